@@ -1,0 +1,56 @@
+// The seams of everything that waits: production code takes these defaults, tests
+// pass a clock they move by hand (tests/stand-ins/clock.ts).
+
+/** Milliseconds since 1970. */
+export type Clock = () => number;
+
+/** Runs something later; each call returns the way to cancel it. */
+export interface Timers {
+  after(delayMs: number, run: () => void): () => void;
+  every(intervalMs: number, run: () => void): () => void;
+}
+
+export const systemClock: Clock = () => Date.now();
+
+export const systemTimers: Timers = {
+  after(delayMs, run) {
+    const timer = setTimeout(run, delayMs);
+    return () => clearTimeout(timer);
+  },
+  every(intervalMs, run) {
+    const timer = setInterval(run, intervalMs);
+    return () => clearInterval(timer);
+  },
+};
+
+/** The longest wait one timer can hold; longer ones fire at once. */
+export const MAX_TIMER_MS = 2 ** 31 - 1;
+
+export interface LongTimerOptions {
+  timers?: Timers;
+  now?: Clock;
+  onError: (error: unknown) => void;
+}
+
+/**
+ * Runs at an instant however far away it lies, and never early. A failure goes to
+ * onError: thrown out of a timer callback it would end the process.
+ */
+export function runAt(atMs: number, run: () => void, options: LongTimerOptions): () => void {
+  const { timers = systemTimers, now = systemClock, onError } = options;
+  let cancel = () => {};
+
+  const arm = () => {
+    const waitMs = Math.max(0, atMs - now());
+    cancel = timers.after(Math.min(waitMs, MAX_TIMER_MS), () => {
+      if (now() < atMs) return arm();
+      try {
+        run();
+      } catch (error) {
+        onError(error);
+      }
+    });
+  };
+  arm();
+  return () => cancel();
+}

@@ -1,0 +1,104 @@
+// The one way into SQLite, for plain and encrypted files alike. Statements are
+// prepared once and kept: the stores call the same few over and over, and preparing
+// costs more than most of them take to run.
+
+import { mkdirSync } from "node:fs";
+import { dirname } from "node:path";
+import Database from "better-sqlite3-multiple-ciphers";
+
+export type SqlValue = string | number | bigint | null | Uint8Array;
+
+export interface SqlStatement {
+  run(...values: SqlValue[]): { changes: number; lastInsertRowid: number | bigint };
+  get(...values: SqlValue[]): unknown;
+  all(...values: SqlValue[]): unknown[];
+  iterate(...values: SqlValue[]): Iterable<unknown>;
+}
+
+export interface SqlDriver {
+  exec(sql: string): void;
+  /** The same text gives the same statement; don't keep an iteration open across calls. */
+  prepare(sql: string): SqlStatement;
+  /** Takes the write lock first; nested ones are undone alone when they throw. */
+  transaction<T>(work: () => T): T;
+  /** True while a transaction is open: announce changes after it. */
+  readonly inTransaction: boolean;
+  loadExtension?(path: string): void;
+  close(): void;
+}
+
+/** Opens a database file, made with its folders when missing; with a 32-byte key it is encrypted. */
+export function openDatabase(path: string, key?: Uint8Array): SqlDriver {
+  if (path !== ":memory:") mkdirSync(dirname(path), { recursive: true });
+  const database = new Database(path);
+  try {
+    if (key) database.pragma(`key="x'${Buffer.from(key).toString("hex")}'"`);
+    // A wrong key passes the pragma above and fails here.
+    database.pragma("journal_mode = WAL");
+    // With a write-ahead log a killed process loses nothing; only a power cut may
+    // take the last moments, and never leaves half a write.
+    database.pragma("synchronous = NORMAL");
+    database.pragma("busy_timeout = 5000");
+  } catch (error) {
+    database.close();
+    throw error;
+  }
+  return driverOf(database);
+}
+
+/** Stores take a path or a driver that somebody opened for them. */
+export function resolveDatabase(database: string | SqlDriver): SqlDriver {
+  return typeof database === "string" ? openDatabase(database) : database;
+}
+
+function driverOf(database: Database.Database): SqlDriver {
+  const statements = new Map<string, SqlStatement>();
+  let depth = 0;
+
+  return {
+    exec: (sql) => void database.exec(sql),
+    prepare(sql) {
+      let statement = statements.get(sql);
+      if (!statement) {
+        statement = database.prepare(sql) as unknown as SqlStatement;
+        statements.set(sql, statement);
+      }
+      return statement;
+    },
+    transaction(work) {
+      const name = `level_${depth}`;
+      database.exec(depth === 0 ? "BEGIN IMMEDIATE" : `SAVEPOINT ${name}`);
+      depth++;
+      try {
+        const result = work();
+        database.exec(depth === 1 ? "COMMIT" : `RELEASE ${name}`);
+        return result;
+      } catch (error) {
+        // SQLite itself ends the transaction on some errors, such as a full disk.
+        if (database.inTransaction) {
+          database.exec(depth === 1 ? "ROLLBACK" : `ROLLBACK TO ${name}; RELEASE ${name}`);
+        }
+        throw error;
+      } finally {
+        depth--;
+      }
+    },
+    get inTransaction() {
+      return depth > 0;
+    },
+    loadExtension: (path) => void database.loadExtension(path),
+    close() {
+      statements.clear();
+      database.close();
+    },
+  };
+}
+
+/** Words for a full-text query, each quoted, so that no sign in them is read as an operator. */
+export function quoteFullText(words: string[], joiner: " " | " OR " = " "): string {
+  return words
+    .map((word) => word.replaceAll("\0", ""))
+    .filter((word) => word !== "")
+    .map((word) => `"${word.replaceAll('"', '""')}"`)
+    .join(joiner);
+}
