@@ -1,0 +1,79 @@
+// The record behind everything a user keeps, and what the document store takes and
+// gives. Each document type's own fields live in `data`; the file of that type names them.
+
+export type DocumentData = Record<string, unknown>;
+
+export interface Document<Data = DocumentData> {
+  id: string;
+  space: string;
+  type: string;
+  title: string;
+  /** Markdown; empty when there is none. */
+  body: string;
+  data: Data;
+  /** Lower case, sorted. */
+  tags: string[];
+  /** UTC instants with milliseconds. */
+  createdAt: string;
+  updatedAt: string;
+}
+
+export interface DocumentInput {
+  type: string;
+  title: string;
+  body?: string;
+  data?: DocumentData;
+  tags?: string[];
+  space?: string;
+  /** Given by writers that carry a document over from elsewhere. */
+  id?: string;
+  createdAt?: string;
+  updatedAt?: string;
+}
+
+/** `data` replaces the whole data object, `tags` all tags. */
+export interface DocumentPatch {
+  title?: string;
+  body?: string;
+  data?: DocumentData;
+  tags?: string[];
+  space?: string;
+  updatedAt?: string;
+}
+
+export interface DocumentQuery {
+  type?: string;
+  space?: string;
+  title?: string;
+  tag?: string;
+  limit?: number;
+}
+
+export interface DocumentChange {
+  id: string;
+  kind: "create" | "update" | "delete";
+}
+
+export interface StoreSearchHit {
+  id: string;
+  space: string;
+  type: string;
+  title: string;
+  snippet: string;
+}
+
+/** Wiki links; an outgoing one without an id leads nowhere yet. */
+export interface DocumentLinks {
+  outgoing: { title: string; id?: string; type?: string }[];
+  incoming: { id: string; title: string; type: string }[];
+}
+
+/** What sync writes through: the document store, seen from outside. */
+export interface SyncableStore {
+  list(query?: DocumentQuery): Document[];
+  get(id: string): Document | undefined;
+  create(input: DocumentInput): Document;
+  update(id: string, patch: DocumentPatch): Document;
+  delete(id: string): boolean;
+  onChange(listener: (change: DocumentChange) => void): () => void;
+}

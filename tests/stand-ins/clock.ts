@@ -1,0 +1,51 @@
+import type { Clock, Timers } from "../../main/lib/clock.ts";
+
+/** Time that stands still until a test moves it. */
+export interface ControlledClock {
+  now: Clock;
+  timers: Timers;
+  /** Runs everything that falls due on the way, in order, letting promises settle between. */
+  advance(ms: number): Promise<void>;
+  /** How many timers are armed. */
+  readonly armed: number;
+}
+
+export function controlledClock(start: string | number = "2024-01-01T12:00:00Z"): ControlledClock {
+  let time = typeof start === "number" ? start : Date.parse(start);
+  let order = 0;
+  const waiting = new Set<{ at: number; order: number; run: () => void; everyMs?: number }>();
+
+  const add = (delayMs: number, run: () => void, everyMs?: number) => {
+    const entry = { at: time + Math.max(0, delayMs), order: order++, run, everyMs };
+    waiting.add(entry);
+    return () => void waiting.delete(entry);
+  };
+  const settle = () => new Promise((resolve) => setImmediate(resolve));
+
+  return {
+    now: () => time,
+    timers: {
+      after: (delayMs, run) => add(delayMs, run),
+      every: (intervalMs, run) => add(intervalMs, run, Math.max(1, intervalMs)),
+    },
+    async advance(ms) {
+      const end = time + ms;
+      await settle();
+      for (;;) {
+        const next = [...waiting]
+          .filter((entry) => entry.at <= end)
+          .sort((a, b) => a.at - b.at || a.order - b.order)[0];
+        if (!next) break;
+        time = Math.max(time, next.at);
+        if (next.everyMs === undefined) waiting.delete(next);
+        else next.at += next.everyMs;
+        next.run();
+        await settle();
+      }
+      time = end;
+    },
+    get armed() {
+      return waiting.size;
+    },
+  };
+}
