@@ -1,0 +1,135 @@
+// How times are written, read and shown, on both sides. A time text is one of three:
+// a day ("2024-03-01", a whole local day), a local time without a zone (what the model
+// is asked to write) or an instant with its zone. Documents hold a day unchanged and
+// every other time as a UTC instant; days and wall times are those of this device.
+
+export type Moment = Date | number;
+export type DayKey = string;
+
+const DATE_ONLY = /^(\d{4})-(\d{2})-(\d{2})$/;
+const NAIVE = /^(\d{4})-(\d{2})-(\d{2})[T ](\d{2}):(\d{2})(?::(\d{2})(?:\.(\d{1,9}))?)?$/;
+const ZONED = /^\d{4}-\d{2}-\d{2}[Tt ]\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?(?:[Zz]|[+-]\d{2}:?\d{2})$/;
+
+/** Epoch milliseconds, or NaN for a text that names no time. */
+export function timeMs(text: string): number {
+  const trimmed = text.trim();
+
+  const day = DATE_ONLY.exec(trimmed);
+  if (day) return wallTimeMs(day);
+
+  const naive = NAIVE.exec(trimmed);
+  if (naive) return wallTimeMs(naive);
+
+  if (!ZONED.test(trimmed)) return Number.NaN;
+  return Date.parse(
+    trimmed
+      .toUpperCase()
+      .replace(" ", "T")
+      .replace(/([+-]\d{2})(\d{2})$/, "$1:$2"),
+  );
+}
+
+// The platform reads a wall time in a daylight-saving gap with the offset before it,
+// and one that occurs twice as its first occurrence.
+function wallTimeMs(fields: RegExpExecArray): number {
+  const [year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0] = fields
+    .slice(1, 7)
+    .map((field) => Number(field ?? 0));
+  if (month < 1 || month > 12 || day < 1 || day > daysInMonth(year, month)) return Number.NaN;
+  if (hour > 23 || minute > 59 || second > 59) return Number.NaN;
+
+  const milliseconds = Number((fields[7] ?? "").padEnd(3, "0").slice(0, 3));
+  const date = new Date(year, month - 1, day, hour, minute, second, milliseconds);
+  // Years below 100 would count from 1900.
+  if (year < 100) date.setFullYear(year, month - 1, day);
+  return date.getTime();
+}
+
+/** `month` counts from 1. */
+export function daysInMonth(year: number, month: number): number {
+  if (month === 2) return (year % 4 === 0 && year % 100 !== 0) || year % 400 === 0 ? 29 : 28;
+  return [4, 6, 9, 11].includes(month) ? 30 : 31;
+}
+
+export function isDateOnly(text: string): boolean {
+  return DATE_ONLY.test(text);
+}
+
+export function hasZone(text: string): boolean {
+  return ZONED.test(text);
+}
+
+/** The form documents hold, or undefined for a text that names no time. */
+export function toStoredTime(text: string): string | undefined {
+  const trimmed = text.trim();
+  const instant = toUtcInstant(trimmed);
+  return instant !== undefined && isDateOnly(trimmed) ? trimmed : instant;
+}
+
+/** Like toStoredTime, but a day becomes the instant of its local midnight. */
+export function toUtcInstant(text: string): string | undefined {
+  const ms = timeMs(text);
+  return Number.isNaN(ms) ? undefined : new Date(ms).toISOString();
+}
+
+export function toDate(value: Moment | string): Date {
+  return new Date(typeof value === "string" ? timeMs(value) : value);
+}
+
+/** Local wall-clock time without a zone: "2024-03-01T09:15:00". */
+export function toLocalNaive(value: Moment | string): string {
+  const date = toDate(value);
+  const time = [date.getHours(), date.getMinutes(), date.getSeconds()].map(twoDigits).join(":");
+  return `${localDateKey(date)}T${time}`;
+}
+
+/** Local wall-clock time with its offset; empty for an invalid moment. */
+export function toLocalIso(moment: Moment): string {
+  const date = new Date(moment);
+  return Number.isNaN(date.getTime()) ? "" : toLocalNaive(date) + localOffset(date);
+}
+
+/** Local time minus UTC: "+02:00". */
+export function localOffset(moment: Moment = Date.now()): string {
+  const minutes = Math.trunc(-new Date(moment).getTimezoneOffset());
+  const size = Math.abs(minutes);
+  return `${minutes < 0 ? "-" : "+"}${twoDigits(Math.floor(size / 60))}:${twoDigits(size % 60)}`;
+}
+
+/** The local calendar day of a moment. */
+export function localDateKey(moment: Moment = Date.now()): DayKey {
+  const date = new Date(moment);
+  const year = String(date.getFullYear()).padStart(4, "0");
+  return `${year}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
+}
+
+export function deviceTimeZone(): string {
+  try {
+    return Intl.DateTimeFormat().resolvedOptions().timeZone || "UTC";
+  } catch {
+    return "UTC";
+  }
+}
+
+/** What tells the model when a message was sent: "Sunday, June 21, 2026 at 9:05 AM GMT+2 (Europe/Berlin)". */
+export function localNowLabel(moment: Moment = Date.now()): string {
+  let label: string;
+  try {
+    label = new Intl.DateTimeFormat("en-US", {
+      weekday: "long",
+      month: "long",
+      day: "numeric",
+      year: "numeric",
+      hour: "numeric",
+      minute: "2-digit",
+      timeZoneName: "short",
+    }).format(moment);
+  } catch {
+    label = toLocalIso(moment);
+  }
+  return `${label} (${deviceTimeZone()})`;
+}
+
+function twoDigits(value: number): string {
+  return String(value).padStart(2, "0");
+}

@@ -1,0 +1,199 @@
+// What a plugin declares: its document types, its tools, and screens drawn from data.
+// The host checks manifests (main/documents/manifest.ts); the screens draw the views.
+
+export type JsonSchema = Record<string, unknown>;
+
+export interface PluginManifest {
+  id: string;
+  name: string;
+  version: string;
+  description?: string;
+  docTypes?: DocType[];
+  tools?: ManifestTool[];
+  ui?: { views: UiView[] };
+}
+
+export interface DocType {
+  type: string;
+  description?: string;
+  dataSchema?: JsonSchema;
+}
+
+export interface ManifestTool {
+  name: string;
+  description: string;
+  inputSchema: JsonSchema;
+  outputSchema?: JsonSchema;
+}
+
+/** Colour accents that a panel may ask for. */
+export const UI_THEME_TOKENS = [
+  "neutral",
+  "blue",
+  "green",
+  "amber",
+  "red",
+  "purple",
+  "teal",
+] as const;
+export type UiThemeToken = (typeof UI_THEME_TOKENS)[number];
+
+export const UI_COMPONENT_KINDS = ["list", "table", "cards", "calendar", "chart", "stat"] as const;
+
+/** What may follow the bar in a template: "{data.due|countdown}". */
+export const UI_FORMATTERS = [
+  "date",
+  "datetime",
+  "time",
+  "relative",
+  "countdown",
+  "elapsed",
+  "count",
+  "progress",
+  "tags",
+] as const;
+export type UiFormatter = (typeof UI_FORMATTERS)[number];
+
+/** Text in which "{path}" or "{path|formatter}" stands for a value of the document. */
+export type UiTemplate = string;
+
+/** Names a value of a document by dots: "title", "data.due". */
+export type UiPath = string;
+
+export interface UiView {
+  id: string;
+  /** The type the view is about, and which its form creates. */
+  docType: string;
+  label: string;
+  icon: string;
+  accent?: UiThemeToken;
+  /** A summary for a dashboard. */
+  widget: { components: UiComponent[] };
+  view: { components: UiComponent[] };
+  form?: UiForm;
+  /** Events on which the panel reads again; "docs-changed" when absent. */
+  refreshOn?: string[];
+}
+
+/** A view in the program, with the plugin it came from. */
+export type HostedUiView = UiView & { pluginId: string };
+
+export type UiComponent = UiList | UiTable | UiCards | UiCalendar | UiChart | UiStat;
+
+interface UiComponentBase {
+  source: UiSource;
+  heading?: string;
+}
+
+export interface UiList extends UiComponentBase {
+  kind: "list";
+  /** "{title}" when absent. */
+  itemTitle?: UiTemplate;
+  itemSummary?: UiTemplate;
+  toggle?: UiToggle;
+  expansion?: UiExpansion;
+  onPress?: "edit" | "expand" | "none";
+}
+
+/** On when the value at `isOn.path` equals; pressing applies `unset` when on, else `set`. "$now" is the current instant, "$unset" removes. */
+export interface UiToggle {
+  isOn: { path: UiPath; equals: unknown };
+  set: Record<UiPath, unknown>;
+  unset: Record<UiPath, unknown>;
+}
+
+export type UiExpansion =
+  | { kind: "checklist"; path: UiPath; textField: string; doneField: string; allowAdd?: boolean }
+  | { kind: "markdown-body" };
+
+export interface UiTable extends UiComponentBase {
+  kind: "table";
+  columns: { header: string; value: UiTemplate }[];
+}
+
+export interface UiCards extends UiComponentBase {
+  kind: "cards";
+  /** "{title}" when absent. */
+  cardTitle?: UiTemplate;
+  cardSubtitle?: UiTemplate;
+  /** "$body" shows the document's markdown. */
+  cardBody?: UiTemplate;
+  onPress?: "edit";
+}
+
+export interface UiCalendar extends UiComponentBase {
+  kind: "calendar";
+  startField: UiPath;
+  endField?: UiPath;
+}
+
+export interface UiChart extends UiComponentBase {
+  kind: "chart";
+  chart: "bar";
+  groupBy: UiPath;
+  /** Labels always shown, from zero. */
+  groups?: string[];
+  /** Label for documents without a value, which are left out when this is absent. */
+  emptyGroup?: string;
+}
+
+export interface UiStat extends UiComponentBase {
+  kind: "stat";
+  aggregate: "count";
+  label: string;
+}
+
+export interface UiSource {
+  docType: string | string[];
+  /** All must hold. */
+  where?: UiFilter[];
+  orderBy?: UiPath;
+  direction?: "asc" | "desc";
+  limit?: number;
+}
+
+export interface UiFilter {
+  path: UiPath;
+  op: "eq" | "neq" | "lt" | "gte" | "exists" | "not-exists";
+  /** "$now" is the current instant. */
+  value?: unknown;
+}
+
+export interface UiForm {
+  fields: UiFormField[];
+  /** Adds a markdown editor for the body. */
+  body?: boolean;
+  /** Data under the form's values when it creates a document. */
+  createDefaults?: Record<string, unknown>;
+}
+
+export interface UiFormField {
+  key: string;
+  label: string;
+  input: "text" | "number" | "date" | "datetime" | "select";
+  /** The document's title, or the data field named by `key`. */
+  target: "title" | "data";
+  options?: string[];
+  required?: boolean;
+}
+
+const READABLE = ["title", "body", "space", "tags", "createdAt", "updatedAt", "id", "type"];
+
+export function isReadablePath(path: unknown): path is UiPath {
+  return typeof path === "string" && (READABLE.includes(path) || /^data\../s.test(path));
+}
+
+export function isWritablePath(path: unknown): path is UiPath {
+  return typeof path === "string" && (path === "title" || /^data\../s.test(path));
+}
+
+/** The placeholders of a template, in order. */
+export function templateParts(
+  template: UiTemplate,
+): { text: string; path: string; formatter?: string }[] {
+  return [...template.matchAll(/\{([^{}|]+)(?:\|([^{}|]+))?\}/g)].map((match) => ({
+    text: match[0],
+    path: (match[1] ?? "").trim(),
+    ...(match[2] === undefined ? {} : { formatter: match[2].trim() }),
+  }));
+}
