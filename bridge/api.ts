@@ -1,0 +1,59 @@
+// The one object the page sees of the host.
+
+import {
+  IPC_CHANNELS,
+  METHOD_NAMES,
+  type BridgeCalls,
+  type BridgeKey,
+  type Channel,
+} from "./channels.ts";
+import { openEnvelope, type IpcEnvelope } from "./envelope.ts";
+import type { BackendEvent } from "./events.ts";
+
+type MethodName<Key extends BridgeKey> = Key extends keyof typeof METHOD_NAMES
+  ? (typeof METHOD_NAMES)[Key]
+  : Key;
+
+type RequestMethods = {
+  [Key in BridgeKey as MethodName<Key>]: (
+    ...args: Parameters<BridgeCalls[Key]>
+  ) => Promise<ReturnType<BridgeCalls[Key]>>;
+};
+
+export interface AssistantBridge extends RequestMethods {
+  /** Takes effect at once, without asking the host. */
+  setZoomFactor(factor: number): void;
+  /** Gives the way to unsubscribe. */
+  onEvent(listener: (event: BackendEvent) => void): () => void;
+}
+
+export interface BridgeTransport {
+  request(channel: Channel, args: unknown[]): Promise<IpcEnvelope>;
+  /** Called once; events nobody listens for are lost. */
+  onEvent(deliver: (event: BackendEvent) => void): void;
+  setZoomFactor(factor: number): void;
+}
+
+export function createBridgeApi(transport: BridgeTransport): AssistantBridge {
+  const listeners = new Set<(event: BackendEvent) => void>();
+  transport.onEvent((event) => {
+    for (const listener of [...listeners]) listener(event);
+  });
+
+  const api: Record<string, unknown> = {
+    setZoomFactor: (factor: number) => transport.setZoomFactor(factor),
+    onEvent(listener: (event: BackendEvent) => void) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+  };
+  for (const key of Object.keys(IPC_CHANNELS) as BridgeKey[]) {
+    api[methodName(key)] = async (...args: unknown[]) =>
+      openEnvelope(await transport.request(IPC_CHANNELS[key], args));
+  }
+  return Object.freeze(api) as unknown as AssistantBridge;
+}
+
+export function methodName(key: BridgeKey): string {
+  return (METHOD_NAMES as Partial<Record<BridgeKey, string>>)[key] ?? key;
+}

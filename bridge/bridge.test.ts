@@ -1,0 +1,59 @@
+import { expect, test } from "vitest";
+import { createBridgeApi } from "./api.ts";
+import { IPC_CHANNELS, type Channel } from "./channels.ts";
+import { decodeBridge, encodeBridge } from "./codec.ts";
+import { envelope } from "./envelope.ts";
+import type { BackendEvent } from "./events.ts";
+
+test("plain data crosses the bridge unchanged", () => {
+  const data = {
+    bytes: Uint8Array.from({ length: 70_000 }, (_, at) => at % 256),
+    list: [undefined, null, NaN, -Infinity, "", 0, false],
+    "a user's own": { $bridge: "bytes", base64: "not bytes" },
+    deep: [{ text: 'a "$bridge" in a text' }],
+  };
+  expect(decodeBridge(encodeBridge(data))).toEqual(data);
+  expect(decodeBridge(encodeBridge(undefined))).toBeUndefined();
+  expect(({} as { polluted?: boolean }).polluted).toBeUndefined();
+  decodeBridge('{"$bridge":"object","value":{"__proto__":{"polluted":true}}}');
+  expect(({} as { polluted?: boolean }).polluted).toBeUndefined();
+});
+
+function bridgeTo(handler: (channel: Channel, args: unknown[]) => unknown) {
+  let push: (event: BackendEvent) => void = () => {};
+  const api = createBridgeApi({
+    request: (channel, args) => envelope(() => handler(channel, args)),
+    onEvent: (deliver) => (push = deliver),
+    setZoomFactor: () => {},
+  });
+  return { api, push: (event: BackendEvent) => push(event) };
+}
+
+test("a method resolves with the host's value, or rejects with its message alone", async () => {
+  const { api } = bridgeTo((channel, args) => {
+    if (channel === "docs:delete") return false;
+    if (channel === "chat:delete") return undefined;
+    if (channel === "chat:cancel") throw Object.assign(new Error(""), { code: "secret" });
+    return [channel, ...args];
+  });
+  expect(await api.docsDelete("a")).toBe(false);
+  expect(await api.conversationDelete("a")).toBeUndefined();
+  await expect(api.chatCancel("a")).rejects.toEqual(new Error(""));
+  expect(await api.updateInstallNow()).toEqual(["update:install"]);
+  expect(await api.devicesRename("d", "Desk")).toEqual(["devices:rename", "d", "Desk"]);
+});
+
+test("every channel has one name, and events reach each subscriber once", () => {
+  const names = Object.values(IPC_CHANNELS);
+  expect(new Set(names).size).toBe(127);
+
+  const { api, push } = bridgeTo(() => undefined);
+  const heard: string[] = [];
+  const listener = (event: BackendEvent) => void heard.push(event.type);
+  const stop = api.onEvent(listener);
+  api.onEvent(listener);
+  push({ type: "docs-changed" });
+  stop();
+  push({ type: "mcp-changed" });
+  expect(heard).toEqual(["docs-changed"]);
+});

@@ -1,0 +1,352 @@
+// Every request the page can make of the host: what it takes, what it answers, and the
+// channel it travels on. The page's object, the host's handlers and the tests are all
+// made from this one table.
+
+import type {
+  AccountIdentities,
+  AccountStatus,
+  BackupProtection,
+  CopyResult,
+  DeviceInfo,
+  ForgetKeyPreview,
+  PairingInvite,
+  PairingPollState,
+  PendingConsent,
+  RelayRequest,
+  RelayTransfer,
+  SignOutOutcome,
+  VaultKeyAnswer,
+  VaultKeyRequest,
+  VaultKeyRequestHandle,
+} from "../shared/account.ts";
+import type { ConversationSummary, ModelInfo } from "../shared/agent.ts";
+import type { Appearance, UpdateStatus } from "../shared/app.ts";
+import type {
+  CalendarTarget,
+  RemoteEventCreate,
+  RemoteEventRef,
+  RemoteEventUpdate,
+} from "../shared/calendar.ts";
+import type { ChatSendInput, Transcript } from "../shared/chat.ts";
+import type {
+  ConnectionInfo,
+  McpCatalogEntry,
+  McpServerConfig,
+  PendingCalendar,
+} from "../shared/connections.ts";
+import type {
+  Document,
+  DocumentInput,
+  DocumentPatch,
+  DocumentQuery,
+  StoreSearchHit,
+} from "../shared/documents.ts";
+import type { CapabilityToggle, PluginRow } from "../shared/grants.ts";
+import type { LocalModelRow, Settings } from "../shared/settings.ts";
+import type {
+  BlockedSender,
+  IncomingInvite,
+  SenderReport,
+  SharedCollection,
+  SharePersonInput,
+  ShareRole,
+  ShareView,
+} from "../shared/sharing.ts";
+import type { UiView } from "../shared/ui-views.ts";
+import type {
+  PublicWorkspace,
+  WorkspaceCreateInput,
+  WorkspaceInvite,
+  WorkspaceMember,
+  WorkspaceOpenResult,
+  WorkspaceState,
+} from "../shared/workspaces.ts";
+import type { BackendEvent } from "./events.ts";
+
+export type HostedUiView = UiView & { pluginId: string };
+
+/** The requests by key, as the host serves them. */
+export interface BridgeCalls {
+  settingsGet(): Settings;
+  settingsUpdate(patch: Partial<Settings>): Settings;
+  chimePreview(id: string): void;
+  modelsList(): ModelInfo[];
+  serverModelsRefresh(serverId: string): Settings;
+  localModelsList(): LocalModelRow[];
+  chatSend(input: ChatSendInput): ConversationSummary;
+  chatRetry(conversationId: string): ConversationSummary;
+  chatCancel(conversationId: string): boolean;
+  conversationsList(): ConversationSummary[];
+  conversationDelete(conversationId: string): void;
+  conversationRestore(conversationId: string): ConversationSummary;
+  transcriptGet(conversationId: string): Transcript;
+  taskEvents(taskId: string): BackendEvent[];
+  uiViews(): HostedUiView[];
+  mcpList(): ConnectionInfo[];
+  mcpCatalog(): McpCatalogEntry[];
+  mcpAdd(input: { config: McpServerConfig; secret?: string }): ConnectionInfo[];
+  mcpOAuthConnect(key: string): ConnectionInfo[];
+  mcpConnect(id: string): ConnectionInfo[];
+  mcpDisconnect(id: string): ConnectionInfo[];
+  mcpRemove(id: string): ConnectionInfo[];
+  mcpPendingCalendars(): PendingCalendar[];
+  grantRespond(id: string, approved: boolean): void;
+  pluginsList(): PluginRow[];
+  pluginSetEnabled(id: string, enabled: boolean): PluginRow[];
+  pluginSetCapability(input: CapabilityToggle): PluginRow[];
+  pluginRollback(id: string, version: number): PluginRow[];
+  pluginUninstall(id: string): PluginRow[];
+  accountStatus(): AccountStatus;
+  accountRefresh(): AccountStatus;
+  accountSignInWithGoogle(params: { deviceName: string }): {
+    accountId: string;
+    hasRemoteData: boolean;
+  };
+  accountDeviceName(): string;
+  accountGoogleAvailable(): boolean;
+  accountSetupVault(): void;
+  accountHasVaultElsewhere(): boolean;
+  accountLinkGoogle(): AccountIdentities;
+  accountIdentities(): AccountIdentities;
+  accountSignOut(options?: { force?: boolean; forgetKey?: boolean }): SignOutOutcome;
+  accountAdoptKeptKey(): boolean;
+  accountForgetKeyPreview(): ForgetKeyPreview;
+  accountKeep(): void;
+  syncNow(): AccountStatus;
+  syncExportBackup(passphrase: string): { saved: false } | { saved: true; path: string };
+  syncPickBackup(): { path: string; protection: BackupProtection } | null;
+  syncImportBackup(path: string, passphrase?: string): { imported: true; docs: number };
+  syncRelayList(): RelayRequest[];
+  syncRelayRequest(everything?: boolean): RelayTransfer;
+  syncRelayAwait(transferId: string): CopyResult;
+  syncRelayServe(transferId: string): { chunks: number; bytes: number };
+  pairingStart(): PairingInvite;
+  pairingPoll(pairingId: string): PairingPollState;
+  pairingApprove(pairingId: string): { served: boolean; chunks: number; bytes: number };
+  pairingCancel(pairingId: string): void;
+  pairingRedeem(input: { invite: string; deviceName: string }): {
+    pairingId: string;
+    confirmationCode: string;
+  };
+  pairingAwait(pairingId: string): {
+    accountId: string;
+    deviceId: string;
+    docs: number;
+    upToSeq: number;
+  };
+  pairingPendingLink(): string | null;
+  vaultRequestAsk(): VaultKeyRequestHandle;
+  vaultRequestAwait(): void;
+  vaultRequestsList(): VaultKeyRequest[];
+  syncSocketConnected(): boolean;
+  vaultRequestApprove(requestId: string): VaultKeyAnswer;
+  vaultRequestDeny(requestId: string): VaultKeyAnswer;
+  devicesList(): DeviceInfo[];
+  devicesRename(deviceId: string, name: string): void;
+  devicesRemove(deviceId: string): void;
+  shareFolder(folderId: string, people: SharePersonInput[]): ShareView;
+  shareList(listId: string, people: SharePersonInput[]): ShareView;
+  shareTag(tag: string, people: SharePersonInput[], space?: string): ShareView;
+  sharesList(): ShareView[];
+  shareAddPerson(collectionId: string, person: SharePersonInput): ShareView;
+  shareChangeRole(collectionId: string, email: string, role: ShareRole): ShareView;
+  shareRemovePerson(collectionId: string, email: string, mode?: "stop" | "full"): ShareView;
+  sharesReconcile(): { grantsCreated: number };
+  sharesIncoming(): IncomingInvite[];
+  shareAcceptInvite(id: string): void;
+  shareDeclineInvite(id: string): void;
+  sharedWithMe(): SharedCollection[];
+  sharesBlocked(): BlockedSender[];
+  shareBlockSender(email: string): void;
+  shareUnblockSender(email: string): void;
+  shareReportSender(input: SenderReport): void;
+  docsList(query: DocumentQuery): Document[];
+  docsCreate(input: DocumentInput): Document;
+  docsUpdate(id: string, patch: DocumentPatch): Document;
+  docsDelete(id: string): boolean;
+  docsSearch(query: string): StoreSearchHit[];
+  docsCopyToWorkspace(ids: string[], workspaceId: string): { copied: number };
+  docsCopyTargets(): string[];
+  notesCreate(input: DocumentInput, parentId: string | null): Document;
+  notesMove(id: string, parentId: string | null, sortKey?: string): Document;
+  notesFolderDelete(id: string): { deleted: string; reparentedTo: string | null };
+  calendarTargets(): CalendarTarget[];
+  calendarCreate(input: RemoteEventCreate): Document | null;
+  calendarUpdate(input: RemoteEventUpdate): Document | null;
+  calendarDelete(input: RemoteEventRef): void;
+  workspacesList(): PublicWorkspace[];
+  workspaceState(): WorkspaceState;
+  workspaceCreate(input: WorkspaceCreateInput): WorkspaceOpenResult;
+  workspaceSwitch(id: string): WorkspaceOpenResult;
+  workspaceUnlock(input: { id: string; password: string; remember?: boolean }): WorkspaceOpenResult;
+  workspaceLock(): WorkspaceState;
+  workspaceSetPassword(input: {
+    currentPassword?: string;
+    newPassword: string;
+    remember?: boolean;
+  }): void;
+  workspaceRemovePassword(input: { currentPassword: string }): void;
+  workspaceRename(id: string, name: string): PublicWorkspace[];
+  workspaceSetIcon(id: string, icon: string): PublicWorkspace[];
+  workspaceDelete(id: string): PublicWorkspace[];
+  sharedWorkspaceShare(id: string): PublicWorkspace[];
+  sharedWorkspaceInvite(id: string, email: string): void;
+  sharedWorkspaceMembers(id: string): WorkspaceMember[];
+  sharedWorkspaceRemove(id: string, account: string): WorkspaceMember[];
+  sharedWorkspaceUnshare(id: string): PublicWorkspace[];
+  sharedWorkspaceLeave(id: string): PublicWorkspace[];
+  sharedWorkspaceInvites(): WorkspaceInvite[];
+  sharedWorkspaceAccept(inviteId: string): PublicWorkspace[];
+  sharedWorkspaceDecline(inviteId: string): void;
+  sharedWorkspaceReconcile(): PublicWorkspace[];
+  updateStatus(): UpdateStatus;
+  updateCheck(): UpdateStatus;
+  updateDownload(): UpdateStatus;
+  updateInstall(): void;
+  updateOpenPage(): void;
+  consentPending(): PendingConsent | null;
+  consentCancel(): void;
+  consentReopen(): void;
+  appearanceGet(): Appearance;
+  appearanceSet(appearance: Appearance): void;
+}
+
+export type BridgeKey = keyof BridgeCalls;
+
+export const IPC_CHANNELS = {
+  settingsGet: "settings:get",
+  settingsUpdate: "settings:update",
+  chimePreview: "chime:preview",
+  modelsList: "models:list",
+  serverModelsRefresh: "models:server-refresh",
+  localModelsList: "models:local-list",
+  chatSend: "chat:send",
+  chatRetry: "chat:retry",
+  chatCancel: "chat:cancel",
+  conversationsList: "chat:conversations",
+  conversationDelete: "chat:delete",
+  conversationRestore: "chat:restore",
+  transcriptGet: "chat:transcript",
+  taskEvents: "tasks:events",
+  uiViews: "ui:views",
+  mcpList: "mcp:list",
+  mcpCatalog: "mcp:catalog",
+  mcpAdd: "mcp:add",
+  mcpOAuthConnect: "mcp:oauth-connect",
+  mcpConnect: "mcp:connect",
+  mcpDisconnect: "mcp:disconnect",
+  mcpRemove: "mcp:remove",
+  mcpPendingCalendars: "mcp:pending-calendars",
+  grantRespond: "grants:respond",
+  pluginsList: "plugins:list",
+  pluginSetEnabled: "plugins:set-enabled",
+  pluginSetCapability: "plugins:set-capability",
+  pluginRollback: "plugins:rollback",
+  pluginUninstall: "plugins:uninstall",
+  accountStatus: "account:status",
+  accountRefresh: "account:refresh",
+  accountSignInWithGoogle: "account:sign-in-google",
+  accountDeviceName: "account:device-name",
+  accountGoogleAvailable: "account:google-available",
+  accountSetupVault: "account:setup-vault",
+  accountHasVaultElsewhere: "account:has-vault-elsewhere",
+  accountLinkGoogle: "account:link-google",
+  accountIdentities: "account:identities",
+  accountSignOut: "account:sign-out",
+  accountAdoptKeptKey: "account:adopt-kept-key",
+  accountForgetKeyPreview: "account:forget-key-preview",
+  accountKeep: "account:keep",
+  syncNow: "account:sync-now",
+  syncExportBackup: "sync:export-backup",
+  syncPickBackup: "sync:pick-backup",
+  syncImportBackup: "sync:import-backup",
+  syncRelayList: "sync:relay-list",
+  syncRelayRequest: "sync:relay-request",
+  syncRelayAwait: "sync:relay-await",
+  syncRelayServe: "sync:relay-serve",
+  pairingStart: "pairing:start",
+  pairingPoll: "pairing:poll",
+  pairingApprove: "pairing:approve",
+  pairingCancel: "pairing:cancel",
+  pairingRedeem: "pairing:redeem",
+  pairingAwait: "pairing:await",
+  pairingPendingLink: "pairing:pending-link",
+  vaultRequestAsk: "vaultRequest:ask",
+  vaultRequestAwait: "vaultRequest:await",
+  vaultRequestsList: "vaultRequest:list",
+  syncSocketConnected: "sync:socket-connected",
+  vaultRequestApprove: "vaultRequest:approve",
+  vaultRequestDeny: "vaultRequest:deny",
+  devicesList: "devices:list",
+  devicesRename: "devices:rename",
+  devicesRemove: "devices:remove",
+  shareFolder: "share:folder",
+  shareList: "share:list",
+  shareTag: "share:tag",
+  sharesList: "share:list-all",
+  shareAddPerson: "share:add-person",
+  shareChangeRole: "share:change-role",
+  shareRemovePerson: "share:remove-person",
+  sharesReconcile: "share:reconcile",
+  sharesIncoming: "share:incoming",
+  shareAcceptInvite: "share:accept-invite",
+  shareDeclineInvite: "share:decline-invite",
+  sharedWithMe: "share:shared-with-me",
+  sharesBlocked: "share:blocked",
+  shareBlockSender: "share:block-sender",
+  shareUnblockSender: "share:unblock-sender",
+  shareReportSender: "share:report-sender",
+  docsList: "docs:list",
+  docsCreate: "docs:create",
+  docsUpdate: "docs:update",
+  docsDelete: "docs:delete",
+  docsSearch: "docs:search",
+  docsCopyToWorkspace: "docs:copy-to-workspace",
+  docsCopyTargets: "docs:copy-targets",
+  notesCreate: "notes:create",
+  notesMove: "notes:move",
+  notesFolderDelete: "notes:folder-delete",
+  calendarTargets: "calendar:targets",
+  calendarCreate: "calendar:create",
+  calendarUpdate: "calendar:update",
+  calendarDelete: "calendar:delete",
+  workspacesList: "workspaces:list",
+  workspaceState: "workspaces:state",
+  workspaceCreate: "workspaces:create",
+  workspaceSwitch: "workspaces:switch",
+  workspaceUnlock: "workspaces:unlock",
+  workspaceLock: "workspaces:lock",
+  workspaceSetPassword: "workspaces:set-password",
+  workspaceRemovePassword: "workspaces:remove-password",
+  workspaceRename: "workspaces:rename",
+  workspaceSetIcon: "workspaces:set-icon",
+  workspaceDelete: "workspaces:delete",
+  sharedWorkspaceShare: "shared-workspaces:share",
+  sharedWorkspaceInvite: "shared-workspaces:invite",
+  sharedWorkspaceMembers: "shared-workspaces:members",
+  sharedWorkspaceRemove: "shared-workspaces:remove",
+  sharedWorkspaceUnshare: "shared-workspaces:unshare",
+  sharedWorkspaceLeave: "shared-workspaces:leave",
+  sharedWorkspaceInvites: "shared-workspaces:invites",
+  sharedWorkspaceAccept: "shared-workspaces:accept",
+  sharedWorkspaceDecline: "shared-workspaces:decline",
+  sharedWorkspaceReconcile: "shared-workspaces:reconcile",
+  updateStatus: "update:status",
+  updateCheck: "update:check",
+  updateDownload: "update:download",
+  updateInstall: "update:install",
+  updateOpenPage: "update:open-page",
+  consentPending: "consent:pending",
+  consentCancel: "consent:cancel",
+  consentReopen: "consent:reopen",
+  appearanceGet: "appearance:get",
+  appearanceSet: "appearance:set",
+} as const satisfies Record<BridgeKey, string>;
+
+export type Channel = (typeof IPC_CHANNELS)[BridgeKey];
+
+/** Two methods of the page's object have names of their own. */
+export const METHOD_NAMES = {
+  updateInstall: "updateInstallNow",
+  updateOpenPage: "updateOpenDownloadPage",
+} as const;

@@ -1,0 +1,100 @@
+// The bridge travels as JSON text, which knows neither byte arrays nor undefined nor
+// the odd numbers. They cross as tagged objects; an object that happens to carry the
+// tag's key is wrapped, so that nothing a user wrote can be taken for one.
+
+const TAG = "$bridge";
+
+type Tagged =
+  | { [TAG]: "bytes"; base64: string }
+  | { [TAG]: "undefined" }
+  | { [TAG]: "number"; text: string }
+  | { [TAG]: "object"; value: Record<string, unknown> };
+
+export function encodeBridge(value: unknown): string {
+  return JSON.stringify(toWire(value));
+}
+
+export function decodeBridge(text: string): unknown {
+  const value: unknown = JSON.parse(text);
+  // Most messages hold no tag; looking at every part of a large one costs more than parsing it.
+  return text.includes(`"${TAG}"`) ? fromWire(value) : value;
+}
+
+function toWire(value: unknown): unknown {
+  if (value === undefined) return { [TAG]: "undefined" } satisfies Tagged;
+  if (typeof value === "number" && !Number.isFinite(value)) {
+    return { [TAG]: "number", text: String(value) } satisfies Tagged;
+  }
+  if (value === null || typeof value !== "object") return value;
+  if (value instanceof Uint8Array)
+    return { [TAG]: "bytes", base64: toBase64(value) } satisfies Tagged;
+  if (Array.isArray(value)) return value.map(toWire);
+  const plain: Record<string, unknown> = {};
+  for (const [key, part] of Object.entries(value)) {
+    if (part !== undefined) set(plain, key, toWire(part));
+  }
+  return TAG in value ? ({ [TAG]: "object", value: plain } satisfies Tagged) : plain;
+}
+
+function fromWire(value: unknown): unknown {
+  if (value === null || typeof value !== "object") return value;
+  if (Array.isArray(value)) return value.map(fromWire);
+  if (TAG in value) {
+    const tagged = value as Tagged;
+    switch (tagged[TAG]) {
+      case "undefined":
+        return undefined;
+      case "number":
+        return Number(tagged.text);
+      case "bytes":
+        return fromBase64(tagged.base64);
+      case "object":
+        return plainFromWire(tagged.value);
+    }
+  }
+  return plainFromWire(value as Record<string, unknown>);
+}
+
+function plainFromWire(value: Record<string, unknown>): Record<string, unknown> {
+  const plain: Record<string, unknown> = {};
+  for (const [key, part] of Object.entries(value)) set(plain, key, fromWire(part));
+  return plain;
+}
+
+/** A key "__proto__" becomes a field like any other. */
+function set(target: Record<string, unknown>, key: string, value: unknown): void {
+  if (key === "__proto__") {
+    Object.defineProperty(target, key, {
+      value,
+      enumerable: true,
+      configurable: true,
+      writable: true,
+    });
+  } else {
+    target[key] = value;
+  }
+}
+
+interface Base64Bytes {
+  toBase64?(): string;
+}
+
+function toBase64(bytes: Uint8Array): string {
+  const native = bytes as Uint8Array & Base64Bytes;
+  if (native.toBase64) return native.toBase64();
+  let binary = "";
+  // In pieces: a call takes only so many arguments.
+  for (let at = 0; at < bytes.length; at += 0x8000) {
+    binary += String.fromCharCode(...bytes.subarray(at, at + 0x8000));
+  }
+  return globalThis.btoa(binary);
+}
+
+function fromBase64(text: string): Uint8Array {
+  const binary = globalThis.atob(text);
+  const bytes = new Uint8Array(binary.length);
+  for (let at = 0; at < binary.length; at++) bytes[at] = binary.charCodeAt(at);
+  return bytes;
+}
+
+declare const globalThis: { btoa(binary: string): string; atob(text: string): string };

@@ -1,0 +1,31 @@
+// Everything the host pushes to the page on its one event channel.
+
+import type { HarnessEvent } from "../shared/agent.ts";
+import type { PendingConsent, SyncNotice } from "../shared/account.ts";
+import type { UpdateStatus } from "../shared/app.ts";
+import type { GrantRequest } from "../shared/grants.ts";
+
+export const EVENT_CHANNEL = "backend-event";
+
+export type BackendEvent =
+  | { type: "docs-changed" }
+  | { type: "settings-changed" }
+  | { type: "mcp-changed" }
+  | { type: "account-changed" }
+  | { type: "sync-notice"; notice: SyncNotice }
+  | { type: "sync-socket"; connected: boolean }
+  /** With reset, the piece replaces what the receiver holds; else it is appended. */
+  | { type: "chat-delta"; taskId: string; delta: string; reset: boolean }
+  | { type: "chat-reasoning"; taskId: string; delta: string; reset: boolean }
+  | { type: "harness"; event: HarnessEvent }
+  | { type: "grant-request"; id: string; request: GrantRequest }
+  | { type: "update-status"; status: UpdateStatus }
+  | { type: "consent-pending"; pending: PendingConsent | null }
+  | { type: "pair-link"; url: string }
+  | { type: "workspace-switched"; activeId: string }
+  | { type: "workspace-locked"; id: string }
+  | { type: "new-chat-suggested" }
+  | { type: "text-size-step"; delta: 1 | -1 | 0 };
+
+export type BackendEventType = BackendEvent["type"];
+export type BackendEventOf<Type extends BackendEventType> = Extract<BackendEvent, { type: Type }>;

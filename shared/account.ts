@@ -1,0 +1,133 @@
+// What the host tells of the signed-in account, its devices and its copies.
+
+export interface AccountStatus {
+  signedIn: boolean;
+  accountId: string | null;
+  deviceId: string | null;
+  phone: string | null;
+  email: string | null;
+  /** This device holds the key that opens the account's data. */
+  vaultReady: boolean;
+  accountPage?: string | null;
+  deletionScheduledAt: string | null;
+  sync: AccountSyncStatus | null;
+  pairing?: PairingProgress;
+}
+
+export interface AccountSyncStatus {
+  pendingPush: number;
+  lastSyncAt: string | null;
+  lastError: string | null;
+  /** The server no longer holds changes this device never saw: it needs a full copy. */
+  bootstrapRequired: boolean;
+  bootstrapPending: boolean;
+}
+
+export type SignOutOutcome =
+  { ok: true } | { ok: false; reason: "sync-pending"; pending: number; message: string };
+
+export interface ForgetKeyPreview {
+  /** Null when the device list was out of reach; never an empty list then. */
+  keyHolders: string[] | null;
+  otherAccountsKept: number;
+  platformBackup?: boolean;
+}
+
+export interface AccountIdentities {
+  googleEmail: string | null;
+  phone: string | null;
+}
+
+export interface PendingConsent {
+  title: string;
+  inApp?: boolean;
+}
+
+export interface PairingProgress {
+  pairingId: string;
+  side: "old" | "new";
+  phase:
+    | "awaiting-redeem"
+    | "approving"
+    | "serving"
+    | "awaiting-approval"
+    | "enrolling"
+    | "bootstrapping"
+    | "done";
+  transfer?: { chunks: number; bytes: number; totalChunks: number; totalBytes: number };
+}
+
+export interface PairingInvite {
+  pairingId: string;
+  inviteUrl: string;
+  expiresAt: string;
+}
+
+export interface PairingPollState {
+  status: string;
+  deviceName?: string;
+  confirmationCode?: string;
+}
+
+export interface CopyResult {
+  docs: number;
+  upToSeq: number;
+  workspaces?: { copied: string[]; notCopied: string[] };
+}
+
+export interface RelayRequest {
+  id: string;
+  requesterDeviceId: string;
+  createdAt: string;
+  expiresAt: string;
+  workspaceName?: string;
+}
+
+export interface RelayTransfer {
+  id: string;
+  expiresAt: string;
+}
+
+export interface VaultKeyRequest {
+  id: string;
+  deviceName: string;
+  publicKey: string;
+  fingerprint: string;
+}
+
+export interface VaultKeyRequestHandle {
+  requestId: string;
+  expiresAt: string;
+  fingerprint: string;
+}
+
+/** Another device may have answered first; that is an outcome, not an error. */
+export type VaultKeyAnswer = { ok: true } | { ok: false; message: string };
+
+export interface DeviceInfo {
+  id: string;
+  name: string;
+  isCurrent: boolean;
+  lastSeenAt: string | null;
+  enrolledAt: string;
+  expiresAt: string;
+}
+
+export type SyncNotice =
+  | { type: "changes"; latest: number; from: string; workspace: string; owner?: string }
+  | { type: "relay-request"; transferId: string; from: string; workspace: string }
+  | { type: "devices-changed"; from: string }
+  | { type: "vault-key-request"; requestId: string; from: string }
+  | {
+      type: "shared-workspace";
+      owner: string;
+      workspace: string;
+      change: "invited" | "accepted" | "admitted" | "removed" | "left" | "unshared";
+    }
+  | {
+      type: "share";
+      change: "invited" | "accepted" | "granted" | "revoked" | "changes";
+      collection?: string;
+    };
+
+export type BackupProtection = "vault" | "passphrase" | "plaintext" | "unknown";

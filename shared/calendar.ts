@@ -1,0 +1,45 @@
+// Where events can live: the application's own calendar, or one of a connected server.
+
+export type CalendarHome =
+  { kind: "local" } | { kind: "mcp"; serverId: string; calendarId: string };
+
+export interface RemoteCalendar {
+  id: string;
+  name: string;
+  color?: string;
+  primary?: boolean;
+}
+
+/** A connected calendar server with the calendars the user may write to. */
+export interface CalendarTarget {
+  serverId: string;
+  calendars: RemoteCalendar[];
+  /** The server could list calendars and listed none just now. */
+  standIn?: boolean;
+}
+
+export interface RemoteEventRef {
+  serverId: string;
+  calendarId: string;
+  eventId: string;
+}
+
+export interface RemoteEventCreate {
+  serverId: string;
+  calendarId: string;
+  title: string;
+  start: string;
+  end?: string;
+  location?: string;
+  notes?: string;
+  recur?: string;
+  recurInterval?: number;
+  recurUntil?: string;
+}
+
+export interface RemoteEventUpdate extends RemoteEventRef {
+  title?: string;
+  start?: string;
+  end?: string;
+  location?: string;
+}

@@ -1,0 +1,51 @@
+// What agent-written scripts and data plugins may reach, and the question put to the
+// user before they may.
+
+export interface CapabilityGrant {
+  tools: string[];
+  docTypes: string[];
+  /** Absent: every space. */
+  spaces?: string[];
+  /** Hosts, or "*." and a suffix. */
+  network: string[];
+  effects?: ("sound" | "system-notification")[];
+}
+
+export interface GrantRequest {
+  scriptName: string;
+  description: string;
+  grant: CapabilityGrant;
+  /** What is new against the grant approved before. */
+  expansions: string[];
+  plugin?: {
+    kind: "plugin";
+    learned?: { from: string; summary: string };
+    tools: { name: string; description: string }[];
+    hooks: string[];
+    views: string[];
+    docTypes: string[];
+  };
+}
+
+export interface CapabilityToggle {
+  id: string;
+  kind: "tool" | "hook";
+  name: string;
+  disabled: boolean;
+}
+
+export interface PluginRow {
+  id: string;
+  name: string;
+  description: string;
+  version: number;
+  enabled: boolean;
+  learned: { from: string; summary: string } | null;
+  grant: CapabilityGrant;
+  unapproved: boolean;
+  tools: { name: string; detail: string; disabled: boolean }[];
+  hooks: { name: string; detail: string; disabled: boolean }[];
+  views: string[];
+  docTypes: string[];
+  versions: { version: number; savedAt: string; note?: string }[];
+}

@@ -1,0 +1,58 @@
+// A workspace as the screens see it, and its place in sharing.
+
+export interface WorkspaceSharing {
+  /** Account id of the owner, and the owner's id for the workspace. */
+  owner: string;
+  workspace: string;
+  role: "owner" | "member";
+  /** Pending: joined, and not let in yet. Unshared: private again. */
+  status: "active" | "pending" | "unshared";
+  inviteId?: string;
+  /** A kept private copy that a new stint returns into. */
+  keptCopy?: string;
+  rejoined?: boolean;
+}
+
+export interface PublicWorkspace {
+  id: string;
+  name: string;
+  icon: string;
+  encrypted: boolean;
+  createdAt: number;
+  rememberOnDevice: boolean;
+  /** Came from another device and has no files here yet. */
+  pendingSetup: boolean;
+  shared?: Pick<WorkspaceSharing, "role" | "status" | "owner">;
+}
+
+export interface WorkspaceState {
+  activeId: string | null;
+  locked: boolean;
+  lockedId: string | null;
+}
+
+export interface WorkspaceCreateInput {
+  name?: string;
+  icon?: string;
+  password?: string;
+  remember?: boolean;
+  copySettings?: boolean;
+  shared?: boolean;
+}
+
+export type WorkspaceOpenResult =
+  { status: "open"; activeId: string } | { status: "needs-password"; id: string };
+
+export interface WorkspaceInvite {
+  id: string;
+  fromEmail?: string | null;
+  name: string;
+  icon: string;
+  expiresAt: string;
+}
+
+export interface WorkspaceMember {
+  account: string;
+  email?: string | null;
+  role: "owner" | "member";
+}
