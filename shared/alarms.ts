@@ -1,0 +1,80 @@
+// When an alarm goes off next, and what a timer or alarm becomes when its ring is
+// dismissed. An alarm is a wall-clock time: each day's instant is built anew from that
+// day's date, so that it keeps its hour across daylight-saving changes.
+
+import type { Document } from "./documents.ts";
+import type { RingAudience } from "./ring.ts";
+import type { TimerData } from "./timers.ts";
+
+export type AlarmStatus = "enabled" | "disabled" | "ringing";
+
+export type AlarmData = RingAudience & {
+  status: AlarmStatus;
+  /** Local time of day. */
+  hour: number;
+  minute: number;
+  second: number;
+  /** Weekdays it repeats on, 0 = Sunday, rising; empty means once. */
+  days: number[];
+  /** While enabled the next instant it fires, while ringing the one that fired. */
+  nextFireAt?: string;
+  /** A chime id; absent means each device's last-used one. */
+  sound?: string;
+};
+
+/** An alarm set again this long after a ring passes over the instant that just fired. */
+export const AFTER_RING_MS = 1000;
+
+/** The first such wall-clock time strictly after `fromMs`, as a UTC instant. */
+export function computeNextFireAt(
+  hour: number,
+  minute: number,
+  second: number,
+  days: readonly number[],
+  fromMs: number = Date.now(),
+): string {
+  const from = new Date(fromMs);
+  for (let offset = 0; offset <= 8; offset++) {
+    const day = from.getDate() + offset;
+    const time = new Date(from.getFullYear(), from.getMonth(), day, hour, minute, second);
+    if (!(time.getTime() > fromMs)) continue;
+    if (days.length === 0 || days.includes(time.getDay())) return time.toISOString();
+  }
+  // Permanent: asking again with the same data cannot help.
+  throw Object.assign(new Error("could not compute next fire time"), { permanent: true });
+}
+
+/** An alarm whose occurrence is spent: a one-shot is off, a repeating one waits for its next. */
+export function alarmAfterRing(data: AlarmData, nowMs: number): AlarmData {
+  const { hour, minute, second, days, sound } = data;
+  const time = { hour, minute, second, days, ...(sound !== undefined && { sound }) };
+  if (!days?.length) return { status: "disabled", ...time };
+  try {
+    const nextFireAt = computeNextFireAt(hour, minute, second, days, nowMs + AFTER_RING_MS);
+    return { status: "enabled", ...time, nextFireAt };
+  } catch {
+    // Another client wrote a time or days that never come. Off is the only way to end its ring.
+    return { status: "disabled", ...time };
+  }
+}
+
+export type RingDismissal = { type: "timer"; data: TimerData } | { type: "alarm"; data: AlarmData };
+
+/** The whole new data that ends a timer or an alarm, ringing or not; null when it has ended. */
+export function ringDismissal(doc: Document, nowMs: number = Date.now()): RingDismissal | null {
+  if (doc.type === "timer") {
+    const timer = doc.data as TimerData;
+    if (timer.status === "done") return null;
+    const { durationMs, startedAt, sound } = timer;
+    const completedAt = timer.completedAt ?? new Date(nowMs).toISOString();
+    const data: TimerData = { status: "done", durationMs, startedAt, completedAt };
+    if (sound !== undefined) data.sound = sound;
+    return { type: "timer", data };
+  }
+  if (doc.type === "alarm") {
+    const alarm = doc.data as AlarmData;
+    if (alarm.status === "disabled") return null;
+    return { type: "alarm", data: alarmAfterRing(alarm, nowMs) };
+  }
+  return null;
+}

@@ -1,0 +1,69 @@
+// Who hears a timer or an alarm. Everybody who has the document gets its notice; only
+// these accounts get the sound. Host and screens ask the same rules, so that the switch
+// a person sees says what their device will do.
+
+import type { DocumentData, DocumentInput } from "./documents.ts";
+
+/** The accounts that hear it; absent means everyone, an empty list nobody. */
+export const RING_FOR_KEY = "ringFor";
+/** With an account id behind it: that person's own choice, which overrides the list. */
+export const RING_FOR_PERSON_PREFIX = "ringFor:";
+
+/** The audience keys as timers and alarms carry them in their data. */
+export type RingAudience = {
+  ringFor?: string[];
+  [person: `ringFor:${string}`]: boolean;
+};
+
+type AccountId = string | null | undefined;
+
+export function personKey(accountId: string): `ringFor:${string}` {
+  return `${RING_FOR_PERSON_PREFIX}${accountId}`;
+}
+
+export function ringsFor(data: DocumentData, accountId: AccountId): boolean {
+  if (!accountId) return true;
+  const ownChoice = data[personKey(accountId)];
+  if (typeof ownChoice === "boolean") return ownChoice;
+  const list = data[RING_FOR_KEY];
+  return !Array.isArray(list) || list.includes(accountId);
+}
+
+/** Whether an audience was named and, after everyone's own choice, nobody is left in it. */
+export function silentForEveryone(data: DocumentData): boolean {
+  const list = data[RING_FOR_KEY];
+  if (!Array.isArray(list)) return false;
+
+  const hearing = new Set(list.filter((accountId) => typeof accountId === "string"));
+  for (const [key, choice] of Object.entries(data)) {
+    if (!key.startsWith(RING_FOR_PERSON_PREFIX) || typeof choice !== "boolean") continue;
+    const accountId = key.slice(RING_FOR_PERSON_PREFIX.length);
+    if (choice) hearing.add(accountId);
+    else hearing.delete(accountId);
+  }
+  return hearing.size === 0;
+}
+
+/** The audience of a new timer or alarm: its creator alone, or nobody when it is to be silent. */
+export function initialRingFor(accountId: AccountId, silent: boolean): RingAudience {
+  if (!accountId) return {};
+  return { ringFor: silent ? [] : [accountId] };
+}
+
+const STAMPED_TYPES: readonly string[] = ["timer", "alarm"];
+
+/** Gives a timer or alarm that names no audience its creator as the one who hears it. */
+export function stampRingFor(input: DocumentInput, accountId: AccountId): DocumentInput {
+  if (!STAMPED_TYPES.includes(input.type) || !accountId) return input;
+  if (input.data && RING_FOR_KEY in input.data) return input;
+  return { ...input, data: { ...input.data, ...initialRingFor(accountId, false) } };
+}
+
+/** The data with one account's sound turned on or off, everybody else's left alone. */
+export function withRingFor<Data extends DocumentData>(
+  data: Data,
+  accountId: string,
+  ring: boolean,
+): Data {
+  return { ...data, [personKey(accountId)]: ring };
+}
