@@ -1,0 +1,135 @@
+import { describe, expect, test } from "vitest";
+import { toLocalIso } from "../../shared/time.ts";
+import type { ToolCall } from "../../shared/agent.ts";
+import { PluginError } from "./retry.ts";
+import { localizeTimestamps, ToolRegistry, type ToolDefinition } from "./tool-registry.ts";
+
+const fast = { baseDelayMs: 0, jitterMs: 0 };
+
+function aTool(execute: ToolDefinition["execute"], fields: Partial<ToolDefinition> = {}) {
+  return { name: "probe", description: "", execute, ...fields };
+}
+
+function aCall(text = "{}", name = "probe"): ToolCall {
+  return { id: "c1", type: "function", function: { name, arguments: text } };
+}
+
+describe("what the model reads of a call", () => {
+  const fail = (error: unknown) => async () => Promise.reject(error);
+  const circular: Record<string, unknown> = {};
+  circular.self = circular;
+
+  const cases: [string, ToolDefinition["execute"], string, string][] = [
+    ["a text as it is", async () => "plain", "{}", "plain"],
+    ["nothing as null", async () => undefined, "{}", "null"],
+    ["a value as JSON", async (input) => input, '{"a":[1]}', '{"a":[1]}'],
+    ["empty arguments as an empty object", async (input) => input, "", "{}"],
+    ["null arguments as null", async (input) => input, "null", "null"],
+    ["broken arguments", async () => 1, "{", '{"error":"tool arguments are not valid JSON"}'],
+    [
+      "a refusal",
+      fail(new PluginError("no such note")),
+      "{}",
+      '{"error":"tool failed (permanent): no such note"}',
+    ],
+    [
+      "a thrown object with the flag",
+      fail(Object.assign(new Error("no"), { permanent: true })),
+      "{}",
+      '{"error":"tool failed (permanent): no"}',
+    ],
+    ["a failure", fail("odd"), "{}", '{"error":"tool failed (exhausted retries): odd"}'],
+  ];
+  test.each(cases)("%s", async (_name, execute, text, content) => {
+    const outcome = await new ToolRegistry([aTool(execute)]).executeCall(aCall(text), "t", fast);
+    expect(outcome.content).toBe(content);
+    expect(outcome.ok).toBe(!content.startsWith('{"error"'));
+  });
+
+  test("an unknown tool and a result without a JSON form are told, not thrown", async () => {
+    const registry = new ToolRegistry([aTool(async () => circular)]);
+    expect(await registry.executeCall(aCall("{}", "gone"), "t")).toEqual({
+      callId: "c1",
+      toolName: "gone",
+      content: '{"error":"unknown tool: gone"}',
+      ok: false,
+    });
+    expect((await registry.executeCall(aCall(), "t")).content).toContain("cannot be written");
+  });
+});
+
+test("a failing call is tried four times; the tool's own retry options win", async () => {
+  let runs = 0;
+  const attempts: number[] = [];
+  const execute = async () => {
+    runs++;
+    throw new Error("busy");
+  };
+  const onRetry = (_call: ToolCall, notice: { attempt: number }) => attempts.push(notice.attempt);
+
+  await new ToolRegistry([aTool(execute)]).executeCall(aCall(), "t", fast, { onRetry });
+  expect([runs, attempts]).toEqual([4, [0, 1, 2]]);
+
+  runs = 0;
+  const once = new ToolRegistry([aTool(execute, { retry: { retries: 0 } })]);
+  await once.executeCall(aCall(), "t", { ...fast, retries: 3 });
+  expect(runs).toBe(1);
+});
+
+test("parallel outcomes are told as they end and returned in call order", async () => {
+  const wait = aTool(async (input) => {
+    const { ms } = input as { ms: number };
+    await new Promise((resolve) => setTimeout(resolve, ms));
+    return ms;
+  });
+  const calls = [30, 1].map((ms) => aCall(JSON.stringify({ ms })));
+  const told: string[] = [];
+  const tell = (outcome: { content: string }) => void told.push(outcome.content);
+  const registry = new ToolRegistry([wait]);
+
+  const outcomes = await registry.executeBatch(calls, "t", "parallel", undefined, tell);
+  expect(outcomes.map((outcome) => outcome.content)).toEqual(["30", "1"]);
+  expect(told).toEqual(["1", "30"]);
+
+  told.length = 0;
+  await registry.executeBatch(calls, "t", "sequential", undefined, tell);
+  expect(told).toEqual(["30", "1"]);
+});
+
+test("parameters are always an object schema", () => {
+  const schema = { type: "object", required: ["a"] };
+  const parameters = [undefined, schema, { anyOf: [] }].map((inputSchema) => {
+    const [tool] = new ToolRegistry([aTool(async () => 1, { inputSchema })]).toChatTools();
+    return tool?.function.parameters;
+  });
+  expect(parameters).toEqual([
+    { type: "object", properties: {} },
+    schema,
+    { type: "object", properties: {}, anyOf: [] },
+  ]);
+});
+
+describe("instants in a result", () => {
+  const instant = "2024-06-01T13:00:00.000Z";
+  const local = toLocalIso(new Date(instant));
+
+  test.each([
+    `{"at":"${instant}"}`,
+    `at ${instant}.`,
+    `${instant},${instant}`,
+    `line\n(${instant})`,
+    `"text ${instant}\\nmore"`,
+  ])("%s is put on the user's clock", (text) => {
+    expect(localizeTimestamps(text)).toBe(text.replaceAll(instant, local));
+  });
+
+  test.each([
+    `x${instant}`,
+    `${instant}7`,
+    `${instant}.5`,
+    "2024-06-01T13:00:00+0200",
+    "2024-06-01",
+    "2024-06-01T13:00",
+    "2024-13-01T13:00Z",
+  ])("%s stays", (text) => expect(localizeTimestamps(text)).toBe(text));
+});

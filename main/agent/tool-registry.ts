@@ -1,0 +1,216 @@
+// The one road of every tool call. Whatever a tool gives or throws becomes text that
+// the model can read; a failing tool never ends a run. Times in that text are put on
+// the user's clock, keeping the instant, so a time the model copies into a later call
+// still means the same moment.
+
+import type { JsonSchema, RetryOptions, ToolCall } from "../../shared/agent.ts";
+import { timeMs, toLocalIso } from "../../shared/time.ts";
+import { errorText } from "../lib/errors.ts";
+import {
+  isPermanent,
+  overrideRetry,
+  PermanentError,
+  withRetry,
+  type RetryNotice,
+} from "./retry.ts";
+
+export interface ToolContext {
+  taskId: string;
+  callId: string;
+}
+
+export interface ToolDefinition {
+  name: string;
+  description: string;
+  inputSchema?: JsonSchema;
+  /** For scripts that call tools; the registry does not read it. */
+  outputSchema?: JsonSchema;
+  /** Overrides the caller's options, field by field. */
+  retry?: RetryOptions;
+  /**
+   * The input is whatever JSON the model wrote, null included. A text result reaches
+   * the model as it is, any other value as JSON.
+   */
+  execute(input: unknown, context: ToolContext): Promise<unknown>;
+  /** The plugin that brought the tool, when one did. */
+  pluginId?: string;
+}
+
+export interface ToolOutcome {
+  callId: string;
+  toolName: string;
+  content: string;
+  ok: boolean;
+}
+
+/** A tool as chat-completion requests describe it. */
+export interface ChatTool {
+  type: "function";
+  function: { name: string; description: string; parameters: JsonSchema };
+}
+
+export interface CallCallbacks {
+  onStart?: (call: ToolCall) => void;
+  onEnd?: (outcome: ToolOutcome) => void;
+  onRetry?: (call: ToolCall, notice: RetryNotice) => void;
+}
+
+export class ToolRegistry {
+  readonly #tools = new Map<string, ToolDefinition>();
+
+  constructor(tools: Iterable<ToolDefinition> = []) {
+    for (const tool of tools) this.register(tool);
+  }
+
+  register(tool: ToolDefinition): void {
+    if (this.#tools.has(tool.name)) throw new Error(`duplicate tool: ${tool.name}`);
+    this.#tools.set(tool.name, tool);
+  }
+
+  unregister(name: string): boolean {
+    return this.#tools.delete(name);
+  }
+
+  has(name: string): boolean {
+    return this.#tools.has(name);
+  }
+
+  get(name: string): ToolDefinition | undefined {
+    return this.#tools.get(name);
+  }
+
+  /** In the order they were registered. */
+  list(): ToolDefinition[] {
+    return [...this.#tools.values()];
+  }
+
+  /** What the model is offered. A registry that hides tools overrides this alone. */
+  toChatTools(): ChatTool[] {
+    return this.list().map(toChatTool);
+  }
+
+  /** Never throws for the tool: its failure is the outcome's content. */
+  async executeCall(
+    call: ToolCall,
+    taskId: string,
+    retry?: RetryOptions,
+    callbacks: CallCallbacks = {},
+  ): Promise<ToolOutcome> {
+    const tool = this.get(call.function.name);
+    if (!tool) return failure(call, `unknown tool: ${call.function.name}`);
+
+    let input: unknown;
+    try {
+      input = call.function.arguments === "" ? {} : JSON.parse(call.function.arguments);
+    } catch {
+      return failure(call, "tool arguments are not valid JSON");
+    }
+
+    callbacks.onStart?.(call);
+    const outcome = await runTool(tool, input, call, taskId, retry, callbacks.onRetry);
+    callbacks.onEnd?.(outcome);
+    return outcome;
+  }
+
+  /**
+   * Gives the outcomes in the order of the calls. `onOutcome` hears each as soon as it
+   * is there, so a caller that stores them loses none when the process ends half way.
+   */
+  async executeBatch(
+    calls: ToolCall[],
+    taskId: string,
+    mode: "parallel" | "sequential",
+    retry: RetryOptions | undefined,
+    onOutcome: (outcome: ToolOutcome) => void,
+    callbacks?: CallCallbacks,
+  ): Promise<ToolOutcome[]> {
+    const execute = async (call: ToolCall) => {
+      const outcome = await this.executeCall(call, taskId, retry, callbacks);
+      onOutcome(outcome);
+      return outcome;
+    };
+
+    if (mode === "sequential") {
+      const outcomes: ToolOutcome[] = [];
+      for (const call of calls) outcomes.push(await execute(call));
+      return outcomes;
+    }
+
+    // A callback that throws must not leave the other calls running behind the caller's back.
+    const settled = await Promise.allSettled(calls.map(execute));
+    return settled.map((end) => {
+      if (end.status === "rejected") throw end.reason;
+      return end.value;
+    });
+  }
+}
+
+async function runTool(
+  tool: ToolDefinition,
+  input: unknown,
+  call: ToolCall,
+  taskId: string,
+  retry: RetryOptions | undefined,
+  onRetry: CallCallbacks["onRetry"],
+): Promise<ToolOutcome> {
+  try {
+    const result = await withRetry(
+      async () => tool.execute(input, { taskId, callId: call.id }),
+      overrideRetry(retry ?? {}, tool.retry),
+      (notice) => onRetry?.(call, notice),
+    );
+    return {
+      callId: call.id,
+      toolName: tool.name,
+      content: localizeTimestamps(resultText(result)),
+      ok: true,
+    };
+  } catch (error) {
+    const kind = isPermanent(error) ? "permanent" : "exhausted retries";
+    return failure(call, `tool failed (${kind}): ${errorText(error)}`);
+  }
+}
+
+function resultText(result: unknown): string {
+  if (typeof result === "string") return result;
+  try {
+    return JSON.stringify(result) ?? "null";
+  } catch (error) {
+    throw new PermanentError(`the result cannot be written as JSON: ${errorText(error)}`);
+  }
+}
+
+function failure(call: ToolCall, message: string): ToolOutcome {
+  return {
+    callId: call.id,
+    toolName: call.function.name,
+    content: localizeTimestamps(JSON.stringify({ error: message })),
+    ok: false,
+  };
+}
+
+export function toChatTool(tool: ToolDefinition): ChatTool {
+  const { name, description, inputSchema } = tool;
+  return {
+    type: "function",
+    function: { name, description, parameters: toObjectSchema(inputSchema) },
+  };
+}
+
+/** Model servers refuse parameters that are no object schema. */
+export function toObjectSchema(schema: JsonSchema | undefined): JsonSchema {
+  if (schema?.type === "object") return schema;
+  return { properties: {}, ...schema, type: "object" };
+}
+
+// Only instants that stand free: inside a longer word or number they are something else.
+const INSTANT =
+  /(^|[\s"'([{,])(\d{4}-\d\d-\d\dT\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:\d\d))(?=$|[\s"'),\]}\\;]|\.(?!\d))/gim;
+
+/** Rewrites every ISO instant in a text to the same moment at the device's offset. */
+export function localizeTimestamps(text: string): string {
+  return text.replace(INSTANT, (match, before: string, instant: string) => {
+    const local = toLocalIso(timeMs(instant));
+    return local === "" ? match : before + local;
+  });
+}

@@ -1,0 +1,190 @@
+// The records of a conversation with the model, as they are stored, sent to the
+// screens and read back. Stored transcripts outlive versions: names here are a file
+// format.
+
+export type JsonSchema = Record<string, unknown>;
+
+export interface RetryOptions {
+  /** Attempts after the first one. */
+  retries?: number;
+  baseDelayMs?: number;
+  maxDelayMs?: number;
+  factor?: number;
+  jitterMs?: number;
+}
+
+/** An image that goes with a message; `data` is base64. */
+export interface Attachment {
+  mediaType: string;
+  data: string;
+}
+
+export interface ToolCall {
+  id: string;
+  type: "function";
+  /** `arguments` is JSON text, as the model wrote it. */
+  function: { name: string; arguments: string };
+}
+
+export interface ContextHit {
+  citation: string;
+  source: string;
+  docId: string;
+  title: string;
+  /** The document type, where the source has types. */
+  kind: string | null;
+  text: string;
+  similarity: number;
+}
+
+/** What was found in the user's own data for a message, best first. */
+export interface RetrievedContext {
+  query: string;
+  hits: ContextHit[];
+  topSimilarity: number;
+  margin: number;
+}
+
+export interface TaskMessage {
+  role: "system" | "user" | "assistant" | "tool";
+  /** Null on a reply that only calls tools. */
+  content: string | null;
+  tool_calls?: ToolCall[];
+  tool_call_id?: string;
+  attachments?: Attachment[];
+  context?: RetrievedContext;
+  /** The user's clock when the message was written. */
+  sentAt?: string;
+  /** The item the user had open. */
+  openInApp?: string;
+}
+
+export type TaskStatus = "pending" | "running" | "completed" | "failed";
+
+export interface TaskRecord {
+  id: string;
+  status: TaskStatus;
+  model: string | null;
+  /** A `TaskConfig` as JSON text. */
+  configJson: string;
+  result: string | null;
+  error: string | null;
+  createdAt: string;
+  updatedAt: string;
+}
+
+export interface ModelPolicy {
+  /** An id, or an owner, a slash and an id. */
+  model?: string;
+  minContextWindow?: number;
+  /** Anything but "cheapest" prefers the largest context window. */
+  prefer?: string;
+}
+
+export type CompactionMode = "prioritize-cache" | "aggressive-squash";
+
+/** When and how far a long conversation is condensed before it goes to the model. */
+export interface CompactionConfig {
+  mode: CompactionMode;
+  highWaterFraction: number;
+  /** This many of the latest replies stay word for word. */
+  summaryTailTurns: number;
+  /** This many of the latest replies keep their tool outputs. */
+  elideTailTurns: number;
+  elideMinChars: number;
+  idleCompactMs: number | null;
+  cacheExpiryTrigger: boolean;
+  assumedWindowTokens: number;
+}
+
+export interface RunOptions {
+  /** The most replies one run may ask for. */
+  maxSteps?: number;
+  toolExecution?: "parallel" | "sequential";
+  retry?: RetryOptions;
+  temperature?: number;
+  maxTokens?: number;
+  /** Absent: the conversation is never condensed. */
+  context?: CompactionConfig;
+}
+
+/** What a conversation was started with; every later run of it reads this again. */
+export interface TaskConfig {
+  prompt: string;
+  attachments?: Attachment[];
+  openInApp?: string;
+  system?: string;
+  policy?: ModelPolicy;
+  options?: RunOptions;
+}
+
+export interface ConversationSummary {
+  id: string;
+  title: string;
+  status: TaskStatus;
+  model: string | null;
+  error: string | null;
+  createdAt: string;
+  updatedAt: string;
+}
+
+export interface ModelPricing {
+  inputPerMTok: number;
+  outputPerMTok: number;
+  /** What a cached input token costs, as a share of a fresh one. */
+  cacheHitInputScale: number;
+}
+
+export interface ModelInfo {
+  id: string;
+  ownedBy: string;
+  kind?: "chat" | "embedding";
+  contextWindow: number | null;
+  maxOutputTokens: number | null;
+  cacheTtlSeconds: number | null;
+  pricing: ModelPricing | null;
+  displayPrice?: string;
+  displayContext?: string;
+}
+
+export type CompactionReason = "high-water" | "cache-expiry" | "idle";
+
+interface HarnessEventFields {
+  "context-retrieved": { context: RetrievedContext };
+  "task-start": { model: string };
+  "task-resume": { model: string; messages: number };
+  step: { step: number };
+  "tool-start": { callId: string; tool: string };
+  "tool-end": { callId: string; tool: string; ok: boolean };
+  /** Scope "model", or "tool:" and the tool's name; attempt 0 is the first retry. */
+  retry: { scope: string; attempt: number; delayMs: number; error: string };
+  compaction: {
+    gen: number;
+    reason: CompactionReason;
+    coveredThroughSeq: number;
+    beforeTokens: number;
+    afterTokens: number;
+    promotedFacts: number;
+    elidedOutputs: number;
+  };
+  context: {
+    promptTokens: number;
+    completionTokens: number;
+    cachedTokens: number;
+    windowTokens: number;
+    fraction: number;
+    costUsd: number;
+    compactions: number;
+  };
+  "model-retry": { reason: string };
+  assistant: { content: string | null; toolCalls: string[] };
+  "task-complete": { result: string | null };
+  "task-failed": { error: string };
+}
+
+export type HarnessEventType = keyof HarnessEventFields;
+
+/** What happens during an agent run, as it happens. */
+export type HarnessEvent = {
+  [Type in HarnessEventType]: { type: Type; taskId: string } & HarnessEventFields[Type];
+}[HarnessEventType];
