@@ -1,6 +1,8 @@
 // The sounds of timers, alarms and jobs. Documents store an id of this list, so an id
 // never changes its meaning; its order is the order of the sound menu.
 
+import type { LastChimes } from "./settings.ts";
+
 export type ChimeGroup = "Chimes" | "Round" | "Loops";
 
 export interface Chime {
