@@ -1,0 +1,271 @@
+// Turns chat requests into runs of the agent, one at a time for each conversation. Every
+// message is stored before anything else happens to it, so a run that is stopped, fails
+// or is cut off by a quit can be taken up again.
+
+import { randomUUID } from "node:crypto";
+import type { ConversationSummary, ModelInfo, RetrievedContext, TaskConfig, TaskRecord } from "../../../shared/agent.ts";
+import type { ChatSendInput, Transcript } from "../../../shared/chat.ts";
+import type { LocalModelRow, Settings } from "../../../shared/settings.ts";
+import { mergeServerModels, resolveActiveServer } from "../../../shared/settings-rules.ts";
+import { excerpt } from "../../../shared/text.ts";
+import { localNowLabel } from "../../../shared/time.ts";
+import { AgentRunner } from "../../agent/agent-runner.ts";
+import { chatSystemPrompt, openDocLabel } from "../../agent/chat-prompt.ts";
+import { compactionMode } from "../../agent/compaction.ts";
+import { listLocalModels, resolveLocalSpec } from "../../agent/local/catalogue.ts";
+import type { StreamingModelClient } from "../../agent/server-clients.ts";
+import type { SqliteTaskStore, TaskSnapshot } from "../../agent/task-store.ts";
+import type { ToolRegistry } from "../../agent/tool-registry.ts";
+import type { DocumentStore } from "../../documents/document-store.ts";
+import { SerialQueue, settledWithin } from "../../lib/async.ts";
+import { errorText } from "../../lib/errors.ts";
+import { CONTEXT_SEARCH_LIMIT, gateContext } from "../../search/context-gate.ts";
+import type { SearchService } from "../../search/search-service.ts";
+import { serverClientFor, type ModelAccessFactory } from "../model-access.ts";
+import type { SettingsStore } from "../settings-store.ts";
+import { buildDisclosureRegistry } from "./deferred-tools.ts";
+import type { EventHub } from "./event-hub.ts";
+import type { BackendAccount } from "./types.ts";
+
+export const MEMORY_SCAN_LIMIT = 10_000;
+const CLOSE_LIMIT_MS = 5_000;
+
+export interface ChatRunsOptions {
+  events: EventHub;
+  tasks: SqliteTaskStore;
+  documents: DocumentStore;
+  registry: ToolRegistry;
+  search: SearchService;
+  settings: SettingsStore;
+  account: BackendAccount;
+  modelAccess: ModelAccessFactory;
+}
+
+export class ChatRuns {
+  readonly #with: ChatRunsOptions;
+  readonly #queues = new Map<string, SerialQueue>();
+  /** Stop switches of the runs under way, never of those still waiting. */
+  readonly #switches = new Map<string, AbortController>();
+  readonly #deleted = new Map<string, TaskSnapshot>();
+  #closing = false;
+
+  constructor(options: ChatRunsOptions) {
+    this.#with = options;
+  }
+
+  async send(input: ChatSendInput): Promise<ConversationSummary> {
+    const { documents } = this.#with;
+    const id = input.conversationId ?? randomUUID();
+    const attachments = input.attachments?.length ? input.attachments : undefined;
+    const openInApp = input.openDoc && openDocLabel(documents, input.openDoc);
+
+    return this.#run(id, (runner) => {
+      if (input.conversationId) return runner.continueTask(id, input.text, attachments, openInApp);
+      return runner.startTask(
+        {
+          ...this.#newConversation(input.text),
+          ...(attachments && { attachments }),
+          ...(openInApp && { openInApp }),
+        },
+        id,
+      );
+    });
+  }
+
+  /** Goes on from the last stored message. */
+  retry(id: string): Promise<ConversationSummary> {
+    return this.#run(id, (runner) => runner.resumeTask(id));
+  }
+
+  /** False when nothing of the conversation runs, or it was told to stop already. */
+  cancel(id: string): boolean {
+    const stop = this.#switches.get(id);
+    if (!stop || stop.signal.aborted) return false;
+    stop.abort();
+    return true;
+  }
+
+  conversations(): ConversationSummary[] {
+    return this.#with.tasks
+      .listTasks()
+      .map(toSummary)
+      .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0));
+  }
+
+  transcript(id: string): Transcript {
+    const task = this.#with.tasks.getTask(id);
+    if (!task) throw new Error(`conversation not found: ${id}`);
+    return { task: toSummary(task), messages: this.#with.tasks.getMessages(id) };
+  }
+
+  delete(id: string): void {
+    if (this.#queues.has(id)) throw new Error("can't delete a conversation while it's running");
+    const snapshot = this.#with.tasks.detachTask(id);
+    if (!snapshot) throw new Error(`conversation not found: ${id}`);
+    this.#deleted.set(id, snapshot);
+  }
+
+  /** Possible until the workspace closes. */
+  restore(id: string): ConversationSummary {
+    const snapshot = this.#deleted.get(id);
+    if (!snapshot) throw new Error(`no deleted conversation to restore: ${id}`);
+    this.#with.tasks.attachTask(snapshot);
+    this.#deleted.delete(id);
+    const task = this.#with.tasks.getTask(id);
+    if (!task) throw new Error(`restore failed: ${id}`);
+    return toSummary(task);
+  }
+
+  /** What the active model server offers, whichever provider is chosen. */
+  modelsList(): Promise<ModelInfo[]> {
+    return this.#serverClient(resolveActiveServer(this.#with.settings.get())?.url ?? "").listModels();
+  }
+
+  async refreshServerModels(serverId: string): Promise<Settings> {
+    const { settings } = this.#with;
+    const server = settings.get().servers.find((known) => known.id === serverId);
+    if (!server) return settings.get();
+
+    let fetched: ModelInfo[] | undefined;
+    let lastError: string | null = null;
+    try {
+      fetched = await this.#serverClient(server.url).listModels();
+    } catch (error) {
+      lastError = errorText(error);
+    }
+    // Read again: the servers may have been edited while this one took its time.
+    const servers = settings.get().servers.map((known) => {
+      if (known.id !== serverId) return known;
+      const models = fetched ? mergeServerModels(known.models, fetched) : known.models;
+      return { ...known, models, lastError };
+    });
+    return settings.update({ servers });
+  }
+
+  localModels(): LocalModelRow[] {
+    return listLocalModels();
+  }
+
+  /** Stops what runs and waits for it, so that no run meets a closed store. */
+  async close(): Promise<void> {
+    this.#closing = true;
+    for (const stop of this.#switches.values()) stop.abort();
+    const ends = [...this.#queues.values()].map((queue) => queue.idle());
+    await settledWithin(Promise.all(ends), CLOSE_LIMIT_MS);
+  }
+
+  async #run(id: string, work: (runner: AgentRunner) => Promise<TaskRecord>): Promise<ConversationSummary> {
+    const queue = this.#queues.get(id) ?? new SerialQueue();
+    this.#queues.set(id, queue);
+    try {
+      const task = await queue.run(async () => {
+        const stop = new AbortController();
+        // A message that waited its turn is still stored, though nobody answers it now.
+        if (this.#closing) stop.abort();
+        this.#switches.set(id, stop);
+        try {
+          return await work(this.#buildRunner(id, stop.signal));
+        } finally {
+          this.#switches.delete(id);
+        }
+      });
+      return toSummary(task);
+    } finally {
+      if (!queue.busy) this.#queues.delete(id);
+    }
+  }
+
+  #buildRunner(taskId: string, signal: AbortSignal): AgentRunner {
+    const { events, tasks, registry, settings, account, modelAccess } = this.#with;
+    const access = modelAccess(
+      settings.get(),
+      {
+        signal,
+        onDelta: (delta, reset) => events.emit({ type: "chat-delta", taskId, delta, reset }),
+        onReasoning: (delta, reset) => events.emit({ type: "chat-reasoning", taskId, delta, reset }),
+        onRetry: ({ attempt, delayMs, error }) =>
+          events.emit({
+            type: "harness",
+            event: { type: "retry", taskId, scope: "model", attempt, delayMs, error: errorText(error) },
+          }),
+      },
+      account.tokenSource(),
+    );
+    return new AgentRunner({
+      store: tasks,
+      client: access.client,
+      tools: buildDisclosureRegistry(registry),
+      listModels: access.listModels,
+      contextProvider: ({ prompt }) => this.#retrieveContext(prompt),
+      localTime: localNowLabel,
+      onEvent: (event) => events.emit({ type: "harness", event }),
+    });
+  }
+
+  /** Looks only in the user's own documents: never in old conversations, never on the web. */
+  async #retrieveContext(prompt: string): Promise<RetrievedContext | null> {
+    const query = prompt.trim();
+    if (!query || !this.#with.settings.get().autoContext) return null;
+    const hits = await this.#with.search.search({
+      query,
+      strategy: "semantic",
+      filter: { sources: ["docs"] },
+      limit: CONTEXT_SEARCH_LIMIT,
+    });
+    return gateContext(
+      query,
+      hits.map(({ citation, source, docId, title, type, excerpt: text, semanticSimilarity }) => ({
+        citation,
+        source,
+        docId,
+        title,
+        kind: type ?? null,
+        text,
+        similarity: semanticSimilarity ?? NaN,
+      })),
+    );
+  }
+
+  /** Read once: the same system prompt serves the whole conversation. */
+  #newConversation(prompt: string): TaskConfig {
+    const { registry, documents, settings } = this.#with;
+    const current = settings.get();
+    return {
+      prompt,
+      system: chatSystemPrompt({
+        tools: registry.list().map((tool) => tool.name),
+        memories: documents.list({ type: "memory", limit: MEMORY_SCAN_LIMIT }),
+      }),
+      policy: { model: activeModelId(current) },
+      options: {
+        maxSteps: current.maxSteps,
+        ...(current.contextMode !== "off" && { context: compactionMode(current.contextMode) }),
+      },
+    };
+  }
+
+  #serverClient(baseUrl: string): StreamingModelClient {
+    return serverClientFor(baseUrl, this.#with.account.tokenSource());
+  }
+}
+
+/** On the server provider "auto" lets the server choose. */
+function activeModelId(settings: Settings): string {
+  if (settings.modelProvider === "local") return resolveLocalSpec(settings.localModel).id;
+  return settings.activeModel.modelId || "auto";
+}
+
+export function toSummary(task: TaskRecord): ConversationSummary {
+  const { id, status, model, error, createdAt, updatedAt } = task;
+  return { id, title: titleOf(task.configJson), status, model, error, createdAt, updatedAt };
+}
+
+function titleOf(configJson: string): string {
+  try {
+    const { prompt } = JSON.parse(configJson) as { prompt?: unknown };
+    if (typeof prompt === "string" && prompt !== "") return excerpt(prompt, 80, 77);
+  } catch {
+    // Told as untitled: the conversation itself may still be readable.
+  }
+  return "(untitled)";
+}

@@ -1,0 +1,85 @@
+// Where every event of an open workspace passes. Late readers get the last events of a
+// run from here, and a burst of document changes becomes one event.
+
+import type { BackendEvent } from "../../../bridge/events.ts";
+import type { DocumentChange } from "../../../shared/documents.ts";
+import { systemTimers, type Timers } from "../../lib/clock.ts";
+
+export const EVENT_BUFFER_CAP = 500;
+const FEED_DELAY_MS = 150;
+
+export interface EventHubOptions {
+  /** Runs before listeners hear that documents changed: what is built from documents follows them. */
+  beforeDocsChanged?: () => void;
+  timers?: Timers;
+}
+
+export class EventHub {
+  readonly #listeners = new Set<(event: BackendEvent) => void>();
+  readonly #buffers = new Map<string, BackendEvent[]>();
+  readonly #beforeDocsChanged: () => void;
+  readonly #timers: Timers;
+  #cancelFeed: (() => void) | undefined;
+
+  constructor(options: EventHubOptions = {}) {
+    this.#beforeDocsChanged = options.beforeDocsChanged ?? (() => {});
+    this.#timers = options.timers ?? systemTimers;
+  }
+
+  onEvent(listener: (event: BackendEvent) => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  emit(event: BackendEvent): void {
+    this.#buffer(event);
+    if (event.type === "docs-changed") {
+      // This event stands for the one that was waiting.
+      this.#dropFeedEvent();
+      this.#beforeDocsChanged();
+    }
+    for (const listener of [...this.#listeners]) listener(event);
+
+    const toolSucceeded =
+      event.type === "harness" && event.event.type === "tool-end" && event.event.ok;
+    if (toolSucceeded) this.emit({ type: "docs-changed" });
+  }
+
+  taskEvents(taskId: string): BackendEvent[] {
+    return [...(this.#buffers.get(taskId) ?? [])];
+  }
+
+  /** Tells of changes from any writer, at most once in 150 ms. Gives the way to stop. */
+  follow(store: { onChange(listener: (change: DocumentChange) => void): () => void }): () => void {
+    const unsubscribe = store.onChange(() => {
+      this.#cancelFeed ??= this.#timers.after(FEED_DELAY_MS, () => {
+        this.#cancelFeed = undefined;
+        this.emit({ type: "docs-changed" });
+      });
+    });
+    return () => {
+      unsubscribe();
+      this.#dropFeedEvent();
+    };
+  }
+
+  #dropFeedEvent(): void {
+    this.#cancelFeed?.();
+    this.#cancelFeed = undefined;
+  }
+
+  #buffer(event: BackendEvent): void {
+    const taskId = bufferedTask(event);
+    if (!taskId) return;
+    const buffer = this.#buffers.get(taskId) ?? [];
+    buffer.push(event);
+    if (buffer.length > EVENT_BUFFER_CAP) buffer.splice(0, buffer.length - EVENT_BUFFER_CAP);
+    this.#buffers.set(taskId, buffer);
+  }
+}
+
+function bufferedTask(event: BackendEvent): string | undefined {
+  if (event.type === "harness") return event.event.taskId;
+  if (event.type === "chat-delta") return event.taskId;
+  return undefined;
+}

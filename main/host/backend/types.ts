@@ -1,0 +1,52 @@
+// What the host hands to the backend of one workspace, and what it asks of it. The
+// backend belongs to whoever opened the workspace; the account and the settings store
+// outlive it.
+
+import type { BackendEvent } from "../../../bridge/events.ts";
+import type { Document } from "../../../shared/documents.ts";
+import type { GrantRequest } from "../../../shared/grants.ts";
+import type { AccountManager } from "../../account/account-manager.ts";
+import type { CredentialStore } from "../../connections/credential-store.ts";
+import type { GoogleSignIn } from "../../connections/google-identity.ts";
+import type { PluginDefinition } from "../../plugins/define-plugin.ts";
+import type { WorkspaceToolsHost } from "../../plugins/workspaces.ts";
+import type { SettingsStore } from "../settings-store.ts";
+
+export interface BackendOptions {
+  /** The workspace's folder. */
+  dataDir: string;
+  workspaceId: string;
+  settings: SettingsStore;
+  /** The one of the run; the backend attaches its workspace to it. */
+  accountManager: AccountManager;
+  /** Path of the database that keeps changes which arrived while the workspace was closed. */
+  pendingDb?: () => string;
+  /** How often sharing is checked while the server's notices don't come through. */
+  syncIntervalMs?: number;
+  /** Opens the databases of a password-protected workspace. */
+  encryption?: { key: Uint8Array };
+  /** The secrets of the workspace's connections. */
+  credentials: CredentialStore;
+  googleSignIn?: GoogleSignIn;
+  workspaceTools: WorkspaceToolsHost;
+  /** Added after the built-in plugins. */
+  plugins?: PluginDefinition[];
+  confirmGrant: (request: GrantRequest) => Promise<boolean>;
+  fireEffects: (effects: readonly string[], document: Document) => void;
+}
+
+/** An open workspace, as far as the lifecycle, the window and the quit need it. */
+export interface OpenBackend {
+  onEvent(listener: (event: BackendEvent) => void): () => void;
+  /** Removes Spotlight cards whose time has passed. */
+  sweepExpiredCards(): void;
+  /** Asks the user in the window. */
+  requestGrantDecision(request: GrantRequest): Promise<boolean>;
+  /** Ends what is running, then closes every store. */
+  close(): Promise<void>;
+}
+
+/** `DesktopBackend.create`; another one in tests. Closes what it opened when it fails. */
+export type CreateBackend<Backend extends OpenBackend = OpenBackend> = (
+  options: BackendOptions,
+) => Promise<Backend>;

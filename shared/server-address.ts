@@ -1,0 +1,24 @@
+// Where the hosted account and model server answers. A release sets its real address
+// here; development and tests name their own through ASSISTANT_SERVER_URL.
+
+export const VELMORA_SERVER_URL = "https://server.velmora.example";
+
+/** Earlier addresses, still found in stored settings and invites. */
+const RETIRED_SERVER_URLS: ReadonlySet<string> = new Set(["https://server.corvanth.example"]);
+
+export function isRetiredServerUrl(url: string): boolean {
+  return RETIRED_SERVER_URLS.has(withoutTrailingSlash(url).toLowerCase());
+}
+
+/** The address as it answers today. */
+export function currentServerUrl(url: string): string {
+  return isRetiredServerUrl(url) ? VELMORA_SERVER_URL : withoutTrailingSlash(url);
+}
+
+export function sameServer(one: string, other: string): boolean {
+  return currentServerUrl(one) === currentServerUrl(other);
+}
+
+function withoutTrailingSlash(url: string): string {
+  return url.trim().replace(/\/+$/, "");
+}

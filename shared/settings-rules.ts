@@ -1,0 +1,284 @@
+// What counts as a valid setting. Whatever a file, a screen or the model hands in, only
+// its valid fields get through; the rest keeps its value or takes its default, so a
+// damaged record never keeps the application from starting.
+
+import type { ModelInfo } from "./agent.ts";
+import type { CalendarHome } from "./calendar.ts";
+import { isChimeId } from "./chimes.ts";
+import { isRetiredServerUrl, VELMORA_SERVER_URL } from "./server-address.ts";
+import {
+  CONTEXT_MODES,
+  MODEL_PROVIDERS,
+  WEB_SEARCH_PROVIDERS,
+  type ActiveModel,
+  type LastChimes,
+  type ModelPricing,
+  type ModelServer,
+  type ServerModel,
+  type Settings,
+} from "./settings.ts";
+
+export const DEFAULT_SERVER_ID = "corvanth";
+export const DEFAULT_LOCAL_MODEL = "qwen3.5-0.8b-q4_k_m";
+
+const LEGACY_SERVER_ID = "default";
+const LEGACY_SERVER_NAME = "Model server";
+const LEGACY_DEFAULT_URLS = ["http://127.0.0.1:8484", "http://localhost:8484"];
+
+/** The account server also serves models, so a new installation has nothing to set up. */
+export function defaultServer(accountServerUrl: string): ModelServer {
+  return { id: DEFAULT_SERVER_ID, name: "Velmora", url: accountServerUrl, models: [] };
+}
+
+export function defaultSettings(accountServerUrl: string): Settings {
+  return {
+    modelProvider: "server",
+    localModel: DEFAULT_LOCAL_MODEL,
+    localThinking: true,
+    servers: [defaultServer(accountServerUrl)],
+    activeModel: { serverId: DEFAULT_SERVER_ID, modelId: "" },
+    maxSteps: 30,
+    contextMode: "prioritize-cache",
+    autoContext: true,
+    defaultCalendarHome: { kind: "local" },
+    webSearch: { provider: "server" },
+  };
+}
+
+/** The valid fields of any value. */
+export function sanitizeSettings(raw: unknown, accountServerUrl: string): Partial<Settings> {
+  if (!isRecord(raw)) return {};
+  const { servers, repointed } = sanitizeServers(raw, accountServerUrl);
+
+  return withoutAbsent({
+    modelProvider: oneOf(MODEL_PROVIDERS, raw.modelProvider),
+    localModel: typeof raw.localModel === "string" ? raw.localModel : undefined,
+    localThinking: typeof raw.localThinking === "boolean" ? raw.localThinking : undefined,
+    servers,
+    activeModel: sanitizeActiveModel(raw, repointed),
+    maxSteps: isPositive(raw.maxSteps) ? raw.maxSteps : undefined,
+    contextMode: oneOf(CONTEXT_MODES, raw.contextMode),
+    autoContext: typeof raw.autoContext === "boolean" ? raw.autoContext : undefined,
+    defaultCalendarHome: sanitizeCalendarHome(raw.defaultCalendarHome),
+    webSearch: sanitizeWebSearch(raw.webSearch),
+    lastChimes: sanitizeLastChimes(raw.lastChimes),
+  });
+}
+
+export function sanitizeCalendarHome(value: unknown): CalendarHome | undefined {
+  if (!isRecord(value)) return undefined;
+  if (value.kind === "local") return { kind: "local" };
+  const { kind, serverId, calendarId } = value;
+  if (kind !== "mcp" || !isFilled(serverId) || !isFilled(calendarId)) return undefined;
+  return { kind: "mcp", serverId, calendarId };
+}
+
+export function sanitizeWebSearch(value: unknown): Settings["webSearch"] | undefined {
+  const provider = isRecord(value) ? oneOf(WEB_SEARCH_PROVIDERS, value.provider) : undefined;
+  return provider && { provider };
+}
+
+/** The server that answers the chat; the first one when the chosen one is gone. */
+export function resolveActiveServer(settings: Settings): ModelServer | undefined {
+  const { servers, activeModel } = settings;
+  return servers.find((server) => server.id === activeModel.serverId) ?? servers[0];
+}
+
+/** A server's models after a refresh: what it lists, then those added by hand that it doesn't. */
+export function mergeServerModels(stored: ServerModel[], fetched: ModelInfo[]): ServerModel[] {
+  const listed = new Set(fetched.map((model) => model.id));
+  return [
+    ...fetched.map((model): ServerModel => ({
+      id: model.id,
+      manual: false,
+      contextWindow: model.contextWindow,
+      maxOutputTokens: model.maxOutputTokens,
+      pricing: model.pricing,
+      cacheTtlSeconds: model.cacheTtlSeconds,
+      ...(model.ownedBy && { ownedBy: model.ownedBy }),
+      ...shownFields(model),
+    })),
+    ...stored.filter((model) => model.manual && !listed.has(model.id)),
+  ];
+}
+
+export function serverModelsToModelInfo(models: ServerModel[]): ModelInfo[] {
+  return models.map((model) => ({
+    id: model.id,
+    ownedBy: model.ownedBy ?? "",
+    ...shownFields(model),
+    contextWindow: model.contextWindow,
+    maxOutputTokens: model.maxOutputTokens,
+    pricing: model.pricing,
+    cacheTtlSeconds: model.cacheTtlSeconds,
+  }));
+}
+
+/** The settings as the assistant may see them. */
+export type PublicSettings = Omit<Settings, "servers" | "autoContext" | "lastChimes"> & {
+  servers: { id: string; name: string; url: string; models: string[]; lastError?: string }[];
+};
+
+export function publicSettings(settings: Settings): PublicSettings {
+  const { modelProvider, localModel, localThinking, servers, activeModel } = settings;
+  const { maxSteps, contextMode, defaultCalendarHome, webSearch } = settings;
+  return {
+    modelProvider,
+    localModel,
+    localThinking,
+    servers: servers.map(({ id, name, url, models, lastError }) => ({
+      id,
+      name,
+      url,
+      models: models.map((model) => model.id),
+      ...(lastError && { lastError }),
+    })),
+    activeModel,
+    maxSteps,
+    contextMode,
+    defaultCalendarHome,
+    webSearch,
+  };
+}
+
+function sanitizeServers(
+  raw: Record<string, unknown>,
+  accountServerUrl: string,
+): { servers?: ModelServer[]; repointed: boolean } {
+  if (!Array.isArray(raw.servers)) {
+    // Records once named one server by its address alone.
+    if (typeof raw.serverUrl !== "string") return { repointed: false };
+    const server = { id: LEGACY_SERVER_ID, name: LEGACY_SERVER_NAME, url: raw.serverUrl };
+    return { servers: [{ ...server, models: [] }], repointed: false };
+  }
+
+  const servers = raw.servers
+    .map(sanitizeServer)
+    .filter((server) => server !== undefined)
+    .map(renamedServer);
+  if (isUntouchedLegacyDefault(servers)) {
+    return { servers: [defaultServer(accountServerUrl)], repointed: true };
+  }
+  return { ...(servers.length > 0 && { servers }), repointed: false };
+}
+
+function sanitizeServer(value: unknown): ModelServer | undefined {
+  if (!isRecord(value) || !isFilled(value.id)) return undefined;
+  const { id, name, url, models, lastError } = value;
+  return {
+    id,
+    name: isFilled(name) ? name : id,
+    url: typeof url === "string" ? url : "",
+    models: Array.isArray(models)
+      ? models.map(sanitizeServerModel).filter((model) => model !== undefined)
+      : [],
+    ...((lastError === null || typeof lastError === "string") && { lastError }),
+  };
+}
+
+function sanitizeServerModel(value: unknown): ServerModel | undefined {
+  if (!isRecord(value) || !isFilled(value.id)) return undefined;
+  return {
+    id: value.id,
+    manual: value.manual === true,
+    contextWindow: finiteOrNull(value.contextWindow),
+    maxOutputTokens: finiteOrNull(value.maxOutputTokens),
+    pricing: sanitizePricing(value.pricing),
+    cacheTtlSeconds: finiteOrNull(value.cacheTtlSeconds),
+    ...(typeof value.ownedBy === "string" && { ownedBy: value.ownedBy }),
+    ...shownFields(value),
+  };
+}
+
+type ShownField = "kind" | "displayPrice" | "displayContext";
+
+/** The optional fields a picker shows, each only when it says something. */
+function shownFields(
+  model: Partial<Record<ShownField, unknown>>,
+): Partial<Pick<ServerModel, ShownField>> {
+  const { kind, displayPrice, displayContext } = model;
+  return {
+    ...((kind === "chat" || kind === "embedding") && { kind }),
+    ...(isFilled(displayPrice) && { displayPrice }),
+    ...(isFilled(displayContext) && { displayContext }),
+  };
+}
+
+function sanitizePricing(value: unknown): ModelPricing | null {
+  if (!isRecord(value)) return null;
+  const inputPerMTok = finiteOrNull(value.inputPerMTok);
+  const outputPerMTok = finiteOrNull(value.outputPerMTok);
+  if (inputPerMTok === null || outputPerMTok === null) return null;
+  const cacheHitInputScale = finiteOrNull(value.cacheHitInputScale) ?? 1;
+  return { inputPerMTok, outputPerMTok, cacheHitInputScale };
+}
+
+function renamedServer(server: ModelServer): ModelServer {
+  const isOldName = server.id === DEFAULT_SERVER_ID && server.name === "Corvanth";
+  return {
+    ...server,
+    name: isOldName ? "Velmora" : server.name,
+    url: isRetiredServerUrl(server.url) ? VELMORA_SERVER_URL : server.url,
+  };
+}
+
+function isUntouchedLegacyDefault(servers: ModelServer[]): boolean {
+  const [server, ...others] = servers;
+  return (
+    server !== undefined &&
+    others.length === 0 &&
+    server.id === LEGACY_SERVER_ID &&
+    server.name === LEGACY_SERVER_NAME &&
+    LEGACY_DEFAULT_URLS.includes(server.url) &&
+    server.models.length === 0
+  );
+}
+
+function sanitizeActiveModel(
+  raw: Record<string, unknown>,
+  repointed: boolean,
+): ActiveModel | undefined {
+  const { activeModel: active, model, servers } = raw;
+  if (isRecord(active) && isFilled(active.serverId)) {
+    const moved = repointed && active.serverId === LEGACY_SERVER_ID;
+    return {
+      serverId: moved ? DEFAULT_SERVER_ID : active.serverId,
+      modelId: typeof active.modelId === "string" ? active.modelId : "",
+    };
+  }
+  if (typeof model !== "string" || Array.isArray(servers)) return undefined;
+  return { serverId: LEGACY_SERVER_ID, modelId: model };
+}
+
+function sanitizeLastChimes(value: unknown): LastChimes | undefined {
+  if (!isRecord(value)) return undefined;
+  const { timer, alarm } = value;
+  const chimes = { ...(isChimeId(timer) && { timer }), ...(isChimeId(alarm) && { alarm }) };
+  return Object.keys(chimes).length > 0 ? chimes : undefined;
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+function isFilled(value: unknown): value is string {
+  return typeof value === "string" && value !== "";
+}
+
+function isPositive(value: unknown): value is number {
+  return typeof value === "number" && Number.isFinite(value) && value > 0;
+}
+
+function finiteOrNull(value: unknown): number | null {
+  return typeof value === "number" && Number.isFinite(value) ? value : null;
+}
+
+function oneOf<const Known extends string>(known: readonly Known[], value: unknown) {
+  return known.find((candidate) => candidate === value);
+}
+
+/** An absent field must not replace the one it is laid over. */
+function withoutAbsent<T extends object>(record: T): { [K in keyof T]?: Exclude<T[K], undefined> } {
+  const present = Object.entries(record).filter(([, value]) => value !== undefined);
+  return Object.fromEntries(present) as { [K in keyof T]?: Exclude<T[K], undefined> };
+}
