@@ -17,7 +17,7 @@ export interface GrantRequest {
   grant: CapabilityGrant;
   /** What is new against the grant approved before. */
   expansions: string[];
-  plugin?: {
+  review?: {
     kind: "plugin";
     learned?: { from: string; summary: string };
     tools: { name: string; description: string }[];
