@@ -1,0 +1,59 @@
+// What can be brought back: one stack for each kind of thing that a screen deletes or
+// changes. Entries belong to the workspace they were made in, so leaving it empties all.
+
+import { useEffect, useEffectEvent } from "react";
+import { createStore, type Store } from "./store.ts";
+
+export interface UndoStore<Entry> extends Pick<
+  Store<readonly Entry[]>,
+  "getSnapshot" | "subscribe"
+> {
+  push(entry: Entry): void;
+  /** Removes the entries that match. */
+  remove(matches: (entry: Entry) => boolean): void;
+  clear: () => void;
+}
+
+const all = new Set<{ clear(): void }>();
+
+/** The state is the stack, newest last. */
+export function createUndoStore<Entry>(): UndoStore<Entry> {
+  const store = createStore<readonly Entry[]>([]);
+  const undo: UndoStore<Entry> = {
+    getSnapshot: store.getSnapshot,
+    subscribe: store.subscribe,
+    push: (entry) => store.set((entries) => [...entries, entry]),
+    remove: (matches) =>
+      store.set((entries) => {
+        const kept = entries.filter((entry) => !matches(entry));
+        return kept.length === entries.length ? entries : kept;
+      }),
+    clear: () => store.set((entries) => (entries.length ? [] : entries)),
+  };
+  all.add(undo);
+  return undo;
+}
+
+export function clearUndoStores(): void {
+  for (const store of all) store.clear();
+}
+
+/** Whether the keyboard is writing text, where the undo key keeps its own meaning. */
+export function isTextTarget(target: EventTarget | null): boolean {
+  if (!(target instanceof HTMLElement)) return false;
+  return target.matches("input, textarea, select") || target.isContentEditable;
+}
+
+/** Cmd+Z or Ctrl+Z outside text fields; `undo` answers whether there was anything to undo. */
+export function useUndoKey(undo: () => boolean): void {
+  const onUndo = useEffectEvent(undo);
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key.toLowerCase() !== "z" || !(event.metaKey || event.ctrlKey)) return;
+      if (event.shiftKey || event.altKey || isTextTarget(document.activeElement)) return;
+      if (onUndo()) event.preventDefault();
+    };
+    window.addEventListener("keydown", onKeyDown);
+    return () => window.removeEventListener("keydown", onKeyDown);
+  }, []);
+}

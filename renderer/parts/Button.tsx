@@ -1,0 +1,22 @@
+import type { ComponentProps } from "react";
+
+interface ButtonProps extends ComponentProps<"button"> {
+  /** One primary button per screen or dialog: what most people will do next. */
+  look?: "plain" | "primary" | "quiet" | "danger";
+  small?: boolean;
+}
+
+export function Button({ look = "plain", small, className, ...rest }: ButtonProps) {
+  const classes = ["btn", look !== "plain" && look, small && "small", className];
+  return <button type="button" {...rest} className={classes.filter(Boolean).join(" ")} />;
+}
+
+interface IconButtonProps extends Omit<ButtonProps, "aria-label"> {
+  /** What it does: its accessible name, and its tooltip unless `title` is given. */
+  label: string;
+}
+
+export function IconButton({ label, look = "quiet", className, ...rest }: IconButtonProps) {
+  const classes = ["icon", className].filter(Boolean).join(" ");
+  return <Button title={label} {...rest} look={look} className={classes} aria-label={label} />;
+}

@@ -1,0 +1,91 @@
+import { useEffect, useId, useRef, type KeyboardEvent, type ReactNode } from "react";
+import { createPortal } from "react-dom";
+
+interface DialogProps {
+  title: ReactNode;
+  children: ReactNode;
+  /** Buttons, the primary one last. */
+  foot?: ReactNode;
+  /** Escape and a press outside; without it only the buttons close the dialog. */
+  onClose?: () => void;
+  wide?: boolean;
+  /** Enter in a field, or a button of type "submit". */
+  onSubmit?: () => void;
+}
+
+const FOCUSABLE =
+  'a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [tabindex]:not([tabindex="-1"])';
+
+/** A question that has to be dealt with first. The focus stays inside and then returns. */
+export function Dialog({ title, children, foot, onClose, wide, onSubmit }: DialogProps) {
+  const titleId = useId();
+  const box = useRef<HTMLFormElement>(null);
+
+  useEffect(() => {
+    const before = document.activeElement;
+    const element = box.current;
+    if (element && !element.contains(before)) {
+      const first = element.querySelector<HTMLElement>("[autofocus], input, select, textarea");
+      (first ?? element).focus();
+    }
+    return () => {
+      if (before instanceof HTMLElement) before.focus();
+    };
+  }, []);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    event.stopPropagation();
+    if (event.key === "Escape" && onClose) {
+      event.preventDefault();
+      onClose();
+    }
+    if (event.key === "Tab") keepFocusInside(event, box.current);
+  };
+
+  return createPortal(
+    <div
+      className="dialog-scrim"
+      onKeyDown={onKeyDown}
+      onMouseDown={(event) => {
+        if (event.target === event.currentTarget) onClose?.();
+      }}
+    >
+      <form
+        ref={box}
+        className={wide ? "dialog wide" : "dialog"}
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby={titleId}
+        tabIndex={-1}
+        noValidate
+        onSubmit={(event) => {
+          event.preventDefault();
+          onSubmit?.();
+        }}
+      >
+        <h2 id={titleId} className="dialog-title">
+          {title}
+        </h2>
+        <div className="dialog-body">{children}</div>
+        {foot && <div className="dialog-foot">{foot}</div>}
+      </form>
+    </div>,
+    document.body,
+  );
+}
+
+function keepFocusInside(event: KeyboardEvent, box: HTMLElement | null): void {
+  const stops = [...(box?.querySelectorAll<HTMLElement>(FOCUSABLE) ?? [])];
+  const first = stops[0];
+  const last = stops.at(-1);
+  if (!first || !last) return event.preventDefault();
+
+  const at = document.activeElement;
+  if (event.shiftKey && (at === first || at === box)) {
+    event.preventDefault();
+    last.focus();
+  } else if (!event.shiftKey && at === last) {
+    event.preventDefault();
+    first.focus();
+  }
+}

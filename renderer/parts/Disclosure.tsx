@@ -1,0 +1,46 @@
+import { useId, useState, type ReactNode } from "react";
+
+interface DisclosureProps {
+  label: ReactNode;
+  /** Opens and closes with each change of this; in between the user decides. */
+  defaultOpen?: boolean;
+  className?: string;
+  children: ReactNode;
+}
+
+export function Disclosure({ label, defaultOpen = false, className, children }: DisclosureProps) {
+  const [open, setOpen] = useState(defaultOpen);
+  const [followed, setFollowed] = useState(defaultOpen);
+  const bodyId = useId();
+
+  if (followed !== defaultOpen) {
+    setFollowed(defaultOpen);
+    setOpen(defaultOpen);
+  }
+
+  return (
+    <div className={className}>
+      <button
+        type="button"
+        className="disclosure-head"
+        aria-expanded={open}
+        aria-controls={bodyId}
+        onClick={() => setOpen(!open)}
+      >
+        <Caret open={open} />
+        {label}
+      </button>
+      <div id={bodyId} hidden={!open}>
+        {open && children}
+      </div>
+    </div>
+  );
+}
+
+export function Caret({ open }: { open: boolean }) {
+  return (
+    <span className="caret" aria-hidden="true">
+      {open ? "▾" : "▸"}
+    </span>
+  );
+}

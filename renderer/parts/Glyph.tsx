@@ -1,0 +1,162 @@
+// The line icons: 24 by 24, drawn in the colour of the text around them. Strokes in
+// `bold` are the dots and rays that need more weight.
+
+import type { ReactNode } from "react";
+
+const bold = { strokeWidth: 2.6 };
+
+const GLYPHS = {
+  today: (
+    <path d="m3.5 11 8.5-7.5L20.5 11M5.5 9.4V18a2 2 0 0 0 2 2H9.6v-5.6h4.8V20h2.1a2 2 0 0 0 2-2V9.4" />
+  ),
+  calendar: (
+    <>
+      <rect x="3.5" y="5" width="17" height="15.5" rx="3" />
+      <path d="M3.5 10h17M8 3v4M16 3v4" />
+    </>
+  ),
+  chat: (
+    <path d="M8 18.5H7a3.5 3.5 0 0 1-3.5-3.5V8A3.5 3.5 0 0 1 7 4.5h10A3.5 3.5 0 0 1 20.5 8v7a3.5 3.5 0 0 1-3.5 3.5h-4.5L8 21.5z" />
+  ),
+  notes: (
+    <>
+      <rect x="5" y="3.5" width="14" height="17" rx="2.8" />
+      <path d="M8.5 8.5h7M8.5 12h7M8.5 15.5h4" />
+    </>
+  ),
+  todos: (
+    <>
+      <rect x="4" y="4" width="16" height="16" rx="4" />
+      <path d="m8.3 12.3 2.6 2.6 4.9-5.4" />
+    </>
+  ),
+  lists: (
+    <>
+      <path d="M9.5 6.5h10.5M9.5 12h10.5M9.5 17.5h10.5" />
+      <path {...bold} d="M4.8 6.5h.01M4.8 12h.01M4.8 17.5h.01" />
+    </>
+  ),
+  timers: (
+    <>
+      <circle cx="12" cy="13.5" r="7.5" />
+      <path d="M12 13.5V9.3M12 6V3M9.8 3h4.4M17.6 7.9l1.5-1.5" />
+    </>
+  ),
+  memory: (
+    <>
+      <path d="M12 5.6A2.9 2.9 0 0 0 6.5 6 3.1 3.1 0 0 0 4 9.3a3.2 3.2 0 0 0 .3 5.4A3.3 3.3 0 0 0 7.7 19 2.6 2.6 0 0 0 12 18.2z" />
+      <path d="M12 5.6a2.9 2.9 0 0 1 5.5.4A3.1 3.1 0 0 1 20 9.3a3.2 3.2 0 0 1-.3 5.4 3.3 3.3 0 0 1-3.4 4.3 2.6 2.6 0 0 1-4.3-.8z" />
+      <path d="M9.3 9.2c-.2 1-.9 1.6-1.9 1.7M9.4 15.3c-.3-.8-1-1.3-1.8-1.3M14.7 9.2c.2 1 .9 1.6 1.9 1.7M14.6 15.3c.3-.8 1-1.3 1.8-1.3" />
+    </>
+  ),
+  connections: <path d="M9 3v4.5M15 3v4.5M6.5 7.5h11v3.7a5.5 5.5 0 0 1-11 0zM12 16.7V21" />,
+  plugins: (
+    <path d="M4.5 9.3A1.8 1.8 0 0 1 6.3 7.5h3.1c.5 0 .7-.5.5-.9a2.3 2.3 0 1 1 4.2 0c-.2.4 0 .9.5.9h1.1a1.8 1.8 0 0 1 1.8 1.8v1.9c0 .5.5.7.9.5a2.3 2.3 0 1 1 0 4.2c-.4-.2-.9 0-.9.5v2.3a1.8 1.8 0 0 1-1.8 1.8H6.3a1.8 1.8 0 0 1-1.8-1.8z" />
+  ),
+  workspaces: (
+    <path d="m12 3.5 8.5 4.5L12 12.5 3.5 8zM3.5 12.2 12 16.7l8.5-4.5M3.5 16.3l8.5 4.5 8.5-4.5" />
+  ),
+  account: (
+    <>
+      <circle cx="12" cy="8" r="4" />
+      <path d="M4.5 20.3a7.5 7.5 0 0 1 15 0" />
+    </>
+  ),
+  settings: (
+    <>
+      <circle cx="12" cy="12" r="5.8" />
+      <circle cx="12" cy="12" r="2" />
+      <path
+        {...bold}
+        d="M12 3.2v.8M12 20v.8M3.2 12H4M20 12h.8M5.780 5.780l.55.55M17.670 17.670l.55.55M5.780 18.220l.55-.55M17.670 6.330l.55-.55"
+      />
+    </>
+  ),
+  timeline: (
+    <>
+      <path d="M5.5 3.5v17M10.5 6.5h9.5M10.5 12h6M10.5 17.5h8" />
+      <path {...bold} d="M5.5 6.5h.01M5.5 12h.01M5.5 17.5h.01" />
+    </>
+  ),
+  jobs: (
+    <>
+      <circle cx="12" cy="13" r="7.5" />
+      <path d="M12 8.8V13l2.8 1.9M3.7 6.3l2.8-2.5M20.3 6.3l-2.8-2.5" />
+    </>
+  ),
+  scripts: <path d="m7.5 7.5-4.5 4.5 4.5 4.5M16.5 7.5 21 12l-4.5 4.5M13.7 5l-3.4 14" />,
+  assistant: (
+    <>
+      <path d="M9.8 3.5c.8 4.5 2.2 5.9 6.7 6.7-4.5.8-5.9 2.2-6.7 6.7-.8-4.5-2.2-5.9-6.7-6.7 4.5-.8 5.9-2.2 6.7-6.7z" />
+      <path d="M17.8 14.3c.4 2.3 1.1 3 3.4 3.4-2.3.4-3 1.1-3.4 3.4-.4-2.3-1.1-3-3.4-3.4 2.3-.4 3-1.1 3.4-3.4z" />
+    </>
+  ),
+} satisfies Record<string, ReactNode>;
+
+export type GlyphName = keyof typeof GLYPHS;
+
+/** An unknown name draws nothing but keeps the room. */
+export function Glyph({ name, size = 18 }: { name: GlyphName; size?: number }) {
+  return <Drawing size={size}>{GLYPHS[name]}</Drawing>;
+}
+
+export function WarningTriangle({ size = 16 }: { size?: number }) {
+  return (
+    <Drawing size={size}>
+      <path d="M12 4 2.8 19.5h18.4zM12 10v4.5M12 17.1v.01" />
+    </Drawing>
+  );
+}
+
+function Drawing({ size, children }: { size: number; children: ReactNode }) {
+  return (
+    <svg
+      width={size}
+      height={size}
+      viewBox="0 0 24 24"
+      fill="none"
+      stroke="currentColor"
+      strokeWidth={1.7}
+      strokeLinecap="round"
+      strokeLinejoin="round"
+      aria-hidden="true"
+      style={{ display: "block", flexShrink: 0 }}
+    >
+      {children}
+    </svg>
+  );
+}
+
+const PANEL_GLYPHS: Readonly<Record<string, GlyphName>> = {
+  home: "today",
+  chat: "chat",
+  notes: "notes",
+  events: "calendar",
+  todos: "todos",
+  lists: "lists",
+  timers: "timers",
+  memory: "memory",
+  connections: "connections",
+  plugins: "plugins",
+  account: "account",
+  settings: "settings",
+  timeline: "timeline",
+  jobs: "jobs",
+  scripts: "scripts",
+};
+
+export function glyphForPanel(panelId: string): GlyphName | undefined {
+  return Object.hasOwn(PANEL_GLYPHS, panelId) ? PANEL_GLYPHS[panelId] : undefined;
+}
+
+/** A panel's icon in the navigation; panels of plugins bring an emoji. */
+export function PanelIcon({ id, fallback }: { id: string; fallback: string }) {
+  const name = glyphForPanel(id);
+  return name ? <Glyph name={name} /> : <span aria-hidden="true">{fallback}</span>;
+}
+
+/** The same in front of a panel's title. */
+export function TitleGlyph({ id, fallback }: { id: string; fallback: string }) {
+  const name = glyphForPanel(id);
+  return name ? <Glyph name={name} size={20} /> : <span aria-hidden="true">{fallback}</span>;
+}

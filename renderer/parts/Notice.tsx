@@ -1,0 +1,45 @@
+import type { ReactNode } from "react";
+import { Button } from "./Button.tsx";
+import { WarningTriangle } from "./Glyph.tsx";
+
+interface NoticeProps {
+  text: ReactNode;
+  tone?: "plain" | "ok" | "warn" | "bad";
+  actions?: ReactNode;
+}
+
+/** Something to know, in place. */
+export function Notice({ text, tone = "plain", actions }: NoticeProps) {
+  return (
+    <div className={`notice ${tone}`} role={tone === "bad" ? "alert" : "status"}>
+      {(tone === "bad" || tone === "warn") && <WarningTriangle />}
+      <div className="notice-text">{text}</div>
+      {actions && <div className="notice-actions">{actions}</div>}
+    </div>
+  );
+}
+
+interface ErrorBannerProps {
+  message: string;
+  onRetry?: () => void;
+  onDismiss?: () => void;
+}
+
+/** Something failed. The screen that shows it decides when it goes. */
+export function ErrorBanner({ message, onRetry, onDismiss }: ErrorBannerProps) {
+  const actions = (onRetry || onDismiss) && (
+    <>
+      {onRetry && (
+        <Button small onClick={onRetry}>
+          Retry
+        </Button>
+      )}
+      {onDismiss && (
+        <Button small look="quiet" onClick={onDismiss}>
+          Dismiss
+        </Button>
+      )}
+    </>
+  );
+  return <Notice tone="bad" text={message} actions={actions} />;
+}

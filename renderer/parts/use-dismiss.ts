@@ -1,0 +1,28 @@
+import { useEffect, useEffectEvent, type RefObject } from "react";
+
+/** While `open`, a press outside the element or Escape closes; Escape gives the focus back. */
+export function useDismiss(
+  open: boolean,
+  element: RefObject<HTMLElement | null>,
+  close: () => void,
+): void {
+  const onClose = useEffectEvent(close);
+  useEffect(() => {
+    if (!open) return;
+    const onMouseDown = (event: MouseEvent) => {
+      if (!element.current?.contains(event.target as Node)) onClose();
+    };
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key !== "Escape") return;
+      event.stopPropagation();
+      onClose();
+      element.current?.querySelector<HTMLElement>("[aria-expanded]")?.focus();
+    };
+    document.addEventListener("mousedown", onMouseDown);
+    document.addEventListener("keydown", onKeyDown, true);
+    return () => {
+      document.removeEventListener("mousedown", onMouseDown);
+      document.removeEventListener("keydown", onKeyDown, true);
+    };
+  }, [open, element]);
+}
