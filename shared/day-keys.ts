@@ -1,0 +1,80 @@
+// Arithmetic on day keys, "2024-03-01": calendar days of this device, compared as
+// text. It counts on the calendar and not in hours, so the short and long days of a
+// daylight-saving change are days like any other.
+
+import { daysInMonth, localDateKey, type DayKey } from "./time.ts";
+
+export const DAY_NAMES = ["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"] as const;
+export const MONTH_NAMES = [
+  "Jan",
+  "Feb",
+  "Mar",
+  "Apr",
+  "May",
+  "Jun",
+  "Jul",
+  "Aug",
+  "Sep",
+  "Oct",
+  "Nov",
+  "Dec",
+] as const;
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+/** Local midnight of the day. */
+export function fromKey(key: DayKey): Date {
+  const { year, month, day } = dayParts(key);
+  return new Date(year, month - 1, day);
+}
+
+/** The local day of a date. */
+export function toKey(date: Date): DayKey {
+  return localDateKey(date);
+}
+
+/** `month` counts from 1. A missing part counts as the first of its kind. */
+export function dayParts(key: DayKey): { year: number; month: number; day: number } {
+  const [year, month, day] = key.split("-").map(Number);
+  return { year: year || 1970, month: month || 1, day: day || 1 };
+}
+
+export function addDaysKey(key: DayKey, days: number): DayKey {
+  return keyOfDayNumber(dayNumber(key) + days);
+}
+
+/** Negative when `b` is the earlier day. */
+export function daysBetweenKeys(a: DayKey, b: DayKey): number {
+  return dayNumber(b) - dayNumber(a);
+}
+
+/** 0 is Sunday. */
+export function weekdayOfKey(key: DayKey): number {
+  return new Date(dayNumber(key) * DAY_MS).getUTCDay();
+}
+
+/**
+ * A day of a month counted from 0, which may run past the year's end or before its
+ * start. A day that the month lacks becomes its last one.
+ */
+export function monthDayKey(year: number, monthIndex: number, day: number): DayKey {
+  const wholeYear = year + Math.floor(monthIndex / 12);
+  const month = (((monthIndex % 12) + 12) % 12) + 1;
+  return writeKey(wholeYear, month, Math.min(day, daysInMonth(wholeYear, month)));
+}
+
+// Days since 1970 as UTC has them: every day there is 24 hours long.
+function dayNumber(key: DayKey): number {
+  const { year, month, day } = dayParts(key);
+  return Date.UTC(year, month - 1, day) / DAY_MS;
+}
+
+function keyOfDayNumber(number: number): DayKey {
+  const date = new Date(number * DAY_MS);
+  return writeKey(date.getUTCFullYear(), date.getUTCMonth() + 1, date.getUTCDate());
+}
+
+function writeKey(year: number, month: number, day: number): DayKey {
+  const twoDigits = (value: number) => String(value).padStart(2, "0");
+  return `${String(year).padStart(4, "0")}-${twoDigits(month)}-${twoDigits(day)}`;
+}

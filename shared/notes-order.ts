@@ -1,0 +1,58 @@
+// The notebook is a tree that lives in two optional fields of each note and folder:
+// whose child it is, and where it stands among its siblings. Host and screens read the
+// fields and order siblings by these rules alone, so both show the same tree.
+
+import type { Document, DocumentData } from "./documents.ts";
+
+export const NOTE_TYPE = "note";
+export const FOLDER_TYPE = "folder";
+
+export type NestData = {
+  /** Id of the folder it lies in; absent at the root. */
+  parentId?: string;
+  /** Orders it among its siblings (sort-keys.ts). */
+  sortKey?: string;
+};
+
+type Nested = Pick<Document, "id" | "data" | "updatedAt">;
+
+export function parentIdOf(document: Pick<Document, "data">): string | undefined {
+  return textField(document, "parentId");
+}
+
+export function sortKeyOf(document: Pick<Document, "data">): string | undefined {
+  return textField(document, "sortKey");
+}
+
+function textField(document: Pick<Document, "data">, field: keyof NestData): string | undefined {
+  // Documents written elsewhere may lack data altogether.
+  const value = (document.data as DocumentData | undefined)?.[field];
+  return typeof value === "string" && value !== "" ? value : undefined;
+}
+
+/** A copy with the tree fields written: a text sets one, null removes it, absent leaves it. */
+export function withNest(
+  existing: DocumentData | undefined,
+  nest: { [Field in keyof NestData]?: string | null },
+): DocumentData {
+  const data = { ...existing };
+  for (const field of ["parentId", "sortKey"] as const) {
+    const value = nest[field];
+    if (value === null) delete data[field];
+    else if (value !== undefined) data[field] = value;
+  }
+  return data;
+}
+
+/** Keyed ones first, by key; then the latest edit; then the id, so no two are equal. */
+export function compareSiblings(a: Nested, b: Nested): number {
+  const keyA = sortKeyOf(a);
+  const keyB = sortKeyOf(b);
+  if (keyA !== keyB) {
+    if (keyA === undefined) return 1;
+    if (keyB === undefined) return -1;
+    return keyA < keyB ? -1 : 1;
+  }
+  if (a.updatedAt !== b.updatedAt) return a.updatedAt > b.updatedAt ? -1 : 1;
+  return a.id < b.id ? -1 : a.id > b.id ? 1 : 0;
+}

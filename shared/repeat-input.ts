@@ -1,0 +1,105 @@
+// The `repeat` argument of the to-do tools: what a model writes for "every other
+// Friday". A field that does not apply is passed over; one that would change what the
+// user gets is refused in words the model can act on.
+
+import { isDateOnly, timeMs, type DayKey } from "./time.ts";
+import {
+  firstOccurrence,
+  FREQS,
+  isFreq,
+  normalizeRecur,
+  type Freq,
+  type RecurRule,
+} from "./todos.ts";
+
+export const RECUR_FREQ_IDS = ["none", ...FREQS] as const;
+export const RECUR_WEEKDAY_IDS = ["sun", "mon", "tue", "wed", "thu", "fri", "sat"] as const;
+
+export interface RepeatInput {
+  freq: (typeof RECUR_FREQ_IDS)[number];
+  interval?: number;
+  weekdays?: (typeof RECUR_WEEKDAY_IDS)[number][];
+  monthDay?: number;
+  until?: string;
+  count?: number;
+}
+
+/** A repeat that the model must write differently. */
+export class RecurInputError extends Error {}
+
+/** The rule the argument asks for, or undefined when it asks for none. */
+export function recurFromInput(input: unknown, anchorDay: DayKey): RecurRule | undefined {
+  if (input === undefined || input === null || input === "") return undefined;
+  if (typeof input !== "object" || Array.isArray(input)) {
+    throw new RecurInputError(
+      'repeat must be an object like {"freq":"weekly","weekdays":["mon","fri"]}',
+    );
+  }
+  const fields = input as Record<string, unknown>;
+  const freq = readFreq(fields.freq);
+  if (!freq) return undefined;
+
+  const count = readNumber(fields.count, 2);
+  const until = readUntil(fields.until);
+  const rule = normalizeRecur(
+    {
+      freq,
+      interval: readNumber(fields.interval, 1),
+      weekdays: Array.isArray(fields.weekdays) ? fields.weekdays.map(weekdayNumber) : undefined,
+      monthDay: fields.monthDay,
+      count,
+      // Models tend to add an end day to a count; the count is what the user said.
+      until: count === undefined ? until : undefined,
+    },
+    anchorDay,
+  );
+  if (!rule?.until) return rule;
+
+  // An end before the first day would leave a series without a single instance.
+  const { until: lastDay, ...endless } = rule;
+  const first = firstOccurrence(endless, anchorDay);
+  return first !== undefined && first <= lastDay ? rule : endless;
+}
+
+function readFreq(value: unknown): Freq | undefined {
+  const freq = typeof value === "string" ? value.trim().toLowerCase() : value;
+  if (freq === undefined || freq === "" || freq === "none") return undefined;
+  if (isFreq(freq)) return freq;
+  throw new RecurInputError(
+    `repeat.freq must be one of ${RECUR_FREQ_IDS.join("|")}, got "${String(value)}"`,
+  );
+}
+
+function readUntil(value: unknown): DayKey | undefined {
+  const text = typeof value === "string" ? value.trim() : "";
+  if (text === "") return undefined;
+  if (isDateOnly(text)) return text;
+  const day = text.slice(0, 10);
+  if (isDateOnly(day) && !Number.isNaN(timeMs(text))) return day;
+  throw new RecurInputError(`repeat.until must be a YYYY-MM-DD date, got "${text}"`);
+}
+
+function readNumber(value: unknown, least: number): number | undefined {
+  const whole = typeof value === "number" && Number.isFinite(value) ? Math.floor(value) : 0;
+  return whole >= least ? whole : undefined;
+}
+
+/** -1, which no rule keeps, for a name that is no weekday. */
+function weekdayNumber(name: unknown): number {
+  const start = String(name).slice(0, 3).toLowerCase();
+  return RECUR_WEEKDAY_IDS.findIndex((id) => id === start);
+}
+
+/** A rule in the words of the argument, to show the model what is stored. */
+export function recurToInput(rule: RecurRule): RepeatInput {
+  const { freq, interval, weekdays, monthDay, until, count } = rule;
+  const weekdayIds = (weekdays ?? []).flatMap((day) => RECUR_WEEKDAY_IDS[day] ?? []);
+  return {
+    freq,
+    ...(interval !== undefined && interval !== 1 && { interval }),
+    ...(freq === "weekly" && weekdays && { weekdays: weekdayIds }),
+    ...(freq !== "weekly" && monthDay !== undefined && { monthDay }),
+    ...(until !== undefined && { until }),
+    ...(count !== undefined && { count }),
+  };
+}

@@ -1,0 +1,50 @@
+// Keys that order siblings without renumbering them: base-62 fractions read digit by
+// digit. The alphabet is in character order, so comparing two keys as plain text
+// compares the numbers, and there is always room for one more key in between.
+
+const DIGITS = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
+const BASE = DIGITS.length;
+const FIRST_KEY = "a0";
+
+/**
+ * A key strictly between two others; a missing bound is open. Nothing lies between a
+ * key and the same key followed only by zeros ("a", "a0"): there the result sorts
+ * after the upper bound.
+ */
+export function keyBetween(lower?: string | null, upper?: string | null): string {
+  const a = lower ?? undefined;
+  const b = upper ?? undefined;
+  if (a === undefined && b === undefined) return FIRST_KEY;
+  if (a !== undefined && b !== undefined && a >= b) {
+    throw new Error(`keyBetween: a ("${a}") must sort before b ("${b}")`);
+  }
+
+  const lowerLength = a?.length ?? 0;
+  const upperLength = b?.length ?? 0;
+  let prefix = "";
+  for (let i = 0; ; i++) {
+    const low = i < lowerLength ? digitAt(a, i) : -1;
+    const high = i < upperLength ? digitAt(b, i) : BASE;
+
+    if (low === -1 && i >= lowerLength && i < upperLength) {
+      const middle = Math.floor(high / 2);
+      if (middle > 0) return prefix + DIGITS[middle];
+      prefix += "0";
+      continue;
+    }
+    if (high - low > 1) return prefix + DIGITS[Math.floor((low + high) / 2)];
+
+    prefix += DIGITS[Math.max(low, 0)];
+    if (a !== undefined && i + 1 >= lowerLength && i + 1 >= upperLength) return prefix + "V";
+  }
+}
+
+/** The key for a new last sibling. */
+export function keyAfter(last?: string | null): string {
+  return keyBetween(last);
+}
+
+/** -1 for a character outside the alphabet, which another device may have written. */
+function digitAt(key: string | undefined, index: number): number {
+  return DIGITS.indexOf(key?.[index] ?? "?");
+}

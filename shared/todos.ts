@@ -1,0 +1,297 @@
+// To-dos, and when a repeating one comes back. Host and screens both run these rules
+// and must agree on the day: it names the next to-do, so two devices that create it
+// meet in one document. Callers pass today, so the rules never read the clock.
+
+import {
+  addDaysKey,
+  DAY_NAMES,
+  dayParts,
+  daysBetweenKeys,
+  MONTH_NAMES,
+  monthDayKey,
+  weekdayOfKey,
+} from "./day-keys.ts";
+import type { Document, DocumentData } from "./documents.ts";
+import type { ShareConfig } from "./sharing.ts";
+import { isDateOnly, localDateKey, timeMs, type DayKey } from "./time.ts";
+
+export const TODO_TYPE = "todo";
+export const TAG_SHARE_TYPE = "tagShare";
+
+export const PRIORITIES = ["low", "medium", "high"] as const;
+export type Priority = (typeof PRIORITIES)[number];
+
+export const FREQS = ["daily", "weekly", "monthly", "yearly"] as const;
+export type Freq = (typeof FREQS)[number];
+
+export type TodoData = {
+  status: "open" | "done";
+  /** A day, or a stored time. */
+  due?: string;
+  priority?: Priority;
+  /** Place within its priority, set by hand on screen. */
+  order?: number;
+  completedAt?: string;
+  /** On every instance of a repeating to-do. */
+  recur?: RecurRule;
+  /** Shared by the instances of one series: the id of the first. */
+  seriesId?: string;
+  /** Number within the series, from 0. */
+  seriesIndex?: number;
+};
+
+export type RecurRule = {
+  freq: Freq;
+  /** Every so many of the unit; absent is 1. */
+  interval?: number;
+  /** Weekly: 0 is Sunday, ascending. */
+  weekdays?: number[];
+  /** Monthly and yearly; a shorter month uses its last day. */
+  monthDay?: number;
+  /** No occurrence lies after this day. */
+  until?: DayKey;
+  /** How many instances the series has. */
+  count?: number;
+  /** The first occurrence: weeks, months and years are counted from it. */
+  anchor?: DayKey;
+};
+
+/** Who a tag is shared with; one document for each space and tag. */
+export type TagShareData = ShareConfig & { tag: string };
+
+export interface NextInstance {
+  day: DayKey;
+  seriesIndex: number;
+  due: string;
+}
+
+export interface SeriesDeletePlan {
+  /** Open instances, to delete. */
+  remove: string[];
+  /** Done ones, which stay as history without their rule. */
+  strip: string[];
+}
+
+export function dueDayKey(due: string): DayKey {
+  if (isDateOnly(due)) return due;
+  const ms = timeMs(due);
+  return Number.isNaN(ms) ? due.slice(0, 10) : localDateKey(ms);
+}
+
+/** The due on another day, at the same time on the wall. */
+export function withDueDay(due: string, day: DayKey): string {
+  const ms = isDateOnly(due) ? Number.NaN : timeMs(due);
+  if (Number.isNaN(ms)) return day;
+
+  const time = new Date(ms);
+  const { year, month, day: dayOfMonth } = dayParts(day);
+  const moved = new Date(
+    year,
+    month - 1,
+    dayOfMonth,
+    time.getHours(),
+    time.getMinutes(),
+    time.getSeconds(),
+    time.getMilliseconds(),
+  );
+  if (/z|[+-]\d\d:\d\d$/i.test(due)) return moved.toISOString();
+  const twoDigits = (value: number) => String(value).padStart(2, "0");
+  return `${day}T${twoDigits(moved.getHours())}:${twoDigits(moved.getMinutes())}`;
+}
+
+/** The rule as stored, or undefined for a to-do that does not repeat. */
+export function recurOf(data: { recur?: unknown }): RecurRule | undefined {
+  const rule = data.recur;
+  return isRecord(rule) && isFreq(rule.freq) ? (rule as RecurRule) : undefined;
+}
+
+export function endsBefore(rule: RecurRule, day: DayKey): boolean {
+  return rule.until !== undefined && day > rule.until;
+}
+
+/** A sound rule out of loose fields, or undefined when they name no frequency. */
+export function normalizeRecur(raw: unknown, anchorDay: DayKey): RecurRule | undefined {
+  if (!isRecord(raw) || !isFreq(raw.freq)) return undefined;
+  const { freq, until } = raw;
+  const interval = isFinite(raw.interval) ? Math.max(1, Math.floor(raw.interval)) : 1;
+  const anchor = typeof raw.anchor === "string" && raw.anchor !== "" ? raw.anchor : anchorDay;
+
+  const rule: RecurRule = { freq };
+  if (interval !== 1) rule.interval = interval;
+  if (freq === "weekly") rule.weekdays = weekdaysFrom(raw.weekdays) ?? [weekdayOfKey(anchor)];
+  if (freq === "monthly" || freq === "yearly") {
+    rule.monthDay = isFrom(raw.monthDay, 1, 31) ? Math.floor(raw.monthDay) : dayParts(anchor).day;
+  }
+  if (typeof until === "string" && isDateOnly(until)) rule.until = until;
+  if (isFinite(raw.count) && raw.count >= 1) rule.count = Math.floor(raw.count);
+  rule.anchor = anchor;
+  return rule;
+}
+
+function weekdaysFrom(value: unknown): number[] | undefined {
+  if (!Array.isArray(value)) return undefined;
+  const days = value.filter((day) => isFrom(day, 0, 6)).map(Math.floor);
+  return days.length ? [...new Set(days)].sort((a, b) => a - b) : undefined;
+}
+
+/**
+ * The first day from the given one on, and not before the anchor, on which the rule
+ * falls; undefined when that day lies after the rule's end.
+ */
+export function occurrenceOnOrAfter(rule: RecurRule, from: DayKey): DayKey | undefined {
+  const anchor = rule.anchor ?? from;
+  const search = { daily: dailyDay, weekly: weeklyDay, monthly: monthlyDay, yearly: yearlyDay };
+  const day = search[rule.freq](rule, anchor, from > anchor ? from : anchor);
+  return day !== undefined && !endsBefore(rule, day) ? day : undefined;
+}
+
+/** The day a series that starts now begins on. */
+export const firstOccurrence = occurrenceOnOrAfter;
+
+// Each search goes straight to the block, month or year that holds the start: a rule
+// from years ago costs no more than a new one.
+
+type DaySearch = (rule: RecurRule, anchor: DayKey, start: DayKey) => DayKey | undefined;
+
+const dailyDay: DaySearch = (rule, anchor, start) => {
+  const interval = intervalOf(rule);
+  return addDaysKey(anchor, Math.ceil(daysBetweenKeys(anchor, start) / interval) * interval);
+};
+
+const weeklyDay: DaySearch = (rule, anchor, start) => {
+  const weekdays = weekdaysFrom(rule.weekdays) ?? [weekdayOfKey(anchor)];
+  const firstSunday = addDaysKey(anchor, -weekdayOfKey(anchor));
+  const blockDays = 7 * intervalOf(rule);
+  const block = Math.max(0, Math.floor(daysBetweenKeys(firstSunday, start) / blockDays));
+  // Every day of the first block may lie before the start; the second has one for sure.
+  return [block, block + 1]
+    .flatMap((number) => weekdays.map((day) => addDaysKey(firstSunday, number * blockDays + day)))
+    .find((day) => day >= start);
+};
+
+const monthlyDay: DaySearch = (rule, anchor, start) => monthStep(rule, anchor, start, 1);
+const yearlyDay: DaySearch = (rule, anchor, start) => monthStep(rule, anchor, start, 12);
+
+function monthStep(
+  rule: RecurRule,
+  anchor: DayKey,
+  start: DayKey,
+  monthsPerUnit: number,
+): DayKey | undefined {
+  const first = dayParts(anchor);
+  const at = dayParts(start);
+  const day = rule.monthDay ?? first.day;
+  const units =
+    monthsPerUnit === 12
+      ? at.year - first.year
+      : (at.year - first.year) * 12 + (at.month - first.month);
+  const interval = intervalOf(rule);
+  const step = Math.max(0, Math.floor(units / interval));
+  return [step, step + 1, step + 2]
+    .map((n) => monthDayKey(first.year, first.month - 1 + n * interval * monthsPerUnit, day))
+    .find((candidate) => candidate >= start);
+}
+
+function intervalOf(rule: RecurRule): number {
+  return isFinite(rule.interval) ? Math.max(1, Math.floor(rule.interval)) : 1;
+}
+
+/** The instance after this one, or undefined when the series has ended. */
+export function nextInstance(todo: DocumentData, today: DayKey): NextInstance | undefined {
+  const rule = recurOf(todo);
+  if (!rule) return undefined;
+
+  const seriesIndex = seriesIndexOf(todo) + 1;
+  if (rule.count !== undefined && seriesIndex >= rule.count) return undefined;
+
+  // From the later day on: an overdue to-do brings back one successor, not a backlog.
+  const due = typeof todo.due === "string" && todo.due !== "" ? todo.due : undefined;
+  const dueDay = due === undefined ? today : dueDayKey(due);
+  const day = occurrenceOnOrAfter(rule, addDaysKey(dueDay > today ? dueDay : today, 1));
+  if (day === undefined) return undefined;
+  return { day, seriesIndex, due: due === undefined ? day : withDueDay(due, day) };
+}
+
+export function seriesIndexOf(todo: DocumentData): number {
+  return isFinite(todo.seriesIndex) ? todo.seriesIndex : 0;
+}
+
+/** Id of every instance but the first, which keeps the id it was created with. */
+export function instanceId(seriesId: string, day: DayKey): string {
+  return `${seriesId}:${day}`;
+}
+
+export function planSeriesDelete(
+  todos: readonly Pick<Document, "id" | "data">[],
+  seriesId: string,
+): SeriesDeletePlan {
+  const plan: SeriesDeletePlan = { remove: [], strip: [] };
+  for (const { id, data } of todos) {
+    if (!isRecord(data) || data.seriesId !== seriesId) continue;
+    (data.status === "done" ? plan.strip : plan.remove).push(id);
+  }
+  return plan;
+}
+
+export function withoutRecur<Data extends DocumentData>(
+  todo: Data,
+): Omit<Data, "recur" | "seriesId" | "seriesIndex"> {
+  const { recur: _recur, seriesId: _seriesId, seriesIndex: _seriesIndex, ...rest } = todo;
+  return rest;
+}
+
+const UNITS: Record<Freq, { label: string; many: string }> = {
+  daily: { label: "Daily", many: "days" },
+  weekly: { label: "Weekly", many: "weeks" },
+  monthly: { label: "Monthly", many: "months" },
+  yearly: { label: "Yearly", many: "years" },
+};
+
+/** "Weekly", "Every 2 weeks". */
+export function shortRecurLabel(rule: RecurRule): string {
+  const interval = intervalOf(rule);
+  const { label, many } = UNITS[rule.freq];
+  return interval === 1 ? label : `Every ${interval} ${many}`;
+}
+
+/** "Every 2 weeks on Mon, Fri · 5 times". */
+export function describeRecur(rule: RecurRule): string {
+  let text = shortRecurLabel(rule);
+  if (rule.freq === "weekly" && rule.weekdays?.length) {
+    const days = [...rule.weekdays].sort((a, b) => a - b);
+    text += ` on ${days.map((day) => DAY_NAMES[day] ?? "?").join(", ")}`;
+  }
+  if (rule.freq === "monthly" && rule.monthDay) text += ` on the ${ordinal(rule.monthDay)}`;
+  if (rule.freq === "yearly" && rule.anchor) {
+    const { month, day } = dayParts(rule.anchor);
+    text += ` on ${MONTH_NAMES[month - 1]} ${rule.monthDay ?? day}`;
+  }
+  if (rule.count) text += ` · ${rule.count} times`;
+  if (rule.until) {
+    const { year, month, day } = dayParts(rule.until);
+    text += ` · until ${MONTH_NAMES[month - 1]} ${day}, ${String(year).padStart(4, "0")}`;
+  }
+  return text;
+}
+
+export function ordinal(number: number): string {
+  const teen = number % 100 >= 11 && number % 100 <= 13;
+  const suffix = teen ? "th" : (["th", "st", "nd", "rd"][number % 10] ?? "th");
+  return `${number}${suffix}`;
+}
+
+export function isFreq(value: unknown): value is Freq {
+  return FREQS.some((freq) => freq === value);
+}
+
+function isRecord(value: unknown): value is DocumentData {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+function isFinite(value: unknown): value is number {
+  return Number.isFinite(value);
+}
+
+function isFrom(value: unknown, low: number, high: number): value is number {
+  return typeof value === "number" && value >= low && value <= high;
+}
