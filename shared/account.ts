@@ -6,9 +6,12 @@ export interface AccountStatus {
   deviceId: string | null;
   phone: string | null;
   email: string | null;
+  /** Which sign-in told the address. */
+  emailDoor: "google" | "apple" | null;
+  /** The web page where the account is managed and deleted. */
+  accountUrl: string;
   /** This device holds the key that opens the account's data. */
   vaultReady: boolean;
-  accountPage?: string | null;
   deletionScheduledAt: string | null;
   sync: AccountSyncStatus | null;
   pairing?: PairingProgress;

@@ -1,0 +1,244 @@
+// Which part of the host answers which request of the page. Targets are looked up when
+// a request arrives, inside its envelope, so a missing one becomes that request's error.
+
+import { IPC_CHANNELS, type BridgeCalls, type BridgeKey } from "../../bridge/channels.ts";
+import { envelope } from "../../bridge/envelope.ts";
+import type { PendingConsent, SignOutOutcome } from "../../shared/account.ts";
+import type { UpdateStatus } from "../../shared/app.ts";
+import type {
+  PublicWorkspace,
+  WorkspaceCreateInput,
+  WorkspaceOpenResult,
+  WorkspaceState,
+} from "../../shared/workspaces.ts";
+import type { AccountManager } from "../account/account-manager.ts";
+import { computerName, type GoogleSignIn } from "../connections/google-identity.ts";
+import type { DesktopShell } from "../shell/types.ts";
+import type { DesktopBackend } from "./backend/backend.ts";
+import type { SettingsStore } from "./settings-store.ts";
+
+/** What the requests reach. The first three throw a sentence for the user while there is none. */
+export interface RequestTargets {
+  backend(): DesktopBackend;
+  /** The open workspace's, else the device's. */
+  settings(): SettingsStore;
+  account(): AccountManager;
+  googleSignIn: GoogleSignIn | undefined;
+  workspaces: WorkspaceRequests;
+  takePendingPairLink(): string | null;
+  updater: UpdateRequests;
+  consent: ConsentRequests;
+  previewChime(id: string): void;
+}
+
+export interface WorkspaceRequests {
+  list(): PublicWorkspace[];
+  state(): WorkspaceState;
+  create(input: WorkspaceCreateInput): Promise<WorkspaceOpenResult>;
+  switch(id: string): Promise<WorkspaceOpenResult>;
+  unlock(input: { id: string; password: string; remember?: boolean }): Promise<WorkspaceOpenResult>;
+  lock(): Promise<WorkspaceState>;
+  setPassword(input: {
+    currentPassword?: string;
+    newPassword: string;
+    remember?: boolean;
+  }): Promise<void>;
+  removePassword(input: { currentPassword: string }): Promise<void>;
+  rename(id: string, name: string): PublicWorkspace[];
+  setIcon(id: string, icon: string): PublicWorkspace[];
+  delete(id: string): Promise<PublicWorkspace[]>;
+}
+
+export interface UpdateRequests {
+  status(): UpdateStatus;
+  check(): Promise<UpdateStatus>;
+  download(): Promise<UpdateStatus>;
+  installNow(): void;
+  openDownloadPage(): void;
+}
+
+export interface ConsentRequests {
+  pending(): PendingConsent | null;
+  cancel(): void;
+  reopen(): void;
+}
+
+type Handlers = {
+  [Key in BridgeKey]: (
+    ...args: Parameters<BridgeCalls[Key]>
+  ) => ReturnType<BridgeCalls[Key]> | Promise<ReturnType<BridgeCalls[Key]>>;
+};
+
+/** Requests whose subsystem the application does not have yet. */
+const NOT_AVAILABLE = [
+  "mcpList",
+  "mcpCatalog",
+  "mcpAdd",
+  "mcpOAuthConnect",
+  "mcpConnect",
+  "mcpDisconnect",
+  "mcpRemove",
+  "mcpPendingCalendars",
+  "pluginsList",
+  "pluginSetEnabled",
+  "pluginSetCapability",
+  "pluginRollback",
+  "pluginUninstall",
+  "accountRefresh",
+  "accountLinkGoogle",
+  "accountIdentities",
+  "accountAdoptKeptKey",
+  "accountForgetKeyPreview",
+  "accountKeep",
+  "syncNow",
+  "syncExportBackup",
+  "syncPickBackup",
+  "syncImportBackup",
+  "syncRelayList",
+  "syncRelayRequest",
+  "syncRelayAwait",
+  "syncRelayServe",
+  "syncSocketConnected",
+  "pairingStart",
+  "pairingPoll",
+  "pairingApprove",
+  "pairingCancel",
+  "pairingRedeem",
+  "pairingAwait",
+  "vaultRequestAsk",
+  "vaultRequestAwait",
+  "vaultRequestsList",
+  "vaultRequestApprove",
+  "vaultRequestDeny",
+  "devicesList",
+  "devicesRename",
+  "devicesRemove",
+  "shareFolder",
+  "shareList",
+  "shareTag",
+  "sharesList",
+  "shareAddPerson",
+  "shareChangeRole",
+  "shareRemovePerson",
+  "sharesReconcile",
+  "sharesIncoming",
+  "shareAcceptInvite",
+  "shareDeclineInvite",
+  "sharedWithMe",
+  "sharesBlocked",
+  "shareBlockSender",
+  "shareUnblockSender",
+  "shareReportSender",
+  "docsCopyToWorkspace",
+  "docsCopyTargets",
+  "calendarTargets",
+  "calendarCreate",
+  "calendarUpdate",
+  "calendarDelete",
+  "sharedWorkspaceShare",
+  "sharedWorkspaceInvite",
+  "sharedWorkspaceMembers",
+  "sharedWorkspaceRemove",
+  "sharedWorkspaceUnshare",
+  "sharedWorkspaceLeave",
+  "sharedWorkspaceInvites",
+  "sharedWorkspaceAccept",
+  "sharedWorkspaceDecline",
+  "sharedWorkspaceReconcile",
+] as const satisfies BridgeKey[];
+
+type NotAvailable = (typeof NOT_AVAILABLE)[number];
+
+/** The window's own module answers these. */
+type AppearanceKeys = "appearanceGet" | "appearanceSet";
+
+const NO_GOOGLE =
+  "Google sign-in isn't configured in this build, and it is the only way in. Set it up from another device instead.";
+
+export function registerIpc(shell: Pick<DesktopShell, "handle">, targets: RequestTargets): void {
+  const serve = (key: BridgeKey, handler: (...args: never[]) => unknown) =>
+    shell.handle(IPC_CHANNELS[key], (args) => envelope(() => handler(...(args as never[]))));
+
+  for (const [key, handler] of Object.entries(handlersFor(targets)))
+    serve(key as BridgeKey, handler);
+  for (const key of NOT_AVAILABLE) {
+    serve(key, () => {
+      throw new Error("Not available yet.");
+    });
+  }
+}
+
+function handlersFor(targets: RequestTargets): Omit<Handlers, NotAvailable | AppearanceKeys> {
+  const { backend, settings, account, workspaces, updater, consent } = targets;
+  return {
+    settingsGet: () => settings().get(),
+    settingsUpdate: (patch) => settings().update(patch),
+    chimePreview: (id) => targets.previewChime(id),
+
+    modelsList: () => backend().chat.modelsList(),
+    serverModelsRefresh: (serverId) => backend().chat.refreshServerModels(serverId),
+    localModelsList: () => backend().chat.localModels(),
+    chatSend: (input) => backend().chat.send(input),
+    chatRetry: (id) => backend().chat.retry(id),
+    chatCancel: (id) => backend().chat.cancel(id),
+    conversationsList: () => backend().chat.conversations(),
+    conversationDelete: (id) => backend().chat.delete(id),
+    conversationRestore: (id) => backend().chat.restore(id),
+    transcriptGet: (id) => backend().chat.transcript(id),
+    taskEvents: (taskId) => backend().taskEvents(taskId),
+    uiViews: () => backend().uiViews(),
+    grantRespond: (id, approved) => backend().grants.respond(id, approved),
+
+    docsList: (query) => backend().documents.list(query),
+    docsCreate: (input) => backend().documents.create(input),
+    docsUpdate: (id, patch) => backend().documents.update(id, patch),
+    docsDelete: (id) => backend().documents.delete(id),
+    docsSearch: (query) => backend().documents.search(query),
+    notesCreate: (input, parentId) => backend().documents.createNote(input, parentId),
+    notesMove: (id, parentId, sortKey) => backend().documents.moveNote(id, parentId, sortKey),
+    notesFolderDelete: (id) => backend().documents.deleteFolder(id),
+
+    accountStatus: () => account().status(),
+    accountSignInWithGoogle: async ({ deviceName }) => {
+      if (!targets.googleSignIn) throw new Error(NO_GOOGLE);
+      const { idToken } = await targets.googleSignIn();
+      return account().signInWithGoogle({ idToken, deviceName });
+    },
+    accountDeviceName: () => computerName(),
+    accountGoogleAvailable: () => targets.googleSignIn !== undefined,
+    accountSetupVault: () => account().setupNewVault(),
+    accountHasVaultElsewhere: () => account().hasVaultElsewhere(),
+    accountSignOut: (options) => signOut(account(), options),
+    pairingPendingLink: () => targets.takePendingPairLink(),
+
+    workspacesList: () => workspaces.list(),
+    workspaceState: () => workspaces.state(),
+    workspaceCreate: (input) => workspaces.create(input),
+    workspaceSwitch: (id) => workspaces.switch(id),
+    workspaceUnlock: (input) => workspaces.unlock(input),
+    workspaceLock: () => workspaces.lock(),
+    workspaceSetPassword: (input) => workspaces.setPassword(input),
+    workspaceRemovePassword: (input) => workspaces.removePassword(input),
+    workspaceRename: (id, name) => workspaces.rename(id, name),
+    workspaceSetIcon: (id, icon) => workspaces.setIcon(id, icon),
+    workspaceDelete: (id) => workspaces.delete(id),
+
+    updateStatus: () => updater.status(),
+    updateCheck: () => updater.check(),
+    updateDownload: () => updater.download(),
+    updateInstall: () => updater.installNow(),
+    updateOpenPage: () => updater.openDownloadPage(),
+    consentPending: () => consent.pending(),
+    consentCancel: () => consent.cancel(),
+    consentReopen: () => consent.reopen(),
+  };
+}
+
+/** Each flag counts only when it is exactly true. */
+async function signOut(
+  account: AccountManager,
+  options: { force?: boolean; forgetKey?: boolean } = {},
+): Promise<SignOutOutcome> {
+  await account.signOut({ force: options.force === true, forgetKey: options.forgetKey === true });
+  return { ok: true };
+}
