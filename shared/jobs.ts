@@ -1,0 +1,48 @@
+// Work that the system does later, on its own. Jobs never leave the device that holds
+// them, so each runs in one place.
+
+import { timeMs } from "./time.ts";
+
+export const JOB_TYPE = "job";
+
+export const JOB_EFFECTS = ["sound", "system-notification"] as const;
+export type JobEffect = (typeof JOB_EFFECTS)[number];
+
+export const MISSED_POLICIES = ["fire-late", "skip"] as const;
+
+export type JobData = {
+  // One target; of several, the first here counts.
+  /** Run as a new conversation. */
+  prompt?: string;
+  /** A saved script. */
+  script?: { name: string; params?: Record<string, unknown> };
+  /** A data plugin's timer hook. */
+  hook?: { pluginId: string; hook: string };
+  status: "scheduled" | "cancelled";
+  nextRun: string;
+  everyMinutes?: number;
+  /** Goes before `everyMinutes`. */
+  everySeconds?: number;
+  effects?: JobEffect[];
+  /** For a run whose time passed while the application was closed; absent is late. */
+  missedPolicy?: (typeof MISSED_POLICIES)[number];
+  /** End of the last run. */
+  lastRun?: string;
+  runs?: number;
+};
+
+/**
+ * The time from one run to the next, or undefined for a job that runs once. An interval
+ * of nothing, which a script may have written, would run without pause.
+ */
+export function jobIntervalMs(
+  job: Pick<JobData, "everySeconds" | "everyMinutes">,
+): number | undefined {
+  const ms =
+    job.everySeconds !== undefined ? job.everySeconds * 1000 : Number(job.everyMinutes) * 60_000;
+  return Number.isFinite(ms) && ms > 0 ? ms : undefined;
+}
+
+export function isDueJob(job: JobData, nowMs: number): boolean {
+  return job.status === "scheduled" && timeMs(job.nextRun) <= nowMs;
+}

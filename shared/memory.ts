@@ -1,0 +1,90 @@
+// What the assistant remembers about the user: one belief to a document, with the day
+// it was last known to hold. Writers keep the body equal to the claim. So a body that
+// differs is the user's own edit on screen, and becomes the claim.
+
+import type { Document, DocumentData, DocumentPatch } from "./documents.ts";
+import { localDateKey, timeMs, type DayKey } from "./time.ts";
+
+export const MEMORY_TYPE = "memory";
+export const MEMORY_TYPES = ["user", "gotcha", "project", "reference"] as const;
+export type MemoryKind = (typeof MEMORY_TYPES)[number];
+
+/** Longest claim that the tools take, in UTF-16 units. */
+export const MEMORY_CLAIM_CAP = 200;
+/** Data of earlier versions that serves nothing any more. */
+export const RETIRED_MEMORY_FIELDS = ["links", "hook", "hooked", "detector", "aboutWhen"] as const;
+
+export type MemoryData = {
+  claim: string;
+  type: MemoryKind;
+  /** The day the claim was last known to hold. */
+  trueAsOf: DayKey;
+  /** "task <id>", "unattributed" or "migrated". */
+  provenance: string;
+};
+
+const EMPTY_TITLE = "(empty memory)";
+
+/** Whether the claim is in its own field; earlier versions kept it in the body. */
+export function hasMemorySchema(data: DocumentData): boolean {
+  return typeof data.claim === "string" && data.claim.trim() !== "";
+}
+
+export function claimOf(document: Pick<Document, "data" | "body">): string {
+  return hasMemorySchema(document.data) ? (document.data.claim as string) : document.body;
+}
+
+export function titleFor(text: string): string {
+  const line = text.trim().split(/\r?\n/, 1)[0] ?? "";
+  if (line === "") return EMPTY_TITLE;
+  return line.length > 80 ? `${line.slice(0, 77)}...` : line;
+}
+
+/** Title, body and data of a memory document. */
+export function docFieldsFor(data: MemoryData): { title: string; body: string; data: MemoryData } {
+  return { title: titleFor(data.claim), body: data.claim, data };
+}
+
+/** The present form of an older memory, or undefined when it has it or is empty. */
+export function migrateMemoryDoc(document: Document): MemoryData | undefined {
+  if (hasMemorySchema(document.data)) return undefined;
+  const claim = document.body.trim() || document.title.trim();
+  if (claim === "" || claim === EMPTY_TITLE) return undefined;
+
+  const editedMs = timeMs(document.updatedAt);
+  const trueAsOf = localDateKey(Number.isNaN(editedMs) ? Date.now() : editedMs);
+  return { claim, type: "user", trueAsOf, provenance: "migrated" };
+}
+
+/** A copy without the retired fields, or undefined when there are none. */
+export function stripRetiredMemoryFields(data: DocumentData): DocumentData | undefined {
+  const retired: readonly string[] = RETIRED_MEMORY_FIELDS;
+  const entries = Object.entries(data);
+  const kept = entries.filter(([field]) => !retired.includes(field));
+  return kept.length < entries.length ? Object.fromEntries(kept) : undefined;
+}
+
+/**
+ * A write from the screens, with the text the user sees lifted into the claim that the
+ * assistant reads. The memory form writes title and body only.
+ */
+export function withEditedClaim(
+  memory: Document,
+  patch: DocumentPatch,
+  today: DayKey = localDateKey(),
+): DocumentPatch {
+  if (memory.type !== MEMORY_TYPE || !hasMemorySchema(memory.data)) return patch;
+  const claim = editedClaim(memory, patch);
+  if (claim === undefined) return patch;
+  const data = { ...memory.data, ...patch.data, claim, trueAsOf: today };
+  return { ...patch, title: titleFor(claim), body: claim, data };
+}
+
+function editedClaim(memory: Document, patch: DocumentPatch): string | undefined {
+  const claim = claimOf(memory);
+  const body = patch.body?.trim();
+  if (body && body !== claim.trim()) return body;
+  // A short claim is its own title, and the title is the field named "Memory".
+  const title = patch.title?.trim();
+  return title && title !== memory.title && memory.title === claim ? title : undefined;
+}
