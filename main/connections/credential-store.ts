@@ -1,0 +1,110 @@
+// The secrets kept between runs: a small JSON file of credential ids. Among them is the
+// only key to the user's synced data, so no write and no misread may lose an entry: the
+// file is replaced whole, and what cannot be opened today is kept, since the keychain may
+// only be locked.
+
+import type { SecretBox } from "../shell/types.ts";
+import { readJson, writeJson } from "../lib/files.ts";
+
+export interface CredentialStore {
+  /** Undefined when there is none, or it can no longer be opened. */
+  get(id: string): Promise<string | undefined>;
+  set(id: string, secret: string): Promise<void>;
+  delete(id: string): Promise<void>;
+  /** False when `set` writes readable text; a store without this counts as encrypting. */
+  encryptsAtRest?(): boolean;
+}
+
+interface SealedEntry {
+  enc: boolean;
+  /** Base64 of the sealed secret, or of the secret itself when `enc` is false. */
+  value: string;
+}
+
+/** Seals each secret with the keychain; a machine without one leaves them in a file only its user may read. */
+export class KeychainCredentialStore implements CredentialStore {
+  readonly #path: string;
+  readonly #secrets: SecretBox;
+
+  constructor(path: string, secrets: SecretBox) {
+    this.#path = path;
+    this.#secrets = secrets;
+  }
+
+  async get(id: string): Promise<string | undefined> {
+    return this.#open(readEntries<SealedEntry>(this.#path)[id]);
+  }
+
+  async set(id: string, secret: string): Promise<void> {
+    const entries = readEntries<SealedEntry>(this.#path);
+    const old = entries[id];
+    if (old && this.#open(old) === undefined) entries[`${id}.unreadable-${Date.now()}`] = old;
+
+    const enc = this.#secrets.available();
+    const bytes = enc ? this.#secrets.seal(secret) : Buffer.from(secret);
+    entries[id] = { enc, value: Buffer.from(bytes).toString("base64") };
+    writeEntries(this.#path, entries);
+  }
+
+  async delete(id: string): Promise<void> {
+    deleteEntry(this.#path, id);
+  }
+
+  encryptsAtRest(): boolean {
+    return this.#secrets.available() && this.#secrets.backend() !== "none";
+  }
+
+  #open(entry: SealedEntry | undefined): string | undefined {
+    if (typeof entry?.value !== "string") return undefined;
+    const bytes = Buffer.from(entry.value, "base64");
+    if (!entry.enc) return bytes.toString("utf8");
+    try {
+      return this.#secrets.unseal(bytes);
+    } catch {
+      // Another machine's key, or a keychain that is locked or was reset.
+      return undefined;
+    }
+  }
+}
+
+/** Keeps secrets as they are, for a host that runs without a desktop. */
+export class FileCredentialStore implements CredentialStore {
+  readonly #path: string;
+
+  constructor(path: string) {
+    this.#path = path;
+  }
+
+  async get(id: string): Promise<string | undefined> {
+    const secret: unknown = readEntries(this.#path)[id];
+    return typeof secret === "string" ? secret : undefined;
+  }
+
+  async set(id: string, secret: string): Promise<void> {
+    writeEntries(this.#path, { ...readEntries(this.#path), [id]: secret });
+  }
+
+  async delete(id: string): Promise<void> {
+    deleteEntry(this.#path, id);
+  }
+
+  encryptsAtRest(): boolean {
+    return false;
+  }
+}
+
+function deleteEntry(path: string, id: string): void {
+  const entries = readEntries(path);
+  delete entries[id];
+  writeEntries(path, entries);
+}
+
+function readEntries<Entry = unknown>(path: string): Record<string, Entry> {
+  const stored = readJson(path);
+  const entries = stored && typeof stored === "object" && !Array.isArray(stored) ? stored : {};
+  return { ...(entries as Record<string, Entry>) };
+}
+
+function writeEntries(path: string, entries: Record<string, unknown>): void {
+  writeJson(path, entries, { mode: 0o600 });
+}

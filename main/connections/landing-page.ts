@@ -1,0 +1,43 @@
+// What the browser shows once a sign-in page has sent the user back.
+
+export interface LandingPage {
+  mark: "done" | "stop";
+  heading: string;
+  text: string;
+}
+
+const MARKS = {
+  done: { light: "#1f8a5b", dark: "#4cc38a", path: "M14 25l7 7 14-15" },
+  stop: { light: "#8a5b1f", dark: "#e0a458", path: "M17 17l14 14M31 17L17 31" },
+};
+
+export function landingPage({ mark, heading, text }: LandingPage): string {
+  const { light, dark, path } = MARKS[mark];
+  return `<!doctype html>
+<html lang="en">
+<head>
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<title>${heading} · Velmora</title>
+<style>
+:root { color-scheme: light dark; --mark: ${light}; --page: #f5f3ef; --card: #fff; --ink: #22201d; --dim: #6d675f; --line: #e6e1d9 }
+@media (prefers-color-scheme: dark) {
+  :root { --mark: ${dark}; --page: #161513; --card: #211f1c; --ink: #f1eee9; --dim: #a59e94; --line: #35312c }
+}
+body { margin: 0; min-height: 100vh; display: grid; place-items: center; background: var(--page); color: var(--ink); font: 16px/1.5 system-ui, sans-serif }
+main { box-sizing: border-box; width: min(400px, calc(100vw - 32px)); padding: 40px 32px; border: 1px solid var(--line); border-radius: 20px; background: var(--card); text-align: center }
+svg { width: 56px; height: 56px; color: var(--mark) }
+h1 { margin: 16px 0 8px; font-size: 22px; line-height: 1.25 }
+p { margin: 0; color: var(--dim) }
+</style>
+</head>
+<body>
+<main>
+<svg viewBox="0 0 48 48" fill="none" stroke="currentColor" stroke-width="3" stroke-linecap="round" stroke-linejoin="round" aria-hidden="true"><circle cx="24" cy="24" r="21"/><path d="${path}"/></svg>
+<h1>${heading}</h1>
+<p>${text}</p>
+</main>
+</body>
+</html>
+`;
+}

@@ -1,0 +1,199 @@
+// Signing in to Google in the user's own browser, by a redirect back to this machine.
+// The whole host runs one consent at a time; a new one takes the place of the old.
+
+import { randomUUID } from "node:crypto";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import type { PendingConsent } from "../../shared/account.ts";
+import { errorText } from "../lib/errors.ts";
+import type { DesktopShell } from "../shell/types.ts";
+import { landingPage, type LandingPage } from "./landing-page.ts";
+
+export const CONSENT_TIMEOUT_MS = 10 * 60_000;
+export const CONSENT_EXPIRED = "Google sign-in wasn't finished in the browser in time. Try again.";
+export const CONSENT_CANCELLED = "Google sign-in was cancelled.";
+
+export interface ConsentFlow<Result> {
+  /** What the consent is for, as the interface shows it. */
+  title: string;
+  authUrl: (redirectUri: string, state: string) => string;
+  /** Trades the code for the result of the whole consent. */
+  exchange: (code: string, redirectUri: string) => Promise<Result>;
+}
+
+export interface ConsentHost {
+  openBrowser(url: string): void | Promise<void>;
+  returnToApp(): void;
+}
+
+export interface ConsentOptions {
+  host: ConsentHost;
+  timeoutMs?: number;
+}
+
+interface RunningConsent {
+  title: string;
+  host: ConsentHost;
+  /** Known once the listener has its port. */
+  url?: string;
+  cancel: () => void;
+}
+
+const PAGES = {
+  done: {
+    mark: "done",
+    heading: "You're signed in",
+    text: "Return to Velmora to carry on. You can close this tab.",
+  },
+  declined: {
+    mark: "stop",
+    heading: "Sign-in cancelled",
+    text: "Nothing was shared with Velmora. You can close this tab.",
+  },
+  failed: {
+    mark: "stop",
+    heading: "Sign-in didn't finish",
+    text: "Return to Velmora to try again. You can close this tab.",
+  },
+  stale: {
+    mark: "stop",
+    heading: "This sign-in link has expired",
+    text: "Start again from Velmora. You can close this tab.",
+  },
+} satisfies Record<string, LandingPage>;
+
+let running: RunningConsent | undefined;
+const listeners = new Set<(pending: PendingConsent | null) => void>();
+
+export function pendingConsent(): PendingConsent | null {
+  return running ? { title: running.title } : null;
+}
+
+/** Gives the way to stop listening. */
+export function onConsentChange(listener: (pending: PendingConsent | null) => void): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+
+export function cancelConsent(): void {
+  running?.cancel();
+}
+
+/** Shows the page again, for a user who has closed it. */
+export async function reopenConsent(): Promise<void> {
+  if (running?.url) await running.host.openBrowser(running.url);
+}
+
+/** Consents open in the system browser and bring the first window back when they end. */
+export function shellConsentHost(
+  shell: Pick<DesktopShell, "openExternal" | "windows">,
+): ConsentHost {
+  return {
+    openBrowser: (url) => shell.openExternal(url),
+    returnToApp: () => shell.windows()[0]?.focus(),
+  };
+}
+
+/** Resolves with what the flow's exchange gives; fails when the consent ends in any other way. */
+export function authorizeViaLoopback<Result>(
+  flow: ConsentFlow<Result>,
+  { host, timeoutMs = CONSENT_TIMEOUT_MS }: ConsentOptions,
+): Promise<Result> {
+  running?.cancel();
+
+  const state = randomUUID();
+  let resolve!: (result: Result) => void;
+  let reject!: (error: unknown) => void;
+  const outcome = new Promise<Result>((yes, no) => ([resolve, reject] = [yes, no]));
+  const server = createServer((request, response) => void answer(request, response));
+  let redirectUri = "";
+  let answered = false;
+  let ended = false;
+
+  const end = (settle: () => void) => {
+    if (ended) return;
+    ended = true;
+    clearTimeout(timer);
+    server.close();
+    if (running === consent) {
+      running = undefined;
+      announce();
+    }
+    settle();
+  };
+  const fail = (error: unknown) => end(() => reject(error));
+
+  const consent: RunningConsent = {
+    title: flow.title,
+    host,
+    cancel: () => fail(new Error(CONSENT_CANCELLED)),
+  };
+  const timer = setTimeout(() => fail(new Error(CONSENT_EXPIRED)), timeoutMs);
+  timer.unref();
+  running = consent;
+  announce();
+
+  server.on("error", fail);
+  server.listen(0, "127.0.0.1", () => {
+    if (ended) return void server.close();
+    redirectUri = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+    void show();
+  });
+
+  async function show(): Promise<void> {
+    try {
+      consent.url = flow.authUrl(redirectUri, state);
+      await host.openBrowser(consent.url);
+    } catch (error) {
+      fail(new Error(`Couldn't open your browser for Google sign-in: ${errorText(error)}`));
+    }
+  }
+
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const query = new URLSearchParams(request.url?.split("?")[1]);
+    const code = query.get("code");
+    const error = query.get("error");
+    if ((!code && !error) || answered) {
+      response.writeHead(204, { connection: "close" }).end();
+      return;
+    }
+    if (ended || query.get("state") !== state) return respond(response, 400, PAGES.stale);
+    answered = true;
+
+    if (error) {
+      const declined = error === "access_denied";
+      respond(response, 200, declined ? PAGES.declined : PAGES.failed);
+      host.returnToApp();
+      return fail(new Error(declined ? CONSENT_CANCELLED : `Google sign-in failed: ${error}`));
+    }
+
+    try {
+      const result = await flow.exchange(code!, redirectUri);
+      if (ended) return respond(response, 200, PAGES.failed);
+      respond(response, 200, PAGES.done);
+      host.returnToApp();
+      end(() => resolve(result));
+    } catch (failure) {
+      respond(response, 200, PAGES.failed);
+      if (!ended) host.returnToApp();
+      fail(failure);
+    }
+  }
+
+  return outcome;
+}
+
+function announce(): void {
+  const pending = pendingConsent();
+  for (const listener of [...listeners]) listener(pending);
+}
+
+function respond(response: ServerResponse, status: number, page: LandingPage): void {
+  response
+    .writeHead(status, {
+      "content-type": "text/html; charset=utf-8",
+      "cache-control": "no-store",
+      connection: "close",
+    })
+    .end(landingPage(page));
+}
