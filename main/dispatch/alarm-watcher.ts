@@ -1,0 +1,143 @@
+// Makes alarms go off. An alarm that fell due while nothing was watching is spent
+// without a ring; its past `nextFireAt` is the only sign of that, so it is never moved
+// before it has been spent.
+
+import { AFTER_RING_MS, alarmAfterRing, computeNextFireAt } from "../../shared/alarms.ts";
+import type { AlarmData } from "../../shared/alarms.ts";
+import type { Document } from "../../shared/documents.ts";
+import { silentForEveryone } from "../../shared/ring.ts";
+import { timeMs } from "../../shared/time.ts";
+import { NOTIFY_EFFECTS } from "./effects.ts";
+import { RingWatcher, type WatcherDeps } from "./ring-watcher.ts";
+
+export class AlarmWatcher extends RingWatcher {
+  /** Ringing alarms that this device does not hear and has notified about. */
+  readonly #ringingHere = new Set<string>();
+
+  constructor(deps: WatcherDeps) {
+    super("alarm", deps);
+  }
+
+  /**
+   * Moves every enabled alarm to its hour in this device's time zone. Only for a device
+   * whose own zone has changed: the times are synced, and devices in two zones that did
+   * this regularly would keep overwriting each other.
+   */
+  retime(): void {
+    for (const doc of this.store.list({ type: "alarm" })) {
+      if (!this.isWaiting(doc)) continue;
+      this.guarded(`retime:${doc.id}`, () => {
+        const nextFireAt = nextFireOf(doc, this.now());
+        if (nextFireAt !== doc.data.nextFireAt) this.write(doc.id, { ...doc.data, nextFireAt });
+      });
+    }
+    this.rearmAll();
+  }
+
+  protected isWaiting(doc: Document): boolean {
+    return alarmOf(doc).status === "enabled";
+  }
+
+  protected isSounding(doc: Document): boolean {
+    return alarmOf(doc).status === "ringing";
+  }
+
+  protected dueAt(doc: Document): string | undefined {
+    return alarmOf(doc).nextFireAt;
+  }
+
+  protected rangAt(doc: Document): string | undefined {
+    return alarmOf(doc).nextFireAt;
+  }
+
+  protected changed(doc: Document, wasRinging: boolean): void {
+    const { id } = doc;
+    const notified = this.#ringingHere.has(id);
+    if (!this.isSounding(doc)) this.#ringingHere.delete(id);
+    if (this.completing.has(id)) return;
+
+    if (this.isSounding(doc)) {
+      if (this.hears(doc)) this.ensureRinging(doc, true);
+      else this.notifyOnce(doc);
+      return;
+    }
+
+    const dismissed = wasRinging || notified;
+    if (this.isWaiting(doc) && !dismissed) return this.arm(doc);
+    // Where it made no sound the alert was the notice itself.
+    if (!notified) this.withdrawAlert(id);
+    if (this.isWaiting(doc)) return this.#dismissed(doc);
+    if ("nextFireAt" in doc.data) {
+      const { nextFireAt: _, ...rest } = doc.data;
+      this.write(id, rest);
+    }
+  }
+
+  /** Set back to enabled after a ring. With its old time it would ring again at once. */
+  #dismissed(doc: Document): void {
+    const { nextFireAt } = alarmOf(doc);
+    if (nextFireAt && timeMs(nextFireAt) > this.now()) return this.arm(doc);
+    const next = nextFireOf(doc, this.now() + AFTER_RING_MS);
+    this.write(doc.id, { ...doc.data, nextFireAt: next });
+  }
+
+  protected override forget(id: string): void {
+    this.#ringingHere.delete(id);
+  }
+
+  protected arm(doc: Document): void {
+    if (this.stopped || !this.isWaiting(doc)) return;
+    const { nextFireAt, hour, minute, second, days } = alarmOf(doc);
+    const fireAt = nextFireAt ? timeMs(nextFireAt) : Number.NaN;
+    if (Number.isNaN(fireAt)) {
+      // The change that this write announces arms it.
+      this.write(doc.id, { ...doc.data, nextFireAt: nextFireOf(doc, this.now()) });
+      return;
+    }
+
+    this.completeAt(doc.id, fireAt);
+    if (fireAt <= this.now()) return;
+    this.scheduleAlert(doc, {
+      alarmId: doc.id,
+      fireAt,
+      repeat: { hour, minute, second, days },
+    });
+  }
+
+  protected fire(doc: Document, quiet: boolean): void {
+    const unheard = silentForEveryone(doc.data);
+    if (unheard && !quiet) this.perform(NOTIFY_EFFECTS, doc);
+    if (unheard || quiet) {
+      const spent = this.write(doc.id, alarmAfterRing(alarmOf(doc), this.now()));
+      this.arm(spent);
+      this.deps.onCompleted?.(spent);
+      return;
+    }
+
+    const ringing = this.write(doc.id, { ...doc.data, status: "ringing" });
+    if (this.hears(ringing)) this.startRing(ringing);
+    else this.notifyOnce(ringing);
+    this.deps.onCompleted?.(ringing);
+  }
+
+  protected endStaleRing(doc: Document): void {
+    this.clearRing(doc.id);
+    this.withdrawAlert(doc.id);
+    this.deps.onCompleted?.(this.write(doc.id, alarmAfterRing(alarmOf(doc), this.now())));
+  }
+
+  protected notifyOnce(doc: Document): void {
+    if (this.#ringingHere.has(doc.id)) return;
+    this.#ringingHere.add(doc.id);
+    this.perform(NOTIFY_EFFECTS, doc);
+  }
+}
+
+function alarmOf(doc: Document): AlarmData {
+  return doc.data as AlarmData;
+}
+
+function nextFireOf(doc: Document, fromMs: number): string {
+  const { hour, minute, second, days } = alarmOf(doc);
+  return computeNextFireAt(hour, minute, second, days, fromMs);
+}

@@ -1,0 +1,199 @@
+// Runs scheduled jobs. The documents are the only lasting state: every start, and every
+// change of a job, arms one timeout from what is stored. A run's own bookkeeping is such
+// a change too, and that is what arms the next run.
+
+import type { Document, SyncableStore } from "../../shared/documents.ts";
+import { timeMs } from "../../shared/time.ts";
+import { MAX_TIMER_MS, systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
+import { errorText, type OnError } from "../lib/errors.ts";
+import { dueJobs, JOB_TYPE, jobIntervalMs, recordJobRun, type JobData } from "../plugins/jobs.ts";
+import { logFailure, type Effect, type ScheduledEffects } from "./effects.ts";
+
+export interface TimerHookParams {
+  /** When the run began. */
+  firedAt: string;
+  /** The job's stored time, which may lie in the past. */
+  scheduledFor: string;
+}
+
+export interface JobRunReport {
+  /** As it was just before the run. */
+  job: Document;
+  ok: boolean;
+  error?: string;
+}
+
+export interface JobSchedulerDeps {
+  store: SyncableStore;
+  now?: Clock;
+  timers?: Timers;
+  runPrompt: (prompt: string, job: Document) => Promise<unknown>;
+  runScript: (
+    name: string,
+    params: Record<string, unknown> | null,
+    job: Document,
+  ) => Promise<unknown>;
+  runHook: (pluginId: string, hook: string, params: TimerHookParams) => Promise<unknown>;
+  /**
+   * Whether a hook could run now. One whose plugin is gone or off makes no sound and no
+   * notification; its run still tells why it was refused.
+   */
+  hookReady?: (pluginId: string, hook: string) => boolean;
+  fireEffects?: (effects: readonly Effect[], job: Document) => void;
+  scheduleEffects?: (effects: ScheduledEffects) => void;
+  cancelScheduledEffects?: (jobId: string) => void;
+  onFired?: (report: JobRunReport) => void;
+  onError?: OnError;
+}
+
+export class JobScheduler {
+  readonly now: Clock;
+  readonly #deps: JobSchedulerDeps;
+  readonly #timers: Timers;
+  readonly #timeouts = new Map<string, () => void>();
+  readonly #running = new Set<string>();
+  #unsubscribe = () => {};
+  #stopped = true;
+
+  constructor(deps: JobSchedulerDeps) {
+    this.#deps = deps;
+    this.now = deps.now ?? systemClock;
+    this.#timers = deps.timers ?? systemTimers;
+  }
+
+  start(): void {
+    this.#unsubscribe();
+    this.#stopped = false;
+    this.#unsubscribe = this.#deps.store.onChange(({ id }) => {
+      this.clear(id);
+      const doc = this.#deps.store.get(id);
+      if (doc?.type === JOB_TYPE) this.#armGuarded(doc);
+    });
+    this.rearmAll();
+  }
+
+  /** A run in progress still ends, and is recorded if the store allows it. */
+  stop(): void {
+    this.#stopped = true;
+    this.#unsubscribe();
+    for (const cancel of this.#timeouts.values()) cancel();
+    this.#timeouts.clear();
+  }
+
+  rearmAll(): void {
+    for (const job of this.#deps.store.list({ type: JOB_TYPE })) this.#armGuarded(job);
+  }
+
+  due(): Document[] {
+    return dueJobs(this.#deps.store, this.now());
+  }
+
+  clear(id: string): void {
+    this.#timeouts.get(id)?.();
+    this.#timeouts.delete(id);
+    this.#deps.cancelScheduledEffects?.(id);
+  }
+
+  arm(job: Document): void {
+    const data = job.data as JobData;
+    if (this.#stopped || data.status !== "scheduled") return;
+
+    const nextRun = timeMs(data.nextRun);
+    const delayMs = nextRun - this.now();
+    if (delayMs <= 0 && data.missedPolicy === "skip") {
+      this.#skipMissed(job, nextRun);
+      return;
+    }
+
+    this.clear(job.id);
+    // An unreadable time gives no delay: the run then stores a good one.
+    const waitMs = Number.isNaN(delayMs) ? 0 : Math.max(0, Math.min(delayMs, MAX_TIMER_MS));
+    this.#timeouts.set(
+      job.id,
+      this.#timers.after(waitMs, () => {
+        this.fire(job.id).catch((error: unknown) => this.#report(`job:${job.id}`, error));
+      }),
+    );
+    if (data.effects?.length) {
+      const { id: jobId, title } = job;
+      this.#deps.scheduleEffects?.({ jobId, fireAt: nextRun, effects: data.effects, title });
+    }
+  }
+
+  /** Runs the job when it is due; at most one run of a job is in progress. */
+  async fire(id: string): Promise<void> {
+    this.clear(id);
+    if (this.#stopped || this.#running.has(id)) return;
+    const job = this.#deps.store.get(id);
+    if (job?.type !== JOB_TYPE) return;
+    const data = job.data as JobData;
+    if (data.status !== "scheduled") return;
+    // The timeout was capped, or the clock was set back.
+    if (timeMs(data.nextRun) > this.now()) return this.arm(job);
+
+    const report: JobRunReport = { job, ok: true };
+    this.#running.add(id);
+    try {
+      this.#fireEffects(job, data);
+      await this.#runTarget(job, data);
+    } catch (error) {
+      report.ok = false;
+      report.error = errorText(error);
+    } finally {
+      this.#running.delete(id);
+    }
+
+    try {
+      recordJobRun(this.#deps.store, id, this.now());
+    } catch {
+      // Deleted during the run, or the workspace has been closed.
+    }
+    this.#deps.onFired?.(report);
+  }
+
+  /** Moves a repeating job along its own grid to the first time after now; a one-shot is over. */
+  #skipMissed(job: Document, nextRun: number): void {
+    const intervalMs = jobIntervalMs(job.data as JobData);
+    const missed = intervalMs && Math.floor((this.now() - nextRun) / intervalMs) + 1;
+    const change = missed
+      ? { nextRun: new Date(nextRun + missed * intervalMs).toISOString() }
+      : { status: "cancelled" };
+    this.#deps.store.update(job.id, { data: { ...job.data, ...change } });
+  }
+
+  #fireEffects(job: Document, { effects, prompt, script, hook }: JobData): void {
+    if (!effects?.length) return;
+    const runsHook = prompt === undefined && !script && hook;
+    if (runsHook && this.#deps.hookReady?.(hook.pluginId, hook.hook) === false) return;
+    try {
+      this.#deps.fireEffects?.(effects, job);
+    } catch (error) {
+      this.#report(`effects:${job.id}`, error);
+    }
+  }
+
+  async #runTarget(job: Document, { prompt, script, hook, nextRun }: JobData): Promise<void> {
+    if (prompt !== undefined) {
+      await this.#deps.runPrompt(prompt, job);
+    } else if (script) {
+      await this.#deps.runScript(script.name, script.params ?? null, job);
+    } else if (hook) {
+      const firedAt = new Date(this.now()).toISOString();
+      await this.#deps.runHook(hook.pluginId, hook.hook, { firedAt, scheduledFor: nextRun });
+    } else {
+      throw new Error("job has no target (prompt/script/hook)");
+    }
+  }
+
+  #armGuarded(job: Document): void {
+    try {
+      this.arm(job);
+    } catch (error) {
+      this.#report(`arm:${job.id}`, error);
+    }
+  }
+
+  #report(context: string, error: unknown): void {
+    (this.#deps.onError ?? logFailure)(context, error);
+  }
+}

@@ -1,0 +1,231 @@
+// What timers and alarms have in common when they go off. Nothing timed survives a
+// restart: timeouts are armed from the documents at the start and again after every
+// change, whoever made it. A write made here comes back through the change feed before
+// it returns, which is why a document whose fire is being written is marked.
+//
+// Every entry from outside (start pass, change, timeout, ring) runs guarded: a document
+// that another client wrote badly is reported and the others go on.
+
+import type { Document, SyncableStore } from "../../shared/documents.ts";
+import { timeMs } from "../../shared/time.ts";
+import { MAX_TIMER_MS, systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
+import type { OnError } from "../lib/errors.ts";
+import { ALERT_EFFECTS, logFailure, NOTIFY_EFFECTS, RING_EFFECTS } from "./effects.ts";
+import type { Effect, ScheduledEffects } from "./effects.ts";
+
+export const RING_INTERVAL_MS = 1800;
+
+export interface WatcherDeps {
+  store: Pick<SyncableStore, "list" | "get" | "update" | "onChange">;
+  /** Whether this device's account hears the item; everyone does by default. */
+  audible?: (doc: Document) => boolean;
+  fireEffects?: (effects: readonly Effect[], doc: Document) => void;
+  /** Told after every state that a fire, a quiet ring or a stale ring leaves behind. */
+  onCompleted?: (doc: Document) => void;
+  now?: Clock;
+  timers?: Timers;
+  ringIntervalMs?: number;
+  /** How late a fire may be found and still ring. */
+  ringGraceMs?: number;
+  /** Ends a ring that nobody dismisses; rings last by default. */
+  ringTimeoutMs?: number;
+  /** A lower cap for one timeout. */
+  maxTimeoutMs?: number;
+  scheduleEffects?: (alert: ScheduledEffects) => void;
+  cancelScheduledEffects?: (id: string) => void;
+  onError?: OnError;
+}
+
+export abstract class RingWatcher {
+  protected readonly store: WatcherDeps["store"];
+  protected readonly deps: WatcherDeps;
+  protected readonly now: Clock;
+  /** Items whose fire is being written right now; the change handler leaves them alone. */
+  protected readonly completing = new Set<string>();
+  protected stopped = true;
+
+  readonly #type: "timer" | "alarm";
+  readonly #timers: Timers;
+  readonly #timeouts = new Map<string, () => void>();
+  readonly #rings = new Map<string, () => void>();
+  /** Every item seen, so that only their deletion costs a call to the platform. */
+  readonly #known = new Set<string>();
+  #unsubscribe = () => {};
+
+  constructor(type: "timer" | "alarm", deps: WatcherDeps) {
+    this.#type = type;
+    this.deps = deps;
+    this.store = deps.store;
+    this.now = deps.now ?? systemClock;
+    this.#timers = deps.timers ?? systemTimers;
+  }
+
+  start(): void {
+    this.#unsubscribe();
+    this.stopped = false;
+    this.#unsubscribe = this.store.onChange(({ id }) =>
+      this.guarded(`change:${id}`, () => this.#changed(id)),
+    );
+    this.rearmAll();
+  }
+
+  /** Alerts handed to the operating system stay with it. */
+  stop(): void {
+    this.stopped = true;
+    this.#unsubscribe();
+    for (const id of [...this.#timeouts.keys()]) this.clear(id);
+    for (const id of [...this.#rings.keys()]) this.clearRing(id);
+  }
+
+  rearmAll(): void {
+    for (const doc of this.store.list({ type: this.#type })) {
+      this.#known.add(doc.id);
+      this.guarded(`start:${doc.id}`, () => {
+        if (this.isWaiting(doc)) this.arm(doc);
+        else if (this.isSounding(doc) && this.hears(doc)) this.ensureRinging(doc, true);
+      });
+    }
+  }
+
+  /** Counts down, or waits for its hour. */
+  protected abstract isWaiting(doc: Document): boolean;
+  protected abstract isSounding(doc: Document): boolean;
+  /** The instant it is due, as stored. */
+  protected abstract dueAt(doc: Document): string | undefined;
+  /** The instant its ring began, as stored. */
+  protected abstract rangAt(doc: Document): string | undefined;
+  /** Sets the timeout, or fires what is already due. */
+  protected abstract arm(doc: Document): void;
+  /** Writes what an item that is due becomes; quiet when it was found too late to ring. */
+  protected abstract fire(doc: Document, quiet: boolean): void;
+  protected abstract endStaleRing(doc: Document): void;
+  protected abstract notifyOnce(doc: Document): void;
+  /** The item has changed; timeouts are cleared and an ended ring is off. */
+  protected abstract changed(doc: Document, wasRinging: boolean): void;
+
+  #changed(id: string): void {
+    this.clear(id);
+    const doc = this.store.get(id);
+    if (!doc) {
+      this.clearRing(id);
+      this.forget(id);
+      if (this.#known.delete(id)) this.withdrawAlert(id);
+      return;
+    }
+    if (doc.type !== this.#type) return;
+
+    this.#known.add(id);
+    const wasRinging = this.#rings.has(id);
+    if (!this.isSounding(doc)) this.clearRing(id);
+    this.changed(doc, wasRinging);
+  }
+
+  /** Drops what is remembered of a deleted item. */
+  protected forget(_id: string): void {}
+
+  /** Fires the item unless its document has changed meanwhile. */
+  protected complete(id: string, quiet: boolean): void {
+    this.clear(id);
+    if (this.stopped || this.completing.has(id)) return;
+    const doc = this.store.get(id);
+    if (doc?.type !== this.#type || !this.isWaiting(doc)) return;
+    const dueAt = this.dueAt(doc);
+    if (!dueAt) return;
+    // A capped timeout wakes early.
+    if (timeMs(dueAt) > this.now()) return this.arm(doc);
+
+    this.completing.add(id);
+    try {
+      this.fire(doc, quiet);
+    } finally {
+      this.completing.delete(id);
+    }
+  }
+
+  /** Fires at once what is due, else waits for it. */
+  protected completeAt(id: string, atMs: number): void {
+    this.clear(id);
+    const delayMs = atMs - this.now();
+    // Written so that an unreadable time, whose delay is no number, fires too.
+    if (!(delayMs > 0)) {
+      return this.complete(id, -delayMs > (this.deps.ringGraceMs ?? 0));
+    }
+    const cappedMs = Math.min(delayMs, this.deps.maxTimeoutMs ?? MAX_TIMER_MS, MAX_TIMER_MS);
+    const run = () => this.guarded(`fire:${id}`, () => this.complete(id, false));
+    this.#timeouts.set(id, this.#timers.after(cappedMs, run));
+  }
+
+  /** Begins the ring of an item that this device hears. */
+  protected startRing(doc: Document): void {
+    this.perform(ALERT_EFFECTS, doc);
+    this.ensureRinging(doc, false);
+  }
+
+  protected ensureRinging(doc: Document, soundNow: boolean): void {
+    if (this.stopped || !this.isSounding(doc) || this.#rings.has(doc.id)) return;
+    if (this.#ringExpired(doc)) return this.endStaleRing(doc);
+    if (soundNow) this.perform(RING_EFFECTS, doc);
+
+    const { id } = doc;
+    const repeat = () => {
+      const current = this.store.get(id);
+      if (current?.type !== this.#type || !this.isSounding(current)) return this.clearRing(id);
+      if (this.#ringExpired(current)) return this.endStaleRing(current);
+      this.perform(RING_EFFECTS, current);
+    };
+    const intervalMs = this.deps.ringIntervalMs ?? RING_INTERVAL_MS;
+    const cancel = this.#timers.every(intervalMs, () => this.guarded(`ring:${id}`, repeat));
+    this.#rings.set(id, cancel);
+  }
+
+  #ringExpired(doc: Document): boolean {
+    const { ringTimeoutMs } = this.deps;
+    const rangAt = this.rangAt(doc);
+    return ringTimeoutMs !== undefined && !!rangAt && this.now() - timeMs(rangAt) > ringTimeoutMs;
+  }
+
+  protected hears(doc: Document): boolean {
+    return this.deps.audible?.(doc) ?? true;
+  }
+
+  /** Effects are the host's: their failure must not cost the item its ring. */
+  protected perform(effects: readonly Effect[], doc: Document): void {
+    this.guarded(`effects:${doc.id}`, () => this.deps.fireEffects?.(effects, doc));
+  }
+
+  protected scheduleAlert(doc: Document, alert: Omit<ScheduledEffects, "effects" | "title">): void {
+    const { sound } = doc.data;
+    this.deps.scheduleEffects?.({
+      ...alert,
+      effects: this.hears(doc) ? ALERT_EFFECTS : NOTIFY_EFFECTS,
+      title: doc.title,
+      ...(typeof sound === "string" && { sound }),
+    });
+  }
+
+  protected withdrawAlert(id: string): void {
+    this.deps.cancelScheduledEffects?.(id);
+  }
+
+  protected write(id: string, data: Document["data"]): Document {
+    return this.store.update(id, { data });
+  }
+
+  protected clear(id: string): void {
+    this.#timeouts.get(id)?.();
+    this.#timeouts.delete(id);
+  }
+
+  protected clearRing(id: string): void {
+    this.#rings.get(id)?.();
+    this.#rings.delete(id);
+  }
+
+  protected guarded(context: string, run: () => void): void {
+    try {
+      run();
+    } catch (error) {
+      (this.deps.onError ?? logFailure)(`${this.#type}:${context}`, error);
+    }
+  }
+}
