@@ -1,7 +1,6 @@
 // What the agent loop, the model clients and compaction say to each other.
 
 import type {
-  Attachment,
   CompactionReason,
   ModelInfo,
   RetrievedContext,
@@ -58,6 +57,11 @@ export interface ChatCompletion {
 /** One call for one reply. Stop switch, streaming and retries are bound in by whoever builds it. */
 export interface ModelClient {
   complete(request: ChatRequest): Promise<ChatCompletion>;
+  /**
+   * The same model without listeners, for replies that are no answer to the user, such
+   * as a summary. A client that shows its replies to somebody must have it.
+   */
+  silent?(): ModelClient;
 }
 
 export type ListModels = () => Promise<ModelInfo[]>;
@@ -67,12 +71,6 @@ export type ContextProvider = (question: {
   taskId: string;
   prompt: string;
 }) => Promise<RetrievedContext | null>;
-
-/** Everything the user adds to a message besides its text. */
-export interface MessageExtras {
-  attachments?: Attachment[];
-  openInApp?: string;
-}
 
 export interface CompactionSummary {
   goal: string;

@@ -1,0 +1,448 @@
+// Runs one conversation to its end: asks the model, runs the tools it calls, and asks
+// again. Every message is stored the moment it exists, and a run starts from nothing but
+// the stored transcript. So a run that was cut off anywhere goes on where it stopped,
+// and no tool whose result is stored runs twice.
+
+import { randomUUID } from "node:crypto";
+import type {
+  Attachment,
+  HarnessEvent,
+  ModelInfo,
+  TaskConfig,
+  TaskMessage,
+  TaskRecord,
+} from "../../shared/agent.ts";
+import { pendingCalls } from "../../shared/transcript.ts";
+import { systemClock, type Clock } from "../lib/clock.ts";
+import { debug } from "../lib/debug.ts";
+import { errorText } from "../lib/errors.ts";
+import { LlmSummarizer, prepareContext } from "./compaction.ts";
+import { cheapestModelId, isNamed, selectModel } from "./models.ts";
+import type { SqliteTaskStore } from "./task-store.ts";
+import type { CallCallbacks, ChatTool, ToolRegistry } from "./tool-registry.ts";
+import { createChatHistoryTool, createExpandResultTool } from "./transcript-tools.ts";
+import type {
+  ChatChoice,
+  ChatRequest,
+  ChatUsage,
+  ContextProvider,
+  ListModels,
+  ModelClient,
+  Summarizer,
+} from "./types.ts";
+import { toProviderMessages, toWire } from "./wire.ts";
+
+const DEFAULT_MAX_STEPS = 20;
+const DEFAULT_WINDOW_TOKENS = 128_000;
+
+export interface AgentRunnerDeps {
+  store: SqliteTaskStore;
+  client: ModelClient;
+  /** May be shared by several runs; the transcript tools are added when missing. */
+  tools: ToolRegistry;
+  listModels?: ListModels;
+  /** Condenses old messages; without one the client's cheapest model does. */
+  summarizer?: Summarizer;
+  contextProvider?: ContextProvider;
+  /** The user's clock, as a label for each message. */
+  localTime?: () => string;
+  now?: Clock;
+  onEvent?: (event: HarnessEvent) => void;
+}
+
+/**
+ * The caller runs at most one run of a conversation at a time. A run that fails gives
+ * back the failed task; only a missing task or an unreadable configuration is thrown.
+ */
+export class AgentRunner {
+  readonly #with: AgentRunnerDeps;
+
+  constructor(deps: AgentRunnerDeps) {
+    this.#with = deps;
+  }
+
+  async startTask(config: TaskConfig, id: string = createTaskId()): Promise<TaskRecord> {
+    const task = this.#with.store.createTask(id, JSON.stringify(config));
+    return this.run(task, config, false);
+  }
+
+  /** Goes on from the last stored message; a completed conversation is left alone. */
+  async resumeTask(id: string): Promise<TaskRecord> {
+    const task = this.#existing(id);
+    if (task.status === "completed") return task;
+    return this.run(task, configOf(task), true);
+  }
+
+  /** Adds a message of the user and runs on. */
+  async continueTask(
+    id: string,
+    prompt: string,
+    attachments?: Attachment[],
+    openInApp?: string,
+  ): Promise<TaskRecord> {
+    const { store } = this.#with;
+    const task = this.#existing(id);
+    const config = configOf(task);
+    const idleSince = store.lastMessageAt(id) ?? undefined;
+    // A run cut off before its tool results: they belong before the new message.
+    await this.#answerPendingCalls(id, config, store.getMessages(id));
+    store.appendMessage(id, await this.userMessage(id, prompt, attachments, openInApp));
+    return this.run(task, config, true, idleSince);
+  }
+
+  async userMessage(
+    taskId: string,
+    prompt: string,
+    attachments?: Attachment[],
+    openInApp?: string,
+  ): Promise<TaskMessage> {
+    const { contextProvider, localTime } = this.#with;
+    const message: TaskMessage = {
+      role: "user",
+      content: prompt,
+      ...(attachments?.length && { attachments }),
+      ...(localTime && { sentAt: localTime() }),
+      ...(openInApp && { openInApp }),
+    };
+    // Context is a help, not a need: a failing search costs nothing else.
+    const context = await (async () => contextProvider?.({ taskId, prompt }))().catch(() => null);
+    if (!context?.hits.length) return message;
+    this.#emit({ type: "context-retrieved", taskId, context });
+    return { ...message, context };
+  }
+
+  async run(
+    task: TaskRecord,
+    config: TaskConfig,
+    resumed: boolean,
+    idleSince?: string,
+  ): Promise<TaskRecord> {
+    try {
+      return await this.#runToEnd(task, config, resumed, idleSince);
+    } catch (error) {
+      return this.#fail(task, errorText(error));
+    }
+  }
+
+  async #runToEnd(
+    task: TaskRecord,
+    config: TaskConfig,
+    resumed: boolean,
+    idleSince: string | undefined,
+  ): Promise<TaskRecord> {
+    const { store, listModels } = this.#with;
+    const taskId = task.id;
+    const { maxSteps = DEFAULT_MAX_STEPS } = config.options ?? {};
+
+    let fetched: ModelInfo[] | undefined;
+    const models = async () => (fetched ??= (await listModels?.()) ?? []);
+    const model = await this.#resolveModel(task, config, models);
+    store.updateTask(taskId, { status: "running", error: null });
+    const run: Run = {
+      taskId,
+      config,
+      model,
+      info: (await models()).find((known) => isNamed(known, model)),
+      summarizer: this.#summarizerFor(model, await models()),
+      compactions: store.getCompactions(taskId).length,
+      idleSince,
+    };
+    this.#offerTranscriptTools(config);
+
+    const messages = store.getMessages(taskId);
+    const append = (message: TaskMessage) => {
+      store.appendMessage(taskId, message);
+      messages.push(message);
+    };
+    if (messages.length === 0) {
+      if (config.system) append({ role: "system", content: config.system });
+      append(await this.userMessage(taskId, config.prompt, config.attachments, config.openInApp));
+    }
+    this.#emit(
+      resumed
+        ? { type: "task-resume", taskId, model, messages: messages.length }
+        : { type: "task-start", taskId, model },
+    );
+
+    const priorReplies = countReplies(messages);
+    for (;;) {
+      if (await this.#answerPendingCalls(taskId, config, messages)) continue;
+
+      const last = messages.at(-1);
+      if (last?.role === "assistant") {
+        const result = last.content;
+        const done = store.updateTask(taskId, {
+          status: "completed",
+          ...(result !== null && { result }),
+        });
+        this.#emit({ type: "task-complete", taskId, result });
+        return done;
+      }
+
+      const step = countReplies(messages) - priorReplies + 1;
+      if (step > maxSteps) throw new Error(`exceeded maxSteps (${maxSteps})`);
+      this.#emit({ type: "step", taskId, step });
+
+      const { message, finish_reason } = await this.#ask(run, messages);
+      if (finish_reason === "length") {
+        throw new Error("model output truncated (finish_reason=length)");
+      }
+      const calls = message.tool_calls ?? [];
+      const content = message.content ?? null;
+      append({ role: "assistant", content, ...(calls.length > 0 && { tool_calls: calls }) });
+      const toolCalls = calls.map((call) => call.function.name);
+      this.#emit({ type: "assistant", taskId, content, toolCalls });
+    }
+  }
+
+  /** A conversation stays on the model of its first run. */
+  async #resolveModel(
+    task: TaskRecord,
+    config: TaskConfig,
+    models: () => Promise<ModelInfo[]>,
+  ): Promise<string> {
+    if (task.model) return task.model;
+    const model =
+      config.policy?.model ||
+      (this.#with.listModels ? selectModel(await models(), config.policy) : "scripted");
+    this.#with.store.updateTask(task.id, { model });
+    return model;
+  }
+
+  #summarizerFor(model: string, models: ModelInfo[]): Summarizer {
+    const { summarizer, client } = this.#with;
+    if (summarizer) return summarizer;
+    return new LlmSummarizer({
+      client: client.silent?.() ?? client,
+      model: cheapestModelId(models) ?? model,
+    });
+  }
+
+  #offerTranscriptTools(config: TaskConfig): void {
+    const { tools, store } = this.#with;
+    if (config.options?.context && !tools.has("expand_result")) {
+      tools.register(createExpandResultTool(store));
+    }
+    if (!tools.has("chat_history")) tools.register(createChatHistoryTool(store));
+  }
+
+  /** Runs the last reply's calls that have no result yet; false when there were none. */
+  async #answerPendingCalls(
+    taskId: string,
+    config: TaskConfig,
+    messages: TaskMessage[],
+  ): Promise<boolean> {
+    const pending = pendingCalls(messages);
+    if (pending.length === 0) return false;
+
+    const { store, tools } = this.#with;
+    const { toolExecution = "parallel", retry } = config.options ?? {};
+    this.#offerTranscriptTools(config);
+    await tools.executeBatch(
+      pending,
+      taskId,
+      toolExecution,
+      retry,
+      ({ callId, content }) => {
+        const result: TaskMessage = { role: "tool", content, tool_call_id: callId };
+        store.appendMessage(taskId, result);
+        messages.push(result);
+      },
+      this.#callEvents(taskId),
+    );
+    return true;
+  }
+
+  #callEvents(taskId: string): CallCallbacks {
+    return {
+      onStart: (call) =>
+        this.#emit({ type: "tool-start", taskId, callId: call.id, tool: call.function.name }),
+      onEnd: ({ callId, toolName, ok }) =>
+        this.#emit({ type: "tool-end", taskId, callId, tool: toolName, ok }),
+      onRetry: (call, { attempt, delayMs, error }) =>
+        this.#emit({
+          type: "retry",
+          taskId,
+          scope: `tool:${call.function.name}`,
+          attempt,
+          delayMs,
+          error: errorText(error),
+        }),
+    };
+  }
+
+  /** One reply, asked for a second time when the model only wrote about calling a tool. */
+  async #ask(run: Run, messages: TaskMessage[]): Promise<ChatChoice> {
+    const { client, tools } = this.#with;
+    const { taskId, config } = run;
+    const { temperature, maxTokens } = config.options ?? {};
+    const windowTokens =
+      run.info?.contextWindow ??
+      config.options?.context?.assumedWindowTokens ??
+      DEFAULT_WINDOW_TOKENS;
+
+    const wire = await this.#condensed(run, messages.map(toWire), windowTokens);
+    const offered = tools.toChatTools();
+    const request: ChatRequest = {
+      model: run.model,
+      messages: toProviderMessages(wire),
+      tools: offered,
+      conversation_id: taskId,
+      ...(temperature !== undefined && { temperature }),
+      ...(maxTokens !== undefined && { max_tokens: maxTokens }),
+    };
+    const complete = async () => {
+      const { usage, choices } = await client.complete(request);
+      this.#recordUsage(run, usage, windowTokens);
+      const [choice] = choices ?? [];
+      if (!choice) throw new Error("model response has no choices");
+      return choice;
+    };
+
+    const choice = await complete();
+    const narrated = narratedToolCall(choice, offered);
+    if (narrated === undefined) return choice;
+    const reason = `model narrated \`${narrated}\` as text instead of calling it`;
+    this.#emit({ type: "model-retry", taskId, reason });
+    return complete();
+  }
+
+  /** The messages under the conversation's summaries, which may grow by one here. */
+  async #condensed(
+    run: Run,
+    messages: TaskMessage[],
+    windowTokens: number,
+  ): Promise<TaskMessage[]> {
+    const { store, now = systemClock } = this.#with;
+    const { taskId, config, info, summarizer } = run;
+    const compaction = config.options?.context;
+    if (!compaction) return messages;
+
+    // The pause that counts is the one before the user's new message, once.
+    const lastMessageAt = run.idleSince ?? store.lastMessageAt(taskId);
+    run.idleSince = undefined;
+    const prepared = await prepareContext({
+      taskId,
+      messages,
+      records: store.getCompactions(taskId),
+      config: compaction,
+      windowTokens,
+      ...(info?.cacheTtlSeconds != null && { cacheTtlMs: info.cacheTtlSeconds * 1000 }),
+      ...(lastMessageAt && { lastMessageAtMs: Date.parse(lastMessageAt) }),
+      nowMs: now(),
+      summarize: (input) => summarizer.summarize(input),
+    });
+
+    if (prepared.compaction) {
+      const { record, reason, beforeTokens, afterTokens } = prepared.compaction;
+      store.appendCompaction(taskId, record);
+      run.compactions = record.gen;
+      this.#emit({
+        type: "compaction",
+        taskId,
+        gen: record.gen,
+        reason,
+        coveredThroughSeq: record.coveredThroughSeq,
+        beforeTokens,
+        afterTokens,
+        promotedFacts: record.promotedFrozen.length,
+        elidedOutputs: record.elidedSeqs.length,
+      });
+    }
+    return prepared.messages;
+  }
+
+  #recordUsage(run: Run, usage: Partial<ChatUsage> | undefined, windowTokens: number): void {
+    const { taskId, info, compactions } = run;
+    const promptTokens = count(usage?.prompt_tokens);
+    const completionTokens = count(usage?.completion_tokens);
+    const cachedTokens = count(usage?.prompt_tokens_details?.cached_tokens);
+    const tokens = { promptTokens, completionTokens, cachedTokens };
+    const costUsd = costOf(tokens, info);
+    this.#with.store.recordUsage(taskId, { ...tokens, costUsd });
+    this.#emit({
+      type: "context",
+      taskId,
+      ...tokens,
+      windowTokens,
+      fraction: windowTokens > 0 ? promptTokens / windowTokens : 0,
+      costUsd,
+      compactions,
+    });
+  }
+
+  #fail(task: TaskRecord, error: string): TaskRecord {
+    let failed: TaskRecord = { ...task, status: "failed", error };
+    try {
+      failed = this.#with.store.updateTask(task.id, { status: "failed", error });
+    } catch (storeError) {
+      // The workspace may have closed under the run. The next resume finds the transcript.
+      console.error(`[agent] task ${task.id} not marked failed: ${errorText(storeError)}`);
+    }
+    this.#emit({ type: "task-failed", taskId: task.id, error });
+    return failed;
+  }
+
+  #existing(id: string): TaskRecord {
+    const task = this.#with.store.getTask(id);
+    if (!task) throw new Error(`task not found: ${id}`);
+    return task;
+  }
+
+  #emit(event: HarnessEvent): void {
+    debug("agent", () => `${event.taskId} ${event.type}`);
+    this.#with.onEvent?.(event);
+  }
+}
+
+/** What one run knows from start to end. */
+interface Run {
+  taskId: string;
+  config: TaskConfig;
+  model: string;
+  info: ModelInfo | undefined;
+  summarizer: Summarizer;
+  compactions: number;
+  idleSince: string | undefined;
+}
+
+export function createTaskId(): string {
+  return randomUUID();
+}
+
+function configOf(task: TaskRecord): TaskConfig {
+  return JSON.parse(task.configJson) as TaskConfig;
+}
+
+function countReplies(messages: TaskMessage[]): number {
+  return messages.filter((message) => message.role === "assistant").length;
+}
+
+function count(value: unknown): number {
+  return typeof value === "number" && Number.isFinite(value) ? value : 0;
+}
+
+function costOf(
+  tokens: { promptTokens: number; completionTokens: number; cachedTokens: number },
+  info: ModelInfo | undefined,
+): number {
+  if (!info?.pricing) return 0;
+  const { inputPerMTok, outputPerMTok, cacheHitInputScale } = info.pricing;
+  const fresh = Math.max(tokens.promptTokens - tokens.cachedTokens, 0);
+  const input = fresh * inputPerMTok + tokens.cachedTokens * inputPerMTok * cacheHitInputScale;
+  return (input + tokens.completionTokens * outputPerMTok) / 1_000_000;
+}
+
+/**
+ * The offered tool that a reply writes out as text, as small models do: a line that
+ * opens with its name and a bracket, perhaps as a list item or in code marks.
+ */
+export function narratedToolCall(choice: ChatChoice, offered: ChatTool[]): string | undefined {
+  const { content, tool_calls } = choice.message;
+  if (tool_calls?.length || !content) return undefined;
+  const names = new Set(offered.map((tool) => tool.function.name));
+  return content
+    .split("\n")
+    .map((line) => /^[\s>*+-]*[`*]*([A-Za-z_]\w*)[`*]*\s*\(/.exec(line)?.[1])
+    .find((name) => name !== undefined && names.has(name));
+}

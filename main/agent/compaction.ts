@@ -1,0 +1,356 @@
+// Keeps a long conversation inside the model's window. The stored transcript stays
+// whole; what the model gets is the transcript under an overlay of records, each of
+// which says how far a summary reaches, which facts bind for good, and which tool
+// outputs are replaced by a stub. Positions in the records are transcript positions, so
+// the messages given here must be the whole transcript, one for one.
+
+import type {
+  CompactionConfig,
+  CompactionMode,
+  CompactionReason,
+  TaskMessage,
+} from "../../shared/agent.ts";
+import type {
+  Compaction,
+  CompactionRecord,
+  CompactionSummary,
+  ModelClient,
+  Summarizer,
+} from "./types.ts";
+
+/** What an image costs, whatever its size. */
+export const ATTACHMENT_TOKENS = 1500;
+
+export const PRESETS: Record<CompactionMode, Omit<CompactionConfig, "mode">> = {
+  // Leaves the prompt's beginning alone as long as it can, so the server's cache stays warm.
+  "prioritize-cache": {
+    highWaterFraction: 0.9,
+    summaryTailTurns: 8,
+    elideTailTurns: 8,
+    elideMinChars: Number.MAX_SAFE_INTEGER,
+    idleCompactMs: null,
+    cacheExpiryTrigger: true,
+    assumedWindowTokens: 128_000,
+  },
+  // For long-lived conversations with pauses: a small prompt rather than a warm cache.
+  "aggressive-squash": {
+    highWaterFraction: 0.5,
+    summaryTailTurns: 4,
+    elideTailTurns: 2,
+    elideMinChars: 200,
+    idleCompactMs: 15 * 60_000,
+    cacheExpiryTrigger: true,
+    assumedWindowTokens: 128_000,
+  },
+};
+
+export function compactionMode(
+  mode: CompactionMode,
+  overrides: Partial<CompactionConfig> = {},
+): CompactionConfig {
+  return { ...PRESETS[mode], ...overrides, mode };
+}
+
+export function estimateMessageTokens(message: TaskMessage): number {
+  const calls = (message.tool_calls ?? []).map(
+    (call) => call.function.name.length + call.function.arguments.length,
+  );
+  const characters = calls.reduce((sum, length) => sum + length, message.content?.length ?? 0);
+  const images = message.attachments?.length ?? 0;
+  return Math.ceil(characters / 4) + 4 + images * ATTACHMENT_TOKENS;
+}
+
+export function estimateTokens(messages: readonly TaskMessage[]): number {
+  return messages.reduce((sum, message) => sum + estimateMessageTokens(message), 0);
+}
+
+export interface ContextInput {
+  taskId: string;
+  /** The whole transcript as the model reads it. */
+  messages: readonly TaskMessage[];
+  records: readonly CompactionRecord[];
+  config: CompactionConfig;
+  windowTokens: number;
+  cacheTtlMs?: number;
+  lastMessageAtMs?: number;
+  nowMs: number;
+  summarize: Summarizer["summarize"];
+}
+
+export interface PreparedContext {
+  messages: TaskMessage[];
+  tokens: number;
+  /** Present when this step condensed something; the caller stores the record. */
+  compaction?: Compaction;
+}
+
+/** The messages of one model call, condensed once more when something asks for it. */
+export async function prepareContext(input: ContextInput): Promise<PreparedContext> {
+  const { taskId, messages, records, config } = input;
+  const headLength = headLengthOf(messages);
+  const overlay = overlayOf(records);
+  const before = assembleWire(messages, headLength, overlay);
+  const beforeTokens = estimateTokens(before);
+  const unchanged = { messages: before, tokens: beforeTokens };
+
+  const reason = compactionReason(input, beforeTokens);
+  if (!reason) return unchanged;
+  const summaryBoundary = turnBoundaryIndex(messages, config.summaryTailTurns, headLength);
+  const agedStart = Math.max(overlay.covered + 1, headLength);
+  if (summaryBoundary <= agedStart) return unchanged;
+
+  const summary = await input.summarize({
+    previous: overlay.active?.summary ?? null,
+    messages: messages.slice(agedStart, summaryBoundary),
+    taskId,
+  });
+  const facts = [...summary.constraints, ...summary.decisions, ...summary.corrections];
+  const elideBoundary = turnBoundaryIndex(messages, config.elideTailTurns, headLength);
+  const record: CompactionRecord = {
+    gen: (overlay.active?.gen ?? 0) + 1,
+    coveredThroughSeq: summaryBoundary - 1,
+    summary,
+    promotedFrozen: distinctFacts(facts).filter((fact) => !overlay.frozen.includes(fact)),
+    elidedSeqs: positions(summaryBoundary, elideBoundary).filter((seq) => {
+      const message = messages[seq]!;
+      if (message.role !== "tool" || overlay.elided.has(seq)) return false;
+      return Buffer.byteLength(message.content ?? "") >= config.elideMinChars;
+    }),
+    atIso: new Date(input.nowMs).toISOString(),
+  };
+
+  const after = assembleWire(messages, headLength, overlayOf([...records, record]));
+  const afterTokens = estimateTokens(after);
+  return {
+    messages: after,
+    tokens: afterTokens,
+    compaction: { record, reason, beforeTokens, afterTokens },
+  };
+}
+
+/** Why the conversation should be condensed now, if it should. */
+export function compactionReason(
+  input: Pick<ContextInput, "config" | "windowTokens" | "cacheTtlMs" | "lastMessageAtMs" | "nowMs">,
+  tokens: number,
+): CompactionReason | undefined {
+  const { config, windowTokens, cacheTtlMs, lastMessageAtMs, nowMs } = input;
+  if (tokens >= windowTokens * config.highWaterFraction) return "high-water";
+  if (lastMessageAtMs === undefined) return undefined;
+  const idleMs = nowMs - lastMessageAtMs;
+  if (config.cacheExpiryTrigger && cacheTtlMs !== undefined && idleMs >= cacheTtlMs) {
+    return "cache-expiry";
+  }
+  if (config.idleCompactMs !== null && idleMs >= config.idleCompactMs) return "idle";
+  return undefined;
+}
+
+interface Overlay {
+  /** The last position that the summary covers; −1 without one. */
+  covered: number;
+  frozen: string[];
+  elided: Set<number>;
+  active?: CompactionRecord;
+}
+
+function overlayOf(records: readonly CompactionRecord[]): Overlay {
+  const active = records.at(-1);
+  return {
+    covered: active?.coveredThroughSeq ?? -1,
+    frozen: distinctFacts(records.flatMap((record) => record.promotedFrozen)),
+    elided: new Set(records.flatMap((record) => record.elidedSeqs)),
+    ...(active && { active }),
+  };
+}
+
+function assembleWire(
+  messages: readonly TaskMessage[],
+  headLength: number,
+  overlay: Overlay,
+): TaskMessage[] {
+  const { frozen, active, covered, elided } = overlay;
+  const wire = messages.slice(0, headLength);
+  if (frozen.length > 0) {
+    const content = [
+      "Durable facts and constraints established earlier in this conversation.",
+      "These are binding for the whole task — honor them and never contradict them:",
+      ...frozen.map((fact) => `- ${fact}`),
+    ].join("\n");
+    wire.push({ role: "system", content });
+  }
+  if (active) wire.push({ role: "user", content: renderSummary(active) });
+
+  for (const seq of positions(Math.max(covered + 1, headLength), messages.length)) {
+    const message = messages[seq]!;
+    if (message.role === "system") continue;
+    wire.push(message.role === "tool" && elided.has(seq) ? stubOf(message, seq) : message);
+  }
+  return wire;
+}
+
+function stubOf(message: TaskMessage, seq: number): TaskMessage {
+  const bytes = Buffer.byteLength(message.content ?? "");
+  return {
+    role: "tool",
+    content: `[output elided — ${bytes}B, expand_result(message_id=${seq})]`,
+    ...(message.tool_call_id !== undefined && { tool_call_id: message.tool_call_id }),
+  };
+}
+
+/** What the model reads in place of the covered messages; constraints stand among the facts. */
+export function renderSummary({ gen, coveredThroughSeq, summary }: CompactionRecord): string {
+  const list = (title: string, items: string[]) =>
+    items.length > 0 ? [title, ...items.map((item) => `- ${item}`)].join("\n") : "";
+  const line = (title: string, text: string) => (text ? `${title}: ${text}` : "");
+  return [
+    `[Conversation summary — generation ${gen}, covering the first ${coveredThroughSeq + 1} messages of this task. Treat it as an accurate record of everything before the recent messages that follow.]`,
+    line("Goal", summary.goal),
+    line("Approach so far", summary.approach),
+    list("Key decisions:", summary.decisions),
+    list("Entities/files/ids touched:", summary.entities),
+    list("Open questions:", summary.openQuestions),
+    line("Current state", summary.state),
+  ]
+    .filter((part) => part !== "")
+    .join("\n\n");
+}
+
+/** Where the last `keep` replies begin; turns are counted in replies of the model. */
+export function turnBoundaryIndex(
+  messages: readonly TaskMessage[],
+  keep: number,
+  headLength: number,
+): number {
+  if (keep <= 0) return messages.length;
+  let replies = 0;
+  for (let at = messages.length - 1; at >= headLength; at--) {
+    if (messages[at]!.role === "assistant" && ++replies === keep) return at;
+  }
+  return headLength;
+}
+
+function headLengthOf(messages: readonly TaskMessage[]): number {
+  const end = messages.findIndex((message) => message.role !== "system");
+  return end === -1 ? messages.length : end;
+}
+
+function distinctFacts(facts: string[]): string[] {
+  return [...new Set(facts.filter((fact) => fact.trim() !== ""))];
+}
+
+function positions(from: number, to: number): number[] {
+  return Array.from({ length: Math.max(0, to - from) }, (_, index) => from + index);
+}
+
+const SUMMARY_SYSTEM = [
+  "You compress an agent's conversation history into a fixed JSON schema so the",
+  "task can continue without the raw transcript. Output ONLY a JSON object with",
+  "these keys (all present):",
+  '  "goal" (string), "approach" (string), "decisions" (string[]),',
+  '  "constraints" (string[]), "corrections" (string[]), "entities" (string[]),',
+  '  "openQuestions" (string[]), "state" (string).',
+  "Fold the PREVIOUS SUMMARY (if given) together with the NEW MESSAGES into one",
+  "cumulative summary. Copy constraints and user corrections VERBATIM — they are",
+  "promoted unchanged into the model's durable context, so paraphrasing loses",
+  "them. List exact files/ids/entities touched. No prose outside the JSON.",
+].join(" ");
+
+export interface LlmSummarizerOptions {
+  /** One that shows its replies to nobody: a summary is no answer to the user. */
+  client: ModelClient;
+  model: string;
+  maxTokens?: number;
+}
+
+export class LlmSummarizer implements Summarizer {
+  readonly #options: LlmSummarizerOptions;
+
+  constructor(options: LlmSummarizerOptions) {
+    this.#options = options;
+  }
+
+  async summarize({
+    previous,
+    messages,
+  }: {
+    previous: CompactionSummary | null;
+    messages: TaskMessage[];
+  }): Promise<CompactionSummary> {
+    const { client, model, maxTokens = 1024 } = this.#options;
+    const known = previous ? `PREVIOUS SUMMARY (JSON):\n${JSON.stringify(previous)}\n\n` : "";
+    const text = `${known}NEW MESSAGES TO FOLD IN:\n${renderForSummary(messages)}`;
+    try {
+      const completion = await client.complete({
+        model,
+        messages: [
+          { role: "system", content: SUMMARY_SYSTEM },
+          { role: "user", content: text },
+        ],
+        max_tokens: maxTokens,
+        temperature: 0,
+      });
+      const parsed = tryParseJson(completion.choices[0]?.message.content ?? "");
+      if (parsed) return coerceSummary(parsed);
+    } catch {
+      // The run goes on with what was known before; a missing summary must not end it.
+    }
+    return fallbackSummary(previous, messages);
+  }
+}
+
+function renderForSummary(messages: TaskMessage[]): string {
+  return messages
+    .map(({ role, content, tool_calls }) => {
+      const calls = (tool_calls ?? []).map(
+        (call) => `${call.function.name}(${call.function.arguments})`,
+      );
+      const head = `[${role}]${calls.length > 0 ? ` calls: ${calls.join(", ")}` : ""}`;
+      return content ? `${head}\n${content}` : head;
+    })
+    .join("\n\n");
+}
+
+/** The JSON object in a reply that may wrap it in a fence or in prose. */
+export function tryParseJson(reply: string): Record<string, unknown> | undefined {
+  const text = reply
+    .trim()
+    .replace(/^```(?:json)?/i, "")
+    .replace(/```$/, "")
+    .trim();
+  const start = text.indexOf("{");
+  const end = text.lastIndexOf("}");
+  if (start === -1 || end < start) return undefined;
+  try {
+    return JSON.parse(text.slice(start, end + 1)) as Record<string, unknown>;
+  } catch {
+    return undefined;
+  }
+}
+
+function coerceSummary(value: Record<string, unknown>): CompactionSummary {
+  const text = (field: unknown) => (typeof field === "string" ? field : "");
+  const texts = (field: unknown) =>
+    Array.isArray(field) ? field.filter((item) => typeof item === "string") : [];
+  return {
+    goal: text(value.goal),
+    approach: text(value.approach),
+    decisions: texts(value.decisions),
+    constraints: texts(value.constraints),
+    corrections: texts(value.corrections),
+    entities: texts(value.entities),
+    openQuestions: texts(value.openQuestions),
+    state: text(value.state),
+  };
+}
+
+function fallbackSummary(
+  previous: CompactionSummary | null,
+  messages: TaskMessage[],
+): CompactionSummary {
+  const known = previous ?? coerceSummary({});
+  const firstPrompt = messages.find((message) => message.role === "user")?.content ?? "";
+  return {
+    ...known,
+    goal: known.goal || firstPrompt,
+    state: "(summary unavailable — prior state carried forward)",
+  };
+}

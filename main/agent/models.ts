@@ -1,0 +1,44 @@
+// Which model a new conversation gets, and which one is the cheapest for side work.
+
+import type { ModelInfo, ModelPolicy } from "../../shared/agent.ts";
+
+/** True when the name is the model's id, or its owner, a slash and its id. */
+export function isNamed(model: ModelInfo, name: string): boolean {
+  return model.id === name || `${model.ownedBy}/${model.id}` === name;
+}
+
+export function selectModel(models: ModelInfo[], policy: ModelPolicy = {}): string {
+  const { model: name, minContextWindow, prefer = "cheapest" } = policy;
+  if (name) {
+    const named = models.find((model) => isNamed(model, name));
+    if (!named) throw new Error(`model not available on server: ${name}`);
+    return named.id;
+  }
+
+  const candidates = models.filter(
+    (model) =>
+      model.kind !== "embedding" &&
+      (minContextWindow === undefined || (model.contextWindow ?? 0) >= minContextWindow),
+  );
+  const score = (model: ModelInfo) =>
+    prefer === "cheapest" ? -(priceOf(model) ?? Infinity) : (model.contextWindow ?? 0);
+  const best = firstHighest(candidates, score);
+  if (!best) throw new Error("no model satisfies the task's model policy");
+  return best.id;
+}
+
+/** Null when no chat model has a price. */
+export function cheapestModelId(models: ModelInfo[]): string | null {
+  const priced = models.filter((model) => model.kind !== "embedding" && model.pricing);
+  return firstHighest(priced, (model) => -(priceOf(model) ?? Infinity))?.id ?? null;
+}
+
+function priceOf({ pricing }: ModelInfo): number | undefined {
+  return pricing ? pricing.inputPerMTok + pricing.outputPerMTok : undefined;
+}
+
+function firstHighest<T>(items: T[], score: (item: T) => number): T | undefined {
+  const [first, ...rest] = items;
+  if (first === undefined) return undefined;
+  return rest.reduce((best, item) => (score(item) > score(best) ? item : best), first);
+}

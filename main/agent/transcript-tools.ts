@@ -1,0 +1,206 @@
+// How the model reads what is no longer in front of it: the full text of a tool output
+// that was replaced by a stub, and earlier turns of the same conversation.
+
+import type { TaskMessage, ToolCall } from "../../shared/agent.ts";
+import { resultsOf } from "../../shared/transcript.ts";
+import { PermanentError } from "./retry.ts";
+import type { SqliteTaskStore } from "./task-store.ts";
+import type { ToolDefinition } from "./tool-registry.ts";
+
+const HISTORY_TOOL = "chat_history";
+
+export function createExpandResultTool(store: Pick<SqliteTaskStore, "getMessage">): ToolDefinition {
+  return {
+    name: "expand_result",
+    description:
+      "Retrieve the full text of a tool result that was elided from the conversation to save space. Pass the message_id shown in the '[output elided — … expand_result(message_id=N)]' placeholder.",
+    inputSchema: {
+      type: "object",
+      properties: {
+        message_id: { type: "integer", description: "The elided message's id (seq)." },
+      },
+      required: ["message_id"],
+    },
+    async execute(input, { taskId }) {
+      const seq = numberOf(argumentsOf(input).message_id);
+      if (!Number.isInteger(seq)) throw new PermanentError("message_id must be an integer");
+      const message = store.getMessage(taskId, seq);
+      if (message?.role !== "tool") {
+        throw new PermanentError(`no elided tool result with message_id ${seq}`);
+      }
+      return { message_id: seq, content: message.content };
+    },
+  };
+}
+
+export interface HistoryLimits {
+  /** Exchanges, when the call names none. */
+  defaultLimit: number;
+  maxLimit: number;
+  /** Characters of all texts together. */
+  maxChars: number;
+  maxMessageChars: number;
+}
+
+const HISTORY_LIMITS: HistoryLimits = {
+  defaultLimit: 6,
+  maxLimit: 30,
+  maxChars: 12_000,
+  maxMessageChars: 2_000,
+};
+
+interface HistoryEntry {
+  index: number;
+  role: "user" | "assistant" | "tool";
+  name?: string;
+  arguments?: string;
+  text: string;
+  truncated?: true;
+}
+
+export function createChatHistoryTool(
+  store: Pick<SqliteTaskStore, "getMessages">,
+  overrides: Partial<HistoryLimits> = {},
+): ToolDefinition {
+  const limits = { ...HISTORY_LIMITS, ...overrides };
+  return {
+    name: HISTORY_TOOL,
+    description:
+      'Read earlier turns of THIS conversation, most recent first. Use it when the user refers back to something you cannot see, or when continuing a conversation whose earlier turns are not in your context. Returns the last `limit` exchanges; to go further back, call again with `before` set to the `oldest_index` you were given. The default `detail` of "messages" returns what was said — usually all you need. Call again over the same range with `detail` set to "tools" only if you need the tool calls and results from it; that returns the tool activity on its own, so the two levels can be read one after the other without repeating anything.',
+    inputSchema: {
+      type: "object",
+      properties: {
+        limit: {
+          type: "integer",
+          description: `How many exchanges (user turns) to return. Default ${limits.defaultLimit}, max ${limits.maxLimit}.`,
+        },
+        before: {
+          type: "integer",
+          description:
+            "Return the window ending just before this index — the `oldest_index` from a previous call. Omit for the most recent turns.",
+        },
+        detail: {
+          type: "string",
+          enum: ["messages", "tools"],
+          description:
+            '"messages" (default) returns user prompts and assistant replies; "tools" returns the tool calls made over that same range and the results they returned, and nothing else.',
+        },
+      },
+      required: [],
+    },
+    async execute(input, { taskId }) {
+      const { limit, before, detail } = argumentsOf(input);
+      const exchanges = exchangesOf(limit, limits);
+      const history = historyOf(store.getMessages(taskId));
+      const end = endOf(before, history.length);
+      if (end === 0) return { entries: [], oldest_index: 0, has_more: false };
+
+      const start = windowStart(history, end, exchanges);
+      const entriesOf = detail === "tools" ? toolEntries : messageEntries;
+      const entries: HistoryEntry[] = [];
+      for (let index = start; index < end; index++) {
+        entries.push(...entriesOf(history, index, limits.maxMessageChars));
+      }
+
+      let size = entries.reduce((sum, entry) => sum + entry.text.length, 0);
+      let dropped = 0;
+      while (size > limits.maxChars && entries.length - dropped > 1) {
+        size -= entries[dropped++]!.text.length;
+      }
+      const kept = entries.slice(dropped);
+      const oldest = kept[0]?.index ?? start;
+      return {
+        entries: kept,
+        oldest_index: oldest,
+        has_more: oldest > 0,
+        ...(dropped > 0 && { dropped_for_size: dropped }),
+      };
+    },
+  };
+}
+
+function exchangesOf(limit: unknown, { defaultLimit, maxLimit }: HistoryLimits): number {
+  if (limit === undefined || limit === null) return defaultLimit;
+  const wanted = numberOf(limit);
+  if (!Number.isFinite(wanted) || wanted < 1) {
+    throw new PermanentError("limit must be a positive integer");
+  }
+  return Math.min(Math.floor(wanted), maxLimit);
+}
+
+function endOf(before: unknown, length: number): number {
+  if (before === undefined || before === null) return length;
+  const wanted = numberOf(before);
+  if (!Number.isInteger(wanted) || wanted < 0) {
+    throw new PermanentError("before must be a non-negative integer");
+  }
+  return Math.min(wanted, length);
+}
+
+interface HistoryMessage {
+  message: TaskMessage;
+  /** Results of this message's own calls. */
+  results: Map<string, TaskMessage>;
+}
+
+/** What the indexes count: no system messages, and no results of earlier looks at the history. */
+function historyOf(messages: TaskMessage[]): HistoryMessage[] {
+  const hidden = new Set<TaskMessage>();
+  const history = messages.map((message, position): HistoryMessage => {
+    if (!message.tool_calls) return { message, results: new Map() };
+    const results = resultsOf(messages, position);
+    for (const call of message.tool_calls.filter(isHistoryCall)) {
+      const result = results.get(call.id);
+      if (result) hidden.add(result);
+    }
+    return { message, results };
+  });
+  return history.filter(({ message }) => message.role !== "system" && !hidden.has(message));
+}
+
+/** Where the last `exchanges` turns of the user before `end` begin. */
+function windowStart(history: HistoryMessage[], end: number, exchanges: number): number {
+  let turns = 0;
+  for (let index = end - 1; index > 0; index--) {
+    if (history[index]!.message.role === "user" && ++turns === exchanges) return index;
+  }
+  return 0;
+}
+
+function messageEntries(history: HistoryMessage[], index: number, max: number): HistoryEntry[] {
+  const { role, content } = history[index]!.message;
+  if (role === "user" || (role === "assistant" && content)) {
+    return [{ index, role, ...cut(content ?? "", max) }];
+  }
+  return [];
+}
+
+function toolEntries(history: HistoryMessage[], index: number, max: number): HistoryEntry[] {
+  const { message, results } = history[index]!;
+  const calls = (message.tool_calls ?? []).filter((call) => !isHistoryCall(call));
+  return calls.map((call) => ({
+    index,
+    role: "tool",
+    name: call.function.name,
+    arguments: cut(call.function.arguments, max).text,
+    ...cut(results.get(call.id)?.content ?? "", max),
+  }));
+}
+
+function isHistoryCall(call: ToolCall): boolean {
+  return call.function.name === HISTORY_TOOL;
+}
+
+function cut(text: string, max: number): { text: string; truncated?: true } {
+  return text.length <= max ? { text } : { text: `${text.slice(0, max)}…`, truncated: true };
+}
+
+/** Models write numbers as texts now and then. */
+function numberOf(value: unknown): number {
+  if (typeof value === "number") return value;
+  return typeof value === "string" && value.trim() !== "" ? Number(value) : NaN;
+}
+
+function argumentsOf(input: unknown): Record<string, unknown> {
+  return typeof input === "object" && input !== null ? (input as Record<string, unknown>) : {};
+}
