@@ -1,0 +1,455 @@
+// The one store of everything a user keeps in a workspace. Each write is one
+// transaction over the document, its tags, its links and its full-text row; when it has
+// committed, every listener hears of it before the writing call returns. Sync depends
+// on that: it marks a document while it applies a remote change, and ignores the echo.
+
+import { randomUUID } from "node:crypto";
+import type {
+  Document,
+  DocumentChange,
+  DocumentData,
+  DocumentInput,
+  DocumentLinks,
+  DocumentPatch,
+  DocumentQuery,
+  StoreSearchHit,
+  SyncableStore,
+} from "../../shared/documents.ts";
+import { type Clock, systemClock } from "../lib/clock.ts";
+import { quoteFullText, resolveDatabase, type SqlDriver, type SqlValue } from "../store/sqlite.ts";
+import { dataText, type MarkdownText, readMarkdown } from "./document-text.ts";
+
+export const DEFAULT_SPACE = "personal";
+
+export interface StoreSearchOptions {
+  types?: string[];
+  space?: string;
+  limit?: number;
+}
+
+export interface DocumentStoreOptions {
+  now?: Clock;
+}
+
+const SCHEMA = `
+  CREATE TABLE IF NOT EXISTS spaces (
+    name TEXT PRIMARY KEY,
+    created_at TEXT NOT NULL
+  );
+  CREATE TABLE IF NOT EXISTS documents (
+    id TEXT PRIMARY KEY,
+    space TEXT NOT NULL REFERENCES spaces(name),
+    type TEXT NOT NULL,
+    title TEXT NOT NULL,
+    body TEXT NOT NULL DEFAULT '',
+    data_json TEXT NOT NULL DEFAULT '{}',
+    created_at TEXT NOT NULL,
+    updated_at TEXT NOT NULL
+  );
+  CREATE INDEX IF NOT EXISTS idx_documents_type ON documents(type);
+  CREATE INDEX IF NOT EXISTS idx_documents_title ON documents(title COLLATE NOCASE);
+  CREATE TABLE IF NOT EXISTS document_tags (
+    document_id TEXT NOT NULL REFERENCES documents(id) ON DELETE CASCADE,
+    tag TEXT NOT NULL,
+    PRIMARY KEY (document_id, tag)
+  );
+  CREATE INDEX IF NOT EXISTS idx_tags_tag ON document_tags(tag);
+  CREATE TABLE IF NOT EXISTS document_links (
+    from_id TEXT NOT NULL REFERENCES documents(id) ON DELETE CASCADE,
+    target_title TEXT NOT NULL,
+    to_id TEXT,
+    PRIMARY KEY (from_id, target_title)
+  );
+  CREATE INDEX IF NOT EXISTS idx_links_to ON document_links(to_id);
+  CREATE INDEX IF NOT EXISTS idx_links_dangling
+    ON document_links(target_title COLLATE NOCASE) WHERE to_id IS NULL;
+  CREATE VIRTUAL TABLE IF NOT EXISTS documents_fts USING fts5(
+    doc_id UNINDEXED, space UNINDEXED, type UNINDEXED, title, body_text, data_text
+  );
+`;
+
+const COLUMNS = `rowid, id, space, type, title, body, data_json, created_at, updated_at,
+  (SELECT json_group_array(tag ORDER BY tag) FROM document_tags WHERE document_id = id) AS tags`;
+
+interface Row {
+  rowid: number;
+  id: string;
+  space: string;
+  type: string;
+  title: string;
+  body: string;
+  data_json: string;
+  created_at: string;
+  updated_at: string;
+  tags: string;
+}
+
+// Who hears a timer or alarm is set on its own; an edit by a writer that knows nothing
+// of it must not reset it. "ringFor:*" stands for every key that begins so.
+const STICKY_DATA_KEYS: Record<string, string[]> = {
+  timer: ["ringFor", "ringFor:*"],
+  alarm: ["ringFor", "ringFor:*"],
+};
+
+export class DocumentStore implements SyncableStore {
+  readonly #database: SqlDriver;
+  readonly #now: Clock;
+  readonly #listeners = new Set<(change: DocumentChange) => void>();
+  #unannounced: DocumentChange[] = [];
+
+  constructor(database: string | SqlDriver, options: DocumentStoreOptions = {}) {
+    this.#now = options.now ?? systemClock;
+    this.#database = resolveDatabase(database);
+    try {
+      this.#database.exec("PRAGMA journal_mode = WAL;");
+    } catch {
+      // The store works in any journal mode.
+    }
+    this.#database.exec("PRAGMA foreign_keys = ON;");
+    this.#database.exec(SCHEMA);
+    this.createSpace(DEFAULT_SPACE);
+  }
+
+  /** Returns the way to unsubscribe. A listener may write to the store itself. */
+  onChange(listener: (change: DocumentChange) => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  /** Writes inside belong together: they are kept, and announced, all or none. */
+  transaction<T>(work: () => T): T {
+    const announcedFrom = this.#unannounced.length;
+    let result: T;
+    try {
+      result = this.#database.transaction(work);
+    } catch (error) {
+      this.#unannounced.length = announcedFrom;
+      throw error;
+    }
+    if (!this.#database.inTransaction) {
+      const changes = this.#unannounced;
+      this.#unannounced = [];
+      for (const change of changes) this.#announce(change);
+    }
+    return result;
+  }
+
+  createSpace(name: string): void {
+    this.#run("INSERT OR IGNORE INTO spaces (name, created_at) VALUES (?, ?)", name, this.#stamp());
+  }
+
+  listSpaces(): string[] {
+    const rows = this.#database.prepare("SELECT name FROM spaces ORDER BY name").all();
+    return (rows as { name: string }[]).map((row) => row.name);
+  }
+
+  create(input: DocumentInput): Document {
+    return this.transaction(() => {
+      const id = input.id ?? randomUUID();
+      const space = input.space ?? DEFAULT_SPACE;
+      const now = this.#stamp();
+      this.createSpace(space);
+      const { lastInsertRowid } = this.#database
+        .prepare(
+          `INSERT INTO documents (id, space, type, title, body, data_json, created_at, updated_at)
+           VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+        )
+        .run(
+          id,
+          space,
+          input.type,
+          input.title,
+          input.body ?? "",
+          JSON.stringify(input.data ?? {}),
+          stampOr(input.createdAt, now),
+          stampOr(input.updatedAt, now),
+        );
+      this.#addTags(id, input.tags ?? []);
+
+      const document = this.#read(id);
+      const text = readMarkdown(document.body);
+      this.#addFullText(lastInsertRowid, document, text.text);
+      this.#addLinks(id, text.linkTargets);
+      this.#resolveDanglingLinks(document);
+      this.#unannounced.push({ id, kind: "create" });
+      return document;
+    });
+  }
+
+  get(id: string): Document | undefined {
+    const row = this.#row(id);
+    return row && documentOf(row);
+  }
+
+  update(id: string, patch: DocumentPatch): Document {
+    return this.transaction(() => {
+      const old = this.#row(id);
+      if (!old) throw new Error(`document not found: ${id}`);
+
+      if (patch.space !== undefined) this.createSpace(patch.space);
+      this.#run(
+        `UPDATE documents SET space = ?, title = ?, body = ?, data_json = ?, updated_at = ?
+         WHERE id = ?`,
+        patch.space ?? old.space,
+        patch.title ?? old.title,
+        patch.body ?? old.body,
+        patch.data ? JSON.stringify(withStickyKeys(old, patch.data)) : old.data_json,
+        stampOr(patch.updatedAt, this.#stamp()),
+        id,
+      );
+      if (patch.tags) {
+        this.#run("DELETE FROM document_tags WHERE document_id = ?", id);
+        this.#addTags(id, patch.tags);
+      }
+
+      const document = this.#read(id);
+      const text = readMarkdown(document.body);
+      this.#removeFullText(old.rowid, id);
+      this.#addFullText(old.rowid, document, text.text);
+      this.#run("DELETE FROM document_links WHERE from_id = ?", id);
+      this.#addLinks(id, text.linkTargets);
+      if (document.title.toLowerCase() !== old.title.toLowerCase()) {
+        this.#resolveDanglingLinks(document);
+      }
+      this.#unannounced.push({ id, kind: "update" });
+      return document;
+    });
+  }
+
+  /** False when there was no such document. */
+  delete(id: string): boolean {
+    return this.transaction(() => {
+      const old = this.#row(id);
+      if (!old) return false;
+      this.#removeFullText(old.rowid, id);
+      this.#run("DELETE FROM documents WHERE id = ?", id);
+      this.#run("UPDATE document_links SET to_id = NULL WHERE to_id = ?", id);
+      this.#unannounced.push({ id, kind: "delete" });
+      return true;
+    });
+  }
+
+  /** Latest edit first. */
+  list(query: DocumentQuery = {}): Document[] {
+    const conditions: string[] = [];
+    const values: SqlValue[] = [];
+    const where = (condition: string, value: string | undefined) => {
+      if (value === undefined) return;
+      conditions.push(condition);
+      values.push(value);
+    };
+    where("type = ?", query.type);
+    where("space = ?", query.space);
+    where("title = ? COLLATE NOCASE", query.title);
+    where("id IN (SELECT document_id FROM document_tags WHERE tag = ?)", query.tag);
+    if (query.limit !== undefined) values.push(query.limit);
+
+    const rows = this.#database
+      .prepare(
+        `SELECT ${COLUMNS} FROM documents
+         ${conditions.length ? `WHERE ${conditions.join(" AND ")}` : ""}
+         ORDER BY updated_at DESC, id ${query.limit === undefined ? "" : "LIMIT ?"}`,
+      )
+      .all(...values);
+    return (rows as Row[]).map(documentOf);
+  }
+
+  /**
+   * Whether a document of these types has a value in this data field that is neither
+   * empty nor one of those given. True as well when the question fails: callers then
+   * look for themselves.
+   */
+  hasDataOutside(types: string[], field: string, values: string[]): boolean {
+    try {
+      const found = this.#database
+        .prepare(
+          `SELECT 1 FROM documents
+           WHERE type IN (SELECT value FROM json_each(?))
+             AND json_extract(data_json, ?) <> ''
+             AND json_extract(data_json, ?) NOT IN (SELECT value FROM json_each(?))
+           LIMIT 1`,
+        )
+        .get(JSON.stringify(types), `$.${field}`, `$.${field}`, JSON.stringify(values));
+      return found !== undefined;
+    } catch {
+      return true;
+    }
+  }
+
+  /** Documents that hold every word, best first. */
+  search(query: string, options: StoreSearchOptions = {}): StoreSearchHit[] {
+    const { types = [], space, limit = 20 } = options;
+    const match = quoteFullText(query.split(/\s+/));
+    if (match === "") return [];
+
+    const values: SqlValue[] = [match];
+    if (types.length) values.push(JSON.stringify(types));
+    if (space !== undefined) values.push(space);
+    return this.#database
+      .prepare(
+        `SELECT doc_id AS id, space, type, title, coalesce(
+           nullif(snippet(documents_fts, 4, '[', ']', ' … ', 12), ''),
+           snippet(documents_fts, 5, '[', ']', ' … ', 12)) AS snippet
+         FROM documents_fts WHERE documents_fts MATCH ?
+         ${types.length ? "AND type IN (SELECT value FROM json_each(?))" : ""}
+         ${space === undefined ? "" : "AND space = ?"}
+         ORDER BY rank LIMIT ?`,
+      )
+      .all(...values, limit) as StoreSearchHit[];
+  }
+
+  links(id: string): DocumentLinks {
+    const outgoing = this.#database
+      .prepare(
+        `SELECT coalesce(title, target_title) AS title, to_id AS id, type
+         FROM document_links LEFT JOIN documents ON id = to_id
+         WHERE from_id = ? ORDER BY target_title`,
+      )
+      .all(id) as { title: string; id: string | null; type: string | null }[];
+    const incoming = this.#database
+      .prepare(
+        `SELECT id, title, type FROM document_links JOIN documents ON id = from_id
+         WHERE to_id = ? ORDER BY title, id`,
+      )
+      .all(id) as DocumentLinks["incoming"];
+    return {
+      outgoing: outgoing.map((link) => ({
+        title: link.title,
+        ...(link.id === null ? {} : { id: link.id }),
+        ...(link.type === null ? {} : { type: link.type }),
+      })),
+      incoming,
+    };
+  }
+
+  close(): void {
+    this.#database.close();
+  }
+
+  #announce(change: DocumentChange): void {
+    for (const listener of this.#listeners) {
+      try {
+        listener(change);
+      } catch {
+        // The write stands, and the next listener still needs to hear of it.
+      }
+    }
+  }
+
+  #row(id: string): Row | undefined {
+    const row = this.#database.prepare(`SELECT ${COLUMNS} FROM documents WHERE id = ?`).get(id);
+    return row as Row | undefined;
+  }
+
+  #read(id: string): Document {
+    return documentOf(this.#row(id) as Row);
+  }
+
+  #addTags(id: string, tags: string[]): void {
+    for (const tag of tags) {
+      this.#run(
+        "INSERT OR IGNORE INTO document_tags (document_id, tag) VALUES (?, ?)",
+        id,
+        tag.trim().toLowerCase(),
+      );
+    }
+  }
+
+  // A document and its full-text row share their rowid, since finding the latter by
+  // its unindexed doc_id reads the whole table. Files written otherwise still work.
+  #addFullText(rowid: number | bigint, document: Document, bodyText: string): void {
+    const values = [
+      document.id,
+      document.space,
+      document.type,
+      document.title,
+      bodyText,
+      dataText(document.data),
+    ];
+    const columns = "doc_id, space, type, title, body_text, data_text";
+    try {
+      this.#run(
+        `INSERT INTO documents_fts (rowid, ${columns}) VALUES (?, ?, ?, ?, ?, ?, ?)`,
+        rowid,
+        ...values,
+      );
+    } catch (error) {
+      const taken = this.#database
+        .prepare("SELECT 1 FROM documents_fts WHERE rowid = ?")
+        .get(rowid);
+      if (!taken) throw error;
+      this.#run(`INSERT INTO documents_fts (${columns}) VALUES (?, ?, ?, ?, ?, ?)`, ...values);
+    }
+  }
+
+  #removeFullText(rowid: number, id: string): void {
+    const removed = this.#run(
+      "DELETE FROM documents_fts WHERE rowid = ? AND doc_id = ?",
+      rowid,
+      id,
+    );
+    if (removed === 0) this.#run("DELETE FROM documents_fts WHERE doc_id = ?", id);
+  }
+
+  #addLinks(id: string, targets: MarkdownText["linkTargets"]): void {
+    for (const target of targets) {
+      this.#run(
+        `INSERT OR IGNORE INTO document_links (from_id, target_title, to_id)
+         VALUES (?, ?, (SELECT id FROM documents WHERE title = ? COLLATE NOCASE AND id <> ? LIMIT 1))`,
+        id,
+        target,
+        target,
+        id,
+      );
+    }
+  }
+
+  #resolveDanglingLinks({ id, title }: Document): void {
+    this.#run(
+      "UPDATE document_links SET to_id = ? WHERE to_id IS NULL AND target_title = ? COLLATE NOCASE",
+      id,
+      title,
+    );
+  }
+
+  #run(sql: string, ...values: SqlValue[]): number {
+    return this.#database.prepare(sql).run(...values).changes;
+  }
+
+  #stamp(): string {
+    return new Date(this.#now()).toISOString();
+  }
+}
+
+function documentOf(row: Row): Document {
+  return {
+    id: row.id,
+    space: row.space,
+    type: row.type,
+    title: row.title,
+    body: row.body,
+    data: JSON.parse(row.data_json) as DocumentData,
+    tags: row.tags === "[]" ? [] : (JSON.parse(row.tags) as string[]),
+    createdAt: row.created_at,
+    updatedAt: row.updated_at,
+  };
+}
+
+function withStickyKeys(old: Row, data: DocumentData): DocumentData {
+  const patterns = STICKY_DATA_KEYS[old.type];
+  if (!patterns) return data;
+
+  const isSticky = (key: string) =>
+    patterns.some((pattern) =>
+      pattern.endsWith("*") ? key.startsWith(pattern.slice(0, -1)) : key === pattern,
+    );
+  const kept = Object.entries(JSON.parse(old.data_json) as DocumentData).filter(
+    ([key]) => isSticky(key) && !Object.hasOwn(data, key),
+  );
+  return { ...data, ...Object.fromEntries(kept) };
+}
+
+function stampOr(value: string | undefined, fallback: string): string {
+  const ms = value === undefined ? Number.NaN : Date.parse(value);
+  return Number.isNaN(ms) ? fallback : new Date(ms).toISOString();
+}

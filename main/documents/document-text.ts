@@ -1,0 +1,194 @@
+// What is searched of a document: the words of its markdown body without the markup,
+// the documents it links to as [[Title]], and the values of its data.
+//
+// This runs on every write, so speed decides how it is done: plain bodies skip the
+// parser, and of a long note only the passages that changed are parsed again.
+
+import { GFM, parser as commonmark } from "@lezer/markdown";
+import { decodeNamedCharacterReference } from "decode-named-character-reference";
+
+export interface MarkdownText {
+  text: string;
+  /** Titles as written, each once whatever its case. */
+  linkTargets: string[];
+}
+
+interface Passage {
+  text: string;
+  links: string[];
+}
+
+/** Code is searched too, but holds no links. */
+export function readMarkdown(markdown: string): MarkdownText {
+  const passages =
+    markdown.length < LONG_BODY ? [readPassage(markdown)] : readLongBody(passagesOf(markdown));
+
+  const targets = new Map<string, string>();
+  for (const target of passages.flatMap((passage) => passage.links)) {
+    const key = target.toLowerCase();
+    if (!targets.has(key)) targets.set(key, target);
+  }
+  return {
+    text: passages.map((passage) => passage.text).join("\n"),
+    linkTargets: [...targets.values()],
+  };
+}
+
+function readPassage(markdown: string): Passage {
+  return NEEDS_PARSER.test(markdown)
+    ? parsePassage(markdown)
+    : { text: markdown.replace(/^ {0,3}(?:[-+]|#{1,6}) +/gm, ""), links: [] };
+}
+
+// Anything that could be more than a plain line, a "- " item or a "# " heading:
+// inline markup, indented code, quotes, numbered items, rulers.
+const NEEDS_PARSER = /[*_`~<&\\[\]|]|^(?: {4}| {0,3}(?:\t|>|\d+[.)]|[-+=:#][-+=:#\s]*$))|#\s*$/m;
+
+const parser = commonmark.configure(GFM);
+
+const MARKS = new Set([
+  "HeaderMark",
+  "QuoteMark",
+  "ListMark",
+  "TaskMarker",
+  "EmphasisMark",
+  "StrikethroughMark",
+  "CodeMark",
+  "CodeInfo",
+  "LinkReference",
+  "HorizontalRule",
+  "LinkTitle",
+  "Comment",
+  "CommentBlock",
+  "ProcessingInstruction",
+  "ProcessingInstructionBlock",
+]);
+const CODE = new Set(["InlineCode", "FencedCode", "CodeBlock"]);
+const LINKS = new Set(["Link", "Image"]);
+
+function parsePassage(markdown: string): Passage {
+  const text: string[] = [];
+  // A wiki link lies within one run of text: a line break ends the run, as it ends a link.
+  const runs: string[] = [];
+  let at = 0;
+  let codeEnd = 0;
+
+  const take = (to: number) => {
+    if (to <= at) return;
+    const piece = markdown.slice(at, to);
+    text.push(piece);
+    runs.push(at < codeEnd ? "\n" : piece);
+    at = to;
+  };
+  const replace = (from: number, to: number, by: string) => {
+    take(from);
+    text.push(by);
+    runs.push(by || "\n");
+    at = Math.max(at, to);
+  };
+
+  parser.parse(markdown).iterate({
+    enter(node) {
+      const { name, from, to } = node;
+      if (CODE.has(name)) {
+        take(from);
+        codeEnd = to;
+      } else if (MARKS.has(name)) {
+        replace(from, to, "");
+      } else if (name === "TableDelimiter" || name === "HTMLTag") {
+        replace(from, to, " ");
+      } else if (name === "HTMLBlock") {
+        replace(from, to, markdown.slice(from, to).replace(/<[^>]*>/g, " "));
+        return false;
+      } else if (name === "Escape") {
+        replace(from, to, markdown.slice(from + 1, to));
+      } else if (name === "Entity") {
+        replace(from, to, decodeEntity(markdown.slice(from, to)));
+      } else if (name === "LinkMark" || name === "URL") {
+        // "[[Plan]]" parses as a link too, one that leads nowhere: its brackets are text.
+        const parent = node.node.parent;
+        const isLink = parent && LINKS.has(parent.name) && parent.getChild("URL");
+        if (isLink || (name === "LinkMark" && parent?.name === "Autolink")) replace(from, to, "");
+      }
+      return undefined;
+    },
+    leave({ name, to }) {
+      if (CODE.has(name)) take(to);
+    },
+  });
+  take(markdown.length);
+
+  const links = [...runs.join("").matchAll(/\[\[([^[\]\r\n]+)\]\]/g)]
+    .map((match) => (match[1] ?? "").trim())
+    .filter((target) => target !== "");
+  return { text: withoutBlanks(text.join("")), links };
+}
+
+// Marks leave their blanks behind; snippets would show them.
+function withoutBlanks(text: string): string {
+  return text
+    .split("\n")
+    .map((line) => line.trim())
+    .filter((line) => line !== "")
+    .join("\n");
+}
+
+function decodeEntity(entity: string): string {
+  const name = entity.slice(1, -1);
+  if (!name.startsWith("#")) return decodeNamedCharacterReference(name) || entity;
+  const code = /^#x/i.test(name) ? parseInt(name.slice(2), 16) : parseInt(name.slice(1), 10);
+  return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : "\ufffd";
+}
+
+const LONG_BODY = 50_000;
+
+// The passages of the long note written last: an open note is saved again and again.
+let recentPassages = new Map<string, Passage>();
+
+function readLongBody(passages: string[]): Passage[] {
+  const known = recentPassages;
+  recentPassages = new Map();
+  return passages.map((markdown) => {
+    const passage = known.get(markdown) ?? readPassage(markdown);
+    recentPassages.set(markdown, passage);
+    return passage;
+  });
+}
+
+// After a blank line, a line that starts with a letter or a heading's "#" ends every
+// list, quote, table and indented code, so what follows parses alike on its own.
+function passagesOf(markdown: string): string[] {
+  const passages: string[] = [];
+  let start = 0;
+  let fence: string | undefined;
+  let afterBlank = false;
+  for (let at = 0; at < markdown.length;) {
+    const next = markdown.indexOf("\n", at) + 1 || markdown.length;
+    const mark = /^\s*(?:[-+*>]\s*)*(`{3,}|~{3,})/.exec(
+      markdown.slice(at, Math.min(next, at + 80)),
+    );
+    if (mark?.[1] && (fence === undefined || mark[1].startsWith(fence))) {
+      fence = fence === undefined ? mark[1] : undefined;
+    }
+    if (!fence && afterBlank && at - start > 2000 && /[\p{L}#]/u.test(markdown.charAt(at))) {
+      passages.push(markdown.slice(start, at));
+      start = at;
+    }
+    afterBlank = markdown.slice(at, Math.min(next, at + 80)).trim() === "";
+    at = next;
+  }
+  passages.push(markdown.slice(start));
+  return passages;
+}
+
+/** Every value of a data object at its leaves, in key order. */
+export function dataText(data: unknown): string {
+  const values: string[] = [];
+  const visit = (value: unknown) => {
+    if (value === null || value === undefined) return;
+    if (typeof value === "object") Object.values(value).forEach(visit);
+    else values.push(String(value as string | number | boolean));
+  };
+  visit(data);
+  return values.join(" ");
+}
