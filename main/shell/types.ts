@@ -71,7 +71,7 @@ export type ChannelHandler = (args: unknown[], window: ShellWindow) => unknown;
 export interface ShellEvents {
   /** Another launch of the application, with its arguments. */
   "second-launch": string[];
-  /** The platform asks to open a link of one of our schemes. */
+  /** macOS asks to open a link of one of our schemes; elsewhere it is an argument of a launch. */
   "open-url": string;
   /** The user brings the application up while it runs, perhaps without a window (macOS). */
   activate: undefined;
@@ -90,7 +90,6 @@ export type ShellListener<K extends keyof ShellEvents> = (
 export interface WindowOptions {
   width: number;
   height: number;
-  title: string;
   /** Painted before the page's styles load. */
   backgroundColor: string;
   /**

@@ -1,0 +1,188 @@
+// One window of the browser and the road between its page and the host. Only the top
+// page of our own origin is heard; a frame, or a page that got there some other way, is not.
+
+import { decodeBridge, encodeBridge } from "../../../bridge/codec.ts";
+import { envelope } from "../../../bridge/envelope.ts";
+import type { BackendEvent } from "../../../bridge/events.ts";
+import { errorText } from "../../lib/errors.ts";
+import { Emitter } from "../emitter.ts";
+import type { HostMessage, PageMessage } from "../page/config.ts";
+import type { ChannelHandler, ShellWindow, WindowEvent, WindowOptions } from "../types.ts";
+import type { DevTools, Params } from "./devtools.ts";
+
+export interface BrowserWindowOptions {
+  devTools: DevTools;
+  sessionId: string;
+  targetId: string;
+  window: WindowOptions;
+  /** The origin whose top page may talk to the host. */
+  origin: string;
+  key: string;
+  handlerFor: (channel: string) => ChannelHandler | undefined;
+  onAccelerator: (accelerator: string) => void;
+}
+
+export class BrowserWindow implements ShellWindow {
+  readonly targetId: string;
+  readonly sessionId: string;
+  readonly options: WindowOptions;
+  #devTools: DevTools;
+  #origin: string;
+  #key: string;
+  #handlerFor: BrowserWindowOptions["handlerFor"];
+  #onAccelerator: BrowserWindowOptions["onAccelerator"];
+  #events = new Emitter<Record<WindowEvent, undefined>>();
+  #context: number | undefined;
+  #focused = false;
+  #closed = false;
+
+  constructor(options: BrowserWindowOptions) {
+    this.targetId = options.targetId;
+    this.sessionId = options.sessionId;
+    this.options = options.window;
+    this.#devTools = options.devTools;
+    this.#origin = options.origin;
+    this.#key = options.key;
+    this.#handlerFor = options.handlerFor;
+    this.#onAccelerator = options.onAccelerator;
+  }
+
+  get focused(): boolean {
+    return this.#focused;
+  }
+
+  get alive(): boolean {
+    return !this.#closed && this.#context !== undefined;
+  }
+
+  on(event: WindowEvent, listener: () => void): () => void {
+    return this.#events.on(event, listener);
+  }
+
+  send(event: BackendEvent): void {
+    if (this.#context !== undefined) this.#deliver(this.#context, { event });
+  }
+
+  async run<T>(script: string): Promise<T> {
+    const reply = await this.#devTools.send(
+      "Runtime.evaluate",
+      { expression: script, userGesture: true, awaitPromise: true, returnByValue: true },
+      this.sessionId,
+    );
+    const failure = reply.exceptionDetails as
+      { text: string; exception?: { description?: string } } | undefined;
+    if (failure) throw new Error(failure.exception?.description ?? failure.text);
+    return (reply.result as { value: T }).value;
+  }
+
+  focus(): void {
+    void (async () => {
+      const { windowId, bounds } = (await this.#devTools.send("Browser.getWindowForTarget", {
+        targetId: this.targetId,
+      })) as { windowId: number; bounds: { windowState?: string } };
+      if (bounds.windowState === "minimized") {
+        await this.#devTools.send("Browser.setWindowBounds", {
+          windowId,
+          bounds: { windowState: "normal" },
+        });
+      }
+      await this.#devTools.send("Page.bringToFront", {}, this.sessionId);
+      // A window that has just closed needs no focus.
+    })().catch(() => {});
+  }
+
+  close(): void {
+    this.#devTools.tell("Target.closeTarget", { targetId: this.targetId });
+  }
+
+  /** Called by the shell when the browser has let the window go. */
+  markClosed(): void {
+    this.#closed = true;
+    this.#context = undefined;
+    this.#setFocus(false);
+    void this.#events.emit("closed", undefined);
+  }
+
+  /** A protocol event of this window's session. */
+  hear(method: string, params: Params): void {
+    switch (method) {
+      case "Runtime.executionContextCreated": {
+        const context = params.context as {
+          id: number;
+          origin: string;
+          auxData: { isDefault: boolean; frameId: string };
+        };
+        const { isDefault, frameId } = context.auxData;
+        if (isDefault && frameId === this.targetId && context.origin === this.#origin) {
+          this.#context = context.id;
+        }
+        return;
+      }
+      case "Runtime.executionContextDestroyed":
+        if (params.executionContextId === this.#context) this.#context = undefined;
+        return;
+      case "Runtime.executionContextsCleared":
+        this.#context = undefined;
+        return;
+      case "Page.loadEventFired":
+        void this.#events.emit("load", undefined);
+        return;
+      case "Inspector.targetCrashed":
+        this.#context = undefined;
+        console.error("[shell] the page crashed and is loaded again");
+        this.#devTools.tell("Page.reload", {}, this.sessionId);
+        return;
+      case "Runtime.bindingCalled":
+        if (params.name !== this.#key || params.executionContextId !== this.#context) return;
+        void this.#answer(params.executionContextId as number, params.payload as string);
+    }
+  }
+
+  async #answer(context: number, payload: string): Promise<void> {
+    const message = decodeBridge(payload) as PageMessage;
+    if ("tell" in message) return this.#told(message);
+
+    const handler = this.#handlerFor(message.channel);
+    const reply = handler
+      ? await Promise.resolve()
+          .then(() => handler(message.args, this))
+          .catch((error: unknown) => ({ ok: false, error: errorText(error) }))
+      : await envelope(() => {
+          throw new Error(`Nothing serves "${message.channel}".`);
+        });
+    this.#deliver(context, { id: message.id, reply });
+  }
+
+  #told(message: Extract<PageMessage, { tell: string }>): void {
+    switch (message.tell) {
+      case "focus":
+      case "blur":
+        return this.#setFocus(message.tell === "focus");
+      case "accelerator":
+        return this.#onAccelerator(message.accelerator);
+      case "navigate":
+        // The page has already given the navigation up; the rules only hear of it.
+        this.options.onNavigate(message.url, message.newWindow);
+    }
+  }
+
+  #setFocus(focused: boolean): void {
+    if (focused === this.#focused) return;
+    this.#focused = focused;
+    void this.#events.emit(focused ? "focus" : "blur", undefined);
+  }
+
+  #deliver(context: number, message: HostMessage): void {
+    this.#devTools.tell(
+      "Runtime.callFunctionOn",
+      {
+        functionDeclaration: `function(text){globalThis.${this.#key}r(text)}`,
+        executionContextId: context,
+        arguments: [{ value: encodeBridge(message) }],
+        silent: true,
+        returnByValue: true,
+      },
+      this.sessionId,
+    );
+  }
+}

@@ -1,0 +1,104 @@
+// The browser's DevTools protocol over two pipes: JSON texts, each ended by a zero
+// byte. No port is opened, so no other program can reach the page this way. The browser
+// ends by itself when the pipes close, even when this process was killed.
+
+import { spawn, type ChildProcess } from "node:child_process";
+import type { Readable, Writable } from "node:stream";
+
+export type Params = Record<string, unknown>;
+export type DevToolsListener = (method: string, params: Params, sessionId?: string) => void;
+
+interface Waiting {
+  method: string;
+  resolve: (result: Params) => void;
+  reject: (error: Error) => void;
+}
+
+interface Message {
+  id?: number;
+  method?: string;
+  params?: Params;
+  sessionId?: string;
+  result?: Params;
+  error?: { message: string };
+}
+
+export class DevTools {
+  /** Resolves when the browser has ended, with its exit code where it had one. */
+  readonly ended: Promise<number | null>;
+  #process: ChildProcess;
+  #toBrowser: Writable;
+  #lastId = 0;
+  #waiting = new Map<number, Waiting>();
+  #listeners = new Set<DevToolsListener>();
+  #parts: Buffer[] = [];
+  #gone = false;
+
+  constructor(browser: string, flags: string[]) {
+    this.#process = spawn(browser, ["--remote-debugging-pipe", ...flags], {
+      stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+    });
+    this.#toBrowser = this.#process.stdio[3] as Writable;
+    const fromBrowser = this.#process.stdio[4] as Readable;
+    // A pipe breaks when the browser goes; its exit tells the rest.
+    this.#toBrowser.on("error", () => {});
+    fromBrowser.on("error", () => {});
+    fromBrowser.on("data", (bytes: Buffer) => this.#receive(bytes));
+    this.ended = new Promise((resolve) => {
+      const end = (code: number | null) => {
+        this.#gone = true;
+        for (const call of this.#waiting.values()) call.reject(new Error("The browser has ended."));
+        this.#waiting.clear();
+        resolve(code);
+      };
+      this.#process.once("exit", end);
+      this.#process.once("error", () => end(null));
+    });
+  }
+
+  listen(listener: DevToolsListener): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  send(method: string, params: Params = {}, sessionId?: string): Promise<Params> {
+    if (this.#gone) return Promise.reject(new Error("The browser has ended."));
+    const id = ++this.#lastId;
+    return new Promise((resolve, reject) => {
+      this.#waiting.set(id, { method, resolve, reject });
+      this.#toBrowser.write(JSON.stringify({ id, method, params, sessionId }) + "\0");
+    });
+  }
+
+  /** For what may fail because the page or the browser has just gone. */
+  tell(method: string, params: Params = {}, sessionId?: string): void {
+    this.send(method, params, sessionId).catch(() => {});
+  }
+
+  kill(): void {
+    this.#process.kill("SIGKILL");
+  }
+
+  #receive(bytes: Buffer): void {
+    for (let end; (end = bytes.indexOf(0)) >= 0; bytes = bytes.subarray(end + 1)) {
+      this.#parts.push(bytes.subarray(0, end));
+      const text = Buffer.concat(this.#parts).toString();
+      this.#parts = [];
+      this.#dispatch(JSON.parse(text) as Message);
+    }
+    if (bytes.length) this.#parts.push(bytes);
+  }
+
+  #dispatch(message: Message): void {
+    if (message.id === undefined) {
+      for (const listener of [...this.#listeners]) {
+        listener(message.method ?? "", message.params ?? {}, message.sessionId);
+      }
+      return;
+    }
+    const call = this.#waiting.get(message.id);
+    this.#waiting.delete(message.id);
+    if (message.error) call?.reject(new Error(`${call.method}: ${message.error.message}`));
+    else call?.resolve(message.result ?? {});
+  }
+}

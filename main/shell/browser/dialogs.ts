@@ -1,0 +1,122 @@
+// The browser's own file dialogs, attached to the window. A file chosen in a page tells
+// its path only to the protocol; a download that asks for its place is the save dialog.
+// Titles and filter names cannot be given to either.
+
+import { randomUUID } from "node:crypto";
+import type { OpenDialogOptions, QuestionOptions, SaveDialogOptions } from "../types.ts";
+import type { BrowserWindow } from "./browser-window.ts";
+import type { DevTools } from "./devtools.ts";
+import { PAGE_ORIGIN, type PageFile } from "./page-files.ts";
+
+/** Pages and files made up for one dialog, by their path on our origin. */
+export type MadeFiles = Map<string, PageFile>;
+
+export async function openFileDialog(
+  devTools: DevTools,
+  window: BrowserWindow,
+  options: OpenDialogOptions,
+): Promise<string | null> {
+  const extensions = options.filters.flatMap((filter) => filter.extensions);
+  const accept = extensions.filter((extension) => extension !== "*").map((name) => `.${name}`);
+  const reply = await devTools.send(
+    "Runtime.evaluate",
+    {
+      userGesture: true,
+      awaitPromise: true,
+      expression: `new Promise((resolve) => {
+        const input = document.createElement("input");
+        input.type = "file";
+        input.accept = ${JSON.stringify(accept.join(","))};
+        input.onchange = () => resolve(input.files[0] ?? null);
+        input.oncancel = () => resolve(null);
+        input.click();
+      })`,
+    },
+    window.sessionId,
+  );
+  const { objectId } = reply.result as { objectId?: string };
+  if (!objectId) return null;
+  const { path } = await devTools.send("DOM.getFileInfo", { objectId }, window.sessionId);
+  devTools.tell("Runtime.releaseObject", { objectId }, window.sessionId);
+  return path as string;
+}
+
+export async function saveFileDialog(
+  devTools: DevTools,
+  window: BrowserWindow,
+  files: MadeFiles,
+  options: SaveDialogOptions,
+): Promise<string | null> {
+  const path = `/.save/${randomUUID()}`;
+  files.set(path, {
+    status: 200,
+    headers: { "content-type": "application/octet-stream" },
+    body: Buffer.from(options.bytes),
+  });
+  let stopListening = () => {};
+  let stopWatching = () => {};
+  const saved = new Promise<string | null>((resolve) => {
+    let download: unknown;
+    stopListening = devTools.listen((method, params) => {
+      if (method === "Browser.downloadWillBegin" && params.url === PAGE_ORIGIN + path) {
+        download = params.guid;
+      }
+      if (method !== "Browser.downloadProgress" || params.guid !== download) return;
+      if (params.state === "completed") resolve((params.filePath as string | undefined) ?? null);
+      if (params.state === "canceled") resolve(null);
+    });
+    stopWatching = window.on("closed", () => resolve(null));
+  });
+  try {
+    await window.run(`{
+      const link = document.createElement("a");
+      link.href = ${JSON.stringify(PAGE_ORIGIN + path)};
+      link.download = ${JSON.stringify(options.defaultName)};
+      link.click();
+    }`);
+    return await saved;
+  } finally {
+    stopListening();
+    stopWatching();
+    files.delete(path);
+  }
+}
+
+/** A small page of our own: the browser's question box knows only OK and Cancel. */
+export function questionPage(options: QuestionOptions): PageFile {
+  const buttons = options.buttons.map(
+    (label, at) => `<button value="${at}"${at ? "" : " autofocus"}>${escapeHtml(label)}</button>`,
+  );
+  const html = `<!doctype html><meta charset="utf-8"><title>Velmora</title>
+<style>
+  :root { color-scheme: light dark; font: 15px/1.5 system-ui, sans-serif; }
+  body { margin: 0; padding: 24px; box-sizing: border-box; height: 100vh; display: flex;
+    flex-direction: column; gap: 12px; background: light-dark(#f7f8f8, #16181d); }
+  h1 { font-size: 17px; margin: 0; overflow-wrap: anywhere; }
+  p { margin: 0; flex: 1; overflow: auto; white-space: pre-wrap; overflow-wrap: anywhere; }
+  div { display: flex; gap: 8px; justify-content: flex-end; }
+  button { font: inherit; padding: 6px 16px; }
+</style>
+<h1>${escapeHtml(options.message)}</h1><p>${escapeHtml(options.detail ?? "")}</p>
+<div>${buttons.join("")}</div>`;
+  return {
+    status: 200,
+    headers: {
+      "content-type": "text/html; charset=utf-8",
+      "content-security-policy": "default-src 'none'; style-src 'unsafe-inline'",
+    },
+    body: Buffer.from(html),
+  };
+}
+
+/** Answers the pressed button's index, and -1 when the box is dismissed. */
+export const QUESTION_SCRIPT = `new Promise((resolve) => {
+  for (const button of document.querySelectorAll("button")) {
+    button.onclick = () => resolve(Number(button.value));
+  }
+  addEventListener("keydown", (event) => event.key === "Escape" && resolve(-1));
+})`;
+
+function escapeHtml(text: string): string {
+  return text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
+}

@@ -1,0 +1,153 @@
+// Runs in every frame ahead of the page's own scripts. It gives the application's page
+// its object `assistant`, and takes the road to the host away from every other frame.
+
+import { createBridgeApi } from "../../../bridge/api.ts";
+import { decodeBridge, encodeBridge } from "../../../bridge/codec.ts";
+import type { IpcEnvelope } from "../../../bridge/envelope.ts";
+import type { BackendEvent } from "../../../bridge/events.ts";
+import type { HostMessage, PageConfig, PageMessage } from "./config.ts";
+
+declare const pageConfig: PageConfig;
+
+const { key, origin, accelerators } = pageConfig;
+const names = globalThis as unknown as Record<string, unknown>;
+const binding = names[key] as ((text: string) => void) | undefined;
+delete names[key];
+
+if (binding && self === top && location.origin === origin) {
+  const post = (message: PageMessage) => binding(encodeBridge(message));
+  exposeBridge(post);
+  reportFocus(post);
+  keepLinksOut(post);
+  silenceBrowser(post);
+}
+
+function exposeBridge(post: (message: PageMessage) => void): void {
+  const waiting = new Map<number, (reply: IpcEnvelope) => void>();
+  let lastId = 0;
+  let deliver: (event: BackendEvent) => void = () => {};
+
+  Object.defineProperty(globalThis, `${key}r`, {
+    value(text: string) {
+      const message = decodeBridge(text) as HostMessage;
+      if ("event" in message) return deliver(message.event as BackendEvent);
+      const answer = waiting.get(message.id);
+      waiting.delete(message.id);
+      answer?.(message.reply as IpcEnvelope);
+    },
+  });
+
+  const api = createBridgeApi({
+    request: (channel, args) =>
+      new Promise((resolve) => {
+        waiting.set(++lastId, resolve);
+        post({ id: lastId, channel, args });
+      }),
+    onEvent: (listener) => (deliver = listener),
+    // Carries into frames at once; the browser's own zoom would show a bubble.
+    setZoomFactor: (factor) => (document.documentElement.style.zoom = String(factor)),
+  });
+  Object.defineProperty(globalThis, "assistant", { value: api, enumerable: true });
+}
+
+function reportFocus(post: (message: PageMessage) => void): void {
+  let focused: boolean | undefined;
+  const look = () => {
+    const now = document.hasFocus();
+    if (now === focused) return;
+    focused = now;
+    post({ tell: now ? "focus" : "blur" });
+  };
+  addEventListener("focus", look, true);
+  // When a frame inside takes the focus, the page still has it a moment later.
+  addEventListener("blur", () => setTimeout(look), true);
+  // Lost inside a frame, the top window hears nothing.
+  setInterval(look, 500);
+}
+
+/** Hands every link that would leave the page, or open another, to the host's rules. */
+function keepLinksOut(post: (message: PageMessage) => void): void {
+  const linkOf = (event: Event) =>
+    event.composedPath().find((part) => part instanceof HTMLAnchorElement && part.href) as
+      HTMLAnchorElement | undefined;
+
+  const leaves = (event: MouseEvent) => {
+    const link = linkOf(event);
+    if (!link || link.hasAttribute("download")) return;
+    const newWindow =
+      (link.target !== "" && link.target !== "_self") ||
+      event.ctrlKey ||
+      event.metaKey ||
+      event.shiftKey ||
+      event.button === 1;
+    // Only a navigation the browser reports itself may go on: it never reports mail links.
+    if (!newWindow && /^https?:/i.test(link.href)) return;
+    if (!newWindow && link.protocol === "blob:") return;
+    event.preventDefault();
+    post({ tell: "navigate", url: link.href, newWindow });
+  };
+  // Last of all, so that the page's own handlers can claim a click first.
+  addEventListener("click", (event) => event.defaultPrevented || leaves(event));
+  addEventListener("auxclick", (event) => event.defaultPrevented || leaves(event));
+
+  globalThis.open = (url) => {
+    try {
+      post({
+        tell: "navigate",
+        url: new URL(String(url), location.href).href,
+        newWindow: true,
+      });
+    } catch {
+      // No address, no window.
+    }
+    return null;
+  };
+}
+
+/** Keeps the browser's own keys, menus and file drops from opening anything of its own. */
+function silenceBrowser(post: (message: PageMessage) => void): void {
+  const editable = "input,textarea,[contenteditable]";
+  const inEditable = (event: Event) =>
+    event.target instanceof Element && event.target.closest(editable) !== null;
+
+  // After the page's own handlers: editors ignore a key that somebody has already claimed.
+  addEventListener("keydown", (event) => {
+    const accelerator = accelerators.find((known) => pressed(event, known));
+    if (accelerator) {
+      event.preventDefault();
+      post({ tell: "accelerator", accelerator });
+      return;
+    }
+    const command = event.ctrlKey || event.metaKey;
+    const name = event.key.length > 1 ? event.key : event.key.toLowerCase();
+    const ofBrowser =
+      (command && !event.shiftKey && /^[tnlujhpsfgod+=_0-]$/.test(name)) ||
+      (command && event.shiftKey && /^[a-y+_=]$/.test(name) && name !== "v") ||
+      (!command && /^F(1|3|5|6|7|10|11|12)$/.test(name)) ||
+      (event.altKey && /^Arrow(Left|Right)$/.test(name) && !inEditable(event));
+    if (ofBrowser) event.preventDefault();
+  });
+  addEventListener(
+    "wheel",
+    (event) => {
+      if (event.ctrlKey) event.preventDefault();
+    },
+    { passive: false },
+  );
+  addEventListener("contextmenu", (event) => {
+    if (!inEditable(event) && getSelection()?.isCollapsed !== false) event.preventDefault();
+  });
+  // A file dropped beside its target must not replace the page.
+  const refuseFiles = (event: DragEvent) => {
+    if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = "none";
+  };
+  addEventListener("dragover", refuseFiles);
+  addEventListener("drop", refuseFiles);
+}
+
+function pressed(event: KeyboardEvent, accelerator: string): boolean {
+  const key = accelerator.replace("CmdOrCtrl+", "").replace("Plus", "+");
+  return (event.ctrlKey || event.metaKey) && !event.altKey && event.key === key;
+}

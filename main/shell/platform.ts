@@ -1,0 +1,116 @@
+// What the operating system does for us through its own small programs. Arguments go
+// as lists, never through a shell, since links and texts come from outside.
+
+import { spawn, spawnSync } from "node:child_process";
+import { chmodSync, existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
+import { delimiter, join } from "node:path";
+
+export interface Command {
+  program: string;
+  args: string[];
+}
+
+/** True for the addresses that belong in the user's own browser or mail program. */
+export function isExternalLink(url: string): boolean {
+  return /^(https?|mailto):/i.test(url);
+}
+
+export function openCommand(url: string, platform = process.platform): Command {
+  if (platform === "darwin") return { program: "open", args: [url] };
+  if (platform === "win32") {
+    return { program: "rundll32", args: ["url.dll,FileProtocolHandler", url] };
+  }
+  return { program: "xdg-open", args: [url] };
+}
+
+export function notifyCommand(title: string, body: string, platform = process.platform): Command {
+  if (platform === "darwin") {
+    const script =
+      "on run argv\ndisplay notification (item 2 of argv) with title (item 1 of argv)\nend run";
+    return { program: "osascript", args: ["-e", script, title, body] };
+  }
+  if (platform === "win32") {
+    // The texts travel as data: PowerShell would read them as code inside the script.
+    const encoded = Buffer.from(JSON.stringify([title, body])).toString("base64");
+    const script = `
+      $texts = [Text.Encoding]::UTF8.GetString([Convert]::FromBase64String('${encoded}')) | ConvertFrom-Json
+      $kind = [Windows.UI.Notifications.ToastNotificationManager, Windows.UI.Notifications, ContentType = WindowsRuntime]
+      $toast = $kind::GetTemplateContent([Windows.UI.Notifications.ToastTemplateType]::ToastText02)
+      $lines = $toast.GetElementsByTagName('text')
+      $lines.Item(0).InnerText = $texts[0]; $lines.Item(1).InnerText = $texts[1]
+      $kind::CreateToastNotifier('Velmora').Show([Windows.UI.Notifications.ToastNotification]::new($toast))`;
+    return { program: "powershell", args: ["-NoProfile", "-Command", script] };
+  }
+  return { program: "notify-send", args: ["--app-name=Velmora", "--", title, body] };
+}
+
+export function beepCommand(platform = process.platform): Command {
+  if (platform === "darwin") return { program: "osascript", args: ["-e", "beep"] };
+  if (platform === "win32") {
+    return { program: "powershell", args: ["-NoProfile", "-Command", "[console]::beep()"] };
+  }
+  return { program: "canberra-gtk-play", args: ["--id=bell"] };
+}
+
+/** Starts a program and leaves it to itself; `onMissing` runs when it cannot start. */
+export function launch(command: Command, onMissing: () => void = () => {}): void {
+  const child = spawn(command.program, command.args, { stdio: "ignore", detached: true });
+  child.once("error", onMissing);
+  child.unref();
+}
+
+export function isInstalled(program: string, path = process.env.PATH ?? ""): boolean {
+  return path.split(delimiter).some((folder) => folder && existsSync(join(folder, program)));
+}
+
+/**
+ * Makes a command the one that opens links of these schemes. On macOS only an installed
+ * application bundle can own a scheme, and its property list names them.
+ */
+export function registerSchemes(schemes: string[], command: Command): void {
+  if (process.platform === "win32") return registerOnWindows(schemes, command);
+  if (process.platform !== "linux") return;
+
+  const applications = join(
+    process.env.XDG_DATA_HOME ?? join(homedir(), ".local/share"),
+    "applications",
+  );
+  const quoted = [command.program, ...command.args].map(quoteDesktopArgument).join(" ");
+  const entry = [
+    "[Desktop Entry]",
+    "Type=Application",
+    "Name=Velmora",
+    `Exec=${quoted} %u`,
+    "NoDisplay=true",
+    `MimeType=${schemes.map((scheme) => `x-scheme-handler/${scheme};`).join("")}`,
+    "",
+  ].join("\n");
+  mkdirSync(applications, { recursive: true });
+  const file = join(applications, "velmora-links.desktop");
+  writeFileSync(file, entry);
+  chmodSync(file, 0o644);
+  for (const scheme of schemes) {
+    launch({
+      program: "xdg-mime",
+      args: ["default", "velmora-links.desktop", `x-scheme-handler/${scheme}`],
+    });
+  }
+}
+
+function quoteDesktopArgument(text: string): string {
+  // Two rounds of escapes: the file's own, then the command line's within double quotes.
+  const escaped = text.replace(/["`$\\]/g, "\\$&").replace(/\\/g, "\\\\");
+  return `"${escaped.replaceAll("%", "%%")}"`;
+}
+
+function registerOnWindows(schemes: string[], command: Command): void {
+  const line = [command.program, ...command.args, "%1"].map((part) => `"${part}"`).join(" ");
+  for (const scheme of schemes) {
+    const key = `HKCU\\Software\\Classes\\${scheme}`;
+    const add = (args: string[]) => spawnSync("reg", ["add", ...args, "/f"], { stdio: "ignore" });
+    add([key, "/ve", "/d", `URL:${scheme}`]);
+    add([key, "/v", "URL Protocol", "/d", ""]);
+    add([`${key}\\shell\\open\\command`, "/ve", "/d", line]);
+  }
+}

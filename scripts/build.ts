@@ -1,0 +1,51 @@
+// Builds what the browser runs, when its sources changed: the interface (vite) and the
+// script that runs ahead of the page. Both land in build/.
+
+import { createHash } from "node:crypto";
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+
+const ROOT = join(import.meta.dirname, "..");
+const STAMP = join(ROOT, "build", ".sources");
+const INTERFACE = ["renderer", "tour", "shared", "bridge", "resources", "vite.config.ts"];
+const SOURCES = [...INTERFACE, "main/shell/page", "package-lock.json", "scripts/build.ts"];
+
+/** True when something had to be built. */
+export async function buildIfChanged(): Promise<boolean> {
+  const state = stateOf(SOURCES);
+  if (existsSync(STAMP) && readFileSync(STAMP, "utf8") === state) return false;
+  await Promise.all([buildInterface(), buildPageScript()]);
+  // Taken before the build: a file saved meanwhile is built next time.
+  writeFileSync(STAMP, state);
+  return true;
+}
+
+export async function buildPageScript(): Promise<void> {
+  const { rolldown } = await import("rolldown");
+  const bundle = await rolldown({
+    input: join(ROOT, "main/shell/page/page-script.ts"),
+    tsconfig: join(ROOT, "main/shell/page/tsconfig.json"),
+  });
+  await bundle.write({ file: join(ROOT, "build/page-script.js"), format: "iife", minify: true });
+  await bundle.close();
+}
+
+async function buildInterface(): Promise<void> {
+  const { build } = await import("vite");
+  await build({ configFile: join(ROOT, "vite.config.ts"), logLevel: "warn" });
+}
+
+/** Names, sizes and times tell a change without reading every file. */
+function stateOf(paths: string[]): string {
+  const hash = createHash("sha256");
+  const visit = (path: string) => {
+    const stats = statSync(join(ROOT, path), { throwIfNoEntry: false });
+    if (!stats) return;
+    if (!stats.isDirectory()) return void hash.update(`${path} ${stats.size} ${stats.mtimeMs}\n`);
+    for (const name of readdirSync(join(ROOT, path)).sort()) visit(`${path}/${name}`);
+  };
+  paths.forEach(visit);
+  return hash.digest("hex");
+}
+
+if (import.meta.main) await buildIfChanged();

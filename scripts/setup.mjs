@@ -1,0 +1,111 @@
+// Puts in place what a fresh machine lacks. Runs on plain Node 20 with no packages, and
+// costs a few milliseconds when there is nothing to do.
+
+import { spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { accessSync, constants, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { delimiter, dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+export const ROOT = dirname(dirname(fileURLToPath(import.meta.url)));
+const STAMP = join(ROOT, "node_modules", ".installed-lock");
+
+export function installPackages() {
+  const lock = createHash("sha256")
+    .update(readFileSync(join(ROOT, "package-lock.json")))
+    .digest("hex");
+  if (existsSync(STAMP) && readFileSync(STAMP, "utf8") === lock) return;
+  console.log("Installing packages…");
+  // npm itself runs on Node 20 and warns about every package that wants 24.
+  run(process.platform === "win32" ? "npm.cmd" : "npm", ["ci", "--loglevel=error"]);
+  writeFileSync(STAMP, lock);
+}
+
+/** @param {{display?: boolean}} needs display: also a virtual screen, which the tests use */
+export function installBrowser({ display = false } = {}) {
+  const missing = [];
+  if (!process.env.ASSISTANT_BROWSER && !hasBrowser()) missing.push("chromium");
+  if (display && process.platform === "linux" && !inPath(["Xvfb"])) missing.push("xvfb");
+  if (!missing.length) return;
+
+  const install = `apt-get install -y --no-install-recommends ${missing.join(" ")}`;
+  if (process.platform === "linux" && inPath(["apt-get"]) && process.getuid?.() === 0) {
+    console.log(`Installing ${missing.join(" and ")}…`);
+    run("apt-get", ["update", "-qq"]);
+    run("sh", ["-c", `DEBIAN_FRONTEND=noninteractive ${install} >/dev/null`]);
+    return;
+  }
+  const advice =
+    process.platform === "darwin"
+      ? "brew install --cask chromium"
+      : process.platform === "win32"
+        ? "winget install Google.Chrome"
+        : `sudo ${install}`;
+  console.error(
+    `This needs ${missing.join(" and ")}. Install it with:\n\n  ${advice}\n\n` +
+      "An installed browser of the Chromium family elsewhere can be named in ASSISTANT_BROWSER.",
+  );
+  process.exit(1);
+}
+
+/** The environment in which `node` is the one that npm brought. */
+export function toolEnvironment(more = {}) {
+  const path = join(ROOT, "node_modules", ".bin") + delimiter + (process.env.PATH ?? "");
+  return { ...process.env, PATH: path, ...more };
+}
+
+/** The Node that runs the sources: the packaged one, or this one when it is new enough. */
+export function nodeProgram() {
+  const brought = join(ROOT, "node_modules", ".bin", "node");
+  if (existsSync(brought)) return brought;
+  if (Number(process.versions.node.split(".")[0]) >= 24) return process.execPath;
+  console.error(`Velmora runs on Node 24 or later; this is ${process.version}.`);
+  process.exit(1);
+}
+
+function hasBrowser() {
+  const { platform, env } = process;
+  if (platform === "darwin") {
+    return ["Google Chrome", "Chromium", "Microsoft Edge", "Brave Browser"].some((name) =>
+      ["/Applications", join(env.HOME ?? "", "Applications")].some((folder) =>
+        existsSync(join(folder, `${name}.app`)),
+      ),
+    );
+  }
+  // Every Windows has Edge.
+  if (platform === "win32") return true;
+  return inPath([
+    "chromium",
+    "chromium-browser",
+    "google-chrome-stable",
+    "google-chrome",
+    "microsoft-edge-stable",
+    "microsoft-edge",
+    "brave-browser",
+  ]);
+}
+
+function inPath(names) {
+  return (process.env.PATH ?? "").split(delimiter).some((folder) =>
+    names.some((name) => {
+      try {
+        accessSync(join(folder, name), constants.X_OK);
+        return true;
+      } catch {
+        return false;
+      }
+    }),
+  );
+}
+
+function run(program, args) {
+  const { status } = spawnSync(program, args, {
+    cwd: ROOT,
+    stdio: "inherit",
+    shell: process.platform === "win32",
+  });
+  if (status !== 0) {
+    console.error(`"${program} ${args.join(" ")}" failed.`);
+    process.exit(1);
+  }
+}
