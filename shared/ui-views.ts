@@ -1,15 +1,15 @@
 // What a plugin declares: its document types, its tools, and screens drawn from data.
 // The host checks manifests (main/documents/manifest.ts); the screens draw the views.
 
-export type JsonSchema = Record<string, unknown>;
+import type { JsonSchema } from "./agent.ts";
 
 export interface PluginManifest {
   id: string;
   name: string;
   version: string;
   description?: string;
-  docTypes?: DocType[];
-  tools?: ManifestTool[];
+  docTypes: DocType[];
+  tools: ManifestTool[];
   ui?: { views: UiView[] };
 }
 
@@ -191,7 +191,7 @@ export function isWritablePath(path: unknown): path is UiPath {
 export function templateParts(
   template: UiTemplate,
 ): { text: string; path: string; formatter?: string }[] {
-  return [...template.matchAll(/\{([^{}|]+)(?:\|([^{}|]+))?\}/g)].map((match) => ({
+  return [...template.matchAll(/\{([^{}|]*)(?:\|([^{}|]*))?\}/g)].map((match) => ({
     text: match[0],
     path: (match[1] ?? "").trim(),
     ...(match[2] === undefined ? {} : { formatter: match[2].trim() }),

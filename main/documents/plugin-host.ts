@@ -1,0 +1,177 @@
+// Brings plugins to life over one document store, and makes sure that no two of them
+// claim the same document type, screen or tool.
+
+import type { HostedUiView, PluginManifest } from "../../shared/ui-views.ts";
+import type { ToolDefinition } from "../agent/tool-registry.ts";
+import { PluginError } from "../agent/retry.ts";
+import type { DocumentStore } from "./document-store.ts";
+import { validateManifest } from "./manifest.ts";
+
+export interface PluginContext {
+  store: DocumentStore;
+  /** Lines appear under the plugin's id. */
+  log(message: string): void;
+}
+
+export interface PluginDefinition {
+  manifest: PluginManifest;
+  /** Gives exactly the tools that the manifest declares. */
+  activate(context: PluginContext): ToolDefinition[] | Promise<ToolDefinition[]>;
+  deactivate?(): void | Promise<void>;
+}
+
+export type HostedTool = ToolDefinition & { pluginId: string };
+
+export interface PluginHostOptions {
+  /** On when absent; an application with a search of its own switches it off. */
+  builtinSearchTool?: boolean;
+}
+
+/** A host whose activation failed is of no more use; make a new one. */
+export class PluginHost {
+  readonly #store: DocumentStore;
+  readonly #plugins: PluginDefinition[];
+  readonly #log: (message: string) => void;
+  readonly #options: PluginHostOptions;
+  readonly #tools = new Map<string, HostedTool>();
+  readonly #docTypeOwners = new Map<string, string>();
+  #active = false;
+
+  constructor(
+    store: DocumentStore,
+    plugins: PluginDefinition[],
+    log: (message: string) => void = () => {},
+    options: PluginHostOptions = {},
+  ) {
+    this.#store = store;
+    this.#plugins = plugins;
+    this.#log = log;
+    this.#options = options;
+  }
+
+  async activate(): Promise<void> {
+    if (this.#active) throw new Error("PluginHost already active");
+    if (this.#options.builtinSearchTool !== false) this.#host(searchTool(this.#store), "core");
+
+    const viewOwners = new Map<string, string>();
+    for (const plugin of this.#plugins) {
+      const { manifest } = plugin;
+      const problems = validateManifest(manifest);
+      if (problems.length) {
+        throw new Error(`invalid manifest for ${manifest.id || "?"}: ${problems.join("; ")}`);
+      }
+      for (const { type } of manifest.docTypes) {
+        claim(this.#docTypeOwners, type, manifest.id, "doc type");
+      }
+      for (const view of manifest.ui?.views ?? []) {
+        claim(viewOwners, view.id, manifest.id, "ui view id");
+      }
+
+      const tools = await plugin.activate({
+        store: this.#store,
+        log: (message) => this.#log(`[${manifest.id}] ${message}`),
+      });
+      checkTools(manifest, tools);
+      for (const tool of tools) this.#host(tool, manifest.id);
+    }
+    this.#active = true;
+  }
+
+  get tools(): HostedTool[] {
+    this.#assertActive();
+    return [...this.#tools.values()];
+  }
+
+  get docTypes(): string[] {
+    return [...this.#docTypeOwners.keys()];
+  }
+
+  get uiViews(): HostedUiView[] {
+    this.#assertActive();
+    return this.#plugins.flatMap(({ manifest }) =>
+      (manifest.ui?.views ?? []).map((view) => ({ ...view, pluginId: manifest.id })),
+    );
+  }
+
+  async deactivate(): Promise<void> {
+    for (const plugin of this.#plugins) await plugin.deactivate?.();
+    this.#tools.clear();
+    this.#docTypeOwners.clear();
+    this.#active = false;
+  }
+
+  #host(tool: ToolDefinition, pluginId: string): void {
+    if (this.#tools.has(tool.name)) {
+      throw new Error(`duplicate tool across plugins: ${tool.name}`);
+    }
+    this.#tools.set(tool.name, { ...tool, pluginId });
+  }
+
+  #assertActive(): void {
+    if (!this.#active) throw new Error("PluginHost not activated");
+  }
+}
+
+function claim(owners: Map<string, string>, name: string, pluginId: string, what: string): void {
+  const owner = owners.get(name);
+  if (owner !== undefined) {
+    throw new Error(`${what} ${name} claimed by both ${owner} and ${pluginId}`);
+  }
+  owners.set(name, pluginId);
+}
+
+function checkTools(manifest: PluginManifest, tools: ToolDefinition[]): void {
+  const returned = new Set(tools.map((tool) => tool.name));
+  const declared = new Set(manifest.tools.map((tool) => tool.name));
+  if (returned.size === declared.size && [...returned].every((name) => declared.has(name))) return;
+  throw new Error(
+    `${manifest.id}: activate() returned tools [${[...returned].join(",")}] but manifest declares [${[...declared].join(",")}]`,
+  );
+}
+
+/** Keyword search over the document store, for hosts without a search service. */
+export function searchTool(store: DocumentStore): ToolDefinition {
+  const text = { type: "string" };
+  return {
+    name: "search",
+    description:
+      "Keyword search across ALL plugin data (notes, todos, lists, events, memories, jobs). Returns matching documents with type, title, and a highlighted snippet.",
+    inputSchema: {
+      type: "object",
+      properties: {
+        query: { type: "string", description: "Keywords to search for" },
+        types: {
+          type: "array",
+          items: { type: "string" },
+          description: 'Optional document types to restrict to, e.g. ["note","todo"]',
+        },
+        space: { type: "string", description: "Optional space to restrict to" },
+        limit: { type: "number", description: "Max results (default 20)" },
+      },
+      required: ["query"],
+    },
+    outputSchema: {
+      type: "object",
+      properties: {
+        results: {
+          type: "array",
+          items: {
+            type: "object",
+            properties: { id: text, space: text, type: text, title: text, snippet: text },
+          },
+        },
+      },
+    },
+    execute: async (input) => {
+      const { query, types, space, limit } = (input ?? {}) as Record<string, unknown>;
+      if (typeof query !== "string") throw new PluginError("search needs a query");
+      return {
+        results: store.search(query, {
+          types: Array.isArray(types) ? types.map(String) : undefined,
+          space: typeof space === "string" ? space : undefined,
+          limit: typeof limit === "number" ? Math.trunc(limit) : undefined,
+        }),
+      };
+    },
+  };
+}

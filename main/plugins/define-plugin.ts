@@ -1,0 +1,119 @@
+// How the built-in tools are written: plain functions over the document store, and the
+// few pieces they all share, so that every tool finds and reports documents alike.
+
+import type { JsonSchema } from "../../shared/agent.ts";
+import type { Document, DocumentInput } from "../../shared/documents.ts";
+import { toStoredTime, toUtcInstant } from "../../shared/time.ts";
+import type { DocType, PluginManifest } from "../../shared/ui-views.ts";
+import { PluginError } from "../agent/retry.ts";
+import type { ToolContext } from "../agent/tool-registry.ts";
+import type { DocumentStore } from "../documents/document-store.ts";
+import type { PluginContext, PluginDefinition } from "../documents/plugin-host.ts";
+
+export type PluginMeta = Pick<PluginManifest, "id" | "name" | "version" | "description">;
+
+export interface ToolSpecification {
+  name: string;
+  description: string;
+  inputSchema: JsonSchema;
+  outputSchema?: JsonSchema;
+  /** The input is what the model wrote; nothing has held it against the schema. */
+  run(input: Record<string, unknown>, plugin: PluginContext, call: ToolContext): unknown;
+}
+
+export function definePlugin(
+  meta: PluginMeta,
+  docTypes: DocType[],
+  tools: ToolSpecification[],
+  ui?: PluginManifest["ui"],
+): PluginDefinition {
+  const declared = tools.map(({ name, description, inputSchema, outputSchema }) => ({
+    name,
+    description,
+    inputSchema,
+    ...(outputSchema && { outputSchema }),
+  }));
+  return {
+    manifest: { ...meta, docTypes, tools: declared, ...(ui && { ui }) },
+    activate: (plugin) =>
+      tools.map(({ run }, index) => ({
+        ...(declared[index] as (typeof declared)[number]),
+        execute: async (input: unknown, call?: ToolContext) =>
+          run((input ?? {}) as Record<string, unknown>, plugin, call ?? ({} as ToolContext)),
+      })),
+  };
+}
+
+export const createCommonProps = {
+  tags: { type: "array", items: { type: "string" }, description: "Optional tags" },
+  space: { type: "string", description: "Space to create in (default: personal)" },
+};
+
+export const docRefProps = {
+  id: { type: "string", description: "Document id (preferred)" },
+  title: { type: "string", description: "Exact title, case-insensitive" },
+};
+
+export const isoDateTimeDesc =
+  "ISO-8601 date/datetime, local (no Z/offset) — the device's timezone is applied";
+
+/** The one document of a type that a tool call names; `label` is the user's word for it. */
+export function resolveDoc(
+  store: Pick<DocumentStore, "get" | "list">,
+  type: string,
+  reference: { id?: string; title?: string },
+  label: string,
+): Document {
+  const { id, title } = reference;
+  if (id) {
+    const document = store.get(id);
+    if (document?.type === type) return document;
+    if (!title) throw new PluginError(`no ${label} with id ${id}`);
+  }
+  if (!title) throw new PluginError(`provide id or title of the ${label}`);
+
+  const [found, ...others] = store.list({ type, title });
+  if (!found) throw new PluginError(`no ${label} titled "${title}"`);
+  if (others.length) {
+    const ids = [found, ...others].map((document) => document.id).join(", ");
+    throw new PluginError(`multiple ${label}s titled "${title}" — use id: ${ids}`);
+  }
+  return found;
+}
+
+/** How tools report a document. */
+export function summarize<Extra extends object>(document: Document, extra?: Extra) {
+  const { id, type, title, space, tags } = document;
+  return { id, type, title, space, ...(tags.length && { tags }), ...(extra as Extra) };
+}
+
+/** A day stays a day; any other time becomes a UTC instant. */
+export function parseIsoDate(value: unknown, field: string): string {
+  return readTime(toStoredTime, value, field);
+}
+
+export function parseIsoInstant(value: unknown, field: string): string {
+  return readTime(toUtcInstant, value, field);
+}
+
+function readTime(
+  read: (text: string) => string | undefined,
+  value: unknown,
+  field: string,
+): string {
+  const time = typeof value === "string" ? read(value) : undefined;
+  if (time !== undefined) return time;
+  const given = typeof value === "string" ? value : JSON.stringify(value);
+  throw new PluginError(`${field} must be an ISO-8601 date/datetime, got "${given}"`);
+}
+
+/** Tags and space of a new document; what the call leaves out is left to the store. */
+export function createCommonFields(
+  input: Record<string, unknown>,
+): Pick<DocumentInput, "tags" | "space"> {
+  const { tags, space } = input;
+  return {
+    ...(Array.isArray(tags) && { tags: tags.map(String) }),
+    ...(typeof space === "string" && space !== "" && { space }),
+  };
+}

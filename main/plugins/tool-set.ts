@@ -1,0 +1,63 @@
+// All tools of a workspace that come from plugins, with the store they work on.
+
+import type { HostedUiView } from "../../shared/ui-views.ts";
+import { DocumentStore } from "../documents/document-store.ts";
+import { type HostedTool, type PluginDefinition, PluginHost } from "../documents/plugin-host.ts";
+import { eventsPlugin } from "./events.ts";
+import { jobsPlugin } from "./jobs.ts";
+import { listsPlugin } from "./lists.ts";
+import { memoryPlugin } from "./memory.ts";
+import { notesPlugin } from "./notes.ts";
+import { todosPlugin } from "./todos.ts";
+
+export interface ToolSet {
+  tools: HostedTool[];
+  uiViews: HostedUiView[];
+  docTypes: string[];
+  store: DocumentStore;
+  /** Closes the store too, also one that was passed in. */
+  close(): Promise<void>;
+}
+
+export interface ToolSetOptions {
+  store?: DocumentStore;
+  /** Where to open a store when none is given. */
+  dbPath?: string;
+  /** Hosted after the core plugins. */
+  plugins?: PluginDefinition[];
+  log?: (message: string) => void;
+  builtinSearchTool?: boolean;
+}
+
+export function corePlugins(): PluginDefinition[] {
+  return [notesPlugin, todosPlugin, listsPlugin, eventsPlugin, memoryPlugin, jobsPlugin];
+}
+
+export async function createToolSet(options: ToolSetOptions): Promise<ToolSet> {
+  const { dbPath, plugins = [], log, builtinSearchTool } = options;
+  if (!options.store && dbPath === undefined) {
+    throw new Error("createToolSet needs a dbPath or a store");
+  }
+  const store = options.store ?? new DocumentStore(dbPath as string);
+  const host = new PluginHost(store, [...corePlugins(), ...plugins], log, { builtinSearchTool });
+  try {
+    await host.activate();
+  } catch (error) {
+    if (!options.store) store.close();
+    throw error;
+  }
+
+  return {
+    tools: host.tools,
+    uiViews: host.uiViews,
+    docTypes: host.docTypes,
+    store,
+    async close() {
+      try {
+        await host.deactivate();
+      } finally {
+        store.close();
+      }
+    },
+  };
+}
