@@ -1,0 +1,48 @@
+// Reads the data lines of server-sent events. Servers end lines with LF, CR LF or CR,
+// and any of them may fall on the border of two chunks.
+
+/** Turns decoded text, in whatever pieces it arrives, into the data lines of finished events. */
+export class EventStreamParser {
+  #line = "";
+  #event: string[] = [];
+  #endedWithCr = false;
+
+  push(text: string): string[] {
+    if (text === "") return [];
+    // The second half of a CR LF whose first half has already ended the line.
+    const fresh = this.#endedWithCr && text.startsWith("\n") ? text.slice(1) : text;
+    this.#endedWithCr = text.endsWith("\r");
+
+    const lines = (this.#line + fresh).split(/\r\n|\r|\n/);
+    this.#line = lines.pop() ?? "";
+    const finished: string[] = [];
+    for (const line of lines) {
+      if (line === "") {
+        finished.push(...this.#event);
+        this.#event = [];
+      } else if (line.startsWith("data:")) {
+        this.#event.push(line.slice("data:".length).trim());
+      }
+    }
+    return finished;
+  }
+}
+
+/** An event that the end of the body cuts off is dropped. */
+export async function* sseData(
+  body: ReadableStream<Uint8Array>,
+  read: <T>(work: Promise<T>) => Promise<T> = (work) => work,
+): AsyncGenerator<string> {
+  const reader = body.getReader();
+  const decoder = new TextDecoder();
+  const parser = new EventStreamParser();
+  try {
+    for (;;) {
+      const { done, value } = await read(reader.read());
+      if (done) return;
+      yield* parser.push(decoder.decode(value, { stream: true }));
+    }
+  } finally {
+    reader.cancel().catch(() => {});
+  }
+}

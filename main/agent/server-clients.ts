@@ -1,0 +1,358 @@
+// Talks to a model server over the chat-completions protocol. Answers are streamed, so
+// there is a limit on silence but none on length, and a broken stream is tried again.
+
+import type { ModelInfo, ModelPricing, RetryOptions, ToolCall } from "../../shared/agent.ts";
+import { AttemptGuard, cancelledError } from "./attempt-guard.ts";
+import { bearer, sendAuthorized, type TokenSource } from "./account-auth.ts";
+import { sseData } from "./event-stream.ts";
+import { PermanentError, timeoutSignal, withRetry, type RetryNotice } from "./retry.ts";
+import type { ChatCompletion, ChatRequest, ChatUsage, ModelClient } from "./types.ts";
+
+export const DEFAULT_IDLE_TIMEOUT_MS = 120_000;
+const MODEL_LIST_TIMEOUT_MS = 15_000;
+const ERROR_BODY_LENGTH = 300;
+const MAX_LINKED_ERRORS = 8;
+
+export interface HttpModelClientOptions {
+  baseUrl: string;
+  apiKey?: string;
+  retry?: RetryOptions;
+  onRetry?: (notice: RetryNotice) => void;
+  fetchImpl?: typeof fetch;
+}
+
+/** Asks for whole answers, and for the server's list of models. */
+export class HttpModelClient implements ModelClient {
+  readonly #options: HttpModelClientOptions;
+  readonly #baseUrl: string;
+  readonly #fetch: typeof fetch;
+
+  constructor(options: HttpModelClientOptions) {
+    this.#options = options;
+    this.#baseUrl = withoutSlash(options.baseUrl);
+    this.#fetch = options.fetchImpl ?? fetch;
+  }
+
+  complete(request: ChatRequest): Promise<ChatCompletion> {
+    const { retry, onRetry } = this.#options;
+    const attempt = async () => {
+      const response = await this.#fetch(`${this.#baseUrl}/v1/chat/completions`, {
+        method: "POST",
+        headers: this.#headers(),
+        body: JSON.stringify({ ...request, stream: false }),
+      });
+      if (!response.ok) throw refusal(response.status, await response.text().catch(() => ""));
+      return (await response.json()) as ChatCompletion;
+    };
+    return withRetry(attempt, retry, onRetry);
+  }
+
+  async listModels(): Promise<ModelInfo[]> {
+    let response: Response;
+    try {
+      response = await this.#fetch(`${this.#baseUrl}/v1/models`, {
+        headers: this.#headers(),
+        signal: timeoutSignal(MODEL_LIST_TIMEOUT_MS),
+      });
+    } catch (error) {
+      throw new Error(unreachable(this.#options.baseUrl, error), { cause: error });
+    }
+    if (!response.ok) throw new Error(`GET /v1/models returned ${response.status}`);
+    const { data } = asRecord(await response.json());
+    return Array.isArray(data) ? data.flatMap((entry) => modelOf(asRecord(entry))) : [];
+  }
+
+  #headers(): Record<string, string> {
+    return { "content-type": "application/json", ...bearer(this.#options.apiKey) };
+  }
+}
+
+/** `first` is true for the first piece of each attempt: what came before it is void. */
+export type OnPiece = (text: string, first: boolean) => void;
+
+export interface StreamingModelClientOptions extends HttpModelClientOptions {
+  /** Takes the place of `apiKey`; see `authFor` for which server may have it. */
+  auth?: TokenSource;
+  onDelta?: OnPiece;
+  onReasoning?: OnPiece;
+  /** Stops the call under way and every later one. */
+  signal?: AbortSignal;
+  idleTimeoutMs?: number;
+}
+
+/** Hands an answer on while the server is still writing it. */
+export class StreamingModelClient implements ModelClient {
+  readonly #options: StreamingModelClientOptions;
+
+  constructor(options: StreamingModelClientOptions) {
+    this.#options = options;
+  }
+
+  complete(request: ChatRequest): Promise<ChatCompletion> {
+    const { retry, onRetry } = this.#options;
+    return withRetry(() => this.#attempt(request), retry, onRetry);
+  }
+
+  silent(): StreamingModelClient {
+    const { onDelta: _text, onReasoning: _thoughts, ...options } = this.#options;
+    return new StreamingModelClient(options);
+  }
+
+  async listModels(): Promise<ModelInfo[]> {
+    const { auth, apiKey, baseUrl, fetchImpl } = this.#options;
+    const list = async () => {
+      const token = auth ? await auth.token() : apiKey;
+      const plain = { baseUrl, ...(token && { apiKey: token }), ...(fetchImpl && { fetchImpl }) };
+      return new HttpModelClient(plain).listModels();
+    };
+    try {
+      return await list();
+    } catch (error) {
+      if (!auth || !isUnauthorized(error) || !(await auth.refresh())) throw error;
+      return list();
+    }
+  }
+
+  async #attempt(request: ChatRequest): Promise<ChatCompletion> {
+    const { signal, idleTimeoutMs = DEFAULT_IDLE_TIMEOUT_MS, onDelta, onReasoning } = this.#options;
+    if (signal?.aborted) throw cancelledError();
+
+    const guard = new AttemptGuard(idleTimeoutMs, signal);
+    try {
+      const response = await guard.race(this.#send(request, guard.signal));
+      guard.heard();
+      if (!response.ok || !response.body) {
+        const body = response.body
+          ? await guard.race(response.text().catch(() => ""))
+          : "no response body";
+        throw refusal(response.status, body);
+      }
+
+      const answer = new StreamedAnswer(request.model, onDelta, onReasoning);
+      const read = async <T>(work: Promise<T>) => {
+        const piece = await guard.race(work);
+        guard.heard();
+        return piece;
+      };
+      for await (const data of sseData(response.body, read)) {
+        if (data === "[DONE]") return answer.completion();
+        answer.add(data);
+      }
+      // Without its end mark an answer is whole only when the model said why it stopped.
+      if (!answer.finished) throw new Error("model server stream failed: the answer was cut off");
+      return answer.completion();
+    } finally {
+      guard.standDown();
+    }
+  }
+
+  #send(request: ChatRequest, signal: AbortSignal): Promise<Response> {
+    const { baseUrl, apiKey, auth, fetchImpl = fetch } = this.#options;
+    const key = auth ? {} : bearer(apiKey);
+    return sendAuthorized(auth, (authorization) =>
+      fetchImpl(`${withoutSlash(baseUrl)}/v1/chat/completions`, {
+        method: "POST",
+        headers: { "content-type": "application/json", ...key, ...authorization },
+        body: JSON.stringify({ ...request, stream: true }),
+        signal,
+      }),
+    );
+  }
+}
+
+interface CallFragment {
+  index?: number;
+  id?: string;
+  function?: { name?: string | null; arguments?: string | null } | null;
+}
+
+interface StreamChunk {
+  id?: string;
+  model?: string;
+  created?: number;
+  usage?: ChatUsage | null;
+  error?: { message?: unknown } | null;
+  choices?: {
+    finish_reason?: string | null;
+    delta?: {
+      content?: string | null;
+      reasoning_content?: string | null;
+      reasoning?: string | null;
+      tool_calls?: CallFragment[] | null;
+    } | null;
+  }[];
+}
+
+/** Puts an answer together from its chunks. */
+class StreamedAnswer {
+  readonly #onDelta: OnPiece | undefined;
+  readonly #onReasoning: OnPiece | undefined;
+  readonly #calls = new Map<number, ToolCall>();
+  #id = "chatcmpl-stream";
+  #model: string;
+  #created = Math.floor(Date.now() / 1000);
+  #usage: ChatUsage = { prompt_tokens: 0, completion_tokens: 0, total_tokens: 0 };
+  #text: string | null = null;
+  #reasoned = false;
+  #finishReason: string | undefined;
+
+  constructor(model: string, onDelta?: OnPiece, onReasoning?: OnPiece) {
+    this.#model = model;
+    this.#onDelta = onDelta;
+    this.#onReasoning = onReasoning;
+  }
+
+  get finished(): boolean {
+    return this.#finishReason !== undefined;
+  }
+
+  add(data: string): void {
+    const chunk = parseChunk(data);
+    if (!chunk) return;
+    if (chunk.error !== undefined && chunk.error !== null) {
+      const { message } = asRecord(chunk.error);
+      const detail = typeof message === "string" && message ? message : "upstream stream failed";
+      throw new Error(`model server stream failed: ${detail}`);
+    }
+    this.#id = chunk.id || this.#id;
+    this.#model = chunk.model || this.#model;
+    this.#created = chunk.created || this.#created;
+    this.#usage = chunk.usage ?? this.#usage;
+
+    const [choice] = chunk.choices ?? [];
+    this.#finishReason = choice?.finish_reason || this.#finishReason;
+    const delta = choice?.delta;
+    if (!delta) return;
+
+    const thought = delta.reasoning_content ?? delta.reasoning;
+    if (typeof thought === "string" && thought) {
+      this.#onReasoning?.(thought, !this.#reasoned);
+      this.#reasoned = true;
+    }
+    if (typeof delta.content === "string" && delta.content) {
+      this.#onDelta?.(delta.content, this.#text === null);
+      this.#text = (this.#text ?? "") + delta.content;
+    }
+    delta.tool_calls?.forEach((fragment, place) => this.#addCall(fragment, place));
+  }
+
+  completion(): ChatCompletion {
+    const calls = [...this.#calls].sort(([a], [b]) => a - b).map(([, call]) => call);
+    const reason = this.#finishReason ?? "stop";
+    return {
+      id: this.#id,
+      object: "chat.completion",
+      created: this.#created,
+      model: this.#model,
+      choices: [
+        {
+          index: 0,
+          message: {
+            role: "assistant",
+            content: this.#text,
+            ...(calls.length > 0 && { tool_calls: calls }),
+          },
+          finish_reason: calls.length > 0 && reason === "stop" ? "tool_calls" : reason,
+        },
+      ],
+      usage: this.#usage,
+    };
+  }
+
+  #addCall(fragment: CallFragment, place: number): void {
+    const index = fragment.index ?? place;
+    const name = fragment.function?.name ?? "";
+    const text = fragment.function?.arguments ?? "";
+    const known = this.#calls.get(index);
+    if (known) {
+      known.function.arguments += text;
+      return;
+    }
+    this.#calls.set(index, {
+      id: fragment.id || `call_${index}`,
+      type: "function",
+      function: { name, arguments: text },
+    });
+  }
+}
+
+function parseChunk(data: string): StreamChunk | undefined {
+  try {
+    const chunk: unknown = JSON.parse(data);
+    return typeof chunk === "object" && chunk !== null ? chunk : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Busy or broken servers may answer later; every other refusal would only repeat itself. */
+function refusal(status: number, body: string): Error {
+  const message = `model server returned ${status}: ${body.slice(0, ERROR_BODY_LENGTH)}`;
+  const mayPass = status === 408 || status === 429 || status >= 500;
+  return mayPass ? new Error(message) : new PermanentError(message);
+}
+
+export function isUnauthorized(error: unknown): boolean {
+  return error instanceof Error && /returned 401\b/.test(error.message);
+}
+
+/** Why a server could not be reached, from the most telling of the linked errors. */
+export function unreachable(baseUrl: string, error: unknown): string {
+  if (!URL.canParse(baseUrl)) {
+    return `Missing or invalid server address ${JSON.stringify(baseUrl)}`;
+  }
+  const failed = `Cannot reach ${new URL(baseUrl).host}`;
+  let fallback = "";
+  const visited = new Set<Error>();
+  const queue: unknown[] = [error];
+  while (queue.length > 0 && visited.size < MAX_LINKED_ERRORS) {
+    const next = queue.shift();
+    if (!(next instanceof Error) || visited.has(next)) continue;
+    visited.add(next);
+    const { code } = next as { code?: unknown };
+    if (typeof code === "string" && code) return `${failed}: ${code}`;
+    if (next.message !== "fetch failed") fallback ||= next.message;
+    queue.push(next.cause);
+    if (next instanceof AggregateError) queue.push(...(next.errors as unknown[]));
+  }
+  return fallback ? `${failed}: ${fallback}` : failed;
+}
+
+function modelOf(entry: Record<string, unknown>): ModelInfo[] {
+  const { id, owned_by, kind, display_price, display_context } = entry;
+  if (typeof id !== "string") return [];
+  return [
+    {
+      id,
+      ownedBy: typeof owned_by === "string" ? owned_by : "",
+      ...((kind === "chat" || kind === "embedding") && { kind }),
+      contextWindow: numberOrNull(entry.context_window),
+      maxOutputTokens: numberOrNull(entry.max_output_tokens),
+      cacheTtlSeconds: numberOrNull(entry.cache_ttl_seconds),
+      pricing: pricingOf(asRecord(entry.pricing)),
+      ...(typeof display_price === "string" && display_price && { displayPrice: display_price }),
+      ...(typeof display_context === "string" &&
+        display_context && { displayContext: display_context }),
+    },
+  ];
+}
+
+function pricingOf(pricing: Record<string, unknown>): ModelPricing | null {
+  const inputPerMTok = numberOrNull(pricing.input_per_mtok);
+  const outputPerMTok = numberOrNull(pricing.output_per_mtok);
+  if (inputPerMTok === null || outputPerMTok === null) return null;
+  const cacheHitInputScale = numberOrNull(pricing.cache_hit_input_scale) ?? 1;
+  return { inputPerMTok, outputPerMTok, cacheHitInputScale };
+}
+
+function numberOrNull(value: unknown): number | null {
+  return typeof value === "number" ? value : null;
+}
+
+function asRecord(value: unknown): Record<string, unknown> {
+  return typeof value === "object" && value !== null ? (value as Record<string, unknown>) : {};
+}
+
+function withoutSlash(url: string): string {
+  return url.replace(/\/$/, "");
+}
