@@ -1,0 +1,197 @@
+// When the update engine is used, and how what it reports becomes one status. The
+// engine is touched only by the first check or download of a build that can update.
+
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { UpdateStatus } from "../../shared/app.ts";
+import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
+import { errorText } from "../lib/errors.ts";
+import type { AppInfo, UpdateEngine, UpdateInfo } from "../shell/types.ts";
+import { BUILT_IN_UPDATE_FEED, DOWNLOAD_PAGE } from "./product.ts";
+
+export const INITIAL_CHECK_DELAY_MS = 15_000;
+export const CHECK_INTERVAL_MS = 21_600_000;
+const INSTALL_DELAY_MS = 100;
+
+export interface UpdaterOptions {
+  app: AppInfo;
+  /** The platform's engine, asked for when it is first needed. */
+  loadEngine: () => UpdateEngine;
+  /** Used instead of the platform's; makes any build able to update. */
+  engine?: UpdateEngine;
+  openExternal: (url: string) => void;
+  environment?: Record<string, string | undefined>;
+  timers?: Timers;
+  now?: Clock;
+}
+
+export interface Updater {
+  status(): UpdateStatus;
+  check(): Promise<UpdateStatus>;
+  download(): Promise<UpdateStatus>;
+  installNow(): void;
+  openDownloadPage(): void;
+  /** Checks soon and then every few hours, until stopped. */
+  start(): void;
+  stop(): void;
+}
+
+export function createUpdater(
+  emit: (status: UpdateStatus) => void,
+  options: UpdaterOptions,
+): Updater {
+  const { app, environment = process.env, timers = systemTimers, now = systemClock } = options;
+  const namedFeed = environment.ASSISTANT_UPDATE_FEED;
+  const feedUrl = (namedFeed || BUILT_IN_UPDATE_FEED).replace(/\/+$/, "");
+  const supported = app.packaged || Boolean(namedFeed) || options.engine !== undefined;
+
+  let status: UpdateStatus = {
+    phase: supported ? "idle" : "unsupported",
+    currentVersion: (!app.packaged && environment.ASSISTANT_APP_VERSION) || app.version,
+    latestVersion: null,
+    notes: null,
+    percent: null,
+    error: null,
+    readyToInstall: false,
+    checkedAt: null,
+  };
+  const merge = (change: Partial<UpdateStatus>) => {
+    status = { ...status, ...change };
+    emit(status);
+  };
+  const fail = (error: unknown) =>
+    merge({ phase: "error", percent: null, error: errorText(error) });
+
+  let prepared: UpdateEngine | undefined;
+  const engine = () => (prepared ??= prepareEngine());
+
+  function prepareEngine(): UpdateEngine {
+    const engine = options.engine ?? options.loadEngine();
+    engine.autoDownload = true;
+    engine.autoInstallOnAppQuit = true;
+    if (!app.packaged) {
+      const config = join(app.folder, "dev-app-update.yml");
+      if (namedFeed) writeDevelopmentConfig(config, feedUrl);
+      engine.useDevelopmentConfig(config);
+    }
+    engine.setFeed(feedUrl);
+
+    const checkedAt = () => new Date(now()).toISOString();
+    engine.on("checking-for-update", () => merge({ phase: "checking", error: null }));
+    engine.on("update-available", (info) =>
+      merge({
+        phase: "available",
+        latestVersion: versionOf(info) ?? status.latestVersion,
+        notes: notesOf(info),
+        percent: null,
+        error: null,
+        checkedAt: checkedAt(),
+      }),
+    );
+    engine.on("update-not-available", (info) =>
+      merge({
+        phase: "uptodate",
+        latestVersion: versionOf(info) ?? status.currentVersion,
+        notes: null,
+        percent: null,
+        error: null,
+        readyToInstall: false,
+        checkedAt: checkedAt(),
+      }),
+    );
+    engine.on("download-progress", (progress) =>
+      merge({ phase: "downloading", percent: percentOf(progress), error: null }),
+    );
+    engine.on("update-downloaded", (info) =>
+      merge({
+        phase: "downloaded",
+        percent: 100,
+        readyToInstall: true,
+        latestVersion: versionOf(info) ?? status.latestVersion,
+        notes: notesOf(info) ?? status.notes,
+        error: null,
+      }),
+    );
+    engine.on("error", fail);
+    return engine;
+  }
+
+  async function check(): Promise<UpdateStatus> {
+    if (!supported || status.readyToInstall) return status;
+    try {
+      await engine().checkForUpdates();
+    } catch (error) {
+      // Most failures have come as an event too; the message is the same.
+      if (status.phase !== "error" || status.error !== errorText(error)) fail(error);
+    }
+    return status;
+  }
+
+  async function download(): Promise<UpdateStatus> {
+    if (!supported || status.readyToInstall) return status;
+    if (status.latestVersion === null) await check();
+    if (status.phase === "uptodate") return status;
+    merge({ phase: "downloading", percent: status.percent ?? 0, error: null });
+    try {
+      await engine().downloadUpdate();
+    } catch (error) {
+      if ((status.phase as string) !== "error" || status.error !== errorText(error)) fail(error);
+    }
+    return status;
+  }
+
+  let stopTimers: (() => void) | undefined;
+  return {
+    status: () => status,
+    check,
+    download,
+    installNow() {
+      if (!status.readyToInstall) throw new Error("No update has finished downloading yet.");
+      // The page gets its answer before the application goes.
+      timers.after(INSTALL_DELAY_MS, () => engine().quitAndInstall({ relaunch: true }));
+    },
+    openDownloadPage: () => options.openExternal(DOWNLOAD_PAGE),
+    start() {
+      if (!supported || stopTimers) return;
+      const cancelFirst = timers.after(INITIAL_CHECK_DELAY_MS, () => void check());
+      const cancelRepeat = timers.every(CHECK_INTERVAL_MS, () => void check());
+      stopTimers = () => {
+        cancelFirst();
+        cancelRepeat();
+      };
+    },
+    stop() {
+      stopTimers?.();
+      stopTimers = undefined;
+    },
+  };
+}
+
+function writeDevelopmentConfig(path: string, feedUrl: string): void {
+  const lines = [
+    "provider: generic",
+    `url: ${feedUrl}`,
+    "updaterCacheDirName: velmora-updater-dev",
+    "",
+  ];
+  try {
+    writeFileSync(path, lines.join("\n"));
+  } catch {
+    // The feed is set on the engine as well; only its cache folder is then the usual one.
+  }
+}
+
+function versionOf(info: UpdateInfo): string | undefined {
+  return typeof info.version === "string" ? info.version : undefined;
+}
+
+function notesOf({ releaseNotes }: UpdateInfo): string | null {
+  if (typeof releaseNotes === "string") return releaseNotes.trim() || null;
+  if (!Array.isArray(releaseNotes)) return null;
+  const notes = releaseNotes.flatMap(({ note }) => (typeof note === "string" ? [note] : []));
+  return notes.join("\n\n").trim() || null;
+}
+
+function percentOf({ percent }: { percent?: number }): number {
+  return typeof percent === "number" ? Math.min(100, Math.max(0, Math.floor(percent))) : 0;
+}

@@ -1,0 +1,164 @@
+// The main window, what may happen to its page, and the menu.
+
+import type { BackendEvent } from "../../bridge/events.ts";
+import { systemClock, type Clock } from "../lib/clock.ts";
+import { isExternalLink } from "../shell/platform.ts";
+import type { DesktopShell, MenuItem, ShellWindow, WindowOptions } from "../shell/types.ts";
+import { DISPLAY_NAME, legalUrl } from "./product.ts";
+
+/** What a window wakes in the open workspace when the user comes back to it. */
+export interface RefreshedBackend {
+  sweepExpiredCards(): void;
+  refreshCalendars?(): Promise<void>;
+}
+
+export interface WindowContext {
+  shell: Pick<DesktopShell, "openWindow" | "openExternal">;
+  backend: () => RefreshedBackend | undefined;
+  pendingPairLink: () => string | undefined;
+  forwardEvent: (event: BackendEvent) => void;
+  backgroundReset: BackgroundResetPolicy;
+  /** The development server's page; the packaged one without it. */
+  pageUrl?: string;
+}
+
+export async function createWindow(context: WindowContext): Promise<ShellWindow> {
+  const { shell, pageUrl, pendingPairLink, backgroundReset, forwardEvent } = context;
+  const window = await shell.openWindow({
+    width: 1280,
+    height: 840,
+    backgroundColor: "#16181d",
+    onNavigate: linkRules(shell, pageUrl),
+    ...(pageUrl && { pageUrl }),
+  });
+
+  // The interface may load again before it takes the link, so it stays pending.
+  window.on("load", () => {
+    const url = pendingPairLink();
+    if (url) window.send({ type: "pair-link", url });
+  });
+  window.on("blur", () => backgroundReset.enterBackground());
+  window.on("focus", () => {
+    refreshBackend(context.backend());
+    if (backgroundReset.enterForeground()) forwardEvent({ type: "new-chat-suggested" });
+  });
+  return window;
+}
+
+/** For the window's focus and for a machine that wakes up. */
+export function refreshBackend(backend: RefreshedBackend | undefined): void {
+  backend?.sweepExpiredCards();
+  backend?.refreshCalendars?.().catch((error: unknown) => {
+    console.error("[calendar] refreshing failed:", error);
+  });
+}
+
+/**
+ * The page stays the application's own: web and mail links go to the user's browser, and
+ * any other address goes nowhere, since whatever replaced the page would get its bridge.
+ */
+export function linkRules(
+  shell: Pick<DesktopShell, "openExternal">,
+  pageUrl?: string,
+): WindowOptions["onNavigate"] {
+  const developmentOrigin = pageUrl && new URL(pageUrl).origin;
+  return (url, newWindow) => {
+    if (!newWindow && developmentOrigin && URL.parse(url)?.origin === developmentOrigin) {
+      return "allow";
+    }
+    if (isExternalLink(url)) shell.openExternal(url);
+    return "refuse";
+  };
+}
+
+/** Suggests a new chat to whoever comes back after a while. One instance serves the run. */
+export class BackgroundResetPolicy {
+  #thresholdMs: number;
+  #now: Clock;
+  #backgroundedAt: number | undefined;
+
+  constructor(options: { thresholdMs?: number; now?: Clock } = {}) {
+    this.#thresholdMs = options.thresholdMs ?? 300_000;
+    this.#now = options.now ?? systemClock;
+  }
+
+  get backgrounded(): boolean {
+    return this.#backgroundedAt !== undefined;
+  }
+
+  enterBackground(): void {
+    this.#backgroundedAt ??= this.#now();
+  }
+
+  /** True when the application was away long enough; only the first call after it says so. */
+  enterForeground(): boolean {
+    const since = this.#backgroundedAt;
+    this.#backgroundedAt = undefined;
+    return since !== undefined && this.#now() - since >= this.#thresholdMs;
+  }
+}
+
+/** The text size is the interface's own; the menu only tells it the direction. */
+export function sendTextSizeStep(shell: Pick<DesktopShell, "windows">, delta: 1 | -1 | 0): void {
+  const windows = shell.windows();
+  const window = windows.find((open) => open.focused) ?? windows[0];
+  window?.send({ type: "text-size-step", delta });
+}
+
+export function installAppMenu(
+  shell: Pick<DesktopShell, "installMenu" | "windows" | "openExternal">,
+  platform: NodeJS.Platform = process.platform,
+): void {
+  // An empty menu elsewhere: a platform's standard one would zoom past the stored text size.
+  if (platform !== "darwin") return shell.installMenu([]);
+
+  const separator: MenuItem = { type: "separator" };
+  const textSize = (label: string, accelerator: string, delta: 1 | -1 | 0): MenuItem => ({
+    label,
+    accelerator,
+    click: () => sendTextSizeStep(shell, delta),
+  });
+  shell.installMenu([
+    {
+      label: DISPLAY_NAME,
+      submenu: [
+        { label: `About ${DISPLAY_NAME}`, role: "about" },
+        separator,
+        { role: "services" },
+        separator,
+        { label: `Hide ${DISPLAY_NAME}`, role: "hide" },
+        { role: "hideOthers" },
+        { role: "unhide" },
+        separator,
+        { label: `Quit ${DISPLAY_NAME}`, role: "quit" },
+      ],
+    },
+    { role: "fileMenu" },
+    { role: "editMenu" },
+    {
+      label: "View",
+      submenu: [
+        { role: "reload" },
+        { role: "forceReload" },
+        { role: "toggleDevTools" },
+        separator,
+        textSize("Actual Size", "CmdOrCtrl+0", 0),
+        textSize("Bigger Text", "CmdOrCtrl+Plus", 1),
+        { ...textSize("Bigger Text", "CmdOrCtrl+=", 1), visible: false },
+        textSize("Smaller Text", "CmdOrCtrl+-", -1),
+        separator,
+        { role: "togglefullscreen" },
+      ],
+    },
+    { role: "windowMenu" },
+    {
+      role: "help",
+      submenu: [
+        {
+          label: `${DISPLAY_NAME} Support`,
+          click: () => shell.openExternal(legalUrl("support")),
+        },
+      ],
+    },
+  ]);
+}
