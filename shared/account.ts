@@ -12,6 +12,11 @@ export interface AccountStatus {
   accountUrl: string;
   /** This device holds the key that opens the account's data. */
   vaultReady: boolean;
+  /**
+   * False on a computer without a keychain: the sign-in and the key then lie in a file
+   * that only the user's own account can read.
+   */
+  encryptsAtRest: boolean;
   deletionScheduledAt: string | null;
   sync: AccountSyncStatus | null;
   pairing?: PairingProgress;

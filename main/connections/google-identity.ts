@@ -15,6 +15,8 @@ export interface IdentityGrant {
   email?: string;
 }
 
+export type GoogleSignIn = () => Promise<IdentityGrant>;
+
 export interface GoogleIdentityOptions {
   host: ConsentHost;
   /** Another provider that speaks the same protocol, such as the local account server's. */
@@ -32,7 +34,7 @@ export function createGoogleIdentitySignIn(
   clientId: string,
   clientSecret: string,
   { host, authUrl, tokenUrl }: GoogleIdentityOptions,
-): () => Promise<IdentityGrant> {
+): GoogleSignIn {
   return () =>
     authorizeViaLoopback(
       {

@@ -1,0 +1,135 @@
+// The account on this device, one object for the whole run. What it does lies in the
+// modules beside it, each working on the shared context.
+
+import type { AccountStatus, ForgetKeyPreview } from "../../shared/account.ts";
+import type { TokenSource } from "../agent/account-auth.ts";
+import { singleFlight } from "../lib/async.ts";
+import { AccountContext } from "./context.ts";
+import { adoptKeptVaultKey } from "./kept-keys.ts";
+import { signInWithApple, signInWithGoogle, type SignInOutcome } from "./sign-in.ts";
+import { forgetKeyPreview, keepAccount, signOut, type SignOutOptions } from "./sign-out.ts";
+import type { AccountManagerOptions, AccountScope, WorkspaceBinding } from "./types.ts";
+import { backfillSharingKey, hasVaultElsewhere, setupNewVault, storeReceivedKey } from "./vault.ts";
+
+export class AccountManager {
+  /** Callers that overlap share one attempt and its answer. */
+  readonly adoptKeptVaultKey = singleFlight(() =>
+    adoptKeptVaultKey(this.#account, () => this.#startEngines()),
+  );
+  readonly #account: AccountContext;
+
+  constructor(options: AccountManagerOptions) {
+    this.#account = new AccountContext(options);
+  }
+
+  /** Signs this device in again with the session of its last run. */
+  async resume(): Promise<void> {
+    await this.#account.restoreSession();
+    this.#startEngines();
+  }
+
+  status(): AccountStatus {
+    const { session, options } = this.#account;
+    return {
+      signedIn: session !== null,
+      accountId: session?.accountId ?? null,
+      deviceId: session?.deviceId ?? null,
+      phone: session?.phone ?? null,
+      email: session?.email ?? null,
+      emailDoor: session?.emailDoor ?? null,
+      accountUrl: this.accountUrl(),
+      vaultReady: session?.vaultKeyHex !== undefined,
+      encryptsAtRest: options.credentials.encryptsAtRest?.() ?? true,
+      deletionScheduledAt: session?.deletionScheduledAt ?? null,
+      sync: null,
+    };
+  }
+
+  currentAccountId(): string | null {
+    return this.#account.session?.accountId ?? null;
+  }
+
+  /** The web page where the account is managed and deleted. */
+  accountUrl(): string {
+    return `${this.#account.serverUrl()}/account`;
+  }
+
+  installId(): Promise<string> {
+    return this.#account.installId();
+  }
+
+  /** For clients of the account server only: whoever holds the token acts as the account. */
+  tokenSource(): TokenSource {
+    const account = this.#account;
+    return {
+      token: async () => account.transport?.currentTokens().accessToken,
+      refresh: async () => {
+        if (!account.transport) return false;
+        return account.transport.refresh().then(
+          () => true,
+          () => false,
+        );
+      },
+    };
+  }
+
+  signInWithGoogle(params: { idToken: string; deviceName: string }): Promise<SignInOutcome> {
+    return signInWithGoogle(this.#account, params);
+  }
+
+  signInWithApple(params: {
+    identityToken: string;
+    authorizationCode?: string;
+    deviceName: string;
+  }): Promise<SignInOutcome> {
+    return signInWithApple(this.#account, params);
+  }
+
+  /** Ask this before making a key: a second one could not read what the first has sealed. */
+  hasVaultElsewhere(): Promise<boolean> {
+    return hasVaultElsewhere(this.#account);
+  }
+
+  async setupNewVault(): Promise<void> {
+    await setupNewVault(this.#account);
+    this.#startEngines();
+    this.#account.changed();
+  }
+
+  async unlockVault(vaultKeyHex: string): Promise<void> {
+    await storeReceivedKey(this.#account, vaultKeyHex);
+    this.#startEngines();
+    this.#account.changed();
+  }
+
+  signOut(options: SignOutOptions = {}): Promise<void> {
+    return signOut(this.#account, options);
+  }
+
+  forgetKeyPreview(): Promise<ForgetKeyPreview> {
+    return forgetKeyPreview(this.#account);
+  }
+
+  keepAccount(): Promise<void> {
+    return keepAccount(this.#account);
+  }
+
+  attachAccountScope(scope: AccountScope): void {
+    this.#account.scope = scope;
+  }
+
+  attachWorkspace(binding: WorkspaceBinding): void {
+    this.#account.binding = binding;
+    this.#startEngines();
+  }
+
+  /** The session goes on: another workspace may open next. */
+  detachWorkspace(): void {
+    this.#account.binding = null;
+  }
+
+  /** What runs as soon as this device holds the vault key. */
+  #startEngines(): void {
+    void backfillSharingKey(this.#account);
+  }
+}

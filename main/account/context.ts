@@ -1,0 +1,154 @@
+// The state that the account's modules share: the session, the server client made from
+// it, and what the host attached. The session holds the only copy of the vault key on
+// this device, so it is written whole, one write at a time, and is in the store before
+// anything counts on it.
+
+import { randomUUID } from "node:crypto";
+import { SerialQueue } from "../lib/async.ts";
+import { errorText, type OnError } from "../lib/errors.ts";
+import type { SignInResult } from "../sync/account-client.ts";
+import { SyncTransport } from "../sync/transport.ts";
+import { readStoredJson, setTextAside } from "./stored-json.ts";
+import type {
+  AccountManagerOptions,
+  AccountScope,
+  AccountSession,
+  SessionIdentity,
+  WorkspaceBinding,
+} from "./types.ts";
+
+const SESSION_CREDENTIAL = "account.session";
+const INSTALL_CREDENTIAL = "device.install";
+
+export class AccountContext {
+  readonly options: AccountManagerOptions;
+  session: AccountSession | null = null;
+  transport: SyncTransport | null = null;
+  scope: AccountScope | null = null;
+  binding: WorkspaceBinding | null = null;
+
+  readonly #writes = new SerialQueue();
+  #installId: string | undefined;
+
+  constructor(options: AccountManagerOptions) {
+    this.options = options;
+  }
+
+  serverUrl(): string {
+    return this.options.serverUrl().trim().replace(/\/+$/, "");
+  }
+
+  requireTransport(): SyncTransport {
+    if (!this.transport) throw new Error("sign in first");
+    return this.transport;
+  }
+
+  requireSession(): AccountSession {
+    if (!this.session) throw new Error("sign in first");
+    return this.session;
+  }
+
+  changed(): void {
+    this.options.onEvent?.();
+  }
+
+  onError: OnError = (context, error) => {
+    if (this.options.onError) this.options.onError(context, error);
+    else console.error(`[account] ${context}: ${errorText(error)}`);
+  };
+
+  /** Takes up the session of an earlier run; without a readable one this device is signed out. */
+  async restoreSession(): Promise<void> {
+    const stored = await readStoredJson(this.options.credentials, SESSION_CREDENTIAL);
+    if (!isSession(stored.value)) return;
+    this.session = stored.value;
+    this.transport = this.#buildTransport(stored.value);
+  }
+
+  /** The one way in: every door ends here, and only while signed out. */
+  async adoptSession(result: SignInResult, identity: SessionIdentity): Promise<void> {
+    const { accountId, deviceId } = result;
+    const { accessToken, accessExpiresAt, refreshToken, refreshExpiresAt } = result;
+    const session: AccountSession = {
+      accountId,
+      deviceId,
+      phone: identity.phone,
+      email: identity.email,
+      emailDoor: identity.emailDoor,
+      tokens: { accessToken, accessExpiresAt, refreshToken, refreshExpiresAt },
+      devicePrivateKeyPem: identity.devicePrivateKeyPem,
+    };
+    const { credentials } = this.options;
+    await this.#writes.run(async () => {
+      const old = await readStoredJson(credentials, SESSION_CREDENTIAL);
+      if (old.text !== undefined && !isSession(old.value)) {
+        await setTextAside(credentials, SESSION_CREDENTIAL, old.text);
+      }
+      await credentials.set(SESSION_CREDENTIAL, JSON.stringify(session));
+    });
+    this.session = session;
+    this.transport = this.#buildTransport(session);
+  }
+
+  async persistSession(): Promise<void> {
+    await this.#writes.run(async () => {
+      if (!this.session) return;
+      await this.options.credentials.set(SESSION_CREDENTIAL, JSON.stringify(this.session));
+    });
+  }
+
+  /** Puts a vault key into the session; one that could not be stored is not kept either. */
+  async storeVaultKey(session: AccountSession, vaultKeyHex: string): Promise<void> {
+    const before = session.vaultKeyHex;
+    session.vaultKeyHex = vaultKeyHex;
+    try {
+      await this.persistSession();
+    } catch (error) {
+      session.vaultKeyHex = before;
+      throw error;
+    }
+  }
+
+  async forgetSession(): Promise<void> {
+    this.session = null;
+    this.transport = null;
+    this.scope = null;
+    this.binding = null;
+    await this.#writes.run(() => this.options.credentials.delete(SESSION_CREDENTIAL));
+  }
+
+  /** Names this installation to the account through every sign-out and sign-in. */
+  async installId(): Promise<string> {
+    if (this.#installId) return this.#installId;
+    const store = this.options.installCredentials ?? this.options.credentials;
+    const stored = await store.get(INSTALL_CREDENTIAL);
+    const id = stored?.trim() || randomUUID();
+    if (id !== stored) await store.set(INSTALL_CREDENTIAL, id);
+    this.#installId = id;
+    return id;
+  }
+
+  #buildTransport(session: AccountSession): SyncTransport {
+    return new SyncTransport({
+      baseUrl: this.serverUrl(),
+      tokens: session.tokens,
+      // A pair whose saving failed earlier is saved before it is spent: the server knows
+      // only the last two.
+      beforeRefresh: () => this.persistSession(),
+      onTokens: (tokens) => {
+        session.tokens = tokens;
+        this.persistSession().catch((error) => this.onError("persist rotated tokens", error));
+      },
+    });
+  }
+}
+
+function isSession(value: unknown): value is AccountSession {
+  const session = value as Partial<AccountSession> | null | undefined;
+  return (
+    typeof session?.accountId === "string" &&
+    typeof session.deviceId === "string" &&
+    typeof session.tokens?.accessToken === "string" &&
+    typeof session.tokens.refreshToken === "string"
+  );
+}

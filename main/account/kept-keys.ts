@@ -1,0 +1,121 @@
+// A sign-out leaves the vault key on this device, so that signing in again needs no other
+// device. A kept key comes back only when it is proven to be the account's key still: the
+// public key that the account publishes is derived from it.
+
+import type { CredentialStore } from "../connections/credential-store.ts";
+import type { AccountContext } from "./context.ts";
+import { readStoredJson, setTextAside } from "./stored-json.ts";
+import type { AccountSession } from "./types.ts";
+import { hasVaultElsewhere, publishedKeyOf } from "./vault.ts";
+
+export const KEPT_VAULT_KEYS_CREDENTIAL = "account.keptVaultKeys";
+
+/** By account id; keys as hex, the newest first. */
+export type KeptVaultKeys = Record<string, { keys: string[]; label: string | null }>;
+
+export async function readKeptVaultKeys(store: CredentialStore): Promise<KeptVaultKeys> {
+  return keptKeysOf((await readStoredJson(store, KEPT_VAULT_KEYS_CREDENTIAL)).value) ?? {};
+}
+
+export async function keptVaultKeysOf(
+  store: CredentialStore,
+  accountId: string,
+): Promise<string[]> {
+  const [kept, legacy] = await Promise.all([
+    readKeptVaultKeys(store),
+    store.get(legacyCredential(accountId)),
+  ]);
+  return distinct([...(kept[accountId]?.keys ?? []), ...(legacy ? [legacy] : [])]);
+}
+
+/** Older keys of the account stay behind it: only they open what was sealed under them. */
+export async function keepVaultKey(
+  store: CredentialStore,
+  session: AccountSession,
+  vaultKeyHex: string,
+): Promise<void> {
+  const { accountId } = session;
+  const older = await keptVaultKeysOf(store, accountId);
+  const stored = await readStoredJson(store, KEPT_VAULT_KEYS_CREDENTIAL);
+  const kept = keptKeysOf(stored.value);
+  if (stored.text !== undefined && !kept) {
+    await setTextAside(store, KEPT_VAULT_KEYS_CREDENTIAL, stored.text);
+  }
+  const entry = {
+    keys: distinct([vaultKeyHex, ...older]),
+    label: session.email ?? session.phone ?? null,
+  };
+  const record: KeptVaultKeys = { ...kept, [accountId]: entry };
+  await store.set(KEPT_VAULT_KEYS_CREDENTIAL, JSON.stringify(record));
+  await store.delete(legacyCredential(accountId));
+}
+
+/** Leaves the keys of other accounts alone. */
+export async function forgetKeptVaultKeys(
+  store: CredentialStore,
+  accountId: string,
+): Promise<void> {
+  const kept = await readKeptVaultKeys(store);
+  if (kept[accountId]) {
+    delete kept[accountId];
+    if (Object.keys(kept).length > 0) {
+      await store.set(KEPT_VAULT_KEYS_CREDENTIAL, JSON.stringify(kept));
+    } else {
+      await store.delete(KEPT_VAULT_KEYS_CREDENTIAL);
+    }
+  }
+  await store.delete(legacyCredential(accountId));
+}
+
+/**
+ * Takes a kept key back; true when the session then holds a key. Never fails: without it
+ * the user goes the way they would have gone anyway.
+ */
+export async function adoptKeptVaultKey(
+  account: AccountContext,
+  startEngines: () => void,
+): Promise<boolean> {
+  const { session, transport } = account;
+  if (!session || !transport) return false;
+  if (session.vaultKeyHex) return true;
+  try {
+    const kept = await keptVaultKeysOf(account.options.credentials, session.accountId);
+    if (kept.length === 0) return false;
+
+    const { publicKey } = await transport.getSharingKey();
+    const chosen = publicKey
+      ? kept.find((key) => publishedKeyOf(key) === publicKey)
+      : (await hasVaultElsewhere(account))
+        ? undefined
+        : kept[0];
+    if (!chosen || account.session !== session || session.vaultKeyHex) return false;
+    await account.storeVaultKey(session, chosen);
+  } catch (error) {
+    account.onError("adopt kept vault key", error);
+    return false;
+  }
+  startEngines();
+  account.changed();
+  return true;
+}
+
+function keptKeysOf(value: unknown): KeptVaultKeys | undefined {
+  if (typeof value !== "object" || value === null || Array.isArray(value)) return undefined;
+  const kept: KeptVaultKeys = {};
+  for (const [accountId, entry] of Object.entries(value as Record<string, unknown>)) {
+    const { keys, label } = (entry ?? {}) as { keys?: unknown; label?: unknown };
+    const texts = Array.isArray(keys) ? keys.filter((key) => typeof key === "string") : [];
+    if (texts.length === 0) continue;
+    kept[accountId] = { keys: texts, label: typeof label === "string" ? label : null };
+  }
+  return kept;
+}
+
+/** Earlier versions kept one key for each account. */
+function legacyCredential(accountId: string): string {
+  return `account.vaultKey.${accountId}`;
+}
+
+function distinct(keys: string[]): string[] {
+  return [...new Set(keys)];
+}

@@ -1,0 +1,66 @@
+// The doors into an account.
+
+import { generateDeviceKeyPair } from "../crypto/keys.ts";
+import {
+  AccountClient,
+  type DeviceIntroduction,
+  type SignInResult,
+} from "../sync/account-client.ts";
+import { DEFAULT_WORKSPACE } from "../sync/partitions.ts";
+import type { AccountContext } from "./context.ts";
+
+export interface SignInOutcome {
+  accountId: string;
+  hasRemoteData: boolean;
+}
+
+export async function signInWithGoogle(
+  account: AccountContext,
+  { idToken, deviceName }: { idToken: string; deviceName: string },
+): Promise<SignInOutcome> {
+  return signIn(account, "google", deviceName, (client, device) =>
+    client.signInWithGoogle({ idToken, ...device }),
+  );
+}
+
+export async function signInWithApple(
+  account: AccountContext,
+  params: { identityToken: string; authorizationCode?: string; deviceName: string },
+): Promise<SignInOutcome> {
+  const { deviceName, ...identity } = params;
+  return signIn(account, "apple", deviceName, (client, device) =>
+    client.signInWithApple({ ...identity, ...device }),
+  );
+}
+
+async function signIn(
+  account: AccountContext,
+  emailDoor: "google" | "apple",
+  deviceName: string,
+  knock: (client: AccountClient, device: DeviceIntroduction) => Promise<SignInResult>,
+): Promise<SignInOutcome> {
+  const { privateKeyPem, publicKey } = generateDeviceKeyPair();
+  const installId = await account.installId();
+  const client = new AccountClient(account.serverUrl());
+  const result = await knock(client, { deviceName, devicePublicKey: publicKey, installId });
+  await account.adoptSession(result, {
+    phone: null,
+    email: result.email ?? null,
+    emailDoor,
+    devicePrivateKeyPem: privateKeyPem,
+  });
+  const hasRemoteData = await probeRemoteData(account);
+  account.changed();
+  return { accountId: result.accountId, hasRemoteData };
+}
+
+/** Only a hint for the caller, so a failure does not undo the sign-in. */
+async function probeRemoteData(account: AccountContext): Promise<boolean> {
+  try {
+    const log = await account.requireTransport().listChanges(0, false, 1, DEFAULT_WORKSPACE);
+    return log.latest > 0;
+  } catch (error) {
+    account.onError("probe remote data", error);
+    return false;
+  }
+}

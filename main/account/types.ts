@@ -1,0 +1,59 @@
+// What the account keeps and what the host hands it.
+
+import type { SyncableStore } from "../../shared/documents.ts";
+import type { CredentialStore } from "../connections/credential-store.ts";
+import type { OnError } from "../lib/errors.ts";
+import type { SqlDriver } from "../store/sqlite.ts";
+import type { SessionTokens } from "../sync/account-client.ts";
+import type { WorkspaceRegistryBacking } from "./workspace-partitions.ts";
+
+export interface AccountManagerOptions {
+  /** Read at each use. */
+  serverUrl: () => string;
+  /** Holds the session and the kept vault keys. */
+  credentials: CredentialStore;
+  /** Holds the install id, which outlives every sign-out; the same store when absent. */
+  installCredentials?: CredentialStore;
+  /** Anything about the account changed: read `status` again. */
+  onEvent?: () => void;
+  onError?: OnError;
+}
+
+/** Stored as one text; members it gains in later versions are kept as they are. */
+export interface AccountSession {
+  accountId: string;
+  /** New at every sign-in. */
+  deviceId: string;
+  phone: string | null;
+  email: string | null;
+  /** Which identity the e-mail came from. */
+  emailDoor?: "google" | "apple";
+  tokens: SessionTokens;
+  devicePrivateKeyPem: string;
+  /** 64 hex digits; absent until the account's key is on this device. */
+  vaultKeyHex?: string;
+  /** When a booked deletion of the account takes effect. */
+  deletionScheduledAt?: string | null;
+}
+
+export interface SessionIdentity {
+  phone: string | null;
+  email: string | null;
+  emailDoor?: "google" | "apple";
+  devicePrivateKeyPem: string;
+}
+
+/** The open account's list of workspaces, attached after a sign-in. */
+export interface AccountScope {
+  workspaceRegistry: WorkspaceRegistryBacking;
+  registrySyncDb: () => string | SqlDriver;
+}
+
+/** The workspace that is open, attached by the host. */
+export interface WorkspaceBinding {
+  workspaceId: string;
+  store: SyncableStore;
+  syncDb: () => string | SqlDriver;
+  wipeSyncDb: () => void;
+  pendingDb?: () => string;
+}

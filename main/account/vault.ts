@@ -1,0 +1,83 @@
+// How the vault key comes to this device. A second key would split the account's data in
+// two, so one is made only after the server has plainly said that there is none yet: any
+// failure to ask fails the question.
+
+import { fromHex, toHex } from "../crypto/encodings.ts";
+import { deriveSharingPrivateKey, generateVaultKey, sharingPublicKey } from "../crypto/keys.ts";
+import { SyncApiError } from "../sync/net.ts";
+import { DEFAULT_WORKSPACE, REGISTRY_WORKSPACE } from "../sync/partitions.ts";
+import type { DeviceRow, SharedWorkspaceRow, SyncTransport } from "../sync/transport.ts";
+import type { AccountContext } from "./context.ts";
+
+export async function hasVaultElsewhere(account: AccountContext): Promise<boolean> {
+  const transport = account.requireTransport();
+  const [devices, holdsData] = await Promise.all([
+    transport.listDevices(),
+    holdsRemoteData(transport),
+  ]);
+  return holdsData || devices.some(holdsKeyElsewhere);
+}
+
+/** Another device of the account that may hold its key; services never do. */
+export function holdsKeyElsewhere(device: DeviceRow): boolean {
+  return !device.current && device.kind !== "service";
+}
+
+/** Whether the server holds anything that a new key could not read. */
+export async function holdsRemoteData(transport: SyncTransport): Promise<boolean> {
+  const [documents, workspaces, shared] = await Promise.all([
+    transport.listChanges(0, false, 1, DEFAULT_WORKSPACE),
+    transport.listChanges(0, false, 1, REGISTRY_WORKSPACE),
+    sharedWorkspacesOf(transport),
+  ]);
+  return documents.latest > 0 || workspaces.latest > 0 || shared.some(isTiedToKey);
+}
+
+/** Makes the account's key; it exists nowhere else until another device is handed it. */
+export async function setupNewVault(account: AccountContext): Promise<void> {
+  const session = account.requireSession();
+  if (session.vaultKeyHex) throw new Error("vault already set up on this device");
+  await account.storeVaultKey(session, toHex(generateVaultKey()));
+}
+
+/** Takes a key that another device or a backup handed over. */
+export async function storeReceivedKey(
+  account: AccountContext,
+  vaultKeyHex: string,
+): Promise<void> {
+  const session = account.requireSession();
+  if (!/^[0-9a-f]{64}$/i.test(vaultKeyHex)) throw new Error("this is not a vault key");
+  await account.storeVaultKey(session, vaultKeyHex.toLowerCase());
+}
+
+/** Publishes the key that others seal to; whoever signs in here again proves theirs by it. */
+export async function backfillSharingKey(account: AccountContext): Promise<void> {
+  const { session, transport } = account;
+  if (!session?.vaultKeyHex || !transport) return;
+  try {
+    const ours = publishedKeyOf(session.vaultKeyHex);
+    const { publicKey } = await transport.getSharingKey();
+    if (publicKey !== ours) await transport.publishSharingKey(ours);
+  } catch (error) {
+    account.onError("sharing-key backfill", error);
+  }
+}
+
+/** The public key that an account with this vault key publishes, as hex. */
+export function publishedKeyOf(vaultKeyHex: string): string {
+  return toHex(sharingPublicKey(deriveSharingPrivateKey(fromHex(vaultKeyHex))));
+}
+
+async function sharedWorkspacesOf(transport: SyncTransport): Promise<SharedWorkspaceRow[]> {
+  try {
+    return await transport.listSharedWorkspaces();
+  } catch (error) {
+    // A server without shared workspaces has none.
+    if (error instanceof SyncApiError && error.status === 404) return [];
+    throw error;
+  }
+}
+
+function isTiedToKey({ role, memberStatus }: SharedWorkspaceRow): boolean {
+  return role === "owner" || memberStatus === "active" || memberStatus === "invited";
+}

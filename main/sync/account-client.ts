@@ -1,0 +1,88 @@
+// The account server's calls of a device that has no session yet: the sign-in doors, and
+// the joining side of pairing.
+
+import { answerOf, errorMessage, hasTexts, netFetch, SyncApiError } from "./net.ts";
+
+export interface SessionTokens {
+  accessToken: string;
+  accessExpiresAt: string;
+  refreshToken: string;
+  refreshExpiresAt: string;
+}
+
+export interface SignInResult extends SessionTokens {
+  accountId: string;
+  deviceId: string;
+  /** The address of the identity, when its provider shared one. */
+  email?: string;
+}
+
+/** How a device introduces itself to the account. */
+export interface DeviceIntroduction {
+  deviceName: string;
+  devicePublicKey: string;
+  installId: string;
+}
+
+export interface PairingPoll {
+  /** "approved", "cancelled", "expired" and "completed" end the wait. */
+  status: string;
+  sealedPayload?: string;
+  enrollmentGrant?: string;
+}
+
+export class AccountClient {
+  readonly baseUrl: string;
+
+  constructor(baseUrl: string) {
+    this.baseUrl = baseUrl;
+  }
+
+  async signInWithGoogle(params: DeviceIntroduction & { idToken: string }): Promise<SignInResult> {
+    return answerOf(await this.#post("/v1/auth/google", params), isSignInResult);
+  }
+
+  async signInWithApple(
+    params: DeviceIntroduction & { identityToken: string; authorizationCode?: string },
+  ): Promise<SignInResult> {
+    return answerOf(await this.#post("/v1/auth/apple", params), isSignInResult);
+  }
+
+  /** Claims the invite; it works once. */
+  async redeemPairing(
+    pairingId: string,
+    params: { redeemToken: string; newDevicePublicKey: string; deviceName?: string },
+  ): Promise<void> {
+    await this.#post(`/v1/auth/pairings/${encodeURIComponent(pairingId)}/redeem`, params);
+  }
+
+  /** A POST, so that the token travels in the body and not in an address that may be logged. */
+  async pollPairing(pairingId: string, redeemToken: string): Promise<PairingPoll> {
+    const path = `/v1/auth/pairings/${encodeURIComponent(pairingId)}/poll`;
+    return answerOf(await this.#post(path, { redeemToken }), (body) => hasTexts(body, "status"));
+  }
+
+  async enrollWithGrant(
+    params: DeviceIntroduction & { pairingId: string; grant: string },
+  ): Promise<SignInResult> {
+    return answerOf(await this.#post("/v1/auth/enroll", params), isSignInResult);
+  }
+
+  async #post(path: string, body: object): Promise<Response> {
+    const response = await netFetch(this.baseUrl + path, {
+      method: "POST",
+      headers: { "content-type": "application/json" },
+      body: JSON.stringify(body),
+    });
+    if (!response.ok) throw new SyncApiError(response.status, await errorMessage(response));
+    return response;
+  }
+}
+
+export function isSessionTokens(body: Record<string, unknown>): boolean {
+  return hasTexts(body, "accessToken", "accessExpiresAt", "refreshToken", "refreshExpiresAt");
+}
+
+function isSignInResult(body: Record<string, unknown>): boolean {
+  return hasTexts(body, "accountId", "deviceId") && isSessionTokens(body);
+}

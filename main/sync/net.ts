@@ -1,0 +1,156 @@
+// Every call to the account server: one time limit, and failures that say in a sentence
+// which host could not be reached and why.
+
+export const REQUEST_TIMEOUT_MS = 20_000;
+
+/** The server could not be reached. */
+export class SyncNetworkError extends Error {
+  readonly code = "network";
+  readonly kind: "timeout" | "unreachable";
+  /** With its port; null when the address could not be read. */
+  readonly host: string | null;
+
+  constructor(
+    kind: "timeout" | "unreachable",
+    host: string | null,
+    message: string,
+    cause: unknown,
+  ) {
+    super(message, { cause });
+    this.name = "SyncNetworkError";
+    this.kind = kind;
+    this.host = host;
+  }
+}
+
+/** The server answered, but not with a success. */
+export class SyncApiError extends Error {
+  readonly status: number;
+
+  constructor(status: number, message: string) {
+    super(message);
+    this.name = "SyncApiError";
+    this.status = status;
+  }
+}
+
+/** A push came sealed under an old key of a shared workspace. */
+export class KeyRotatedError extends SyncApiError {
+  readonly keyEpoch: number | null;
+
+  constructor(keyEpoch: number | null, message: string) {
+    super(409, message);
+    this.name = "KeyRotatedError";
+    this.keyEpoch = keyEpoch;
+  }
+}
+
+/**
+ * Resolves with the whole answer, whatever its status. The limit covers each silence: the
+ * wait for the answer, and every pause within its body.
+ */
+export async function netFetch(
+  url: string,
+  init: RequestInit,
+  timeoutMs = REQUEST_TIMEOUT_MS,
+): Promise<Response> {
+  const limit = new AbortController();
+  const timer = setTimeout(() => limit.abort(), timeoutMs);
+  const signal = init.signal ? AbortSignal.any([limit.signal, init.signal]) : limit.signal;
+  try {
+    // A redirect could carry tokens to another host.
+    const response = await fetch(url, { ...init, signal, redirect: "manual" });
+    if (!response.body) return response;
+
+    const pieces: Uint8Array[] = [];
+    for await (const piece of response.body) {
+      timer.refresh();
+      pieces.push(piece as Uint8Array);
+    }
+    const { status, statusText, headers } = response;
+    return new Response(Buffer.concat(pieces), { status, statusText, headers });
+  } catch (error) {
+    throw networkError(url, error, limit.signal.aborted ? timeoutMs : null);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+export function networkError(
+  url: string,
+  cause: unknown,
+  timedOutAfterMs: number | null,
+): SyncNetworkError {
+  if (!URL.canParse(url)) {
+    const message = `Missing or invalid server address (tried ${url}) — set it in Settings`;
+    return new SyncNetworkError("unreachable", null, message, cause);
+  }
+  const { host } = new URL(url);
+  if (timedOutAfterMs !== null) {
+    const seconds = Math.round(timedOutAfterMs / 1000);
+    const message = `${host} did not answer within ${seconds}s — it may be blocked or unreachable from this network.`;
+    return new SyncNetworkError("timeout", host, message, cause);
+  }
+  const reason = causeCode(cause);
+  const message = reason ? `Cannot reach ${host}: ${reason}` : `Cannot reach ${host}`;
+  return new SyncNetworkError("unreachable", host, message, cause);
+}
+
+/** The most telling text in a chain of failures: a system error code, else a message. */
+export function causeCode(error: unknown): string | undefined {
+  const queue: unknown[] = [error];
+  const seen = new Set<unknown>();
+  let fallback: string | undefined;
+  while (queue.length > 0 && seen.size < 8) {
+    const failure = queue.shift();
+    if (!(failure instanceof Error) || seen.has(failure)) continue;
+    seen.add(failure);
+
+    const { code } = failure as { code?: unknown };
+    if (typeof code === "string" && code) return code;
+    if (failure.message && failure.message !== "fetch failed") fallback ??= failure.message;
+    if (failure.cause !== undefined) queue.push(failure.cause);
+    const { errors } = failure as { errors?: unknown };
+    if (Array.isArray(errors)) queue.push(...(errors as unknown[]));
+  }
+  return fallback;
+}
+
+/** What a failed answer says of itself. */
+export async function errorMessage(response: Response): Promise<string> {
+  try {
+    const body = (await response.json()) as { error?: { message?: unknown } } | null;
+    if (typeof body?.error?.message === "string" && body.error.message) return body.error.message;
+  } catch {
+    // Not from the account server itself; the status is all there is.
+  }
+  return `HTTP ${response.status}`;
+}
+
+/**
+ * The answer's JSON object, checked where it enters: a proxy's page or an answer without
+ * its parts must never read as "nothing there".
+ */
+export async function answerOf<Answer>(
+  response: Response,
+  isAnswer: (body: Record<string, unknown>) => boolean,
+): Promise<Answer> {
+  try {
+    const body: unknown = await response.json();
+    if (isRecord(body) && isAnswer(body)) return body as Answer;
+  } catch {
+    // Not JSON.
+  }
+  throw new SyncApiError(
+    response.status,
+    "The account server's answer made no sense. Try again in a moment.",
+  );
+}
+
+export function hasTexts(body: Record<string, unknown>, ...names: string[]): boolean {
+  return names.every((name) => typeof body[name] === "string" && body[name] !== "");
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}

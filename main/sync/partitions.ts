@@ -1,0 +1,30 @@
+// Where documents live on the account server: each workspace is a partition of its
+// owner's log, and the workspace list has one of its own.
+
+export const DEFAULT_WORKSPACE = "default";
+export const REGISTRY_WORKSPACE = "_registry";
+
+export interface PartitionAddress {
+  /** The account that owns the workspace, when this one reads or writes as a member. */
+  owner?: string;
+  /** The epoch of the shared key that sealed the pushed changes. */
+  keyEpoch?: number;
+}
+
+export function workspaceQuery(workspaceId: string): string {
+  return partitionQuery(workspaceId);
+}
+
+export function partitionQuery(workspaceId: string, owner?: string): string {
+  const members = partitionMembers(workspaceId, owner);
+  return members.length > 0 ? `?${members.join("&")}` : "";
+}
+
+/** The default workspace and the caller's own account go without saying. */
+export function partitionMembers(workspaceId: string, owner?: string): string[] {
+  const members: string[] = [];
+  if (workspaceId !== DEFAULT_WORKSPACE)
+    members.push(`workspace=${encodeURIComponent(workspaceId)}`);
+  if (owner) members.push(`owner=${encodeURIComponent(owner)}`);
+  return members;
+}
