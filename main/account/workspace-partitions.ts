@@ -1,0 +1,75 @@
+// What the account sees of the workspaces on this device: the list that it keeps the
+// same on every device, and the ones it may sync while they are not open.
+
+import type { SyncableStore } from "../../shared/documents.ts";
+import type { WorkspaceSharing } from "../../shared/workspaces.ts";
+import type { SqlDriver } from "../store/sqlite.ts";
+
+export interface KdfParams {
+  algo: "scrypt";
+  /** Hex of 16 random bytes. */
+  salt: string;
+  N: number;
+  r: number;
+  p: number;
+}
+
+/** A workspace as it travels between the account's devices. */
+export interface SyncedWorkspace {
+  id: string;
+  name: string;
+  icon: string;
+  encrypted: boolean;
+  createdAt: number;
+  kdf?: KdfParams;
+  /** Proves a password right without opening a database. */
+  verifier?: string;
+  shared?: WorkspaceSharing;
+}
+
+export interface WorkspaceChange {
+  id: string;
+  kind: "create" | "update" | "delete";
+}
+
+export interface WorkspaceRegistryBacking {
+  /**
+   * True when this device lost its list and made it anew: a workspace missing from it
+   * was then not deleted by anybody.
+   */
+  isRebuilt(): boolean;
+  /** The list is whole again. */
+  markComplete(): void;
+  list(): SyncedWorkspace[];
+  get(id: string): SyncedWorkspace | undefined;
+  /** Takes over what another device says; not announced. */
+  applyRemote(workspace: SyncedWorkspace): void;
+  /** Another device deleted the workspace; its files here stay. */
+  removeRemote(id: string): void;
+  onLocalChange(listener: (change: WorkspaceChange) => void): () => void;
+  setShared(id: string, shared?: WorkspaceSharing): void;
+  /** Adds a workspace that was joined; nothing when it is listed. */
+  addWorkspace(workspace: SyncedWorkspace): void;
+  /** Drops a joined workspace that was never let in; false when it has content or is in use. */
+  removeJoined(id: string): boolean;
+}
+
+/** A workspace that is not open but can be written into. The account closes what it got. */
+export interface BackgroundPartition {
+  workspaceId: string;
+  store: SyncableStore & { close(): void };
+  syncDb: () => string | SqlDriver;
+  /** Where changes are parked while the workspace cannot be written into. */
+  pendingDb: () => string;
+}
+
+/** A workspace whose changes can only be parked. */
+export interface BufferedPartition {
+  workspaceId: string;
+  pendingDb: () => string;
+}
+
+/** Ids become names of files and folders, so one from outside must hold nothing else. */
+export function isSafeId(id: unknown): id is string {
+  return typeof id === "string" && /^[A-Za-z0-9_-]{1,64}$/.test(id);
+}

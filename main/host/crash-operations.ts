@@ -1,0 +1,28 @@
+// Operations that the crash tests run in a process of their own.
+
+import { fromHex } from "../crypto/encodings.ts";
+import { migrateToAccountScoped } from "./migrations.ts";
+import { WorkspaceManager } from "./registry.ts";
+import { rekeyFolder } from "./workspace-files.ts";
+import type { WorkspaceLock } from "./workspace-lock.ts";
+
+export interface LockWithKey {
+  lock: WorkspaceLock;
+  key: string;
+}
+
+export function changePassword(root: string, from: LockWithKey | null, to: LockWithKey | null) {
+  const registry = new WorkspaceManager(root);
+  rekeyFolder(registry.dirFor("default"), {
+    oldKey: from ? fromHex(from.key) : undefined,
+    newKey: to ? fromHex(to.key) : undefined,
+    newLock: to?.lock ?? null,
+    record: (lock) => registry.setLock("default", lock),
+  });
+}
+
+export function addWorkspace(root: string) {
+  new WorkspaceManager(root).create({ name: "Second" });
+}
+
+export { migrateToAccountScoped };

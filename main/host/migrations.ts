@@ -1,0 +1,201 @@
+// Profiles of earlier versions, brought to today's layout. Each step either completes or
+// leaves the old files where they were, and can be repeated after being cut short.
+
+import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
+import { isSafeId } from "../account/workspace-partitions.ts";
+import { errorText } from "../lib/errors.ts";
+import { writeJson } from "../lib/files.ts";
+
+const MIGRATE_FILES = [
+  "documents.db",
+  "tasks.db",
+  "search.db",
+  "sync.db",
+  "settings.json",
+  "mcp.json",
+  "mcp-credentials.json",
+  "spotlight.json",
+];
+const DB_SUFFIXES = ["", "-wal", "-shm"];
+const MIGRATE_DIRS = ["google-calendar"];
+/** The search index is made again from the documents. */
+const REBUILT_NOT_COPIED = ["search.db", "search.db-wal", "search.db-shm"];
+
+const REGISTRY_FILE = "workspaces.json";
+/** The version of a list that belongs to one account. */
+const V2_VERSION = 2;
+
+const SESSION_ID = "account.session";
+const DEVICE_CREDENTIALS_FILE = "device-install.json";
+const WORKSPACE_CREDENTIALS_FILE = "mcp-credentials.json";
+const WORKSPACE_KEYS_FILE = "workspace-keys.json";
+
+type JsonRecord = Record<string, unknown>;
+
+interface OldRegistry {
+  version?: unknown;
+  activeId?: unknown;
+  workspaces: (JsonRecord & { id: string; accountId?: unknown })[];
+}
+
+/**
+ * Moves the files of a folder from before there were workspaces into its default one,
+ * then has the list written: that it exists says the move is done.
+ */
+export function adoptFlatFiles(root: string, writeRegistry: () => void): void {
+  const registry = join(root, REGISTRY_FILE);
+  if (existsSync(registry) || existsSync(`${registry}.bak`)) return;
+
+  const target = join(root, "workspaces", "default");
+  const files = MIGRATE_FILES.flatMap((name) => DB_SUFFIXES.map((suffix) => name + suffix));
+  const moves = [...files, ...MIGRATE_DIRS].filter((name) => existsSync(join(root, name)));
+  mkdirSync(target, { recursive: true });
+
+  const moved: string[] = [];
+  try {
+    for (const name of moves) {
+      renameSync(join(root, name), join(target, name));
+      moved.push(name);
+    }
+  } catch (error) {
+    for (const name of moved.reverse()) {
+      try {
+        renameSync(join(target, name), join(root, name));
+      } catch {
+        // The next start moves on from wherever the files are.
+      }
+    }
+    throw new Error(`workspace migration failed, profile left in place: ${errorText(error)}`, {
+      cause: error,
+    });
+  }
+  writeRegistry();
+}
+
+/** Splits the one list of workspaces an older profile had into one for each account. */
+export function migrateToAccountScoped(root: string): void {
+  migrateSessionToDevice(root);
+  const registryFile = join(root, REGISTRY_FILE);
+  const registry = readRegistry(registryFile);
+  if (!registry || registry.workspaces.length === 0) return;
+  if (typeof registry.version === "number" && registry.version >= V2_VERSION) return;
+
+  const accounts = new Map<string, OldRegistry["workspaces"]>();
+  for (const { accountId, ...workspace } of registry.workspaces) {
+    if (!isSafeId(accountId) || !isSafeId(workspace.id)) continue;
+    accounts.set(accountId, [...(accounts.get(accountId) ?? []), workspace]);
+  }
+  if (accounts.size === 0) return;
+
+  for (const [accountId, workspaces] of accounts) {
+    const accountRoot = join(root, "accounts", accountId);
+    // Written last below: this account was done before the migration was cut short.
+    if (existsSync(join(accountRoot, REGISTRY_FILE))) continue;
+    mkdirSync(join(accountRoot, "workspaces"), { recursive: true });
+    refileRememberedKeys(
+      root,
+      accountId,
+      workspaces.map(({ id }) => id),
+    );
+    for (const { id } of workspaces) {
+      copyWorkspace(join(root, "workspaces", id), join(accountRoot, "workspaces", id), id);
+    }
+    const keepsActive = workspaces.some(({ id }) => id === registry.activeId);
+    writeJson(join(accountRoot, REGISTRY_FILE), {
+      version: V2_VERSION,
+      activeId: keepsActive ? registry.activeId : workspaces[0]!.id,
+      workspaces,
+    });
+  }
+  renameSync(registryFile, `${registryFile}.v1`);
+}
+
+/** The session once lay with a workspace's secrets; now the device holds it. Entries stay sealed as they are. */
+function migrateSessionToDevice(root: string): void {
+  const deviceFile = join(root, DEVICE_CREDENTIALS_FILE);
+  const device = readRecord(deviceFile);
+  if (device[SESSION_ID] !== undefined) return;
+
+  const registryFile = join(root, REGISTRY_FILE);
+  const registry = readRegistry(registryFile) ?? readRegistry(`${registryFile}.v1`);
+  const ids = (registry?.workspaces ?? []).map(({ id }) => id).filter(isSafeId);
+  const isActive = (id: string) => id === registry?.activeId;
+  for (const id of [...ids.filter(isActive), ...ids.filter((other) => !isActive(other))]) {
+    const file = join(root, "workspaces", id, WORKSPACE_CREDENTIALS_FILE);
+    const session = readRecord(file)[SESSION_ID];
+    if (session === undefined) continue;
+
+    writeJson(deviceFile, { ...device, [SESSION_ID]: session }, { mode: 0o600 });
+    if (readRecord(deviceFile)[SESSION_ID] === undefined) {
+      throw new Error(
+        "session migration aborted: the session did not survive the copy; the legacy copy was not touched",
+      );
+    }
+    return;
+  }
+}
+
+/** Remembered keys go under the ids by which the running host looks them up. */
+function refileRememberedKeys(root: string, accountId: string, workspaceIds: string[]): void {
+  const file = join(root, WORKSPACE_KEYS_FILE);
+  const keys = readRecord(file);
+  const refiled: JsonRecord = {};
+  for (const id of workspaceIds) {
+    const entry = keys[`workspace.${id}.key`];
+    if (entry !== undefined) refiled[`workspace.${accountId}.${id}.key`] = entry;
+  }
+  if (Object.keys(refiled).length === 0) return;
+
+  writeJson(file, { ...refiled, ...keys }, { mode: 0o600 });
+  const written = readRecord(file);
+  const lost = workspaceIds.find((id) => {
+    const name = `workspace.${accountId}.${id}.key`;
+    return name in refiled && written[name] === undefined;
+  });
+  if (lost !== undefined) {
+    throw new Error(
+      `workspace migration aborted: remembered key for ${lost} did not survive the copy; profile left in place`,
+    );
+  }
+}
+
+/** The copy takes its name only when it is whole, so a killed one is made again. */
+function copyWorkspace(from: string, to: string, id: string): void {
+  if (!existsSync(from) || (existsSync(to) && isIntact(from, to))) return;
+  const partial = join(dirname(to), `.${id}.partial`);
+  rmSync(partial, { recursive: true, force: true });
+  cpSync(from, partial, {
+    recursive: true,
+    filter: (source) => !REBUILT_NOT_COPIED.includes(basename(source)),
+  });
+  if (!isIntact(from, partial)) {
+    throw new Error(
+      `workspace migration aborted: documents.db for ${id} did not copy intact; profile left in place`,
+    );
+  }
+  rmSync(to, { recursive: true, force: true });
+  renameSync(partial, to);
+}
+
+function isIntact(from: string, copy: string): boolean {
+  const [original, copied] = [from, copy].map((folder) =>
+    statSync(join(folder, "documents.db"), { throwIfNoEntry: false }),
+  );
+  return !original || original.size === copied?.size;
+}
+
+function readRegistry(path: string): OldRegistry | undefined {
+  const registry = readRecord(path);
+  return Array.isArray(registry.workspaces) ? (registry as unknown as OldRegistry) : undefined;
+}
+
+/** Empty when missing or unreadable: an old file is never touched for that. */
+function readRecord(path: string): JsonRecord {
+  try {
+    const value: unknown = JSON.parse(readFileSync(path, "utf8"));
+    return value && typeof value === "object" && !Array.isArray(value) ? (value as JsonRecord) : {};
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,140 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeEach, expect, test } from "vitest";
+import { killAtEveryWrite } from "../../tests/stand-ins/killed-process.ts";
+import type { WorkspaceChange } from "../account/workspace-partitions.ts";
+import { openDatabase } from "../store/sqlite.ts";
+import { WorkspaceManager, type WorkspaceRegistry } from "./registry.ts";
+
+const scratch = mkdtempSync(join(tmpdir(), "registry-"));
+afterAll(() => rmSync(scratch, { recursive: true }));
+
+let root: string;
+let registry: WorkspaceManager;
+beforeEach(() => {
+  root = mkdtempSync(join(scratch, "account-"));
+  registry = new WorkspaceManager(root);
+});
+
+const file = () => join(root, "workspaces.json");
+const stored = () => JSON.parse(readFileSync(file(), "utf8")) as WorkspaceRegistry;
+const names = (manager = registry) => manager.list().map(({ name }) => name);
+const fromElsewhere = { id: "far", name: "Far", icon: "F", encrypted: false, createdAt: 5 };
+
+test("a new account starts with one workspace", () => {
+  expect(stored()).toMatchObject({
+    version: 1,
+    activeId: "default",
+    workspaces: [{ id: "default", name: "Family", icon: "🏠", encrypted: false }],
+  });
+  expect(stored().rebuilt).toBeUndefined();
+  expect(existsSync(registry.dirFor("default"))).toBe(true);
+});
+
+test("the last and the active workspace cannot be deleted", () => {
+  expect(() => registry.remove("default")).toThrow("cannot delete the last workspace");
+  const { id } = registry.create({ name: " Work " });
+  expect(() => registry.remove("default")).toThrow("switch away before deleting");
+  registry.remove(id);
+  expect(names()).toEqual(["Family"]);
+});
+
+test("a password opens its own workspace only, and its salt stays out of what screens see", () => {
+  const { id } = registry.create({ name: "Diary", password: "right" });
+  expect(registry.verifyPassword(id, "right")).toHaveLength(32);
+  expect(registry.verifyPassword(id, "wrong")).toBeUndefined();
+  expect(registry.verifyPassword("default", "right")).toBeUndefined();
+  expect(JSON.stringify(registry.list())).not.toMatch(/verifier|salt/);
+});
+
+test("killed at any moment of a write, the list is still there", async () => {
+  const counts = new Set<number>();
+  await killAtEveryWrite({
+    module: new URL("./crash-operations.ts", import.meta.url).href,
+    operation: "addWorkspace",
+    prepare: (): [string] => {
+      const account = mkdtempSync(join(scratch, "killed-"));
+      new WorkspaceManager(account).create({ name: "First" });
+      return [account];
+    },
+    check([account]) {
+      const after = names(new WorkspaceManager(account));
+      expect(after.slice(0, 2)).toEqual(["Family", "First"]);
+      counts.add(after.length);
+    },
+  });
+  expect(counts).toEqual(new Set([2, 3]));
+}, 30_000);
+
+test("a damaged list gives way to its backup, and the next change mends it", () => {
+  registry.create({ name: "One" });
+  registry.create({ name: "Two" });
+  writeFileSync(file(), "{");
+  registry = new WorkspaceManager(root);
+  expect(names()).toEqual(["Family", "One"]);
+  registry.rename("default", "Home");
+  expect(stored().workspaces.map(({ name }) => name)).toEqual(["Home", "One"]);
+});
+
+test("with list and backup both damaged the workspaces are found again by their folders", () => {
+  const { id } = registry.create({ name: "Diary", password: "right" });
+  const key = registry.verifyPassword(id, "right");
+  openDatabase(join(registry.dirFor("default"), "documents.db")).close();
+  openDatabase(join(registry.dirFor(id), "documents.db"), key).close();
+  // A start keeps the lock beside the files it belongs to.
+  new WorkspaceManager(root);
+  writeFileSync(join(root, "registry-sync.db"), "");
+  for (const path of [file(), `${file()}.bak`]) writeFileSync(path, "");
+
+  registry = new WorkspaceManager(root);
+  expect(new Set(registry.list().map((row) => row.id))).toEqual(new Set(["default", id]));
+  expect(registry.verifyPassword(id, "right")).toEqual(key);
+  expect(registry.syncBacking().isRebuilt()).toBe(true);
+});
+
+test("what another device changes keeps this device's flags and is not announced", () => {
+  const heard: WorkspaceChange[] = [];
+  const backing = registry.syncBacking();
+  backing.onLocalChange((change) => heard.push(change));
+
+  backing.applyRemote(fromElsewhere);
+  expect(registry.get("far")).toEqual({ ...fromElsewhere, pendingSetup: true });
+  expect(existsSync(registry.dirFor("far"))).toBe(false);
+  backing.applyRemote({ ...fromElsewhere, name: "Farther" });
+  expect(registry.get("far")).toMatchObject({ name: "Farther", pendingSetup: true });
+  expect(heard).toEqual([]);
+
+  registry.markMaterialized("far");
+  expect(heard).toEqual([{ id: "far", kind: "update" }]);
+  expect(backing.get("far")).toEqual({ ...fromElsewhere, name: "Farther" });
+});
+
+test("an id that would leave the account's folder is refused", () => {
+  registry.syncBacking().applyRemote({ ...fromElsewhere, id: "../../elsewhere" });
+  expect(names()).toEqual(["Family"]);
+});
+
+test("a workspace deleted elsewhere stays while it is open, and its files stay after", () => {
+  const { id } = registry.create({ name: "Next" });
+  const backing = registry.syncBacking();
+  backing.removeRemote("default");
+  expect(names()).toEqual(["Family", "Next"]);
+  expect(backing.list().map((entry) => entry.id)).toEqual([id]);
+
+  expect(registry.settleRemovedElsewhere()).toBe(true);
+  expect(names()).toEqual(["Next"]);
+  expect(existsSync(registry.dirFor("default"))).toBe(true);
+  expect(registry.settleRemovedElsewhere()).toBe(false);
+});
+
+test("a joined workspace can be dropped until it has content", () => {
+  registry.addJoined(fromElsewhere);
+  mkdirSync(registry.dirFor("far"), { recursive: true });
+  writeFileSync(join(registry.dirFor("far"), "documents.db"), "x");
+  expect(registry.removeJoined("far")).toBe(false);
+  rmSync(join(registry.dirFor("far"), "documents.db"));
+  expect(registry.removeJoined("far")).toBe(true);
+  expect(existsSync(registry.dirFor("far"))).toBe(false);
+  expect(registry.removeJoined("default")).toBe(false);
+});

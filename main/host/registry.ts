@@ -1,0 +1,390 @@
+// The workspaces of one account on this device: one small file that says which exist,
+// which one opens, how each is locked and shared. It also holds the salts without which
+// no password opens anything, so a readable copy is on disk at every moment of a write.
+// Every operation reads the file afresh.
+
+import { randomUUID } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import type { PublicWorkspace, WorkspaceSharing } from "../../shared/workspaces.ts";
+import {
+  isSafeId,
+  type KdfParams,
+  type SyncedWorkspace,
+  type WorkspaceChange,
+  type WorkspaceRegistryBacking,
+} from "../account/workspace-partitions.ts";
+import { readIfThere, setAside, writeFileAtomic } from "../lib/files.ts";
+import { adoptFlatFiles } from "./migrations.ts";
+import { finishRekeying, lockOfFiles, noteLock } from "./workspace-files.ts";
+import { createLock, sameLock, unlock, type WorkspaceLock } from "./workspace-lock.ts";
+
+export interface WorkspaceRegistry {
+  version: number;
+  activeId: string;
+  workspaces: WorkspaceMeta[];
+  /**
+   * This device lost the list and made it anew, while its sync state remembers the old
+   * one: a workspace that is missing here was not deleted.
+   */
+  rebuilt?: true;
+}
+
+export interface WorkspaceMeta extends SyncedWorkspace {
+  kdf?: KdfParams;
+  // The flags below never leave the device.
+  rememberOnDevice?: boolean;
+  /** Came from another device and has no files here yet. */
+  pendingSetup?: true;
+  /** Deleted by another device while it was open or the only one here. */
+  removedElsewhere?: true;
+}
+
+export const REGISTRY_FILE = "workspaces.json";
+export const REGISTRY_SYNC_DB = "registry-sync.db";
+export const DEFAULT_WORKSPACE_ID = "default";
+const DEFAULT_ICON = "\u{1F5C2}\uFE0F";
+
+export class WorkspaceManager {
+  readonly #root: string;
+  readonly #file: string;
+  readonly #listeners = new Set<(change: WorkspaceChange) => void>();
+
+  constructor(accountRoot: string) {
+    this.#root = accountRoot;
+    this.#file = join(accountRoot, REGISTRY_FILE);
+    adoptFlatFiles(accountRoot, () => this.#write(this.#rebuild()));
+    for (const meta of this.#read().workspaces) this.#settleFiles(meta);
+  }
+
+  rootDir(): string {
+    return this.#root;
+  }
+
+  dirFor(id: string): string {
+    return join(this.#root, "workspaces", id);
+  }
+
+  list(): PublicWorkspace[] {
+    return this.#read().workspaces.map(toPublic);
+  }
+
+  getActiveId(): string {
+    return this.#read().activeId;
+  }
+
+  getActive(): WorkspaceMeta {
+    const { activeId, workspaces } = this.#read();
+    return workspaces.find((meta) => meta.id === activeId) ?? workspaces[0]!;
+  }
+
+  /** Every entry with the flags of this device. */
+  entries(): WorkspaceMeta[] {
+    return this.#read().workspaces;
+  }
+
+  get(id: string): WorkspaceMeta | undefined {
+    return this.#read().workspaces.find((meta) => meta.id === id);
+  }
+
+  /** Also lets go of workspaces that other devices deleted while they were in use here. */
+  setActive(id: string): void {
+    const registry = this.#read();
+    requireMeta(registry, id);
+    registry.activeId = id;
+    registry.workspaces = registry.workspaces.filter(
+      (meta) => meta.id === id || !meta.removedElsewhere,
+    );
+    this.#write(registry);
+  }
+
+  /** Moves on from an active workspace that another device deleted; false when there is no need. */
+  settleRemovedElsewhere(): boolean {
+    const { activeId, workspaces } = this.#read();
+    const next = workspaces.find((meta) => !meta.removedElsewhere);
+    const active = workspaces.find((meta) => meta.id === activeId);
+    if (!active?.removedElsewhere || !next) return false;
+    this.setActive(next.id);
+    return true;
+  }
+
+  create(input: { name?: string; icon?: string; password?: string }): PublicWorkspace {
+    const meta: WorkspaceMeta = {
+      id: randomUUID(),
+      name: input.name?.trim() || "Workspace",
+      icon: input.icon || DEFAULT_ICON,
+      encrypted: false,
+      createdAt: Date.now(),
+      ...(input.password && { encrypted: true, ...createLock(input.password).lock }),
+    };
+    this.#append(meta);
+    return toPublic(meta);
+  }
+
+  rename(id: string, name: string): void {
+    this.#change(id, (meta) => (meta.name = name.trim() || meta.name));
+  }
+
+  setIcon(id: string, icon: string): void {
+    this.#change(id, (meta) => (meta.icon = icon || meta.icon));
+  }
+
+  /** Takes the workspace off the list; its files go with `deleteFiles`, once nobody has them open. */
+  remove(id: string): void {
+    const registry = this.#read();
+    if (registry.workspaces.length <= 1) throw new Error("cannot delete the last workspace");
+    if (registry.activeId === id) {
+      throw new Error("switch away before deleting the active workspace");
+    }
+    requireMeta(registry, id);
+    this.#drop(registry, id);
+  }
+
+  deleteFiles(id: string): void {
+    rmSync(this.dirFor(id), { recursive: true, force: true });
+  }
+
+  /** The key, when the password is right. */
+  verifyPassword(id: string, password: string): Uint8Array | undefined {
+    const lock = lockOf(this.get(id));
+    return lock ? unlock(lock, password) : undefined;
+  }
+
+  /** What the files here are really under; another device may have changed the password since. */
+  fileLock(id: string): WorkspaceLock | null {
+    const lock = lockOfFiles(this.dirFor(id));
+    return lock === undefined ? lockOf(this.get(id)) : lock;
+  }
+
+  /** Records what locks the workspace, after its files were put under it. */
+  setLock(id: string, lock: WorkspaceLock | null): void {
+    if (sameLock(lock, lockOf(this.get(id)))) return;
+    this.#change(id, (meta) => {
+      delete meta.kdf;
+      delete meta.verifier;
+      delete meta.rememberOnDevice;
+      Object.assign(meta, { encrypted: lock !== null }, lock);
+    });
+  }
+
+  setShared(id: string, shared?: WorkspaceSharing): void {
+    this.#change(id, (meta) => {
+      if (shared) meta.shared = shared;
+      else delete meta.shared;
+    });
+  }
+
+  /** Lists a workspace that was joined; nothing when it is listed already. */
+  addJoined(workspace: SyncedWorkspace): void {
+    if (!isSafeId(workspace.id)) throw new Error("This workspace has an id that cannot be used.");
+    if (!this.get(workspace.id)) this.#append(toSynced(workspace));
+  }
+
+  /** Drops a joined workspace that was never let in; false when it has content or is in use. */
+  removeJoined(id: string): boolean {
+    const registry = this.#read();
+    if (!registry.workspaces.some((meta) => meta.id === id)) return true;
+    const isInUse = registry.activeId === id || registry.workspaces.length <= 1;
+    if (isInUse || existsSync(join(this.dirFor(id), "documents.db"))) return false;
+    this.#drop(registry, id);
+    this.deleteFiles(id);
+    return true;
+  }
+
+  /** The workspace has files here now. */
+  markMaterialized(id: string): void {
+    if (this.get(id)?.pendingSetup) this.#change(id, (meta) => delete meta.pendingSetup);
+  }
+
+  syncBacking(): WorkspaceRegistryBacking {
+    const present = () => this.#read().workspaces.filter((meta) => !meta.removedElsewhere);
+    return {
+      isRebuilt: () => this.#read().rebuilt === true,
+      markComplete: () => {
+        const { rebuilt, ...registry } = this.#read();
+        if (rebuilt) this.#write(registry);
+      },
+      list: () => present().map(toSynced),
+      get: (id) =>
+        present()
+          .map(toSynced)
+          .find((workspace) => workspace.id === id),
+      applyRemote: (workspace) => this.#applyRemote(workspace),
+      removeRemote: (id) => this.#removeRemote(id),
+      onLocalChange: (listener) => {
+        this.#listeners.add(listener);
+        return () => void this.#listeners.delete(listener);
+      },
+      setShared: (id, shared) => this.setShared(id, shared),
+      addWorkspace: (workspace) => this.addJoined(workspace),
+      removeJoined: (id) => this.removeJoined(id),
+    };
+  }
+
+  #applyRemote(workspace: SyncedWorkspace): void {
+    if (!isSafeId(workspace.id)) return;
+    const registry = this.#read();
+    const incoming = toSynced(workspace);
+    const meta = registry.workspaces.find((known) => known.id === workspace.id);
+    if (meta) {
+      if (!incoming.shared) delete meta.shared;
+      delete meta.removedElsewhere;
+      Object.assign(meta, incoming);
+    } else {
+      registry.workspaces.push({ ...incoming, pendingSetup: true });
+    }
+    this.#write(registry);
+  }
+
+  #removeRemote(id: string): void {
+    const registry = this.#read();
+    const meta = registry.workspaces.find((known) => known.id === id);
+    if (!meta) return;
+    if (registry.activeId === id || registry.workspaces.length === 1) meta.removedElsewhere = true;
+    else registry.workspaces = registry.workspaces.filter((known) => known !== meta);
+    this.#write(registry);
+  }
+
+  #append(meta: WorkspaceMeta): void {
+    mkdirSync(this.dirFor(meta.id), { recursive: true });
+    const registry = this.#read();
+    registry.workspaces.push(meta);
+    this.#write(registry);
+    this.#announce({ id: meta.id, kind: "create" });
+  }
+
+  #drop(registry: WorkspaceRegistry, id: string): void {
+    registry.workspaces = registry.workspaces.filter((meta) => meta.id !== id);
+    this.#write(registry);
+    this.#announce({ id, kind: "delete" });
+  }
+
+  #change(id: string, change: (meta: WorkspaceMeta) => void): void {
+    const registry = this.#read();
+    change(requireMeta(registry, id));
+    this.#write(registry);
+    this.#announce({ id, kind: "update" });
+  }
+
+  #announce(change: WorkspaceChange): void {
+    for (const listener of [...this.#listeners]) listener(change);
+  }
+
+  /** Ends a change of password that was cut short, and keeps the lock beside the files. */
+  #settleFiles(meta: WorkspaceMeta): void {
+    const folder = this.dirFor(meta.id);
+    finishRekeying(folder, (lock) => this.setLock(meta.id, lock));
+    const lock = lockOf(this.get(meta.id));
+    if (lock && existsSync(join(folder, "documents.db")) && lockOfFiles(folder) === undefined) {
+      noteLock(folder, lock);
+    }
+  }
+
+  #read(): WorkspaceRegistry {
+    const files = ["", ".bak", ".tmp"].map((suffix) => this.#file + suffix);
+    for (const file of files) {
+      const registry = parseRegistry(readIfThere(file));
+      if (registry) return registry;
+    }
+    const found = files.filter((file) => existsSync(file));
+    if (found.length === 0) return defaultRegistry();
+    for (const file of found) setAside(file);
+    const registry = this.#rebuild();
+    this.#write(registry);
+    return registry;
+  }
+
+  /** The workspaces whose folders are there; their names went with the list. */
+  #rebuild(): WorkspaceRegistry {
+    const fallback = defaultRegistry();
+    const folders = join(this.#root, "workspaces");
+    const ids = existsSync(folders) ? readdirSync(folders).filter(isSafeId) : [];
+    const workspaces = ids
+      .filter((id) => existsSync(join(this.dirFor(id), "documents.db")))
+      .map((id): WorkspaceMeta => {
+        const lock = lockOfFiles(this.dirFor(id));
+        const known = fallback.workspaces.find((meta) => meta.id === id);
+        const named = known ?? { id, name: "Workspace", icon: DEFAULT_ICON, createdAt: Date.now() };
+        return { ...named, encrypted: lock !== null, ...lock };
+      });
+    const activeId = workspaces.some((meta) => meta.id === fallback.activeId)
+      ? fallback.activeId
+      : (workspaces[0]?.id ?? fallback.activeId);
+    return {
+      version: fallback.version,
+      activeId,
+      workspaces: workspaces.length > 0 ? workspaces : fallback.workspaces,
+      ...(existsSync(join(this.#root, REGISTRY_SYNC_DB)) && { rebuilt: true }),
+    };
+  }
+
+  #write(registry: WorkspaceRegistry): void {
+    // The backup is a copy, so the list itself is never missing; and only a good one
+    // may take the backup's place.
+    const current = readIfThere(this.#file);
+    if (parseRegistry(current)) writeFileAtomic(`${this.#file}.bak`, current!);
+    else if (current) setAside(this.#file);
+    writeFileAtomic(this.#file, JSON.stringify(registry, null, 2));
+  }
+}
+
+/** What the workspace is meant to be locked with, as the account's devices agree. */
+export function lockOf(meta: SyncedWorkspace | undefined): WorkspaceLock | null {
+  const { encrypted, kdf, verifier } = meta ?? {};
+  return encrypted && kdf && verifier ? { kdf, verifier } : null;
+}
+
+export function toPublic(meta: WorkspaceMeta): PublicWorkspace {
+  const { id, name, icon, encrypted, createdAt, shared } = meta;
+  return {
+    id,
+    name,
+    icon,
+    encrypted,
+    createdAt,
+    rememberOnDevice: meta.rememberOnDevice === true,
+    pendingSetup: meta.pendingSetup === true,
+    ...(shared && { shared: { role: shared.role, status: shared.status, owner: shared.owner } }),
+  };
+}
+
+function toSynced(meta: SyncedWorkspace): SyncedWorkspace {
+  const { id, name, icon, encrypted, createdAt, kdf, verifier, shared } = meta;
+  return {
+    id,
+    name,
+    icon,
+    encrypted,
+    createdAt,
+    ...(kdf && { kdf }),
+    ...(verifier && { verifier }),
+    ...(shared && { shared }),
+  };
+}
+
+function defaultRegistry(): WorkspaceRegistry {
+  const family = { id: DEFAULT_WORKSPACE_ID, name: "Family", icon: "\u{1F3E0}" };
+  return {
+    version: 1,
+    activeId: DEFAULT_WORKSPACE_ID,
+    workspaces: [{ ...family, encrypted: false, createdAt: Date.now() }],
+  };
+}
+
+function requireMeta(registry: WorkspaceRegistry, id: string): WorkspaceMeta {
+  const meta = registry.workspaces.find((known) => known.id === id);
+  if (!meta) throw new Error(`unknown workspace: ${id}`);
+  return meta;
+}
+
+function parseRegistry(bytes: Buffer | undefined): WorkspaceRegistry | undefined {
+  if (!bytes) return undefined;
+  try {
+    const registry = JSON.parse(bytes.toString("utf8")) as Partial<WorkspaceRegistry> | null;
+    const { workspaces } = registry ?? {};
+    const isList = Array.isArray(workspaces) && workspaces.length > 0;
+    return isList ? (registry as WorkspaceRegistry) : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,176 @@
+// The files of a workspace and the key they are under.
+//
+// A change of key must survive being killed at any moment, since a database under a key
+// that nobody knows is lost. So the files are written anew beside the old ones, and
+// only when all of them are whole does a journal say that the new ones count. From then
+// on the change is carried through, at the next start if need be, and needs no key.
+
+import {
+  closeSync,
+  copyFileSync,
+  existsSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readSync,
+  renameSync,
+  rmSync,
+} from "node:fs";
+import { join } from "node:path";
+import { readIfThere, readJson, writeFileAtomic, writeJson } from "../lib/files.ts";
+import { openDatabase, type SqlDriver } from "../store/sqlite.ts";
+import { settingsCipher, type WorkspaceLock } from "./workspace-lock.ts";
+
+export const WORKSPACE_DBS = ["documents.db", "tasks.db", "search.db", "sync.db"];
+export const SETTINGS_FILE = "settings.json";
+
+/** The lock that the files here are really under; the account's list may be ahead of it. */
+const LOCK_FILE = "lock.json";
+const JOURNAL_FILE = "rekey.json";
+const NEW_FILES = "rekey";
+
+const PLAIN_HEADER = "SQLite format 3\0";
+
+/** Undefined: there are no databases yet, or nothing says what they are under. */
+export function lockOfFiles(folder: string): WorkspaceLock | null | undefined {
+  const database = join(folder, "documents.db");
+  const header = headerOf(database);
+  if (header === "") return undefined;
+  if (header === PLAIN_HEADER) return null;
+  return readJson(join(folder, LOCK_FILE)) as WorkspaceLock | undefined;
+}
+
+/** To be called before the first file is written under the lock. */
+export function noteLock(folder: string, lock: WorkspaceLock | null): void {
+  const file = join(folder, LOCK_FILE);
+  if (lock) writeJson(file, lock, { mode: 0o600 });
+  else rmSync(file, { force: true });
+}
+
+export interface Rekeying {
+  /** None: the files are plain. */
+  oldKey?: Uint8Array;
+  newKey?: Uint8Array;
+  newLock: WorkspaceLock | null;
+  /** Told once the new files count, and again at the next start when that was cut short. */
+  record: (lock: WorkspaceLock | null) => void;
+}
+
+/**
+ * Puts every file of a workspace under another key, or none. Nobody may have them open.
+ * When it throws before the new files count, nothing has changed.
+ */
+export function rekeyFolder(folder: string, rekeying: Rekeying): void {
+  const { oldKey, newKey, newLock, record } = rekeying;
+  const side = join(folder, NEW_FILES);
+  finishRekeying(folder, record);
+
+  try {
+    mkdirSync(side);
+    rekeySettings(folder, side, oldKey, newKey);
+    for (const name of WORKSPACE_DBS.filter((name) => existsSync(join(folder, name)))) {
+      copyClosedDatabase(join(folder, name), join(side, name), oldKey);
+      rekeyDatabase(join(side, name), oldKey, newKey);
+    }
+    writeJson(join(folder, JOURNAL_FILE), { lock: newLock }, { mode: 0o600 });
+  } catch (error) {
+    rmSync(side, { recursive: true, force: true });
+    throw error;
+  }
+  finishRekeying(folder, record);
+}
+
+/** Carries a change of key through that was cut short; run before anything opens the files. */
+export function finishRekeying(folder: string, record: Rekeying["record"]): void {
+  const side = join(folder, NEW_FILES);
+  const journalFile = join(folder, JOURNAL_FILE);
+  const journal = readJson(journalFile) as { lock: WorkspaceLock | null } | undefined;
+
+  if (journal) {
+    for (const name of existsSync(side) ? readdirSync(side) : []) {
+      // Leftovers of the old file would be taken for the new one's own.
+      for (const suffix of ["-wal", "-shm"]) rmSync(join(folder, name + suffix), { force: true });
+      renameSync(join(side, name), join(folder, name));
+    }
+    noteLock(folder, journal.lock);
+    record(journal.lock);
+    rmSync(journalFile);
+  }
+  rmSync(side, { recursive: true, force: true });
+}
+
+/** Puts one database under another key, or none. */
+export function rekeyDatabase(path: string, oldKey?: Uint8Array, newKey?: Uint8Array): void {
+  const driver = openDatabase(path, oldKey);
+  try {
+    leaveWal(driver);
+    driver.exec(`PRAGMA rekey = ${newKey ? rawKey(newKey) : "''"}`);
+  } finally {
+    driver.close();
+  }
+  // Read it back with the key it should have now; a damaged copy must never count.
+  const rekeyed = openDatabase(path, newKey);
+  try {
+    rekeyed.prepare("SELECT count(*) FROM sqlite_schema").get();
+    leaveWal(rekeyed);
+  } finally {
+    rekeyed.close();
+  }
+  flush(path);
+}
+
+function copyClosedDatabase(from: string, to: string, key?: Uint8Array): void {
+  const driver = openDatabase(from, key);
+  try {
+    leaveWal(driver);
+  } finally {
+    driver.close();
+  }
+  copyFileSync(from, to);
+}
+
+/** Brings everything into the one file, which works only when nobody else has it open. */
+function leaveWal(driver: SqlDriver): void {
+  const answer = driver.prepare("PRAGMA journal_mode = DELETE").get() as { journal_mode: string };
+  if (answer.journal_mode !== "delete") throw new Error("A database of this workspace is in use.");
+}
+
+function rekeySettings(folder: string, side: string, oldKey?: Uint8Array, newKey?: Uint8Array) {
+  const stored = readIfThere(join(folder, SETTINGS_FILE))?.toString("utf8");
+  if (stored === undefined) return;
+  let text: string;
+  try {
+    text = oldKey ? settingsCipher(oldKey).decrypt(stored) : stored;
+  } catch {
+    throw new Error(
+      "The settings of this workspace cannot be read, so its password was left as it is.",
+    );
+  }
+  const sealed = newKey ? settingsCipher(newKey).encrypt(text) : text;
+  writeFileAtomic(join(side, SETTINGS_FILE), sealed);
+}
+
+function rawKey(key: Uint8Array): string {
+  return `"x'${Buffer.from(key).toString("hex")}'"`;
+}
+
+function headerOf(path: string): string {
+  if (!existsSync(path)) return "";
+  const file = openSync(path, "r");
+  try {
+    const header = Buffer.alloc(PLAIN_HEADER.length);
+    return header.toString("latin1", 0, readSync(file, header, 0, header.length, 0));
+  } finally {
+    closeSync(file);
+  }
+}
+
+function flush(path: string): void {
+  const file = openSync(path, "r+");
+  try {
+    fsyncSync(file);
+  } finally {
+    closeSync(file);
+  }
+}

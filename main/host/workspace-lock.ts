@@ -1,0 +1,62 @@
+// What locks a protected workspace: a key made from its password, and a record by which
+// a password can be proved right without opening a database. The record travels to the
+// account's other devices, so all of them make the same key from the same password.
+
+import type { KdfParams } from "../account/workspace-partitions.ts";
+import { fromBase64, fromHex, toBase64, toHex } from "../crypto/encodings.ts";
+import { decryptJson, decryptString, encryptJson, encryptString } from "../crypto/envelope.ts";
+import { DEFAULT_SCRYPT_PARAMS, deriveKeyFromPassword, generateSalt } from "../crypto/keys.ts";
+import type { TextCipher } from "./settings-store.ts";
+
+export interface WorkspaceLock {
+  kdf: KdfParams;
+  verifier: string;
+}
+
+const MARKER = "velmora workspace";
+
+/** A fresh lock; nothing uses it before the files are under its key. */
+export function createLock(password: string): { lock: WorkspaceLock; key: Uint8Array } {
+  const salt = generateSalt();
+  const key = deriveKeyFromPassword(password, salt, DEFAULT_SCRYPT_PARAMS);
+  return {
+    lock: {
+      kdf: { algo: "scrypt", salt: toHex(salt), ...DEFAULT_SCRYPT_PARAMS },
+      verifier: toBase64(encryptJson(key, { v: 1, marker: MARKER })),
+    },
+    key,
+  };
+}
+
+/** The key, when the password is right. */
+export function unlock(lock: WorkspaceLock, password: string): Uint8Array | undefined {
+  const { salt, N, r, p } = lock.kdf;
+  // The figures may come from another device: none of ours asks for this much work.
+  if (N > 2 ** 17 || r > 8 || p > 4) return undefined;
+  try {
+    const key = deriveKeyFromPassword(password, fromHex(salt), { N, r, p });
+    return keyFits(lock, key) ? key : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export function keyFits(lock: WorkspaceLock, key: Uint8Array): boolean {
+  try {
+    const record = decryptJson(key, fromBase64(lock.verifier)) as { marker?: unknown } | null;
+    return record?.marker === MARKER;
+  } catch {
+    return false;
+  }
+}
+
+export function sameLock(one: WorkspaceLock | null, other: WorkspaceLock | null): boolean {
+  return one?.verifier === other?.verifier && one?.kdf.salt === other?.kdf.salt;
+}
+
+export function settingsCipher(key: Uint8Array): TextCipher {
+  return {
+    encrypt: (text) => encryptString(key, text),
+    decrypt: (blob) => decryptString(key, blob),
+  };
+}
