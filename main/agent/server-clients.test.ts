@@ -1,0 +1,206 @@
+import { afterEach, describe, expect, test } from "vitest";
+import {
+  startModelServer,
+  type ModelServer,
+  type ModelServerOptions,
+  type ScriptedReply,
+} from "../../tests/stand-ins/model-server.ts";
+import { authFor } from "./account-auth.ts";
+import { PermanentError } from "./retry.ts";
+import {
+  HttpModelClient,
+  StreamingModelClient,
+  unreachable,
+  type StreamingModelClientOptions,
+} from "./server-clients.ts";
+import type { ChatRequest } from "./types.ts";
+
+const request: ChatRequest = {
+  model: "m",
+  messages: [{ role: "user", content: "hi" }],
+  conversation_id: "t",
+};
+const retry = { baseDelayMs: 0, jitterMs: 0 };
+
+let server: ModelServer | undefined;
+afterEach(async () => server?.close());
+
+async function connect(
+  replies: ScriptedReply[],
+  options: Partial<StreamingModelClientOptions> = {},
+  serverOptions: ModelServerOptions = {},
+) {
+  server = await startModelServer({ ...serverOptions, replies });
+  const pieces: [string, boolean][] = [];
+  const retries: string[] = [];
+  const client = new StreamingModelClient({
+    baseUrl: `${server.url}/`,
+    retry,
+    onDelta: (text, first) => void pieces.push([text, first]),
+    onRetry: ({ error }) => void retries.push((error as Error).message),
+    ...options,
+  });
+  return { client, pieces, retries, server };
+}
+
+function tokens(...given: string[]) {
+  let renewals = 0;
+  return {
+    renewals: () => renewals,
+    source: {
+      token: async () => given[renewals] ?? given.at(-1),
+      refresh: async () => ++renewals < given.length,
+    },
+  };
+}
+
+test.each(["\n", "\r\n", "\r"] as const)(
+  "an answer with text and calls comes whole, lines ending in %j, written in scraps",
+  async (lineEnd) => {
+    const reply = {
+      text: "Grüße 👋 an alle",
+      calls: [{ name: "a", arguments: { x: "é" } }, { name: "b" }],
+      lineEnd,
+      writeBytes: 41,
+      usage: { prompt_tokens: 7, completion_tokens: 3, cached_tokens: 5 },
+    };
+    const { client, pieces } = await connect([reply]);
+    const { choices, usage } = await client.complete(request);
+    expect(choices[0]).toMatchObject({
+      finish_reason: "tool_calls",
+      message: {
+        content: reply.text,
+        tool_calls: [
+          { function: { name: "a", arguments: '{"x":"é"}' } },
+          { function: { name: "b", arguments: "{}" } },
+        ],
+      },
+    });
+    expect(usage).toMatchObject({ prompt_tokens: 7, prompt_tokens_details: { cached_tokens: 5 } });
+    expect(pieces.map(([text]) => text).join("")).toBe(reply.text);
+    expect(pieces.filter(([, first]) => first)).toHaveLength(1);
+  },
+);
+
+describe("a failed attempt is made again, and its text starts afresh", () => {
+  const cases: [string, ScriptedReply, string | RegExp][] = [
+    ["busy", { status: 503 }, /^model server returned 503: .*scripted refusal/],
+    ["cut off", { text: "half lost", fault: "cut-off" }, /cut off/],
+    [
+      "an error in the stream",
+      { text: "half lost", fault: "error-chunk" },
+      "model server stream failed: scripted failure",
+    ],
+    ["silence", { text: "half lost", fault: "stall" }, "model server sent nothing for 0s"],
+  ];
+  test.each(cases)("%s", async (_name, broken, message) => {
+    const { client, pieces, retries } = await connect([broken, { text: "whole" }], {
+      idleTimeoutMs: 100,
+    });
+    const { choices } = await client.complete(request);
+    expect(choices[0]!.message.content).toBe("whole");
+    expect(retries).toEqual([expect.stringMatching(message)]);
+    expect(pieces.at(-1)).toEqual(["whole", true]);
+  });
+});
+
+test("a server that keeps talking is never cut", async () => {
+  const text = "one two three four five six";
+  const { client, retries } = await connect([{ text, pieceDelayMs: 60 }], { idleTimeoutMs: 150 });
+  expect((await client.complete(request)).choices[0]!.message.content).toBe(text);
+  expect(retries).toEqual([]);
+});
+
+test("a stopped run ends at once, for good", async () => {
+  const stop = new AbortController();
+  const { client, retries } = await connect([{ delayMs: 5_000 }], { signal: stop.signal });
+  const running = client.complete(request);
+  setTimeout(() => stop.abort(), 50);
+  const cancelled = new PermanentError("Run cancelled");
+  await expect(running).rejects.toThrow(cancelled);
+  await expect(client.complete(request)).rejects.toThrow(cancelled);
+  expect(retries).toEqual([]);
+});
+
+describe("the account's token", () => {
+  test("is renewed once on a 401", async () => {
+    const { source, renewals } = tokens("old", "new");
+    const { client, server } = await connect([{ status: 401 }, { text: "in" }], { auth: source });
+    expect((await client.complete(request)).choices[0]!.message.content).toBe("in");
+    expect(server.tokens).toEqual(["Bearer old", "Bearer new"]);
+    expect(renewals()).toBe(1);
+  });
+
+  test("refused twice, or with a fixed key, the call fails for good", async () => {
+    const { source } = tokens("old", "new", "newer");
+    const refused = [{ status: 401, repeat: true }];
+    const { client, retries, server } = await connect(refused, { auth: source });
+    await expect(client.complete(request)).rejects.toThrow(/^model server returned 401/);
+    expect(server.requests).toHaveLength(2);
+
+    const fixed = new StreamingModelClient({ baseUrl: server.url, apiKey: "key", retry });
+    await expect(fixed.complete(request)).rejects.toThrow(/^model server returned 401/);
+    expect(server.tokens.at(-1)).toBe("Bearer key");
+    expect([server.requests.length, retries]).toEqual([3, []]);
+  });
+
+  test("goes to the account server alone", () => {
+    const { source } = tokens("secret");
+    const account = "https://account.example/";
+    expect(authFor("https://account.example/models", account, source)).toBe(source);
+    for (const other of ["https://account.example.evil.test", "http://account.example", ""]) {
+      expect(authFor(other, account, source)).toBeUndefined();
+    }
+    expect(authFor("", "", source)).toBeUndefined();
+  });
+});
+
+test("a silent client shows its answer to nobody", async () => {
+  const { client, pieces } = await connect([{ text: "hush" }]);
+  expect((await client.silent().complete(request)).choices[0]!.message.content).toBe("hush");
+  expect(pieces).toEqual([]);
+});
+
+test("models are read with what the server tells of them", async () => {
+  const models = [
+    { id: "route", kind: "image", pricing: { input_per_mtok: 1 }, display_price: "cheap" },
+    { owned_by: "nameless" },
+    {
+      id: "big",
+      owned_by: "o",
+      kind: "chat",
+      context_window: 9,
+      pricing: { input_per_mtok: 1, output_per_mtok: 2 },
+    },
+  ];
+  const { client, server } = await connect([], {}, { models });
+  const nothing = { contextWindow: null, maxOutputTokens: null, cacheTtlSeconds: null };
+  expect(await client.listModels()).toEqual([
+    { id: "route", ownedBy: "", ...nothing, pricing: null, displayPrice: "cheap" },
+    {
+      id: "big",
+      ownedBy: "o",
+      kind: "chat",
+      ...nothing,
+      contextWindow: 9,
+      pricing: { inputPerMTok: 1, outputPerMTok: 2, cacheHitInputScale: 1 },
+    },
+  ]);
+  await server.close();
+  const { host } = new URL(server.url);
+  await expect(client.listModels()).rejects.toThrow(`Cannot reach ${host}: ECONNREFUSED`);
+});
+
+test("a whole answer needs no stream", async () => {
+  const { server } = await connect([{ status: 500 }, { text: "all at once" }]);
+  const plain = new HttpModelClient({ baseUrl: server.url, retry });
+  expect((await plain.complete(request)).choices[0]!.message.content).toBe("all at once");
+});
+
+test("the most telling reason is given for a server out of reach", () => {
+  const refused = Object.assign(new Error("connect"), { code: "ECONNREFUSED" });
+  const wrapped = new Error("fetch failed", { cause: new AggregateError([refused]) });
+  expect(unreachable("http://host:1", wrapped)).toBe("Cannot reach host:1: ECONNREFUSED");
+  expect(unreachable("http://host", new Error("fetch failed"))).toBe("Cannot reach host");
+  expect(unreachable("", wrapped)).toBe('Missing or invalid server address ""');
+});
