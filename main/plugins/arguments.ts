@@ -1,0 +1,31 @@
+// Arguments of a tool call as the model wrote them: nothing has held them against the
+// schema. Models write null for what they leave out, and numbers as text.
+
+export type ToolArguments = Record<string, unknown>;
+
+/** Undefined when the argument was left out. */
+export function textOf(value: unknown): string | undefined {
+  if (value === undefined || value === null) return undefined;
+  return typeof value === "string" ? value : JSON.stringify(value);
+}
+
+/** The text without blanks around it; undefined when nothing remains. */
+export function filledText(value: unknown): string | undefined {
+  return textOf(value)?.trim() || undefined;
+}
+
+export function textsOf(value: unknown): string[] | undefined {
+  if (value === undefined || value === null) return undefined;
+  return (Array.isArray(value) ? value : [value]).map((entry) => textOf(entry) ?? "");
+}
+
+/** How many rows a listing may give. */
+export function limitOf(value: unknown, byDefault: number): number {
+  const limit = value === null || value === "" ? Number.NaN : Number(value);
+  return limit >= 0 ? Math.floor(limit) : byDefault;
+}
+
+/** What names a document in a call; an empty text names nothing. */
+export function referenceOf(input: ToolArguments): { id?: string; title?: string } {
+  return { id: textOf(input.id) || undefined, title: textOf(input.title) || undefined };
+}

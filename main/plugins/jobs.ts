@@ -1,0 +1,272 @@
+// Work the agent schedules for later: a prompt or a saved script, once or again and
+// again. The job scheduler arms itself from these documents.
+
+import type { Document, SyncableStore } from "../../shared/documents.ts";
+import {
+  isDueJob,
+  JOB_EFFECTS,
+  JOB_TYPE,
+  jobIntervalMs,
+  MISSED_POLICIES,
+  type JobData,
+} from "../../shared/jobs.ts";
+import { timeMs } from "../../shared/time.ts";
+import type { UiSource, UiView } from "../../shared/ui-views.ts";
+import { PluginError } from "../agent/retry.ts";
+import { referenceOf, textOf, textsOf, type ToolArguments } from "./arguments.ts";
+import {
+  createCommonFields,
+  createCommonProps,
+  definePlugin,
+  docRefProps,
+  isoDateTimeDesc,
+  parseIsoInstant,
+  resolveDoc,
+  summarize,
+} from "./define-plugin.ts";
+
+const jobDataSchema = {
+  type: "object",
+  properties: {
+    prompt: { type: "string" },
+    script: { type: "object" },
+    hook: { type: "object" },
+    status: { type: "string", enum: ["scheduled", "cancelled"] },
+    nextRun: { type: "string", description: "ISO-8601" },
+    everyMinutes: { type: "number" },
+    everySeconds: { type: "number" },
+    effects: { type: "array" },
+    missedPolicy: { type: "string", enum: MISSED_POLICIES },
+    lastRun: { type: "string" },
+    runs: { type: "number" },
+  },
+  required: ["status", "nextRun"],
+};
+
+const scheduledJobs: UiSource = {
+  docType: JOB_TYPE,
+  where: [{ path: "data.status", op: "eq", value: "scheduled" }],
+};
+
+const jobsView: UiView = {
+  id: "jobs",
+  docType: JOB_TYPE,
+  label: "Jobs",
+  icon: "⏰",
+  widget: {
+    components: [
+      { kind: "stat", source: scheduledJobs, label: "Scheduled jobs", aggregate: "count" },
+      {
+        kind: "list",
+        source: { ...scheduledJobs, orderBy: "data.nextRun", limit: 2 },
+        itemSummary: "{data.nextRun|relative}",
+      },
+    ],
+  },
+  view: {
+    components: [
+      {
+        kind: "table",
+        source: { docType: JOB_TYPE, orderBy: "data.nextRun" },
+        columns: [
+          { header: "Job", value: "{title}" },
+          { header: "Status", value: "{data.status}" },
+          { header: "Next run", value: "{data.nextRun|datetime}" },
+          { header: "Runs", value: "{data.runs}" },
+        ],
+      },
+    ],
+  },
+};
+
+export function jobSummary(job: Document) {
+  const data = job.data as JobData;
+  const { status, nextRun, prompt, script, hook, everySeconds, everyMinutes, effects } = data;
+  return summarize(job, {
+    status,
+    nextRun,
+    ...(prompt !== undefined && { prompt }),
+    ...(script && { script }),
+    ...(hook && { hook }),
+    ...(everySeconds !== undefined && { everySeconds }),
+    ...(everyMinutes !== undefined && { everyMinutes }),
+    ...(effects?.length && { effects }),
+    ...(data.lastRun && { lastRun: data.lastRun, runs: data.runs ?? 0 }),
+  });
+}
+
+/** The scheduled jobs whose time has come, earliest first. */
+export function dueJobs(store: SyncableStore, nowMs = Date.now()): Document[] {
+  const nextRunMs = (job: Document) => timeMs((job.data as JobData).nextRun);
+  return store
+    .list({ type: JOB_TYPE })
+    .filter((job) => isDueJob(job.data as JobData, nowMs))
+    .sort((a, b) => nextRunMs(a) - nextRunMs(b));
+}
+
+/**
+ * Notes a run that has ended. A repeating job runs again one interval after that end;
+ * one without an interval is over.
+ */
+export function recordJobRun(store: SyncableStore, id: string, ranAtMs = Date.now()): Document {
+  const job = store.get(id);
+  if (job?.type !== JOB_TYPE) throw new PluginError(`no job with id ${id}`);
+  const data = job.data as JobData;
+  const intervalMs = jobIntervalMs(data);
+  const next: Partial<JobData> = intervalMs
+    ? { nextRun: new Date(ranAtMs + intervalMs).toISOString() }
+    : { status: "cancelled" };
+  const lastRun = new Date(ranAtMs).toISOString();
+  return store.update(id, { data: { ...data, lastRun, runs: (data.runs ?? 0) + 1, ...next } });
+}
+
+const isGiven = (value: unknown) => value !== undefined && value !== null;
+
+/** The data of a new job, out of what the model asked for. */
+function jobDataFrom(input: ToolArguments, nowMs: number): JobData {
+  if (isGiven(input.prompt) === isGiven(input.script_name)) {
+    throw new PluginError("provide exactly one of prompt or script_name");
+  }
+  const at = textOf(input.at) || undefined;
+  if (!at && !isGiven(input.every_minutes) && !isGiven(input.every_seconds)) {
+    throw new PluginError("provide at (ISO-8601) and/or every_minutes/every_seconds");
+  }
+  const everyMinutes = intervalArg(input, "every_minutes");
+  const everySeconds = intervalArg(input, "every_seconds");
+  const intervalMs = jobIntervalMs({ everySeconds, everyMinutes }) ?? 0;
+  const effects = choicesArg(input, "effects", JOB_EFFECTS);
+  const [missedPolicy] = choicesArg(input, "missed_policy", MISSED_POLICIES);
+
+  return {
+    ...(isGiven(input.prompt)
+      ? { prompt: textOf(input.prompt) }
+      : { script: { name: textOf(input.script_name) ?? "", ...scriptParams(input.params) } }),
+    status: "scheduled",
+    nextRun: at ? parseIsoInstant(at, "at") : new Date(nowMs + intervalMs).toISOString(),
+    ...(everyMinutes !== undefined && { everyMinutes }),
+    ...(everySeconds !== undefined && { everySeconds }),
+    ...(effects.length && { effects }),
+    ...(missedPolicy && { missedPolicy }),
+  };
+}
+
+function intervalArg(input: ToolArguments, name: string): number | undefined {
+  if (!isGiven(input[name])) return undefined;
+  const interval = Number(input[name]);
+  if (!(interval > 0)) throw new PluginError(`${name} must be positive`);
+  return interval;
+}
+
+function choicesArg<Choice extends string>(
+  input: ToolArguments,
+  name: string,
+  choices: readonly Choice[],
+): Choice[] {
+  return (textsOf(input[name]) ?? []).map((text) => {
+    const choice = choices.find((known) => known === text);
+    if (!choice) throw new PluginError(`${name} must be one of ${choices.join("|")}`);
+    return choice;
+  });
+}
+
+function scriptParams(params: unknown): { params?: Record<string, unknown> } {
+  return typeof params === "object" && params !== null
+    ? { params: params as Record<string, unknown> }
+    : {};
+}
+
+function jobTitle({ prompt, script }: JobData): string {
+  const label = prompt ?? `run ${script?.name}`;
+  return label.length > 60 ? `${label.slice(0, 57)}...` : label;
+}
+
+export const jobsPlugin = definePlugin(
+  {
+    id: "scheduled-jobs",
+    name: "Scheduled jobs",
+    version: "0.1.0",
+    description: "Agent prompts scheduled to run once or on an interval",
+  },
+  [{ type: JOB_TYPE, description: "A scheduled agent job.", dataSchema: jobDataSchema }],
+  [
+    {
+      name: "job_schedule",
+      description:
+        "Schedule work to run at a time (at) and/or repeat on an interval (every_minutes or every_seconds). The target is a prompt (the agent runs it as a conversation) OR a saved script by name (script_name + params) — provide exactly one. At least one of at/every_minutes/every_seconds is required.",
+      inputSchema: {
+        type: "object",
+        properties: {
+          prompt: { type: "string", description: "What the agent should do when the job runs" },
+          script_name: {
+            type: "string",
+            description: "A saved script to run instead of a prompt",
+          },
+          params: {
+            type: "object",
+            description: "Params for script_name, per its params_schema",
+          },
+          title: {
+            type: "string",
+            description: "Short label; defaults to the prompt/script name",
+          },
+          at: { type: "string", description: `First/only run time. ${isoDateTimeDesc}` },
+          every_minutes: { type: "number", description: "Repeat interval in minutes" },
+          every_seconds: {
+            type: "number",
+            description: "Repeat interval in seconds (second-level)",
+          },
+          effects: {
+            type: "array",
+            items: { type: "string", enum: JOB_EFFECTS },
+            description: "Terminal effects fired when the job runs (declared now, at arm time)",
+          },
+          missed_policy: {
+            type: "string",
+            enum: MISSED_POLICIES,
+            description: "If the app was closed at run time: run late (default) or skip ahead",
+          },
+          ...createCommonProps,
+        },
+      },
+      run(input, { store }) {
+        const data = jobDataFrom(input, Date.now());
+        const title = textOf(input.title) || jobTitle(data);
+        return jobSummary(
+          store.create({ type: JOB_TYPE, title, data, ...createCommonFields(input) }),
+        );
+      },
+    },
+    {
+      name: "job_list",
+      description: "List scheduled jobs; due_only limits to jobs whose next run time has passed.",
+      inputSchema: {
+        type: "object",
+        properties: {
+          due_only: { type: "boolean" },
+          include_cancelled: { type: "boolean" },
+        },
+      },
+      run(input, { store }) {
+        const jobs =
+          input.due_only === true
+            ? dueJobs(store)
+            : store
+                .list({ type: JOB_TYPE })
+                .filter(
+                  ({ data }) => input.include_cancelled === true || data.status === "scheduled",
+                );
+        return { jobs: jobs.map(jobSummary) };
+      },
+    },
+    {
+      name: "job_cancel",
+      description: "Cancel a scheduled job by id or title.",
+      inputSchema: { type: "object", properties: docRefProps },
+      run(input, { store }) {
+        const job = resolveDoc(store, JOB_TYPE, referenceOf(input), "job");
+        return jobSummary(store.update(job.id, { data: { ...job.data, status: "cancelled" } }));
+      },
+    },
+  ],
+  { views: [jobsView] },
+);

@@ -1,0 +1,245 @@
+// The agent's checklists. The tools write the items and carry the rest of a list's data
+// over: its place, icon and sharing belong to others.
+
+import type { Document } from "../../shared/documents.ts";
+import { LIST_TYPE, type ListData, type ListItem } from "../../shared/lists.ts";
+import type { UiView } from "../../shared/ui-views.ts";
+import { PluginError } from "../agent/retry.ts";
+import { referenceOf, textOf, textsOf } from "./arguments.ts";
+import {
+  createCommonFields,
+  createCommonProps,
+  definePlugin,
+  docRefProps,
+  resolveDoc,
+  summarize,
+} from "./define-plugin.ts";
+
+const listDataSchema = {
+  type: "object",
+  properties: {
+    items: {
+      type: "array",
+      items: {
+        type: "object",
+        properties: { text: { type: "string" }, done: { type: "boolean" } },
+        required: ["text", "done"],
+      },
+    },
+  },
+  required: ["items"],
+};
+
+const listRefProps = {
+  ...docRefProps,
+  title: { type: "string", description: "List name, case-insensitive (alternative to id)" },
+};
+
+const itemProp = { type: "string", description: "Item text (exact or unique substring)" };
+
+const listsView: UiView = {
+  id: "lists",
+  docType: LIST_TYPE,
+  label: "Lists",
+  icon: "📃",
+  accent: "teal",
+  widget: {
+    components: [
+      { kind: "stat", source: { docType: LIST_TYPE }, label: "Lists", aggregate: "count" },
+      {
+        kind: "list",
+        source: { docType: LIST_TYPE, orderBy: "updatedAt", direction: "desc", limit: 3 },
+        itemSummary: "{data.items|progress} done",
+      },
+    ],
+  },
+  view: {
+    components: [
+      {
+        kind: "list",
+        source: { docType: LIST_TYPE, orderBy: "updatedAt", direction: "desc" },
+        itemSummary: "{data.items|progress} done",
+        onPress: "expand",
+        expansion: {
+          kind: "checklist",
+          path: "data.items",
+          textField: "text",
+          doneField: "done",
+          allowAdd: true,
+        },
+      },
+    ],
+  },
+  form: {
+    fields: [{ key: "title", label: "List name", input: "text", target: "title", required: true }],
+    createDefaults: { items: [] },
+  },
+};
+
+function itemsOf(list: Document): ListItem[] {
+  const { items } = list.data as Partial<ListData>;
+  return Array.isArray(items) ? items : [];
+}
+
+function countOpen(items: ListItem[]): number {
+  return items.filter((item) => !item.done).length;
+}
+
+function listView(list: Document) {
+  const items = itemsOf(list);
+  return summarize(list, {
+    items: items.map(({ text, done }) => ({ text, done })),
+    remaining: countOpen(items),
+  });
+}
+
+/** Where the item stands that a text names: the whole of it, or a part that only one has. */
+export function findItem(items: ListItem[], text: string, listTitle: string): number {
+  const wanted = text.toLowerCase();
+  const texts = items.map((item) => item.text.toLowerCase());
+  const exact = texts.indexOf(wanted);
+  if (exact >= 0) return exact;
+
+  const [found, ...more] = texts.flatMap((itemText, at) => (itemText.includes(wanted) ? [at] : []));
+  if (found === undefined) {
+    throw new PluginError(`no item matching "${text}" in list "${listTitle}"`);
+  }
+  if (more.length) {
+    const matching = [found, ...more].map((at) => items[at]?.text).join(", ");
+    throw new PluginError(`"${text}" matches multiple items in "${listTitle}": ${matching}`);
+  }
+  return found;
+}
+
+function requiredItem(value: unknown): string {
+  const text = textOf(value);
+  if (!text) throw new PluginError("provide the item's text");
+  return text;
+}
+
+export const listsPlugin = definePlugin(
+  {
+    id: "lists",
+    name: "Lists",
+    version: "0.1.0",
+    description: "Named checklists with checkable items",
+  },
+  [
+    {
+      type: LIST_TYPE,
+      description: "A checklist; data.items is an array of { text, done }.",
+      dataSchema: listDataSchema,
+    },
+  ],
+  [
+    {
+      name: "list_create",
+      description:
+        'Create a list — a named collection of ITEMS to check off (nouns grouped under a name: a packing list, shopping list, guest list), optionally with initial items. Use whenever the user names or implies a list of several things ("put together a packing list: passport, charger, socks", "shopping list", "things to bring"). NOT a single task (todo_add) and NOT long-form text (note_create).',
+      inputSchema: {
+        type: "object",
+        properties: {
+          title: { type: "string", description: 'List name, e.g. "Shopping"' },
+          items: { type: "array", items: { type: "string" } },
+          ...createCommonProps,
+        },
+        required: ["title"],
+      },
+      run(input, { store }) {
+        const title = textOf(input.title);
+        if (!title) throw new PluginError("a list needs a title");
+        if (store.list({ type: LIST_TYPE, title, limit: 1 }).length) {
+          throw new PluginError(`list "${title}" already exists`);
+        }
+        const items = (textsOf(input.items) ?? []).map((text) => ({ text, done: false }));
+        const common = createCommonFields(input);
+        return listView(store.create({ type: LIST_TYPE, title, data: { items }, ...common }));
+      },
+    },
+    {
+      name: "list_add",
+      description: "Add items to a list (created unchecked). Duplicates are skipped.",
+      inputSchema: {
+        type: "object",
+        properties: {
+          ...listRefProps,
+          items: { type: "array", items: { type: "string" }, description: "Item texts to add" },
+        },
+        required: ["items"],
+      },
+      run(input, { store }) {
+        const list = resolveDoc(store, LIST_TYPE, referenceOf(input), "list");
+        const texts = textsOf(input.items);
+        if (!texts) throw new PluginError("provide the items to add");
+        const items = itemsOf(list);
+        const present = new Set(items.map((item) => item.text.toLowerCase()));
+        const added = texts
+          .filter((text) => !present.has(text.toLowerCase()))
+          .map((text) => ({ text, done: false }));
+        const data = { ...list.data, items: [...items, ...added] };
+        return listView(store.update(list.id, { data }));
+      },
+    },
+    {
+      name: "list_check",
+      description: "Check off (or uncheck) an item on a list.",
+      inputSchema: {
+        type: "object",
+        properties: {
+          ...listRefProps,
+          item: itemProp,
+          done: { type: "boolean", description: "Default true (check off)" },
+        },
+        required: ["item"],
+      },
+      run(input, { store }) {
+        const list = resolveDoc(store, LIST_TYPE, referenceOf(input), "list");
+        const items = itemsOf(list);
+        const found = findItem(items, requiredItem(input.item), list.title);
+        // Models also write the switch as text.
+        const done = input.done !== false && input.done !== "false";
+        const checked = items.map((item, at) => (at === found ? { text: item.text, done } : item));
+        return listView(store.update(list.id, { data: { ...list.data, items: checked } }));
+      },
+    },
+    {
+      name: "list_remove",
+      description: "Remove an item from a list.",
+      inputSchema: {
+        type: "object",
+        properties: { ...listRefProps, item: itemProp },
+        required: ["item"],
+      },
+      run(input, { store }) {
+        const list = resolveDoc(store, LIST_TYPE, referenceOf(input), "list");
+        const items = itemsOf(list);
+        const found = findItem(items, requiredItem(input.item), list.title);
+        const data = { ...list.data, items: items.toSpliced(found, 1) };
+        return { removed: items[found]?.text, ...listView(store.update(list.id, { data })) };
+      },
+    },
+    {
+      name: "list_show",
+      description: "Show a list with all its items.",
+      inputSchema: { type: "object", properties: listRefProps },
+      run(input, { store }) {
+        return listView(resolveDoc(store, LIST_TYPE, referenceOf(input), "list"));
+      },
+    },
+    {
+      name: "list_list",
+      description: "List all checklists with item counts.",
+      inputSchema: { type: "object", properties: { space: { type: "string" } } },
+      run(input, { store }) {
+        const lists = store.list({ type: LIST_TYPE, space: textOf(input.space) || undefined });
+        return {
+          lists: lists.map((list) => {
+            const items = itemsOf(list);
+            return summarize(list, { total: items.length, remaining: countOpen(items) });
+          }),
+        };
+      },
+    },
+  ],
+  { views: [listsView] },
+);

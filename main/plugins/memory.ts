@@ -1,0 +1,333 @@
+// The assistant's own long-term memory. Every write stores one short claim, dated by the
+// day it was last known to hold, so an old belief can be weighed before it is used.
+
+import type { Document, DocumentData, SyncableStore } from "../../shared/documents.ts";
+import {
+  claimOf,
+  docFieldsFor,
+  hasMemorySchema,
+  MEMORY_CLAIM_CAP,
+  MEMORY_TYPE,
+  MEMORY_TYPES,
+  migrateMemoryDoc,
+  stripRetiredMemoryFields,
+  type MemoryData,
+  type MemoryKind,
+} from "../../shared/memory.ts";
+import { localDateKey, timeMs, toStoredTime, type DayKey } from "../../shared/time.ts";
+import type { UiView } from "../../shared/ui-views.ts";
+import { PluginError } from "../agent/retry.ts";
+import { filledText, limitOf, textOf, type ToolArguments } from "./arguments.ts";
+import {
+  createCommonFields,
+  createCommonProps,
+  definePlugin,
+  resolveDoc,
+  summarize,
+} from "./define-plugin.ts";
+
+const MIGRATION_LIMIT = 10_000;
+
+const memoryDataSchema = {
+  type: "object",
+  properties: {
+    claim: {
+      type: "string",
+      maxLength: MEMORY_CLAIM_CAP,
+      description: `The distilled belief (at most ${MEMORY_CLAIM_CAP} characters)`,
+    },
+    type: { type: "string", enum: MEMORY_TYPES },
+    trueAsOf: { type: "string", description: "ISO date the claim was last known to hold" },
+    provenance: { type: "string", description: "Where it came from (session/task ref)" },
+  },
+  required: ["claim", "type", "trueAsOf", "provenance"],
+};
+
+const kindProp = { type: "string", enum: MEMORY_TYPES };
+const memoryIdProp = { type: "string", description: "Memory id" };
+
+const memoryView: UiView = {
+  id: "memory",
+  docType: MEMORY_TYPE,
+  label: "Memory",
+  icon: "🧠",
+  accent: "amber",
+  widget: {
+    components: [
+      { kind: "stat", source: { docType: MEMORY_TYPE }, label: "Memories", aggregate: "count" },
+      {
+        kind: "list",
+        source: { docType: MEMORY_TYPE, orderBy: "createdAt", direction: "desc", limit: 3 },
+        itemSummary: "{createdAt|date}",
+      },
+    ],
+  },
+  view: {
+    components: [
+      {
+        kind: "list",
+        source: { docType: MEMORY_TYPE, orderBy: "createdAt", direction: "desc" },
+        itemTitle: "{body}",
+        itemSummary: "{data.type} {createdAt|date} {tags|tags}",
+        onPress: "edit",
+      },
+    ],
+  },
+  form: {
+    fields: [{ key: "title", label: "Memory", input: "text", target: "title", required: true }],
+    body: true,
+  },
+};
+
+export interface MemoryContext {
+  taskId?: string;
+}
+
+/** The four fields of a memory, or a refusal that says what is wrong with them. */
+export function validateMemoryData(input: DocumentData, context: MemoryContext = {}): MemoryData {
+  const claim = typeof input.claim === "string" ? input.claim.trim() : "";
+  if (claim === "") {
+    throw new PluginError(
+      "a memory needs a claim — the distilled fact to remember, in a sentence or two",
+    );
+  }
+  if (claim.length > MEMORY_CLAIM_CAP) {
+    throw new PluginError(
+      `claim is ${claim.length} characters, over the ${MEMORY_CLAIM_CAP}-character limit — shorten it to the durable fact, or split it into separate memories`,
+    );
+  }
+  return {
+    claim,
+    type: isGiven(input.type) ? checkKind(textOf(input.type) ?? "") : "user",
+    trueAsOf: isGiven(input.trueAsOf) ? normalizeMemoryDate(input.trueAsOf) : localDateKey(),
+    provenance:
+      filledText(input.provenance) ?? (context.taskId ? `task ${context.taskId}` : "unattributed"),
+  };
+}
+
+function isGiven(value: unknown): boolean {
+  return value !== undefined && value !== null && value !== "";
+}
+
+function checkKind(text: string): MemoryKind {
+  const kind = MEMORY_TYPES.find((known) => known === text);
+  if (!kind) throw new PluginError(`type must be one of ${MEMORY_TYPES.join("|")}, got "${text}"`);
+  return kind;
+}
+
+/** The local day that a date or a time names. */
+export function normalizeMemoryDate(value: unknown): DayKey {
+  const text = typeof value === "string" ? value.trim() : "";
+  if (text === "") throw new PluginError("trueAsOf must be an ISO-8601 date (YYYY-MM-DD)");
+  const stored = toStoredTime(text);
+  if (stored === undefined) {
+    throw new PluginError(`trueAsOf must be an ISO-8601 date (YYYY-MM-DD), got "${text}"`);
+  }
+  return localDateKey(timeMs(stored));
+}
+
+/** The memory as it would be in the present form; nothing is written. */
+function readMemoryData(memory: Document): DocumentData {
+  return hasMemorySchema(memory.data) ? memory.data : (migrateMemoryDoc(memory) ?? memory.data);
+}
+
+/** `type` carries the memory's kind in place of the document type. */
+function memorySummary(memory: Document) {
+  const { type, trueAsOf } = memory.data;
+  return summarize(memory, {
+    ...(typeof type === "string" && type !== "" && { type }),
+    claim: claimOf(memory),
+    ...(isGiven(trueAsOf) && { trueAsOf }),
+  });
+}
+
+function memoryRow(memory: Document) {
+  const { type, trueAsOf } = memory.data;
+  return {
+    id: memory.id,
+    content: claimOf(memory),
+    ...(typeof type === "string" && { type }),
+    ...(typeof trueAsOf === "string" && { trueAsOf }),
+  };
+}
+
+function memoryById(store: SyncableStore, input: ToolArguments, tool: string): Document {
+  const id = textOf(input.id);
+  if (!id) throw new PluginError(`${tool} requires an id`);
+  return resolveDoc(store, MEMORY_TYPE, { id }, "memory");
+}
+
+/** Brings memories of earlier versions into the present form; gives how many it rewrote. */
+export function migrateMemoryDocs(store: SyncableStore): number {
+  let rewritten = 0;
+  for (const memory of store.list({ type: MEMORY_TYPE, limit: MIGRATION_LIMIT })) {
+    const migrated = migrateMemoryDoc(memory);
+    const stripped = migrated ? undefined : stripRetiredMemoryFields(memory.data);
+    if (migrated) store.update(memory.id, docFieldsFor(migrated));
+    else if (stripped) store.update(memory.id, { data: stripped });
+    else continue;
+    rewritten++;
+  }
+  return rewritten;
+}
+
+export const memoryPlugin = definePlugin(
+  {
+    id: "agent-memory",
+    name: "Agent memory",
+    version: "0.2.0",
+    description: "Durable agent memories that persist between runs",
+  },
+  [
+    {
+      type: MEMORY_TYPE,
+      description:
+        "A remembered fact, preference, or observation — one current belief, distilled into data.claim and dated by data.trueAsOf.",
+      dataSchema: memoryDataSchema,
+    },
+  ],
+  [
+    {
+      name: "memory_save",
+      description:
+        "Save something YOU (the assistant) should remember about the user across future conversations — their durable preferences. This is your OWN long-term memory to serve them better. Distill it to the durable claim in a sentence or two. Save ONLY when you are confident it will matter in a LATER conversation, and is not something you can look up. NEVER use it for something the USER needs to do or be reminded of.",
+      inputSchema: {
+        type: "object",
+        properties: {
+          content: {
+            type: "string",
+            maxLength: MEMORY_CLAIM_CAP,
+            description: `The distilled claim to remember (one or two sentences). Max ${MEMORY_CLAIM_CAP} characters.`,
+          },
+          type: { ...kindProp, description: "What it is about (default: user)" },
+          ...createCommonProps,
+        },
+        required: ["content"],
+      },
+      run(input, { store }, call) {
+        const data = validateMemoryData({ claim: input.content, type: input.type }, call);
+        const fields = { type: MEMORY_TYPE, ...docFieldsFor(data), ...createCommonFields(input) };
+        return memorySummary(store.create(fields));
+      },
+    },
+    {
+      name: "memory_update",
+      description:
+        "Rewrite an existing memory in place when the belief changed or was sharpened: pass the NEW full claim (whole-value replacement, not an append) and optionally a corrected type or trueAsOf date. Prefer this over saving a second, near-duplicate memory — nothing merges duplicates for you afterwards.",
+      inputSchema: {
+        type: "object",
+        properties: {
+          id: memoryIdProp,
+          claim: {
+            type: "string",
+            maxLength: MEMORY_CLAIM_CAP,
+            description: `The new full claim (replaces the old one). Max ${MEMORY_CLAIM_CAP} characters.`,
+          },
+          type: kindProp,
+          trueAsOf: {
+            type: "string",
+            description: "ISO date the claim holds as of (default: today)",
+          },
+        },
+        required: ["id"],
+      },
+      run(input, { store }, call) {
+        const memory = memoryById(store, input, "memory_update");
+        const claim = textOf(input.claim);
+        const heldSince = claim === undefined ? memory.data.trueAsOf : undefined;
+        const data = validateMemoryData(
+          {
+            ...memory.data,
+            claim: claim ?? claimOf(memory),
+            type: isGiven(input.type) ? input.type : memory.data.type,
+            trueAsOf: isGiven(input.trueAsOf) ? input.trueAsOf : heldSince,
+          },
+          call,
+        );
+        return memorySummary(store.update(memory.id, docFieldsFor(data)));
+      },
+    },
+    {
+      name: "memory_get",
+      description:
+        "Open one of YOUR memories by id. Returns the full claim, when it was last known to hold, and where it came from — so you can check whether an old belief is still good before acting on it.",
+      inputSchema: { type: "object", properties: { id: memoryIdProp }, required: ["id"] },
+      run(input, { store }) {
+        const memory = memoryById(store, input, "memory_get");
+        const { type, trueAsOf, provenance } = readMemoryData(memory);
+        const { id, tags } = memory;
+        return { memory: { id, claim: claimOf(memory), type, trueAsOf, provenance, tags } };
+      },
+    },
+    {
+      name: "memory_search",
+      description: "Keyword-search saved memories.",
+      inputSchema: {
+        type: "object",
+        properties: {
+          query: { type: "string" },
+          limit: { type: "number", description: "Default 10" },
+        },
+        required: ["query"],
+      },
+      run(input, { store }) {
+        const query = textOf(input.query);
+        if (query === undefined) throw new PluginError("memory_search requires a query");
+        const hits = store.search(query, {
+          types: [MEMORY_TYPE],
+          limit: limitOf(input.limit, 10),
+        });
+        return {
+          memories: hits.map(({ id, snippet }) => {
+            const memory = store.get(id);
+            return memory
+              ? { ...memoryRow(memory), tags: memory.tags }
+              : { id, content: snippet, tags: [] };
+          }),
+        };
+      },
+    },
+    {
+      name: "memory_list",
+      description: "List saved memories, newest first, optionally by type or tag.",
+      inputSchema: {
+        type: "object",
+        properties: {
+          type: { ...kindProp, description: "Only memories of this kind" },
+          tag: { type: "string" },
+          limit: { type: "number", description: "Default 20" },
+        },
+      },
+      run(input, { store }) {
+        const wanted = filledText(input.type);
+        const kind = wanted && checkKind(wanted);
+        const memories = store
+          .list({ type: MEMORY_TYPE, tag: filledText(input.tag) })
+          .filter(({ data }) => !kind || data.type === kind)
+          .slice(0, limitOf(input.limit, 20));
+        return {
+          memories: memories.map((memory) => ({
+            ...memoryRow(memory),
+            ...(memory.tags.length && { tags: memory.tags }),
+            savedAt: memory.createdAt,
+          })),
+        };
+      },
+    },
+    {
+      name: "memory_forget",
+      description: "Delete a memory by id.",
+      inputSchema: {
+        type: "object",
+        properties: { id: { type: "string" } },
+        required: ["id"],
+      },
+      run(input, { store }) {
+        const { id } = memoryById(store, input, "memory_forget");
+        store.delete(id);
+        return { deleted: id };
+      },
+    },
+  ],
+  { views: [memoryView] },
+);

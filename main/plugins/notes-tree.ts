@@ -1,0 +1,198 @@
+// The notebook's tree on the document store: where a note or folder goes, how a tool
+// call names a folder, and the three operations that keep the tree sound. Every check
+// runs before the first write. Moving something is no edit: it keeps its last-edit time.
+
+import type { Document, DocumentInput, SyncableStore } from "../../shared/documents.ts";
+import {
+  compareSiblings,
+  FOLDER_TYPE,
+  NOTE_TYPE,
+  parentIdOf,
+  sortKeyOf,
+  withNest,
+} from "../../shared/notes-order.ts";
+import { keyAfter } from "../../shared/sort-keys.ts";
+import { PluginError } from "../agent/retry.ts";
+
+/** Nothing stands for the root of the notebook. */
+type ParentId = string | null | undefined;
+
+export interface FolderReference {
+  id?: string;
+  folder?: string;
+  title?: string;
+  space?: string;
+}
+
+/** Folders, then notes, that lie directly in a folder or at the root. */
+export function childrenOf(store: SyncableStore, parentId: ParentId, space?: string): Document[] {
+  const wanted = parentId || undefined;
+  return [FOLDER_TYPE, NOTE_TYPE]
+    .flatMap((type) => store.list({ type, space }))
+    .filter((document) => parentIdOf(document) === wanted);
+}
+
+/** The key that puts a document last under a parent. */
+export function appendSortKey(store: SyncableStore, parentId: ParentId, space?: string): string {
+  const keyed = childrenOf(store, parentId, space).filter((child) => sortKeyOf(child));
+  const last = keyed.sort(compareSiblings).at(-1);
+  return keyAfter(last && sortKeyOf(last));
+}
+
+/** By id, by slash path from the root, or by exact title; undefined for a blank reference. */
+export function resolveFolder(
+  store: SyncableStore,
+  reference: FolderReference,
+): Document | undefined {
+  const { space } = reference;
+  const wanted = (reference.id ?? reference.folder ?? reference.title ?? "").trim();
+  if (wanted === "") return undefined;
+
+  const byId = store.get(wanted);
+  if (byId?.type === FOLDER_TYPE && (!space || byId.space === space)) return byId;
+  if (wanted.includes("/")) return folderAtPath(store, wanted, space);
+
+  const titled = store.list({ type: FOLDER_TYPE, title: wanted, space });
+  if (titled.length > 1) {
+    throw new PluginError(`multiple folders titled "${wanted}" — use id or path: ${idsOf(titled)}`);
+  }
+  if (!titled[0]) throw new PluginError(`no folder titled "${wanted}"`);
+  return titled[0];
+}
+
+function folderAtPath(store: SyncableStore, path: string, space?: string): Document | undefined {
+  const segments = path
+    .split("/")
+    .map((segment) => segment.trim())
+    .filter(Boolean);
+  const folders = segments.length ? store.list({ type: FOLDER_TYPE, space }) : [];
+
+  let level: Document | undefined;
+  for (const segment of segments) {
+    const found = folders.filter(
+      (folder) =>
+        parentIdOf(folder) === level?.id && folder.title.toLowerCase() === segment.toLowerCase(),
+    );
+    if (found.length > 1) {
+      throw new PluginError(
+        `multiple folders titled "${segment}" under the same parent — use id: ${idsOf(found)}`,
+      );
+    }
+    if (!found[0]) throw new PluginError(`no folder path "${path}" (missing "${segment}")`);
+    level = found[0];
+  }
+  return level;
+}
+
+function idsOf(documents: Document[]): string {
+  return documents.map(({ id }) => id).join(", ");
+}
+
+/** A tool's folder argument as a parent id; empty, "/" and "root" mean the root. */
+export function resolveFolderRef(
+  store: SyncableStore,
+  folder: string | null | undefined,
+  space?: string,
+): string | null {
+  const wanted = (folder ?? "").trim();
+  if (["", "/", "root"].includes(wanted.toLowerCase())) return null;
+  const found = resolveFolder(store, { folder: wanted, space: space || undefined });
+  if (!found) throw new PluginError(`no folder "${wanted}"`);
+  return found.id;
+}
+
+/** True as well for a chain of parents that loops: nothing may be moved into one. */
+export function isAncestor(store: SyncableStore, folderId: string, candidate: string): boolean {
+  const seen = new Set<string>();
+  let current: string | undefined = folderId;
+  while (current !== undefined) {
+    if (current === candidate || seen.has(current)) return true;
+    seen.add(current);
+    const folder = store.get(current);
+    current = folder?.type === FOLDER_TYPE ? parentIdOf(folder) : undefined;
+  }
+  return false;
+}
+
+export function validateParentFolder(
+  store: SyncableStore,
+  parentId: ParentId,
+  space: string,
+): Document | undefined {
+  if (!parentId) return undefined;
+  const parent = store.get(parentId);
+  if (parent?.type !== FOLDER_TYPE) {
+    throw new PluginError("destination folder no longer exists");
+  }
+  if (parent.space !== space) {
+    throw new PluginError("cannot move notes or folders between spaces");
+  }
+  return parent;
+}
+
+/** Creates a note or folder as the last child of its parent, in the parent's space. */
+export function createNestedDocument(
+  store: SyncableStore,
+  input: DocumentInput,
+  parentId: string | null,
+): Document {
+  if (input.type !== NOTE_TYPE && input.type !== FOLDER_TYPE) {
+    throw new PluginError("nested documents must be notes or folders");
+  }
+  const parentSpace = parentId ? store.get(parentId)?.space : undefined;
+  const space = input.space || parentSpace || "personal";
+  validateParentFolder(store, parentId, space);
+  const sortKey = appendSortKey(store, parentId, space);
+  const data = withNest(input.data, { parentId: parentId || null, sortKey });
+  return store.create({ ...input, space, data });
+}
+
+/** Without a sort key it becomes the last child of its new parent. */
+export function moveNestedDocument(
+  store: SyncableStore,
+  id: string,
+  parentId: string | null,
+  sortKey?: string,
+): Document {
+  const document = store.get(id);
+  if (document?.type !== NOTE_TYPE && document?.type !== FOLDER_TYPE) {
+    throw new PluginError(`no note or folder with id ${id}`);
+  }
+  validateParentFolder(store, parentId, document.space);
+  if (document.type === FOLDER_TYPE && parentId) {
+    if (parentId === id) throw new PluginError("cannot move a folder into itself");
+    if (isAncestor(store, parentId, id)) {
+      throw new PluginError("cannot move a folder into one of its descendants");
+    }
+  }
+  return nest(store, document, parentId, sortKey ?? appendSortKey(store, parentId, document.space));
+}
+
+/** Its contents move to the folder's own parent, in their order, behind what is there. */
+export function deleteFolderPreservingChildren(
+  store: SyncableStore,
+  id: string,
+): { deleted: string; title: string; reparentedTo: string | null } {
+  const folder = store.get(id);
+  if (folder?.type !== FOLDER_TYPE) throw new PluginError(`no folder with id ${id}`);
+  const destination = parentIdOf(folder) ?? null;
+  validateParentFolder(store, destination, folder.space);
+
+  let sortKey = appendSortKey(store, destination, folder.space);
+  for (const child of childrenOf(store, id, folder.space).sort(compareSiblings)) {
+    nest(store, child, destination, sortKey);
+    sortKey = keyAfter(sortKey);
+  }
+  store.delete(id);
+  return { deleted: id, title: folder.title, reparentedTo: destination };
+}
+
+function nest(
+  store: SyncableStore,
+  document: Document,
+  parentId: string | null,
+  sortKey: string,
+): Document {
+  const data = withNest(document.data, { parentId: parentId || null, sortKey });
+  return store.update(document.id, { data, updatedAt: document.updatedAt });
+}

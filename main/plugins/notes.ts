@@ -1,0 +1,326 @@
+// The agent's notebook: markdown notes in nested folders.
+
+import type { Document, DocumentPatch } from "../../shared/documents.ts";
+import {
+  compareSiblings,
+  FOLDER_TYPE,
+  NOTE_TYPE,
+  parentIdOf,
+  sortKeyOf,
+} from "../../shared/notes-order.ts";
+import type { UiView } from "../../shared/ui-views.ts";
+import { PluginError } from "../agent/retry.ts";
+import { filledText, limitOf, referenceOf, textOf, textsOf } from "./arguments.ts";
+import {
+  createCommonFields,
+  createCommonProps,
+  definePlugin,
+  docRefProps,
+  resolveDoc,
+  summarize,
+} from "./define-plugin.ts";
+import {
+  createNestedDocument,
+  deleteFolderPreservingChildren,
+  moveNestedDocument,
+  resolveFolderRef,
+} from "./notes-tree.ts";
+
+const nestDataSchema = {
+  type: "object",
+  properties: {
+    parentId: { type: "string", description: "Parent folder id; omit for root" },
+    sortKey: { type: "string", description: "Fractional index within the parent" },
+  },
+};
+
+const folderProp = {
+  folder: {
+    type: "string",
+    description: 'Folder id, title or slash-path ("Eng/Meetings"); empty = root',
+  },
+};
+
+function noteSummary(note: Document) {
+  const folder = parentIdOf(note);
+  const sortKey = sortKeyOf(note);
+  return summarize(note, { ...(folder && { folder }), ...(sortKey && { sortKey }) });
+}
+
+function folderSummary(folder: Document) {
+  const parentId = parentIdOf(folder);
+  const sortKey = sortKeyOf(folder);
+  return summarize(folder, { ...(parentId && { parentId }), ...(sortKey && { sortKey }) });
+}
+
+function folderTitle(value: unknown): string {
+  const title = filledText(value);
+  if (title === undefined) throw new PluginError("folder title must be non-empty");
+  return title;
+}
+
+const notesView: UiView = {
+  id: "notes",
+  docType: NOTE_TYPE,
+  label: "Notes",
+  icon: "📝",
+  accent: "blue",
+  widget: {
+    components: [
+      { kind: "stat", source: { docType: NOTE_TYPE }, label: "Notes", aggregate: "count" },
+      {
+        kind: "list",
+        source: { docType: NOTE_TYPE, orderBy: "updatedAt", direction: "desc", limit: 3 },
+        itemSummary: "{tags|tags}",
+      },
+    ],
+  },
+  view: {
+    components: [
+      {
+        kind: "cards",
+        source: { docType: NOTE_TYPE, orderBy: "updatedAt", direction: "desc" },
+        cardSubtitle: "{tags|tags}",
+        cardBody: "$body",
+        onPress: "edit",
+      },
+    ],
+  },
+  form: {
+    fields: [{ key: "title", label: "Title", input: "text", target: "title", required: true }],
+    body: true,
+  },
+};
+
+export const notesPlugin = definePlugin(
+  {
+    id: "notes",
+    name: "Notes",
+    version: "0.2.0",
+    description: "Markdown notes with tags, wiki links, and nested folders",
+  },
+  [
+    {
+      type: NOTE_TYPE,
+      description: "A markdown note; body may contain [[wiki links]] to other documents.",
+      dataSchema: nestDataSchema,
+    },
+    {
+      type: FOLDER_TYPE,
+      description: "A notebook folder; nest notes/folders via data.parentId.",
+      dataSchema: nestDataSchema,
+    },
+  ],
+  [
+    {
+      name: "note_create",
+      description:
+        "Create a note — a free-form markdown DOCUMENT of information to keep and read later (prose, reference, details: meeting notes, an idea, a draft, a password). For information, NOT an action to do (that's todo_add) and NOT a checklist of items (that's list_create). Use [[Title]] in the body to link to other notes/documents. Optionally file it in a folder (id, title, or slash-path). To draw, chart or diagram anything (brackets, flows, timelines, org charts), put a ```mermaid fence in the body — notes render it as a real diagram, so never hand-draw one out of text or ASCII art.",
+      inputSchema: {
+        type: "object",
+        properties: {
+          title: { type: "string" },
+          body: { type: "string", description: "GitHub-flavored Markdown content" },
+          ...folderProp,
+          ...createCommonProps,
+        },
+        required: ["title"],
+      },
+      run(input, { store }) {
+        const common = createCommonFields(input);
+        const parentId = resolveFolderRef(store, textOf(input.folder), common.space);
+        const title = textOf(input.title);
+        if (!title) throw new PluginError("a note needs a title");
+        const body = textOf(input.body);
+        return noteSummary(
+          createNestedDocument(store, { type: NOTE_TYPE, title, body, ...common }, parentId),
+        );
+      },
+    },
+    {
+      name: "note_get",
+      description: "Fetch a note's full content plus its outgoing and incoming links.",
+      inputSchema: { type: "object", properties: docRefProps },
+      run(input, { store }) {
+        const note = resolveDoc(store, NOTE_TYPE, referenceOf(input), "note");
+        return { ...note, folder: parentIdOf(note) ?? null, links: store.links(note.id) };
+      },
+    },
+    {
+      name: "note_update",
+      description:
+        "Update a note by id or title: replace body, append to it, retitle, retag, or move to a folder. Asked to draw or diagram something, or to redo a text/ASCII attempt as a real picture? Rewrite the body with a ```mermaid fence — that renders as a diagram.",
+      inputSchema: {
+        type: "object",
+        properties: {
+          ...docRefProps,
+          new_title: { type: "string" },
+          body: { type: "string", description: "Replaces the whole body" },
+          append: { type: "string", description: "Appended to the existing body instead" },
+          tags: { type: "array", items: { type: "string" }, description: "Replaces all tags" },
+          ...folderProp,
+        },
+      },
+      run(input, { store }) {
+        const note = resolveDoc(store, NOTE_TYPE, referenceOf(input), "note");
+        const patch: DocumentPatch = {
+          title: textOf(input.new_title),
+          body: textOf(input.body),
+          tags: textsOf(input.tags),
+        };
+        const append = textOf(input.append);
+        if (append !== undefined) patch.body = `${patch.body ?? note.body}\n\n${append}`.trim();
+
+        const folder = textOf(input.folder);
+        if (folder !== undefined) {
+          const parentId = resolveFolderRef(store, folder, note.space);
+          patch.data = moveNestedDocument(store, note.id, parentId).data;
+        }
+        return noteSummary(store.update(note.id, patch));
+      },
+    },
+    {
+      name: "note_list",
+      description: "List notes, optionally filtered by tag, space, or folder.",
+      inputSchema: {
+        type: "object",
+        properties: {
+          tag: { type: "string" },
+          space: { type: "string" },
+          ...folderProp,
+          limit: { type: "number", description: "Default 20" },
+        },
+      },
+      run(input, { store }) {
+        const space = filledText(input.space);
+        let notes = store.list({ type: NOTE_TYPE, tag: filledText(input.tag), space });
+        const folder = textOf(input.folder);
+        if (folder !== undefined) {
+          const parentId = resolveFolderRef(store, folder, space) ?? undefined;
+          notes = notes.filter((note) => parentIdOf(note) === parentId);
+        }
+        return { notes: notes.slice(0, limitOf(input.limit, 20)).map(noteSummary) };
+      },
+    },
+    {
+      name: "note_delete",
+      description: "Delete a note by id or title.",
+      inputSchema: { type: "object", properties: docRefProps },
+      run(input, { store }) {
+        const note = resolveDoc(store, NOTE_TYPE, referenceOf(input), "note");
+        store.delete(note.id);
+        return { deleted: note.id, title: note.title };
+      },
+    },
+    {
+      name: "note_move",
+      description:
+        'Move a note into a folder (id, title, or slash-path) or to the notebook root (folder empty / "root").',
+      inputSchema: {
+        type: "object",
+        properties: { ...docRefProps, ...folderProp },
+        required: ["folder"],
+      },
+      run(input, { store }) {
+        const note = resolveDoc(store, NOTE_TYPE, referenceOf(input), "note");
+        const parentId = resolveFolderRef(store, textOf(input.folder), note.space);
+        return noteSummary(moveNestedDocument(store, note.id, parentId));
+      },
+    },
+    {
+      name: "folder_create",
+      description:
+        "Create a notebook folder to organize notes. Optionally nest under another folder (id, title, or slash-path).",
+      inputSchema: {
+        type: "object",
+        properties: {
+          title: { type: "string" },
+          parent: {
+            type: "string",
+            description: 'Parent folder id/title/path, or empty/"root" for top-level',
+          },
+          ...createCommonProps,
+        },
+        required: ["title"],
+      },
+      run(input, { store }) {
+        const title = folderTitle(input.title);
+        const common = createCommonFields(input);
+        const parentId = resolveFolderRef(store, textOf(input.parent), common.space);
+        return folderSummary(
+          createNestedDocument(store, { type: FOLDER_TYPE, title, ...common }, parentId),
+        );
+      },
+    },
+    {
+      name: "folder_list",
+      description: "List notebook folders (flat), optionally under a parent.",
+      inputSchema: {
+        type: "object",
+        properties: {
+          parent: {
+            type: "string",
+            description:
+              'Parent folder id/title/path; omit for all; empty/"root" for top-level only',
+          },
+          space: { type: "string", description: "Space to list folders from" },
+        },
+      },
+      run(input, { store }) {
+        const space = textOf(input.space) || undefined;
+        let folders = store.list({ type: FOLDER_TYPE, space });
+        const parent = textOf(input.parent);
+        if (parent !== undefined) {
+          const parentId = resolveFolderRef(store, parent, space) ?? undefined;
+          folders = folders.filter((folder) => parentIdOf(folder) === parentId);
+        }
+        return { folders: folders.sort(compareSiblings).map(folderSummary) };
+      },
+    },
+    {
+      name: "folder_rename",
+      description: "Rename a folder by id or title.",
+      inputSchema: {
+        type: "object",
+        properties: { ...docRefProps, new_title: { type: "string" } },
+        required: ["new_title"],
+      },
+      run(input, { store }) {
+        const folder = resolveDoc(store, FOLDER_TYPE, referenceOf(input), "folder");
+        return folderSummary(store.update(folder.id, { title: folderTitle(input.new_title) }));
+      },
+    },
+    {
+      name: "folder_delete",
+      description:
+        "Delete a folder by id or title. Child notes and subfolders are reparented to the deleted folder's parent (or root) — contents are not deleted.",
+      inputSchema: { type: "object", properties: docRefProps },
+      run(input, { store }) {
+        const folder = resolveDoc(store, FOLDER_TYPE, referenceOf(input), "folder");
+        return deleteFolderPreservingChildren(store, folder.id);
+      },
+    },
+    {
+      name: "folder_move",
+      description:
+        "Move a folder under another folder (or to root). Rejects cycles (cannot move into itself or a descendant).",
+      inputSchema: {
+        type: "object",
+        properties: {
+          ...docRefProps,
+          parent: {
+            type: "string",
+            description: 'New parent id/title/path, or empty/"root" for top-level',
+          },
+        },
+        required: ["parent"],
+      },
+      run(input, { store }) {
+        const folder = resolveDoc(store, FOLDER_TYPE, referenceOf(input), "folder");
+        const parentId = resolveFolderRef(store, textOf(input.parent), folder.space);
+        return folderSummary(moveNestedDocument(store, folder.id, parentId));
+      },
+    },
+  ],
+  { views: [notesView] },
+);

@@ -1,0 +1,194 @@
+// Keeps one open instance of every repeating to-do, whoever completes it: a tool, a
+// screen, a script or another device.
+//
+// Only the write that completes an instance brings back the next; an edit of history
+// must not revive a series that has ended. Changes from other devices arrive one
+// document at a time, so a series is judged when their round has ended and it is whole.
+
+import type { Document, SyncableStore } from "../../shared/documents.ts";
+import { localDateKey, type DayKey } from "../../shared/time.ts";
+import {
+  instanceId,
+  nextInstance,
+  planSeriesDelete,
+  recurOf,
+  seriesIndexOf,
+  TODO_TYPE,
+  withoutRecur,
+  type TodoData,
+} from "../../shared/todos.ts";
+import type { OnError } from "../lib/errors.ts";
+
+/** What sync tells of the changes it brings from other devices. */
+export interface RemoteWrites {
+  /** Whether this document is being written on behalf of another device just now. */
+  isApplying(documentId: string): boolean;
+  /** Called after each round that brought changes; gives the way to stop. */
+  onRoundEnd(listener: () => void): () => void;
+}
+
+export interface RecurringTodosOptions {
+  /** Without it every write counts as made here. */
+  remoteWrites?: RemoteWrites;
+  today?: () => DayKey;
+  onError?: OnError;
+}
+
+/** Brings back the next instance of a repeating to-do when one is completed. */
+export function startRecurringTodos(
+  store: SyncableStore,
+  options: RecurringTodosOptions = {},
+): () => void {
+  const { remoteWrites, today = localDateKey, onError } = options;
+  const openInstances = new Set(
+    store
+      .list({ type: TODO_TYPE })
+      .filter((todo) => seriesIdOf(todo) !== undefined && isOpen(todo))
+      .map(({ id }) => id),
+  );
+  const completedElsewhere = new Set<string>();
+  const touchedSeries = new Set<string>();
+
+  const complete = (todo: Document) => {
+    ensureNextInstance(store, todo, today());
+    // Only now: after a failure the next write of this instance tries again.
+    openInstances.delete(todo.id);
+  };
+
+  const stopListening = store.onChange(({ id, kind }) => {
+    const todo = kind === "delete" ? undefined : store.get(id);
+    const seriesId = todo && seriesIdOf(todo);
+    if (!todo || seriesId === undefined) {
+      openInstances.delete(id);
+      return;
+    }
+    const isRemote = remoteWrites?.isApplying(id) ?? false;
+    if (isRemote) touchedSeries.add(seriesId);
+    if (isOpen(todo)) openInstances.add(id);
+    else if (openInstances.has(id)) {
+      if (isRemote) completedElsewhere.add(id);
+      else complete(todo);
+    }
+  });
+
+  const stopRounds = remoteWrites?.onRoundEnd(() => {
+    for (const id of completedElsewhere) {
+      completedElsewhere.delete(id);
+      const todo = store.get(id);
+      try {
+        if (todo && !isOpen(todo)) complete(todo);
+      } catch (error) {
+        onError?.(`todo-series:${id}`, error);
+      }
+    }
+    if (touchedSeries.size) dropRepeatedInstances(store, touchedSeries);
+    touchedSeries.clear();
+  });
+
+  return () => {
+    stopListening();
+    stopRounds?.();
+  };
+}
+
+/**
+ * The next instance of a to-do's series, created when it is missing. Undefined when
+ * another instance is open already, or the series has ended.
+ */
+export function ensureNextInstance(
+  store: SyncableStore,
+  todo: Document,
+  today: DayKey = localDateKey(),
+): Document | undefined {
+  const seriesId = seriesIdOf(todo);
+  if (seriesId === undefined) return undefined;
+  const others = seriesOf(store, seriesId).filter(({ id }) => id !== todo.id);
+  if (others.some(isOpen)) return undefined;
+
+  // An earlier instance may have been reopened and completed again; the series goes on
+  // from where it had come to.
+  const latest = others.reduce(
+    (last, other) => (seriesIndexOf(other.data) > seriesIndexOf(last.data) ? other : last),
+    todo,
+  );
+  const next = nextInstance(latest.data, today);
+  if (!next) return undefined;
+
+  const id = instanceId(seriesId, next.day);
+  const { priority, recur } = latest.data as TodoData;
+  const data: TodoData = {
+    status: "open",
+    due: next.due,
+    ...(priority && { priority }),
+    recur,
+    seriesId,
+    seriesIndex: next.seriesIndex,
+  };
+  const { title, body, space, tags } = latest;
+  return store.get(id) ?? store.create({ id, type: TODO_TYPE, title, body, space, tags, data });
+}
+
+/** The open instance of a to-do's series, other than itself. */
+export function nextOpenOf(store: SyncableStore, todo: Document): Document | undefined {
+  const seriesId = seriesIdOf(todo);
+  return seriesId === undefined ? undefined : openInstance(store, seriesId, todo.id);
+}
+
+export function openInstance(
+  store: SyncableStore,
+  seriesId: string,
+  exceptId?: string,
+): Document | undefined {
+  return seriesOf(store, seriesId).find((todo) => todo.id !== exceptId && isOpen(todo));
+}
+
+/** Ends a series: open instances go, done ones stay as plain to-dos. */
+export function deleteSeries(
+  store: SyncableStore,
+  seriesId: string,
+): { deleted: number; kept: number } {
+  const { remove, strip } = planSeriesDelete(store.list({ type: TODO_TYPE }), seriesId);
+  for (const id of remove) store.delete(id);
+  for (const id of strip) {
+    const todo = store.get(id);
+    if (todo) store.update(id, { data: withoutRecur(todo.data) });
+  }
+  return { deleted: remove.length, kept: strip.length };
+}
+
+/**
+ * Two devices that complete one instance on different days, apart from each other, make
+ * its successor twice. The copy that nobody has touched goes, and only while a later or
+ * equal one is open: every device then drops the same copies, and never the last.
+ */
+function dropRepeatedInstances(store: SyncableStore, seriesIds: ReadonlySet<string>): void {
+  const todos = store.list({ type: TODO_TYPE });
+  for (const seriesId of seriesIds) {
+    const instances = todos.filter((todo) => seriesIdOf(todo) === seriesId);
+    const [, ...outranked] = instances
+      .filter(isOpen)
+      .sort((a, b) => seriesIndexOf(b.data) - seriesIndexOf(a.data) || (a.id < b.id ? -1 : 1));
+    for (const todo of outranked) {
+      const isRepeated = instances.some(
+        (other) => other !== todo && seriesIndexOf(other.data) === seriesIndexOf(todo.data),
+      );
+      const isUntouched = todo.id !== seriesId && todo.createdAt === todo.updatedAt;
+      if (isRepeated && isUntouched) store.delete(todo.id);
+    }
+  }
+}
+
+function seriesOf(store: SyncableStore, seriesId: string): Document[] {
+  return store.list({ type: TODO_TYPE }).filter((todo) => seriesIdOf(todo) === seriesId);
+}
+
+/** Undefined for a to-do that does not repeat. */
+function seriesIdOf(todo: Document): string | undefined {
+  const { seriesId } = todo.data;
+  const repeats = todo.type === TODO_TYPE && recurOf(todo.data) !== undefined;
+  return repeats && typeof seriesId === "string" && seriesId !== "" ? seriesId : undefined;
+}
+
+function isOpen(todo: Document): boolean {
+  return todo.data.status !== "done";
+}

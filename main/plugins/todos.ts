@@ -1,0 +1,417 @@
+// The agent's to-dos: tasks with a due time, a priority and a repeat.
+
+import type { Document, DocumentData } from "../../shared/documents.ts";
+import {
+  RECUR_FREQ_IDS,
+  RECUR_WEEKDAY_IDS,
+  recurFromInput,
+  RecurInputError,
+  recurToInput,
+} from "../../shared/repeat-input.ts";
+import { localDateKey, timeMs } from "../../shared/time.ts";
+import {
+  describeRecur,
+  dueDayKey,
+  firstOccurrence,
+  FREQS,
+  normalizeRecur,
+  PRIORITIES,
+  recurOf,
+  TAG_SHARE_TYPE,
+  TODO_TYPE,
+  withDueDay,
+  type Priority,
+  type TodoData,
+} from "../../shared/todos.ts";
+import type { UiSource, UiToggle, UiView } from "../../shared/ui-views.ts";
+import { PluginError } from "../agent/retry.ts";
+import { filledText, limitOf, referenceOf, textOf } from "./arguments.ts";
+import {
+  createCommonFields,
+  createCommonProps,
+  definePlugin,
+  docRefProps,
+  isoDateTimeDesc,
+  parseIsoDate,
+  parseIsoInstant,
+  resolveDoc,
+  summarize,
+} from "./define-plugin.ts";
+import { deleteSeries, ensureNextInstance, nextOpenOf } from "./todo-series.ts";
+
+const todoDataSchema = {
+  type: "object",
+  properties: {
+    status: { type: "string", enum: ["open", "done"] },
+    due: { type: "string" },
+    priority: { type: "string", enum: PRIORITIES },
+    order: { type: "number" },
+    completedAt: { type: "string" },
+    recur: {
+      type: "object",
+      properties: {
+        freq: { type: "string", enum: FREQS },
+        interval: { type: "number" },
+        weekdays: { type: "array", items: { type: "number" } },
+        monthDay: { type: "number" },
+        until: { type: "string" },
+        count: { type: "number" },
+        anchor: { type: "string" },
+      },
+      required: ["freq"],
+    },
+    seriesId: { type: "string" },
+    seriesIndex: { type: "number" },
+  },
+  required: ["status"],
+};
+
+const tagShareDataSchema = {
+  type: "object",
+  properties: {
+    tag: { type: "string" },
+    collectionId: { type: "string" },
+    people: {
+      type: "array",
+      items: {
+        type: "object",
+        properties: {
+          email: { type: "string" },
+          role: { type: "string", enum: ["viewer", "editor"] },
+          inviteId: { type: "string" },
+          status: { type: "string", enum: ["pending", "accepted", "revoked"] },
+          granteeAccount: { type: "string" },
+        },
+        required: ["email", "role", "inviteId", "status"],
+      },
+    },
+  },
+  required: ["tag", "collectionId", "people"],
+};
+
+export const REPEAT_SCHEMA = {
+  type: "object",
+  description:
+    'Only when the user says it recurs ("next month" is a due date, not a repeat). Send freq plus only the fields that apply; never invent until/count. "every Monday"→{"freq":"weekly","weekdays":["mon"]}; "every 3 days"→{"freq":"daily","interval":3}; "1st of each month"→{"freq":"monthly","monthDay":1}. "none" stops an existing repeat.',
+  properties: {
+    freq: { type: "string", enum: RECUR_FREQ_IDS },
+    interval: {
+      type: "number",
+      description:
+        'Omit unless the user literally said "every N". Counts freq units: weekly+2 = every OTHER week.',
+    },
+    weekdays: {
+      type: "array",
+      items: { type: "string", enum: RECUR_WEEKDAY_IDS },
+      description: "weekly only.",
+    },
+    monthDay: {
+      type: "number",
+      description: "monthly/yearly only. 1-31, clamped in short months.",
+    },
+    until: { type: "string", description: "YYYY-MM-DD. Only if the user gave an end date." },
+    count: { type: "number", description: "Stop after N. Only if the user gave a number." },
+  },
+  required: ["freq"],
+};
+
+const priorityProp = { type: "string", enum: PRIORITIES };
+
+const TOGGLE_DONE: UiToggle = {
+  isOn: { path: "data.status", equals: "done" },
+  set: { "data.status": "done", "data.completedAt": "$now" },
+  unset: { "data.status": "open", "data.completedAt": "$unset" },
+};
+
+const openTodos: UiSource = {
+  docType: TODO_TYPE,
+  where: [{ path: "data.status", op: "eq", value: "open" }],
+};
+
+const todosView: UiView = {
+  id: "todos",
+  docType: TODO_TYPE,
+  label: "Todos",
+  icon: "☑️",
+  accent: "green",
+  widget: {
+    components: [
+      { kind: "stat", source: openTodos, label: "Open todos", aggregate: "count" },
+      {
+        kind: "list",
+        source: { ...openTodos, orderBy: "data.due", limit: 3 },
+        itemSummary: "{data.due|relative}",
+        toggle: TOGGLE_DONE,
+      },
+    ],
+  },
+  view: {
+    components: [
+      {
+        kind: "list",
+        source: { docType: TODO_TYPE, orderBy: "data.due" },
+        itemSummary: "{data.due|relative} {data.priority}",
+        toggle: TOGGLE_DONE,
+        onPress: "edit",
+      },
+      {
+        kind: "chart",
+        chart: "bar",
+        source: openTodos,
+        groupBy: "data.priority",
+        groups: [...PRIORITIES],
+        emptyGroup: "none",
+        heading: "Open by priority",
+      },
+    ],
+  },
+  form: {
+    fields: [
+      { key: "title", label: "Todo", input: "text", target: "title", required: true },
+      { key: "due", label: "Due", input: "datetime", target: "data" },
+      {
+        key: "priority",
+        label: "Priority",
+        input: "select",
+        target: "data",
+        options: ["", ...PRIORITIES],
+      },
+    ],
+    createDefaults: { status: "open" },
+  },
+};
+
+export function todoSummary(todo: Document) {
+  const { status, due, priority } = todo.data as TodoData;
+  const recur = recurOf(todo.data);
+  return summarize(todo, {
+    status,
+    ...(due && { due }),
+    ...(priority && { priority }),
+    ...(recur && { repeat: recurToInput(recur) }),
+  });
+}
+
+/** The stored rule in words, so the model reports what really landed. */
+function repeatsOf(todo: Document): string {
+  const recur = recurOf(todo.data);
+  return recur ? describeRecur(recur) : "does not repeat";
+}
+
+export function checkPriority(text: string): Priority {
+  const priority = PRIORITIES.find((known) => known === text);
+  if (!priority) throw new PluginError(`priority must be one of ${PRIORITIES.join("|")}`);
+  return priority;
+}
+
+function checkStatus(text: string): TodoData["status"] {
+  if (text === "open" || text === "done") return text;
+  throw new PluginError("status must be one of open|done");
+}
+
+/**
+ * Writes a `repeat` argument into to-do data. The due moves to the rule's first day, so
+ * "every Monday" on a Wednesday's to-do begins on the Monday after. The caller sets the
+ * series id.
+ */
+export function applyRepeat(data: TodoData, repeat: unknown, today = localDateKey()): void {
+  const startDay = data.due ? dueDayKey(data.due) : today;
+  const rule = readRepeat(repeat, startDay);
+  if (!rule) {
+    delete data.recur;
+    delete data.seriesId;
+    delete data.seriesIndex;
+    return;
+  }
+  const firstDay = firstOccurrence(rule, startDay);
+  if (!firstDay) {
+    throw new PluginError("that repeat rule has no occurrences — check repeat.until");
+  }
+  data.recur = normalizeRecur({ ...rule, anchor: firstDay }, firstDay);
+  data.due = data.due ? withDueDay(data.due, firstDay) : firstDay;
+  data.seriesIndex ??= 0;
+}
+
+function readRepeat(repeat: unknown, startDay: string) {
+  try {
+    return recurFromInput(repeat, startDay);
+  } catch (error) {
+    if (error instanceof RecurInputError) throw new PluginError(error.message);
+    throw error;
+  }
+}
+
+const isGiven = (value: unknown) => value !== undefined && value !== null;
+
+export const todosPlugin = definePlugin(
+  {
+    id: "todos",
+    name: "Todos",
+    version: "0.1.0",
+    description: "Tasks with status, due date, priority",
+  },
+  [
+    { type: TODO_TYPE, description: "A todo item.", dataSchema: todoDataSchema },
+    {
+      type: TAG_SHARE_TYPE,
+      description:
+        "The share configuration of one shared tag, one per space and tag. Written by the sharing service, not by an agent tool.",
+      dataSchema: tagShareDataSchema,
+    },
+  ],
+  [
+    {
+      name: "todo_add",
+      description:
+        'Add a todo — a TASK the user needs to DO (an action / verb: "file taxes", "call the dentist"), optionally with a due date (ISO-8601) and priority. Use this for anything the user needs to do, should do, or must remember to do — including casual or indirect mentions ("I really need to…", "…at some point", "don\'t let me forget to…"). An action is a todo — not information (note_create) and not a collection of items (list_create). A due date is not a repeat — only set `repeat` if the user said it happens again and again.',
+      inputSchema: {
+        type: "object",
+        properties: {
+          title: { type: "string" },
+          due: { type: "string", description: isoDateTimeDesc },
+          priority: priorityProp,
+          notes: { type: "string", description: "Optional markdown details" },
+          repeat: REPEAT_SCHEMA,
+          ...createCommonProps,
+        },
+        required: ["title"],
+      },
+      run(input, { store }) {
+        const title = textOf(input.title);
+        if (!title) throw new PluginError("a todo needs a title");
+        const due = filledText(input.due);
+        const priority = filledText(input.priority);
+        const data: TodoData = { status: "open" };
+        if (due) data.due = parseIsoDate(due, "due");
+        if (priority) data.priority = checkPriority(priority);
+        if (isGiven(input.repeat)) applyRepeat(data, input.repeat);
+
+        const body = textOf(input.notes);
+        const common = createCommonFields(input);
+        const todo = store.create({ type: TODO_TYPE, title, body, data, ...common });
+        if (!data.recur) return todoSummary(todo);
+        const first = store.update(todo.id, { data: { ...data, seriesId: todo.id } });
+        return { ...todoSummary(first), repeats: repeatsOf(first) };
+      },
+    },
+    {
+      name: "todo_list",
+      description: "List todos filtered by status (default open), tag, or due date.",
+      inputSchema: {
+        type: "object",
+        properties: {
+          status: { type: "string", enum: ["open", "done", "all"], description: "Default: open" },
+          tag: { type: "string" },
+          due_before: {
+            type: "string",
+            description: `Only todos due before this. ${isoDateTimeDesc}`,
+          },
+          limit: { type: "number", description: "Default 50" },
+        },
+      },
+      run(input, { store }) {
+        const status = filledText(input.status) ?? "open";
+        const dueBefore = filledText(input.due_before);
+        const beforeMs = dueBefore ? timeMs(parseIsoInstant(dueBefore, "due_before")) : undefined;
+        const todos = store
+          .list({ type: TODO_TYPE, tag: filledText(input.tag) })
+          .filter(({ data }) => status === "all" || data.status === status)
+          .filter(
+            ({ data }) =>
+              beforeMs === undefined ||
+              (typeof data.due === "string" && timeMs(data.due) < beforeMs),
+          );
+        return { todos: todos.slice(0, limitOf(input.limit, 50)).map(todoSummary) };
+      },
+    },
+    {
+      name: "todo_complete",
+      description:
+        'Mark a todo done, by id or title. Use whenever the user signals a task is finished — "mark X done", "check X off", "cross X off", "I finished/did/already did X", "done with X", "that\'s handled/taken care of".',
+      inputSchema: { type: "object", properties: docRefProps },
+      run(input, { store }) {
+        const todo = resolveDoc(store, TODO_TYPE, referenceOf(input), "todo");
+        const completedAt = new Date().toISOString();
+        const done = store.update(todo.id, {
+          data: { ...todo.data, status: "done", completedAt },
+        });
+        const created = todo.data.status === "done" ? undefined : ensureNextInstance(store, done);
+        const next = created ?? nextOpenOf(store, done);
+        return { ...todoSummary(done), ...nextDue(next) };
+      },
+    },
+    {
+      name: "todo_update",
+      description:
+        'Update a todo\'s title, due date, priority, status (reopen with status=open), or how it repeats (repeat.freq "none" stops it repeating).',
+      inputSchema: {
+        type: "object",
+        properties: {
+          ...docRefProps,
+          new_title: { type: "string" },
+          due: { type: "string", description: `${isoDateTimeDesc}; empty string clears it` },
+          priority: priorityProp,
+          status: { type: "string", enum: ["open", "done"] },
+          repeat: REPEAT_SCHEMA,
+        },
+      },
+      run(input, { store }) {
+        const todo = resolveDoc(store, TODO_TYPE, referenceOf(input), "todo");
+        const data = { ...todo.data } as TodoData;
+
+        const due = textOf(input.due);
+        if (due === "") delete data.due;
+        else if (due !== undefined) data.due = parseIsoDate(due, "due");
+
+        const priority = filledText(input.priority);
+        if (priority) data.priority = checkPriority(priority);
+
+        const status = filledText(input.status);
+        if (status) data.status = checkStatus(status);
+        if (status === "open") delete data.completedAt;
+
+        const repeatGiven = isGiven(input.repeat);
+        if (repeatGiven) applyRepeat(data, input.repeat);
+        if (repeatGiven && data.recur) data.seriesId ??= todo.id;
+
+        const title = textOf(input.new_title);
+        const updated = store.update(todo.id, { data, title });
+        if (status === "done" && todo.data.status !== "done") ensureNextInstance(store, updated);
+        return { ...todoSummary(updated), ...(repeatGiven && { repeats: repeatsOf(updated) }) };
+      },
+    },
+    {
+      name: "todo_delete",
+      description:
+        "Delete a todo. For a recurring todo, scope=occurrence (the default) removes just this one and the series carries on to its next date; scope=series stops it repeating and removes the open instance, keeping completed ones as history.",
+      inputSchema: {
+        type: "object",
+        properties: {
+          ...docRefProps,
+          scope: {
+            type: "string",
+            enum: ["occurrence", "series"],
+            description: "Default: occurrence",
+          },
+        },
+      },
+      run(input, { store }) {
+        const todo = resolveDoc(store, TODO_TYPE, referenceOf(input), "todo");
+        const { seriesId, status } = todo.data as TodoData;
+        if (seriesId && recurOf(todo.data) && filledText(input.scope) === "series") {
+          const { deleted, kept } = deleteSeries(store, seriesId);
+          return { deleted, kept_completed: kept, series: true };
+        }
+        // Deleting a piece of history must not revive a series that has ended.
+        const next = status === "done" ? undefined : ensureNextInstance(store, todo);
+        store.delete(todo.id);
+        return { deleted: 1, ...nextDue(next) };
+      },
+    },
+  ],
+  { views: [todosView] },
+);
+
+function nextDue(next: Document | undefined): DocumentData {
+  return next?.data.due ? { next_due: next.data.due } : {};
+}
