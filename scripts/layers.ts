@@ -1,0 +1,94 @@
+// Checks who imports whom. The table is the whole rule; a refused import usually means
+// that the rule you need belongs in shared/, or that the caller should pass it in.
+
+import { readdirSync, readFileSync } from "node:fs";
+import { builtinModules } from "node:module";
+import { dirname, join, posix } from "node:path";
+
+const ROOT = join(import.meta.dirname, "..");
+
+interface Layer {
+  /** Folders whose files it may import, besides its own. */
+  imports: string[];
+  /** Whether it may use Node's modules, and installed packages. */
+  node?: boolean;
+  packages?: boolean;
+}
+
+/** The first folder that holds a file decides. Tests may also import tests/. */
+export const LAYERS: Record<string, Layer> = {
+  "shared/": { imports: [] },
+  "bridge/": { imports: ["shared/"] },
+  "tour/": { imports: ["shared/"], packages: true },
+  "renderer/": { imports: ["shared/", "bridge/"], packages: true },
+  "account-server/": {
+    imports: ["shared/", "main/lib/", "main/store/"],
+    node: true,
+    packages: true,
+  },
+  // Small things and the database know nobody.
+  "main/lib/": { imports: ["shared/"], node: true },
+  "main/store/": { imports: ["main/lib/"], node: true, packages: true },
+  "main/crypto/": { imports: ["shared/", "main/lib/"], node: true, packages: true },
+  // Those who follow the document store listen to it; it does not know them.
+  "main/documents/": {
+    imports: ["shared/", "main/lib/", "main/store/", "main/plugins/", "main/agent/"],
+    node: true,
+    packages: true,
+  },
+  "main/shell/": { imports: ["shared/", "bridge/", "main/lib/"], node: true, packages: true },
+  // Only the host knows every part and puts them together.
+  "main/host/": { imports: ["shared/", "bridge/", "main/"], node: true, packages: true },
+  "main/run.ts": { imports: ["shared/", "bridge/", "main/"], node: true, packages: true },
+  "main/": { imports: ["shared/", "bridge/", "main/"], node: true, packages: true },
+};
+
+const BUILT_IN = new Set(builtinModules);
+
+/** Why this file may not import that, or undefined when it may. */
+export function refusal(file: string, specifier: string): string | undefined {
+  const entry = Object.entries(LAYERS).find(([folder]) => file.startsWith(folder));
+  if (!entry) return undefined;
+  const [folder, layer] = entry;
+  const isTest = /\.test\.tsx?$/.test(file);
+
+  if (!specifier.startsWith(".")) {
+    const name = specifier.replace(/^node:/, "");
+    const isNode = specifier.startsWith("node:") || BUILT_IN.has(name);
+    if (isTest || (isNode ? layer.node : layer.packages)) return undefined;
+    return `${folder} uses no ${isNode ? "Node modules" : "packages"}`;
+  }
+  const target = posix.join(dirname(file), specifier);
+  if (isTest && target.startsWith("tests/")) return undefined;
+  if (target.startsWith("main/host/") && !["main/host/", "main/run.ts"].includes(folder)) {
+    return "only the host's own files import main/host/";
+  }
+  if ([folder, ...layer.imports].some((allowed) => target.startsWith(allowed))) return undefined;
+  return `${folder} imports only ${[folder, ...layer.imports].join(", ")}`;
+}
+
+export function importsOf(source: string): string[] {
+  const pattern = /(?:\bfrom\s*|\bimport\s*\(?\s*)["']([^"'\n]+)["']/g;
+  return [...source.matchAll(pattern)].map((match) => match[1] as string);
+}
+
+function checkAll(): string[] {
+  const folders = new Set(Object.keys(LAYERS).map((name) => name.split("/", 1)[0] as string));
+  return [...folders].flatMap((folder) =>
+    readdirSync(join(ROOT, folder), { recursive: true, encoding: "utf8" })
+      .filter((name) => /\.tsx?$/.test(name))
+      .flatMap((name) => {
+        const file = posix.join(folder, name.replaceAll("\\", "/"));
+        return importsOf(readFileSync(join(ROOT, file), "utf8")).flatMap((specifier) => {
+          const reason = refusal(file, specifier);
+          return reason ? [`${file} imports ${specifier}: ${reason}`] : [];
+        });
+      }),
+  );
+}
+
+if (import.meta.main) {
+  const refused = checkAll();
+  refused.forEach((line) => console.error(line));
+  process.exit(refused.length ? 1 : 0);
+}
