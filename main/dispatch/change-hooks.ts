@@ -3,8 +3,8 @@
 // each other busy for ever.
 
 import type { DocumentChange, SyncableStore } from "../../shared/documents.ts";
+import { JOB_TYPE } from "../../shared/jobs.ts";
 import { errorText } from "../lib/errors.ts";
-import { JOB_TYPE } from "../plugins/jobs.ts";
 import { logFailure } from "./effects.ts";
 
 export interface ChangeHook {

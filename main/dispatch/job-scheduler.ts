@@ -3,10 +3,11 @@
 // a change too, and that is what arms the next run.
 
 import type { Document, SyncableStore } from "../../shared/documents.ts";
+import { JOB_TYPE, jobIntervalMs, type JobData } from "../../shared/jobs.ts";
 import { timeMs } from "../../shared/time.ts";
 import { MAX_TIMER_MS, systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import { errorText, type OnError } from "../lib/errors.ts";
-import { dueJobs, JOB_TYPE, jobIntervalMs, recordJobRun, type JobData } from "../plugins/jobs.ts";
+import { dueJobs, recordJobRun } from "../plugins/jobs.ts";
 import { logFailure, type Effect, type ScheduledEffects } from "./effects.ts";
 
 export interface TimerHookParams {
