@@ -3,6 +3,7 @@
 
 import type { Document } from "../../shared/documents.ts";
 import { FOLDER_TYPE, NOTE_TYPE, parentIdOf } from "../../shared/notes-order.ts";
+import { excerpt } from "../../shared/text.ts";
 import { deviceTimeZone } from "../../shared/time.ts";
 
 /** A line is said only when every tool it speaks of is there. */
@@ -87,7 +88,7 @@ export function memoryBlock(documents: Document[]): string | undefined {
   for (const claim of claims) {
     const shown =
       claim.length > MEMORY_CLAIM_CHARS
-        ? `${claim.slice(0, MEMORY_CLAIM_CHARS - 1).trimEnd()}…`
+        ? `${excerpt(claim, MEMORY_CLAIM_CHARS, MEMORY_CLAIM_CHARS - 1, "").trimEnd()}…`
         : claim;
     if (shown.length > left) break;
     lines.push(`- ${shown}`);

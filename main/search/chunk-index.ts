@@ -1,0 +1,551 @@
+// The passages of everything searchable, with a full-text index and, where the vector
+// extension loads, their embeddings. A cache: all of it can be made again from the
+// sources, so nothing here is the only copy of anything.
+
+import * as sqliteVec from "sqlite-vec";
+import { type Clock, systemClock } from "../lib/clock.ts";
+import { errorText } from "../lib/errors.ts";
+import { quoteFullText, resolveDatabase, type SqlDriver, type SqlValue } from "../store/sqlite.ts";
+import { type Chunk, contentHashAlgorithm } from "./chunker.ts";
+import type { SearchFilter, SourceDocument } from "./types.ts";
+
+/** Share of a query's weight that a keyword hit must hold; 0 lets every hit pass. */
+export const KEYWORD_FLOOR = 0;
+
+export interface ChunkIndexOptions {
+  /** In memory when neither is given. */
+  db?: SqlDriver;
+  path?: string;
+  now?: Clock;
+  keywordFloor?: number;
+  vectorExtensionPath?: string;
+  contentHashAlgorithm?: string;
+}
+
+export interface ChunkRecord extends Chunk {
+  /** Never reused, so a leftover vector can't be taken for another passage's. */
+  id: number;
+  source: string;
+  docId: string;
+  title: string;
+  space: string | null;
+  type: string | null;
+  tags: string[];
+  uri: string | null;
+  /** The text that the stored vector was made from; null without a vector. */
+  embeddedHash: string | null;
+  expiresAt: string | null;
+}
+
+export interface UpsertOptions {
+  expiresAt?: string;
+  /** Stands for the whole document, so that a sweep can pass over unchanged ones. */
+  fingerprint?: string;
+}
+
+const SCHEMA = `
+  CREATE TABLE IF NOT EXISTS chunks (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    source TEXT NOT NULL,
+    doc_id TEXT NOT NULL,
+    seq INTEGER NOT NULL,
+    title TEXT NOT NULL DEFAULT '',
+    text TEXT NOT NULL,
+    space TEXT,
+    type TEXT,
+    tags TEXT NOT NULL DEFAULT '[]',
+    uri TEXT,
+    token_count INTEGER NOT NULL,
+    content_hash TEXT NOT NULL,
+    embedded_hash TEXT,
+    expires_at TEXT,
+    updated_at TEXT NOT NULL,
+    UNIQUE (source, doc_id, seq)
+  );
+  CREATE INDEX IF NOT EXISTS chunks_by_doc ON chunks(source, doc_id);
+  CREATE INDEX IF NOT EXISTS chunks_expiring ON chunks(expires_at) WHERE expires_at IS NOT NULL;
+  CREATE INDEX IF NOT EXISTS chunks_to_embed ON chunks(id)
+    WHERE embedded_hash IS NULL OR embedded_hash <> content_hash;
+  CREATE VIRTUAL TABLE IF NOT EXISTS chunks_fts
+    USING fts5(title, text, tags, tokenize = 'porter unicode61');
+  CREATE TABLE IF NOT EXISTS search_meta (key TEXT PRIMARY KEY, value TEXT NOT NULL);
+  CREATE TABLE IF NOT EXISTS indexed_docs (
+    source TEXT NOT NULL,
+    doc_id TEXT NOT NULL,
+    fingerprint TEXT NOT NULL,
+    PRIMARY KEY (source, doc_id)
+  ) WITHOUT ROWID;
+`;
+
+const RECORD = `id, source, doc_id AS docId, seq, title, text, space, type, tags, uri,
+  token_count AS tokenCount, content_hash AS contentHash, embedded_hash AS embeddedHash,
+  expires_at AS expiresAt`;
+
+type StoredRecord = Omit<ChunkRecord, "tags"> & { tags: string };
+type FilteredFields = Pick<StoredRecord, "source" | "space" | "type" | "tags">;
+
+export class ChunkIndex {
+  readonly #database: SqlDriver;
+  readonly #now: Clock;
+  readonly #keywordFloor: number;
+  readonly #hasVectors: boolean;
+  #dimensions: number | null = null;
+
+  constructor(options: ChunkIndexOptions = {}) {
+    this.#now = options.now ?? systemClock;
+    this.#keywordFloor = options.keywordFloor ?? KEYWORD_FLOOR;
+    this.#database = options.db ?? resolveDatabase(options.path ?? ":memory:");
+    try {
+      this.#database.exec("PRAGMA journal_mode = WAL;");
+      this.#database.exec(SCHEMA);
+      this.#ensureHashAlgorithm(options.contentHashAlgorithm ?? contentHashAlgorithm());
+      this.#hasVectors = this.#loadVectorExtension(options.vectorExtensionPath);
+      const width = Number(this.#meta("vec_dimensions"));
+      if (this.#hasVectors && width > 0) this.#createVectorTable(width);
+    } catch (error) {
+      // An open file could not be replaced by a sound one.
+      this.#database.close();
+      throw error;
+    }
+  }
+
+  get vectorReady(): boolean {
+    return this.#hasVectors && this.#dimensions !== null;
+  }
+
+  get dimensions(): number | null {
+    return this.#dimensions;
+  }
+
+  get contentHashAlgorithm(): string | null {
+    return this.#meta("content_hash_algo");
+  }
+
+  /**
+   * Writes only the passages that differ; true when there were any. A passage whose text
+   * stayed the same keeps its vector.
+   */
+  upsertDoc(
+    source: string,
+    document: Omit<SourceDocument, "text">,
+    chunks: Chunk[],
+    options: UpsertOptions = {},
+  ): boolean {
+    const { docId, title, tags = [] } = document;
+    const { fingerprint } = options;
+    const tagsJson = JSON.stringify(tags);
+    const tagsText = tags.join(" ");
+    const described: SqlValue[] = [
+      title,
+      document.space ?? null,
+      document.type ?? null,
+      tagsJson,
+      document.uri ?? null,
+      options.expiresAt ?? null,
+    ];
+
+    return this.#database.transaction(() => {
+      const old = new Map(this.#storedChunks(source, docId).map((record) => [record.seq, record]));
+      const updatedAt = this.#stamp();
+      let changed = false;
+      for (const chunk of chunks) {
+        const known = old.get(chunk.seq);
+        old.delete(chunk.seq);
+        const sameText = known?.contentHash === chunk.contentHash;
+        const knownDescribed = known && [
+          known.title,
+          known.space,
+          known.type,
+          known.tags,
+          known.uri,
+          known.expiresAt,
+        ];
+        if (sameText && described.every((value, index) => value === knownDescribed?.[index])) {
+          continue;
+        }
+
+        changed = true;
+        let id: number | bigint;
+        if (known) {
+          id = known.id;
+          this.#run(
+            `UPDATE chunks SET title = ?, space = ?, type = ?, tags = ?, uri = ?, expires_at = ?,
+               text = ?, token_count = ?, content_hash = ?, embedded_hash = ?, updated_at = ?
+             WHERE id = ?`,
+            ...described,
+            chunk.text,
+            chunk.tokenCount,
+            chunk.contentHash,
+            sameText ? known.embeddedHash : null,
+            updatedAt,
+            id,
+          );
+          this.#run("DELETE FROM chunks_fts WHERE rowid = ?", id);
+          if (!sameText) this.#removeVector(id);
+        } else {
+          const inserted = this.#database
+            .prepare(
+              `INSERT INTO chunks (title, space, type, tags, uri, expires_at, text, token_count,
+                 content_hash, updated_at, source, doc_id, seq)
+               VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+            )
+            .run(
+              ...described,
+              chunk.text,
+              chunk.tokenCount,
+              chunk.contentHash,
+              updatedAt,
+              source,
+              docId,
+              chunk.seq,
+            );
+          id = inserted.lastInsertRowid;
+        }
+        this.#run(
+          "INSERT INTO chunks_fts (rowid, title, text, tags) VALUES (?, ?, ?, ?)",
+          id,
+          title,
+          chunk.text,
+          tagsText,
+        );
+      }
+
+      for (const { id } of old.values()) this.#removeChunk(id);
+      if (fingerprint !== undefined) {
+        this.#run(
+          "INSERT OR REPLACE INTO indexed_docs (source, doc_id, fingerprint) VALUES (?, ?, ?)",
+          source,
+          docId,
+          fingerprint,
+        );
+      }
+      return changed || old.size > 0;
+    });
+  }
+
+  removeDoc(source: string, docId: string): void {
+    this.#database.transaction(() => {
+      this.#removeWhere("source = ? AND doc_id = ?", source, docId);
+      this.#run("DELETE FROM indexed_docs WHERE source = ? AND doc_id = ?", source, docId);
+    });
+  }
+
+  removeSource(source: string): void {
+    this.#database.transaction(() => {
+      this.#removeWhere("source = ?", source);
+      this.#run("DELETE FROM indexed_docs WHERE source = ?", source);
+    });
+  }
+
+  purgeExpired(): void {
+    const now = this.#stamp();
+    const expired = this.#database.prepare("SELECT 1 FROM chunks WHERE expires_at <= ? LIMIT 1");
+    if (!expired.get(now)) return;
+    this.#database.transaction(() => this.#removeWhere("expires_at <= ?", now));
+  }
+
+  listDocIds(source: string): string[] {
+    const rows = this.#database
+      .prepare("SELECT DISTINCT doc_id AS docId FROM chunks WHERE source = ?")
+      .all(source);
+    return (rows as { docId: string }[]).map((row) => row.docId);
+  }
+
+  /** By document, for those written with one. */
+  fingerprints(source: string): Map<string, string> {
+    const rows = this.#database
+      .prepare("SELECT doc_id AS docId, fingerprint FROM indexed_docs WHERE source = ?")
+      .all(source) as { docId: string; fingerprint: string }[];
+    return new Map(rows.map((row) => [row.docId, row.fingerprint]));
+  }
+
+  /** Passages whose vector is missing or was made from an older text. */
+  pendingEmbedding(limit: number): ChunkRecord[] {
+    const rows = this.#database
+      .prepare(
+        `SELECT ${RECORD} FROM chunks
+         WHERE embedded_hash IS NULL OR embedded_hash <> content_hash ORDER BY id LIMIT ?`,
+      )
+      .all(limit);
+    return (rows as StoredRecord[]).map(recordOf);
+  }
+
+  /** Passes over passages that changed while their vector was being made. */
+  storeEmbeddings(
+    entries: { id: number; contentHash: string; vector: ArrayLike<number> }[],
+  ): number {
+    if (!this.vectorReady) return 0;
+    return this.#database.transaction(() => {
+      let stored = 0;
+      for (const { id, contentHash, vector } of entries) {
+        const { changes } = this.#run(
+          "UPDATE chunks SET embedded_hash = content_hash WHERE id = ? AND content_hash = ?",
+          id,
+          contentHash,
+        );
+        if (changes === 0) continue;
+        this.#removeVector(id);
+        this.#run(
+          "INSERT INTO chunks_vec (rowid, embedding) VALUES (?, ?)",
+          BigInt(id),
+          vectorBlob(vector),
+        );
+        stored++;
+      }
+      return stored;
+    });
+  }
+
+  /**
+   * Makes room for vectors of this width and model; false where there can be none.
+   * Another width or model discards every vector, and all passages wait for new ones.
+   */
+  ensureVectorTable(width: number, modelId?: string): boolean {
+    if (!this.#hasVectors) return false;
+    const modelChanged = modelId !== undefined && modelId !== this.#meta("embed_model");
+    if (this.#dimensions === width && !modelChanged) return true;
+
+    this.#database.transaction(() => {
+      if (this.#dimensions !== null) {
+        this.#database.exec("DROP TABLE IF EXISTS chunks_vec");
+        this.#run("UPDATE chunks SET embedded_hash = NULL WHERE embedded_hash IS NOT NULL");
+      }
+      this.#createVectorTable(width);
+      this.#setMeta("vec_dimensions", String(width));
+      if (modelId !== undefined) this.#setMeta("embed_model", modelId);
+    });
+    return true;
+  }
+
+  /** Passages that hold any of the words, best first. */
+  keywordSearch(
+    query: string,
+    filter: SearchFilter,
+    limit: number,
+  ): { id: number; snippet: string }[] {
+    const match = quoteFullText(query.split(/\s+/), " OR ");
+    if (match === "") return [];
+
+    const page = this.#database
+      .prepare(
+        `SELECT id, source, space, type, chunks.tags AS tags,
+           snippet(chunks_fts, 1, '', '', ' … ', 16) AS snippet
+         FROM chunks_fts JOIN chunks ON id = chunks_fts.rowid
+         WHERE chunks_fts MATCH ? AND (expires_at IS NULL OR expires_at > ?)
+         ORDER BY rank LIMIT ?`,
+      )
+      .all(match, this.#stamp(), pageSize(limit)) as (FilteredFields & {
+      id: number;
+      snippet: string;
+    })[];
+    const passing = this.#aboveKeywordFloor(
+      query,
+      page.map((row) => row.id),
+    );
+    return page
+      .filter((row) => passing.has(row.id) && admits(filter, row))
+      .slice(0, limit)
+      .map(({ id, snippet }) => ({ id, snippet }));
+  }
+
+  /** Passages near in meaning, nearest first. */
+  vectorSearch(
+    vector: ArrayLike<number>,
+    filter: SearchFilter,
+    limit: number,
+  ): { id: number; distance: number }[] {
+    if (!this.vectorReady) return [];
+    const near = this.#database
+      .prepare(
+        "SELECT rowid AS id, distance FROM chunks_vec WHERE embedding MATCH ? AND k = ? ORDER BY distance",
+      )
+      .all(vectorBlob(vector), Math.min(pageSize(limit), 4096)) as {
+      id: number;
+      distance: number;
+    }[];
+
+    const now = this.#stamp();
+    const stored = this.#database.prepare(
+      `SELECT source, space, type, tags FROM chunks
+       WHERE id = ? AND (expires_at IS NULL OR expires_at > ?)`,
+    );
+    const hits: { id: number; distance: number }[] = [];
+    for (const { id, distance } of near) {
+      if (hits.length >= limit) break;
+      const chunk = stored.get(id, now) as FilteredFields | undefined;
+      if (chunk && admits(filter, chunk)) hits.push({ id, distance });
+    }
+    return hits;
+  }
+
+  chunkById(id: number): ChunkRecord | undefined {
+    const row = this.#database.prepare(`SELECT ${RECORD} FROM chunks WHERE id = ?`).get(id);
+    return row ? recordOf(row as StoredRecord) : undefined;
+  }
+
+  docChunks(source: string, docId: string): ChunkRecord[] {
+    return this.#storedChunks(source, docId).map(recordOf);
+  }
+
+  stats(): { chunks: number; embedded: number; sources: string[] } {
+    const counts = this.#database
+      .prepare(
+        `SELECT count(*) AS chunks, count(CASE WHEN embedded_hash = content_hash THEN 1 END) AS embedded
+         FROM chunks`,
+      )
+      .get() as { chunks: number; embedded: number };
+    const sources = this.#database
+      .prepare("SELECT DISTINCT source FROM chunks ORDER BY source")
+      .all() as { source: string }[];
+    return { ...counts, sources: sources.map((row) => row.source) };
+  }
+
+  close(): void {
+    this.#database.close();
+  }
+
+  // Words joined by OR also find passages that share one common word with the query.
+  // A rare word weighs more; a passage must hold its share of the query's weight.
+  #aboveKeywordFloor(query: string, ids: number[]): Set<number> {
+    const everything = new Set(ids);
+    const terms = new Map(
+      query
+        .split(/\s+/)
+        .filter((word) => /[\p{L}\p{N}]/u.test(word))
+        .map((word) => [word.toLowerCase(), quoteFullText([word])]),
+    );
+    if (this.#keywordFloor <= 0 || ids.length === 0 || terms.size <= 1) return everything;
+
+    const count = (sql: string, ...values: SqlValue[]) =>
+      (this.#database.prepare(sql).get(...values) as { count: number }).count;
+    const corpus = count("SELECT count(*) AS count FROM chunks");
+    const weights = new Map(ids.map((id) => [id, 0]));
+    let total = 0;
+    for (const term of terms.values()) {
+      const frequency = count(
+        "SELECT count(*) AS count FROM chunks_fts WHERE chunks_fts MATCH ?",
+        term,
+      );
+      const weight = Math.log(corpus / Math.max(frequency, 1));
+      if (weight <= 0) continue;
+      total += weight;
+      if (frequency === 0) continue;
+      const holding = this.#database
+        .prepare(
+          `SELECT rowid AS id FROM chunks_fts
+           WHERE chunks_fts MATCH ? AND rowid IN (SELECT value FROM json_each(?))`,
+        )
+        .all(term, JSON.stringify(ids)) as { id: number }[];
+      for (const { id } of holding) weights.set(id, (weights.get(id) ?? 0) + weight);
+    }
+    if (total <= 0) return everything;
+    return new Set(ids.filter((id) => (weights.get(id) ?? 0) >= this.#keywordFloor * total));
+  }
+
+  #ensureHashAlgorithm(algorithm: string): void {
+    const known = this.contentHashAlgorithm;
+    if (known === algorithm) return;
+    if (known === null) return this.#setMeta("content_hash_algo", algorithm);
+
+    console.warn(
+      `[search] content hash algorithm changed (${known} → ${algorithm}); re-chunking on next sync`,
+    );
+    this.#database.transaction(() => {
+      this.#run("UPDATE chunks SET content_hash = '', embedded_hash = NULL");
+      this.#run("DELETE FROM indexed_docs");
+      this.#setMeta("content_hash_algo", algorithm);
+    });
+  }
+
+  #loadVectorExtension(path: string | undefined): boolean {
+    try {
+      if (!this.#database.loadExtension) throw new Error("database driver has no loadExtension");
+      this.#database.loadExtension(path ?? sqliteVec.getLoadablePath());
+      return true;
+    } catch (error) {
+      console.warn(`[search] sqlite-vec unavailable, keyword-only: ${errorText(error)}`);
+      return false;
+    }
+  }
+
+  #createVectorTable(width: number): void {
+    if (!Number.isSafeInteger(width)) throw new Error(`not a vector width: ${width}`);
+    this.#database.exec(
+      `CREATE VIRTUAL TABLE IF NOT EXISTS chunks_vec USING vec0(embedding float[${width}])`,
+    );
+    this.#dimensions = width;
+  }
+
+  #storedChunks(source: string, docId: string): StoredRecord[] {
+    return this.#database
+      .prepare(`SELECT ${RECORD} FROM chunks WHERE source = ? AND doc_id = ? ORDER BY seq`)
+      .all(source, docId) as StoredRecord[];
+  }
+
+  #removeWhere(condition: string, ...values: SqlValue[]): void {
+    const rows = this.#database.prepare(`SELECT id FROM chunks WHERE ${condition}`).all(...values);
+    for (const { id } of rows as { id: number }[]) this.#removeChunk(id);
+  }
+
+  #removeChunk(id: number): void {
+    this.#run("DELETE FROM chunks WHERE id = ?", id);
+    this.#run("DELETE FROM chunks_fts WHERE rowid = ?", id);
+    this.#removeVector(id);
+  }
+
+  #removeVector(id: number): void {
+    if (this.vectorReady) this.#run("DELETE FROM chunks_vec WHERE rowid = ?", BigInt(id));
+  }
+
+  #meta(key: string): string | null {
+    const row = this.#database.prepare("SELECT value FROM search_meta WHERE key = ?").get(key);
+    return (row as { value: string } | undefined)?.value ?? null;
+  }
+
+  #setMeta(key: string, value: string): void {
+    this.#run("INSERT OR REPLACE INTO search_meta (key, value) VALUES (?, ?)", key, value);
+  }
+
+  #run(sql: string, ...values: SqlValue[]) {
+    return this.#database.prepare(sql).run(...values);
+  }
+
+  #stamp(): string {
+    return new Date(this.#now()).toISOString();
+  }
+}
+
+// Filters work on a page already fetched, so a page holds more than was asked for.
+function pageSize(limit: number): number {
+  return Math.max(limit * 8, 64);
+}
+
+function recordOf(row: StoredRecord): ChunkRecord {
+  return { ...row, tags: JSON.parse(row.tags) as string[] };
+}
+
+function admits(filter: SearchFilter, chunk: FilteredFields): boolean {
+  return matchesFilter(filter, {
+    ...chunk,
+    tags: filter.tags ? (JSON.parse(chunk.tags) as string[]) : [],
+  });
+}
+
+export function matchesFilter(
+  filter: SearchFilter,
+  chunk: { source: string; space?: string | null; type?: string | null; tags?: string[] },
+): boolean {
+  const admitsValue = (list: string[] | undefined, value: string | null | undefined) =>
+    !list || (value != null && list.includes(value));
+  return (
+    admitsValue(filter.sources, chunk.source) &&
+    admitsValue(filter.spaces, chunk.space) &&
+    admitsValue(filter.types, chunk.type) &&
+    (!filter.tags || filter.tags.some((tag) => chunk.tags?.includes(tag)))
+  );
+}
+
+/** 32-bit floats, as the vector table reads them. */
+function vectorBlob(vector: ArrayLike<number>): Uint8Array {
+  return new Uint8Array(Float32Array.from(vector).buffer);
+}

@@ -1,0 +1,238 @@
+// Cuts a document into passages of a few hundred tokens, each under the document's title
+// and the headings above it, so that a passage can be understood, and found, on its own.
+// Its hash tells the index which passages changed: only those are embedded again.
+
+import * as crypto from "node:crypto";
+
+export interface Chunk {
+  seq: number;
+  /** With the title and headings. */
+  text: string;
+  tokenCount: number;
+  contentHash: string;
+}
+
+export interface ChunkerOptions {
+  maxTokens?: number;
+  minTokens?: number;
+  /** Tokens of a passage that the next one of its section repeats. */
+  overlapTokens?: number;
+}
+
+export const DEFAULTS: Required<ChunkerOptions> = {
+  maxTokens: 400,
+  minTokens: 200,
+  overlapTokens: 40,
+};
+
+const CHARS_PER_TOKEN = 4;
+
+export function estimateTokens(text: string): number {
+  return Math.ceil(text.length / CHARS_PER_TOKEN);
+}
+
+export function chunkDocument(
+  document: { title: string; text: string },
+  options: ChunkerOptions & { hash?: (text: string) => string } = {},
+): Chunk[] {
+  const { hash = contentHash } = options;
+  return chunkText(document.title, document.text, options).map((text, seq) => ({
+    seq,
+    text,
+    tokenCount: estimateTokens(text),
+    contentHash: hash(text),
+  }));
+}
+
+export function chunkText(title: string, markdown: string, options: ChunkerOptions = {}): string[] {
+  const {
+    maxTokens = DEFAULTS.maxTokens,
+    minTokens = DEFAULTS.minTokens,
+    overlapTokens = DEFAULTS.overlapTokens,
+  } = options;
+
+  const chunks = sectionize(markdown).flatMap((section) => {
+    const header = [title, ...section.path].filter((part) => part !== "").join(" › ");
+    return packSection(section, { maxTokens, minTokens, overlapTokens }).map((body) =>
+      header ? `${header}\n\n${body}` : body,
+    );
+  });
+
+  const last = chunks.at(-1);
+  const before = chunks.at(-2);
+  if (
+    last !== undefined &&
+    before !== undefined &&
+    estimateTokens(last) < minTokens / 4 &&
+    estimateTokens(before) + estimateTokens(last) <= 1.25 * maxTokens
+  ) {
+    chunks.splice(-2, 2, `${before}\n\n${last}`);
+  }
+  if (chunks.length) return chunks;
+  return title ? [title] : [];
+}
+
+function packSection(section: Section, options: Required<ChunkerOptions>): string[] {
+  const { maxTokens, minTokens, overlapTokens } = options;
+  const bodies: string[] = [];
+  let body = "";
+  let overlap = "";
+
+  const flush = () => {
+    const finished = body.trim();
+    body = "";
+    if (!finished) return;
+    bodies.push(finished);
+    overlap = overlapTail(finished, overlapTokens);
+  };
+
+  for (const paragraph of section.paragraphs) {
+    const parts =
+      estimateTokens(paragraph) > maxTokens ? splitOversized(paragraph, maxTokens) : [paragraph];
+    for (const part of parts) {
+      const pending = body ? `${body}\n\n${part}` : part;
+      if (estimateTokens(pending) > maxTokens && estimateTokens(body) >= minTokens / 2) {
+        flush();
+        body = overlap ? `${overlap}\n\n${part}` : part;
+      } else {
+        body = pending;
+      }
+    }
+  }
+  flush();
+  return bodies;
+}
+
+interface Section {
+  /** Headings above it, outermost first. */
+  path: string[];
+  paragraphs: string[];
+}
+
+function sectionize(markdown: string): Section[] {
+  const sections: Section[] = [{ path: [], paragraphs: [] }];
+  const trail: string[] = [];
+  let inFence = false;
+
+  for (const untrimmed of markdown.split(/(?:\r?\n){2,}/)) {
+    const block = untrimmed.trim();
+    if (block === "") continue;
+
+    const lineEnd = block.indexOf("\n");
+    const firstLine = lineEnd < 0 ? block : block.slice(0, lineEnd);
+    const heading = inFence ? null : /^(#{1,6})\s+(.+)$/.exec(firstLine);
+    if (heading) {
+      const level = (heading[1] ?? "").length;
+      trail.length = Math.min(trail.length, level - 1);
+      trail[level - 1] = (heading[2] ?? "").trim();
+      const rest = lineEnd < 0 ? "" : block.slice(lineEnd).trim();
+      // Levels that were skipped are holes in the trail; filter passes over them.
+      sections.push({ path: trail.filter(() => true), paragraphs: rest ? [rest] : [] });
+    } else {
+      sections.at(-1)?.paragraphs.push(block);
+    }
+
+    const fenceMarks = block.match(/(?:^|\n)```/g)?.length ?? 0;
+    if (fenceMarks % 2 === 1) inFence = !inFence;
+  }
+  return sections.filter((section) => section.paragraphs.length > 0);
+}
+
+function splitOversized(paragraph: string, maxTokens: number): string[] {
+  const sentences = paragraph.split(/(?<=[.!?])\s+|\n/).filter((piece) => piece !== "");
+  const pieces = sentences.flatMap((sentence) =>
+    estimateTokens(sentence) > maxTokens
+      ? pack(sentence.split(/\s+/), (group, word) => estimateTokens(`${group} ${word}`), maxTokens)
+      : [sentence],
+  );
+  return pack(pieces, (packed, piece) => estimateTokens(packed) + estimateTokens(piece), maxTokens);
+}
+
+/** Joins pieces by blanks for as long as the size allows. */
+function pack(
+  pieces: string[],
+  sizeWith: (packed: string, piece: string) => number,
+  maxTokens: number,
+): string[] {
+  const results: string[] = [];
+  let packed = "";
+  for (const piece of pieces) {
+    if (packed && sizeWith(packed, piece) > maxTokens) {
+      results.push(packed.trim());
+      packed = "";
+    }
+    packed = packed ? `${packed} ${piece}` : piece;
+  }
+  if (packed.trim()) results.push(packed.trim());
+  return results;
+}
+
+function overlapTail(text: string, overlapTokens: number): string {
+  const length = overlapTokens * CHARS_PER_TOKEN;
+  if (length <= 0) return "";
+  if (text.length <= length) return text;
+  // From the next blank on, so that it starts with a whole word.
+  const tail = text.slice(-length);
+  return tail.slice(tail.indexOf(" ") + 1);
+}
+
+interface Hasher {
+  algorithm: "sha256" | "fnv1a64";
+  hash(text: string): string;
+}
+
+let chosenHasher: Hasher | undefined;
+
+// Hashes of two algorithms never compare, so one run keeps to the one it began with.
+function activeHasher(): Hasher {
+  return (chosenHasher ??= chooseHasher());
+}
+
+function chooseHasher(): Hasher {
+  const sha256 = (text: string) => crypto.hash("sha256", text, "hex");
+  try {
+    sha256("");
+    return { algorithm: "sha256", hash: sha256 };
+  } catch {
+    // Some builds of the platform come without it.
+    return { algorithm: "fnv1a64", hash: fnv1a64Hash };
+  }
+}
+
+export function contentHash(text: string): string {
+  return activeHasher().hash(text);
+}
+
+export function contentHashAlgorithm(): Hasher["algorithm"] {
+  return activeHasher().algorithm;
+}
+
+export function fnv1a64Hash(text: string): string {
+  let hash = 0xcbf29ce484222325n;
+  for (const byte of utf8Bytes(text)) {
+    hash = BigInt.asUintN(64, (hash ^ BigInt(byte)) * 0x100000001b3n);
+  }
+  return hash.toString(16).padStart(16, "0");
+}
+
+// The platform's encoder replaces lone surrogates, which would give two texts one hash.
+function* utf8Bytes(text: string): Iterable<number> {
+  for (const character of text) {
+    const code = character.codePointAt(0) ?? 0;
+    if (code < 0x80) {
+      yield code;
+    } else if (code < 0x800) {
+      yield 0xc0 | (code >> 6);
+      yield 0x80 | (code & 0x3f);
+    } else if (code < 0x10000) {
+      yield 0xe0 | (code >> 12);
+      yield 0x80 | ((code >> 6) & 0x3f);
+      yield 0x80 | (code & 0x3f);
+    } else {
+      yield 0xf0 | (code >> 18);
+      yield 0x80 | ((code >> 12) & 0x3f);
+      yield 0x80 | ((code >> 6) & 0x3f);
+      yield 0x80 | (code & 0x3f);
+    }
+  }
+}

@@ -1,0 +1,69 @@
+// Decides whether anything found for a message is near enough to go with it unasked. A
+// wrong note misleads the model for the rest of the conversation, so most messages get
+// nothing: the best document must be near, and stand out from the others.
+
+import type { ContextHit, RetrievedContext } from "../../shared/agent.ts";
+import { excerpt } from "../../shared/text.ts";
+
+/** Least similarity of every attached document. */
+export const CONTEXT_FLOOR = 0.6;
+/** By how much the best must stand out from the mean of the others. */
+export const CONTEXT_MARGIN = 0.1;
+/** Least similarity of the best when there are too few others to stand out from. */
+export const CONTEXT_FLOOR_SOLO = 0.68;
+export const MARGIN_MIN_FIELD = 3;
+export const CONTEXT_MAX_HITS = 3;
+export const CONTEXT_HIT_CHAR_CAP = 600;
+export const CONTEXT_TOTAL_CHAR_CAP = 2000;
+/** Hits to ask the search for. */
+export const CONTEXT_SEARCH_LIMIT = 12;
+
+const SHORTEST_USEFUL_TEXT = 16;
+
+/** A similarity that is no finite number means that only words matched. */
+export function gateContext(query: string, candidates: ContextHit[]): RetrievedContext | null {
+  const documents = collapseToDocuments(candidates);
+  const [best, ...others] = documents;
+  if (!best) return null;
+
+  const margin =
+    documents.length >= MARGIN_MIN_FIELD ? best.similarity - meanSimilarity(others) : undefined;
+  const isNear =
+    margin === undefined
+      ? best.similarity >= CONTEXT_FLOOR_SOLO
+      : best.similarity >= CONTEXT_FLOOR && margin >= CONTEXT_MARGIN;
+  if (!isNear) return null;
+
+  const hits: ContextHit[] = [];
+  let left = CONTEXT_TOTAL_CHAR_CAP;
+  for (const document of documents) {
+    if (hits.length === CONTEXT_MAX_HITS || document.similarity < CONTEXT_FLOOR || left <= 0) break;
+    const text = truncate(document.text, Math.min(CONTEXT_HIT_CHAR_CAP, left));
+    if (text.length < SHORTEST_USEFUL_TEXT && hits.length > 0) break;
+    const { citation, source, docId, title, kind, similarity } = document;
+    hits.push({ citation, source, docId, title, kind, text, similarity });
+    left -= text.length;
+  }
+  return { query, hits, topSimilarity: best.similarity, margin: margin ?? 0 };
+}
+
+/** The best passage of each document, nearest first. */
+function collapseToDocuments(candidates: ContextHit[]): ContextHit[] {
+  const best = new Map<string, ContextHit>();
+  for (const candidate of candidates) {
+    if (!Number.isFinite(candidate.similarity)) continue;
+    const known = best.get(candidate.citation);
+    if (!known || candidate.similarity > known.similarity) best.set(candidate.citation, candidate);
+  }
+  return [...best.values()].sort((a, b) => b.similarity - a.similarity);
+}
+
+function meanSimilarity(documents: ContextHit[]): number {
+  return documents.reduce((sum, document) => sum + document.similarity, 0) / documents.length;
+}
+
+/** Never longer than the cap, the ellipsis included. */
+function truncate(text: string, cap: number): string {
+  const line = text.trim().replace(/\s+/g, " ");
+  return line.length <= cap ? line : `${excerpt(line, cap, cap - 1, "").trimEnd()}…`;
+}
