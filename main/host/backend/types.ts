@@ -8,9 +8,15 @@ import type { GrantRequest } from "../../../shared/grants.ts";
 import type { AccountManager } from "../../account/account-manager.ts";
 import type { CredentialStore } from "../../connections/credential-store.ts";
 import type { GoogleSignIn } from "../../connections/google-identity.ts";
-import type { PluginDefinition } from "../../plugins/define-plugin.ts";
+import type { PluginDefinition } from "../../documents/plugin-host.ts";
 import type { WorkspaceToolsHost } from "../../plugins/workspaces.ts";
 import type { SettingsStore } from "../settings-store.ts";
+
+/** What the backend uses of the account. */
+export type BackendAccount = Pick<
+  AccountManager,
+  "attachWorkspace" | "currentAccountId" | "detachWorkspace" | "tokenSource"
+>;
 
 export interface BackendOptions {
   /** The workspace's folder. */
@@ -18,7 +24,7 @@ export interface BackendOptions {
   workspaceId: string;
   settings: SettingsStore;
   /** The one of the run; the backend attaches its workspace to it. */
-  accountManager: AccountManager;
+  accountManager: BackendAccount;
   /** Path of the database that keeps changes which arrived while the workspace was closed. */
   pendingDb?: () => string;
   /** How often sharing is checked while the server's notices don't come through. */

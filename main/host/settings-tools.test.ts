@@ -1,0 +1,72 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { ToolRegistry } from "../agent/tool-registry.ts";
+import { SettingsStore } from "./settings-store.ts";
+import { settingsTools } from "./settings-tools.ts";
+
+let folder: string;
+let settings: SettingsStore;
+let registry: ToolRegistry;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "settings-tools-"));
+  settings = new SettingsStore(join(folder, "settings.json"));
+  const calendars = [{ id: "c1", name: "Work", primary: true }];
+  registry = new ToolRegistry(settingsTools(settings, async () => [{ serverId: "s1", calendars }]));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+async function call(name: string, input: unknown) {
+  const call = { name, arguments: JSON.stringify(input) };
+  const outcome = await registry.executeCall({ id: "1", type: "function", function: call }, "task");
+  return JSON.parse(outcome.content) as Record<string, unknown>;
+}
+
+test("the model sees its settings and the calendars it may name", async () => {
+  const answer = await call("settings_get", {});
+  expect(answer.calendars).toEqual([
+    { kind: "local", name: "Personal (local only)" },
+    { kind: "mcp", serverId: "s1", calendarId: "c1", name: "Work", primary: true },
+  ]);
+  expect(answer.settings).not.toHaveProperty("autoContext");
+});
+
+const accepted = [
+  { input: { maxSteps: 12, contextMode: "all" }, updated: ["maxSteps"], stored: { maxSteps: 12 } },
+  {
+    input: { defaultCalendarHome: { serverId: "s1", calendarId: "c1" } },
+    updated: ["defaultCalendarHome"],
+    stored: { defaultCalendarHome: { kind: "mcp", serverId: "s1", calendarId: "c1" } },
+  },
+  {
+    input: { defaultCalendarHome: null },
+    updated: ["defaultCalendarHome"],
+    stored: { defaultCalendarHome: { kind: "local" } },
+  },
+  {
+    input: { activeModel: { serverId: "srv" } },
+    updated: ["activeModel"],
+    stored: { activeModel: { serverId: "srv", modelId: "" } },
+  },
+];
+for (const { input, updated, stored } of accepted) {
+  test(`settings_update takes ${JSON.stringify(input)}`, async () => {
+    expect((await call("settings_update", input)).updated).toEqual(updated);
+    expect(settings.get()).toMatchObject(stored);
+  });
+}
+
+const refused = [
+  { input: {}, says: "requires at least one recognized field" },
+  { input: { maxSteps: 0 }, says: "requires at least one recognized field" },
+  { input: { model: "x", autoContext: false }, says: "requires at least one recognized field" },
+  { input: { defaultCalendarHome: "work", maxSteps: 12 }, says: "invalid defaultCalendarHome" },
+];
+for (const { input, says } of refused) {
+  test(`settings_update refuses ${JSON.stringify(input)} and writes nothing`, async () => {
+    const before = settings.get();
+    expect((await call("settings_update", input)).error).toContain(says);
+    expect(settings.get()).toEqual(before);
+  });
+}

@@ -1,0 +1,137 @@
+// The assistant reads and changes the user's settings, when asked to use another model
+// or to put new events elsewhere.
+
+import type { CalendarHome, CalendarTarget } from "../../shared/calendar.ts";
+import { CONTEXT_MODES, MODEL_PROVIDERS, type Settings } from "../../shared/settings.ts";
+import {
+  publicSettings,
+  sanitizeCalendarHome,
+  sanitizeSettings,
+} from "../../shared/settings-rules.ts";
+import { PermanentError } from "../agent/retry.ts";
+import type { ToolDefinition } from "../agent/tool-registry.ts";
+import { ACCOUNT_SERVER_URL } from "./environment.ts";
+import type { SettingsStore } from "./settings-store.ts";
+
+/** What the model may change, in the order it hears of it. */
+const CHANGEABLE = [
+  "defaultCalendarHome",
+  "modelProvider",
+  "localModel",
+  "localThinking",
+  "activeModel",
+  "maxSteps",
+  "contextMode",
+  "webSearch",
+] as const satisfies (keyof Settings)[];
+
+export function settingsTools(
+  settings: SettingsStore,
+  /** The calendars of connected servers that the user can write to. */
+  writableCalendars: () => Promise<CalendarTarget[]> = async () => [],
+): ToolDefinition[] {
+  return [
+    {
+      name: "settings_get",
+      description:
+        "Read the assistant's user settings (model, context mode, default calendar home, etc.). Also lists connected calendars you can pass to settings_update as defaultCalendarHome.",
+      inputSchema: { type: "object", properties: {} },
+      execute: async () => ({
+        settings: publicSettings(settings.get()),
+        calendars: [
+          { kind: "local", name: "Personal (local only)" },
+          ...(await writableCalendars()).flatMap(homesOf),
+        ],
+      }),
+    },
+    {
+      name: "settings_update",
+      description:
+        "Update assistant settings. Use to change the default calendar for new events (defaultCalendarHome), model, maxSteps, contextMode, etc. Call settings_get first to see current values and available calendars. Pass only fields you want to change.",
+      inputSchema: UPDATE_SCHEMA,
+      execute: async (input) => {
+        const patch = patchFrom(input);
+        const updated = Object.keys(patch);
+        if (updated.length === 0) {
+          throw new PermanentError("settings_update requires at least one recognized field");
+        }
+        return { updated, settings: publicSettings(settings.update(patch)) };
+      },
+    },
+  ];
+}
+
+const UPDATE_SCHEMA = {
+  type: "object",
+  properties: {
+    defaultCalendarHome: {
+      description:
+        'Default create home: "local", { "kind": "local" }, or { "kind": "mcp", "serverId", "calendarId" } (from settings_get.calendars).',
+      oneOf: [
+        { type: "string", enum: ["local"] },
+        {
+          type: "object",
+          properties: {
+            kind: { type: "string", enum: ["local", "mcp"] },
+            serverId: { type: "string" },
+            calendarId: { type: "string" },
+          },
+        },
+      ],
+    },
+    modelProvider: { type: "string", enum: [...MODEL_PROVIDERS].reverse() },
+    localModel: { type: "string", description: "Local model catalog id" },
+    localThinking: { type: "boolean" },
+    activeModel: {
+      type: "object",
+      description:
+        "Active chat server + model. serverId must be one of the configured servers (see settings_get); modelId '' selects the server's auto route.",
+      properties: { serverId: { type: "string" }, modelId: { type: "string" } },
+    },
+    maxSteps: { type: "number", description: "Max agent steps per chat turn" },
+    contextMode: { type: "string", enum: CONTEXT_MODES },
+    webSearch: {
+      type: "object",
+      description:
+        "Provider behind the `websearch` and `webfetch` tools. 'server' proxies through the model server; 'duckduckgo' is keyless and needs no server (good for on-device use).",
+      properties: { provider: { type: "string", enum: ["server", "duckduckgo"] } },
+    },
+  },
+};
+
+function homesOf({ serverId, calendars }: CalendarTarget) {
+  return calendars.map(({ id, name, primary }) => ({
+    kind: "mcp",
+    serverId,
+    calendarId: id,
+    name,
+    ...(primary && { primary: true }),
+  }));
+}
+
+/** The valid ones of these fields. Only a calendar that the model got wrong is an error. */
+function patchFrom(input: unknown): Partial<Settings> {
+  const given = new Map(Object.entries(input ?? {}));
+  if (given.has("defaultCalendarHome")) {
+    given.set("defaultCalendarHome", parseCalendarHome(given.get("defaultCalendarHome")));
+  }
+  const changes = CHANGEABLE.filter((field) => given.has(field));
+  const valid = sanitizeSettings(
+    Object.fromEntries(changes.map((field) => [field, given.get(field)])),
+    ACCOUNT_SERVER_URL,
+  );
+  const kept = changes.filter((field) => field in valid);
+  return Object.fromEntries(kept.map((field) => [field, valid[field]]));
+}
+
+function parseCalendarHome(value: unknown): CalendarHome {
+  if (value === "local" || value === null) return { kind: "local" };
+  const isObject = typeof value === "object";
+  const home = sanitizeCalendarHome(isObject ? { kind: "mcp", ...value } : value);
+  if (!home) {
+    throw new PermanentError(
+      'invalid defaultCalendarHome — use "local" or { kind, serverId, calendarId }',
+    );
+  }
+  return home;
+}
