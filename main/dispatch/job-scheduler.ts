@@ -154,7 +154,7 @@ export class JobScheduler {
 
   /** Moves a repeating job along its own grid to the first time after now; a one-shot is over. */
   #skipMissed(job: Document, nextRun: number): void {
-    const intervalMs = jobIntervalMs(job.data as JobData);
+    const intervalMs = jobIntervalMs(job.data);
     const missed = intervalMs && Math.floor((this.now() - nextRun) / intervalMs) + 1;
     const change = missed
       ? { nextRun: new Date(nextRun + missed * intervalMs).toISOString() }

@@ -1,0 +1,265 @@
+// The agent's wall-clock alarms. The tools only write documents; the alarm watcher makes
+// them go off.
+
+import { AFTER_RING_MS, computeNextFireAt } from "../../shared/alarms.ts";
+import type { AlarmData, AlarmStatus } from "../../shared/alarms.ts";
+import type { Document } from "../../shared/documents.ts";
+import { initialRingFor } from "../../shared/ring.ts";
+import { PluginError } from "../agent/retry.ts";
+import type { PluginDefinition } from "../documents/plugin-host.ts";
+import { filledText, referenceOf, textOf } from "./arguments.ts";
+import { definePlugin, docRefProps, resolveDoc, summarize } from "./define-plugin.ts";
+import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts";
+
+const ALARM_TYPE = "alarm";
+
+export const DAY_NAMES = ["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"];
+
+const alarmDataSchema = {
+  type: "object",
+  properties: {
+    status: { type: "string", enum: ["enabled", "disabled", "ringing"] },
+    hour: { type: "number", description: "0–23" },
+    minute: { type: "number", description: "0–59" },
+    second: { type: "number", description: "0–59" },
+    days: {
+      type: "array",
+      items: { type: "number" },
+      description: "Weekdays 0=Sun…6=Sat; empty = once",
+    },
+    nextFireAt: { type: "string", description: "ISO-8601 next fire instant" },
+    ...ringProps,
+  },
+  required: ["status", "hour", "minute", "second", "days"],
+};
+
+/** A whole number within the bounds; text is no number here. */
+export function clampInt(value: unknown, low: number, high: number, field: string): number {
+  if (typeof value !== "number" || !Number.isFinite(value)) {
+    throw new PluginError(`${field} must be a number`);
+  }
+  const whole = Math.trunc(value);
+  if (whole < low || whole > high) {
+    throw new PluginError(`${field} must be ${low}–${high}, got ${value}`);
+  }
+  // Not -0, which -0.5 leaves.
+  return whole || 0;
+}
+
+export function normalizeDays(value: unknown): number[] {
+  if (value === undefined || value === null) return [];
+  if (!Array.isArray(value)) {
+    throw new PluginError("days must be an array of weekday numbers (0=Sun…6=Sat)");
+  }
+  const days = value.map((day) => clampInt(Number(day), 0, 6, "days[]"));
+  return [...new Set(days)].sort((a, b) => a - b);
+}
+
+export function formatDays(days: readonly number[]): string {
+  if (days.length === 0) return "once";
+  if (days.length === 7) return "every day";
+  if (days.length === 5 && [1, 2, 3, 4, 5].every((day) => days.includes(day))) return "weekdays";
+  if (days.length === 2 && days.includes(0) && days.includes(6)) return "weekend";
+  return days.map((day) => DAY_NAMES[day]).join(" ");
+}
+
+type AlarmTime = Pick<AlarmData, "hour" | "minute" | "second" | "days">;
+
+export function buildData(
+  status: AlarmStatus,
+  hour: number,
+  minute: number,
+  second: number,
+  days: number[],
+  now: number = Date.now(),
+): AlarmData {
+  const data: AlarmData = { status, hour, minute, second, days };
+  if (status !== "disabled") data.nextFireAt = computeNextFireAt(hour, minute, second, days, now);
+  return data;
+}
+
+function withStatus(status: AlarmStatus, time: AlarmTime, now: number): AlarmData {
+  return buildData(status, time.hour, time.minute, time.second, time.days, now);
+}
+
+const isGiven = (value: unknown) => value !== undefined && value !== null;
+
+/** The alarm's time as a call gives it; what the call leaves out stays as it was. */
+function readTime(input: Record<string, unknown>, before: Partial<AlarmTime>): AlarmTime {
+  const { hour, minute, second, days } = input;
+  return {
+    hour: clampInt(hour ?? before.hour, 0, 23, "hour"),
+    minute: clampInt(minute ?? before.minute ?? 0, 0, 59, "minute"),
+    second: clampInt(second ?? before.second ?? 0, 0, 59, "second"),
+    days: normalizeDays(days ?? before.days),
+  };
+}
+
+export function alarmSummary(alarm: Document) {
+  const { status, hour, minute, second, days, nextFireAt } = alarm.data as AlarmData;
+  return summarize(alarm, {
+    status,
+    hour,
+    minute,
+    second,
+    days,
+    repeat: formatDays(days ?? []),
+    ...(nextFireAt !== undefined && { nextFireAt }),
+  });
+}
+
+export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
+  const { currentAccount, now = Date.now } = options;
+
+  return definePlugin(
+    {
+      id: "alarm",
+      name: "Alarm",
+      version: "0.1.0",
+      description: "Wall-clock alarms with weekday repeat",
+    },
+    [
+      {
+        type: ALARM_TYPE,
+        description: "A wall-clock alarm (optional weekday repeat).",
+        dataSchema: alarmDataSchema,
+      },
+    ],
+    [
+      {
+        name: "alarm_create",
+        description:
+          "Create a wall-clock alarm. Hour is 0–23 (24-hour). days is weekdays to repeat (0=Sunday … 6=Saturday); omit or pass [] for a one-shot alarm at the next occurrence. Use for wake-up times, reminders at a clock time — not countdown timers (timer_start).",
+        inputSchema: {
+          type: "object",
+          properties: {
+            title: { type: "string", description: 'Alarm name, e.g. "Wake up"' },
+            hour: { type: "number", description: "Hour 0–23" },
+            minute: { type: "number", description: "Minute 0–59 (default 0)" },
+            second: { type: "number", description: "Second 0–59 (default 0)" },
+            days: {
+              type: "array",
+              items: { type: "number" },
+              description: "Weekdays 0=Sun…6=Sat; empty/omitted = once",
+            },
+            enabled: { type: "boolean", description: "Default true" },
+            silent: silentProp,
+          },
+          required: ["title", "hour"],
+        },
+        run(input, { store }) {
+          const time = readTime(input, {});
+          const title = textOf(input.title)?.trim();
+          if (title === undefined) throw new PluginError("an alarm needs a title");
+          const data = {
+            ...withStatus(input.enabled === false ? "disabled" : "enabled", time, now()),
+            ...initialRingFor(currentAccount?.(), input.silent === true),
+          };
+          return alarmSummary(store.create({ type: ALARM_TYPE, title: title || "Alarm", data }));
+        },
+      },
+      {
+        name: "alarm_update",
+        description: "Edit an alarm's title, time, and/or repeat days, by id or title.",
+        inputSchema: {
+          type: "object",
+          properties: {
+            id: docRefProps.id,
+            title: { type: "string" },
+            hour: { type: "number", description: "Hour 0–23" },
+            minute: { type: "number" },
+            second: { type: "number" },
+            days: {
+              type: "array",
+              items: { type: "number" },
+              description: "Weekdays 0=Sun…6=Sat; [] = once",
+            },
+          },
+        },
+        run(input, { store }) {
+          const alarm = resolveDoc(store, ALARM_TYPE, referenceOf(input), "alarm");
+          const before = alarm.data as AlarmData;
+          const time = readTime(input, before);
+          // A ringing alarm rings on, with the instant that fired.
+          const data: AlarmData =
+            before.status === "ringing"
+              ? {
+                  status: "ringing",
+                  ...time,
+                  ...(before.nextFireAt && { nextFireAt: before.nextFireAt }),
+                }
+              : withStatus(before.status, time, now());
+          const title = filledText(input.title);
+          return alarmSummary(store.update(alarm.id, { data, title }));
+        },
+      },
+      {
+        name: "alarm_delete",
+        description: "Delete an alarm permanently, by id or title.",
+        inputSchema: { type: "object", properties: docRefProps },
+        run(input, { store }) {
+          const { id, title } = resolveDoc(store, ALARM_TYPE, referenceOf(input), "alarm");
+          store.delete(id);
+          return { deleted: true, id, title };
+        },
+      },
+      {
+        name: "alarm_toggle",
+        description:
+          "Enable or disable an alarm, by id or title. Pass enabled explicitly, or omit to flip.",
+        inputSchema: {
+          type: "object",
+          properties: {
+            ...docRefProps,
+            enabled: { type: "boolean", description: "If omitted, flips the current state" },
+          },
+        },
+        run(input, { store }) {
+          const alarm = resolveDoc(store, ALARM_TYPE, referenceOf(input), "alarm");
+          const before = alarm.data as AlarmData;
+          const enable = isGiven(input.enabled) ? !!input.enabled : before.status !== "enabled";
+          const fromMs = now() + (before.status === "ringing" ? AFTER_RING_MS : 0);
+          const data = withStatus(enable ? "enabled" : "disabled", before, fromMs);
+          return alarmSummary(store.update(alarm.id, { data }));
+        },
+      },
+      {
+        name: "alarm_dismiss",
+        description:
+          "Dismiss a ringing alarm. Recurring alarms stay enabled and reschedule; one-shot alarms become disabled.",
+        inputSchema: { type: "object", properties: docRefProps },
+        run(input, { store }) {
+          const alarm = resolveDoc(store, ALARM_TYPE, referenceOf(input), "alarm");
+          const before = alarm.data as AlarmData;
+          if (before.status === "disabled") {
+            throw new PluginError(`alarm "${alarm.title}" is not ringing`);
+          }
+          const status = before.days?.length ? "enabled" : "disabled";
+          const data = withStatus(status, before, now() + AFTER_RING_MS);
+          return alarmSummary(store.update(alarm.id, { data }));
+        },
+      },
+      {
+        name: "alarm_list",
+        description: "List alarms. Default: all. Filter by status if needed.",
+        inputSchema: {
+          type: "object",
+          properties: {
+            status: {
+              type: "string",
+              enum: ["enabled", "disabled", "ringing", "all"],
+              description: "Default: all",
+            },
+          },
+        },
+        run(input, { store }) {
+          const status = filledText(input.status) ?? "all";
+          const alarms = store
+            .list({ type: ALARM_TYPE })
+            .filter(({ data }) => status === "all" || data.status === status);
+          return { alarms: alarms.map(alarmSummary) };
+        },
+      },
+    ],
+  );
+}

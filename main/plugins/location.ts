@@ -1,0 +1,162 @@
+// Where the user is: from the device itself when the host can tell, else the city that
+// the network connection seems to come from.
+
+import { PluginError } from "../agent/retry.ts";
+import type { Clock } from "../lib/clock.ts";
+import type { PluginDefinition } from "../documents/plugin-host.ts";
+import { definePlugin } from "./define-plugin.ts";
+import {
+  getJson,
+  httpGet,
+  outsideAddresses,
+  reasonOf,
+  type HttpGet,
+  type OutsideAddresses,
+} from "./outside-services.ts";
+
+export interface LocationFix {
+  latitude: number;
+  longitude: number;
+  place: string;
+  /** "ip" is only inferred from the network. */
+  source: "device" | "ip";
+  accuracyMeters?: number;
+}
+
+export interface PreciseFix {
+  latitude: number;
+  longitude: number;
+  place?: string;
+  accuracyMeters?: number;
+}
+
+export type Locate = (options?: { refresh?: boolean }) => Promise<LocationFix>;
+
+export interface LocatorDeps {
+  fetch?: HttpGet;
+  /** Answers nothing when it has no fix. */
+  precise?: () => Promise<PreciseFix | null | undefined>;
+  addresses?: OutsideAddresses;
+  now?: Clock;
+}
+
+const DEVICE_TTL_MS = 2 * 60_000;
+const IP_TTL_MS = 30 * 60_000;
+
+export function createLocator(deps: LocatorDeps = {}): Locate {
+  const { fetch: get = httpGet, precise, addresses = outsideAddresses(), now = Date.now } = deps;
+  let cached: { fix: LocationFix; at: number } | undefined;
+
+  const isFresh = ({ fix, at }: { fix: LocationFix; at: number }) =>
+    now() - at < (fix.source === "device" ? DEVICE_TTL_MS : IP_TTL_MS);
+
+  const keep = (fix: LocationFix) => {
+    cached = { fix, at: now() };
+    return fix;
+  };
+
+  return async ({ refresh = false } = {}) => {
+    if (!refresh && cached && isFresh(cached)) return cached.fix;
+
+    // A source that fails leaves it to the network.
+    const device = await precise?.().catch(() => undefined);
+    if (device) {
+      const { latitude, longitude, accuracyMeters } = device;
+      const place = device.place || `${latitude},${longitude}`;
+      const accuracy = accuracyMeters !== undefined && { accuracyMeters };
+      return keep({ latitude, longitude, place, source: "device", ...accuracy });
+    }
+
+    try {
+      return keep(await locateByIp(get, addresses));
+    } catch (error) {
+      // An old fix still says more than none.
+      if (cached) return cached.fix;
+      throw error;
+    }
+  };
+}
+
+interface IpProvider {
+  path: string;
+  refuses: (answer: Record<string, unknown>) => boolean;
+  countryField: string;
+}
+
+/** In the order of their addresses. */
+const IP_PROVIDERS: readonly IpProvider[] = [
+  { path: "/", refuses: ({ success }) => success === false, countryField: "country" },
+  { path: "/json/", refuses: ({ error }) => error === true, countryField: "country_name" },
+];
+
+async function locateByIp(get: HttpGet, addresses: OutsideAddresses): Promise<LocationFix> {
+  const failures: string[] = [];
+  for (const [index, provider] of IP_PROVIDERS.entries()) {
+    const url = new URL(provider.path, addresses.ipLocationUrls[index]);
+    try {
+      return readIpAnswer(await getJson(get, url.href), provider);
+    } catch (error) {
+      failures.push(`${url.hostname}: ${reasonOf(error)}`);
+    }
+  }
+  throw new PluginError(`couldn't determine your current location (${failures.join("; ")})`);
+}
+
+function readIpAnswer(answer: Record<string, unknown>, provider: IpProvider): LocationFix {
+  const { latitude, longitude, city, region } = answer;
+  if (provider.refuses(answer) || typeof latitude !== "number" || typeof longitude !== "number") {
+    throw new Error("unrecognized response");
+  }
+  const isText = (value: unknown): value is string => typeof value === "string" && value !== "";
+  const country = answer[provider.countryField];
+  const place =
+    [city, region].filter(isText).join(", ") ||
+    (isText(country) ? country : `${latitude},${longitude}`);
+  return { latitude, longitude, place, source: "ip" };
+}
+
+export interface LocationPluginDeps extends LocatorDeps {
+  locate?: Locate;
+}
+
+export function locationPlugin(deps: LocationPluginDeps = {}): PluginDefinition {
+  const { locate = createLocator(deps) } = deps;
+
+  return definePlugin(
+    {
+      id: "location",
+      name: "Location",
+      version: "0.1.0",
+      description: "Where the user currently is",
+    },
+    [],
+    [
+      {
+        name: "location_current",
+        description:
+          'Get the user\'s current location: coordinates plus a place name. Use it for "where am I", and to fill in a place for anything nearby-shaped before asking the user to type one. Check `source` before you commit to the answer: "device" is a GPS-grade fix from the operating system, while "ip" is only the city the network appears to come from — say so rather than stating an IP fix as fact.',
+        inputSchema: {
+          type: "object",
+          properties: {
+            refresh: {
+              type: "boolean",
+              description:
+                "Force a new reading instead of the cached one. Use when the user may have moved since you last asked.",
+            },
+          },
+        },
+        async run(input) {
+          const fix = await locate({ refresh: input.refresh === true });
+          const { place, latitude, longitude, source, accuracyMeters } = fix;
+          return {
+            place,
+            latitude,
+            longitude,
+            source,
+            ...(accuracyMeters !== undefined && { accuracyMeters: Math.round(accuracyMeters) }),
+          };
+        },
+      },
+    ],
+  );
+}

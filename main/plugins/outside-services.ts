@@ -1,0 +1,44 @@
+// The free services behind the weather and location tools. None needs a key. Their
+// addresses are settings of the process, since any of them may move or close.
+
+import { errorText } from "../lib/errors.ts";
+import { timeoutSignal } from "../agent/retry.ts";
+
+export interface OutsideAddresses {
+  forecastUrl: string;
+  geocodeUrl: string;
+  /** Two services that tell where the network connection seems to be, each with answers of its own form. */
+  ipLocationUrls: [first: string, second: string];
+}
+
+export function outsideAddresses(env: NodeJS.ProcessEnv = process.env): OutsideAddresses {
+  return {
+    forecastUrl: env.ASSISTANT_FORECAST_URL || "https://api.open-meteo.com",
+    geocodeUrl: env.ASSISTANT_GEOCODE_URL || "https://geocoding-api.open-meteo.com",
+    ipLocationUrls: [
+      env.ASSISTANT_IP_LOCATION_URL || "https://ipwho.is",
+      env.ASSISTANT_IP_LOCATION_FALLBACK_URL || "https://ipapi.co",
+    ],
+  };
+}
+
+/** A plain GET request. */
+export type HttpGet = (url: string) => Promise<Pick<Response, "ok" | "status" | "json">>;
+
+const REQUEST_TIMEOUT_MS = 10_000;
+
+export const httpGet: HttpGet = (url) => fetch(url, { signal: timeoutSignal(REQUEST_TIMEOUT_MS) });
+
+/** The JSON of an answer, which is whatever the service sent. */
+export async function getJson(get: HttpGet, url: string): Promise<Record<string, unknown>> {
+  const response = await get(url);
+  if (!response.ok) throw new Error(`HTTP ${response.status}`);
+  const answer: unknown = await response.json();
+  return typeof answer === "object" && answer ? (answer as Record<string, unknown>) : {};
+}
+
+/** Why a request failed; a network failure hides its reason in the cause. */
+export function reasonOf(error: unknown): string {
+  const cause = error instanceof Error ? error.cause : undefined;
+  return cause instanceof Error && cause.message ? cause.message : errorText(error);
+}

@@ -1,0 +1,26 @@
+// What timers and alarms declare alike: the sound of their ring and who hears it.
+
+export const ringProps = {
+  sound: {
+    type: "string",
+    description:
+      "The tone it rings with, an id from the chime catalogue; absent uses each device's last-used tone",
+  },
+  ringFor: {
+    type: "array",
+    items: { type: "string" },
+    description:
+      "Account ids that hear sound; everyone else gets a notification only. A `ringFor:<accountId>` boolean beside it is that person's own choice and overrides the list for them",
+  },
+};
+
+export const silentProp = {
+  type: "boolean",
+  description: "Notification only, no sound (default false)",
+};
+
+export interface RingPluginOptions {
+  /** The signed-in account, asked at every call; without it new items ring for everyone. */
+  currentAccount?: () => string | null;
+  now?: () => number;
+}

@@ -1,0 +1,189 @@
+// Recommendation cards that the agent puts on the Home screen. A card can report on a
+// timer or alarm; dismissing it then silences that too.
+
+import { ringDismissal } from "../../shared/alarms.ts";
+import type { Document } from "../../shared/documents.ts";
+import type { SpotlightAction, SpotlightData } from "../../shared/spotlight.ts";
+import { UI_THEME_TOKENS, type UiThemeToken } from "../../shared/ui-views.ts";
+import { PluginError } from "../agent/retry.ts";
+import type { DocumentStore } from "../documents/document-store.ts";
+import type { PluginDefinition } from "../documents/plugin-host.ts";
+import { filledText, referenceOf, textOf, type ToolArguments } from "./arguments.ts";
+import { definePlugin, docRefProps, resolveDoc, summarize } from "./define-plugin.ts";
+
+const SPOTLIGHT_TYPE = "spotlight";
+
+export const ACCENTS: readonly UiThemeToken[] = UI_THEME_TOKENS;
+
+const spotlightDataSchema = {
+  type: "object",
+  properties: {
+    priority: { type: "number" },
+    accent: { type: "string", enum: ACCENTS },
+    subjectId: { type: "string" },
+    actionLabel: { type: "string" },
+    action: { type: "object" },
+    expiresAt: { type: "string" },
+  },
+  required: ["priority"],
+};
+
+export function spotlightSummary(card: Document) {
+  const { priority, key, subjectId, action, expiresAt } = card.data as SpotlightData;
+  return summarize(card, {
+    priority,
+    ...(key !== undefined && { key }),
+    ...(subjectId !== undefined && { subjectId }),
+    ...(action !== undefined && { action }),
+    ...(expiresAt !== undefined && { expiresAt }),
+  });
+}
+
+function checkAccent(value: unknown): UiThemeToken | undefined {
+  if (value === undefined || value === null) return undefined;
+  const accent = ACCENTS.find((known) => known === value);
+  if (!accent) throw new PluginError(`accent must be one of ${ACCENTS.join("|")}`);
+  return accent;
+}
+
+const isPositive = (value: unknown): value is number => typeof value === "number" && value > 0;
+
+/** One action at most; a timer goes before a view. */
+function actionOf(input: ToolArguments, title: string): SpotlightAction | undefined {
+  const minutes = input.start_timer_minutes;
+  if (isPositive(minutes)) return { type: "start-timer", minutes, label: title };
+  const viewId = filledText(input.open_view);
+  return viewId ? { type: "open-view", viewId } : undefined;
+}
+
+/** The timer or alarm a card is about; any other id is passed over. */
+function subjectOf(store: Pick<DocumentStore, "get">, value: unknown): string | undefined {
+  const id = textOf(value);
+  const subject = id ? store.get(id) : undefined;
+  return subject && ["timer", "alarm"].includes(subject.type) ? subject.id : undefined;
+}
+
+function dismissSubject(store: DocumentStore, card: Document, nowMs: number) {
+  const { subjectId } = card.data as SpotlightData;
+  const subject = subjectId ? store.get(subjectId) : undefined;
+  const dismissal = subject && ringDismissal(subject, nowMs);
+  if (!dismissal) return undefined;
+  store.update(subject.id, { data: dismissal.data });
+  return { id: subject.id, type: subject.type, title: subject.title };
+}
+
+export function spotlightPlugin({ now = Date.now } = {}): PluginDefinition {
+  return definePlugin(
+    {
+      id: "spotlight",
+      name: "Spotlight",
+      version: "0.1.0",
+      description: "Agent recommendations on the home screen",
+    },
+    [
+      {
+        type: SPOTLIGHT_TYPE,
+        description: "A recommendation card shown in the home-screen Spotlight.",
+        dataSchema: spotlightDataSchema,
+      },
+    ],
+    [
+      {
+        name: "spotlight_suggest",
+        description:
+          'Surface (or refresh) a recommendation card on the home screen. Pass a stable `key` (e.g. "weather", "daily-summary") to UPDATE that card in place on later calls instead of creating a duplicate — always reuse a key for recurring cards so the slot doesn\'t blink. Optionally attach ONE action: set start_timer_minutes to offer a timer, or open_view to link to a panel. If the card is ABOUT a timer or alarm that is going off, pass that document\'s id as `about_id` so dismissing the card also stops it.',
+        inputSchema: {
+          type: "object",
+          properties: {
+            title: { type: "string", description: "Short headline" },
+            key: {
+              type: "string",
+              description:
+                "Stable id for a recurring card; re-suggesting with the same key updates it in place",
+            },
+            detail: {
+              type: "string",
+              description: "Optional one- or two-line explanation (markdown)",
+            },
+            accent: { type: "string", enum: ACCENTS, description: "Accent color token" },
+            priority: { type: "number", description: "Higher shows first (default 0)" },
+            about_id: {
+              type: "string",
+              description:
+                "Id of the timer or alarm this card reports on; dismissing the card then dismisses it too",
+            },
+            action_label: {
+              type: "string",
+              description: "Button label; defaults from the action",
+            },
+            start_timer_minutes: {
+              type: "number",
+              description: "Action: start a timer of this many minutes",
+            },
+            open_view: { type: "string", description: "Action: open this view id" },
+            expires_in_minutes: {
+              type: "number",
+              description: "Card self-clears after this many minutes — set on time-sensitive cards",
+            },
+          },
+          required: ["title"],
+        },
+        run(input, { store }) {
+          const title = textOf(input.title);
+          if (!title) throw new PluginError("a card needs a title");
+          const accent = checkAccent(input.accent);
+          const action = actionOf(input, title);
+          const lifeMinutes = input.expires_in_minutes;
+          const subjectId = subjectOf(store, input.about_id);
+          const key = textOf(input.key) || undefined;
+          const actionLabel = textOf(input.action_label) || undefined;
+          const data: SpotlightData = {
+            priority: (input.priority ?? 0) as number,
+            ...(key && { key }),
+            ...(accent && { accent }),
+            ...(subjectId && { subjectId }),
+            ...(actionLabel && { actionLabel }),
+            ...(action && { action }),
+            ...(isPositive(lifeMinutes) && {
+              expiresAt: new Date(now() + lifeMinutes * 60_000).toISOString(),
+            }),
+          };
+
+          const body = textOf(input.detail);
+          const before = key
+            ? store.list({ type: SPOTLIGHT_TYPE }).find((card) => card.data.key === key)
+            : undefined;
+          const card = before
+            ? store.update(before.id, { title, body, data })
+            : store.create({ type: SPOTLIGHT_TYPE, title, body, data });
+          return spotlightSummary(card);
+        },
+      },
+      {
+        name: "spotlight_dismiss",
+        description:
+          "Remove a recommendation card, by id or title. A card reporting a timer or alarm going off (see about_id) dismisses that too — the card is the notice, not the noise.",
+        inputSchema: { type: "object", properties: docRefProps },
+        run(input, { store }) {
+          const card = resolveDoc(store, SPOTLIGHT_TYPE, referenceOf(input), "spotlight card");
+          const alsoDismissed = dismissSubject(store, card, now());
+          store.delete(card.id);
+          return { dismissed: card.id, title: card.title, ...(alsoDismissed && { alsoDismissed }) };
+        },
+      },
+      {
+        name: "spotlight_list",
+        description:
+          "List the recommendation cards currently on the home screen, highest priority first.",
+        inputSchema: { type: "object", properties: {} },
+        run(_input, { store }) {
+          const priorityOf = (card: Document) => Number(card.data.priority) || 0;
+          const cards = store
+            .list({ type: SPOTLIGHT_TYPE })
+            .sort((a, b) => priorityOf(b) - priorityOf(a));
+          return { cards: cards.map(spotlightSummary) };
+        },
+      },
+    ],
+  );
+}

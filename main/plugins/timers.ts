@@ -1,0 +1,179 @@
+// The agent's countdown timers. The tools only write documents; the timer watcher makes
+// them go off.
+
+import type { Document } from "../../shared/documents.ts";
+import { initialRingFor } from "../../shared/ring.ts";
+import { pauseTimer, resumeTimer, startTimer, stopTimer } from "../../shared/timers.ts";
+import type { TimerData } from "../../shared/timers.ts";
+import type { UiSource, UiView } from "../../shared/ui-views.ts";
+import { PluginError } from "../agent/retry.ts";
+import type { PluginDefinition } from "../documents/plugin-host.ts";
+import { filledText, referenceOf, textOf, type ToolArguments } from "./arguments.ts";
+import { definePlugin, docRefProps, resolveDoc, summarize } from "./define-plugin.ts";
+import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts";
+
+const TIMER_TYPE = "timer";
+
+const timerDataSchema = {
+  type: "object",
+  properties: {
+    status: { type: "string", enum: ["running", "paused", "ringing", "done"] },
+    durationMs: { type: "number" },
+    startedAt: { type: "string", description: "ISO-8601" },
+    endsAt: { type: "string", description: "ISO-8601; present while running" },
+    remainingMs: { type: "number", description: "present while paused" },
+    completedAt: { type: "string" },
+    ...ringProps,
+  },
+  required: ["status", "durationMs", "startedAt"],
+};
+
+const activeTimers: UiSource = {
+  docType: TIMER_TYPE,
+  where: [{ path: "data.status", op: "neq", value: "done" }],
+};
+
+const timersView: UiView = {
+  id: "timers",
+  docType: TIMER_TYPE,
+  label: "Alarm / Timer",
+  icon: "⏱️",
+  accent: "teal",
+  widget: {
+    components: [
+      {
+        kind: "list",
+        source: { ...activeTimers, orderBy: "data.endsAt" },
+        itemSummary: "{data.endsAt|countdown}",
+      },
+    ],
+  },
+  view: {
+    components: [
+      { kind: "stat", source: activeTimers, label: "Active timers", aggregate: "count" },
+      {
+        kind: "list",
+        source: { docType: TIMER_TYPE, orderBy: "data.startedAt", direction: "desc" },
+        itemSummary: "{data.status} · {data.endsAt|countdown}",
+      },
+    ],
+  },
+};
+
+export function timerSummary(timer: Document) {
+  const { status, endsAt, remainingMs } = timer.data as TimerData;
+  return summarize(timer, {
+    status,
+    ...(endsAt !== undefined && { endsAt }),
+    ...(remainingMs !== undefined && { remainingMs }),
+  });
+}
+
+function isActive(timer: Document): boolean {
+  return ["running", "paused", "ringing"].includes((timer.data as TimerData).status);
+}
+
+function durationOf({ hours, minutes, seconds }: ToolArguments): number {
+  const total = Number(hours ?? 0) * 3600 + Number(minutes ?? 0) * 60 + Number(seconds ?? 0);
+  const durationMs = Math.round(total * 1000);
+  if (durationMs > 0) return durationMs;
+  throw new PluginError("timer needs a positive hours/minutes/seconds duration");
+}
+
+export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
+  const { currentAccount, now = Date.now } = options;
+
+  return definePlugin(
+    {
+      id: "timer",
+      name: "Timer",
+      version: "0.1.0",
+      description: "Countdown timers with pause/resume",
+    },
+    [{ type: TIMER_TYPE, description: "A countdown timer.", dataSchema: timerDataSchema }],
+    [
+      {
+        name: "timer_start",
+        description:
+          'Start a countdown timer. Give hours and/or minutes and/or seconds; label names what it\'s for (default "Timer"). Not for wall-clock alarms — use alarm_create for those.',
+        inputSchema: {
+          type: "object",
+          properties: {
+            label: { type: "string", description: "What the timer is for" },
+            hours: { type: "number" },
+            minutes: { type: "number" },
+            seconds: { type: "number" },
+            silent: silentProp,
+          },
+        },
+        run(input, { store }) {
+          const data = {
+            ...startTimer(durationOf(input), now()),
+            ...initialRingFor(currentAccount?.(), input.silent === true),
+          };
+          const title = textOf(input.label) ?? "Timer";
+          return timerSummary(store.create({ type: TIMER_TYPE, title, data }));
+        },
+      },
+      {
+        name: "timer_pause",
+        description: "Pause a running timer, by id or title.",
+        inputSchema: { type: "object", properties: docRefProps },
+        run(input, { store }) {
+          const timer = resolveDoc(store, TIMER_TYPE, referenceOf(input), "timer");
+          const data = timer.data as TimerData;
+          if (data.status !== "running") {
+            throw new PluginError(`timer "${timer.title}" is not running`);
+          }
+          return timerSummary(store.update(timer.id, { data: pauseTimer(data, now()) }));
+        },
+      },
+      {
+        name: "timer_resume",
+        description: "Resume a paused timer, by id or title.",
+        inputSchema: { type: "object", properties: docRefProps },
+        run(input, { store }) {
+          const timer = resolveDoc(store, TIMER_TYPE, referenceOf(input), "timer");
+          const data = timer.data as TimerData;
+          if (data.status !== "paused") {
+            throw new PluginError(`timer "${timer.title}" is not paused`);
+          }
+          return timerSummary(store.update(timer.id, { data: resumeTimer(data, now()) }));
+        },
+      },
+      {
+        name: "timer_stop",
+        description: "Stop (end) a timer, by id or title. Also dismisses a ringing alarm.",
+        inputSchema: { type: "object", properties: docRefProps },
+        run(input, { store }) {
+          const timer = resolveDoc(store, TIMER_TYPE, referenceOf(input), "timer");
+          const data = stopTimer(timer.data as TimerData, now());
+          return timerSummary(store.update(timer.id, { data }));
+        },
+      },
+      {
+        name: "timer_list",
+        description: "List timers, by default only active (running or paused) ones.",
+        inputSchema: {
+          type: "object",
+          properties: {
+            status: {
+              type: "string",
+              enum: ["running", "paused", "ringing", "done", "active", "all"],
+              description: "Default: active",
+            },
+          },
+        },
+        run(input, { store }) {
+          const status = filledText(input.status) ?? "active";
+          const timers = store.list({ type: TIMER_TYPE }).filter((timer) => {
+            if (status === "active") return isActive(timer);
+            return status === "all" || timer.data.status === status;
+          });
+          return { timers: timers.map(timerSummary) };
+        },
+      },
+    ],
+    { views: [timersView] },
+  );
+}

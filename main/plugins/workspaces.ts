@@ -1,0 +1,461 @@
+// The agent's tools over the user's workspaces: who shares them, and inviting, removing
+// and joining. The plugin keeps nothing; every change of sharing is followed by the
+// host's `changed`, also one that failed, since it may have been done half way.
+
+import type { PublicWorkspace } from "../../shared/workspaces.ts";
+import { PluginError } from "../agent/retry.ts";
+import type { PluginDefinition } from "../documents/plugin-host.ts";
+import { errorText } from "../lib/errors.ts";
+import { filledText, textOf, textsOf } from "./arguments.ts";
+import { definePlugin, type ToolSpecification } from "./define-plugin.ts";
+
+type MaybePromise<T> = T | Promise<T>;
+
+export interface WorkspaceInvitation {
+  id: string;
+  /** The workspace's name. */
+  name: string;
+  fromEmail?: string | null;
+  expiresAt: string;
+}
+
+export interface WorkspacePerson {
+  account: string;
+  email?: string | null;
+  role: "owner" | "member";
+}
+
+/** What the tools use of the sharing of whole workspaces. Ids are this device's own. */
+export interface SharedWorkspacesService {
+  incomingInvites(): Promise<WorkspaceInvitation[]>;
+  share(workspaceId: string): Promise<unknown>;
+  invite(workspaceId: string, email: string): Promise<unknown>;
+  pendingInvites(workspaceId: string): Promise<{ email: string; sentAt: string }[]>;
+  cancelInvite(workspaceId: string, email: string): Promise<unknown>;
+  members(workspaceId: string): Promise<WorkspacePerson[]>;
+  remove(workspaceId: string, account: string): Promise<unknown>;
+  unshare(workspaceId: string): Promise<unknown>;
+  /** Answers the id under which the workspace will appear. */
+  accept(inviteId: string): Promise<string>;
+  leave(workspaceId: string): Promise<unknown>;
+}
+
+export interface WorkspaceToolsHost {
+  /** Nothing before start-up has made one. */
+  account(): WorkspaceToolsAccount | null | undefined;
+  list(): PublicWorkspace[];
+  activeId(): string | null | undefined;
+  /** Adds a workspace beside the open one and answers its id. */
+  create(input: { name: string; icon?: string }): MaybePromise<string>;
+  changed(): void;
+}
+
+export interface WorkspaceToolsAccount {
+  /** Nothing while signed out or without the key of the account's data. */
+  sharedWorkspaces(): SharedWorkspacesService | null | undefined;
+  status(): MaybePromise<{ accountId: string | null }>;
+  declineInvite(inviteId: string): Promise<unknown>;
+}
+
+const WORKSPACE_REF = {
+  type: "string",
+  description: "Workspace name or id. Omit for the workspace this conversation is in.",
+};
+
+const EMAILS = {
+  type: "array",
+  items: { type: "string" },
+  description: "Email addresses of people to invite.",
+};
+
+const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
+
+type Sharing = "private" | "joining" | "shared-by-you" | "shared-with-you";
+
+function isWorkspaceShared({ shared }: PublicWorkspace): boolean {
+  return !!shared && shared.status !== "unshared";
+}
+
+function sharingOf(workspace: PublicWorkspace): Sharing {
+  if (!isWorkspaceShared(workspace)) return "private";
+  if (workspace.shared?.status === "pending") return "joining";
+  return workspace.shared?.role === "owner" ? "shared-by-you" : "shared-with-you";
+}
+
+const sameText = (a: string, b: string) => a.trim().toLowerCase() === b.trim().toLowerCase();
+
+/** Checked before anything is created, shared or sent. */
+function emailsOf(list: unknown): string[] {
+  const emails = [...new Set(textsOf(list)?.map((email) => email.trim()))].filter(Boolean);
+  const bad = emails.filter((email) => !EMAIL.test(email));
+  if (bad.length) throw new PluginError(`Not an email address: ${bad.join(", ")}.`);
+  return emails;
+}
+
+/** One after another; an address that fails does not stop the others. */
+async function inviteAll(service: SharedWorkspacesService, id: string, emails: string[]) {
+  const invited: string[] = [];
+  const notInvited: { email: string; reason: string }[] = [];
+  for (const email of emails) {
+    try {
+      await service.invite(id, email);
+      invited.push(email);
+    } catch (error) {
+      notInvited.push({ email, reason: errorText(error) });
+    }
+  }
+  return { ...(invited.length && { invited }), ...(notInvited.length && { notInvited }) };
+}
+
+export function workspacePlugin(host: WorkspaceToolsHost): PluginDefinition {
+  const resolve = (value: unknown): PublicWorkspace => {
+    const reference = textOf(value)?.trim() ?? "";
+    const workspaces = host.list();
+    if (!reference) {
+      const activeId = host.activeId();
+      const open = workspaces.find(({ id }) => id === activeId);
+      if (!open) throw new PluginError("No workspace is open here — name the workspace.");
+      return open;
+    }
+
+    const byId = workspaces.find(({ id }) => id === reference);
+    if (byId) return byId;
+    const named = workspaces.filter(({ name }) => sameText(name, reference));
+    if (named.length > 1) {
+      const ids = named.map(({ id }) => id).join(", ");
+      throw new PluginError(
+        `More than one workspace is called "${reference}" — use its id: ${ids}.`,
+      );
+    }
+    if (named[0]) return named[0];
+    const names = workspaces.map(({ name }) => name).join(", ");
+    throw new PluginError(`No workspace called "${reference}". The user has: ${names}.`);
+  };
+
+  const requireOwnedShared = (value: unknown): PublicWorkspace => {
+    const workspace = resolve(value);
+    if (workspace.shared?.role === "member") {
+      throw new PluginError(
+        `"${workspace.name}" is someone else's. Only its owner can change who is in it.`,
+      );
+    }
+    if (!isWorkspaceShared(workspace)) {
+      throw new PluginError(`"${workspace.name}" is private — nobody else is in it.`);
+    }
+    return workspace;
+  };
+
+  const requireShared = (): SharedWorkspacesService => {
+    const service = host.account()?.sharedWorkspaces();
+    if (!service) throw new PluginError("Sign in to share workspaces.");
+    return service;
+  };
+
+  const changing = async <T>(change: () => MaybePromise<T>): Promise<T> => {
+    try {
+      return await change();
+    } finally {
+      host.changed();
+    }
+  };
+
+  const tools: ToolSpecification[] = [
+    {
+      name: "workspace_list",
+      description:
+        "List the user's workspaces (separate spaces of notes, to-dos, calendar and timers) with how each is shared, invites waiting for the user.",
+      inputSchema: { type: "object", properties: {} },
+      async run() {
+        const activeId = host.activeId();
+        const workspaces = host.list().map((workspace) => ({
+          id: workspace.id,
+          name: workspace.name,
+          icon: workspace.icon,
+          sharing: sharingOf(workspace),
+          ...(workspace.id === activeId && { current: true }),
+          ...(workspace.encrypted && { passwordProtected: true }),
+          ...(workspace.pendingSetup && { notYetOpenedOnThisDevice: true }),
+        }));
+        const service = host.account()?.sharedWorkspaces();
+        if (!service) return { workspaces };
+        try {
+          const waiting = await service.incomingInvites();
+          const invites = waiting.map(({ id, name, fromEmail, expiresAt }) => ({
+            id,
+            workspace: name,
+            from: fromEmail ?? null,
+            expiresAt,
+          }));
+          return { workspaces, ...(invites.length && { invites }) };
+        } catch (error) {
+          return { workspaces, invitesUnavailable: errorText(error) };
+        }
+      },
+    },
+    {
+      name: "workspace_create",
+      description:
+        "Create a new workspace. It is made alongside the current one, not opened — the user switches to it themselves. Set share or invite only when the user wants other people in it.",
+      inputSchema: {
+        type: "object",
+        properties: {
+          name: { type: "string" },
+          icon: { type: "string", description: "One emoji." },
+          share: {
+            type: "boolean",
+            description: "Share it (everyone added sees and edits everything in it).",
+          },
+          invite: EMAILS,
+        },
+        required: ["name"],
+      },
+      async run(input) {
+        const name = filledText(input.name);
+        if (!name) throw new PluginError("Give the workspace a name.");
+        const emails = emailsOf(input.invite);
+        const icon = textOf(input.icon);
+        const id = await host.create({ name, ...(icon && { icon }) });
+        host.changed();
+
+        const created = {
+          id,
+          name,
+          note: "Created beside the current workspace, not opened. The user can switch to it from the workspace list.",
+        };
+        if (input.share !== true && emails.length === 0) return { ...created, sharing: "private" };
+
+        // The workspace stays, whatever becomes of the sharing.
+        let service: SharedWorkspacesService;
+        try {
+          service = requireShared();
+          await changing(() => service.share(id));
+        } catch (error) {
+          return { ...created, sharing: "private", shareFailed: errorText(error) };
+        }
+        return {
+          ...created,
+          sharing: "shared-by-you",
+          ...(await inviteAll(service, id, emails)),
+        };
+      },
+    },
+    {
+      name: "workspace_share",
+      description:
+        "Share a workspace the user owns and invite people to it by email. A private workspace becomes shared first: everyone added sees and edits everything in it. Invitees join once they accept.",
+      inputSchema: {
+        type: "object",
+        properties: { workspace: WORKSPACE_REF, invite: EMAILS },
+      },
+      async run(input) {
+        const workspace = resolve(input.workspace);
+        const { id, name } = workspace;
+        if (workspace.shared?.role === "member") {
+          throw new PluginError(
+            `"${name}" is someone else's. Only its owner can share it or add people.`,
+          );
+        }
+        const emails = emailsOf(input.invite);
+        const service = requireShared();
+        const newlyShared = !isWorkspaceShared(workspace);
+        if (newlyShared) await changing(() => service.share(id));
+        return {
+          workspace: name,
+          sharing: "shared-by-you",
+          ...(newlyShared && { newlyShared }),
+          ...(await inviteAll(service, id, emails)),
+        };
+      },
+    },
+    {
+      name: "workspace_members",
+      description: "Who is in a shared workspace, and (for its owner) invites not yet answered.",
+      inputSchema: { type: "object", properties: { workspace: WORKSPACE_REF } },
+      async run(input) {
+        const workspace = resolve(input.workspace);
+        const sharing = sharingOf(workspace);
+        const answer = { workspace: workspace.name, sharing };
+        if (sharing === "private") return { ...answer, people: [] };
+        if (sharing === "joining") {
+          return { ...answer, note: "Waiting for the owner's app to let the user in." };
+        }
+
+        const service = requireShared();
+        const accountId = (await host.account()?.status())?.accountId;
+        const members = await service.members(workspace.id);
+        const people = members.map(({ account, email, role }) => ({
+          email: email ?? null,
+          role,
+          ...(account === accountId && { you: true }),
+        }));
+        if (sharing !== "shared-by-you") return { ...answer, people };
+        const pending = await service.pendingInvites(workspace.id);
+        const invited = pending.map(({ email, sentAt }) => ({ email, sentAt }));
+        return { ...answer, people, ...(invited.length && { invited }) };
+      },
+    },
+    {
+      name: "workspace_remove_member",
+      description:
+        "Remove someone from a shared workspace the user owns, or withdraw their unanswered invite. They keep a private copy of what was in it.",
+      inputSchema: {
+        type: "object",
+        properties: {
+          workspace: WORKSPACE_REF,
+          person: { type: "string", description: "Their email." },
+        },
+        required: ["person"],
+      },
+      async run(input) {
+        const person = filledText(input.person);
+        if (!person) throw new PluginError("Say who to remove (their email).");
+        const { id, name } = requireOwnedShared(input.workspace);
+        const service = requireShared();
+
+        const members = await service.members(id);
+        const member = members.find(
+          ({ account, email }) => account === person || (email && sameText(email, person)),
+        );
+        if (member?.role === "owner") {
+          throw new PluginError(
+            `That's the user — they own "${name}". To stop sharing it, use workspace_unshare.`,
+          );
+        }
+        if (member) {
+          await changing(() => service.remove(id, member.account));
+          return {
+            workspace: name,
+            removed: member.email || member.account,
+            note: "They keep a private copy of everything up to now and see nothing added after.",
+          };
+        }
+
+        const pending = await service.pendingInvites(id);
+        const invite = pending.find(({ email }) => sameText(email, person));
+        if (!invite) {
+          throw new PluginError(`${person} isn't in "${name}" and has no invite waiting.`);
+        }
+        await service.cancelInvite(id, invite.email);
+        return { workspace: name, inviteWithdrawn: invite.email };
+      },
+    },
+    {
+      name: "workspace_unshare",
+      description:
+        "Make a shared workspace the user owns private again. Everyone else is removed and keeps a private copy.",
+      inputSchema: { type: "object", properties: { workspace: WORKSPACE_REF } },
+      async run(input) {
+        const { id, name } = requireOwnedShared(input.workspace);
+        const service = requireShared();
+        await changing(() => service.unshare(id));
+        return {
+          workspace: name,
+          sharing: "private",
+          note: "Everyone else was removed and keeps a private copy.",
+        };
+      },
+    },
+    {
+      name: "workspace_leave",
+      description:
+        "Leave someone else's shared workspace. The user keeps a private copy of it; a join still waiting to be let in is simply withdrawn.",
+      inputSchema: { type: "object", properties: { workspace: WORKSPACE_REF } },
+      async run(input) {
+        const { id, name, shared } = resolve(input.workspace);
+        if (shared?.role === "owner" && shared.status === "active") {
+          throw new PluginError(
+            `The user owns "${name}". To stop sharing it, use workspace_unshare.`,
+          );
+        }
+        if (shared?.role !== "member" || shared.status === "unshared") {
+          throw new PluginError(
+            `"${name}" isn't someone else's shared workspace, so there is nothing to leave.`,
+          );
+        }
+        await changing(() => requireShared().leave(id));
+        if (shared.status === "pending") return { workspace: name, joinWithdrawn: true };
+        return { workspace: name, left: true, note: "The user keeps a private copy of it." };
+      },
+    },
+    {
+      name: "workspace_join",
+      description:
+        "Accept, or decline, an invite to someone else's shared workspace (see workspace_list).",
+      inputSchema: {
+        type: "object",
+        properties: {
+          invite: {
+            type: "string",
+            description: "Invite id, the workspace's name, or the inviter's email.",
+          },
+          decline: { type: "boolean" },
+        },
+        required: ["invite"],
+      },
+      async run(input) {
+        const reference = filledText(input.invite);
+        if (!reference) throw new PluginError("Say which invite (see workspace_list).");
+        const service = requireShared();
+        const invite = findInvite(await service.incomingInvites(), reference);
+        if (input.decline === true) {
+          await host.account()?.declineInvite(invite.id);
+          return { workspace: invite.name, declined: true };
+        }
+        const id = await changing(() => service.accept(invite.id));
+        return {
+          workspace: invite.name,
+          id,
+          sharing: "joining",
+          note: "Accepted. It appears in the workspace list once the owner's app lets the user in — usually moments.",
+        };
+      },
+    },
+  ];
+
+  return definePlugin(
+    {
+      id: "workspaces",
+      name: "Workspaces",
+      version: "0.1.0",
+      description: "Create, share and leave workspaces",
+    },
+    [],
+    tools.map(refusing),
+  );
+}
+
+function findInvite(invites: WorkspaceInvitation[], reference: string): WorkspaceInvitation {
+  const byId = invites.find(({ id }) => id === reference);
+  if (byId) return byId;
+
+  const [found, ...others] = invites.filter(
+    ({ name, fromEmail }) =>
+      sameText(name, reference) || (fromEmail && sameText(fromEmail, reference)),
+  );
+  if (others.length) {
+    const ids = [found, ...others].map((invite) => invite?.id).join(", ");
+    throw new PluginError(`More than one invite matches "${reference}" — use its id: ${ids}.`);
+  }
+  if (found) return found;
+  if (invites.length === 0) {
+    throw new PluginError("No workspace invites are waiting for the user.");
+  }
+  const waiting = invites
+    .map(({ id, name, fromEmail }) => `${name} from ${fromEmail || "someone"} (id ${id})`)
+    .join("; ");
+  throw new PluginError(`No invite matches "${reference}". Waiting: ${waiting}.`);
+}
+
+/** Sharing must not be tried again by itself: an invite may have gone out before the failure. */
+function refusing(tool: ToolSpecification): ToolSpecification {
+  return {
+    ...tool,
+    async run(...call) {
+      try {
+        return await tool.run(...call);
+      } catch (error) {
+        throw error instanceof PluginError ? error : new PluginError(errorText(error));
+      }
+    },
+  };
+}
