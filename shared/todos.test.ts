@@ -1,0 +1,184 @@
+import { describe, expect, test } from "vitest";
+import { inTimeZone, TIME_ZONES } from "../tests/stand-ins/time-zone.ts";
+import { addDaysKey, daysBetweenKeys, monthDayKey } from "./day-keys.ts";
+import { recurFromInput, recurToInput } from "./repeat-input.ts";
+import {
+  describeRecur,
+  nextInstance,
+  occurrenceOnOrAfter,
+  planSeriesDelete,
+  withDueDay,
+  type RecurRule,
+  type TodoData,
+} from "./todos.ts";
+
+function occurrences(rule: RecurRule, count: number, from = rule.anchor ?? ""): string[] {
+  const days: string[] = [];
+  for (let start = from; days.length < count;) {
+    const day = occurrenceOnOrAfter(rule, start);
+    if (day === undefined) break;
+    days.push(day);
+    start = addDaysKey(day, 1);
+  }
+  return days;
+}
+
+const rules: { name: string; rule: RecurRule; from?: string; days: string }[] = [
+  {
+    name: "every other week on two days",
+    rule: { freq: "weekly", interval: 2, weekdays: [1, 5], anchor: "2024-01-01" },
+    days: "2024-01-01 2024-01-05 2024-01-15 2024-01-19 2024-01-29 2024-02-02",
+  },
+  {
+    name: "the 31st falls on the last day of a shorter month",
+    rule: { freq: "monthly", monthDay: 31, anchor: "2024-01-31" },
+    days: "2024-01-31 2024-02-29 2024-03-31 2024-04-30 2024-05-31",
+  },
+  {
+    name: "every other month across the year's end",
+    rule: { freq: "monthly", interval: 2, monthDay: 30, anchor: "2023-12-30" },
+    days: "2023-12-30 2024-02-29 2024-04-30 2024-06-30",
+  },
+  {
+    name: "29 February every year",
+    rule: { freq: "yearly", monthDay: 29, anchor: "2024-02-29" },
+    from: "2024-03-01",
+    days: "2025-02-28 2026-02-28 2027-02-28 2028-02-29",
+  },
+  {
+    name: "every third day, looked up between two",
+    rule: { freq: "daily", interval: 3, anchor: "2024-01-01" },
+    from: "2024-01-05",
+    days: "2024-01-07",
+  },
+  {
+    name: "never before its first day",
+    rule: { freq: "weekly", weekdays: [1], anchor: "2024-01-03" },
+    from: "2023-06-01",
+    days: "2024-01-08",
+  },
+  {
+    name: "nothing after its last day",
+    rule: { freq: "daily", until: "2024-01-03", anchor: "2024-01-01" },
+    from: "2024-01-03",
+    days: "2024-01-03",
+  },
+  {
+    name: "days around the clock changes of spring and autumn",
+    rule: { freq: "weekly", weekdays: [0, 1], anchor: "2024-03-10" },
+    days: "2024-03-10 2024-03-11 2024-03-17 2024-03-18 2024-03-24 2024-03-25 2024-03-31 2024-04-01",
+  },
+];
+
+describe.each(TIME_ZONES)("in %s", (zone) => {
+  test.each(rules)("$name", ({ rule, from, days }) => {
+    const wanted = days.split(" ");
+    const count = rule.until ? 9 : wanted.length;
+    expect(inTimeZone(zone, () => occurrences(rule, count, from))).toEqual(wanted);
+  });
+
+  test("a timed to-do keeps its time on the wall", () => {
+    inTimeZone(zone, () => {
+      for (const day of ["2024-01-22", "2024-03-11", "2024-04-01", "2024-07-01", "2024-11-04"]) {
+        const due = new Date(2024, 0, 8, 9, 30).toISOString();
+        const moved = new Date(withDueDay(due, day));
+        expect([moved.getHours(), moved.getMinutes()]).toEqual([9, 30]);
+        expect(withDueDay("2024-01-08T09:30", day)).toBe(`${day}T09:30`);
+        expect(withDueDay("2024-01-08", day)).toBe(day);
+      }
+    });
+  });
+});
+
+test("days are counted on the calendar", () => {
+  expect(addDaysKey("2024-03-01", -1)).toBe("2024-02-29");
+  expect(daysBetweenKeys("2024-12-31", "2023-12-31")).toBe(-366);
+  expect(monthDayKey(2024, 13, 31)).toBe("2025-02-28");
+  expect(monthDayKey(2024, -1, 31)).toBe("2023-12-31");
+});
+
+const mondays: RecurRule = { freq: "weekly", weekdays: [1], anchor: "2024-01-01" };
+const returns = [
+  {
+    name: "done early, it returns the Monday after its own",
+    today: "2024-01-05",
+    next: "2024-01-15",
+  },
+  { name: "done late, it skips the missed Mondays", today: "2024-01-20", next: "2024-01-22" },
+  { name: "the last of its count ends the series", today: "2024-01-05", count: 3, next: undefined },
+];
+
+test.each(returns)("$name", ({ today, count, next }) => {
+  const todo: TodoData = {
+    status: "done",
+    due: "2024-01-08",
+    recur: { ...mondays, count },
+    seriesIndex: 2,
+  };
+  expect(nextInstance(todo, today)).toEqual(next && { day: next, due: next, seriesIndex: 3 });
+});
+
+const inputs: [unknown, unknown][] = [
+  [undefined, undefined],
+  [{ freq: "none" }, undefined],
+  [
+    { freq: " Weekly ", weekdays: ["Monday", "fri", "x"] },
+    { freq: "weekly", weekdays: ["mon", "fri"] },
+  ],
+  [
+    { freq: "weekly", interval: 2, weekdays: [1] },
+    { freq: "weekly", interval: 2, weekdays: ["wed"] },
+  ],
+  [{ freq: "daily", count: 1 }, { freq: "daily" }],
+  [
+    { freq: "daily", count: 4, until: "2030-01-01" },
+    { freq: "daily", count: 4 },
+  ],
+  [{ freq: "daily", until: "2000-01-01" }, { freq: "daily" }],
+  [
+    { freq: "daily", until: "2030-01-01T10:00" },
+    { freq: "daily", until: "2030-01-01" },
+  ],
+  [
+    { freq: "monthly", monthDay: 40 },
+    { freq: "monthly", monthDay: 3 },
+  ],
+];
+
+test.each(inputs)("the model's %j means %j", (input, meant) => {
+  const rule = recurFromInput(input, "2024-01-03");
+  expect(rule && recurToInput(rule)).toEqual(meant);
+});
+
+test.each([
+  ["weekly", 'repeat must be an object like {"freq":"weekly","weekdays":["mon","fri"]}'],
+  [{ freq: "hourly" }, 'repeat.freq must be one of none|daily|weekly|monthly|yearly, got "hourly"'],
+  [{ freq: null }, 'repeat.freq must be one of none|daily|weekly|monthly|yearly, got "null"'],
+  [{ freq: "daily", until: " soon " }, 'repeat.until must be a YYYY-MM-DD date, got "soon"'],
+])("the model's %j is refused", (input, message) => {
+  expect(() => recurFromInput(input, "2024-01-03")).toThrow(message);
+});
+
+test.each([
+  [{ ...mondays, interval: 2, weekdays: [5, 1], count: 5 }, "Every 2 weeks on Mon, Fri · 5 times"],
+  [{ freq: "monthly", monthDay: 22 }, "Monthly on the 22nd"],
+  [{ freq: "monthly", monthDay: 11 }, "Monthly on the 11th"],
+  [{ freq: "yearly", monthDay: 15, anchor: "2024-03-15" }, "Yearly on Mar 15"],
+  [{ freq: "daily", until: "2026-01-05" }, "Daily · until Jan 5, 2026"],
+] as [RecurRule, string][])("a rule reads %j: %s", (rule, text) => {
+  expect(describeRecur(rule)).toBe(text);
+});
+
+test("a deleted series keeps what was done", () => {
+  const todo = (id: string, status: string, seriesId?: string) => ({
+    id,
+    data: { status, seriesId },
+  });
+  const todos = [
+    todo("a", "done", "s"),
+    todo("b", "open", "s"),
+    todo("c", "open", "t"),
+    todo("d", "open"),
+  ];
+  expect(planSeriesDelete(todos, "s")).toEqual({ remove: ["b"], strip: ["a"] });
+});

@@ -1,0 +1,42 @@
+// The built-in tools as the model has them: called by name with JSON text, through the
+// registry, over a real store in memory.
+
+import { randomUUID } from "node:crypto";
+import { ToolRegistry } from "../../main/agent/tool-registry.ts";
+import { DocumentStore } from "../../main/documents/document-store.ts";
+import type { PluginDefinition } from "../../main/documents/plugin-host.ts";
+import { createToolSet } from "../../main/plugins/tool-set.ts";
+
+export async function openTools(plugins: PluginDefinition[] = []) {
+  // Every write has a time of its own, so "latest first" is one order.
+  let time = Date.parse("2024-01-01T12:00:00Z");
+  const store = new DocumentStore(":memory:", { now: () => (time += 1000) });
+  const toolSet = await createToolSet({ store, plugins });
+  const registry = new ToolRegistry(toolSet.tools);
+
+  const execute = async (name: string, args: object) => {
+    const call = {
+      id: randomUUID(),
+      type: "function" as const,
+      function: { name, arguments: JSON.stringify(args) },
+    };
+    const { ok, content } = await registry.executeCall(call, "task-1", { retries: 0 });
+    return { ok, result: JSON.parse(content) };
+  };
+  return {
+    store,
+    toolSet,
+    /** What the model reads of a call that worked. */
+    async call(name: string, args: object = {}) {
+      const { ok, result } = await execute(name, args);
+      if (!ok) throw new Error(result.error);
+      return result;
+    },
+    /** The refusal of a call, without the registry's words in front. */
+    async refusal(name: string, args: object = {}): Promise<string> {
+      const { ok, result } = await execute(name, args);
+      if (ok) throw new Error(`${name} was not refused`);
+      return result.error.replace("tool failed (permanent): ", "");
+    },
+  };
+}
