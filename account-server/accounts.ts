@@ -1,0 +1,151 @@
+// Accounts: one for each identity, made at its first sign-in.
+
+import { randomUUID } from "node:crypto";
+import { enrolDevice, readDeviceIntroduction } from "./devices.ts";
+import { verifyIdToken, type Identity, type IdentityProvider } from "./identity.ts";
+import {
+  DAY_MS,
+  isoTime,
+  openRoute,
+  Refusal,
+  route,
+  textOf,
+  type Call,
+  type Route,
+  type ServerContext,
+} from "./routes.ts";
+
+export interface AccountRow {
+  id: string;
+  issuer: string;
+  subject: string;
+  email: string | null;
+  sharing_key: string | null;
+  deletion_at: string | null;
+}
+
+export function accountRoutes(server: ServerContext, provider: IdentityProvider): Route[] {
+  const { store, now } = server;
+  const checkIdentity = ({ body }: Call) => verifyIdToken(provider, textOf(body, "idToken"), now());
+  const accountOf = (id: string) =>
+    store.one<AccountRow>("SELECT * FROM accounts WHERE id = ?", id)!;
+
+  const notOffered = () => {
+    throw new Refusal(501, "This account server does not offer Apple sign-in.", "not_offered");
+  };
+
+  return [
+    openRoute(
+      "POST",
+      "/v1/auth/google",
+      ({ body }, identity: Identity) => {
+        const device = readDeviceIntroduction(body);
+        const account = accountFor(server, identity);
+        const session = enrolDevice(server, { account, ...device });
+        return identity.email ? { ...session, email: identity.email } : session;
+      },
+      checkIdentity,
+    ),
+    openRoute("POST", "/v1/auth/apple", notOffered),
+
+    route("GET", "/v1/auth/me", ({ account }) => {
+      const row = accountOf(account);
+      return {
+        accountId: row.id,
+        email: row.email,
+        deletionScheduledAt: row.deletion_at,
+        identities: identitiesOf(row),
+      };
+    }),
+
+    route(
+      "POST",
+      "/v1/auth/link/google",
+      ({ account }, identity: Identity) => {
+        const row = accountOf(account);
+        if (row.issuer !== identity.issuer || row.subject !== identity.subject) {
+          throw new Refusal(409, "That Google account can't be added to this account.", "conflict");
+        }
+        return { ...identitiesOf(row) };
+      },
+      checkIdentity,
+    ),
+    route("POST", "/v1/auth/link/apple", notOffered),
+
+    // The public key that others seal to; only its own account can read it here.
+    route("GET", "/v1/sharing/key", ({ account }) => ({
+      publicKey: accountOf(account).sharing_key,
+    })),
+    route("PUT", "/v1/sharing/key", ({ account, body }) => {
+      const publicKey = textOf(body, "publicKey");
+      if (!/^[0-9a-f]{64}$/.test(publicKey)) {
+        throw new Refusal(400, "A sharing key is 64 hex digits.", "malformed");
+      }
+      store.run("UPDATE accounts SET sharing_key = ? WHERE id = ?", publicKey, account);
+    }),
+
+    route("DELETE", "/v1/auth/account", ({ account }) => {
+      const scheduledFor = deleteAccount(server, account);
+      return scheduledFor ? { deleted: false, scheduledFor } : { deleted: true };
+    }),
+    route("POST", "/v1/auth/account/keep", ({ account }) => keepAccount(server, account)),
+  ];
+}
+
+/** Deletes at once, or books the deletion and answers its date. */
+export function deleteAccount(server: ServerContext, account: string): string | undefined {
+  if (server.deletionDays <= 0) {
+    eraseAccount(server, account);
+    return undefined;
+  }
+  const scheduledFor = isoTime(server.now() + server.deletionDays * DAY_MS);
+  server.store.run("UPDATE accounts SET deletion_at = ? WHERE id = ?", scheduledFor, account);
+  return scheduledFor;
+}
+
+export function keepAccount({ store }: ServerContext, account: string): void {
+  store.run("UPDATE accounts SET deletion_at = NULL WHERE id = ?", account);
+}
+
+/** Erases the accounts whose booked day has come. */
+export function eraseDueAccounts(server: ServerContext): void {
+  const due = server.store.all<{ id: string }>(
+    "SELECT id FROM accounts WHERE deletion_at <= ?",
+    isoTime(server.now()),
+  );
+  for (const { id } of due) eraseAccount(server, id);
+}
+
+function eraseAccount({ store, disconnect }: ServerContext, account: string): void {
+  const devices = store.all<{ id: string }>("SELECT id FROM devices WHERE account = ?", account);
+  store.run("DELETE FROM accounts WHERE id = ?", account);
+  for (const { id } of devices) disconnect(id);
+}
+
+function accountFor({ store, now }: ServerContext, identity: Identity): string {
+  const known = store.one<AccountRow>(
+    "SELECT * FROM accounts WHERE issuer = ? AND subject = ?",
+    identity.issuer,
+    identity.subject,
+  );
+  if (known) {
+    if (identity.email && identity.email !== known.email) {
+      store.run("UPDATE accounts SET email = ? WHERE id = ?", identity.email, known.id);
+    }
+    return known.id;
+  }
+  const id = randomUUID();
+  store.run(
+    "INSERT INTO accounts VALUES (?, ?, ?, ?, NULL, NULL, ?)",
+    id,
+    identity.issuer,
+    identity.subject,
+    identity.email,
+    isoTime(now()),
+  );
+  return id;
+}
+
+function identitiesOf({ email }: AccountRow) {
+  return { googleEmail: email, phone: null };
+}

@@ -1,0 +1,15 @@
+// The environment variables that point the application at this server, its own consent
+// page included.
+
+import { CONSENT_PATH, LOCAL_CLIENT_SECRET, TOKEN_PATH } from "./consent.ts";
+import { LOCAL_CLIENT_ID } from "./identity.ts";
+
+export function clientSettings(url: string): Record<string, string> {
+  return {
+    ASSISTANT_SERVER_URL: url,
+    GOOGLE_OAUTH_CLIENT_ID: LOCAL_CLIENT_ID,
+    GOOGLE_OAUTH_CLIENT_SECRET: LOCAL_CLIENT_SECRET,
+    GOOGLE_IDENTITY_AUTH_URL: url + CONSENT_PATH,
+    GOOGLE_IDENTITY_TOKEN_URL: url + TOKEN_PATH,
+  };
+}

@@ -1,0 +1,197 @@
+// An account's devices and their sessions.
+
+import { randomUUID } from "node:crypto";
+import {
+  DAY_MS,
+  isoTime,
+  MINUTE_MS,
+  notFound,
+  openRoute,
+  Refusal,
+  route,
+  textOf,
+  type Caller,
+  type Route,
+  type ServerContext,
+} from "./routes.ts";
+import { accessToken, readAccessToken, readRefreshToken, refreshToken } from "./tokens.ts";
+
+const SESSION_DAYS = 30;
+
+interface DeviceRow {
+  id: string;
+  account: string;
+  name: string;
+  enrolled_at: string;
+  last_seen_at: string | null;
+  refresh_gen: number;
+  refresh_expires_at: string | null;
+}
+
+export interface NewDevice {
+  account: string;
+  deviceName: string;
+  devicePublicKey: string;
+  installId: string;
+}
+
+/**
+ * Enrols a device and opens its session. An older one of the same installation goes: it is
+ * this very computer, and would count as another holder of the account's key.
+ */
+export function enrolDevice(server: ServerContext, device: NewDevice): Record<string, unknown> {
+  const { store, now } = server;
+  const older = store.one<DeviceRow>(
+    "SELECT * FROM devices WHERE account = ? AND install_id = ?",
+    device.account,
+    device.installId,
+  );
+  if (older) removeDevice(server, older.id);
+
+  const id = randomUUID();
+  store.run(
+    "INSERT INTO devices VALUES (?, ?, ?, ?, ?, ?, NULL, 1, ?)",
+    id,
+    device.account,
+    device.installId,
+    device.deviceName,
+    device.devicePublicKey,
+    isoTime(now()),
+    isoTime(now() + SESSION_DAYS * DAY_MS),
+  );
+  server.notify({ account: device.account, device: id }, { type: "devices-changed" });
+  return { accountId: device.account, deviceId: id, ...tokensOf(server, id) };
+}
+
+export function readDeviceIntroduction(body: Record<string, unknown>): Omit<NewDevice, "account"> {
+  return {
+    deviceName: textOf(body, "deviceName"),
+    devicePublicKey: textOf(body, "devicePublicKey"),
+    installId: textOf(body, "installId"),
+  };
+}
+
+/** The caller behind an access token; undefined when its session is over. */
+export function callerOf({ store, now }: ServerContext, token: string): Caller | undefined {
+  const claim = readAccessToken(store.secret, token);
+  if (!claim || claim.expiresMs <= now()) return undefined;
+  const device = store.one<DeviceRow>(
+    "SELECT * FROM devices WHERE id = ? AND refresh_expires_at IS NOT NULL",
+    claim.device,
+  );
+  if (!device) return undefined;
+
+  if (!device.last_seen_at || Date.parse(device.last_seen_at) <= now() - MINUTE_MS) {
+    store.run("UPDATE devices SET last_seen_at = ? WHERE id = ?", isoTime(now()), device.id);
+  }
+  return { account: device.account, device: device.id };
+}
+
+/** Drops devices that nobody has heard of for as long as a session can last. */
+export function dropSilentDevices(server: ServerContext): void {
+  const silent = server.store.all<{ id: string }>(
+    "SELECT id FROM devices WHERE coalesce(last_seen_at, enrolled_at) < ?",
+    isoTime(server.now() - SESSION_DAYS * DAY_MS),
+  );
+  for (const { id } of silent) removeDevice(server, id);
+}
+
+export function deviceRoutes(server: ServerContext): Route[] {
+  const { store, now } = server;
+
+  return [
+    openRoute("POST", "/v1/auth/refresh", ({ body }) => {
+      const claim = readRefreshToken(store.secret, textOf(body, "refreshToken"));
+      const device =
+        claim &&
+        store.one<DeviceRow>(
+          "SELECT * FROM devices WHERE id = ? AND refresh_expires_at > ?",
+          claim.device,
+          isoTime(now()),
+        );
+      const behind = device ? device.refresh_gen - claim.generation : -1;
+      if (!device || behind < 0 || behind > 1) {
+        throw new Refusal(401, "This device is signed out.", "signed_out");
+      }
+      store.run(
+        "UPDATE devices SET refresh_gen = ?, refresh_expires_at = ? WHERE id = ?",
+        claim.generation + 1,
+        isoTime(now() + SESSION_DAYS * DAY_MS),
+        device.id,
+      );
+      return tokensOf(server, device.id);
+    }),
+
+    // The device stays listed: it still keeps its vault key.
+    openRoute("POST", "/v1/auth/logout", ({ body }) => {
+      const claim = readRefreshToken(store.secret, textOf(body, "refreshToken"));
+      if (!claim) return;
+      const device = store.one<DeviceRow>(
+        "SELECT * FROM devices WHERE id = ? AND refresh_gen - ? IN (0, 1)",
+        claim.device,
+        claim.generation,
+      );
+      if (!device) return;
+      store.run("UPDATE devices SET refresh_expires_at = NULL WHERE id = ?", device.id);
+      server.disconnect(device.id);
+      server.notify({ account: device.account, device: device.id }, { type: "devices-changed" });
+    }),
+
+    route("GET", "/v1/auth/devices", ({ account, device }) => {
+      dropSilentDevices(server);
+      const rows = store.all<DeviceRow>(
+        "SELECT * FROM devices WHERE account = ? ORDER BY enrolled_at, rowid",
+        account,
+      );
+      return {
+        devices: rows.map((row) => ({
+          id: row.id,
+          name: row.name,
+          kind: "device",
+          current: row.id === device,
+          lastSeenAt: row.last_seen_at,
+          enrolledAt: row.enrolled_at,
+          refreshExpiresAt: row.refresh_expires_at,
+        })),
+      };
+    }),
+
+    route("PATCH", "/v1/auth/devices/:id", ({ account, device, params, body }) => {
+      const renamed = store.run(
+        "UPDATE devices SET name = ? WHERE id = ? AND account = ?",
+        textOf(body, "name"),
+        params.id!,
+        account,
+      );
+      if (renamed === 0) throw notFound();
+      server.notify({ account, device }, { type: "devices-changed" });
+    }),
+
+    route("DELETE", "/v1/auth/devices/:id", ({ account, device, params }) => {
+      const row = store.one(
+        "SELECT 1 FROM devices WHERE id = ? AND account = ?",
+        params.id!,
+        account,
+      );
+      if (!row) throw notFound();
+      removeDevice(server, params.id!);
+      server.notify({ account, device }, { type: "devices-changed" });
+    }),
+  ];
+}
+
+function removeDevice(server: ServerContext, id: string): void {
+  server.store.run("DELETE FROM devices WHERE id = ?", id);
+  server.disconnect(id);
+}
+
+function tokensOf({ store, now, accessTtlMs }: ServerContext, id: string): Record<string, string> {
+  const device = store.one<DeviceRow>("SELECT * FROM devices WHERE id = ?", id)!;
+  const expiresMs = now() + accessTtlMs;
+  return {
+    accessToken: accessToken(store.secret, { device: id, expiresMs }),
+    accessExpiresAt: isoTime(expiresMs),
+    refreshToken: refreshToken(store.secret, { device: id, generation: device.refresh_gen }),
+    refreshExpiresAt: device.refresh_expires_at!,
+  };
+}

@@ -1,0 +1,47 @@
+// What the application may ask of a big server and one on the user's own machine has no
+// use for: phones, reports, web search. Accepted or refused, never an unknown address.
+
+import { randomUUID } from "node:crypto";
+import {
+  isoTime,
+  notFound,
+  optionalText,
+  Refusal,
+  route,
+  textOf,
+  type Route,
+  type ServerContext,
+} from "./routes.ts";
+
+export function otherRoutes({ store, now }: ServerContext): Route[] {
+  const accepted = () => {};
+  const noWeb = () => {
+    throw new Refusal(501, "Web search is not configured on this account server.", "not_offered");
+  };
+
+  return [
+    route("POST", "/v1/auth/push-token", accepted),
+    route("DELETE", "/v1/auth/push-token", accepted),
+    route("POST", "/v1/live-activities/tokens", accepted),
+    route("POST", "/v1/live-activities/forget", accepted),
+    // The label in it is readable text, so it is neither kept nor logged.
+    route("POST", "/v1/live-activities/timer", ({ account, body }) => {
+      if ((optionalText(body, "owner") ?? account) !== account) throw notFound();
+    }),
+
+    route("POST", "/v1/reports/ai-response", ({ account, body }) => {
+      textOf(body, "reason");
+      textOf(body, "content");
+      store.run(
+        "INSERT INTO reports VALUES (?, ?, 'ai-response', ?, ?)",
+        randomUUID(),
+        account,
+        JSON.stringify(body),
+        isoTime(now()),
+      );
+    }),
+
+    route("POST", "/v1/web/search", noWeb),
+    route("POST", "/v1/web/fetch", noWeb),
+  ];
+}

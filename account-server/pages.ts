@@ -1,0 +1,90 @@
+// The pages a person sees in the browser. Their forms carry a token that works once, so
+// that no other web page can send them.
+
+import { randomBytes } from "node:crypto";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { MINUTE_MS } from "./routes.ts";
+
+export interface PageCall {
+  request: IncomingMessage;
+  response: ServerResponse;
+  query: URLSearchParams;
+  /** The sent form; empty for a plain visit. */
+  form: URLSearchParams;
+}
+
+export interface Page {
+  method: string;
+  path: string;
+  answer: (call: PageCall) => void | Promise<void>;
+}
+
+const LIFE_MS = 10 * MINUTE_MS;
+
+/** Short-lived things that exist once: form tokens and authorisation codes. */
+export class OneTime<Value> {
+  readonly #held = new Map<string, { value: Value; expiresMs: number }>();
+  readonly #now: () => number;
+  readonly #lifeMs: number;
+
+  constructor(now: () => number, lifeMs = LIFE_MS) {
+    this.#now = now;
+    this.#lifeMs = lifeMs;
+  }
+
+  issue(value: Value): string {
+    for (const [token, { expiresMs }] of this.#held) {
+      if (expiresMs <= this.#now()) this.#held.delete(token);
+    }
+    const token = randomBytes(24).toString("base64url");
+    this.#held.set(token, { value, expiresMs: this.#now() + this.#lifeMs });
+    return token;
+  }
+
+  take(token: string | null): Value | undefined {
+    const held = this.#held.get(token ?? "");
+    this.#held.delete(token ?? "");
+    return held && held.expiresMs > this.#now() ? held.value : undefined;
+  }
+}
+
+export function escapeHtml(text: string): string {
+  return text.replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`);
+}
+
+export function showPage(response: ServerResponse, status: number, title: string, body: string) {
+  response.writeHead(status, {
+    "content-type": "text/html; charset=utf-8",
+    "cache-control": "no-store",
+    "referrer-policy": "no-referrer",
+    "x-frame-options": "DENY",
+  }).end(`<!doctype html>
+<html lang="en">
+<head>
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<title>${escapeHtml(title)}</title>
+<style>${STYLE}</style>
+</head>
+<body><main><h1>${escapeHtml(title)}</h1>${body}</main></body>
+</html>
+`);
+}
+
+const STYLE = `
+:root { color-scheme: light dark; --page: #f5f3ef; --card: #fff; --ink: #22201d; --dim: #6d675f; --line: #ddd7cd; --accent: #2f6f63; --on-accent: #fff }
+@media (prefers-color-scheme: dark) { :root { --page: #161513; --card: #211f1c; --ink: #f1eee9; --dim: #a59e94; --line: #3a3631; --accent: #6ec9b4; --on-accent: #10211d } }
+* { box-sizing: border-box }
+body { margin: 0; min-height: 100vh; display: grid; place-items: center; background: var(--page); color: var(--ink); font: 16px/1.5 system-ui, sans-serif }
+main { width: min(420px, calc(100vw - 32px)); margin: 24px 0; padding: 32px; border: 1px solid var(--line); border-radius: 20px; background: var(--card) }
+h1 { margin: 0 0 8px; font-size: 22px; line-height: 1.25 }
+p { margin: 0 0 16px; color: var(--dim) }
+form { margin: 0 }
+button, input { width: 100%; margin: 0 0 10px; padding: 12px 16px; border: 1px solid var(--line); border-radius: 12px; background: none; color: inherit; font: inherit; text-align: left }
+button { cursor: pointer }
+button:hover, button:focus-visible, input:focus { border-color: var(--accent); outline: 1px solid var(--accent) }
+button.main { border-color: var(--accent); background: var(--accent); color: var(--on-accent); text-align: center; font-weight: 600 }
+button.quiet { border-color: transparent; color: var(--dim); text-align: center }
+label { display: block; margin: 6px 0; font-size: 14px; color: var(--dim) }
+section { padding: 16px 0 6px; border-top: 1px solid var(--line) }
+`;

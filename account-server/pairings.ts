@@ -1,0 +1,143 @@
+// Adding a device by an invite: the new device claims it, a signed-in one approves, and
+// the new one trades its grant for a session. The vault key passes through sealed.
+
+import { createHash, randomBytes, randomUUID } from "node:crypto";
+import { enrolDevice, readDeviceIntroduction } from "./devices.ts";
+import {
+  DAY_MS,
+  isoTime,
+  MINUTE_MS,
+  notFound,
+  openRoute,
+  optionalText,
+  Refusal,
+  route,
+  textOf,
+  type Route,
+  type ServerContext,
+} from "./routes.ts";
+import { sameText } from "./tokens.ts";
+
+const LIFE_MS = 10 * MINUTE_MS;
+/** Joined with "|" and the token before hashing; joining devices use the same words. */
+const REDEEM_LABEL = "assistant/pairing/redeem/v1";
+
+interface PairingRow {
+  id: string;
+  account: string;
+  token_hash: string;
+  status: "pending" | "redeemed" | "approved" | "completed" | "cancelled" | "expired";
+  new_public_key: string | null;
+  device_name: string | null;
+  sealed_payload: string | null;
+  grant_token: string | null;
+  expires_at: string;
+}
+
+export function pairingRoutes(server: ServerContext): Route[] {
+  const { store, now } = server;
+
+  /** A lapsed pairing says so for a day. */
+  const pairingOf = (id: string): PairingRow => {
+    const row = store.one<PairingRow>("SELECT * FROM pairings WHERE id = ?", id);
+    if (!row || row.expires_at < isoTime(now() - DAY_MS)) throw notFound();
+    const isOpen = ["pending", "redeemed", "approved"].includes(row.status);
+    return isOpen && row.expires_at <= isoTime(now()) ? { ...row, status: "expired" } : row;
+  };
+  const ownPairing = (id: string, account: string): PairingRow => {
+    const row = pairingOf(id);
+    if (row.account !== account) throw notFound();
+    return row;
+  };
+  const pairingByToken = (id: string, token: string): PairingRow => {
+    const row = pairingOf(id);
+    const hash = createHash("sha256").update(`${REDEEM_LABEL}|${token}`).digest("hex");
+    if (!sameText(hash, row.token_hash)) throw notFound();
+    return row;
+  };
+  const conflict = () =>
+    new Refusal(409, "This pairing invite can no longer be used.", "pairing_closed");
+
+  return [
+    route("POST", "/v1/auth/pairings", ({ account, body }) => {
+      const tokenHash = textOf(body, "redeemTokenHash");
+      const pairingId = randomUUID();
+      const expiresAt = isoTime(now() + LIFE_MS);
+      store.run(
+        "INSERT INTO pairings VALUES (?, ?, ?, 'pending', NULL, NULL, NULL, NULL, ?)",
+        pairingId,
+        account,
+        tokenHash,
+        expiresAt,
+      );
+      return { pairingId, expiresAt };
+    }),
+
+    route("GET", "/v1/auth/pairings/:id", ({ account, params }) => {
+      const { status, device_name, new_public_key } = ownPairing(params.id!, account);
+      return {
+        status,
+        deviceName: device_name ?? undefined,
+        newDevicePublicKey: new_public_key ?? undefined,
+      };
+    }),
+
+    route("POST", "/v1/auth/pairings/:id/approve", ({ account, params, body }) => {
+      const sealedPayload = textOf(body, "sealedPayload");
+      if (ownPairing(params.id!, account).status !== "redeemed") throw conflict();
+      // More time, so that an approval in the last second can still be collected.
+      store.run(
+        "UPDATE pairings SET status = 'approved', sealed_payload = ?, grant_token = ?, expires_at = ? WHERE id = ?",
+        sealedPayload,
+        randomBytes(32).toString("hex"),
+        isoTime(now() + LIFE_MS),
+        params.id!,
+      );
+    }),
+
+    route("POST", "/v1/auth/pairings/:id/cancel", ({ account, params }) => {
+      if (ownPairing(params.id!, account).status === "completed") throw conflict();
+      store.run(
+        "UPDATE pairings SET status = 'cancelled', sealed_payload = NULL, grant_token = NULL WHERE id = ?",
+        params.id!,
+      );
+    }),
+
+    openRoute("POST", "/v1/auth/pairings/:id/redeem", ({ params, body }) => {
+      const row = pairingByToken(params.id!, textOf(body, "redeemToken"));
+      if (row.status !== "pending") throw conflict();
+      store.run(
+        "UPDATE pairings SET status = 'redeemed', new_public_key = ?, device_name = ? WHERE id = ?",
+        textOf(body, "newDevicePublicKey"),
+        optionalText(body, "deviceName"),
+        row.id,
+      );
+    }),
+
+    openRoute("POST", "/v1/auth/pairings/:id/poll", ({ params, body }) => {
+      const row = pairingByToken(params.id!, textOf(body, "redeemToken"));
+      if (row.status !== "approved") return { status: row.status };
+      return {
+        status: row.status,
+        sealedPayload: row.sealed_payload,
+        enrollmentGrant: row.grant_token,
+      };
+    }),
+
+    openRoute("POST", "/v1/auth/enroll", ({ body }) => {
+      const device = readDeviceIntroduction(body);
+      const row = pairingOf(textOf(body, "pairingId"));
+      if (row.status !== "approved") throw conflict();
+      if (!sameText(textOf(body, "grant"), row.grant_token ?? "")) throw notFound();
+      store.run(
+        "UPDATE pairings SET status = 'completed', sealed_payload = NULL, grant_token = NULL WHERE id = ?",
+        row.id,
+      );
+      return enrolDevice(server, { account: row.account, ...device });
+    }),
+  ];
+}
+
+export function dropOldPairings({ store, now }: ServerContext): void {
+  store.run("DELETE FROM pairings WHERE expires_at < ?", isoTime(now() - DAY_MS));
+}

@@ -1,0 +1,110 @@
+// What a route is, and how its handler refuses. A handler runs inside one transaction:
+// a refusal undoes it, and notices go out once it is committed.
+
+import type { Store } from "./store.ts";
+
+export interface ServerContext {
+  store: Store;
+  /** Milliseconds since 1970. */
+  now: () => number;
+  /** The server's own address. */
+  url: () => string;
+  accessTtlMs: number;
+  deletionDays: number;
+  /** Tells the other connected devices of the account, once the transaction is committed. */
+  notify: (from: Caller, notice: Notice) => void;
+  /** Ends what a device has open once its session is over. */
+  disconnect: (device: string) => void;
+}
+
+export interface Caller {
+  account: string;
+  device: string;
+}
+
+export interface Call {
+  /** Segments of the path by name. */
+  params: Record<string, string>;
+  query: URLSearchParams;
+  body: Record<string, unknown>;
+}
+
+/** The caller is known by its bearer only, never by a field of the request. */
+export interface SignedInCall extends Call, Caller {}
+
+export interface Notice {
+  type: string;
+  [field: string]: unknown;
+}
+
+export type Answer = Record<string, unknown> | void;
+
+export interface Route {
+  method: string;
+  path: string;
+  signedIn: boolean;
+  /** Work that cannot be done inside the transaction; its result is handed to `handle`. */
+  prepare?: (call: Call) => Promise<unknown>;
+  handle: (call: SignedInCall, prepared: unknown) => Answer;
+}
+
+/** A route for signed-in devices. */
+export function route<Prepared = undefined>(
+  method: string,
+  path: string,
+  handle: (call: SignedInCall, prepared: Prepared) => Answer,
+  prepare?: (call: Call) => Promise<Prepared>,
+): Route {
+  return { method, path, signedIn: true, prepare, handle: handle as Route["handle"] };
+}
+
+/** A route for anyone who can reach the server. */
+export function openRoute<Prepared = undefined>(
+  method: string,
+  path: string,
+  handle: (call: Call, prepared: Prepared) => Answer,
+  prepare?: (call: Call) => Promise<Prepared>,
+): Route {
+  return { method, path, signedIn: false, prepare, handle: handle as Route["handle"] };
+}
+
+/** The message is shown to the person unchanged, so it is a short sentence. */
+export class Refusal extends Error {
+  readonly status: number;
+  readonly body: Record<string, unknown>;
+
+  constructor(
+    status: number,
+    message: string,
+    type = "refused",
+    more: Record<string, unknown> = {},
+  ) {
+    super(message);
+    this.status = status;
+    this.body = { error: { message, type }, ...more };
+  }
+}
+
+/** One answer for what does not exist and what is not the caller's. */
+export function notFound(): Refusal {
+  return new Refusal(404, "There is no such thing on this account.", "not_found");
+}
+
+export function textOf(body: Record<string, unknown>, name: string): string {
+  const value = body[name];
+  if (typeof value !== "string" || value === "") {
+    throw new Refusal(400, `The request needs the text "${name}".`, "malformed");
+  }
+  return value;
+}
+
+export function optionalText(body: Record<string, unknown>, name: string): string | null {
+  return body[name] === undefined || body[name] === null ? null : textOf(body, name);
+}
+
+export function isoTime(ms: number): string {
+  return new Date(ms).toISOString();
+}
+
+export const MINUTE_MS = 60_000;
+export const DAY_MS = 24 * 60 * MINUTE_MS;

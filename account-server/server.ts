@@ -1,0 +1,258 @@
+// A small account server for one's own machine: sign-in, devices, keys under way, and the
+// logs of sealed changes. It listens on the loopback address only.
+
+import { mkdirSync } from "node:fs";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import { accountPages } from "./account-page.ts";
+import { accountRoutes, eraseDueAccounts } from "./accounts.ts";
+import { backupRoutes } from "./backups.ts";
+import { changeLogRoutes, pruneLog } from "./change-log.ts";
+import { consentPages } from "./consent.ts";
+import { callerOf, deviceRoutes, dropSilentDevices } from "./devices.ts";
+import { localProvider, outsideProvider, type OutsideProvider } from "./identity.ts";
+import { completeChat, listModels, type ModelOptions } from "./models.ts";
+import { otherRoutes } from "./not-offered.ts";
+import { NoticeHub } from "./notices.ts";
+import type { Page } from "./pages.ts";
+import { dropOldPairings, pairingRoutes } from "./pairings.ts";
+import {
+  MINUTE_MS,
+  notFound,
+  Refusal,
+  type Caller,
+  type Notice,
+  type Route,
+  type ServerContext,
+} from "./routes.ts";
+import { openStore } from "./store.ts";
+import { dropOldRequests, vaultRequestRoutes } from "./vault-requests.ts";
+
+export interface AccountServerOptions extends ModelOptions {
+  /** 0 takes any free port. */
+  port: number;
+  dataDir: string;
+  now?: () => number;
+  accessTtlMs?: number;
+  /** Days until a deletion takes effect; 0 deletes at once. */
+  deletionDays?: number;
+  /** The consent page signs this address in without asking. */
+  autoSignInAs?: string;
+  /** Whose identities count, in place of this server's own consent page. */
+  provider?: OutsideProvider;
+  /** Gets a line for each request: method, path and status. */
+  log?: (line: string) => void;
+}
+
+export interface AccountServer {
+  url: string;
+  close(): Promise<void>;
+  /** Forgets a partition's records up to this number. */
+  pruneLog(owner: string, workspace: string, upToSeq: number): void;
+}
+
+const MAX_BODY_BYTES = 64 * 1024 * 1024;
+const SWEEP_MS = 60 * MINUTE_MS;
+const LOOPBACK_HOST = /^(127\.0\.0\.1|localhost|\[::1\])(:\d+)?$/i;
+
+export async function startAccountServer(options: AccountServerOptions): Promise<AccountServer> {
+  const { port, dataDir, now = () => Date.now(), log = () => {} } = options;
+  mkdirSync(dataDir, { recursive: true, mode: 0o700 });
+  const store = openStore(join(dataDir, "account-server.db"));
+  const hub = new NoticeHub();
+  const http = createServer((request, response) => void serve(request, response));
+  const url = () => `http://127.0.0.1:${(http.address() as AddressInfo).port}`;
+
+  let afterCommit: (() => void)[] = [];
+  const context: ServerContext = {
+    store,
+    now,
+    url,
+    accessTtlMs: options.accessTtlMs ?? 60 * MINUTE_MS,
+    deletionDays: options.deletionDays ?? 0,
+    notify: (from: Caller, notice: Notice) => afterCommit.push(() => hub.send(from, notice)),
+    disconnect: (device) => afterCommit.push(() => hub.disconnect(device)),
+  };
+  /** Everything a request changes is kept together, and told only once it is. */
+  const commit = <T>(work: () => T): T => {
+    afterCommit = [];
+    const result = store.transaction(work);
+    for (const tell of afterCommit) tell();
+    return result;
+  };
+
+  const { provider } = options;
+  const routes = [
+    ...accountRoutes(
+      context,
+      provider ? outsideProvider(provider) : localProvider(store.signingKey, url),
+    ),
+    ...deviceRoutes(context),
+    ...pairingRoutes(context),
+    ...vaultRequestRoutes(context),
+    ...changeLogRoutes(context),
+    ...backupRoutes(context),
+    ...otherRoutes(context),
+  ].map((route) => ({ route, pattern: patternOf(route.path) }));
+  const pages: Page[] = [
+    ...(provider ? [] : consentPages(context, options.autoSignInAs)),
+    ...accountPages(context, provider !== undefined, commit),
+  ];
+
+  async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const [path = "/", search] = (request.url ?? "/").split("?");
+    response.on("finish", () => log(`${request.method} ${path} ${response.statusCode}`));
+    try {
+      if (!LOOPBACK_HOST.test(request.headers.host ?? "")) {
+        throw new Refusal(403, "This server answers on its own machine only.", "host");
+      }
+      const query = new URLSearchParams(search);
+      const page = pages.find((page) => page.path === path && page.method === request.method);
+      if (page) {
+        const form = new URLSearchParams((await readBody(request)).toString("utf8"));
+        return await page.answer({ request, response, query, form });
+      }
+      await answerJson(request, response, path, query);
+    } catch (error) {
+      refuse(response, error);
+    }
+  }
+
+  async function answerJson(
+    request: IncomingMessage,
+    response: ServerResponse,
+    path: string,
+    query: URLSearchParams,
+  ): Promise<void> {
+    const body = await readJsonBody(request);
+    const models = path === "/v1/models" || path === "/v1/chat/completions";
+    const found = models ? undefined : findRoute(routes, request.method ?? "", path);
+    if (!found && !models) throw notFound();
+
+    const caller = found?.route.signedIn === false ? undefined : signedIn(request);
+    if (!found) {
+      if (path === "/v1/models") return send(response, 200, await listModels(options));
+      return completeChat(options, body, response);
+    }
+    const call = { ...caller!, params: found.params, query, body };
+    const prepared = await found.route.prepare?.(call);
+    const answer = commit(() => found.route.handle(call, prepared));
+    send(response, 200, answer ?? { ok: true });
+  }
+
+  function signedIn(request: IncomingMessage): Caller {
+    const token = /^Bearer (.+)$/.exec(request.headers.authorization ?? "")?.[1];
+    const caller = token && commit(() => callerWith(token));
+    if (!caller) throw new Refusal(401, "Sign in first.", "unauthorized");
+    return caller;
+  }
+
+  function callerWith(token: string): Caller | undefined {
+    eraseDueAccounts(context);
+    return callerOf(context, token);
+  }
+
+  http.on("upgrade", (request: IncomingMessage, socket, head: Buffer) => {
+    const isOurs = request.url === "/v1/sync/socket";
+    if (!isOurs || !LOOPBACK_HOST.test(request.headers.host ?? "")) return void socket.destroy();
+    hub.accept(request, socket, head, (token) => commit(() => callerWith(token)));
+  });
+
+  const sweeps = setInterval(() => {
+    commit(() => {
+      eraseDueAccounts(context);
+      dropSilentDevices(context);
+      dropOldPairings(context);
+      dropOldRequests(context);
+    });
+  }, SWEEP_MS);
+
+  await new Promise<void>((resolve, reject) => {
+    http.once("error", reject).listen(port, "127.0.0.1", resolve);
+  });
+
+  return {
+    url: url(),
+    pruneLog: (owner, workspace, upToSeq) =>
+      commit(() => pruneLog(context, owner, workspace, upToSeq)),
+    async close() {
+      clearInterval(sweeps);
+      hub.close();
+      const closed = new Promise((resolve) => http.close(resolve));
+      http.closeAllConnections();
+      await closed;
+      store.close();
+    },
+  };
+}
+
+function patternOf(path: string): RegExp {
+  return new RegExp(`^${path.replace(/:(\w+)/g, "(?<$1>[^/]+)")}$`);
+}
+
+function findRoute(
+  routes: { route: Route; pattern: RegExp }[],
+  method: string,
+  path: string,
+): { route: Route; params: Record<string, string> } | undefined {
+  for (const { route, pattern } of routes) {
+    const match = route.method === method ? pattern.exec(path) : null;
+    if (!match) continue;
+    const params = Object.entries(match.groups ?? {}).map(([name, part]) => [name, decode(part)]);
+    return { route, params: Object.fromEntries(params) as Record<string, string> };
+  }
+  return undefined;
+}
+
+function decode(segment: string): string {
+  try {
+    return decodeURIComponent(segment);
+  } catch {
+    throw notFound();
+  }
+}
+
+/** Web pages can send forms across sites, but no JSON. */
+async function readJsonBody(request: IncomingMessage): Promise<Record<string, unknown>> {
+  const type = request.headers["content-type"] ?? "";
+  if (request.method !== "GET" && !type.startsWith("application/json")) {
+    throw new Refusal(400, "This address takes JSON only.", "malformed");
+  }
+  const text = (await readBody(request)).toString("utf8");
+  if (text.trim() === "") return {};
+  try {
+    const body: unknown = JSON.parse(text);
+    if (typeof body === "object" && body !== null && !Array.isArray(body)) {
+      return body as Record<string, unknown>;
+    }
+  } catch {
+    // Refused below.
+  }
+  throw new Refusal(400, "The request is not a JSON object.", "malformed");
+}
+
+async function readBody(request: IncomingMessage): Promise<Buffer> {
+  const pieces: Buffer[] = [];
+  let length = 0;
+  for await (const piece of request as AsyncIterable<Buffer>) {
+    length += piece.length;
+    if (length > MAX_BODY_BYTES) throw new Refusal(413, "The request is too large.", "too_large");
+    pieces.push(piece);
+  }
+  return Buffer.concat(pieces);
+}
+
+function send(response: ServerResponse, status: number, body: Record<string, unknown>): void {
+  response
+    .writeHead(status, { "content-type": "application/json", "cache-control": "no-store" })
+    .end(JSON.stringify(body));
+}
+
+function refuse(response: ServerResponse, error: unknown): void {
+  if (response.headersSent) return void response.destroy();
+  if (error instanceof Refusal) return send(response, error.status, error.body);
+  console.error("[account-server]", error);
+  const message = "The account server ran into a problem. Try again in a moment.";
+  send(response, 500, { error: { message, type: "internal" } });
+}

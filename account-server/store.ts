@@ -1,0 +1,144 @@
+// The server's tables. Times are ISO text in UTC, so that they compare as text; sealed
+// contents are bytes nobody here can open.
+
+import { generateKeyPairSync, randomBytes } from "node:crypto";
+import { openDatabase, type SqlValue } from "../main/store/sqlite.ts";
+
+const SCHEMA = `
+  CREATE TABLE IF NOT EXISTS meta (key TEXT PRIMARY KEY, value TEXT NOT NULL) STRICT;
+
+  CREATE TABLE IF NOT EXISTS accounts (
+    id TEXT PRIMARY KEY,
+    issuer TEXT NOT NULL,
+    subject TEXT NOT NULL,
+    email TEXT,
+    sharing_key TEXT,
+    deletion_at TEXT,
+    created_at TEXT NOT NULL,
+    UNIQUE (issuer, subject)
+  ) STRICT;
+
+  CREATE TABLE IF NOT EXISTS devices (
+    id TEXT PRIMARY KEY,
+    account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    install_id TEXT NOT NULL,
+    name TEXT NOT NULL,
+    public_key TEXT NOT NULL,
+    enrolled_at TEXT NOT NULL,
+    last_seen_at TEXT,
+    refresh_gen INTEGER NOT NULL,
+    refresh_expires_at TEXT,
+    UNIQUE (account, install_id)
+  ) STRICT;
+
+  CREATE TABLE IF NOT EXISTS pairings (
+    id TEXT PRIMARY KEY,
+    account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    token_hash TEXT NOT NULL,
+    status TEXT NOT NULL,
+    new_public_key TEXT,
+    device_name TEXT,
+    sealed_payload TEXT,
+    grant_token TEXT,
+    expires_at TEXT NOT NULL
+  ) STRICT;
+
+  CREATE TABLE IF NOT EXISTS vault_requests (
+    id TEXT PRIMARY KEY,
+    account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    device TEXT NOT NULL REFERENCES devices ON DELETE CASCADE,
+    device_name TEXT NOT NULL,
+    public_key TEXT NOT NULL,
+    status TEXT NOT NULL,
+    sealed_payload TEXT,
+    approved_by TEXT,
+    expires_at TEXT NOT NULL
+  ) STRICT;
+
+  CREATE TABLE IF NOT EXISTS partitions (
+    owner TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    workspace TEXT NOT NULL,
+    latest INTEGER NOT NULL,
+    floor INTEGER NOT NULL,
+    PRIMARY KEY (owner, workspace)
+  ) STRICT;
+
+  CREATE TABLE IF NOT EXISTS changes (
+    owner TEXT NOT NULL,
+    workspace TEXT NOT NULL,
+    seq INTEGER NOT NULL,
+    device TEXT NOT NULL,
+    key_epoch INTEGER,
+    data BLOB NOT NULL,
+    PRIMARY KEY (owner, workspace, seq),
+    FOREIGN KEY (owner, workspace) REFERENCES partitions ON DELETE CASCADE
+  ) STRICT;
+
+  CREATE TABLE IF NOT EXISTS backup_shares (
+    account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    share_id TEXT NOT NULL,
+    r TEXT NOT NULL,
+    PRIMARY KEY (account, share_id)
+  ) STRICT;
+
+  CREATE TABLE IF NOT EXISTS backup_holds (
+    account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    workspace TEXT NOT NULL,
+    up_to_seq INTEGER NOT NULL,
+    confirmed_at TEXT NOT NULL,
+    PRIMARY KEY (account, workspace)
+  ) STRICT;
+
+  CREATE TABLE IF NOT EXISTS reports (
+    id TEXT PRIMARY KEY,
+    account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    kind TEXT NOT NULL,
+    body TEXT NOT NULL,
+    created_at TEXT NOT NULL
+  ) STRICT;
+`;
+
+export interface Store {
+  one<Row>(sql: string, ...values: SqlValue[]): Row | undefined;
+  all<Row>(sql: string, ...values: SqlValue[]): Row[];
+  each<Row>(sql: string, ...values: SqlValue[]): Iterable<Row>;
+  /** Gives the number of rows changed. */
+  run(sql: string, ...values: SqlValue[]): number;
+  transaction<T>(work: () => T): T;
+  /** Signs the tokens of this server. */
+  readonly secret: string;
+  /** PEM of the key that signs identities. */
+  readonly signingKey: string;
+  close(): void;
+}
+
+export function openStore(path: string): Store {
+  const db = openDatabase(path);
+  db.exec("PRAGMA foreign_keys = ON");
+  db.exec(SCHEMA);
+
+  const kept = (key: string, make: () => string): string => {
+    const row = db.prepare("SELECT value FROM meta WHERE key = ?").get(key);
+    if (row) return (row as { value: string }).value;
+    const value = make();
+    db.prepare("INSERT INTO meta VALUES (?, ?)").run(key, value);
+    return value;
+  };
+
+  return {
+    one: <Row>(sql: string, ...values: SqlValue[]) =>
+      db.prepare(sql).get(...values) as Row | undefined,
+    all: <Row>(sql: string, ...values: SqlValue[]) => db.prepare(sql).all(...values) as Row[],
+    each: <Row>(sql: string, ...values: SqlValue[]) =>
+      db.prepare(sql).iterate(...values) as Iterable<Row>,
+    run: (sql, ...values) => db.prepare(sql).run(...values).changes,
+    transaction: (work) => db.transaction(work),
+    secret: kept("token secret", () => randomBytes(32).toString("hex")),
+    signingKey: kept("signing key", () =>
+      generateKeyPairSync("rsa", { modulusLength: 2048 })
+        .privateKey.export({ format: "pem", type: "pkcs8" })
+        .toString(),
+    ),
+    close: () => db.close(),
+  };
+}

@@ -1,0 +1,146 @@
+// A device without the vault key asks the account's others for it. The first answer holds.
+
+import { randomUUID } from "node:crypto";
+import {
+  DAY_MS,
+  isoTime,
+  MINUTE_MS,
+  notFound,
+  optionalText,
+  Refusal,
+  route,
+  textOf,
+  type Route,
+  type ServerContext,
+  type SignedInCall,
+} from "./routes.ts";
+
+const LIFE_MS = 15 * MINUTE_MS;
+
+interface RequestRow {
+  id: string;
+  account: string;
+  device: string;
+  device_name: string;
+  public_key: string;
+  status: "pending" | "approved" | "denied" | "withdrawn" | "completed" | "expired";
+  sealed_payload: string | null;
+  approved_by: string | null;
+  expires_at: string;
+}
+
+export function vaultRequestRoutes(server: ServerContext): Route[] {
+  const { store, now } = server;
+
+  const requestOf = ({ account, params }: SignedInCall): RequestRow => {
+    const row = store.one<RequestRow>(
+      "SELECT * FROM vault_requests WHERE id = ? AND account = ?",
+      params.id!,
+      account,
+    );
+    if (!row) throw notFound();
+    const hasLapsed = row.status === "pending" && row.expires_at <= isoTime(now());
+    return hasLapsed ? { ...row, status: "expired" } : row;
+  };
+  /** For the device that asked. */
+  const ownRequest = (call: SignedInCall): RequestRow => {
+    const row = requestOf(call);
+    if (row.device !== call.device) throw notFound();
+    return row;
+  };
+  const settle = (
+    call: SignedInCall,
+    id: string,
+    status: RequestRow["status"],
+    sealed?: string,
+  ) => {
+    store.run(
+      "UPDATE vault_requests SET status = ?, sealed_payload = ?, approved_by = coalesce(?, approved_by) WHERE id = ?",
+      status,
+      sealed ?? null,
+      status === "approved" ? call.device : null,
+      id,
+    );
+    server.notify(call, { type: "vault-key-request", requestId: id });
+  };
+  const answer = (call: SignedInCall, status: "approved" | "denied", sealed?: string) => {
+    const row = requestOf(call);
+    if (row.device === call.device) throw notFound();
+    if (row.status !== "pending") {
+      throw new Refusal(409, "Another device has already answered this request.", "settled");
+    }
+    settle(call, row.id, status, sealed);
+  };
+
+  return [
+    route("POST", "/v1/auth/vault-requests", (call) => {
+      const { account, device, body } = call;
+      const publicKey = textOf(body, "publicKey");
+      const name = store.one<{ name: string }>(
+        "SELECT name FROM devices WHERE id = ?",
+        device,
+      )!.name;
+      store.run(
+        "UPDATE vault_requests SET status = 'withdrawn' WHERE device = ? AND status = 'pending'",
+        device,
+      );
+      const requestId = randomUUID();
+      const expiresAt = isoTime(now() + LIFE_MS);
+      store.run(
+        "INSERT INTO vault_requests VALUES (?, ?, ?, ?, ?, 'pending', NULL, NULL, ?)",
+        requestId,
+        account,
+        device,
+        optionalText(body, "deviceName") ?? name,
+        publicKey,
+        expiresAt,
+      );
+      server.notify(call, { type: "vault-key-request", requestId });
+      return { requestId, expiresAt };
+    }),
+
+    route("GET", "/v1/auth/vault-requests", ({ account, device }) => ({
+      requests: store
+        .all<RequestRow>(
+          "SELECT * FROM vault_requests WHERE account = ? AND device <> ? AND status = 'pending' AND expires_at > ? ORDER BY expires_at",
+          account,
+          device,
+          isoTime(now()),
+        )
+        .map((row) => ({
+          id: row.id,
+          deviceId: row.device,
+          deviceName: row.device_name,
+          publicKey: row.public_key,
+          expiresAt: row.expires_at,
+        })),
+    })),
+
+    route("GET", "/v1/auth/vault-requests/:id", (call) => {
+      const row = ownRequest(call);
+      return {
+        status: row.status,
+        sealedPayload: row.sealed_payload ?? undefined,
+        approvedByDevice: row.approved_by ?? undefined,
+      };
+    }),
+
+    route("POST", "/v1/auth/vault-requests/:id/approve", (call) =>
+      answer(call, "approved", textOf(call.body, "sealedPayload")),
+    ),
+    route("POST", "/v1/auth/vault-requests/:id/deny", (call) => answer(call, "denied")),
+
+    route("POST", "/v1/auth/vault-requests/:id/complete", (call) => {
+      const row = ownRequest(call);
+      if (row.status === "approved") settle(call, row.id, "completed");
+    }),
+    route("POST", "/v1/auth/vault-requests/:id/withdraw", (call) => {
+      const row = ownRequest(call);
+      if (row.status === "pending") settle(call, row.id, "withdrawn");
+    }),
+  ];
+}
+
+export function dropOldRequests({ store, now }: ServerContext): void {
+  store.run("DELETE FROM vault_requests WHERE expires_at < ?", isoTime(now() - DAY_MS));
+}
