@@ -47,7 +47,8 @@ const shell = new BrowserShell({
     relaunch: () => launch(launchCommand),
   }),
   launchCommand,
-  flags: process.env.ASSISTANT_BROWSER_FLAGS?.split(" ").filter(Boolean),
+  // How the tests look inside; a release takes no flags from outside.
+  flags: packaged ? [] : process.env.ASSISTANT_BROWSER_FLAGS?.split(" ").filter(Boolean),
 });
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
   process.on(signal, () => void shell.quit());

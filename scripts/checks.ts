@@ -1,0 +1,103 @@
+// Every check, several at a time, and one summary. The output of a check shows only
+// when it failed.
+
+import { spawn } from "node:child_process";
+import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { buildIfChanged } from "./build.ts";
+
+const ROOT = join(import.meta.dirname, "..");
+const CACHE = join(ROOT, ".cache");
+
+interface Outcome {
+  name: string;
+  passed: number;
+  failed: number;
+  output: string;
+}
+
+mkdirSync(CACHE, { recursive: true });
+const isColoured = process.stdout.isTTY;
+
+const types = ["shared", "main", "main/shell/page", "renderer"].map((project) =>
+  check(`types ${project}`, "tsc", ["-p", project]),
+);
+const first = await Promise.all([
+  check("format", "prettier", ["--check", "--log-level=warn", "."]),
+  ...types,
+  check("lint", "eslint", ["."]),
+  check("layers", "node", ["scripts/layers.ts"]),
+  tests("unit tests", ["--project=host", "--project=interface"]),
+  build(),
+]);
+// On their own: they measure nothing but they do wait for a window.
+const outcomes = [...first, await tests("end-to-end tests", ["--project=e2e"])];
+
+for (const { name, failed, output } of outcomes) {
+  if (failed) console.log(`\n──── ${name} ────\n${output.trim()}`);
+}
+const sum = (key: "passed" | "failed") => outcomes.reduce((total, next) => total + next[key], 0);
+console.log(`\n${sum("passed")} passed, ${sum("failed")} failed`);
+process.exit(sum("failed") ? 1 : 0);
+
+async function check(name: string, program: string, args: string[]): Promise<Outcome> {
+  const started = Date.now();
+  const { code, output } = await run(program, args);
+  return report({ name, passed: code ? 0 : 1, failed: code ? 1 : 0, output }, started);
+}
+
+async function build(): Promise<Outcome> {
+  const started = Date.now();
+  try {
+    await buildIfChanged();
+    return report({ name: "build", passed: 1, failed: 0, output: "" }, started);
+  } catch (error) {
+    return report({ name: "build", passed: 0, failed: 1, output: String(error) }, started);
+  }
+}
+
+/** A run that crashed before it wrote its results counts as one failure. */
+async function tests(name: string, args: string[]): Promise<Outcome> {
+  const started = Date.now();
+  const results = join(CACHE, `${name.replaceAll(" ", "-")}.json`);
+  rmSync(results, { force: true });
+  const { code, output } = await run("vitest", [
+    "run",
+    ...args,
+    "--reporter=dot",
+    "--reporter=json",
+    `--outputFile.json=${results}`,
+  ]);
+  const { numPassedTests = 0, numFailedTests = 0 } = existsSync(results)
+    ? (JSON.parse(readFileSync(results, "utf8")) as Record<string, number | undefined>)
+    : {};
+  const failed = code ? Math.max(1, numFailedTests) : 0;
+  return report({ name, passed: numPassedTests, failed, output }, started);
+}
+
+function report(outcome: Outcome, startedMs: number): Outcome {
+  const seconds = ((Date.now() - startedMs) / 1000).toFixed(1).padStart(6);
+  const mark = outcome.failed ? "✗" : "✓";
+  const colour = outcome.failed ? 31 : 32;
+  const count = outcome.passed + outcome.failed > 1 ? ` (${outcome.passed})` : "";
+  console.log(
+    `${isColoured ? `\x1b[${colour}m${mark}\x1b[0m` : mark} ${seconds} s  ${outcome.name}${count}`,
+  );
+  return outcome;
+}
+
+function run(program: string, args: string[]): Promise<{ code: number; output: string }> {
+  const child = spawn(program, args, {
+    cwd: ROOT,
+    stdio: ["ignore", "pipe", "pipe"],
+    shell: process.platform === "win32",
+  });
+  let output = "";
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding("utf8").on("data", (text: string) => (output += text));
+  }
+  return new Promise((resolve) => {
+    child.on("error", (error) => resolve({ code: 1, output: error.message }));
+    child.on("close", (code) => resolve({ code: code ?? 1, output }));
+  });
+}

@@ -1,0 +1,59 @@
+// Opens the application from the sources, on an account server of its own.
+//   --dev    the interface reloads as its files change
+//   --fresh  a new profile that is thrown away afterwards
+
+import { spawn } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { profileFolder } from "../main/host/profile-folder.ts";
+import { buildIfChanged, buildPageScript } from "./build.ts";
+import { startLocalServer } from "./local-server.ts";
+
+const ROOT = join(import.meta.dirname, "..");
+const isDevelopment = process.argv.includes("--dev");
+const isFresh = process.argv.includes("--fresh");
+
+// In reverse order at the end.
+const endings: (() => unknown)[] = [];
+const environment = { ...process.env };
+
+if (isFresh) {
+  const folder = mkdtempSync(join(tmpdir(), "velmora-"));
+  endings.push(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
+  environment.ASSISTANT_DATA_DIR = folder;
+}
+if (isDevelopment) {
+  const { createServer } = await import("vite");
+  await buildPageScript();
+  const server = await createServer({
+    configFile: join(ROOT, "vite.config.ts"),
+    server: { host: "127.0.0.1" },
+  });
+  await server.listen();
+  endings.push(() => server.close());
+  environment.ASSISTANT_PAGE_URL = server.resolvedUrls?.local[0];
+} else {
+  await buildIfChanged();
+}
+if (!environment.ASSISTANT_SERVER_URL) {
+  const profile = environment.ASSISTANT_DATA_DIR ?? profileFolder(false);
+  const server = await startLocalServer(join(profile, "account-server"));
+  endings.push(() => server.close());
+  Object.assign(environment, server.settings);
+}
+
+const application = spawn(process.execPath, [join(ROOT, "main/run.ts")], {
+  stdio: "inherit",
+  env: environment,
+});
+// The application hears Ctrl+C itself and closes in order.
+process.on("SIGINT", () => {});
+for (const signal of ["SIGTERM", "SIGHUP"] as const) {
+  process.on(signal, () => application.kill(signal));
+}
+const code = await new Promise<number>((resolve) => {
+  application.on("exit", (exitCode) => resolve(exitCode ?? 1));
+});
+for (const end of endings.reverse()) await end();
+process.exit(code);

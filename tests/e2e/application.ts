@@ -1,0 +1,133 @@
+// Starts the application as a user does, on a profile of its own, and looks at it
+// through Playwright.
+//
+//   const app = await openApplication();               // a new profile
+//   await app.page.getByText("Sign in").click();       // a Playwright page
+//   await app.page.evaluate(() => assistant.docsList({ type: "note" }));
+//   await app.screenshot("sign-in");                   // tests/screenshots/sign-in.png
+//   await app.close();                                 // or `await using app = …`
+//
+//   const again = await openApplication({ profile: app.profile });  // the same user, later
+//
+// Without a display the window is headless; the page, the bridge and the host are the same.
+// `startApplication` gives the bare process, for launches that are meant to fail.
+
+import { spawn, type ChildProcess } from "node:child_process";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { chromium, type Browser, type Page } from "playwright-core";
+
+const ROOT = join(import.meta.dirname, "../..");
+const START_LIMIT_MS = 30_000;
+
+export interface StartOptions {
+  /** A profile folder to open again; else a new one, removed when the test run ends. */
+  profile?: string;
+  environment?: Record<string, string | undefined>;
+  argv?: string[];
+}
+
+export interface RunningApplication {
+  readonly process: ChildProcess;
+  readonly profile: string;
+  /** Everything printed so far. */
+  output(): string;
+  /** The exit code, once the process has ended. */
+  readonly exited: Promise<number | null>;
+}
+
+export interface OpenApplication extends RunningApplication, AsyncDisposable {
+  readonly page: Page;
+  readonly browser: Browser;
+  screenshot(name: string): Promise<void>;
+  /** Closes as a user does, and waits for the end. */
+  close(): Promise<void>;
+}
+
+const profiles: string[] = [];
+process.on("exit", () => {
+  for (const profile of profiles) rmSync(profile, { recursive: true, force: true });
+});
+
+export function newProfile(): string {
+  const profile = mkdtempSync(join(tmpdir(), "velmora-test-"));
+  profiles.push(profile);
+  return profile;
+}
+
+export function startApplication(options: StartOptions = {}): RunningApplication {
+  const { profile = newProfile(), environment = {}, argv = [] } = options;
+  const flags = ["--remote-debugging-port=0"];
+  if (process.platform === "linux" && !process.env.DISPLAY && !environment.DISPLAY) {
+    flags.push("--headless=new");
+  }
+  const child = spawn(process.execPath, [join(ROOT, "main/run.ts"), ...argv], {
+    env: {
+      ...process.env,
+      ASSISTANT_DATA_DIR: profile,
+      // Nothing listens there: a test that needs a server names one.
+      ASSISTANT_SERVER_URL: "http://127.0.0.1:9",
+      ASSISTANT_BROWSER_FLAGS: flags.join(" "),
+      ...environment,
+    },
+    stdio: ["ignore", "pipe", "pipe"],
+  });
+  let output = "";
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding("utf8").on("data", (text: string) => (output += text));
+  }
+  const exited = new Promise<number | null>((resolve) => child.on("close", resolve));
+  return { process: child, profile, output: () => output, exited };
+}
+
+export async function openApplication(options: StartOptions = {}): Promise<OpenApplication> {
+  const portFile = join(options.profile ?? "", "browser/DevToolsActivePort");
+  if (options.profile) rmSync(portFile, { force: true });
+  const running = startApplication(options);
+  let ended = false;
+  void running.exited.then(() => (ended = true));
+
+  const browser = await waitFor(async () => {
+    if (ended) throw new Error(`The application ended:\n${running.output()}`);
+    const file = join(running.profile, "browser/DevToolsActivePort");
+    const port = existsSync(file) && readFileSync(file, "utf8").split("\n")[0];
+    return port ? chromium.connectOverCDP(`http://127.0.0.1:${port}`) : undefined;
+  });
+  const page = await waitFor(async () =>
+    browser
+      .contexts()
+      .flatMap((context) => context.pages())
+      .find((open) => open.url().startsWith("https://velmora/")),
+  );
+  await page.waitForLoadState();
+
+  const close = async () => {
+    if (!ended) running.process.kill("SIGTERM");
+    await running.exited;
+    await browser.close();
+  };
+  return {
+    ...running,
+    browser,
+    page,
+    async screenshot(name) {
+      const folder = join(ROOT, "tests/screenshots");
+      mkdirSync(folder, { recursive: true });
+      await page.screenshot({ path: join(folder, `${name}.png`) });
+    },
+    close,
+    [Symbol.asyncDispose]: close,
+  };
+}
+
+/** Asks again and again until there is an answer. */
+export async function waitFor<T>(ask: () => Promise<T | undefined>): Promise<T> {
+  const limit = Date.now() + START_LIMIT_MS;
+  while (Date.now() < limit) {
+    const answer = await ask();
+    if (answer !== undefined) return answer;
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  }
+  throw new Error("Nothing came of it in time.");
+}
