@@ -5,6 +5,7 @@ import { afterAll, beforeEach, expect, test } from "vitest";
 import { killAtEveryWrite } from "../../tests/stand-ins/killed-process.ts";
 import type { WorkspaceChange } from "../account/workspace-partitions.ts";
 import { openDatabase } from "../store/sqlite.ts";
+import { createLock } from "./workspace-lock.ts";
 import { WorkspaceManager, type WorkspaceRegistry } from "./registry.ts";
 
 const scratch = mkdtempSync(join(tmpdir(), "registry-"));
@@ -41,7 +42,7 @@ test("the last and the active workspace cannot be deleted", () => {
 });
 
 test("a password opens its own workspace only, and its salt stays out of what screens see", () => {
-  const { id } = registry.create({ name: "Diary", password: "right" });
+  const { id } = registry.create({ name: "Diary", lock: createLock("right").lock });
   expect(registry.verifyPassword(id, "right")).toHaveLength(32);
   expect(registry.verifyPassword(id, "wrong")).toBeUndefined();
   expect(registry.verifyPassword("default", "right")).toBeUndefined();
@@ -78,7 +79,7 @@ test("a damaged list gives way to its backup, and the next change mends it", () 
 });
 
 test("with list and backup both damaged the workspaces are found again by their folders", () => {
-  const { id } = registry.create({ name: "Diary", password: "right" });
+  const { id } = registry.create({ name: "Diary", lock: createLock("right").lock });
   const key = registry.verifyPassword(id, "right");
   openDatabase(join(registry.dirFor("default"), "documents.db")).close();
   openDatabase(join(registry.dirFor(id), "documents.db"), key).close();

@@ -17,7 +17,7 @@ import {
 import { readIfThere, setAside, writeFileAtomic } from "../lib/files.ts";
 import { adoptFlatFiles } from "./migrations.ts";
 import { finishRekeying, lockOfFiles, noteLock } from "./workspace-files.ts";
-import { createLock, sameLock, unlock, type WorkspaceLock } from "./workspace-lock.ts";
+import { sameLock, unlock, type WorkspaceLock } from "./workspace-lock.ts";
 
 export interface WorkspaceRegistry {
   version: number;
@@ -54,7 +54,7 @@ export class WorkspaceManager {
     this.#root = accountRoot;
     this.#file = join(accountRoot, REGISTRY_FILE);
     adoptFlatFiles(accountRoot, () => this.#write(this.#rebuild()));
-    for (const meta of this.#read().workspaces) this.#settleFiles(meta);
+    for (const { id } of this.#read().workspaces) this.#settleFiles(id);
   }
 
   rootDir(): string {
@@ -108,14 +108,14 @@ export class WorkspaceManager {
     return true;
   }
 
-  create(input: { name?: string; icon?: string; password?: string }): PublicWorkspace {
+  create(input: { name?: string; icon?: string; lock?: WorkspaceLock }): PublicWorkspace {
     const meta: WorkspaceMeta = {
       id: randomUUID(),
       name: input.name?.trim() || "Workspace",
       icon: input.icon || DEFAULT_ICON,
       encrypted: false,
       createdAt: Date.now(),
-      ...(input.password && { encrypted: true, ...createLock(input.password).lock }),
+      ...(input.lock && { encrypted: true, ...input.lock }),
     };
     this.#append(meta);
     return toPublic(meta);
@@ -138,6 +138,13 @@ export class WorkspaceManager {
     }
     requireMeta(registry, id);
     this.#drop(registry, id);
+  }
+
+  /** Makes the workspace's folder ready for its databases; run before they are opened. */
+  prepareFolder(id: string): string {
+    mkdirSync(this.dirFor(id), { recursive: true });
+    this.#settleFiles(id);
+    return this.dirFor(id);
   }
 
   deleteFiles(id: string): void {
@@ -271,13 +278,12 @@ export class WorkspaceManager {
   }
 
   /** Ends a change of password that was cut short, and keeps the lock beside the files. */
-  #settleFiles(meta: WorkspaceMeta): void {
-    const folder = this.dirFor(meta.id);
-    finishRekeying(folder, (lock) => this.setLock(meta.id, lock));
-    const lock = lockOf(this.get(meta.id));
-    if (lock && existsSync(join(folder, "documents.db")) && lockOfFiles(folder) === undefined) {
-      noteLock(folder, lock);
-    }
+  #settleFiles(id: string): void {
+    const folder = this.dirFor(id);
+    if (!existsSync(folder)) return;
+    finishRekeying(folder, (lock) => this.setLock(id, lock));
+    const lock = lockOf(this.get(id));
+    if (lock && lockOfFiles(folder) === undefined) noteLock(folder, lock);
   }
 
   #read(): WorkspaceRegistry {

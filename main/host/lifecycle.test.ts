@@ -1,0 +1,285 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeEach, expect, test } from "vitest";
+import type { BackendEvent } from "../../bridge/events.ts";
+import type { AccountStatus } from "../../shared/account.ts";
+import type { AccountScope } from "../account/types.ts";
+import type { CredentialStore } from "../connections/credential-store.ts";
+import { DocumentStore } from "../documents/document-store.ts";
+import { openDatabase } from "../store/sqlite.ts";
+import { WorkspaceLifecycle, type WorkspaceToOpen } from "./lifecycle.ts";
+import { backgroundPartitions, bufferedPartitions, materializeWorkspace } from "./partitions.ts";
+import { createLock } from "./workspace-lock.ts";
+
+const scratch = mkdtempSync(join(tmpdir(), "lifecycle-"));
+afterAll(() => rmSync(scratch, { recursive: true }));
+
+class StoredKeys implements CredentialStore {
+  readonly entries = new Map<string, string>();
+  sealed = true;
+  get = async (id: string) => this.entries.get(id);
+  set = async (id: string, secret: string) => void this.entries.set(id, secret);
+  delete = async (id: string) => void this.entries.delete(id);
+  encryptsAtRest = () => this.sealed;
+}
+
+let profile: string;
+let keyStore: StoredKeys;
+let events: BackendEvent[];
+/** Backends that are open now; more than one is always a fault. */
+let openIds: string[];
+let fails: (id: string) => boolean;
+let signedInAs: string | null;
+let scope: AccountScope;
+
+beforeEach(() => {
+  profile = mkdtempSync(join(scratch, "profile-"));
+  keyStore = new StoredKeys();
+  signedInAs = "ann";
+});
+
+/** The real files with the smallest backend that holds them open. */
+async function start() {
+  events = [];
+  openIds = [];
+  fails = () => false;
+  const workspaces = new WorkspaceLifecycle({
+    profile,
+    keyStore,
+    account: {
+      status: () => ({ signedIn: signedInAs !== null, accountId: signedInAs }) as AccountStatus,
+      attachAccountScope: (attached) => (scope = attached),
+      detachWorkspace: () => {},
+    },
+    createBackend,
+    emit: (event) => events.push(event),
+  });
+  await workspaces.syncOpenAccount();
+  return workspaces;
+}
+
+async function createBackend({ id, dataDir, key }: WorkspaceToOpen) {
+  if (fails(id)) throw new Error("the disk is full");
+  const store = new DocumentStore(openDatabase(join(dataDir, "documents.db"), key));
+  openIds.push(id);
+  expect(openIds).toEqual([id]);
+  return {
+    store,
+    onEvent: () => () => {},
+    sweepExpiredCards: () => {},
+    requestGrantDecision: async () => false,
+    async close() {
+      await new Promise((resolve) => setTimeout(resolve, 1));
+      store.close();
+      openIds = openIds.filter((open) => open !== id);
+    },
+  };
+}
+
+type Lifecycle = Awaited<ReturnType<typeof start>>;
+const write = (workspaces: Lifecycle, title: string) =>
+  workspaces.backend!.store.create({ type: "note", title });
+const titles = (workspaces: Lifecycle) =>
+  workspaces.backend!.store.list({ type: "note" }).map((note) => note.title);
+const idOf = (workspaces: Lifecycle, name: string) =>
+  workspaces.list().find((workspace) => workspace.name === name)!.id;
+
+test("a workspace lives through a password that is set, changed, locked, unlocked and removed", async () => {
+  let workspaces = await start();
+  write(workspaces, "kept");
+
+  await workspaces.setPassword({ newPassword: "one" });
+  await expect(workspaces.setPassword({ newPassword: "two" })).rejects.toThrow(
+    "Enter the current password.",
+  );
+  await expect(
+    workspaces.setPassword({ currentPassword: "bad", newPassword: "two" }),
+  ).rejects.toThrow("Incorrect current password.");
+  await workspaces.setPassword({ currentPassword: "one", newPassword: "two" });
+  expect(titles(workspaces)).toEqual(["kept"]);
+
+  await workspaces.end();
+  workspaces = await start();
+  expect(workspaces.state()).toEqual({ activeId: null, locked: true, lockedId: "default" });
+  expect(events).toEqual([{ type: "workspace-switched", activeId: "default" }]);
+  await expect(workspaces.unlock({ id: "default", password: "one" })).rejects.toThrow(
+    "Incorrect password.",
+  );
+  await workspaces.unlock({ id: "default", password: "two", remember: true });
+  expect(titles(workspaces)).toEqual(["kept"]);
+
+  await workspaces.end();
+  workspaces = await start();
+  expect(workspaces.state().activeId).toBe("default");
+  expect((await workspaces.lock()).lockedId).toBe("default");
+  expect(keyStore.entries.size).toBe(0);
+
+  await expect(workspaces.removePassword({ currentPassword: "one" })).rejects.toThrow(
+    "Incorrect password.",
+  );
+  await workspaces.removePassword({ currentPassword: "two" });
+  expect(titles(workspaces)).toEqual(["kept"]);
+  await expect(workspaces.lock()).rejects.toThrow("not password-protected");
+});
+
+test("a key is not remembered where nothing would seal it", async () => {
+  keyStore.sealed = false;
+  const workspaces = await start();
+  await workspaces.setPassword({ newPassword: "one", remember: true });
+  expect(keyStore.entries.size).toBe(0);
+});
+
+test("switching asks for the password of a protected workspace and leaves the open one open", async () => {
+  const workspaces = await start();
+  await workspaces.create({ name: "Diary", password: "one" });
+  const diary = idOf(workspaces, "Diary");
+  await workspaces.switch("default");
+
+  expect(await workspaces.switch(diary)).toEqual({ status: "needs-password", id: diary });
+  expect(workspaces.state().activeId).toBe("default");
+  events = [];
+  expect(await workspaces.switch("default")).toEqual({ status: "open", activeId: "default" });
+  expect(events).toEqual([]);
+  await expect(workspaces.switch("nowhere")).rejects.toThrow("Unknown workspace: nowhere");
+});
+
+test("quick requests run one after another", async () => {
+  const workspaces = await start();
+  await Promise.all([
+    workspaces.create({ name: "One" }),
+    workspaces.create({ name: "Two", password: "x" }),
+    workspaces.syncOpenAccount(),
+    workspaces.switch("default"),
+    workspaces.setPassword({ newPassword: "y" }),
+  ]);
+  expect(openIds).toEqual(["default"]);
+});
+
+test("a new workspace takes the settings along, sealed when it has a password", async () => {
+  const workspaces = await start();
+  workspaces.settings!.update({ maxSteps: 12 });
+  await workspaces.create({ name: "Diary", password: "one", copySettings: true });
+  expect(workspaces.settings!.get().maxSteps).toBe(12);
+  const file = join(profile, "accounts/ann/workspaces", idOf(workspaces, "Diary"), "settings.json");
+  expect(readFileSync(file, "utf8")).not.toContain("maxSteps");
+});
+
+test("when a workspace does not open, the one before is there again and the error is told", async () => {
+  let workspaces = await start();
+  await workspaces.create({ name: "Broken" });
+  const broken = idOf(workspaces, "Broken");
+  await workspaces.switch("default");
+
+  events = [];
+  fails = (id) => id === broken;
+  await expect(workspaces.switch(broken)).rejects.toThrow("the disk is full");
+  expect(workspaces.state().activeId).toBe("default");
+  expect(events).toEqual([{ type: "workspace-switched", activeId: "default" }]);
+
+  // At the next start the active one is damaged, and the other opens in its place.
+  await workspaces.switch("default");
+  await workspaces.end();
+  const documents = join(profile, "accounts/ann/workspaces/default/documents.db");
+  writeFileSync(documents, "SQLite format 3\0 and then nothing that makes sense");
+  workspaces = await start();
+  expect(workspaces.state().activeId).toBe(broken);
+});
+
+test("a failed creation leaves no workspace behind", async () => {
+  const workspaces = await start();
+  fails = (id) => id !== "default";
+  await expect(workspaces.create({ name: "New" })).rejects.toThrow("the disk is full");
+  expect(workspaces.state().activeId).toBe("default");
+  expect(workspaces.list().map(({ name }) => name)).toEqual(["Family"]);
+});
+
+test("deleting removes files and key, and refuses the open workspace first", async () => {
+  const workspaces = await start();
+  await workspaces.create({ name: "Old", password: "one", remember: true });
+  const old = idOf(workspaces, "Old");
+  await expect(workspaces.delete(old)).rejects.toThrow("switch away before deleting");
+  expect(keyStore.entries.size).toBe(1);
+  await workspaces.switch("default");
+  expect((await workspaces.delete(old)).map(({ name }) => name)).toEqual(["Family"]);
+  expect(keyStore.entries.size).toBe(0);
+});
+
+test("signing out closes everything, and another account has its own workspaces", async () => {
+  const workspaces = await start();
+  write(workspaces, "Ann's");
+  signedInAs = null;
+  await workspaces.syncOpenAccount();
+  expect(openIds).toEqual([]);
+  expect(workspaces.list()).toEqual([]);
+  await expect(workspaces.switch("default")).rejects.toThrow("Sign in first.");
+  await expect(workspaces.delete("default")).rejects.toThrow("No account is open.");
+
+  signedInAs = "bob";
+  await workspaces.syncOpenAccount();
+  expect(titles(workspaces)).toEqual([]);
+});
+
+test("a password changed on another device takes over once both are known", async () => {
+  const workspaces = await start();
+  write(workspaces, "kept");
+  await workspaces.setPassword({ newPassword: "old" });
+  await workspaces.lock();
+
+  const synced = scope.workspaceRegistry.get("default")!;
+  scope.workspaceRegistry.applyRemote({ ...synced, ...createLock("new").lock });
+  await expect(workspaces.unlock({ id: "default", password: "bad" })).rejects.toThrow("Incorrect");
+  await expect(workspaces.unlock({ id: "default", password: "new" })).rejects.toThrow(
+    "enter the earlier password once",
+  );
+  await workspaces.unlock({ id: "default", password: "old" });
+  expect(titles(workspaces)).toEqual(["kept"]);
+
+  await workspaces.lock();
+  await workspaces.unlock({ id: "default", password: "new" });
+  expect(titles(workspaces)).toEqual(["kept"]);
+});
+
+test("a password set on another device locks the files here with it", async () => {
+  const workspaces = await start();
+  write(workspaces, "kept");
+  await workspaces.create({ name: "Other" });
+  const { lock } = createLock("new");
+  const synced = scope.workspaceRegistry.get("default")!;
+  scope.workspaceRegistry.applyRemote({ ...synced, encrypted: true, ...lock });
+
+  expect((await workspaces.switch("default")).status).toBe("needs-password");
+  await workspaces.unlock({ id: "default", password: "new" });
+  expect(titles(workspaces)).toEqual(["kept"]);
+  await workspaces.end();
+  const documents = join(profile, "accounts/ann/workspaces/default/documents.db");
+  expect(() => openDatabase(documents)).toThrow();
+});
+
+test("closed workspaces sync on when they can be written into, and wait when they cannot", async () => {
+  const workspaces = await start();
+  await workspaces.create({ name: "Remembered", password: "one", remember: true });
+  await workspaces.create({ name: "Locked", password: "two" });
+  const far = { id: "far", name: "Far", icon: "F", encrypted: false, createdAt: 1 };
+  scope.workspaceRegistry.applyRemote(far);
+  await workspaces.create({ name: "Open" });
+
+  const nameOf = (id: string) => workspaces.list().find((row) => row.id === id)!.name;
+  const written = () => {
+    const partitions = backgroundPartitions(workspaces.account);
+    for (const { store } of partitions) {
+      store.create({ type: "note", title: "from afar" });
+      store.close();
+    }
+    return partitions.map(({ workspaceId }) => nameOf(workspaceId));
+  };
+  const waiting = () =>
+    bufferedPartitions(workspaces.account).map(({ workspaceId }) => nameOf(workspaceId));
+
+  expect(written()).toEqual(["Family", "Remembered"]);
+  expect(waiting()).toEqual(["Locked", "Far"]);
+  expect(materializeWorkspace(workspaces.account, "far")).toBe(true);
+  expect(materializeWorkspace(workspaces.account, idOf(workspaces, "Locked"))).toBe(false);
+  expect(written()).toEqual(["Family", "Remembered", "Far"]);
+  expect(waiting()).toEqual(["Locked"]);
+});

@@ -1,0 +1,409 @@
+// At most one workspace is open, and this is who opens and closes it. Whatever changes
+// the open workspace runs one at a time and closes the old one completely first, so no
+// file is put under another key while somebody still writes to it.
+
+import { mkdirSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import type { BackendEvent } from "../../bridge/events.ts";
+import type {
+  PublicWorkspace,
+  WorkspaceCreateInput,
+  WorkspaceOpenResult,
+  WorkspaceState,
+} from "../../shared/workspaces.ts";
+import type { AccountManager } from "../account/account-manager.ts";
+import { isSafeId } from "../account/workspace-partitions.ts";
+import type { CredentialStore } from "../connections/credential-store.ts";
+import { SerialQueue } from "../lib/async.ts";
+import { errorText } from "../lib/errors.ts";
+import type { OpenBackend } from "./backend/types.ts";
+import { lockOf, REGISTRY_SYNC_DB, WorkspaceManager, type WorkspaceMeta } from "./registry.ts";
+import { RememberedKeys } from "./remembered-keys.ts";
+import type { WorkspaceRequests } from "./requests.ts";
+import { SettingsStore } from "./settings-store.ts";
+import { rekeyFolder, SETTINGS_FILE } from "./workspace-files.ts";
+import {
+  createLock,
+  keyFits,
+  sameLock,
+  settingsCipher,
+  unlock,
+  type WorkspaceLock,
+} from "./workspace-lock.ts";
+
+export interface LifecycleOptions<Backend extends OpenBackend> {
+  profile: string;
+  account: Pick<AccountManager, "attachAccountScope" | "detachWorkspace" | "status">;
+  /** Where the keys of workspaces are remembered. */
+  keyStore: CredentialStore;
+  createBackend: (workspace: WorkspaceToOpen) => Promise<Backend>;
+  emit: (event: BackendEvent) => void;
+}
+
+export interface WorkspaceToOpen {
+  id: string;
+  dataDir: string;
+  settings: SettingsStore;
+  key?: Uint8Array;
+  pendingDb: () => string;
+}
+
+/** The signed-in account, with what this device has of it. */
+export interface OpenAccount {
+  id: string;
+  registry: WorkspaceManager;
+  keys: RememberedKeys;
+}
+
+interface OpenWorkspace<Backend> {
+  id: string;
+  key?: Uint8Array;
+  settings: SettingsStore;
+  backend: Backend;
+}
+
+/** How a workspace opens: the key its files are under, and the lock they still have to get. */
+interface Opening {
+  key?: Uint8Array;
+  rekeyTo?: { lock: WorkspaceLock | null; key?: Uint8Array };
+}
+
+const PASSWORD_CHANGED_ELSEWHERE =
+  "The password of this workspace was changed on another device. To open it here, enter the earlier password once.";
+
+export class WorkspaceLifecycle<Backend extends OpenBackend> implements WorkspaceRequests {
+  readonly #options: LifecycleOptions<Backend>;
+  readonly #queue = new SerialQueue();
+  /** Keys of new passwords that were entered while the files are still under the old one. */
+  readonly #newKeys = new Map<string, Uint8Array>();
+  #account: OpenAccount | undefined;
+  #open: OpenWorkspace<Backend> | undefined;
+  #ended = false;
+
+  constructor(options: LifecycleOptions<Backend>) {
+    this.#options = options;
+  }
+
+  get account(): OpenAccount | undefined {
+    return this.#account;
+  }
+
+  get backend(): Backend | undefined {
+    return this.#open?.backend;
+  }
+
+  get settings(): SettingsStore | undefined {
+    return this.#open?.settings;
+  }
+
+  /** Opens or closes the account's workspaces to match who is signed in now. */
+  syncOpenAccount(): Promise<void> {
+    return this.#queue.run(async () => {
+      const { signedIn, accountId } = this.#options.account.status();
+      if (this.#ended) return;
+      if (signedIn && accountId) await this.#openAccount(accountId);
+      else await this.#closeAccount();
+    });
+  }
+
+  /** Waits for what is under way, closes everything and opens nothing more. */
+  end(): Promise<void> {
+    this.#ended = true;
+    return this.#queue.run(() => this.#closeAccount());
+  }
+
+  list(): PublicWorkspace[] {
+    return this.#account?.registry.list() ?? [];
+  }
+
+  state(): WorkspaceState {
+    const active = this.#account?.registry.getActive();
+    if (this.#open) return { activeId: this.#open.id, locked: false, lockedId: null };
+    const locked = active !== undefined && this.#isProtected(active);
+    return { activeId: null, locked, lockedId: locked ? active.id : null };
+  }
+
+  switch(id: string): Promise<WorkspaceOpenResult> {
+    return this.#exclusive(async ({ registry }) => {
+      const meta = requireMeta(registry, id);
+      if (this.#open?.id === id) return { status: "open", activeId: id };
+      if (meta.shared?.status === "pending") {
+        throw new Error("You can open it once the owner lets you in.");
+      }
+      const opening = this.#findOpening(meta);
+      if (!opening) return { status: "needs-password", id };
+      await this.#moveTo(id, opening);
+      return { status: "open", activeId: id };
+    });
+  }
+
+  unlock(input: { id: string; password: string; remember?: boolean }) {
+    const { id, password, remember } = input;
+    return this.#exclusive(async ({ registry, keys }): Promise<WorkspaceOpenResult> => {
+      const meta = requireMeta(registry, id);
+      const opening = this.#isProtected(meta) && this.#findOpening(meta, password);
+      if (!opening) throw new Error("Incorrect password.");
+      await this.#moveTo(id, opening);
+      if (remember && this.#open?.key) await keys.remember(id, this.#open.key);
+      return { status: "open", activeId: id };
+    });
+  }
+
+  create(input: WorkspaceCreateInput): Promise<WorkspaceOpenResult> {
+    const { name, icon, password, remember, copySettings } = input;
+    return this.#exclusive(async ({ registry, keys }) => {
+      const { lock, key } = password ? createLock(password) : {};
+      const { id } = registry.create({ name, icon, lock });
+      try {
+        if (copySettings && this.#open) {
+          settingsOf(registry.dirFor(id), key).update(this.#open.settings.get());
+        }
+        await this.#moveTo(id, { key });
+      } catch (error) {
+        // Trying again must not leave a row of empty workspaces behind.
+        registry.remove(id);
+        registry.deleteFiles(id);
+        throw error;
+      }
+      if (key && remember) await keys.remember(id, key);
+      return { status: "open", activeId: id };
+    });
+  }
+
+  lock(): Promise<WorkspaceState> {
+    return this.#exclusive(async ({ registry, keys }) => {
+      const active = registry.getActive();
+      if (!this.#isProtected(active)) throw new Error("This workspace is not password-protected.");
+      await keys.forget(active.id);
+      this.#newKeys.delete(active.id);
+      await this.#teardown();
+      this.#options.emit({ type: "workspace-locked", id: active.id });
+      return this.state();
+    });
+  }
+
+  setPassword(input: { currentPassword?: string; newPassword: string; remember?: boolean }) {
+    const { currentPassword, newPassword, remember } = input;
+    return this.#exclusive(async ({ registry, keys }) => {
+      const active = registry.getActive();
+      if (!newPassword) throw new Error("A password is required.");
+      let key: Uint8Array | undefined;
+      if (this.#isProtected(active)) {
+        if (!currentPassword) throw new Error("Enter the current password.");
+        const opening = this.#findOpening(active, currentPassword);
+        if (!opening) throw new Error("Incorrect current password.");
+        key = opening.key;
+      }
+
+      const next = createLock(newPassword);
+      await this.#moveTo(active.id, { key, rekeyTo: next });
+      if (remember) await keys.remember(active.id, next.key);
+      else await keys.forget(active.id);
+    });
+  }
+
+  removePassword({ currentPassword }: { currentPassword: string }): Promise<void> {
+    return this.#exclusive(async ({ registry, keys }) => {
+      const active = registry.getActive();
+      if (!this.#isProtected(active)) throw new Error("This workspace is not password-protected.");
+      const opening = this.#findOpening(active, currentPassword);
+      if (!opening) throw new Error("Incorrect password.");
+      await this.#moveTo(active.id, { key: opening.key, rekeyTo: { lock: null } });
+      await keys.forget(active.id);
+    });
+  }
+
+  rename(id: string, name: string): PublicWorkspace[] {
+    this.#requireAccount().registry.rename(id, name);
+    return this.list();
+  }
+
+  setIcon(id: string, icon: string): PublicWorkspace[] {
+    this.#requireAccount().registry.setIcon(id, icon);
+    return this.list();
+  }
+
+  delete(id: string): Promise<PublicWorkspace[]> {
+    if (!this.#account) return Promise.reject(new Error("No account is open."));
+    return this.#exclusive(async ({ registry, keys }) => {
+      // First what may refuse, last what cannot be undone.
+      registry.remove(id);
+      registry.deleteFiles(id);
+      for (const suffix of ["", "-wal", "-shm"]) {
+        rmSync(pendingDbPath(registry, id) + suffix, { force: true });
+      }
+      await keys.forget(id);
+      return registry.list();
+    });
+  }
+
+  async #openAccount(accountId: string): Promise<void> {
+    if (this.#account?.id === accountId) {
+      // Also when its workspace failed to open: whatever was wrong may have passed.
+      if (!this.#open && !this.state().locked) await this.#openActive(this.#account);
+      return;
+    }
+    await this.#closeAccount();
+    if (!isSafeId(accountId)) throw new Error("The account has an id that cannot be used.");
+
+    const registry = new WorkspaceManager(join(this.#options.profile, "accounts", accountId));
+    registry.settleRemovedElsewhere();
+    const ids = registry.list().map(({ id }) => id);
+    const keys = await RememberedKeys.load(this.#options.keyStore, accountId, ids);
+    this.#account = { id: accountId, registry, keys };
+    this.#options.account.attachAccountScope({
+      workspaceRegistry: registry.syncBacking(),
+      registrySyncDb: () => join(registry.rootDir(), REGISTRY_SYNC_DB),
+    });
+    await this.#openActive(this.#account);
+  }
+
+  /** One that cannot be opened must not keep the account's other workspaces closed. */
+  async #openActive({ registry }: OpenAccount): Promise<void> {
+    const active = registry.getActive();
+    const opening = this.#findOpening(active);
+    try {
+      if (opening) await this.#activate(active.id, opening);
+    } catch (error) {
+      const others = registry.entries().filter((meta) => meta.id !== active.id);
+      const next = others.find((meta) => !meta.shared && !this.#isProtected(meta));
+      if (!next) throw error;
+      console.error(`[account] workspace ${active.id} did not open: ${errorText(error)}`);
+      await this.#activate(next.id, {});
+    } finally {
+      this.#options.emit({ type: "workspace-switched", activeId: registry.getActiveId() });
+    }
+  }
+
+  async #closeAccount(): Promise<void> {
+    if (!this.#account) return;
+    await this.#teardown();
+    this.#options.account.detachWorkspace();
+    this.#account = undefined;
+    this.#newKeys.clear();
+  }
+
+  /** Requests arriving while the backend closes find no open workspace already. */
+  async #teardown(): Promise<void> {
+    const open = this.#open;
+    this.#open = undefined;
+    await open?.backend.close();
+  }
+
+  /** Opens a workspace in place of the open one, which opens again when that fails. */
+  async #moveTo(id: string, opening: Opening): Promise<void> {
+    const { registry } = this.#requireAccount();
+    const before = this.#open;
+    await this.#teardown();
+    try {
+      await this.#activate(id, opening);
+    } catch (error) {
+      if (before) await this.#reopen(before, opening.rekeyTo?.key);
+      throw error;
+    } finally {
+      this.#options.emit({ type: "workspace-switched", activeId: registry.getActiveId() });
+    }
+  }
+
+  async #reopen(before: OpenWorkspace<Backend>, newKey?: Uint8Array): Promise<void> {
+    try {
+      const lock = this.#requireAccount().registry.fileLock(before.id);
+      const key = [before.key, newKey].find((known) => lock && known && keyFits(lock, known));
+      await this.#activate(before.id, { key });
+    } catch (error) {
+      console.error(`[account] workspace ${before.id} did not open again: ${errorText(error)}`);
+    }
+  }
+
+  async #activate(id: string, { key, rekeyTo }: Opening): Promise<void> {
+    const { registry } = this.#requireAccount();
+    const dataDir = registry.prepareFolder(id);
+    if (rekeyTo) {
+      rekeyFolder(dataDir, {
+        oldKey: key,
+        newKey: rekeyTo.key,
+        newLock: rekeyTo.lock,
+        record: (lock) => registry.setLock(id, lock),
+      });
+      key = rekeyTo.key;
+      this.#newKeys.delete(id);
+    }
+
+    const settings = settingsOf(dataDir, key);
+    const pendingDb = () => pendingDbPath(registry, id);
+    const backend = await this.#options.createBackend({ id, dataDir, settings, key, pendingDb });
+    this.#open = { id, key, settings, backend };
+    backend.onEvent(this.#options.emit);
+    try {
+      registry.setActive(id);
+      registry.markMaterialized(id);
+    } catch (error) {
+      await this.#teardown();
+      throw error;
+    }
+  }
+
+  /**
+   * Undefined when a password is needed, or the given one is wrong. Another device may
+   * have changed the password while the files here kept theirs: then they open with the
+   * old key and move to the new lock as soon as both keys are known.
+   */
+  #findOpening(meta: WorkspaceMeta, password?: string): Opening | undefined {
+    const { registry, keys } = this.#requireAccount();
+    const wanted = lockOf(meta);
+    const files = registry.fileLock(meta.id);
+    const typed = (lock: WorkspaceLock | null) =>
+      lock && password !== undefined ? unlock(lock, password) : undefined;
+
+    const kept = keys.get(meta.id);
+    const remembered = files && kept && keyFits(files, kept) ? kept : undefined;
+    if (sameLock(wanted, files)) {
+      const key = password === undefined ? remembered : typed(files);
+      return files && !key ? undefined : { key };
+    }
+
+    const [oldKey, newKey] = [typed(files), typed(wanted)];
+    if (password !== undefined && !oldKey && !newKey) return undefined;
+    if (newKey) this.#newKeys.set(meta.id, newKey);
+
+    const key = oldKey ?? remembered;
+    const nextKey = this.#newKeys.get(meta.id);
+    const isNextKnown = wanted === null || nextKey !== undefined;
+    if ((files === null || key) && isNextKnown) {
+      return { key, rekeyTo: { lock: wanted, key: nextKey } };
+    }
+    if (key) return { key };
+    if (newKey) throw new Error(PASSWORD_CHANGED_ELSEWHERE);
+    return undefined;
+  }
+
+  #isProtected(meta: WorkspaceMeta): boolean {
+    return meta.encrypted || this.#requireAccount().registry.fileLock(meta.id) !== null;
+  }
+
+  #requireAccount(): OpenAccount {
+    if (!this.#account) throw new Error("Sign in first.");
+    return this.#account;
+  }
+
+  #exclusive<T>(operation: (account: OpenAccount) => Promise<T>): Promise<T> {
+    return this.#queue.run(() => operation(this.#requireAccount()));
+  }
+}
+
+/** Where changes are kept that arrive for a workspace nobody can write into. */
+export function pendingDbPath(registry: WorkspaceManager, id: string): string {
+  const folder = join(registry.rootDir(), "pending");
+  mkdirSync(folder, { recursive: true });
+  return join(folder, `${id}.db`);
+}
+
+function settingsOf(dataDir: string, key?: Uint8Array): SettingsStore {
+  return new SettingsStore(join(dataDir, SETTINGS_FILE), key && settingsCipher(key));
+}
+
+function requireMeta(registry: WorkspaceManager, id: string): WorkspaceMeta {
+  const meta = registry.get(id);
+  if (!meta) throw new Error(`Unknown workspace: ${id}`);
+  return meta;
+}

@@ -1,0 +1,65 @@
+// The account's workspaces that are not open: those that can be written into without a
+// password go on syncing, for the others changes are kept until they open.
+
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import type { BackgroundPartition, BufferedPartition } from "../account/workspace-partitions.ts";
+import { DocumentStore } from "../documents/document-store.ts";
+import { openDatabase } from "../store/sqlite.ts";
+import { pendingDbPath, type OpenAccount } from "./lifecycle.ts";
+import type { WorkspaceMeta } from "./registry.ts";
+import { keyFits } from "./workspace-lock.ts";
+
+/** Opens a store for each; whoever asked closes them. */
+export function backgroundPartitions(account: OpenAccount | undefined): BackgroundPartition[] {
+  if (!account) return [];
+  const { registry } = account;
+  return closedWorkspaces(account).flatMap((meta) => {
+    const access = accessTo(account, meta);
+    const file = (name: string) => join(registry.dirFor(meta.id), name);
+    if (!access || !existsSync(file("documents.db"))) return [];
+    const syncDb = file("sync.db");
+    return {
+      workspaceId: meta.id,
+      store: new DocumentStore(openDatabase(file("documents.db"), access.key)),
+      syncDb: () => (access.key ? openDatabase(syncDb, access.key) : syncDb),
+      pendingDb: () => pendingDbPath(registry, meta.id),
+    };
+  });
+}
+
+export function bufferedPartitions(account: OpenAccount | undefined): BufferedPartition[] {
+  if (!account) return [];
+  return closedWorkspaces(account)
+    .filter((meta) => !accessTo(account, meta))
+    .map(({ id }) => ({
+      workspaceId: id,
+      pendingDb: () => pendingDbPath(account.registry, id),
+    }));
+}
+
+/** Gives a workspace that came from another device its files; false when its key is missing. */
+export function materializeWorkspace(account: OpenAccount | undefined, id: string): boolean {
+  const meta = account?.registry.get(id);
+  if (!account || !meta) return false;
+  const access = accessTo(account, { ...meta, pendingSetup: undefined });
+  if (!access) return false;
+  const folder = account.registry.prepareFolder(id);
+  new DocumentStore(openDatabase(join(folder, "documents.db"), access.key)).close();
+  account.registry.markMaterialized(id);
+  return true;
+}
+
+function closedWorkspaces({ registry }: OpenAccount): WorkspaceMeta[] {
+  const activeId = registry.getActiveId();
+  return registry.entries().filter((meta) => meta.id !== activeId);
+}
+
+/** How its files can be written now; undefined while they cannot. */
+function accessTo({ registry, keys }: OpenAccount, meta: WorkspaceMeta) {
+  if (meta.pendingSetup) return undefined;
+  const lock = registry.fileLock(meta.id);
+  if (!lock) return meta.encrypted ? undefined : { key: undefined };
+  const key = keys.get(meta.id);
+  return key && keyFits(lock, key) ? { key } : undefined;
+}
