@@ -123,7 +123,8 @@ export class AlarmWatcher extends RingWatcher {
   protected endStaleRing(doc: Document): void {
     this.clearRing(doc.id);
     this.withdrawAlert(doc.id);
-    this.deps.onCompleted?.(this.write(doc.id, alarmAfterRing(alarmOf(doc), this.now())));
+    const ended = this.write(doc.id, alarmAfterRing(alarmOf(doc), this.now()));
+    this.deps.onCompleted?.(ended);
   }
 
   protected notifyOnce(doc: Document): void {

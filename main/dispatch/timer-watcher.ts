@@ -71,7 +71,8 @@ export class TimerWatcher extends RingWatcher {
   protected fire(doc: Document, quiet: boolean): void {
     const data = timerOf(doc);
     if (quiet) {
-      this.deps.onCompleted?.(this.#writeRing(doc, data.endsAt, true));
+      const ended = this.#writeRing(doc, data.endsAt, true);
+      this.deps.onCompleted?.(ended);
       return;
     }
 
@@ -89,7 +90,8 @@ export class TimerWatcher extends RingWatcher {
     this.clearRing(doc.id);
     this.withdrawAlert(doc.id);
     const endedAt = timerOf(doc).completedAt ?? new Date(this.now()).toISOString();
-    this.deps.onCompleted?.(this.#writeRing(doc, endedAt, true));
+    const ended = this.#writeRing(doc, endedAt, true);
+    this.deps.onCompleted?.(ended);
   }
 
   #writeRing(doc: Document, completedAt: string | undefined, quiet: boolean): Document {
