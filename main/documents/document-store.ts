@@ -254,6 +254,11 @@ export class DocumentStore implements SyncableStore {
     return (rows as Row[]).map(documentOf);
   }
 
+  listIds(): string[] {
+    const rows = this.#database.prepare("SELECT id FROM documents").all();
+    return (rows as { id: string }[]).map((row) => row.id);
+  }
+
   /**
    * Whether a document of these types has a value in this data field that is neither
    * empty nor one of those given. True as well when the question fails: callers then

@@ -6,6 +6,7 @@
 
 import { GFM, parser as commonmark } from "@lezer/markdown";
 import { decodeNamedCharacterReference } from "decode-named-character-reference";
+import { removeTags } from "../lib/html.ts";
 
 export interface MarkdownText {
   text: string;
@@ -98,7 +99,7 @@ function parsePassage(markdown: string): Passage {
       } else if (name === "TableDelimiter" || name === "HTMLTag") {
         replace(from, to, " ");
       } else if (name === "HTMLBlock") {
-        replace(from, to, markdown.slice(from, to).replace(/<[^>]*>/g, " "));
+        replace(from, to, removeTags(markdown.slice(from, to)));
         return false;
       } else if (name === "Escape") {
         replace(from, to, markdown.slice(from + 1, to));

@@ -101,12 +101,20 @@ export class ChunkIndex {
       this.#ensureHashAlgorithm(options.contentHashAlgorithm ?? contentHashAlgorithm());
       this.#hasVectors = this.#loadVectorExtension(options.vectorExtensionPath);
       const width = Number(this.#meta("vec_dimensions"));
-      if (this.#hasVectors && width > 0) this.#createVectorTable(width);
+      if (this.#hasVectors && width > 0) {
+        this.#createVectorTable(width);
+        this.#dimensions = width;
+      }
     } catch (error) {
       // An open file could not be replaced by a sound one.
       this.#database.close();
       throw error;
     }
+  }
+
+  /** False where the vector extension did not load: there will be no vectors. */
+  get canHoldVectors(): boolean {
+    return this.#hasVectors;
   }
 
   get vectorReady(): boolean {
@@ -314,6 +322,7 @@ export class ChunkIndex {
       this.#setMeta("vec_dimensions", String(width));
       if (modelId !== undefined) this.#setMeta("embed_model", modelId);
     });
+    this.#dimensions = width;
     return true;
   }
 
@@ -473,7 +482,6 @@ export class ChunkIndex {
     this.#database.exec(
       `CREATE VIRTUAL TABLE IF NOT EXISTS chunks_vec USING vec0(embedding float[${width}])`,
     );
-    this.#dimensions = width;
   }
 
   #storedChunks(source: string, docId: string): StoredRecord[] {

@@ -62,6 +62,9 @@ export interface SearchDocument {
   citation: string;
 }
 
+/** The type of every document that comes from the web. */
+export const WEB_PAGE_TYPE = "web-page";
+
 export interface SourceChange {
   docId: string;
   deleted?: boolean;

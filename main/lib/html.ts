@@ -1,0 +1,70 @@
+// The readable text of a web page. Pages are as large and as broken as their makers
+// like, so each step passes over the text once: a page can't make one take long.
+
+const NAMED: [string, string][] = [
+  ["&#x27;", "'"],
+  ["&#39;", "'"],
+  ["&#x2F;", "/"],
+  ["&#47;", "/"],
+  ["&amp;", "&"],
+  ["&lt;", "<"],
+  ["&gt;", ">"],
+  ["&quot;", '"'],
+  ["&nbsp;", " "],
+];
+
+// Tags within a word or sentence; all others part words.
+const INLINE_TAG =
+  /^<\/?(?:a|abbr|b|cite|code|del|em|font|i|ins|kbd|label|mark|q|s|small|span|strong|sub|sup|time|u|wbr)[\s/>]/i;
+
+/** Entities that it doesn't know stay as written. */
+export function decodeEntities(text: string): string {
+  const named = NAMED.reduce((result, [entity, sign]) => result.replaceAll(entity, sign), text);
+  return named.replace(/&#(\d+);/g, (entity, digits: string) => {
+    const code = Number(digits);
+    return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : entity;
+  });
+}
+
+/** Takes tags out and leaves the words apart that they kept apart. */
+export function removeTags(html: string): string {
+  const lastEnd = html.lastIndexOf(">") + 1;
+  const text = html
+    .slice(0, lastEnd)
+    .replace(/<[^>]*>/g, (tag) => (INLINE_TAG.test(tag) ? "" : " "));
+  return text + html.slice(lastEnd);
+}
+
+/** A piece of a page as one line of text. */
+export function stripTags(html: string): string {
+  return decodeEntities(removeTags(html)).replace(/\s+/g, " ").trim();
+}
+
+export function pageToText(html: string): string {
+  return stripTags(withoutUnread(html));
+}
+
+/** Undefined when the page names none. */
+export function pageTitle(html: string): string | undefined {
+  const start = /<title\b[^>]*>/i.exec(html);
+  if (!start) return undefined;
+  const rest = html.slice(start.index + start[0].length);
+  const end = rest.search(/<\/title/i);
+  return stripTags(end < 0 ? "" : rest.slice(0, end)) || undefined;
+}
+
+/** Without scripts, styles and comments; one that never ends takes the rest with it. */
+function withoutUnread(html: string): string {
+  const start = /<(script|style)(?=[\s/>])|<!--/gi;
+  const pieces: string[] = [];
+  let at = 0;
+  for (let opening = start.exec(html); opening; opening = start.exec(html)) {
+    pieces.push(html.slice(at, opening.index));
+    const end = opening[1] ? new RegExp(`</${opening[1]}[^>]*>`, "gi") : /-->/g;
+    end.lastIndex = start.lastIndex;
+    if (!end.exec(html)) return pieces.join(" ");
+    at = start.lastIndex = end.lastIndex;
+  }
+  pieces.push(html.slice(at));
+  return pieces.join(" ");
+}

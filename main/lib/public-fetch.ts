@@ -1,0 +1,169 @@
+// Reads web pages that somebody else chose the address of. An address may lead to this
+// machine or its network by its name, by what its name resolves to, or by a redirect;
+// each is judged before anything is sent there.
+
+import { lookup } from "node:dns";
+import { request as requestHttp } from "node:http";
+import { request as requestHttps } from "node:https";
+import { isIP, type LookupFunction } from "node:net";
+import { Readable, type Transform } from "node:stream";
+import { createBrotliDecompress, createGunzip, createInflate } from "node:zlib";
+
+const MAX_REDIRECTS = 10;
+const MAX_BYTES = 5 * 1024 * 1024;
+
+export type PublicFetch = (
+  url: string,
+  init: { headers: Record<string, string>; signal: AbortSignal },
+) => Promise<Response>;
+
+export interface PublicFetchOptions {
+  lookup?: typeof lookup;
+  /** Judges the address that a name resolved to. */
+  isRefused?: (address: string) => boolean;
+  maxBytes?: number;
+}
+
+/** GET only. Fails on an address that is local or private, and on a page that is too long. */
+export function createPublicFetch(options: PublicFetchOptions = {}): PublicFetch {
+  const { maxBytes = MAX_BYTES } = options;
+  const resolveName = publicLookup(options);
+
+  return async (address, { headers, signal }) => {
+    let url = new URL(address);
+    for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
+      assertPublicUrl(url);
+      const response = await get(url, headers, signal, resolveName, maxBytes);
+      const location = response.headers.get("location");
+      if (response.status < 300 || response.status > 399 || !location) return response;
+      await response.body?.cancel();
+      url = new URL(location, url);
+    }
+    throw new Error("too many redirects");
+  };
+}
+
+function assertPublicUrl(url: URL): void {
+  if (!/^https?:$/.test(url.protocol)) throw new Error(`not a web address: ${url.protocol}`);
+  if (isLocalHostname(url.hostname)) throw new Error("the address is local or private");
+}
+
+// The connection goes to the very address that was judged: a name that resolved once
+// more could answer differently.
+function publicLookup(options: PublicFetchOptions): LookupFunction {
+  const { lookup: resolve = lookup, isRefused = isLocalHostname } = options;
+  return (hostname, lookupOptions, done) => {
+    resolve(hostname, { ...lookupOptions, all: true }, (error, addresses) => {
+      if (error) return done(error, "");
+      const refused = addresses.some(({ address }) => isRefused(address));
+      const [first] = addresses;
+      if (refused || !first) return done(new Error("the address is local or private"), "");
+      if (lookupOptions.all) done(null, addresses);
+      else done(null, first.address, first.family);
+    });
+  };
+}
+
+function get(
+  url: URL,
+  headers: Record<string, string>,
+  signal: AbortSignal,
+  resolveName: LookupFunction,
+  maxBytes: number,
+): Promise<Response> {
+  const send = url.protocol === "https:" ? requestHttps : requestHttp;
+  return new Promise((resolve, reject) => {
+    const request = send(url, {
+      headers: { ...headers, "accept-encoding": "gzip, deflate, br" },
+      signal,
+      lookup: resolveName,
+      agent: false,
+    });
+    request.on("error", reject);
+    request.on("response", (message) => {
+      const { statusCode = 0 } = message;
+      const received = new Headers();
+      for (const [name, value] of Object.entries(message.headersDistinct)) {
+        for (const single of value ?? []) received.append(name, single);
+      }
+      const decoder = decoderFor(message.headers["content-encoding"]);
+      if (decoder) message.on("error", (error) => decoder.destroy(error));
+      const content = capped(decoder ? message.pipe(decoder) : message, maxBytes);
+      const hasBody = statusCode !== 204 && statusCode !== 205 && statusCode !== 304;
+      if (!hasBody) message.resume();
+      try {
+        const body = hasBody ? (Readable.toWeb(Readable.from(content)) as ReadableStream) : null;
+        resolve(new Response(body, { status: statusCode, headers: received }));
+      } catch (error) {
+        message.destroy();
+        reject(error as Error);
+      }
+    });
+    request.end();
+  });
+}
+
+function decoderFor(encoding: string | undefined): Transform | undefined {
+  switch (encoding?.toLowerCase()) {
+    case "gzip":
+    case "x-gzip":
+      return createGunzip();
+    case "deflate":
+      return createInflate();
+    case "br":
+      return createBrotliDecompress();
+    default:
+      return undefined;
+  }
+}
+
+// Counted after unpacking: a small answer can unpack to any size.
+async function* capped(content: Readable, maxBytes: number): AsyncIterable<Uint8Array> {
+  let bytes = 0;
+  for await (const chunk of content as AsyncIterable<Buffer>) {
+    bytes += chunk.length;
+    if (bytes > maxBytes) throw new Error("the page is too long");
+    yield chunk;
+  }
+}
+
+/** True for a name or address of this machine or of a private network. */
+export function isLocalHostname(hostname: string): boolean {
+  const host = hostname
+    .toLowerCase()
+    .replace(/^\[|\]$/g, "")
+    .replace(/\.$/, "");
+  if (host === "localhost" || host.endsWith(".localhost") || host.endsWith(".local")) return true;
+  if (isIP(host) === 4) return isPrivateIpv4(host);
+  if (isIP(host) === 6) return isPrivateIpv6(host);
+  return false;
+}
+
+function isPrivateIpv4(address: string): boolean {
+  const [a = 0, b = 0] = address.split(".").map(Number);
+  return (
+    a === 0 ||
+    a === 10 ||
+    a === 127 ||
+    (a === 169 && b === 254) ||
+    (a === 172 && b >= 16 && b <= 31) ||
+    (a === 192 && b === 168) ||
+    (a === 100 && b >= 64 && b <= 127)
+  );
+}
+
+function isPrivateIpv6(address: string): boolean {
+  if (address === "::" || address === "::1") return true;
+  const firstGroup = parseInt(address.split(":")[0] || "0", 16);
+  if (firstGroup >= 0xfc00 && firstGroup <= 0xfdff) return true;
+  if (firstGroup >= 0xfe80 && firstGroup <= 0xfebf) return true;
+
+  // An IPv4 address inside, as a dotted quad or as two groups.
+  const inner = /^::(?:ffff:)?(?:(\d+\.\d+\.\d+\.\d+)|([\da-f]{1,4}):([\da-f]{1,4}))$/.exec(
+    address,
+  );
+  if (!inner) return false;
+  if (inner[1]) return isPrivateIpv4(inner[1]);
+  const [high, low] = [parseInt(inner[2] ?? "", 16), parseInt(inner[3] ?? "", 16)];
+  return isPrivateIpv4([high >> 8, high & 255, low >> 8, low & 255].join("."));
+}

@@ -1,0 +1,77 @@
+// The user's documents and old conversations as the search reads them.
+
+import type { TaskMessage } from "../../shared/agent.ts";
+import { excerpt } from "../../shared/text.ts";
+import type { SqliteTaskStore } from "../agent/task-store.ts";
+import type { DocumentStore } from "../documents/document-store.ts";
+import { dataText } from "../documents/document-text.ts";
+import type { Datasource } from "./types.ts";
+
+export function documentStoreDatasource(
+  store: Pick<DocumentStore, "listIds" | "get"> & Partial<Pick<DocumentStore, "onChange">>,
+  { id = "docs" }: { id?: string } = {},
+): Datasource {
+  return {
+    id,
+    capability: "enumerable",
+    listDocIds: async () => store.listIds(),
+    readDoc: async (docId) => {
+      const document = store.get(docId);
+      if (!document) return undefined;
+      const { title, space, type, tags } = document;
+      const parts = [document.body, dataText(document.data)].filter((part) => part.trim() !== "");
+      return { docId, title, text: parts.join("\n\n") || title, space, type, tags };
+    },
+    ...(store.onChange && {
+      subscribe: (listener) =>
+        store.onChange?.((change) =>
+          listener({ docId: change.id, ...(change.kind === "delete" && { deleted: true }) }),
+        ) ?? (() => {}),
+    }),
+  };
+}
+
+export function transcriptDatasource(
+  store: Pick<SqliteTaskStore, "listTasks" | "getMessages"> &
+    Partial<Pick<SqliteTaskStore, "onChange">>,
+  options: { id?: string; includeSystem?: boolean } = {},
+): Datasource {
+  const { id = "transcripts", includeSystem = false } = options;
+  return {
+    id,
+    capability: "enumerable",
+    listDocIds: async () => store.listTasks().map((task) => task.id),
+    readDoc: async (docId) => {
+      const messages = store.getMessages(docId);
+      const text = messages
+        .filter((message) => includeSystem || message.role !== "system")
+        .map(renderMessage)
+        .filter((rendered) => rendered !== "")
+        .join("\n\n");
+      if (text.trim() === "") return undefined;
+      return { docId, title: deriveTitle(docId, messages), text, type: "conversation" };
+    },
+    // A deleted conversation reads as no document, so its change needs no mark.
+    ...(store.onChange && {
+      subscribe: (listener) =>
+        store.onChange?.(({ taskId }) => listener({ docId: taskId })) ?? (() => {}),
+    }),
+  };
+}
+
+function renderMessage({ role, content, tool_calls: calls = [] }: TaskMessage): string {
+  if (role === "assistant") {
+    return [
+      ...(content ? [`Assistant: ${content}`] : []),
+      ...calls.map((call) => `Assistant called ${call.function.name}(${call.function.arguments})`),
+    ].join("\n");
+  }
+  const speaker = { system: "System", user: "User", tool: "Tool result" }[role];
+  return content ? `${speaker}: ${content}` : "";
+}
+
+function deriveTitle(taskId: string, messages: TaskMessage[]): string {
+  const first = messages.find((message) => message.role === "user" && message.content?.trim());
+  if (!first?.content) return `Conversation ${taskId.slice(0, 8)}`;
+  return excerpt(first.content.trim().replace(/\s+/g, " "), 80, 77);
+}

@@ -1,0 +1,540 @@
+// Finds things in the user's own data and on the web. Sources that can list their
+// documents are kept in the index and followed from then on; the web is asked at each
+// search. What words find, what is near in meaning and what the web gives are three
+// ranked lists, joined by rank, since their scores can't be compared.
+
+import { rmSync } from "node:fs";
+import { SerialQueue } from "../lib/async.ts";
+import { type Clock, systemClock, systemTimers, type Timers } from "../lib/clock.ts";
+import { errorText } from "../lib/errors.ts";
+import { openDatabase, type SqlDriver } from "../store/sqlite.ts";
+import { type ChunkerOptions, chunkDocument, contentHash } from "./chunker.ts";
+import { ChunkIndex, matchesFilter } from "./chunk-index.ts";
+import {
+  type Datasource,
+  type EmbeddingsProvider,
+  LiveSearchUnavailableError,
+  type MatchedBy,
+  type SearchDocument,
+  type SearchFilter,
+  type SearchHit,
+  type SearchRequest,
+  type SourceChange,
+  type SourceDocument,
+  WEB_PAGE_TYPE,
+} from "./types.ts";
+
+export const DEFAULT_LIMIT = 8;
+export const DEFAULT_LIVE_TTL_MS = 15 * 60_000;
+/** How much a first place counts over a later one when the lists are joined. */
+export const RRF_K = 60;
+export const RESYNC_YIELD_EVERY = 25;
+
+const EMBED_BATCH = 32;
+const EMBED_INTERVAL_MS = 15_000;
+const EXCERPT_CHARS = 240;
+// Time that the index may take at a stretch while others wait for the event loop.
+const SLICE_MS = 10;
+
+export interface SearchServiceOptions {
+  /** The index file; made anew when it is damaged. */
+  indexPath?: string;
+  /** Encrypts the index file. */
+  key?: Uint8Array;
+  /** An open database in place of a file. */
+  db?: SqlDriver;
+  embeddings?: EmbeddingsProvider;
+  chunker?: ChunkerOptions;
+  scopes?: Record<string, SearchFilter>;
+  keywordFloor?: number;
+  vectorExtensionPath?: string;
+  contentHashAlgorithm?: string;
+  now?: Clock;
+  timers?: Timers;
+}
+
+interface LiveDocument {
+  source: string;
+  docId: string;
+}
+
+export class SearchService {
+  readonly #options: SearchServiceOptions;
+  readonly #now: Clock;
+  readonly #scopes: Map<string, SearchFilter>;
+  readonly #sources = new Map<string, Datasource>();
+  readonly #unsubscribes = new Map<string, () => void>();
+  readonly #unavailable = new Set<string>();
+  /** Until when the results of a live search are in the index, by source and query. */
+  readonly #searchedLive = new Map<string, number>();
+  readonly #ingestion = new SerialQueue();
+  /** Changes not ingested yet, by source and document: many edits cost one reading. */
+  readonly #waitingChanges = new Map<string, SourceChange>();
+  #index: ChunkIndex;
+  #pump: Promise<number> | undefined;
+  #stopEmbedLoop: (() => void) | undefined;
+  #closed = false;
+
+  constructor(options: SearchServiceOptions = {}) {
+    this.#options = options;
+    this.#now = options.now ?? systemClock;
+    this.#scopes = new Map(Object.entries(options.scopes ?? {}));
+    this.#index = openIndex(options);
+  }
+
+  defineScope(name: string, filter: SearchFilter): void {
+    this.#scopes.set(name, filter);
+  }
+
+  removeScope(name: string): void {
+    this.#scopes.delete(name);
+  }
+
+  listScopes(): string[] {
+    return [...this.#scopes.keys()].sort();
+  }
+
+  /** Resolves when the source's documents are in the index, at once with `background`. */
+  async addDatasource(source: Datasource, options: { background?: boolean } = {}): Promise<void> {
+    const { id } = source;
+    if (this.#sources.has(id)) throw new Error(`datasource already registered: ${id}`);
+    this.#sources.set(id, source);
+    if (source.capability !== "enumerable") return;
+
+    // Before the sweep, so that no change falls between the two.
+    const unsubscribe = source.subscribe?.((change) => this.#queueChange(id, change));
+    if (unsubscribe) this.#unsubscribes.set(id, unsubscribe);
+    if (options.background) this.#enqueue(() => this.resync(id));
+    else await this.resync(id);
+  }
+
+  removeDatasource(id: string, options: { purge?: boolean } = {}): void {
+    this.#unsubscribes.get(id)?.();
+    this.#unsubscribes.delete(id);
+    this.#sources.delete(id);
+    this.#unavailable.delete(id);
+    if (options.purge !== false) this.#onIndex((index) => index.removeSource(id));
+  }
+
+  hasDatasource(id: string): boolean {
+    return this.#sources.has(id);
+  }
+
+  /** Brings the index level with a source. */
+  async resync(id: string): Promise<void> {
+    const source = this.#sources.get(id);
+    if (source?.capability !== "enumerable") return;
+    if (!source.listDocIds || !source.readDoc) {
+      throw new Error(`enumerable datasource ${id} must implement listDocIds/readDoc`);
+    }
+
+    const docIds = await source.listDocIds();
+    if (!this.#follows(source)) return;
+    const pause = pauses();
+    const indexed = this.#onIndex((index) => index.fingerprints(id));
+    const listed = new Set(docIds);
+    const known = [...this.#onIndex((index) => index.listDocIds(id)), ...indexed.keys()];
+    for (const docId of new Set(known)) {
+      if (!listed.has(docId)) this.#onIndex((index) => index.removeDoc(id, docId));
+      await pause();
+      if (!this.#follows(source)) return;
+    }
+
+    for (const docId of docIds) {
+      await this.#ingest(source, docId, indexed.get(docId));
+      await pause();
+      if (!this.#follows(source)) return;
+    }
+  }
+
+  /** Resolves when everything that changed so far is in the index. */
+  async flush(): Promise<void> {
+    await this.#ingestion.idle();
+  }
+
+  /** Embeds passages until none waits; gives how many. Callers share a running pump. */
+  pumpEmbeddings(batchSize = EMBED_BATCH): Promise<number> {
+    this.#pump ??= this.#embedPending(batchSize).finally(() => (this.#pump = undefined));
+    return this.#pump;
+  }
+
+  startEmbedLoop(intervalMs = EMBED_INTERVAL_MS): void {
+    if (!this.#options.embeddings || this.#stopEmbedLoop) return;
+    const { timers = systemTimers } = this.#options;
+    this.#stopEmbedLoop = timers.every(intervalMs, () => {
+      // The next tick tries again.
+      this.pumpEmbeddings().catch(() => {});
+    });
+  }
+
+  stopEmbedLoop(): void {
+    this.#stopEmbedLoop?.();
+    this.#stopEmbedLoop = undefined;
+  }
+
+  /** Best first. Fails on an unknown scope; a list that can't be had is left out. */
+  async search(request: SearchRequest): Promise<SearchHit[]> {
+    const { query, limit = DEFAULT_LIMIT, strategy = "hybrid" } = request;
+    const filter = this.#filterOf(request);
+    this.#onIndex((index) => index.purgeExpired());
+
+    // First, so that words can find the fetched pages too.
+    const live = await this.#searchLive(query, filter, limit);
+    const vector = strategy === "keyword" ? undefined : await this.#queryVector(query);
+
+    return this.#onIndex((index) => {
+      const fused = fuseHits(
+        {
+          keyword: strategy === "semantic" ? [] : index.keywordSearch(query, filter, limit),
+          semantic: vector ? index.vectorSearch(vector, filter, limit) : [],
+          live: live.flatMap(({ source, docId }) => {
+            const first = index.docChunks(source, docId)[0];
+            return first && matchesFilter(filter, first) ? [{ id: first.id }] : [];
+          }),
+        },
+        limit,
+      );
+      return fused.flatMap((hit) => toSearchHit(index, hit));
+    });
+  }
+
+  /** A document in full, from its source or else as far as the index holds it. */
+  async getDocument(source: string, docId: string): Promise<SearchDocument | undefined> {
+    const citation = citationOf(source, docId);
+    const document = await this.#sources
+      .get(source)
+      ?.readDoc?.(docId)
+      .catch(() => undefined);
+    if (document) {
+      const { title, text, uri = null } = document;
+      return { source, docId: document.docId, title, text, uri, citation };
+    }
+
+    const chunks = this.#onIndex((index) => index.docChunks(source, docId));
+    const [first] = chunks;
+    if (!first) return undefined;
+    const text = chunks.map((chunk) => chunk.text).join("\n\n");
+    return { source, docId, title: first.title, text, uri: first.uri, citation };
+  }
+
+  /** Live sources that could not search when last asked. */
+  unavailableLiveSources(): string[] {
+    return [...this.#unavailable];
+  }
+
+  stats() {
+    return { ...this.#onIndex((index) => index.stats()), scopes: this.listScopes() };
+  }
+
+  close(): void {
+    if (this.#closed) return;
+    this.#closed = true;
+    this.stopEmbedLoop();
+    for (const unsubscribe of this.#unsubscribes.values()) unsubscribe();
+    this.#unsubscribes.clear();
+    this.#sources.clear();
+    this.#index.close();
+  }
+
+  #follows(source: Datasource): boolean {
+    return !this.#closed && this.#sources.get(source.id) === source;
+  }
+
+  #queueChange(sourceId: string, change: SourceChange): void {
+    const key = `${sourceId}\0${change.docId}`;
+    const isWaiting = this.#waitingChanges.has(key);
+    this.#waitingChanges.set(key, change);
+    if (isWaiting) return;
+
+    this.#enqueue(async () => {
+      const latest = this.#waitingChanges.get(key);
+      this.#waitingChanges.delete(key);
+      const source = this.#sources.get(sourceId);
+      if (!source || !latest || this.#closed) return;
+      if (latest.deleted) this.#onIndex((index) => index.removeDoc(sourceId, latest.docId));
+      else await this.#ingest(source, latest.docId);
+    });
+  }
+
+  #enqueue(work: () => Promise<void>): void {
+    this.#ingestion
+      .run(async () => {
+        await this.#pause();
+        await work();
+      })
+      .catch((error: unknown) => {
+        console.error(`[search] ingestion failed: ${errorText(error)}`);
+      });
+  }
+
+  readonly #pause = pauses();
+
+  /** Passes over a document that the index holds under the same fingerprint. */
+  async #ingest(source: Datasource, docId: string, indexed?: string): Promise<void> {
+    const document = await source.readDoc?.(docId);
+    if (!this.#follows(source)) return;
+    if (!document) return this.#onIndex((index) => index.removeDoc(source.id, docId));
+
+    const { chunker } = this.#options;
+    const { title, text, space, type, tags, uri } = document;
+    const fingerprint = contentHash(JSON.stringify([title, text, space, type, tags, uri, chunker]));
+    if (fingerprint === indexed) return;
+    const chunks = chunkDocument(document, chunker);
+    this.#onIndex((index) => index.upsertDoc(source.id, document, chunks, { fingerprint }));
+  }
+
+  async #embedPending(batchSize: number): Promise<number> {
+    const { embeddings } = this.#options;
+    let stored = 0;
+    while (embeddings && !this.#closed && this.#index.canHoldVectors) {
+      const pending = this.#onIndex((index) => index.pendingEmbedding(batchSize));
+      if (pending.length === 0) break;
+
+      let vectors: ArrayLike<number>[];
+      try {
+        vectors = await embeddings.embed(pending.map((chunk) => chunk.text));
+      } catch (error) {
+        if (isPermanent(error)) {
+          console.error(
+            `[search] embed batch failed permanently, stopping embed loop: ${errorText(error)}`,
+          );
+          this.stopEmbedLoop();
+        } else {
+          console.warn(`[search] embed batch failed (will retry): ${errorText(error)}`);
+        }
+        break;
+      }
+      if (this.#closed) break;
+
+      const entries = pending.flatMap(({ id, contentHash }, position) => {
+        const vector = vectors[position];
+        return vector ? [{ id, contentHash, vector }] : [];
+      });
+      const width = entries[0]?.vector.length ?? 0;
+      const storedNow = this.#onIndex((index) =>
+        width > 0 && index.ensureVectorTable(width, embeddings.modelId)
+          ? index.storeEmbeddings(entries)
+          : 0,
+      );
+      if (storedNow === 0) break;
+      stored += storedNow;
+    }
+    return stored;
+  }
+
+  #filterOf({ scope, filter = {} }: SearchRequest): SearchFilter {
+    if (scope === undefined) return filter;
+    const scoped = this.#scopes.get(scope);
+    if (!scoped) {
+      const names = this.listScopes().join(", ") || "none";
+      throw new Error(`unknown scope: ${scope} (available: ${names})`);
+    }
+    return intersect(scoped, filter);
+  }
+
+  async #searchLive(query: string, filter: SearchFilter, limit: number): Promise<LiveDocument[]> {
+    // The words of a search among notes have no business on the web.
+    const asked = [...this.#sources.values()].filter(
+      ({ id, capability }) =>
+        capability === "query-only" && matchesFilter(filter, { source: id, type: WEB_PAGE_TYPE }),
+    );
+    const answers = await Promise.all(
+      asked.map((source) => this.#searchSource(source, query, limit)),
+    );
+    return answers.flat();
+  }
+
+  async #searchSource(source: Datasource, query: string, limit: number): Promise<LiveDocument[]> {
+    const { id, liveSearch, cacheTtlMs = DEFAULT_LIVE_TTL_MS } = source;
+    const key = `${id}\0${query.toLowerCase()}`;
+    if (!liveSearch || (this.#searchedLive.get(key) ?? 0) > this.#now()) return [];
+
+    try {
+      const documents = await liveSearch.call(source, query, Math.max(limit, DEFAULT_LIMIT));
+      if (!this.#follows(source)) return [];
+      const expiresAtMs = this.#now() + cacheTtlMs;
+      this.#storeLive(id, documents, expiresAtMs);
+      this.#rememberLive(key, expiresAtMs);
+      this.#unavailable.delete(id);
+      return documents.map(({ docId }) => ({ source: id, docId }));
+    } catch (error) {
+      if (error instanceof LiveSearchUnavailableError) this.#unavailable.add(id);
+      else console.error(`[search] live search failed for ${id}: ${errorText(error)}`);
+      return [];
+    }
+  }
+
+  #storeLive(source: string, documents: SourceDocument[], expiresAtMs: number): void {
+    const expiresAt = new Date(expiresAtMs).toISOString();
+    for (const document of documents) {
+      const chunks = chunkDocument(document, this.#options.chunker);
+      this.#onIndex((index) => index.upsertDoc(source, document, chunks, { expiresAt }));
+    }
+  }
+
+  #rememberLive(key: string, untilMs: number): void {
+    const now = this.#now();
+    for (const [known, until] of this.#searchedLive) {
+      if (until <= now) this.#searchedLive.delete(known);
+    }
+    this.#searchedLive.set(key, untilMs);
+  }
+
+  async #queryVector(query: string): Promise<ArrayLike<number> | undefined> {
+    const { embeddings } = this.#options;
+    if (!embeddings || !this.#index.vectorReady) return undefined;
+    try {
+      const vector = embeddings.embedQuery
+        ? await embeddings.embedQuery(query)
+        : (await embeddings.embed([query]))[0];
+      // A model changed since: its vectors can't be compared with those stored.
+      return vector?.length === this.#index.dimensions ? vector : undefined;
+    } catch (error) {
+      console.warn(`[search] query embedding failed, keyword-only: ${errorText(error)}`);
+      return undefined;
+    }
+  }
+
+  // Damage can show at any statement. Everything in the index comes from the sources,
+  // so it is thrown away and filled again.
+  #onIndex<T>(work: (index: ChunkIndex) => T): T {
+    try {
+      return work(this.#index);
+    } catch (error) {
+      const { indexPath, db } = this.#options;
+      if (this.#closed || indexPath === undefined || db || !isDamage(error)) throw error;
+      console.error(`[search] index damaged, building it anew: ${errorText(error)}`);
+      this.#index.close();
+      removeIndex(indexPath);
+      this.#index = openIndex(this.#options);
+      this.#searchedLive.clear();
+      for (const id of this.#sources.keys()) this.#enqueue(() => this.resync(id));
+      return work(this.#index);
+    }
+  }
+}
+
+function openIndex(options: SearchServiceOptions): ChunkIndex {
+  const { indexPath, key, db } = options;
+  const open = () =>
+    new ChunkIndex({
+      ...options,
+      db: db ?? (indexPath === undefined ? undefined : openDatabase(indexPath, key)),
+    });
+  try {
+    return open();
+  } catch (error) {
+    if (db || indexPath === undefined || !(isDamage(error) || isForeign(error))) throw error;
+    console.error(`[search] index unreadable, building it anew: ${errorText(error)}`);
+    removeIndex(indexPath);
+    return open();
+  }
+}
+
+function removeIndex(path: string): void {
+  for (const suffix of ["", "-wal", "-shm"]) rmSync(path + suffix, { force: true });
+}
+
+/** True as well for an index under another key. */
+function isDamage(error: unknown): boolean {
+  return /^SQLITE_(CORRUPT|NOTADB)/.test(codeOf(error));
+}
+
+/** Tables of these names that are not ours. */
+function isForeign(error: unknown): boolean {
+  return codeOf(error) === "SQLITE_ERROR";
+}
+
+function codeOf(error: unknown): string {
+  return String((error as { code?: unknown } | null)?.code);
+}
+
+function isPermanent(error: unknown): boolean {
+  return (error as { retryable?: unknown } | null)?.retryable === false;
+}
+
+/** Lets others have the event loop whenever the work between two calls has held it long enough. */
+function pauses(): () => Promise<void> {
+  let since = performance.now();
+  let steps = 0;
+  return async () => {
+    steps++;
+    if (steps < RESYNC_YIELD_EVERY && performance.now() - since < SLICE_MS) return;
+    await new Promise<void>((resolve) => setImmediate(resolve));
+    since = performance.now();
+    steps = 0;
+  };
+}
+
+function intersect(first: SearchFilter, second: SearchFilter): SearchFilter {
+  const both: SearchFilter = {};
+  for (const field of ["sources", "spaces", "types", "tags"] as const) {
+    const [a, b] = [first[field], second[field]];
+    const values = a && b ? a.filter((value) => b.includes(value)) : (a ?? b);
+    if (values) both[field] = values;
+  }
+  return both;
+}
+
+interface RankedLists {
+  keyword: { id: number; snippet: string }[];
+  semantic: { id: number; distance: number }[];
+  live: { id: number }[];
+}
+
+interface FusedHit {
+  id: number;
+  score: number;
+  matched: MatchedBy[];
+  snippet?: string;
+  semanticSimilarity?: number;
+}
+
+/** Joins ranked lists: a place counts the more the nearer it is to the top. */
+export function fuseHits(lists: RankedLists, limit: number): FusedHit[] {
+  const fused = new Map<number, FusedHit>();
+  const count = (id: number, position: number, list: MatchedBy): FusedHit => {
+    const hit = fused.get(id) ?? { id, score: 0, matched: [] };
+    fused.set(id, hit);
+    hit.score += 1 / (RRF_K + position + 1);
+    if (!hit.matched.includes(list)) hit.matched.push(list);
+    return hit;
+  };
+
+  lists.keyword.forEach(({ id, snippet }, position) => {
+    count(id, position, "keyword").snippet = snippet;
+  });
+  lists.semantic.forEach(({ id, distance }, position) => {
+    // The cosine, for vectors of length one.
+    const similarity = Math.min(1, Math.max(-1, 1 - distance ** 2 / 2));
+    count(id, position, "semantic").semanticSimilarity = similarity;
+  });
+  lists.live.forEach(({ id }, position) => void count(id, position, "live"));
+  return [...fused.values()].sort((a, b) => b.score - a.score).slice(0, limit);
+}
+
+function toSearchHit(index: ChunkIndex, hit: FusedHit): SearchHit[] {
+  const chunk = index.chunkById(hit.id);
+  if (!chunk) return [];
+  const { source, docId, seq, title, space, type, uri } = chunk;
+  return [
+    {
+      source,
+      docId,
+      seq,
+      title,
+      excerpt: hit.snippet?.trim() || chunk.text.slice(0, EXCERPT_CHARS),
+      space,
+      type,
+      uri,
+      score: hit.score,
+      matched: hit.matched,
+      ...(hit.semanticSimilarity !== undefined && { semanticSimilarity: hit.semanticSimilarity }),
+      citation: citationOf(source, docId),
+    },
+  ];
+}
+
+function citationOf(source: string, docId: string): string {
+  return `${source}:${docId}`;
+}

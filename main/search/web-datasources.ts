@@ -1,0 +1,225 @@
+// The live web, through a model server's own search or through a public results page.
+
+import { bearer, sendAuthorized, type TokenSource } from "../agent/account-auth.ts";
+import { timeoutSignal } from "../agent/retry.ts";
+import { errorText } from "../lib/errors.ts";
+import { decodeEntities, pageTitle, pageToText, stripTags } from "../lib/html.ts";
+import { createPublicFetch, isLocalHostname, type PublicFetch } from "../lib/public-fetch.ts";
+import {
+  type Datasource,
+  LiveSearchUnavailableError,
+  type SourceDocument,
+  WEB_PAGE_TYPE,
+} from "./types.ts";
+
+/** Searches run within a chat turn; the user waits for them. */
+export const WEB_TIMEOUT_MS = 45_000;
+const PAGE_TIMEOUT_MS = 20_000;
+const MAX_FETCH_CHARS = 16_000;
+
+/** The results page, and the site whose own links are no results. */
+export const HTML_ENDPOINT = "https://html.duckduckgo.com/html/";
+const SEARCH_SITE = "duckduckgo.com";
+
+export const USER_AGENT =
+  "Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/122.0 Safari/537.36";
+
+/** What the web sources always offer. */
+export type WebDatasource = Datasource & Required<Pick<Datasource, "liveSearch" | "readDoc">>;
+
+export interface WebDatasourceOptions {
+  /** Empty when there is no model server. */
+  baseUrl: string;
+  id?: string;
+  /** Only for a server that may see the account's token. */
+  auth?: TokenSource;
+  /** Used without a token source. */
+  apiKey?: string;
+  /** Result pages to read in full at once. */
+  fetchTopPages?: number;
+}
+
+interface WebResult {
+  url: string;
+  title?: string;
+  snippet?: string;
+}
+
+export function webDatasource(options: WebDatasourceOptions): WebDatasource {
+  const { id = "web", auth, apiKey, fetchTopPages = 0 } = options;
+  const baseUrl = options.baseUrl.replace(/\/$/, "");
+
+  const post = (path: string, body: unknown) =>
+    sendAuthorized(auth, (headers) =>
+      fetch(baseUrl + path, {
+        method: "POST",
+        headers: {
+          "content-type": "application/json",
+          ...(auth ? headers : bearer(apiKey)),
+        },
+        body: JSON.stringify(body),
+        signal: timeoutSignal(WEB_TIMEOUT_MS),
+      }),
+    );
+
+  const readDoc = async (url: string): Promise<SourceDocument | undefined> => {
+    try {
+      const response = await post("/v1/web/fetch", { url });
+      if (!response.ok) return undefined;
+      const page = (await response.json()) as { title?: unknown; text?: unknown };
+      if (typeof page.text !== "string" || !page.text) return undefined;
+      return webPage(url, typeof page.title === "string" ? page.title : "", page.text);
+    } catch {
+      // To its reader, a page that can't be read is no page.
+      return undefined;
+    }
+  };
+
+  return {
+    id,
+    capability: "query-only",
+    readDoc,
+    async liveSearch(query, limit) {
+      if (!baseUrl) {
+        throw new LiveSearchUnavailableError(id, "no model server configured for web search");
+      }
+      const response = await post("/v1/web/search", { query, limit });
+      if (response.status === 501) {
+        throw new LiveSearchUnavailableError(id, "web search is not configured on the server");
+      }
+      if (!response.ok) throw new Error(`web search returned ${response.status}`);
+
+      const answer = (await response.json()) as { results?: WebResult[] };
+      const results = (Array.isArray(answer.results) ? answer.results : []).filter(
+        (result) => typeof result?.url === "string",
+      );
+      const pages = await Promise.all(
+        results.slice(0, fetchTopPages).map((result) => readDoc(result.url)),
+      );
+      return results.map(({ url, title, snippet = "" }, position) =>
+        webPage(url, title, `${title || url}\n\n${pages[position]?.text ?? snippet}`),
+      );
+    },
+  };
+}
+
+export interface DuckDuckGoOptions {
+  id?: string;
+  fetchImpl?: PublicFetch;
+  maxFetchChars?: number;
+}
+
+/** Needs no account and no key. */
+export function duckDuckGoDatasource(options: DuckDuckGoOptions = {}): WebDatasource {
+  const { id = "web", fetchImpl = publicFetch, maxFetchChars = MAX_FETCH_CHARS } = options;
+  const get = (url: string) =>
+    fetchImpl(url, {
+      headers: { "user-agent": USER_AGENT, accept: "text/html" },
+      signal: timeoutSignal(PAGE_TIMEOUT_MS),
+    });
+
+  return {
+    id,
+    capability: "query-only",
+    async liveSearch(query, limit) {
+      let html: string;
+      try {
+        const response = await get(`${HTML_ENDPOINT}?q=${encodeURIComponent(query)}&kl=us-en`);
+        if (!response.ok) {
+          throw new LiveSearchUnavailableError(id, `duckduckgo returned ${response.status}`);
+        }
+        html = await response.text();
+      } catch (error) {
+        if (error instanceof LiveSearchUnavailableError) throw error;
+        throw new LiveSearchUnavailableError(id, `duckduckgo request failed: ${errorText(error)}`);
+      }
+      return parseResults(html)
+        .slice(0, Math.max(limit, 1))
+        .map(({ url, title, snippet }) =>
+          webPage(url, title, snippet ? `${title}\n\n${snippet}` : title),
+        );
+    },
+    async readDoc(url) {
+      if (!isPublicWebAddress(url)) return undefined;
+      try {
+        const response = await get(url);
+        if (!response.ok || !isReadable(response)) return undefined;
+        const html = await response.text();
+        const text = pageToText(html);
+        if (!text) return undefined;
+        const cut =
+          text.length > maxFetchChars ? `${text.slice(0, maxFetchChars)}\n[truncated]` : text;
+        return webPage(url, pageTitle(html), cut);
+      } catch {
+        return undefined;
+      }
+    },
+  };
+}
+
+const publicFetch = createPublicFetch();
+
+function webPage(url: string, title: string | undefined, text: string): SourceDocument {
+  return { docId: url, title: title || url, text, type: WEB_PAGE_TYPE, uri: url };
+}
+
+function isPublicWebAddress(address: string): boolean {
+  const url = URL.parse(address);
+  return url !== null && /^https?:$/.test(url.protocol) && !isLocalHostname(url.hostname);
+}
+
+/** Pictures and archives would come out as noise. */
+function isReadable(response: Response): boolean {
+  const type = response.headers.get("content-type");
+  return !type || /^(?:text\/|application\/(?:[\w.+-]*\+)?(?:xml|json|xhtml))/i.test(type.trim());
+}
+
+/** The results of a results page, in its order. */
+export function parseResults(html: string): { url: string; title: string; snippet?: string }[] {
+  const anchors = html.split(/<a(?=\s)/i).slice(1);
+  const snippets = anchors.filter((anchor) => hasClass(anchor, "result__snippet")).map(anchorText);
+  return anchors
+    .filter((anchor) => hasClass(anchor, "result__a"))
+    .flatMap((anchor, position) => {
+      const href = /\shref="([^"]*)"/i.exec(tagOf(anchor))?.[1];
+      const url = href === undefined ? undefined : resolveHref(href);
+      const title = anchorText(anchor);
+      if (!url || !title || isOfSearchSite(url)) return [];
+      return [{ url, title, snippet: snippets[position] }];
+    });
+}
+
+function tagOf(anchor: string): string {
+  return anchor.slice(0, anchor.indexOf(">") + 1);
+}
+
+function hasClass(anchor: string, name: string): boolean {
+  const classes = /\sclass="([^"]*)"/i.exec(tagOf(anchor))?.[1] ?? "";
+  return classes.split(/\s+/).includes(name);
+}
+
+function anchorText(anchor: string): string {
+  const content = anchor.slice(anchor.indexOf(">") + 1);
+  const end = content.search(/<\/a\s*>/i);
+  return stripTags(end < 0 ? content : content.slice(0, end));
+}
+
+/** Results lead through a redirect of the search site; its target is in the address. */
+function resolveHref(encoded: string): string | undefined {
+  const href = decodeEntities(encoded);
+  const wrapped = /[?&]uddg=([^&#]*)/.exec(href)?.[1];
+  if (wrapped !== undefined) {
+    try {
+      return decodeURIComponent(wrapped).trim() || undefined;
+    } catch {
+      return undefined;
+    }
+  }
+  if (/^https?:\/\//i.test(href)) return href;
+  return href.startsWith("//") ? `https:${href}` : undefined;
+}
+
+function isOfSearchSite(url: string): boolean {
+  const host = URL.parse(url)?.hostname ?? "";
+  return host === SEARCH_SITE || host.endsWith(`.${SEARCH_SITE}`);
+}
