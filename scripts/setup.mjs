@@ -11,14 +11,26 @@ export const ROOT = dirname(dirname(fileURLToPath(import.meta.url)));
 const STAMP = join(ROOT, "node_modules", ".installed-lock");
 
 export function installPackages() {
-  const lock = createHash("sha256")
-    .update(readFileSync(join(ROOT, "package-lock.json")))
-    .digest("hex");
-  if (existsSync(STAMP) && readFileSync(STAMP, "utf8") === lock) return;
-  console.log("Installing packages…");
-  // npm itself runs on Node 20 and warns about every package that wants 24.
-  run(process.platform === "win32" ? "npm.cmd" : "npm", ["ci", "--loglevel=error"]);
-  writeFileSync(STAMP, lock);
+  const lock = readFileSync(join(ROOT, "package-lock.json"));
+  const hash = createHash("sha256").update(lock).digest("hex");
+  if (existsSync(STAMP) && readFileSync(STAMP, "utf8") === hash) return;
+  if (!isInstalled(JSON.parse(lock.toString()))) {
+    console.log("Installing packages…");
+    // npm itself may run on an older Node and warns about every package that wants 24.
+    run(process.platform === "win32" ? "npm.cmd" : "npm", ["ci", "--loglevel=error"]);
+  }
+  writeFileSync(STAMP, hash);
+}
+
+/** npm notes what it installed once it has finished; that may be all the lock asks for. */
+function isInstalled(lock) {
+  const note = join(ROOT, "node_modules", ".package-lock.json");
+  if (!existsSync(note)) return false;
+  const installed = JSON.parse(readFileSync(note, "utf8")).packages;
+  return Object.entries(lock.packages).every(
+    ([path, { version, optional, devOptional }]) =>
+      !path || optional || devOptional || installed[path]?.version === version,
+  );
 }
 
 /** @param {{display?: boolean}} needs display: also a virtual screen, which the tests use */
