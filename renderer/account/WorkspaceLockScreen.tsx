@@ -1,0 +1,98 @@
+import { useState } from "react";
+import type { PublicWorkspace } from "../../shared/workspaces.ts";
+import { errorText } from "../lib/error-text.ts";
+import { Button } from "../parts/Button.tsx";
+import { CheckField } from "../parts/Field.tsx";
+import "./lock-screen.css";
+
+interface WorkspaceLockScreenProps {
+  lockedId: string;
+  workspaces: PublicWorkspace[];
+  onUnlocked: () => void;
+  onSwitch: (id: string) => Promise<void>;
+}
+
+/** Fills the window while a workspace waits for its password. */
+export function WorkspaceLockScreen(props: WorkspaceLockScreenProps) {
+  const { lockedId, workspaces, onUnlocked, onSwitch } = props;
+  const [password, setPassword] = useState("");
+  const [remember, setRemember] = useState(false);
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const locked = workspaces.find((workspace) => workspace.id === lockedId);
+  const others = workspaces.filter((workspace) => workspace.id !== lockedId);
+
+  const unlock = async () => {
+    if (busy || !password) return;
+    setBusy(true);
+    setError(null);
+    try {
+      await assistant.workspaceUnlock({ id: lockedId, password, remember });
+      // Stays busy: the opened workspace takes this screen's place.
+      onUnlocked();
+    } catch (failure) {
+      setError(errorText(failure));
+      setPassword("");
+      setBusy(false);
+    }
+  };
+
+  return (
+    <main className="lock-screen">
+      <form
+        className="card lock-card"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void unlock();
+        }}
+      >
+        <div className="lock-icon" aria-hidden="true">
+          {locked?.icon ?? "🔒"}
+        </div>
+        <h1>{locked?.name ?? "Locked workspace"}</h1>
+        <p>This workspace is password-protected.</p>
+        <input
+          className="input"
+          type="password"
+          autoFocus
+          autoComplete="off"
+          placeholder="Password"
+          aria-label="Password"
+          value={password}
+          onChange={(event) => setPassword(event.target.value)}
+        />
+        <CheckField
+          label="Remember on this device"
+          checked={remember}
+          onChange={(event) => setRemember(event.target.checked)}
+        />
+        {error && (
+          <div className="field-error" role="alert">
+            {error}
+          </div>
+        )}
+        <Button type="submit" look="primary" disabled={busy || !password}>
+          {busy ? "Unlocking…" : "Unlock"}
+        </Button>
+      </form>
+      {others.length > 0 && (
+        <section className="lock-others">
+          <h2>Or open another workspace</h2>
+          {others.map((workspace) => (
+            <Button
+              key={workspace.id}
+              look="quiet"
+              onClick={() => {
+                setError(null);
+                onSwitch(workspace.id).catch((failure: unknown) => setError(errorText(failure)));
+              }}
+            >
+              {workspace.icon} {workspace.name}
+              {workspace.encrypted && " 🔒"}
+            </Button>
+          ))}
+        </section>
+      )}
+    </main>
+  );
+}

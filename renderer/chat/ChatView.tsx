@@ -1,0 +1,270 @@
+import { memo, useDeferredValue, useEffect, useLayoutEffect, useRef, useState } from "react";
+import type { KeyboardEvent, WheelEvent } from "react";
+import type { ConversationSummary, TaskMessage } from "../../shared/agent.ts";
+import { useStore } from "../lib/store.ts";
+import { useUndoKey } from "../lib/undo-store.ts";
+import { Button } from "../parts/Button.tsx";
+import { Disclosure } from "../parts/Disclosure.tsx";
+import { Empty } from "../parts/Empty.tsx";
+import { Loading } from "../parts/Loading.tsx";
+import { Markdown } from "../parts/Markdown.tsx";
+import { ErrorBanner } from "../parts/Notice.tsx";
+import { createChatSession, type ChatSession, type ChatState } from "./chat-session.ts";
+import { Composer } from "./Composer.tsx";
+import {
+  AttachedPhotos,
+  ContextFold,
+  RailLiveAssistant,
+  RailTranscript,
+  ThinkingPanel,
+} from "./RunTrail.tsx";
+import "./chat.css";
+
+/** Talking with the assistant: a whole panel, or compact beside another one. */
+export function ChatView({ compact = false }: { compact?: boolean }) {
+  const [session] = useState(createChatSession);
+  const state = useStore(session);
+  useEffect(() => session.start(), [session]);
+
+  return (
+    <div className={compact ? "chat compact" : "chat"}>
+      {!compact && <ConversationList session={session} state={state} />}
+      <div className="chat-main">
+        <ConversationBar session={session} state={state} />
+        <Conversation session={session} state={state} compact={compact} />
+        <Composer session={session} state={state} />
+      </div>
+    </div>
+  );
+}
+
+interface SessionProps {
+  session: ChatSession;
+  state: ChatState;
+}
+
+function ConversationList({ session, state }: SessionProps) {
+  const { conversations, activeId, busy } = state;
+  useUndoKey(session.undoRemove);
+  return (
+    <nav className="chat-list" aria-label="Conversations">
+      <Button disabled={busy} onClick={() => void session.select(null)}>
+        + New chat
+      </Button>
+      <ul>
+        {conversations.map((chat) => (
+          <ConversationRow
+            key={chat.id}
+            chat={chat}
+            active={chat.id === activeId}
+            busy={busy}
+            session={session}
+          />
+        ))}
+      </ul>
+    </nav>
+  );
+}
+
+interface ConversationRowProps {
+  chat: ConversationSummary;
+  active: boolean;
+  busy: boolean;
+  session: ChatSession;
+}
+
+const ConversationRow = memo(function ConversationRow(props: ConversationRowProps) {
+  const { chat, active, busy, session } = props;
+  return (
+    <li className="chat-row">
+      <button
+        type="button"
+        className="chat-row-open"
+        aria-current={active || undefined}
+        title={chat.title}
+        disabled={busy}
+        onClick={() => void session.select(chat.id)}
+      >
+        <span className={`status-dot ${chat.status}`} title={chat.status} />
+        <span className="ellipsis">{chat.title}</span>
+      </button>
+      <button
+        type="button"
+        className="chat-row-delete"
+        title="Delete chat"
+        aria-label="Delete chat"
+        disabled={busy}
+        onClick={() => void session.remove(chat.id)}
+      >
+        ✕
+      </button>
+    </li>
+  );
+});
+
+/** In place of the list where there is no room for it. */
+function ConversationBar({ session, state }: SessionProps) {
+  const { conversations, activeId, busy } = state;
+  return (
+    <div className="chat-bar">
+      <Button small disabled={busy} onClick={() => void session.select(null)}>
+        + New
+      </Button>
+      <select
+        className="input"
+        aria-label="Conversation"
+        value={activeId ?? ""}
+        disabled={busy}
+        onChange={(event) => void session.select(event.target.value || null)}
+      >
+        <option value="">New chat</option>
+        {conversations.map((chat) => (
+          <option key={chat.id} value={chat.id}>
+            {chat.title}
+          </option>
+        ))}
+        {activeId && !conversations.some((chat) => chat.id === activeId) && (
+          <option value={activeId}>This chat</option>
+        )}
+      </select>
+    </div>
+  );
+}
+
+/** This close to the end still counts as being at the end. */
+const NEAR_END_PX = 48;
+const AWAY_KEYS = ["ArrowUp", "PageUp", "Home"];
+
+function Conversation({ session, state, compact }: SessionProps & { compact: boolean }) {
+  const { messages, trails, loading, busy, error, steps, activity } = state;
+  // The answer may grow faster than its markdown can be drawn: typing and scrolling go first.
+  const stream = useDeferredValue(state.stream);
+  const reasoning = useDeferredValue(state.reasoning);
+
+  const area = useRef<HTMLDivElement>(null);
+  const sticking = useRef(true);
+  useLayoutEffect(() => {
+    if (busy) sticking.current = true;
+  }, [busy]);
+  useLayoutEffect(() => {
+    if (sticking.current && area.current) area.current.scrollTop = area.current.scrollHeight;
+  }, [messages, stream, reasoning, steps, activity, error]);
+
+  const onScroll = () => {
+    const box = area.current;
+    if (box) sticking.current = box.scrollHeight - box.scrollTop - box.clientHeight < NEAR_END_PX;
+  };
+  const onWheel = (event: WheelEvent) => {
+    if (event.deltaY < 0) sticking.current = false;
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (AWAY_KEYS.includes(event.key)) sticking.current = false;
+  };
+
+  return (
+    <div
+      ref={area}
+      className="chat-scroll"
+      role="log"
+      aria-label="Conversation"
+      aria-busy={busy}
+      tabIndex={0}
+      onScroll={onScroll}
+      onWheel={onWheel}
+      onKeyDown={onKeyDown}
+    >
+      <div className="chat-column">
+        {loading && <Loading />}
+        {!messages.length && !busy && !loading && !error && (
+          <Empty
+            glyph="assistant"
+            text="Ask anything — the assistant can manage your notes, todos, lists, events, and memory."
+          />
+        )}
+        {compact ? (
+          <RailTranscript messages={messages} trails={trails} />
+        ) : (
+          <MessageList messages={messages} />
+        )}
+        {busy &&
+          (compact ? (
+            <RailLiveAssistant
+              steps={steps}
+              stream={stream}
+              waiting={!steps.length && !stream && !reasoning}
+            />
+          ) : (
+            <LiveAssistant activity={activity} stream={stream} reasoning={reasoning} />
+          ))}
+        {error && (
+          <ErrorBanner
+            message={error.text}
+            onRetry={error.canRetry ? () => void session.retry() : undefined}
+            onDismiss={session.dismissError}
+          />
+        )}
+      </div>
+    </div>
+  );
+}
+
+const MessageList = memo(function MessageList({ messages }: { messages: readonly TaskMessage[] }) {
+  return messages.map((message, index) => <MessageBubble key={index} message={message} />);
+});
+
+const MessageBubble = memo(function MessageBubble({ message }: { message: TaskMessage }) {
+  const { role, content, attachments, context, tool_calls: calls } = message;
+  if (role === "user") {
+    return (
+      <div className="turn user">
+        <AttachedPhotos attachments={attachments} />
+        {content && <div className="bubble">{content}</div>}
+        {context && <ContextFold context={context} />}
+      </div>
+    );
+  }
+  if (role === "assistant") {
+    return (
+      <div className="turn assistant">
+        {content && <Markdown text={content} />}
+        {calls && (
+          <div className="calls">
+            {calls.map((call, index) => (
+              <span key={index} className="chip">
+                {call.function.name}
+              </span>
+            ))}
+          </div>
+        )}
+      </div>
+    );
+  }
+  if (role === "tool") {
+    return (
+      <Disclosure className="turn fold" label="tool result">
+        <pre className="step-body">{content}</pre>
+      </Disclosure>
+    );
+  }
+  return null;
+});
+
+type LiveAssistantProps = Pick<ChatState, "activity" | "stream" | "reasoning">;
+
+function LiveAssistant({ activity, stream, reasoning }: LiveAssistantProps) {
+  return (
+    <div className="turn assistant">
+      {activity.length > 0 && (
+        <ul className="activity">
+          {activity.map((line) => (
+            <li key={line.key} className={line.tone}>
+              {line.text}
+            </li>
+          ))}
+        </ul>
+      )}
+      {reasoning && <ThinkingPanel text={reasoning} active={!stream} />}
+      {stream ? <Markdown text={stream} /> : !reasoning && <p className="working">Thinking…</p>}
+    </div>
+  );
+}

@@ -1,0 +1,231 @@
+import { memo, useEffect, useMemo, useRef, useState, type ReactNode } from "react";
+import type { Attachment, RetrievedContext, TaskMessage } from "../../shared/agent.ts";
+import { Disclosure } from "../parts/Disclosure.tsx";
+import { Markdown } from "../parts/Markdown.tsx";
+import type { NamedAttachment } from "./attachments.ts";
+import type { FinishedTrail } from "./chat-session.ts";
+import {
+  groupRailBlocks,
+  mergeTrail,
+  thinkLabel,
+  type AssistantBlock,
+  type WorkStep,
+} from "./work-steps.ts";
+
+interface RailTranscriptProps {
+  messages: readonly TaskMessage[];
+  trails: readonly FinishedTrail[];
+}
+
+/** The stored conversation, for a narrow column. */
+export const RailTranscript = memo(function RailTranscript(props: RailTranscriptProps) {
+  const { messages, trails } = props;
+  const blocks = useMemo(() => groupRailBlocks(messages), [messages]);
+  // Blocks are only ever added at the end or replaced together.
+  return blocks.map((block, index) =>
+    block.kind === "user" ? (
+      <div key={index} className="turn user">
+        <AttachedPhotos attachments={block.attachments} />
+        {block.content && <blockquote className="user-quote">{block.content}</blockquote>}
+        {block.context && <ContextFold context={block.context} />}
+      </div>
+    ) : (
+      <AssistantTurn
+        key={index}
+        block={block}
+        trail={trails.find((known) => known.block === index)?.steps}
+      />
+    ),
+  );
+});
+
+interface AssistantTurnProps {
+  block: AssistantBlock;
+  trail: readonly WorkStep[] | undefined;
+}
+
+function AssistantTurn({ block, trail = [] }: AssistantTurnProps) {
+  const steps = mergeTrail(block.steps, trail);
+  return (
+    <div className="turn assistant">
+      {steps.length > 0 && <ThinkingFold steps={steps} active={false} />}
+      {block.answer && <Markdown text={block.answer} />}
+    </div>
+  );
+}
+
+interface RailLiveAssistantProps {
+  steps: readonly WorkStep[];
+  stream: string;
+  /** Nothing has come from the run yet. */
+  waiting: boolean;
+}
+
+const PENDING: readonly WorkStep[] = [{ id: "pending", kind: "think", text: "", active: true }];
+
+/** The run under way, for a narrow column; drawn afresh for each run. */
+export function RailLiveAssistant({ steps, stream, waiting }: RailLiveAssistantProps) {
+  const [answering, setAnswering] = useState(false);
+  if (stream && !answering) setAnswering(true);
+
+  return (
+    <div className="turn assistant">
+      {(steps.length > 0 || waiting) && (
+        <ThinkingFold steps={steps.length ? steps : PENDING} active={!answering} />
+      )}
+      {stream && <Markdown text={stream} />}
+    </div>
+  );
+}
+
+function ThinkingFold({ steps, active }: { steps: readonly WorkStep[]; active: boolean }) {
+  return (
+    <Disclosure
+      className="fold"
+      defaultOpen={active}
+      label={
+        <span className={active ? "working" : undefined}>{active ? "Thinking…" : "Thinking"}</span>
+      }
+    >
+      <div className="fold-steps">
+        {steps.map((step, index) => (
+          // Ids of stored calls may repeat within a turn.
+          <WorkStepRow key={`${index} ${step.id}`} step={step} />
+        ))}
+      </div>
+    </Disclosure>
+  );
+}
+
+function WorkStepRow({ step }: { step: WorkStep }) {
+  if (step.kind === "think") {
+    const { text, active } = step;
+    return (
+      <StepDisclosure
+        word="Think"
+        label={!text && active ? "Thinking…" : thinkLabel(text)}
+        live={active}
+        body={text || (active ? "…" : "")}
+      />
+    );
+  }
+  const { name, status, result } = step;
+  return (
+    <StepDisclosure
+      word="Tool"
+      label={name}
+      live={status === "running"}
+      failed={status === "failed"}
+      body={result || (status === "running" ? "…" : status)}
+    />
+  );
+}
+
+interface StepDisclosureProps {
+  word: "Think" | "Tool";
+  label: string;
+  /** Going on: open, and showing the newest line. */
+  live: boolean;
+  failed?: boolean;
+  body: string;
+}
+
+function StepDisclosure({ word, label, live, failed, body }: StepDisclosureProps) {
+  return (
+    <Disclosure
+      className={failed ? "step failed" : "step"}
+      defaultOpen={live}
+      label={
+        <>
+          <span className="step-word">{word}</span>
+          <span className="ellipsis">{label}</span>
+          {failed && <span className="sr-only">failed</span>}
+        </>
+      }
+    >
+      <TailBody className="step-body" follow={live}>
+        {body}
+      </TailBody>
+    </Disclosure>
+  );
+}
+
+/** What was found in the user's own data for a message. */
+export function ContextFold({ context }: { context: RetrievedContext }) {
+  const count = context.hits.length;
+  return (
+    <Disclosure
+      className="fold"
+      label={
+        <>
+          <span className="step-word">Search</span>
+          {count} {count === 1 ? "match" : "matches"} in your data
+        </>
+      }
+    >
+      <ul className="context-hits">
+        {context.hits.map((hit) => (
+          <li key={hit.citation}>
+            <div className="context-hit-head">
+              <span className="chip">{hit.kind || hit.source}</span>
+              <strong className="ellipsis">{hit.title}</strong>
+              <span title="Similarity">{hit.similarity.toFixed(2)}</span>
+            </div>
+            <p>{hit.text}</p>
+          </li>
+        ))}
+      </ul>
+    </Disclosure>
+  );
+}
+
+/** The reasoning of the reply under way, in the full chat. */
+export function ThinkingPanel({ text, active }: { text: string; active: boolean }) {
+  return (
+    <Disclosure
+      className="fold"
+      defaultOpen={active}
+      label={
+        <span className={active ? "working" : undefined}>{active ? "Thinking…" : "Thought"}</span>
+      }
+    >
+      <TailBody className="step-body" follow={active}>
+        {text}
+      </TailBody>
+    </Disclosure>
+  );
+}
+
+export function AttachedPhotos({ attachments }: { attachments: Attachment[] | undefined }) {
+  if (!attachments?.length) return null;
+  return (
+    <div className="photos">
+      {attachments.map((image: NamedAttachment, index) => (
+        <img key={index} src={imageAddress(image)} alt={image.name || "Attached image"} />
+      ))}
+    </div>
+  );
+}
+
+export function imageAddress({ mediaType, data }: Attachment): string {
+  return `data:${mediaType};base64,${data}`;
+}
+
+interface TailBodyProps {
+  className: string;
+  follow: boolean;
+  children: ReactNode;
+}
+
+function TailBody({ className, follow, children }: TailBodyProps) {
+  const body = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    // The end of a growing text is what is new in it.
+    if (follow) body.current?.scrollTo(0, body.current.scrollHeight);
+  }, [follow, children]);
+  return (
+    <div ref={body} className={className} tabIndex={0}>
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,45 @@
+import type { Attachment } from "../../shared/agent.ts";
+
+const SUPPORTED_IMAGE_TYPES = ["image/jpeg", "image/png", "image/gif", "image/webp"];
+const MAX_BYTES = 3 * 1024 * 1024;
+
+/** For file pickers. */
+export const ACCEPT = SUPPORTED_IMAGE_TYPES.join(",");
+
+/** An attachment as the page makes it: the name is for the person, not for the model. */
+export type NamedAttachment = Attachment & { name?: string };
+
+/** An image the chat refuses; the message is for the user. */
+export class AttachmentRejected extends Error {}
+
+/** All images among the files, or none of them when one is refused. */
+export function encodeImageFiles(files: Iterable<File>): Promise<NamedAttachment[]> {
+  const images = [...files].filter((file) => file.type.toLowerCase().startsWith("image/"));
+  return Promise.all(images.map(encodeAttachment));
+}
+
+export async function encodeAttachment(file: File): Promise<NamedAttachment> {
+  const mediaType = file.type.toLowerCase();
+  if (!SUPPORTED_IMAGE_TYPES.includes(mediaType)) {
+    const name = file.name || "That file";
+    throw new AttachmentRejected(
+      `${name} isn't an image the model can read. Use JPEG, PNG, GIF or WebP.`,
+    );
+  }
+  if (file.size > MAX_BYTES) {
+    throw new AttachmentRejected(
+      `${file.name || "That image"} is too large to send. Try a smaller one.`,
+    );
+  }
+  const data = toBase64(new Uint8Array(await file.arrayBuffer()));
+  return { mediaType, data, ...(file.name && { name: file.name }) };
+}
+
+function toBase64(bytes: Uint8Array): string {
+  let binary = "";
+  // In pieces: an argument list has a limit.
+  for (let at = 0; at < bytes.length; at += 0x8000) {
+    binary += String.fromCharCode(...bytes.subarray(at, at + 0x8000));
+  }
+  return btoa(binary);
+}

@@ -1,0 +1,380 @@
+// One conversation on screen: what is stored, and the run that is under way. The stored
+// messages and the live parts are kept apart, and a finished run replaces both in one
+// step, so nothing shows twice. Several sessions may be open (the chat panel and the rail
+// beside every other panel); each follows the events of its own conversation.
+
+import type { BackendEvent } from "../../bridge/events.ts";
+import type {
+  ConversationSummary,
+  HarnessEvent,
+  RetrievedContext,
+  TaskMessage,
+} from "../../shared/agent.ts";
+import { errorText } from "../lib/error-text.ts";
+import { latestOnly } from "../lib/latest-only.ts";
+import { currentOpenDoc, saveOpenDraft } from "../lib/open-doc.ts";
+import { createStore, type Store } from "../lib/store.ts";
+import { createUndoStore } from "../lib/undo-store.ts";
+import { encodeImageFiles, type NamedAttachment } from "./attachments.ts";
+import {
+  endThinking,
+  freezeTrail,
+  groupRailBlocks,
+  reasoningArrived,
+  toolEnded,
+  type WorkStep,
+} from "./work-steps.ts";
+
+export interface ActivityLine {
+  key: string;
+  text: string;
+  tone: "info" | "ok" | "bad";
+}
+
+/** The steps of a run seen live, and which of the transcript's blocks it made. */
+export interface FinishedTrail {
+  block: number;
+  steps: WorkStep[];
+}
+
+export interface ChatError {
+  text: string;
+  /** There is a stored run to go on with. */
+  canRetry: boolean;
+}
+
+export interface ChatState {
+  conversations: readonly ConversationSummary[];
+  /** Null: the next message starts a new conversation. */
+  activeId: string | null;
+  messages: readonly TaskMessage[];
+  loading: boolean;
+
+  stream: string;
+  reasoning: string;
+  steps: readonly WorkStep[];
+  activity: readonly ActivityLine[];
+  trails: readonly FinishedTrail[];
+
+  error: ChatError | null;
+  busy: boolean;
+  stopping: boolean;
+
+  draft: string;
+  images: readonly NamedAttachment[];
+}
+
+const IDLE = { stream: "", reasoning: "", steps: [], activity: [] };
+
+/** Deleted conversations can come back until the workspace or the window closes. */
+export const chatUndoStore = createUndoStore<{ chat: ConversationSummary; deletedAt: number }>();
+
+export interface ChatSession extends Pick<Store<ChatState>, "getSnapshot" | "subscribe"> {
+  /** Reads the conversations and follows the host; gives the way to stop. */
+  start: () => () => void;
+  setDraft: (draft: string) => void;
+  addImages: (files: Iterable<File>) => Promise<void>;
+  removeImage: (position: number) => void;
+  send: () => Promise<void>;
+  retry: () => Promise<void>;
+  stop: () => Promise<void>;
+  select: (id: string | null) => Promise<void>;
+  remove: (id: string) => Promise<void>;
+  /** Brings back the conversation deleted last; false when there is none. */
+  undoRemove: () => boolean;
+  dismissError: () => void;
+}
+
+export function createChatSession(): ChatSession {
+  const store = createStore<ChatState>({
+    ...IDLE,
+    conversations: [],
+    activeId: null,
+    messages: [],
+    loading: false,
+    trails: [],
+    error: null,
+    busy: false,
+    stopping: false,
+    draft: "",
+    images: [],
+  });
+  const now = store.getSnapshot;
+  const change = (patch: Partial<ChatState>) => store.set((state) => ({ ...state, ...patch }));
+  const fail = (failure: unknown, canRetry = false) =>
+    change({ error: { text: errorText(failure), canRetry } });
+
+  /** A message went into a new conversation whose id only the host knows yet. */
+  let awaitingId = false;
+  let lastStep = 0;
+  let lastActivity = 0;
+  const selection = latestOnly();
+  const listing = latestOnly();
+
+  async function readConversations(): Promise<void> {
+    const isLatest = listing.begin();
+    try {
+      const conversations = await assistant.conversationsList();
+      if (isLatest()) change({ conversations });
+    } catch {
+      // The old list is still of use.
+    }
+  }
+
+  async function loadTranscript(id: string): Promise<void> {
+    const isLatest = selection.begin();
+    const { task, messages } = await assistant.transcriptGet(id);
+    if (!isLatest()) return;
+    const shown = messages.filter((message) => message.role !== "system");
+    change({
+      messages: shown.length ? shown : [{ role: "user", content: task.title }],
+      loading: false,
+      error:
+        task.status === "failed" ? { text: task.error || "task failed", canRetry: true } : null,
+    });
+  }
+
+  /** Everything from the request to the stored outcome; never fails. */
+  async function settle(request: () => Promise<ConversationSummary>): Promise<void> {
+    lastStep = 0;
+    change({ ...IDLE, busy: true, stopping: false, error: null });
+    try {
+      const { id } = await request();
+      awaitingId = false;
+      change({ activeId: id });
+      await loadTranscript(id);
+    } catch (failure) {
+      fail(failure, now().activeId !== null);
+    }
+    awaitingId = false;
+    change({ ...IDLE, busy: false, stopping: false, trails: withTrail(now()) });
+    await readConversations();
+  }
+
+  async function send(): Promise<void> {
+    const { draft, images, busy, activeId, messages } = now();
+    const text = draft.trim();
+    if (busy || (!text && !images.length)) return;
+
+    const attachments = images.length ? { attachments: [...images] } : {};
+    change({
+      draft: "",
+      images: [],
+      messages: [...messages, { role: "user", content: text, ...attachments }],
+    });
+    awaitingId = activeId === null;
+    const openDoc = currentOpenDoc();
+
+    let rejection: unknown;
+    await settle(async () => {
+      await saveOpenDraft();
+      try {
+        return await assistant.chatSend({
+          ...(activeId !== null && { conversationId: activeId }),
+          text,
+          ...attachments,
+          ...(openDoc && { openDoc }),
+        });
+      } catch (failure) {
+        rejection = failure ?? new Error();
+        throw failure;
+      }
+    });
+    const later = now();
+    // An id learned meanwhile means that the host had taken the message.
+    if (rejection === undefined || later.activeId !== activeId) return;
+
+    // It goes back in front of whatever was typed since.
+    change({
+      messages,
+      draft: [text, later.draft].filter(Boolean).join("\n\n"),
+      images: [...images, ...later.images],
+      error: { text: errorText(rejection), canRetry: false },
+    });
+  }
+
+  async function select(id: string | null): Promise<void> {
+    if (now().busy) return;
+    selection.drop();
+    change({ ...IDLE, activeId: id, messages: [], loading: id !== null, trails: [], error: null });
+    if (id === null) return;
+    try {
+      await loadTranscript(id);
+    } catch (failure) {
+      if (now().activeId === id)
+        change({ loading: false, error: { text: errorText(failure), canRetry: false } });
+    }
+  }
+
+  async function remove(id: string): Promise<void> {
+    if (now().busy) return;
+    const chat = now().conversations.find((known) => known.id === id);
+    try {
+      await assistant.conversationDelete(id);
+      if (chat) chatUndoStore.push({ chat, deletedAt: Date.now() });
+      if (now().activeId === id) await select(null);
+      await readConversations();
+    } catch (failure) {
+      fail(failure);
+    }
+  }
+
+  async function restore(id: string): Promise<void> {
+    try {
+      await assistant.conversationRestore(id);
+      chatUndoStore.remove((entry) => entry.chat.id === id);
+      await readConversations();
+    } catch (failure) {
+      fail(failure);
+    }
+  }
+
+  // ---- Events of the host
+
+  function onEvent(event: BackendEvent): void {
+    if (event.type === "new-chat-suggested") {
+      // What is on screen stays to be read; only the next message begins anew.
+      if (!now().busy && !awaitingId) change({ activeId: null });
+      return;
+    }
+    if (event.type === "harness") return onRunEvent(event.event);
+    if (event.type !== "chat-delta" && event.type !== "chat-reasoning") return;
+    if (event.taskId !== now().activeId) return;
+
+    const { delta, reset } = event;
+    store.set((state) =>
+      event.type === "chat-delta"
+        ? {
+            ...state,
+            stream: reset ? delta : state.stream + delta,
+            steps: endThinking(state.steps),
+          }
+        : {
+            ...state,
+            reasoning: reset ? delta : state.reasoning + delta,
+            steps: reasoningArrived(state.steps, event, newStepId),
+          },
+    );
+  }
+
+  function onRunEvent(event: HarnessEvent): void {
+    adoptNewRun(event);
+    const state = now();
+    if (event.taskId !== state.activeId) return;
+
+    switch (event.type) {
+      case "context-retrieved":
+        return change({ messages: attachContext(state.messages, event.context) });
+      case "assistant":
+        if (!event.toolCalls.length) return;
+        return change({ stream: "", reasoning: "", steps: endThinking(state.steps) });
+      case "tool-start": {
+        const { callId, tool: name } = event;
+        const step: WorkStep = { id: newStepId(), kind: "tool", callId, name, status: "running" };
+        return change({
+          steps: [...state.steps, step],
+          activity: withActivity(`${name}…`, "info"),
+        });
+      }
+      case "tool-end":
+        return change({
+          steps: toolEnded(state.steps, event.callId, event.ok),
+          activity: event.ok
+            ? withActivity(`${event.tool} done`, "ok")
+            : withActivity(`${event.tool} failed`, "bad"),
+        });
+      case "retry": {
+        const { scope, attempt, error } = event;
+        const text = `${scope} failed — retrying (attempt ${attempt + 1}): ${error}`;
+        return change({ activity: withActivity(text, "bad") });
+      }
+    }
+  }
+
+  /**
+   * Learns the id of the conversation just begun from the first sign of a run nobody has
+   * seen yet. Other runs go on meanwhile, and "Stop" must not reach them.
+   */
+  function adoptNewRun({ type, taskId }: HarnessEvent): void {
+    if (!awaitingId || now().activeId !== null) return;
+    if (type !== "context-retrieved" && type !== "task-start") return;
+    if (now().conversations.some((known) => known.id === taskId)) return;
+    awaitingId = false;
+    change({ activeId: taskId });
+  }
+
+  const newStepId = () => `w${lastStep++}`;
+  const withActivity = (text: string, tone: ActivityLine["tone"]) => [
+    ...now().activity,
+    { key: `a${lastActivity++}`, text, tone },
+  ];
+
+  return {
+    getSnapshot: store.getSnapshot,
+    subscribe: store.subscribe,
+    start() {
+      void readConversations();
+      return assistant.onEvent(onEvent);
+    },
+    setDraft: (draft) => change({ draft }),
+    async addImages(files) {
+      try {
+        const images = await encodeImageFiles(files);
+        if (images.length) change({ images: [...now().images, ...images] });
+      } catch (failure) {
+        fail(failure);
+      }
+    },
+    removeImage: (position) =>
+      change({ images: now().images.filter((_, index) => index !== position) }),
+    send,
+    async retry() {
+      const { activeId, busy } = now();
+      if (activeId !== null && !busy) await settle(() => assistant.chatRetry(activeId));
+    },
+    async stop() {
+      const { activeId, busy, stopping } = now();
+      if (!busy || stopping || activeId === null) return;
+      change({ stopping: true });
+      try {
+        // The run itself ends the pending request.
+        await assistant.chatCancel(activeId);
+      } catch {
+        change({ stopping: false });
+      }
+    },
+    select,
+    remove,
+    undoRemove() {
+      const entry = chatUndoStore.getSnapshot().at(-1);
+      if (entry) void restore(entry.chat.id);
+      return entry !== undefined;
+    },
+    dismissError: () => change({ error: null }),
+  };
+}
+
+/** Puts what was found in the user's data on the message it was found for. */
+export function attachContext(
+  messages: readonly TaskMessage[],
+  context: RetrievedContext,
+): readonly TaskMessage[] {
+  const at = messages.findLastIndex((message) => message.role === "user");
+  return at < 0
+    ? messages
+    : messages.map((message, index) => (index === at ? { ...message, context } : message));
+}
+
+/** Joins the run that has just ended to the block it made, or continued after a failure. */
+function withTrail({ steps, trails, messages }: ChatState): readonly FinishedTrail[] {
+  const trail = freezeTrail(steps);
+  const blocks = groupRailBlocks(messages);
+  const block = blocks.length - 1;
+  if (!trail.length || blocks[block]?.kind !== "assistant") return trails;
+
+  const earlier = trails.find((known) => known.block === block)?.steps ?? [];
+  return [
+    ...trails.filter((known) => known.block !== block),
+    { block, steps: [...earlier, ...trail] },
+  ];
+}

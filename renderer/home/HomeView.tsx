@@ -1,0 +1,41 @@
+import { useMinuteTick } from "../lib/time-labels.ts";
+import type { Navigation } from "../shell/panels.tsx";
+import { InterruptRecall } from "../shell/InterruptButtons.tsx";
+import { CalendarCard, NextUp, useEvents } from "./calendar-cards.tsx";
+import { RecentNotes } from "./RecentNotes.tsx";
+import { SpotlightPanel } from "./SpotlightPanel.tsx";
+import { TodayTasks } from "./TodayTasks.tsx";
+import "./home.css";
+
+/** The day at a glance. */
+export function HomeView({ openView, openNote, hasView }: Navigation) {
+  const nowMs = useMinuteTick();
+  const events = useEvents();
+  const opener = (panelId: string) => (hasView(panelId) ? () => openView(panelId) : undefined);
+  const date = new Date(nowMs).toLocaleDateString([], {
+    weekday: "long",
+    month: "long",
+    day: "numeric",
+  });
+
+  return (
+    <div className="home">
+      <header className="home-bar">
+        <h1>Today</h1>
+        <InterruptRecall />
+        <time>{date}</time>
+      </header>
+      <SpotlightPanel onOpenView={openView} />
+      <div className="home-columns">
+        <div className="home-column">
+          <NextUp events={events} nowMs={nowMs} onOpen={opener("events")} />
+          <CalendarCard events={events} nowMs={nowMs} onOpen={opener("events")} />
+        </div>
+        <div className="home-column">
+          <TodayTasks nowMs={nowMs} onOpen={opener("todos")} />
+          <RecentNotes nowMs={nowMs} onOpen={opener("notes")} onOpenNote={openNote} />
+        </div>
+      </div>
+    </div>
+  );
+}

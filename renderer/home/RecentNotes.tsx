@@ -1,0 +1,39 @@
+import { useRef } from "react";
+import { relative } from "../lib/time-labels.ts";
+import { useDocs } from "../lib/use-docs.ts";
+import { HomeCard } from "./HomeCard.tsx";
+import { useRowsThatFit } from "./use-rows-that-fit.ts";
+
+const USUAL_ROWS = 4;
+
+interface RecentNotesProps {
+  nowMs: number;
+  onOpen: (() => void) | undefined;
+  onOpenNote: (noteId: string) => void;
+}
+
+export function RecentNotes({ nowMs, onOpen, onOpenNote }: RecentNotesProps) {
+  const { docs, loaded } = useDocs("note");
+  const body = useRef<HTMLDivElement>(null);
+  const rows = useRowsThatFit(body, docs.length, USUAL_ROWS);
+  const newest = [...docs].sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1)).slice(0, rows);
+
+  return (
+    <HomeCard title="Recent notes" glyph="notes" weight={1} onOpen={onOpen} bodyRef={body}>
+      {loaded && !docs.length && <p className="home-empty">No notes yet.</p>}
+      {newest.map((note) => (
+        <button
+          key={note.id}
+          type="button"
+          data-row
+          className="home-row"
+          disabled={!onOpen}
+          onClick={() => onOpenNote(note.id)}
+        >
+          <span className="home-row-title ellipsis">{note.title}</span>
+          <span className="home-row-time">{relative(note.updatedAt, nowMs)}</span>
+        </button>
+      ))}
+    </HomeCard>
+  );
+}

@@ -1,0 +1,171 @@
+import { useEffect, useRef, useState } from "react";
+import { ringDismissal } from "../../shared/alarms.ts";
+import type { Document } from "../../shared/documents.ts";
+import { spotlightExpired, type SpotlightData } from "../../shared/spotlight.ts";
+import type { TimerData } from "../../shared/timers.ts";
+import { useMinuteTick } from "../lib/time-labels.ts";
+import { useDocs } from "../lib/use-docs.ts";
+import { buildLivePanels, mergePanelSlots, type LivePanel, type PanelSlot } from "./panel-slots.ts";
+import { bySpotlightPriority, timerToShow } from "./spotlight-choice.ts";
+import { Suggestion } from "./Suggestion.tsx";
+import { TimerCard } from "./TimerCard.tsx";
+import "./spotlight.css";
+
+const LINGER_MS = 650;
+/** The length of the panels' size transition. */
+const PANEL_EXIT_MS = 320;
+
+/** The band on top of Home: the timer that counts now, and what the assistant suggests. */
+export function SpotlightPanel({ onOpenView }: { onOpenView: (panelId: string) => void }) {
+  const timers = useDocs<TimerData>("timer").docs;
+  const alarms = useDocs("alarm").docs;
+  const cards = useDocs<SpotlightData>("spotlight").docs;
+  const nowMs = useMinuteTick();
+  const [error, setError] = useState<string | null>(null);
+
+  useExpiredCardsRemoved(cards, nowMs);
+
+  const timer = timerToShow(timers, nowMs);
+  const suggestions = cards
+    .filter((card) => !spotlightExpired(card, nowMs))
+    .sort(bySpotlightPriority);
+  const panelCount = timer ? 1 : 2;
+  const live = buildLivePanels(timer, suggestions.slice(0, panelCount));
+  const slots = usePanelSlots(live);
+
+  const active = live.length > 0;
+  const shown = useLinger(active, LINGER_MS);
+  // While the band fades it keeps what it last held.
+  const stack = useLastWhile(active, suggestions.slice(panelCount));
+  if (!shown) return null;
+
+  const dismiss = async (card: Document<SpotlightData>) => {
+    const subject = [...timers, ...alarms].find((doc) => doc.id === card.data.subjectId);
+    const ended = subject && ringDismissal(subject);
+    if (ended) await assistant.docsUpdate(subject.id, { data: ended.data });
+    await assistant.docsDelete(card.id);
+  };
+  const suggestion = (doc: Document, single: boolean) => (
+    <Suggestion
+      key={doc.id}
+      doc={doc as Document<SpotlightData>}
+      single={single}
+      onOpenView={onOpenView}
+      onDismiss={() => dismiss(doc as Document<SpotlightData>)}
+      onError={setError}
+    />
+  );
+
+  return (
+    <section className={active ? "spotlight" : "spotlight leaving"} aria-label="Spotlight">
+      <h2>
+        <span aria-hidden="true">✦</span> Spotlight
+      </h2>
+      <div className="spotlight-panels">
+        {slots.map((slot) => (
+          <div
+            key={slot.key}
+            className="spotlight-slot"
+            data-collapsed={slot.entering || slot.exiting || undefined}
+            inert={slot.exiting}
+          >
+            <div className="card spotlight-card">
+              {slot.kind === "timer" ? (
+                <>
+                  <div className="timer-tag">{timerTagFor(slot.doc as Document<TimerData>)}</div>
+                  <TimerCard doc={slot.doc as Document<TimerData>} onError={setError} />
+                </>
+              ) : (
+                suggestion(slot.doc, true)
+              )}
+            </div>
+          </div>
+        ))}
+      </div>
+      {stack.length > 0 && (
+        <div className="spotlight-stack">{stack.map((doc) => suggestion(doc, false))}</div>
+      )}
+      {error && (
+        <div className="field-error" role="alert">
+          {error}
+        </div>
+      )}
+    </section>
+  );
+}
+
+function timerTagFor({ data }: Document<TimerData>): string {
+  if (data.status === "ringing") return "Time's up";
+  return data.status === "paused" ? "Paused" : "Focus session";
+}
+
+/** The host removes them too, but only when the window comes to the front. */
+function useExpiredCardsRemoved(cards: readonly Document[], nowMs: number): void {
+  const expired = cards
+    .filter((card) => spotlightExpired(card, nowMs))
+    .map((card) => card.id)
+    .join(" ");
+  useEffect(() => {
+    for (const id of expired.split(" ").filter(Boolean)) assistant.docsDelete(id).catch(() => {});
+  }, [expired]);
+}
+
+/** True while active and for a while after. */
+export function useLinger(active: boolean, graceMs: number): boolean {
+  const [lingering, setLingering] = useState(false);
+  if (active && !lingering) setLingering(true);
+  useEffect(() => {
+    if (active) return;
+    const timer = setTimeout(() => setLingering(false), graceMs);
+    return () => clearTimeout(timer);
+  }, [active, graceMs]);
+  return active || lingering;
+}
+
+function useLastWhile<Value>(active: boolean, value: Value): Value {
+  const [last, setLast] = useState(value);
+  if (active && JSON.stringify(last) !== JSON.stringify(value)) setLast(value);
+  return active ? value : last;
+}
+
+function usePanelSlots(live: readonly LivePanel[]): PanelSlot[] {
+  const [slots, setSlots] = useState<PanelSlot[]>(() => mergePanelSlots([], live));
+  const keys = live.map((panel) => panel.key).join(" ");
+  const [merged, setMerged] = useState(keys);
+  if (merged !== keys) {
+    setMerged(keys);
+    setSlots(mergePanelSlots(slots, live));
+  }
+
+  const exiting = slots
+    .filter((slot) => slot.exiting)
+    .map((slot) => slot.key)
+    .join(" ");
+  useEffect(() => {
+    if (!exiting) return;
+    const timer = setTimeout(
+      () => setSlots((all) => all.filter((slot) => !slot.exiting)),
+      PANEL_EXIT_MS,
+    );
+    return () => clearTimeout(timer);
+  }, [exiting]);
+
+  const entering = slots.some((slot) => slot.entering);
+  const frame = useRef(0);
+  useEffect(() => {
+    if (!entering) return;
+    // The first frame paints the panel without width, the second lets it grow.
+    frame.current = requestAnimationFrame(() => {
+      frame.current = requestAnimationFrame(() =>
+        setSlots((all) => all.map((slot) => ({ ...slot, entering: false }))),
+      );
+    });
+    return () => cancelAnimationFrame(frame.current);
+  }, [entering]);
+
+  // A slot may be older than the document it shows.
+  return slots.map((slot) => {
+    const panel = live.find((candidate) => candidate.key === slot.key);
+    return panel ? { ...slot, ...panel } : slot;
+  });
+}

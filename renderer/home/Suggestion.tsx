@@ -1,0 +1,86 @@
+import { useState } from "react";
+import type { Document } from "../../shared/documents.ts";
+import type { SpotlightData } from "../../shared/spotlight.ts";
+import { excerpt } from "../../shared/text.ts";
+import { startTimer } from "../../shared/timers.ts";
+import { errorText } from "../lib/error-text.ts";
+import { Button } from "../parts/Button.tsx";
+import { Markdown } from "../parts/Markdown.tsx";
+import { actionLabel } from "./spotlight-choice.ts";
+
+interface SuggestionProps {
+  doc: Document<SpotlightData>;
+  /** A panel of its own; else a row. */
+  single: boolean;
+  onOpenView: (panelId: string) => void;
+  onDismiss: () => Promise<void>;
+  onError: (text: string) => void;
+}
+
+/** One of the assistant's cards, with the action it proposes. */
+export function Suggestion({ doc, single, onOpenView, onDismiss, onError }: SuggestionProps) {
+  const [busy, setBusy] = useState(false);
+  const label = actionLabel(doc.data);
+
+  const attempt = async (work: () => Promise<void>) => {
+    // A second click must not start a second timer.
+    if (busy) return;
+    setBusy(true);
+    try {
+      await work();
+    } catch (failure) {
+      onError(errorText(failure));
+    }
+    setBusy(false);
+  };
+
+  const act = () =>
+    attempt(async () => {
+      const { action } = doc.data;
+      if (action?.type === "open-view") return onOpenView(action.viewId);
+      if (action?.type !== "start-timer") return onDismiss();
+      const data = startTimer(action.minutes * 60_000, Date.now());
+      await assistant.docsCreate({ type: "timer", title: action.label || doc.title, data });
+      await assistant.docsDelete(doc.id);
+    });
+  const dismiss = () => attempt(onDismiss);
+
+  if (single) {
+    return (
+      <div className="suggestion" data-accent={doc.data.accent}>
+        <h3>{doc.title}</h3>
+        {doc.body && <Markdown text={doc.body} />}
+        <div className="suggestion-actions">
+          {label && (
+            <Button look="primary" disabled={busy} onClick={() => void act()}>
+              {label}
+            </Button>
+          )}
+          <Button look="quiet" disabled={busy} onClick={() => void dismiss()}>
+            Dismiss
+          </Button>
+        </div>
+      </div>
+    );
+  }
+
+  const detail = doc.body.split("\n").find((line) => line.trim());
+  return (
+    <div className="suggestion-row" data-accent={doc.data.accent}>
+      <span aria-hidden="true">✦</span>
+      <button type="button" className="suggestion-open" title={label} onClick={() => void act()}>
+        <strong>{doc.title}</strong>
+        {detail && <span>{excerpt(detail.trim(), 90, 89)}</span>}
+      </button>
+      <Button
+        small
+        look="quiet"
+        title="Dismiss"
+        aria-label="Dismiss"
+        onClick={() => void dismiss()}
+      >
+        ✕
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,84 @@
+import { useEffect, useState } from "react";
+import { ringDismissal } from "../../shared/alarms.ts";
+import type { Document } from "../../shared/documents.ts";
+import { timeMs } from "../../shared/time.ts";
+import { pauseTimer, remainingMs, resumeTimer, type TimerData } from "../../shared/timers.ts";
+import { errorText } from "../lib/error-text.ts";
+import { Button } from "../parts/Button.tsx";
+import { formatRemaining } from "./spotlight-choice.ts";
+
+/** Draws the caller again at each whole second that a running countdown passes. */
+export function useCountdownTick(endsAt: string | undefined, running: boolean): number {
+  const [nowMs, setNowMs] = useState(Date.now);
+  useEffect(() => {
+    if (!running || !endsAt) return;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const tick = () => {
+      const now = Date.now();
+      setNowMs(now);
+      const left = timeMs(endsAt) - now;
+      if (left > 0) timer = setTimeout(tick, left % 1000 || 1000);
+    };
+    tick();
+    return () => clearTimeout(timer);
+  }, [endsAt, running]);
+  return nowMs;
+}
+
+interface TimerCardProps {
+  doc: Document<TimerData>;
+  onError: (text: string) => void;
+}
+
+export function TimerCard({ doc, onError }: TimerCardProps) {
+  const { status, endsAt, durationMs } = doc.data;
+  const nowMs = useCountdownTick(endsAt, status === "running");
+
+  // The clock only moves while it runs; a paused or new timer is read at its own state.
+  const left = status === "running" ? remainingMs(doc.data, nowMs) : remainingMs(doc.data, 0);
+  const passed = durationMs > 0 ? Math.min(1, Math.max(0, 1 - left / durationMs)) : 0;
+  const progress = status === "ringing" ? 1 : passed;
+
+  const write = (data: TimerData | undefined) => {
+    if (!data) return;
+    assistant.docsUpdate(doc.id, { data }).catch((failure: unknown) => onError(errorText(failure)));
+  };
+  const end = () => write(ringDismissal(doc)?.data as TimerData | undefined);
+
+  return (
+    <div className="timer-card" data-status={status}>
+      <div className="timer-clock" role="timer">
+        {formatRemaining(left)}
+      </div>
+      <div className="timer-title ellipsis">{doc.title}</div>
+      <div
+        className="timer-bar"
+        role="progressbar"
+        aria-label="Time passed"
+        aria-valuenow={Math.round(progress * 100)}
+      >
+        <div style={{ transform: `scaleX(${progress})` }} />
+      </div>
+      <div className="timer-actions">
+        {status === "ringing" ? (
+          <Button look="primary" onClick={end}>
+            Dismiss
+          </Button>
+        ) : (
+          <>
+            {status === "running" ? (
+              <Button onClick={() => write(pauseTimer(doc.data, Date.now()))}>⏸ Pause</Button>
+            ) : (
+              <Button look="primary" onClick={() => write(resumeTimer(doc.data, Date.now()))}>
+                ▶ Resume
+              </Button>
+            )}
+            <Button look="quiet" onClick={end}>
+              Stop
+            </Button>
+          </>
+        )}
+      </div>
+    </div>
+  );
+}

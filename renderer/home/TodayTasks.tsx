@@ -1,0 +1,128 @@
+import { useEffect, useRef, useState } from "react";
+import type { Document } from "../../shared/documents.ts";
+import type { TodoData } from "../../shared/todos.ts";
+import { errorText } from "../lib/error-text.ts";
+import { orderedTags, tagAbbrev, tagColor, useTagOrder } from "../lib/tags.ts";
+import { dueLabel } from "../lib/time-labels.ts";
+import { useDocs } from "../lib/use-docs.ts";
+import { midnight } from "./agenda.ts";
+import { HomeCard } from "./HomeCard.tsx";
+import { dueMs, homeTodoOrder } from "./todo-order.ts";
+import { useRowsThatFit } from "./use-rows-that-fit.ts";
+
+type Todo = Document<TodoData>;
+
+const USUAL_ROWS = 6;
+const ROW_TAGS = 3;
+/** The row's farewell plays before the to-do is written as done. */
+const COMPLETE_MS = 680;
+
+/** The to-dos to do first; ticking one completes it. */
+export function TodayTasks({ nowMs, onOpen }: { nowMs: number; onOpen: (() => void) | undefined }) {
+  const { docs, loaded } = useDocs<TodoData>("todo");
+  const { saved } = useTagOrder();
+  const { completing, error, complete } = useCompletion(docs);
+  const body = useRef<HTMLDivElement>(null);
+
+  const tagOrder = orderedTags(
+    saved,
+    docs.flatMap((todo) => todo.tags),
+  );
+  const open = docs
+    .filter((todo) => todo.data.status !== "done")
+    .sort(homeTodoOrder(tagOrder, nowMs));
+  const rows = useRowsThatFit(body, open.length, USUAL_ROWS);
+
+  return (
+    <HomeCard title="To-Dos" glyph="todos" weight={1.5} onOpen={onOpen} bodyRef={body}>
+      {loaded && !open.length && <p className="home-empty">All clear — nothing open.</p>}
+      {open.slice(0, rows).map((todo) => (
+        <TodoRow
+          key={todo.id}
+          todo={todo}
+          nowMs={nowMs}
+          completing={completing.has(todo.id)}
+          onTick={() => complete(todo.id)}
+        />
+      ))}
+      {error && (
+        <div className="field-error" role="alert">
+          {error}
+        </div>
+      )}
+    </HomeCard>
+  );
+}
+
+/** Ticked rows are written a little later, also when Home is left meanwhile. */
+function useCompletion(todos: readonly Todo[]) {
+  const [completing, setCompleting] = useState<ReadonlySet<string>>(new Set());
+  const [error, setError] = useState<string | null>(null);
+  const latest = useRef(todos);
+  useEffect(() => {
+    latest.current = todos;
+  }, [todos]);
+
+  const openIds = new Set(todos.filter((todo) => todo.data.status !== "done").map(({ id }) => id));
+  if ([...completing].some((id) => !openIds.has(id)))
+    setCompleting(completing.intersection(openIds));
+
+  const complete = (id: string) => {
+    if (completing.has(id)) return;
+    setCompleting((ids) => new Set(ids).add(id));
+    const completedAt = new Date().toISOString();
+    setTimeout(() => {
+      // Somebody may have changed the to-do since it was ticked.
+      const todo = latest.current.find((known) => known.id === id);
+      if (!todo) return;
+      const data: TodoData = { ...todo.data, status: "done", completedAt };
+      assistant.docsUpdate(id, { data }).catch((failure: unknown) => setError(errorText(failure)));
+    }, COMPLETE_MS);
+  };
+
+  return { completing, error, complete };
+}
+
+interface TodoRowProps {
+  todo: Todo;
+  nowMs: number;
+  completing: boolean;
+  onTick: () => void;
+}
+
+function TodoRow({ todo, nowMs, completing, onTick }: TodoRowProps) {
+  const { due } = todo.data;
+  const soon = dueMs(todo) < midnight(nowMs, 1);
+  return (
+    <label data-row className={completing ? "home-row todo-row completing" : "home-row todo-row"}>
+      <input type="checkbox" className="checkbox" checked={completing} onChange={onTick} />
+      <span className="home-row-title ellipsis">{todo.title}</span>
+      <TagBadges tags={todo.tags} />
+      {due && (
+        <span className={soon ? "home-row-time soon" : "home-row-time"}>
+          {dueLabel(due, nowMs)}
+        </span>
+      )}
+    </label>
+  );
+}
+
+function TagBadges({ tags }: { tags: readonly string[] }) {
+  return (
+    <>
+      {tags.slice(0, ROW_TAGS).map((tag) => (
+        <span
+          key={tag}
+          className="tag-badge"
+          title={tag}
+          role="img"
+          aria-label={`Tag ${tag}`}
+          style={{ color: tagColor(tag) }}
+        >
+          {tagAbbrev(tag)}
+        </span>
+      ))}
+      {tags.length > ROW_TAGS && <span className="tag-more">+{tags.length - ROW_TAGS}</span>}
+    </>
+  );
+}

@@ -1,0 +1,122 @@
+// What the calendar cards of Home show: the event that comes next, and the days ahead.
+
+import type { Document } from "../../shared/documents.ts";
+import { EVENT_TYPE } from "../../shared/events.ts";
+import { eventOverAt, expandEventRecurrences, isAllDayEvent } from "../../shared/event-rules.ts";
+import { isDateOnly, timeMs } from "../../shared/time.ts";
+
+const AGENDA_DAYS = 14;
+const AGENDA_LIMIT = 12;
+const LOOK_AHEAD_DAYS = [14, 366];
+
+export interface AgendaDay {
+  /** Local midnight. */
+  day: number;
+  events: Document[];
+}
+
+export interface NextUp {
+  event: Document;
+  allDay: boolean;
+  startMs: number;
+  /** The day it counts for: today for one that is going on. */
+  day: number;
+}
+
+/** Local midnight, so many days from the day of a moment. */
+export function midnight(ms: number, days = 0): number {
+  const date = new Date(ms);
+  return new Date(date.getFullYear(), date.getMonth(), date.getDate() + days).getTime();
+}
+
+export function startOf(event: Document): number {
+  return readMs(event.data.start);
+}
+
+export function endOf(event: Document): number {
+  return readMs(event.data.end);
+}
+
+function readMs(value: unknown): number {
+  return typeof value === "string" ? timeMs(value) : Number.NaN;
+}
+
+/** The events of the next days, grouped; those under way count for today. */
+export function homeAgenda(
+  events: readonly Document[],
+  nowMs: number,
+  days = AGENDA_DAYS,
+  limit = AGENDA_LIMIT,
+): AgendaDay[] {
+  const today = midnight(nowMs);
+  const until = midnight(nowMs, days);
+
+  const rows = expandEventRecurrences(events, midnight(nowMs, -1), until)
+    .map((event) => {
+      const startMs = startOf(event);
+      return { event, startMs, day: Math.max(today, midnight(startMs)) };
+    })
+    .filter(({ event, startMs }) => startMs < until && (eventOverAt(event.data) ?? 0) > nowMs)
+    .sort(
+      (a, b) =>
+        a.day - b.day ||
+        a.startMs - b.startMs ||
+        Number(isAllDayEvent(b.event.data)) - Number(isAllDayEvent(a.event.data)) ||
+        a.event.title.localeCompare(b.event.title),
+    )
+    .slice(0, limit);
+
+  return [...Map.groupBy(rows, (row) => row.day)].map(([day, ofDay]) => ({
+    day,
+    events: ofDay.map((row) => row.event),
+  }));
+}
+
+/** What is still ahead: timed events before all-day ones, confirmed before unconfirmed. */
+export function nextUpEvent(events: readonly Document[], nowMs: number): NextUp | undefined {
+  let best: NextUp | undefined;
+  for (const days of LOOK_AHEAD_DAYS) {
+    const until = midnight(nowMs, days + 1) - 1;
+    best = expandEventRecurrences(events, midnight(nowMs, -1), until)
+      .flatMap((event) => upcoming(event, nowMs) ?? [])
+      .sort(compareNextUp)[0];
+    if (best && best.startMs <= until) return best;
+  }
+  return best;
+}
+
+function upcoming(event: Document, nowMs: number): NextUp | undefined {
+  const startMs = startOf(event);
+  if (Number.isNaN(startMs)) return undefined;
+  const allDay = isDateOnly(event.data.start as string);
+  if (allDay ? lastDayOver(event) < nowMs : startMs < nowMs) return undefined;
+  return { event, allDay, startMs, day: Math.max(midnight(nowMs), midnight(startMs)) };
+}
+
+/** The end of an all-day event's last day. */
+function lastDayOver(event: Document): number {
+  const { end } = event.data;
+  const endMs = endOf(event);
+  const closes = typeof end === "string" && isDateOnly(end) && endMs > startOf(event);
+  return (closes ? endMs : midnight(startOf(event), 1)) - 1;
+}
+
+function compareNextUp(a: NextUp, b: NextUp): number {
+  return (
+    a.day - b.day ||
+    Number(a.allDay) - Number(b.allDay) ||
+    Number(isConfirmed(b.event)) - Number(isConfirmed(a.event)) ||
+    a.startMs - b.startMs
+  );
+}
+
+function isConfirmed({ type, data }: Document): boolean {
+  return type === EVENT_TYPE || data.confirmed === true;
+}
+
+/** "Today", "Tomorrow", or "Monday, Mar 2". */
+export function dayLabel(day: number, nowMs: number): string {
+  if (day === midnight(nowMs)) return "Today";
+  if (day === midnight(nowMs, 1)) return "Tomorrow";
+  return new Date(day).toLocaleDateString([], { weekday: "long", month: "short", day: "numeric" });
+}

@@ -1,0 +1,102 @@
+import type { Document } from "../../shared/documents.ts";
+import { CALENDAR_TYPE, EVENT_TYPE } from "../../shared/events.ts";
+import { isAllDayEvent } from "../../shared/event-rules.ts";
+import { dedupeCalendarDocs } from "../../shared/calendar-identity.ts";
+import { relative, timeOfDay } from "../lib/time-labels.ts";
+import { useDocs } from "../lib/use-docs.ts";
+import { useCalendarTargets } from "../planning/calendar-targets.ts";
+import { dayLabel, endOf, homeAgenda, nextUpEvent, startOf } from "./agenda.ts";
+import { HomeCard } from "./HomeCard.tsx";
+
+const EVENT_TYPES = [EVENT_TYPE, CALENDAR_TYPE];
+
+/** Every event once, however many calendars show it; undefined until they are read. */
+export function useEvents(): Document[] | undefined {
+  const { docs, loaded } = useDocs(EVENT_TYPES);
+  const { targets, defaultHome } = useCalendarTargets();
+  if (!loaded) return undefined;
+  return dedupeCalendarDocs(docs, { defaultHome, writableTargets: targets });
+}
+
+interface CardProps {
+  events: Document[] | undefined;
+  nowMs: number;
+  onOpen: (() => void) | undefined;
+}
+
+/** The one event to be ready for. */
+export function NextUp({ events, nowMs, onOpen }: CardProps) {
+  const next = events && nextUpEvent(events, nowMs);
+  if (!next) {
+    return (
+      <section className="card next-up" aria-label="Next up">
+        <div className="next-up-when">▸ Next up</div>
+        {events && <p>Nothing scheduled — the rest of the day is yours.</p>}
+      </section>
+    );
+  }
+
+  const { event, allDay, startMs, day } = next;
+  const endMs = endOf(event);
+  const until = Number.isNaN(endMs) ? "" : ` – ${timeOfDay(endMs)}`;
+  const place = placeOf(event) ? ` · ${placeOf(event)}` : "";
+  const content = (
+    <>
+      <div className="next-up-when">
+        ▸ Next up · {allDay ? dayLabel(day, nowMs) : relative(startMs, nowMs)}
+      </div>
+      <div className="next-up-title">{event.title}</div>
+      <div className="next-up-time">
+        {allDay ? "all-day" : timeOfDay(startMs) + until}
+        {place}
+      </div>
+    </>
+  );
+  return onOpen ? (
+    <button type="button" className="card next-up" title="Open Calendar" onClick={onOpen}>
+      {content}
+    </button>
+  ) : (
+    <section className="card next-up">{content}</section>
+  );
+}
+
+/** The next two weeks. */
+export function CalendarCard({ events, nowMs, onOpen }: CardProps) {
+  const days = events && homeAgenda(events, nowMs);
+  return (
+    <HomeCard title="Calendar" glyph="calendar" weight={1.2} onOpen={onOpen}>
+      {days?.length === 0 && <p className="home-empty">Nothing in the next two weeks.</p>}
+      {days?.map(({ day, events: ofDay }) => (
+        <section key={day} className="agenda-day">
+          <h3>{dayLabel(day, nowMs)}</h3>
+          {ofDay.map((event) => (
+            <AgendaRow key={event.id} event={event} day={day} />
+          ))}
+        </section>
+      ))}
+    </HomeCard>
+  );
+}
+
+function AgendaRow({ event, day }: { event: Document; day: number }) {
+  const allDay = isAllDayEvent(event.data);
+  const startMs = startOf(event);
+  const endMs = endOf(event);
+  const time = allDay ? "all-day" : startMs < day ? "now" : timeOfDay(startMs);
+  const until = allDay || Number.isNaN(endMs) ? "" : `until ${timeOfDay(endMs)}`;
+  const detail = placeOf(event) || until;
+  return (
+    <div className="agenda-row">
+      <span className="agenda-time">{time}</span>
+      <span className="agenda-what">
+        <span className="ellipsis">{event.title}</span>
+        {detail && <small className="ellipsis">{detail}</small>}
+      </span>
+    </div>
+  );
+}
+
+function placeOf({ data }: Document): string {
+  return typeof data.location === "string" ? data.location : "";
+}

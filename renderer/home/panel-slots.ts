@@ -1,0 +1,42 @@
+// The band's panels with the room they take: a panel that leaves shrinks before it goes,
+// and one that joins others grows into place, so that nothing on Home jumps.
+
+import type { Document } from "../../shared/documents.ts";
+import type { TimerData } from "../../shared/timers.ts";
+
+export interface LivePanel {
+  key: string;
+  kind: "timer" | "card";
+  doc: Document;
+}
+
+export interface PanelSlot extends LivePanel {
+  /** Mounted without width, about to grow. */
+  entering: boolean;
+  /** Shrinking, about to be removed. */
+  exiting: boolean;
+}
+
+export function buildLivePanels(
+  timer: Document<TimerData> | undefined,
+  cards: readonly Document[],
+): LivePanel[] {
+  const panels = cards.map((doc): LivePanel => ({ key: `card:${doc.id}`, kind: "card", doc }));
+  return timer ? [{ key: `timer:${timer.id}`, kind: "timer", doc: timer }, ...panels] : panels;
+}
+
+export function mergePanelSlots(
+  previous: readonly PanelSlot[],
+  live: readonly LivePanel[],
+): PanelSlot[] {
+  const left = new Map(live.map((panel) => [panel.key, panel]));
+  const kept = previous.map((slot): PanelSlot => {
+    const panel = left.get(slot.key);
+    left.delete(slot.key);
+    if (panel) return { ...panel, entering: slot.entering, exiting: false };
+    return slot.exiting ? slot : { ...slot, entering: false, exiting: true };
+  });
+  // The first panel of an empty band is simply there.
+  const entering = previous.some((slot) => !slot.exiting);
+  return [...kept, ...[...left.values()].map((panel) => ({ ...panel, entering, exiting: false }))];
+}

@@ -1,0 +1,43 @@
+import type { Document } from "../../shared/documents.ts";
+import type { SpotlightData } from "../../shared/spotlight.ts";
+import { remainingMs, type TimerData } from "../../shared/timers.ts";
+
+/** The timer to show: one that rings, else the running one that ends first, else a paused one. */
+export function timerToShow(
+  timers: readonly Document<TimerData>[],
+  nowMs: number,
+): Document<TimerData> | undefined {
+  const rank = (timer: Document<TimerData>) =>
+    ({ ringing: 0, running: 1, paused: 2, done: 3 })[timer.data.status];
+  return timers
+    .filter((timer) => timer.data.status !== "done")
+    .sort(
+      (a, b) => rank(a) - rank(b) || remainingMs(a.data, nowMs) - remainingMs(b.data, nowMs),
+    )[0];
+}
+
+/** Cards by priority, the one changed last first among equals. */
+export function bySpotlightPriority(
+  a: Document<SpotlightData>,
+  b: Document<SpotlightData>,
+): number {
+  const order = (b.data.priority ?? 0) - (a.data.priority ?? 0);
+  return order || (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0);
+}
+
+/** "1:05", "1:00:00"; a started second counts whole. */
+export function formatRemaining(ms: number): string {
+  const total = Math.ceil(ms / 1000);
+  const hours = Math.floor(total / 3600);
+  const minutes = Math.floor((total % 3600) / 60);
+  const seconds = String(total % 60).padStart(2, "0");
+  return hours
+    ? `${hours}:${String(minutes).padStart(2, "0")}:${seconds}`
+    : `${minutes}:${seconds}`;
+}
+
+export function actionLabel({ actionLabel: label, action }: SpotlightData): string | undefined {
+  if (label) return label;
+  if (action?.type === "start-timer") return `Start ${action.minutes}-min timer`;
+  return action?.type === "open-view" ? "Open" : undefined;
+}

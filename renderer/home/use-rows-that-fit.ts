@@ -1,0 +1,38 @@
+import { useLayoutEffect, useState, type RefObject } from "react";
+
+/**
+ * How many rows a card draws: as many as fit where its body clips, so that none is cut in
+ * half, and the usual number where the body grows with them.
+ */
+export function useRowsThatFit(
+  body: RefObject<HTMLElement | null>,
+  total: number,
+  usual: number,
+): number {
+  const [fit, setFit] = useState(usual);
+
+  useLayoutEffect(() => {
+    const element = body.current;
+    if (!element) return;
+    const measure = () => {
+      const row = element.querySelector<HTMLElement>("[data-row]");
+      const style = getComputedStyle(element);
+      if (!row || style.overflowY === "visible") return setFit(usual);
+
+      const rowStyle = getComputedStyle(row);
+      const rowHeight = row.offsetHeight + px(rowStyle.marginTop) + px(rowStyle.marginBottom);
+      const room = element.clientHeight - px(style.paddingTop) - px(style.paddingBottom);
+      setFit(rowHeight > 0 ? Math.max(1, Math.floor(room / rowHeight)) : usual);
+    };
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [body, usual, total]);
+
+  return Math.min(fit, total);
+}
+
+function px(length: string): number {
+  return Number.parseFloat(length) || 0;
+}

@@ -1,0 +1,57 @@
+// Tags on screen: their colours, their short forms, and the order each person gives them.
+
+import type { Document } from "../../shared/documents.ts";
+import { useAccountId } from "./use-account-id.ts";
+import { useDocs } from "./use-docs.ts";
+
+const TAG_ORDER_TYPE = "tag-order";
+const TAG_COLORS = ["blue", "purple", "teal", "amber", "green", "red"];
+
+/** The same tag has the same colour wherever it is shown. */
+export function tagColor(tag: string): string {
+  let hash = 0;
+  for (let i = 0; i < tag.length; i++) hash = (Math.imul(hash, 31) + tag.charCodeAt(i)) >>> 0;
+  return `var(--tok-${TAG_COLORS[hash % TAG_COLORS.length]})`;
+}
+
+export function tagAbbrev(tag: string): string {
+  return [...tag.replace(/^#+/, "").trim()].slice(0, 3).join("");
+}
+
+/** The tags in use: first those with a saved place, then the rest by name. */
+export function orderedTags(saved: readonly string[], used: Iterable<string>): string[] {
+  const left = new Set(used);
+  const placed = saved.filter((tag) => left.delete(tag));
+  return [...placed, ...[...left].sort()];
+}
+
+export interface TagOrder {
+  saved: string[];
+  save: (tags: string[]) => Promise<void>;
+}
+
+/** The signed-in person's own order of tags. */
+export function useTagOrder(): TagOrder {
+  const accountId = useAccountId();
+  const { docs } = useDocs(TAG_ORDER_TYPE);
+
+  const mine = docs
+    .filter((doc) => accountId !== null && doc.data.account === accountId)
+    .reduce<Document | undefined>(
+      (newest, doc) => (newest && newest.updatedAt >= doc.updatedAt ? newest : doc),
+      undefined,
+    );
+  const tags = Array.isArray(mine?.data.tags) ? (mine.data.tags as unknown[]) : [];
+
+  return {
+    saved: tags.filter((tag) => typeof tag === "string"),
+    async save(next) {
+      if (accountId === null) throw new Error("Sign in to save a tag order.");
+      if (mine) await assistant.docsUpdate(mine.id, { data: { ...mine.data, tags: next } });
+      else {
+        const data = { account: accountId, tags: next };
+        await assistant.docsCreate({ type: TAG_ORDER_TYPE, title: "Tag order", data });
+      }
+    },
+  };
+}

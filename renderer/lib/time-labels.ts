@@ -1,0 +1,52 @@
+// Times as the screens say them.
+
+import { useEffect, useState } from "react";
+import { daysBetweenKeys } from "../../shared/day-keys.ts";
+import { isDateOnly, localDateKey, timeMs } from "../../shared/time.ts";
+
+const MINUTE_MS = 60_000;
+const REFRESH_MS = 30_000;
+
+/** "in 2 hours", "3 days ago", "now"; empty for a text that names no time. */
+export function relative(time: string | number, nowMs: number = Date.now()): string {
+  const ms = typeof time === "number" ? time : timeMs(time);
+  if (Number.isNaN(ms)) return "";
+  const minutes = Math.round(Math.abs(ms - nowMs) / MINUTE_MS);
+  if (minutes < 1) return "now";
+
+  const length =
+    minutes < 60
+      ? `${minutes} min`
+      : minutes < 1440
+        ? count(Math.round(minutes / 60), "hour")
+        : count(Math.round(minutes / 1440), "day");
+  return ms > nowMs ? `in ${length}` : `${length} ago`;
+}
+
+/** A due date is a whole day, not its midnight: one due today is not "15 hours ago". */
+export function dueLabel(due: string, nowMs: number = Date.now()): string {
+  if (!isDateOnly(due)) return relative(due, nowMs);
+  const days = daysBetweenKeys(localDateKey(nowMs), due);
+  if (days === 0) return "today";
+  if (days === 1) return "tomorrow";
+  return days > 0 ? `in ${count(days, "day")}` : `${count(-days, "day")} ago`;
+}
+
+/** Local hour and minute. */
+export function timeOfDay(ms: number): string {
+  return new Date(ms).toLocaleTimeString([], { hour: "numeric", minute: "2-digit" });
+}
+
+/** Draws its caller again twice a minute, and gives the time. */
+export function useMinuteTick(): number {
+  const [nowMs, setNowMs] = useState(Date.now);
+  useEffect(() => {
+    const timer = setInterval(() => setNowMs(Date.now()), REFRESH_MS);
+    return () => clearInterval(timer);
+  }, []);
+  return nowMs;
+}
+
+function count(n: number, unit: string): string {
+  return `${n} ${unit}${n === 1 ? "" : "s"}`;
+}

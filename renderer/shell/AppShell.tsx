@@ -1,0 +1,130 @@
+import { Suspense, useCallback, useEffect, useState } from "react";
+import type { HostedUiView } from "../../shared/ui-views.ts";
+import type { PublicWorkspace } from "../../shared/workspaces.ts";
+import { onBridgeEvent, useBridgeEvent } from "../lib/bridge.ts";
+import { errorText } from "../lib/error-text.ts";
+import { useLatestOnly } from "../lib/latest-only.ts";
+import { clearOpenDoc, setActiveView } from "../lib/open-doc.ts";
+import { useStoredFlag } from "../lib/stored.ts";
+import { clearUndoStores } from "../lib/undo-store.ts";
+import { Loading } from "../parts/Loading.tsx";
+import { AssistantRail, useRailWidth } from "./AssistantRail.tsx";
+import { GrantReviewDialog } from "./GrantReviewDialog.tsx";
+import { buildPanels } from "./panels.tsx";
+import { Sidebar } from "./Sidebar.tsx";
+import { useGrantRequests } from "./use-grant-requests.ts";
+import { useRoomRef } from "./use-room.ts";
+import { VelmoraField } from "./VelmoraField.tsx";
+import { WorkspaceSharedContext, isWorkspaceShared } from "./workspace-shared.ts";
+import "./shell.css";
+
+interface AppShellProps {
+  workspaces: PublicWorkspace[];
+  activeId: string | null;
+}
+
+/** The frame around every screen of one open workspace. */
+export function AppShell({ workspaces, activeId }: AppShellProps) {
+  const { views, viewError } = useDeclaredViews();
+  const [panelId, setPanelId] = useState("home");
+  const [noteToOpen, setNoteToOpen] = useState<string | null>(null);
+  const [railOpen, setRailOpen] = useStoredFlag("assistant-rail-open", true);
+  const rail = useRailWidth();
+  const grants = useGrantRequests();
+  const roomRef = useRoomRef();
+
+  const panels = buildPanels(views);
+  const panel = panels.find((known) => known.id === panelId) ?? panels[0];
+  const shownId = panel?.id ?? "home";
+  useEffect(() => setActiveView(shownId), [shownId]);
+
+  // What was done in this workspace must not be offered, or sent along, in the next.
+  useEffect(
+    () => () => {
+      clearUndoStores();
+      clearOpenDoc();
+    },
+    [],
+  );
+
+  const openView = useCallback((id: string) => {
+    setNoteToOpen(null);
+    setPanelId(id);
+  }, []);
+  const openNote = useCallback((id: string) => {
+    setNoteToOpen(id);
+    setPanelId("notes");
+  }, []);
+  useBridgeEvent(["pair-link"], () => openView("account"));
+
+  const hasView = (id: string) => panels.some((known) => known.id === id);
+  const workspace = workspaces.find((known) => known.id === activeId);
+  return (
+    <WorkspaceSharedContext value={workspace ? isWorkspaceShared(workspace) : false}>
+      <div className="shell">
+        <VelmoraField />
+        <Sidebar
+          panels={panels}
+          activeId={shownId}
+          workspace={workspace}
+          error={viewError && `Plugin UI failed to load: ${viewError}`}
+          onOpen={openView}
+        />
+        <main key={shownId} ref={roomRef} className="content" aria-label={panel?.label}>
+          <Suspense fallback={<Loading />}>
+            {panel?.screen({ openView, openNote, hasView, noteToOpen })}
+          </Suspense>
+        </main>
+        <AssistantRail
+          open={railOpen}
+          hidden={shownId === "chat"}
+          width={rail.width}
+          onToggle={() => setRailOpen(!railOpen)}
+          onResizeStart={rail.startResize}
+          onResizeStep={rail.step}
+          onOpenSettings={hasView("settings") ? () => openView("settings") : undefined}
+        />
+        {grants.first && (
+          <GrantReviewDialog
+            key={grants.first.id}
+            request={grants.first.request}
+            busy={grants.busy}
+            onDecide={grants.decide}
+          />
+        )}
+      </div>
+    </WorkspaceSharedContext>
+  );
+}
+
+/** The screens that plugins declare; installing or removing one changes documents. */
+function useDeclaredViews() {
+  const [views, setViews] = useState<HostedUiView[]>([]);
+  const [viewError, setViewError] = useState<string | null>(null);
+  const guard = useLatestOnly();
+
+  useEffect(() => {
+    const read = () => {
+      const isLatest = guard.begin();
+      assistant.uiViews().then(
+        (next) => {
+          if (isLatest()) setViews((known) => (sameViews(known, next) ? known : next));
+        },
+        (failure: unknown) => setViewError(errorText(failure)),
+      );
+    };
+    read();
+    const stop = onBridgeEvent(["docs-changed"], read);
+    return () => {
+      stop();
+      guard.drop();
+    };
+  }, [guard]);
+
+  return { views, viewError };
+}
+
+// Every change of any document asks again; the screens should not be drawn anew for it.
+function sameViews(a: HostedUiView[], b: HostedUiView[]): boolean {
+  return JSON.stringify(a) === JSON.stringify(b);
+}

@@ -1,0 +1,119 @@
+import { useRef, useState, type KeyboardEvent, type PointerEvent } from "react";
+import { ChatView } from "../chat/ChatView.tsx";
+import { readStored, writeStored } from "../lib/stored.ts";
+import { IconButton } from "../parts/Button.tsx";
+import { Glyph } from "../parts/Glyph.tsx";
+import { AssistantModelMenu } from "./AssistantModelMenu.tsx";
+
+const WIDTH_KEY = "assistant-rail-width";
+const MIN_WIDTH = 300;
+const MAX_WIDTH = 720;
+const DEFAULT_WIDTH = 380;
+const KEY_STEP = 24;
+
+const clampWidth = (width: number) => Math.min(MAX_WIDTH, Math.max(MIN_WIDTH, width));
+
+/** The rail's width, dragged by its edge or moved by the arrow keys, kept on this device. */
+export function useRailWidth() {
+  const [width, setWidth] = useState(() =>
+    clampWidth(Number.parseFloat(readStored(WIDTH_KEY) ?? "") || DEFAULT_WIDTH),
+  );
+  const latest = useRef(width);
+
+  const resize = (next: number) => {
+    latest.current = clampWidth(next);
+    setWidth(latest.current);
+  };
+  const keep = () => writeStored(WIDTH_KEY, String(latest.current));
+
+  return {
+    width,
+    step: (direction: 1 | -1) => {
+      resize(latest.current + direction * KEY_STEP);
+      keep();
+    },
+    startResize: (event: PointerEvent) => {
+      event.preventDefault();
+      const { style } = document.body;
+      style.cursor = "col-resize";
+      style.userSelect = "none";
+
+      const onMove = (move: globalThis.PointerEvent) => resize(window.innerWidth - move.clientX);
+      const onRelease = () => {
+        window.removeEventListener("pointermove", onMove);
+        window.removeEventListener("pointerup", onRelease);
+        window.removeEventListener("pointercancel", onRelease);
+        style.cursor = "";
+        style.userSelect = "";
+        keep();
+      };
+      window.addEventListener("pointermove", onMove);
+      window.addEventListener("pointerup", onRelease);
+      window.addEventListener("pointercancel", onRelease);
+    },
+  };
+}
+
+interface AssistantRailProps {
+  open: boolean;
+  /** While the full chat is on screen. */
+  hidden: boolean;
+  width: number;
+  onToggle: () => void;
+  onResizeStart: (event: PointerEvent) => void;
+  onResizeStep: (direction: 1 | -1) => void;
+  onOpenSettings: (() => void) | undefined;
+}
+
+/** The assistant beside every screen. Its chat stays mounted, so a run goes on unseen. */
+export function AssistantRail(props: AssistantRailProps) {
+  const { open, hidden, width, onToggle, onResizeStart, onResizeStep, onOpenSettings } = props;
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== "ArrowLeft" && event.key !== "ArrowRight") return;
+    event.preventDefault();
+    onResizeStep(event.key === "ArrowLeft" ? 1 : -1);
+  };
+
+  return (
+    <aside
+      className={open ? "rail" : "rail collapsed"}
+      style={open ? { width } : undefined}
+      hidden={hidden}
+      aria-label="Assistant"
+    >
+      {open ? (
+        <>
+          <div
+            className="rail-handle"
+            role="separator"
+            aria-orientation="vertical"
+            aria-label="Width of the assistant"
+            aria-valuenow={width}
+            aria-valuemin={MIN_WIDTH}
+            aria-valuemax={MAX_WIDTH}
+            title="Drag to resize"
+            tabIndex={0}
+            onPointerDown={onResizeStart}
+            onKeyDown={onKeyDown}
+          />
+          <header className="rail-head">
+            <h2>💬 Assistant</h2>
+            <AssistantModelMenu onOpenFullSettings={onOpenSettings} />
+            <IconButton small label="Collapse assistant" onClick={onToggle}>
+              ⟩⟩
+            </IconButton>
+          </header>
+        </>
+      ) : (
+        <button type="button" className="rail-open" title="Open assistant" onClick={onToggle}>
+          <Glyph name="chat" size={20} />
+          <span>Assistant</span>
+        </button>
+      )}
+      <div className="rail-chat" hidden={!open}>
+        <ChatView compact />
+      </div>
+    </aside>
+  );
+}

@@ -1,0 +1,90 @@
+import type { GrantRequest } from "../../shared/grants.ts";
+import { Button } from "../parts/Button.tsx";
+import { Dialog } from "../parts/Dialog.tsx";
+import "./grant-dialog.css";
+
+interface GrantReviewDialogProps {
+  request: GrantRequest;
+  busy: boolean;
+  onDecide: (approved: boolean) => void;
+}
+
+/** What a script or plugin wants to reach. Only its two buttons close it. */
+export function GrantReviewDialog({ request, busy, onDecide }: GrantReviewDialogProps) {
+  const { scriptName, description, grant, expansions, review } = request;
+  const setsUp = review && review.tools.length + review.hooks.length + review.views.length > 0;
+
+  return (
+    <Dialog
+      wide
+      title={`Allow ${review ? "plugin" : "script"} “${scriptName}”?`}
+      foot={
+        <>
+          <Button disabled={busy} onClick={() => onDecide(false)}>
+            Decline
+          </Button>
+          <Button look="primary" disabled={busy} onClick={() => onDecide(true)}>
+            Allow
+          </Button>
+        </>
+      }
+    >
+      <p>{description}</p>
+      {review?.learned && (
+        <div className="grant-learned">
+          <div>Learned from {review.learned.from}</div>
+          <p>{review.learned.summary}</p>
+        </div>
+      )}
+      <section className="grant-section asked">
+        <h3>It is asking for</h3>
+        <ul>
+          {expansions.map((expansion) => (
+            <li key={expansion}>{expansion}</li>
+          ))}
+        </ul>
+      </section>
+      <section className="grant-section">
+        <h3>Full scope after approval</h3>
+        <Chips label="Tools" items={grant.tools} />
+        <Chips label="Documents" items={grant.docTypes} />
+        <Chips label="Spaces" items={grant.spaces ?? ["all spaces"]} />
+        <Chips label="Network" items={grant.network} />
+        <Chips label="Effects" items={grant.effects ?? []} />
+      </section>
+      {setsUp && (
+        <section className="grant-section">
+          <h3>What it sets up</h3>
+          {review.tools.length > 0 && (
+            <ul>
+              {review.tools.map((tool) => (
+                <li key={tool.name}>
+                  <code>{tool.name}</code> — {tool.description}
+                </li>
+              ))}
+            </ul>
+          )}
+          <Chips label="Background" items={review.hooks} />
+          <Chips label="Views" items={review.views} />
+          <Chips label="Doc types" items={review.docTypes} />
+        </section>
+      )}
+    </Dialog>
+  );
+}
+
+export function Chips({ label, items }: { label: string; items: readonly string[] }) {
+  if (!items.length) return null;
+  return (
+    <div className="grant-chips">
+      <span>{label}</span>
+      <div>
+        {items.map((item) => (
+          <span key={item} className="chip">
+            {item}
+          </span>
+        ))}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,39 @@
+import { restoreInterrupts, useHiddenInterrupts } from "./interrupts.ts";
+import { IconButton } from "../parts/Button.tsx";
+import { WarningTriangle } from "../parts/Glyph.tsx";
+
+interface BannerDismissProps {
+  onDismiss: () => void;
+  label?: string;
+}
+
+/** Puts an interrupting banner aside without answering it. */
+export function BannerDismiss({ onDismiss, label = "Hide this" }: BannerDismissProps) {
+  const title = `${label} — it comes back from the ⚠ on Home`;
+  return (
+    <IconButton small label={label} title={title} onClick={onDismiss}>
+      ✕
+    </IconButton>
+  );
+}
+
+/** Brings back every banner that was put aside. */
+export function InterruptRecall() {
+  const hidden = useHiddenInterrupts();
+  if (!hidden.length) return null;
+
+  const labels = hidden.map((entry) => entry.label).join(" · ");
+  const count = `${hidden.length} hidden notice${hidden.length === 1 ? "" : "s"}`;
+  return (
+    <button
+      type="button"
+      className="btn quiet small interrupt-recall"
+      title={`${labels} — click to show again`}
+      aria-label={`${count}. Show again.`}
+      onClick={restoreInterrupts}
+    >
+      <WarningTriangle />
+      {hidden.length > 1 && hidden.length}
+    </button>
+  );
+}

@@ -1,0 +1,77 @@
+import { useState } from "react";
+import { ringDismissal } from "../../shared/alarms.ts";
+import { ringsFor } from "../../shared/ring.ts";
+import { errorText } from "../lib/error-text.ts";
+import { useAccountId } from "../lib/use-account-id.ts";
+import { useDocs } from "../lib/use-docs.ts";
+import { Button } from "../parts/Button.tsx";
+import { Glyph } from "../parts/Glyph.tsx";
+import { ringingNow, type Ring } from "./ringing.ts";
+
+const RINGING_TYPES = ["timer", "alarm"];
+
+/** Names the timer or alarm that rings for this person and lets them stop it. */
+export function RingingBar() {
+  const { docs } = useDocs(RINGING_TYPES);
+  const accountId = useAccountId();
+  /** Dismissed here; the host's answer is still on its way. */
+  const [hidden, setHidden] = useState<readonly string[]>([]);
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+
+  const rings = ringingNow(docs.filter((doc) => ringsFor(doc.data, accountId)));
+  const stillHidden = hidden.filter((id) => rings.some((ring) => ring.doc.id === id));
+  if (stillHidden.length !== hidden.length) setHidden(stillHidden);
+
+  const shown = rings.filter((ring) => !hidden.includes(ring.doc.id));
+  const first = shown[0];
+  if (!first) return null;
+
+  const dismiss = async (dismissed: Ring[]) => {
+    const ids = dismissed.map((ring) => ring.doc.id);
+    setHidden((all) => [...all, ...ids]);
+    setError(null);
+    setBusy(true);
+    try {
+      await Promise.all(
+        dismissed.map(async ({ doc }) => {
+          const ended = ringDismissal(doc);
+          if (ended) await assistant.docsUpdate(doc.id, { data: ended.data });
+        }),
+      );
+    } catch (failure) {
+      setHidden((all) => all.filter((id) => !ids.includes(id)));
+      setError(errorText(failure));
+    } finally {
+      setBusy(false);
+    }
+  };
+
+  const others = shown.length - 1;
+  return (
+    <div className="ringing" role="alert">
+      <Glyph name={first.kind === "timer" ? "timers" : "jobs"} size={22} />
+      <div className="ringing-text">
+        <div>
+          <strong>
+            {first.doc.title || (first.kind === "timer" ? "Your timer" : "Your alarm")}
+          </strong>
+          {first.quiet ? " ended." : " is ringing."}
+        </div>
+        <div className="ringing-detail">
+          {first.detail}
+          {others > 0 && ` · ${others} more ringing`}
+        </div>
+        {error && <div className="field-error">{error}</div>}
+      </div>
+      <Button look="primary" disabled={busy} onClick={() => void dismiss([first])}>
+        Dismiss
+      </Button>
+      {others > 0 && (
+        <Button disabled={busy} onClick={() => void dismiss(shown)}>
+          Dismiss all {shown.length}
+        </Button>
+      )}
+    </div>
+  );
+}

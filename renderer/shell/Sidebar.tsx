@@ -1,0 +1,96 @@
+import type { PublicWorkspace } from "../../shared/workspaces.ts";
+import { useStoredFlag } from "../lib/stored.ts";
+import { IconButton } from "../parts/Button.tsx";
+import { Caret } from "../parts/Disclosure.tsx";
+import { Glyph, PanelIcon } from "../parts/Glyph.tsx";
+import { ASSISTANT_GROUP_IDS, FOOT_IDS, type Panel } from "./panels.tsx";
+
+interface SidebarProps {
+  panels: readonly Panel[];
+  activeId: string;
+  workspace: PublicWorkspace | undefined;
+  error: string | null;
+  onOpen: (panelId: string) => void;
+}
+
+export function Sidebar({ panels, activeId, workspace, error, onOpen }: SidebarProps) {
+  const [open, setOpen] = useStoredFlag("assistant-sidebar-open", true);
+  const [groupOpen, setGroupOpen] = useStoredFlag("assistant-nav-group-open", false);
+
+  const foot = [...ASSISTANT_GROUP_IDS, ...FOOT_IDS];
+  const named = (ids: readonly string[]) =>
+    ids.flatMap((id) => panels.find((panel) => panel.id === id) ?? []);
+  const group = named(ASSISTANT_GROUP_IDS);
+  const groupActive = !groupOpen && group.some((panel) => panel.id === activeId);
+
+  const item = (panel: Panel) => (
+    <button
+      key={panel.id}
+      type="button"
+      className="nav-item"
+      title={panel.label}
+      aria-label={panel.label}
+      aria-current={panel.id === activeId ? "page" : undefined}
+      onClick={() => onOpen(panel.id)}
+    >
+      <PanelIcon id={panel.id} fallback={panel.icon} />
+      {open && <span className="ellipsis">{panel.label}</span>}
+    </button>
+  );
+
+  return (
+    <nav className={open ? "sidebar" : "sidebar collapsed"} aria-label="Main">
+      <div className="sidebar-head">
+        {open && workspace && (
+          <div className="sidebar-workspace" title={workspace.name}>
+            <span aria-hidden="true">{workspace.icon}</span>
+            <span className="ellipsis">{workspace.name}</span>
+          </div>
+        )}
+        <IconButton
+          small
+          label={open ? "Collapse menu" : "Open menu"}
+          aria-expanded={open}
+          onClick={() => setOpen(!open)}
+        >
+          {open ? "⟨⟨" : "⟩⟩"}
+        </IconButton>
+      </div>
+      <div className="sidebar-main">
+        {panels.filter((panel) => !foot.includes(panel.id)).map(item)}
+        {error && open && (
+          <p className="sidebar-error" role="alert">
+            {error}
+          </p>
+        )}
+      </div>
+      <div className="sidebar-foot">
+        {group.length > 0 && (
+          <>
+            <button
+              type="button"
+              className="nav-item"
+              title="Assistant"
+              aria-label="Assistant"
+              aria-expanded={groupOpen}
+              data-active={groupActive || undefined}
+              onClick={() => setGroupOpen(!groupOpen)}
+            >
+              <Glyph name="assistant" />
+              {open && (
+                <>
+                  <span className="ellipsis">Assistant</span>
+                  <Caret open={groupOpen} />
+                </>
+              )}
+            </button>
+            <div className="nav-group" inert={!groupOpen} data-open={groupOpen || undefined}>
+              <div>{group.map(item)}</div>
+            </div>
+          </>
+        )}
+        {named(FOOT_IDS).map(item)}
+      </div>
+    </nav>
+  );
+}

@@ -1,0 +1,38 @@
+import { useEffect, useRef } from "react";
+import { TOUR_DONE } from "../../shared/tour.ts";
+import { getTheme } from "./appearance.ts";
+import { closeTour, useTour } from "./tour.ts";
+
+/** The tips page in a frame over the application, while the tour is open. */
+export function TourHost() {
+  const { open, first } = useTour();
+  const frame = useRef<HTMLIFrameElement>(null);
+
+  useEffect(() => {
+    if (!open) return;
+    const onMessage = (event: MessageEvent<{ type?: unknown } | null>) => {
+      if (event.source !== frame.current?.contentWindow) return;
+      if (event.data?.type === TOUR_DONE) closeTour();
+    };
+    window.addEventListener("message", onMessage);
+    return () => window.removeEventListener("message", onMessage);
+  }, [open]);
+
+  if (!open) return null;
+
+  const query = new URLSearchParams({ first: first ? "1" : "0" });
+  // With the default skin the page follows the system's colours by itself.
+  if (getTheme() !== "paper") query.set("dark", "1");
+  return (
+    <div className="tour">
+      <iframe
+        ref={frame}
+        title="Tips"
+        src={`./tour.html?${query}`}
+        // Without this the frame could reach the bridge through its parent.
+        sandbox="allow-scripts"
+        onLoad={() => frame.current?.focus()}
+      />
+    </div>
+  );
+}

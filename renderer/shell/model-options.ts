@@ -1,0 +1,44 @@
+import type { ModelServer, ServerModel } from "../../shared/settings.ts";
+
+/** What a server offers to choose: its own routes, which pick a model for each request. */
+export function routeOptions(server: ModelServer | undefined): ServerModel[] {
+  return (server?.models ?? []).filter(
+    (model) => model.ownedBy === "route" && model.kind !== "embedding",
+  );
+}
+
+export function selectedModelId(modelId: string): string {
+  return modelId || "auto";
+}
+
+export function routeDisplayLabels(model: ServerModel): string[] {
+  return model.displayContext?.trim() ? [model.displayContext] : [];
+}
+
+/** Whether the server is known not to offer the choice any more. */
+export function isDanglingSelection(server: ModelServer | undefined, modelId: string): boolean {
+  if (!server?.models.length) return false;
+  return !routeOptions(server).some((model) => model.id === selectedModelId(modelId));
+}
+
+/** The routes for a selector; what is selected is always among them. */
+export function modelOptions(
+  server: ModelServer | undefined,
+  modelId: string,
+): { id: string; label: string }[] {
+  const selected = selectedModelId(modelId);
+  const options = routeOptions(server).map((model) => ({
+    id: model.id,
+    label: [model.id, ...routeDisplayLabels(model)].join(" · "),
+  }));
+  if (options.some((option) => option.id === selected)) return options;
+
+  const reason = isDanglingSelection(server, modelId)
+    ? "not on this server"
+    : "refresh to load routes";
+  return [{ id: selected, label: `${selected} · ${reason}` }, ...options];
+}
+
+export function fmtSize(bytes: number): string {
+  return bytes >= 1e9 ? `${(bytes / 1e9).toFixed(1)} GB` : `${Math.round(bytes / 1e6)} MB`;
+}

@@ -1,0 +1,46 @@
+// The screens of the application, in the order of the navigation. A new panel is one line
+// here; a view that a plugin declares appears once there is a screen to draw it.
+
+import type { ReactNode } from "react";
+import type { HostedUiView } from "../../shared/ui-views.ts";
+import { ChatView } from "../chat/ChatView.tsx";
+import { HomeView } from "../home/HomeView.tsx";
+
+export interface Navigation {
+  openView: (panelId: string) => void;
+  openNote: (noteId: string) => void;
+  hasView: (panelId: string) => boolean;
+  /** The note that the notes panel should begin with. */
+  noteToOpen: string | null;
+}
+
+export interface Panel {
+  id: string;
+  label: string;
+  /** For panels without a glyph of their own. */
+  icon: string;
+  screen: (navigation: Navigation) => ReactNode;
+}
+
+const BEFORE_VIEWS: readonly Panel[] = [
+  { id: "home", label: "Home", icon: "🏠", screen: (to) => <HomeView {...to} /> },
+  { id: "chat", label: "Chat", icon: "💬", screen: () => <ChatView /> },
+];
+
+const AFTER_VIEWS: readonly Panel[] = [];
+
+/** Screens of declared views, by view id. */
+const VIEW_SCREENS: Readonly<Record<string, (view: HostedUiView) => ReactNode>> = {};
+
+/** Listed at the foot of the navigation, the first ones folded into the Assistant group. */
+export const ASSISTANT_GROUP_IDS = ["timeline", "memory", "jobs", "scripts", "plugins"];
+export const FOOT_IDS = ["settings", "account"];
+
+export function buildPanels(views: readonly HostedUiView[]): Panel[] {
+  const declared = views.flatMap((view): Panel[] => {
+    const screen = Object.hasOwn(VIEW_SCREENS, view.id) ? VIEW_SCREENS[view.id] : undefined;
+    if (!screen) return [];
+    return [{ id: view.id, label: view.label, icon: view.icon, screen: () => screen(view) }];
+  });
+  return [...BEFORE_VIEWS, ...declared, ...AFTER_VIEWS];
+}

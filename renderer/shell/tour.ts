@@ -1,0 +1,25 @@
+import { createStore, useStore } from "../lib/store.ts";
+import { readStored, writeStored } from "../lib/stored.ts";
+
+const SEEN_KEY = "assistant-tour-seen";
+
+interface Tour {
+  open: boolean;
+  /** Nobody has closed the tips on this device before. */
+  first: boolean;
+}
+
+const tour = createStore<Tour>({ open: false, first: false });
+
+export function useTour(): Tour {
+  return useStore(tour);
+}
+
+export function openTour(): void {
+  tour.set({ open: true, first: readStored(SEEN_KEY) !== "1" });
+}
+
+export function closeTour(): void {
+  writeStored(SEEN_KEY, "1");
+  tour.set((state) => (state.open ? { open: false, first: false } : state));
+}

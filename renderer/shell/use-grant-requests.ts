@@ -1,0 +1,36 @@
+import { useState } from "react";
+import type { GrantRequest } from "../../shared/grants.ts";
+import { useBridgeEvent } from "../lib/bridge.ts";
+
+interface WaitingGrant {
+  id: string;
+  request: GrantRequest;
+}
+
+/** Capabilities that scripts and plugins ask for, answered one at a time in their order. */
+export function useGrantRequests() {
+  const [queue, setQueue] = useState<readonly WaitingGrant[]>([]);
+  const [busy, setBusy] = useState(false);
+  const first = queue[0];
+
+  // The host sends waiting requests again when a page was not listening.
+  useBridgeEvent(["grant-request"], ({ id, request }) =>
+    setQueue((all) => (all.some((known) => known.id === id) ? all : [...all, { id, request }])),
+  );
+  // A reopened workspace has declined whatever was waiting.
+  useBridgeEvent(["workspace-switched"], () => setQueue([]));
+
+  const decide = async (approved: boolean) => {
+    if (!first || busy) return;
+    setBusy(true);
+    try {
+      await assistant.grantRespond(first.id, approved);
+    } catch {
+      // The host no longer waits for this answer, or declines when the workspace closes.
+    }
+    setQueue((all) => all.filter((known) => known.id !== first.id));
+    setBusy(false);
+  };
+
+  return { first, busy, decide: (approved: boolean) => void decide(approved) };
+}

@@ -1,0 +1,66 @@
+// Which workspace the window shows, and whether it has to be unlocked first.
+
+import { useCallback, useEffect, useState } from "react";
+import type { PublicWorkspace, WorkspaceState } from "../../shared/workspaces.ts";
+import { useBridgeEvent } from "../lib/bridge.ts";
+import { useLatestOnly } from "../lib/latest-only.ts";
+import { saveOpenDraft } from "../lib/open-doc.ts";
+
+const NOTHING_OPEN: WorkspaceState = { activeId: null, locked: false, lockedId: null };
+
+export interface Workspaces {
+  /** Null until the host has answered for the first time. */
+  state: WorkspaceState | null;
+  list: PublicWorkspace[];
+  /** The workspace to unlock before anything else is shown. */
+  lockedId: string | null;
+  refresh: () => void;
+  /** Fails with the host's reason when the workspace cannot be opened. */
+  switchTo: (id: string) => Promise<void>;
+}
+
+export function useWorkspaces(): Workspaces {
+  const [state, setState] = useState<WorkspaceState | null>(null);
+  const [list, setList] = useState<PublicWorkspace[]>([]);
+  /** A locked workspace the user asked for, while another one is still open. */
+  const [pendingUnlock, setPendingUnlock] = useState<string | null>(null);
+  const guard = useLatestOnly();
+
+  const read = useCallback(
+    ({ keepPendingUnlock = false } = {}) => {
+      const isLatest = guard.begin();
+      const answers = Promise.all([
+        assistant.workspaceState().catch(() => NOTHING_OPEN),
+        assistant.workspacesList().catch(() => []),
+      ]);
+      void answers.then(([nextState, nextList]) => {
+        if (!isLatest()) return;
+        setState(nextState);
+        setList(nextList);
+        if (!keepPendingUnlock) setPendingUnlock(null);
+      });
+    },
+    [guard],
+  );
+
+  useEffect(() => {
+    read();
+    return guard.drop;
+  }, [read, guard]);
+  useBridgeEvent(["workspace-switched", "workspace-locked"], () => read());
+  // The session may have ended behind the lock screen, where no password would help.
+  useBridgeEvent(["account-changed"], () => read({ keepPendingUnlock: true }));
+
+  return {
+    state,
+    list,
+    lockedId: pendingUnlock ?? (state?.locked ? state.lockedId : null),
+    refresh: () => read(),
+    switchTo: async (id) => {
+      // Once the host has switched, there is no store left to save the open note in.
+      await saveOpenDraft();
+      const result = await assistant.workspaceSwitch(id);
+      setPendingUnlock(result.status === "needs-password" ? result.id : null);
+    },
+  };
+}

@@ -1,0 +1,130 @@
+// One event may be stored several times: once for each connected calendar that shows it.
+// These rules tell which copies are the same event, which copy to show, and which
+// calendars the user may write to. Host and screens must pick the same copy.
+
+import type { CalendarHome, CalendarTarget } from "./calendar.ts";
+import type { Document, DocumentData } from "./documents.ts";
+import { EVENT_TYPE } from "./events.ts";
+import { isDateOnly, timeMs } from "./time.ts";
+
+/** In place of a calendar list that did not come; it lets every calendar of its server be written. */
+const STAND_IN = "primary";
+
+/** Another stored copy of a shown event. */
+export interface EventAlias {
+  id: string;
+  serverId?: string;
+  calendarId?: string;
+}
+
+export type DedupedEvent = Document & { aliases?: EventAlias[] };
+
+export interface CalendarPreference {
+  defaultHome?: CalendarHome;
+  writableTargets?: readonly CalendarTarget[];
+}
+
+export function canWriteCalendarEvent(
+  targets: readonly CalendarTarget[],
+  event: { serverId?: unknown; calendarId?: unknown },
+): boolean {
+  const target = targets.find(({ serverId }) => serverId && serverId === event.serverId);
+  if (!target) return false;
+  if (!event.calendarId) return true;
+  return target.calendars.some(({ id }) => id === event.calendarId || id === STAND_IN);
+}
+
+/** The answer, with the last real list of a server in place of a stand-in. */
+export function mergeWriteTargets(
+  known: readonly CalendarTarget[],
+  answer: readonly CalendarTarget[],
+): CalendarTarget[] {
+  return answer.map(
+    (target) =>
+      (target.standIn && known.find(({ serverId }) => serverId === target.serverId)) || target,
+  );
+}
+
+/** What to remember: the merged answer, and servers that are only down for the moment. */
+export function rememberedWriteTargets(
+  known: readonly CalendarTarget[],
+  merged: readonly CalendarTarget[],
+  listed: readonly string[],
+): CalendarTarget[] {
+  const answered = new Set(merged.map(({ serverId }) => serverId));
+  const silent = known.filter(
+    ({ serverId }) => !answered.has(serverId) && listed.includes(serverId),
+  );
+  return [...merged, ...silent];
+}
+
+export function answeredInFull(answer: readonly CalendarTarget[]): boolean {
+  return !answer.some((target) => target.standIn);
+}
+
+/** Documents with the same key are copies of one event. */
+export function calendarIdentityKey(document: Document): string {
+  const { type, id, title, data } = document;
+  if (type === EVENT_TYPE) return `local:${id}`;
+
+  const start = instantKey(textOf(data, "start"));
+  const iCalUID = textOf(data, "iCalUID");
+  // The occurrences of a series share the id and differ in their start.
+  if (iCalUID) return `ical:${iCalUID.toLowerCase()}|${start}`;
+  return `fp:${title.trim().toLowerCase()}|${start}|${instantKey(textOf(data, "end"))}`;
+}
+
+export function instantKey(value: string | undefined): string {
+  if (!value || isDateOnly(value)) return value ?? "";
+  const ms = timeMs(value);
+  return Number.isNaN(ms) ? value : String(ms);
+}
+
+/** Higher is preferred. */
+export function preferenceScore(document: Document, preference: CalendarPreference): number {
+  const { defaultHome, writableTargets } = preference;
+  const serverId = textOf(document.data, "serverId");
+  const calendarId = textOf(document.data, "calendarId");
+  const writable =
+    writableTargets !== undefined &&
+    canWriteCalendarEvent(writableTargets, { serverId, calendarId });
+  const score = writable ? 50 : 0;
+
+  if (defaultHome?.kind !== "mcp" || defaultHome.serverId !== serverId) return score;
+  if (defaultHome.calendarId === (calendarId ?? STAND_IN)) return score + 300;
+  // A connection has the same id on every device: its calendar may be somebody else's.
+  const heard = writableTargets?.some((target) => target.serverId === serverId);
+  return !heard || writable ? score + 200 : score;
+}
+
+/** One document for each event, ordered by start; the one shown names its copies. */
+export function dedupeCalendarDocs(
+  documents: readonly Document[],
+  preference: CalendarPreference = {},
+): DedupedEvent[] {
+  const shown = [...Map.groupBy(documents, calendarIdentityKey).values()].map(
+    (copies): DedupedEvent => {
+      const ranked = copies
+        .map((copy) => ({ copy, score: preferenceScore(copy, preference) }))
+        .sort((a, b) => b.score - a.score)
+        .map(({ copy }) => copy);
+      const [best, ...others] = ranked as [Document, ...Document[]];
+      return others.length ? { ...best, aliases: others.map(aliasOf) } : best;
+    },
+  );
+  return shown
+    .map((event) => ({ event, startMs: timeMs(textOf(event.data, "start") ?? "") }))
+    .sort((a, b) => (a.startMs || Infinity) - (b.startMs || Infinity) || 0)
+    .map(({ event }) => event);
+}
+
+function aliasOf({ id, data }: Document): EventAlias {
+  const serverId = textOf(data, "serverId");
+  const calendarId = textOf(data, "calendarId");
+  return { id, ...(serverId && { serverId }), ...(calendarId && { calendarId }) };
+}
+
+function textOf(data: DocumentData, field: string): string | undefined {
+  const value = data[field];
+  return typeof value === "string" && value ? value : undefined;
+}

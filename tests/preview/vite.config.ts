@@ -1,0 +1,9 @@
+import react from "@vitejs/plugin-react";
+import { defineConfig } from "vite";
+
+export default defineConfig({
+  root: import.meta.dirname,
+  plugins: [react()],
+  cacheDir: "../../.cache/vite-preview",
+  server: { host: "127.0.0.1", fs: { allow: ["../.."] } },
+});

@@ -1,0 +1,130 @@
+// The page's object without a host: answers by method, documents in memory, and events
+// pushed by hand. For tests of screens, and for looking at them in `tests/preview`.
+
+import { createBridgeApi, type AssistantBridge } from "../../bridge/api.ts";
+import { IPC_CHANNELS, type BridgeCalls, type BridgeKey } from "../../bridge/channels.ts";
+import { envelope } from "../../bridge/envelope.ts";
+import type { BackendEvent } from "../../bridge/events.ts";
+import type { Document, DocumentInput, DocumentPatch } from "../../shared/documents.ts";
+
+type Answers = {
+  [Key in BridgeKey]?: (
+    ...args: Parameters<BridgeCalls[Key]>
+  ) => ReturnType<BridgeCalls[Key]> | Promise<ReturnType<BridgeCalls[Key]>>;
+};
+
+export interface FakeBridge {
+  api: AssistantBridge;
+  /** Replaces answers; a request without one fails, naming itself. */
+  answer: (answers: Answers) => void;
+  push: (event: BackendEvent) => void;
+  /** Every request so far. */
+  calls: { key: BridgeKey; args: unknown[] }[];
+  docs: Map<string, Document>;
+  zoomFactor: () => number;
+}
+
+export function aDocument(fields: Partial<Document> & { type: string; id: string }): Document {
+  const at = "2026-03-02T08:00:00.000Z";
+  return {
+    space: "personal",
+    title: fields.id,
+    body: "",
+    data: {},
+    tags: [],
+    createdAt: at,
+    updatedAt: at,
+    ...fields,
+  };
+}
+
+export function createFakeBridge(
+  documents: readonly Document[] = [],
+  given: Answers = {},
+): FakeBridge {
+  const docs = new Map(documents.map((doc) => [doc.id, doc]));
+  const calls: FakeBridge["calls"] = [];
+  const keys = new Map(Object.entries(IPC_CHANNELS).map(([key, name]) => [name, key as BridgeKey]));
+  let deliver: (event: BackendEvent) => void = () => {};
+  let zoom = 1;
+  let made = 0;
+
+  const changed = () => queueMicrotask(() => deliver({ type: "docs-changed" }));
+  const stamp = () => new Date().toISOString();
+  const create = (input: DocumentInput) => {
+    const at = stamp();
+    const times = { createdAt: at, updatedAt: at };
+    const doc = aDocument({ id: `made-${++made}`, ...times, ...input });
+    docs.set(doc.id, doc);
+    changed();
+    return doc;
+  };
+  const update = (id: string, patch: DocumentPatch) => {
+    const known = docs.get(id);
+    if (!known) throw new Error(`no document with id ${id}`);
+    const doc = { ...known, ...patch, updatedAt: stamp() };
+    docs.set(id, doc);
+    changed();
+    return doc;
+  };
+
+  let answers: Answers = {
+    docsList: ({ type }) => [...docs.values()].filter((doc) => !type || doc.type === type),
+    docsCreate: create,
+    docsUpdate: update,
+    docsDelete: (id) => {
+      changed();
+      return docs.delete(id);
+    },
+    accountStatus: () => ({
+      signedIn: true,
+      accountId: "account-1",
+      deviceId: "device-1",
+      phone: null,
+      email: "mira@example.com",
+      vaultReady: true,
+      deletionScheduledAt: null,
+      sync: null,
+    }),
+    workspaceState: () => ({ activeId: "home", locked: false, lockedId: null }),
+    workspacesList: () => [
+      {
+        id: "home",
+        name: "Personal",
+        icon: "🌿",
+        encrypted: false,
+        createdAt: 0,
+        rememberOnDevice: false,
+        pendingSetup: false,
+      },
+    ],
+    conversationsList: () => [],
+    uiViews: () => [],
+    calendarTargets: () => [],
+    mcpList: () => [],
+    localModelsList: () => [],
+    ...given,
+  };
+
+  return {
+    api: createBridgeApi({
+      request(channel, args) {
+        const key = keys.get(channel)!;
+        calls.push({ key, args });
+        return envelope(async () => {
+          const handler = answers[key] as ((...args: unknown[]) => unknown) | undefined;
+          if (!handler) throw new Error(`nobody answers ${channel}`);
+          // As the real bridge: what crosses is a copy.
+          return structuredClone(await handler(...args));
+        });
+      },
+      onEvent: (listener) => (deliver = listener),
+      setZoomFactor: (factor) => (zoom = factor),
+    }),
+    answer: (more) => (answers = { ...answers, ...more }),
+    push: (event) => deliver(event),
+    calls,
+    docs,
+    zoomFactor: () => zoom,
+  };
+}
