@@ -1,0 +1,290 @@
+// Chat with a model on this machine. One client holds one loaded model and answers one
+// request at a time; runs and workspaces that use the same model share it, since a second
+// copy of the weights would cost gigabytes.
+
+import type { Llama, LlamaChat, LlamaChatResponse, LlamaContextSequence } from "node-llama-cpp";
+import type { ToolCall } from "../../../shared/agent.ts";
+import { SerialQueue } from "../../lib/async.ts";
+import type { OnPiece } from "../server-clients.ts";
+import type { ChatCompletion, ChatRequest, ModelClient } from "../types.ts";
+import { modelPath, type LocalModelSpec } from "./catalogue.ts";
+import { withoutPlaceholders } from "./grammar-schema.ts";
+import { contentText, toFunctions, toHistory } from "./history.ts";
+import { sharedRuntime } from "./runtime.ts";
+
+const MIN_THOUGHT_TOKENS = 256;
+
+export interface Sampling {
+  temperature?: number;
+  topP?: number;
+  topK?: number;
+  minP?: number;
+  repeatPenalty?: { penalty: number; lastTokens: number; presencePenalty: number };
+}
+
+export interface GenerationStats {
+  promptTokens: number;
+  completionTokens: number;
+  /** Time to the first token. */
+  ttftMs: number | null;
+  generationMs: number;
+  tokPerSec: number | null;
+  finishReason: string;
+}
+
+export interface LocalModelClientOptions {
+  modelPath: string;
+  contextSize?: number;
+  gpuLayers?: number | "max";
+  defaultMaxTokens?: number;
+  thinking?: boolean;
+  /** Kept for the answer when the model may think. */
+  answerReserveTokens?: number;
+  sampling?: Sampling;
+  /** A runtime to share; without one the process's own. */
+  llama?: Llama;
+  onStats?: (stats: GenerationStats) => void;
+}
+
+export interface StreamSink {
+  onText?: OnPiece;
+  onThought?: OnPiece;
+}
+
+interface LoadedChat {
+  chat: LlamaChat;
+  sequence: LlamaContextSequence;
+}
+
+export class LocalModelClient implements ModelClient {
+  readonly #options: LocalModelClientOptions;
+  readonly #generations = new SerialQueue();
+  #loading: Promise<LoadedChat> | undefined;
+  /** Wall time of the last load. */
+  loadMs: number | undefined;
+
+  constructor(options: LocalModelClientOptions) {
+    this.#options = options;
+  }
+
+  /** Memory of the whole process. */
+  static rssBytes(): number {
+    return process.memoryUsage.rss();
+  }
+
+  async load(): Promise<void> {
+    await this.#loaded();
+  }
+
+  complete(request: ChatRequest, sink: StreamSink = {}): Promise<ChatCompletion> {
+    return this.#generations.run(() => this.#generate(request, sink));
+  }
+
+  /** Frees the working memory; the next request loads the model afresh. */
+  async dispose(): Promise<void> {
+    const loading = this.#loading;
+    this.#loading = undefined;
+    const loaded = await loading?.catch(() => undefined);
+    loaded?.chat.dispose();
+  }
+
+  #loaded(): Promise<LoadedChat> {
+    // A failure is forgotten: the user may put the missing file in place and try again.
+    this.#loading ??= this.#load().catch((error: unknown) => {
+      this.#loading = undefined;
+      throw error;
+    });
+    return this.#loading;
+  }
+
+  async #load(): Promise<LoadedChat> {
+    const { modelPath, gpuLayers = "max", contextSize = 8192, llama } = this.#options;
+    const start = performance.now();
+    const runtime = llama ?? (await sharedRuntime());
+    const model = await runtime.loadModel({ modelPath, gpuLayers });
+    const context = await model.createContext({ contextSize }).catch(async (error: unknown) => {
+      // The next request tries again, and must not hold the weights twice.
+      await model.dispose();
+      throw error;
+    });
+    const sequence = context.getSequence();
+    const { LlamaChat } = await import("node-llama-cpp");
+    const chat = new LlamaChat({ contextSequence: sequence, autoDisposeSequence: true });
+    this.loadMs = performance.now() - start;
+    return { chat, sequence };
+  }
+
+  async #generate(request: ChatRequest, sink: StreamSink): Promise<ChatCompletion> {
+    const { chat, sequence } = await this.#loaded();
+    const history = toHistory(request.messages);
+    const functions = toFunctions(request.tools);
+    const { defaultMaxTokens = 1024 } = this.#options;
+    const maxTokens = request.max_tokens ?? defaultMaxTokens;
+
+    const before = sequence.tokenMeter.getState();
+    const start = performance.now();
+    let firstTokenAt: number | undefined;
+    let textSeen = false;
+    let thoughtSeen = false;
+    const result = await chat.generateResponse(history, {
+      maxTokens,
+      ...this.#thoughtBudget(maxTokens),
+      ...this.#sampling(request.temperature),
+      ...(functions && { functions, documentFunctionParams: true }),
+      onToken: () => void (firstTokenAt ??= performance.now()),
+      onResponseChunk: ({ type, segmentType, text }) => {
+        if (text === "") return;
+        if (type === undefined) {
+          sink.onText?.(text, !textSeen);
+          textSeen = true;
+        } else if (segmentType === "thought") {
+          sink.onThought?.(text, !thoughtSeen);
+          thoughtSeen = true;
+        }
+      },
+    });
+    const generationMs = performance.now() - start;
+    const after = sequence.tokenMeter.getState();
+    const promptTokens = after.usedInputTokens - before.usedInputTokens;
+    const completionTokens = after.usedOutputTokens - before.usedOutputTokens;
+    if (process.env.LOCAL_LLM_DEBUG === "1") {
+      logGeneration(request, maxTokens, completionTokens, result);
+    }
+
+    const calls = toolCalls(request, result, history.length);
+    const hitCap = result.metadata.stopReason === "maxTokens";
+    const finishReason = calls.length > 0 ? "tool_calls" : hitCap ? "length" : "stop";
+    const ttftMs = firstTokenAt === undefined ? null : firstTokenAt - start;
+    const steadyMs = generationMs - (ttftMs ?? 0);
+    this.#options.onStats?.({
+      promptTokens,
+      completionTokens,
+      ttftMs,
+      generationMs,
+      tokPerSec:
+        completionTokens >= 4 && steadyMs >= 5 ? (completionTokens / steadyMs) * 1000 : null,
+      finishReason,
+    });
+
+    return {
+      id: `local-${history.length}`,
+      object: "chat.completion",
+      created: Math.floor(Date.now() / 1000),
+      model: request.model,
+      choices: [
+        {
+          index: 0,
+          message: {
+            role: "assistant",
+            content: result.response === "" ? null : result.response,
+            ...(calls.length > 0 && { tool_calls: calls }),
+          },
+          finish_reason: finishReason,
+        },
+      ],
+      usage: {
+        prompt_tokens: promptTokens,
+        completion_tokens: completionTokens,
+        total_tokens: promptTokens + completionTokens,
+      },
+    };
+  }
+
+  #thoughtBudget(maxTokens: number): { budgets?: { thoughtTokens: number } } {
+    const { thinking = true, answerReserveTokens = 0 } = this.#options;
+    if (!thinking) return { budgets: { thoughtTokens: 0 } };
+    if (answerReserveTokens <= 0) return {};
+    const thoughtTokens = Math.max(MIN_THOUGHT_TOKENS, maxTokens - answerReserveTokens);
+    return { budgets: { thoughtTokens } };
+  }
+
+  #sampling(asked: number | undefined): Sampling {
+    const { sampling = {} } = this.#options;
+    const { repeatPenalty, ...choice } = sampling;
+    const temperature = asked ?? choice.temperature;
+    return {
+      // At temperature 0 the likeliest token is taken, whatever the other limits say.
+      ...(temperature !== undefined && temperature > 0 && choice),
+      ...(temperature !== undefined && { temperature }),
+      ...(repeatPenalty && { repeatPenalty }),
+    };
+  }
+}
+
+function toolCalls(
+  request: ChatRequest,
+  { functionCalls }: LlamaChatResponse,
+  historyLength: number,
+): ToolCall[] {
+  const calls = (functionCalls ?? []) as { functionName: string; params: unknown }[];
+  return calls.map(({ functionName, params }, place) => {
+    const tool = request.tools?.find((offered) => offered.function.name === functionName);
+    const given = withoutPlaceholders(params ?? {}, tool?.function.parameters ?? {});
+    return {
+      id: `call_${historyLength}_${place}`,
+      type: "function",
+      function: { name: functionName, arguments: JSON.stringify(given) },
+    };
+  });
+}
+
+function logGeneration(
+  request: ChatRequest,
+  maxTokens: number,
+  completionTokens: number,
+  result: LlamaChatResponse,
+): void {
+  const asked = request.messages.findLast((message) => message.role === "user");
+  const text = contentText(asked?.content ?? null).slice(0, 60);
+  process.stderr.write(
+    [
+      "",
+      `[local-llm DEBUG] user=${JSON.stringify(text)}`,
+      `  max_tokens=${maxTokens} completionTokens=${completionTokens}`,
+      `  stopReason=${result.metadata.stopReason}`,
+      `  response(text)=${JSON.stringify(result.response)}`,
+      `  fullResponse=${JSON.stringify(result.fullResponse)}`,
+      `  functionCalls=${JSON.stringify(result.functionCalls ?? null)}`,
+      "",
+    ].join("\n"),
+  );
+}
+
+const DEFAULT_CONTEXT_SIZE = 32_768;
+const SMALLEST_CONTEXT_SIZE = 2048;
+
+/** Tokens of context for on-device chat, unless the environment names another size. */
+export const LOCAL_CONTEXT_SIZE = contextSizeFrom(process.env.ASSISTANT_LOCAL_CONTEXT);
+
+export function contextSizeFrom(text: string | undefined): number {
+  const size = Number(text);
+  return Number.isFinite(size) && size >= SMALLEST_CONTEXT_SIZE ? size : DEFAULT_CONTEXT_SIZE;
+}
+
+const clients = new Map<string, LocalModelClient>();
+
+/** The process's one client for a model file and thinking switch. */
+export function localClientFor(spec: LocalModelSpec, thinking: boolean): LocalModelClient {
+  const path = modelPath(spec);
+  const key = `${path}|${thinking ? "t" : "n"}`;
+  let client = clients.get(key);
+  if (!client) {
+    client = new LocalModelClient({
+      modelPath: path,
+      contextSize: Math.max(spec.contextSize, LOCAL_CONTEXT_SIZE),
+      thinking,
+      defaultMaxTokens: 3072,
+      answerReserveTokens: thinking ? 1024 : 0,
+      // Above 0 and with a penalty: small models otherwise repeat themselves word for word.
+      sampling: {
+        temperature: 0.7,
+        topP: 0.9,
+        topK: 40,
+        minP: 0.05,
+        repeatPenalty: { penalty: 1.15, lastTokens: 256, presencePenalty: 0.3 },
+      },
+    });
+    clients.set(key, client);
+  }
+  return client;
+}

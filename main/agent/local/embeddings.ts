@@ -1,0 +1,192 @@
+// Sentence vectors from a model on this machine, for search by meaning. Vectors have
+// unit length, so their distance alone tells how near two texts are.
+
+import { basename } from "node:path";
+import type { Llama, LlamaEmbeddingContext, LlamaModel, Token } from "node-llama-cpp";
+import { errorText } from "../../lib/errors.ts";
+import { DEFAULT_EMBEDDING_MODEL, modelPath, type LocalModelSpec } from "./catalogue.ts";
+import { sharedRuntime } from "./runtime.ts";
+
+/** The model was trained with this before questions, never before passages. */
+export const BGE_QUERY_PREFIX = "Represent this sentence for searching relevant passages: ";
+
+const DEFAULT_DIMS = 384;
+/** The runtime adds a token at the start and one at the end. */
+const ADDED_TOKENS = 2;
+
+export type EmbeddingMode = "passage" | "query";
+
+export interface EmbeddingStats {
+  count: number;
+  ms: number;
+  textsPerSec: number;
+  mode: EmbeddingMode;
+}
+
+export interface LocalEmbeddingsOptions {
+  spec?: LocalModelSpec;
+  modelPath?: string;
+  contextSize?: number;
+  gpuLayers?: number | "max";
+  queryPrefix?: string;
+  /** A runtime to share; without one the process's own. */
+  llama?: Llama;
+  onStats?: (stats: EmbeddingStats) => void;
+}
+
+export class LocalEmbeddingsError extends Error {
+  override readonly name = "LocalEmbeddingsError";
+  /** False: trying again later will not help either. */
+  readonly retryable: boolean;
+  readonly status = null;
+
+  constructor(message: string, retryable = true) {
+    super(message);
+    this.retryable = retryable;
+  }
+}
+
+interface LoadedModel {
+  model: LlamaModel;
+  context: LlamaEmbeddingContext;
+}
+
+export class LocalEmbeddingsClient {
+  readonly dims: number;
+  readonly modelId: string;
+  readonly #options: LocalEmbeddingsOptions;
+  readonly #modelPath: string;
+  readonly #contextSize: number;
+  #loaded: LoadedModel | undefined;
+  #loading: Promise<LoadedModel> | undefined;
+  /** Wall time of the last load. */
+  loadMs: number | undefined;
+
+  constructor(options: LocalEmbeddingsOptions = {}) {
+    const { spec = DEFAULT_EMBEDDING_MODEL } = options;
+    this.#options = options;
+    this.#modelPath = options.modelPath ?? modelPath(spec);
+    this.#contextSize = options.contextSize ?? spec.contextSize;
+    this.dims = spec.dims ?? DEFAULT_DIMS;
+    this.modelId = spec.id;
+  }
+
+  /** Asking starts no load. */
+  get loaded(): boolean {
+    return this.#loaded !== undefined;
+  }
+
+  async load(): Promise<void> {
+    await this.#ready();
+  }
+
+  embed(texts: string[]): Promise<number[][]> {
+    return this.embedTexts(texts, "passage");
+  }
+
+  embedPassages(texts: string[]): Promise<number[][]> {
+    return this.embedTexts(texts, "passage");
+  }
+
+  embedQueries(queries: string[]): Promise<number[][]> {
+    return this.embedTexts(queries, "query");
+  }
+
+  async embedQuery(query: string): Promise<number[]> {
+    const [vector] = await this.embedQueries([query]);
+    if (!vector) throw new LocalEmbeddingsError("local embedding returned no vector");
+    return vector;
+  }
+
+  /** One vector for each text, in order; a blank text gives zeros and costs nothing. */
+  async embedTexts(texts: string[], mode: EmbeddingMode = "passage"): Promise<number[][]> {
+    if (texts.length === 0) return [];
+    const loaded = await this.#ready();
+    const start = performance.now();
+    const vectors: number[][] = [];
+    for (const text of texts) vectors.push(await this.#embedOne(loaded, text, mode));
+
+    const ms = performance.now() - start;
+    const textsPerSec = ms > 0 ? (texts.length / ms) * 1000 : 0;
+    this.#options.onStats?.({ count: texts.length, ms, textsPerSec, mode });
+    return vectors;
+  }
+
+  async #embedOne(loaded: LoadedModel, text: string, mode: EmbeddingMode): Promise<number[]> {
+    if (!text?.trim()) return new Array<number>(this.dims).fill(0);
+    const { queryPrefix = BGE_QUERY_PREFIX } = this.#options;
+    const input = mode === "query" ? queryPrefix + text : text;
+    let vector: readonly number[];
+    try {
+      ({ vector } = await loaded.context.getEmbeddingFor(this.#fitted(loaded.model, input)));
+    } catch (error) {
+      throw new LocalEmbeddingsError(`local embedding failed: ${errorText(error)}`);
+    }
+    if (vector.length !== this.dims) {
+      throw new LocalEmbeddingsError(
+        `local embedding returned ${vector.length} dims, expected ${this.dims}`,
+        false,
+      );
+    }
+    return l2Normalize([...vector]);
+  }
+
+  /** A long text is cut to the context: its beginning says most, and the batch must not fail. */
+  #fitted(model: LlamaModel, text: string): string | Token[] {
+    const budget = Math.max(1, this.#contextSize - ADDED_TOKENS);
+    const tokens = model.tokenize(text);
+    return tokens.length <= budget ? text : tokens.slice(0, budget);
+  }
+
+  #ready(): Promise<LoadedModel> {
+    if (this.#loaded) return Promise.resolve(this.#loaded);
+    this.#loading ??= this.#load().finally(() => (this.#loading = undefined));
+    return this.#loading;
+  }
+
+  async #load(): Promise<LoadedModel> {
+    const { gpuLayers = "max", llama } = this.#options;
+    const start = performance.now();
+    let model: LlamaModel | undefined;
+    let loaded: LoadedModel;
+    try {
+      const runtime = llama ?? (await sharedRuntime());
+      model = await runtime.loadModel({ modelPath: this.#modelPath, gpuLayers });
+      // The runtime keeps one place free, so one more is asked for.
+      const context = await model.createEmbeddingContext({ contextSize: this.#contextSize + 1 });
+      loaded = { model, context };
+    } catch (error) {
+      // The next call tries again, and must not hold the weights twice.
+      await model?.dispose();
+      throw new LocalEmbeddingsError(
+        `local embedding model failed to load (${basename(this.#modelPath)}): ${errorText(error)}`,
+      );
+    }
+
+    this.#loaded = loaded;
+    const width = loaded.model.embeddingVectorSize;
+    if (width && width !== this.dims) {
+      throw new LocalEmbeddingsError(
+        `local embedding model dims mismatch: catalog says ${this.dims}, model reports ${width}`,
+        false,
+      );
+    }
+    this.loadMs = performance.now() - start;
+    return loaded;
+  }
+}
+
+/** Scales a vector to unit length, in place; one without a length stays. */
+export function l2Normalize(vector: number[]): number[] {
+  const norm = Math.hypot(...vector);
+  if (norm === 0 || !Number.isFinite(norm)) return vector;
+  for (let at = 0; at < vector.length; at++) vector[at]! /= norm;
+  return vector;
+}
+
+let shared: LocalEmbeddingsClient | undefined;
+
+/** The process's one client; every workspace searches with it. */
+export function localEmbeddings(): LocalEmbeddingsClient {
+  return (shared ??= new LocalEmbeddingsClient());
+}

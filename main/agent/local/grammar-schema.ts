@@ -1,0 +1,209 @@
+// The on-device runtime turns a tool's input schema into a grammar, so that even a small
+// model writes a well-formed call. That grammar knows less than JSON Schema: it demands
+// every property, and one schema without a type fails the whole request. So schemas are
+// rewritten before a request, wider where there is no exact form (the tool checks its
+// arguments anyway), and null stands for a property left out.
+
+import type { GbnfJsonSchema } from "node-llama-cpp";
+import type { JsonSchema } from "../../../shared/agent.ts";
+
+type Primitive = string | number | boolean | null;
+type PrimitiveType = "string" | "number" | "integer" | "boolean" | "null";
+
+const PRIMITIVE_TYPES: readonly unknown[] = ["string", "number", "integer", "boolean", "null"];
+/** A schema nested deeper than this, or one that contains itself, takes any value below. */
+const MAX_DEPTH = 8;
+
+/** The parameters of a function: an object, with nothing beyond what the tool names. */
+export function toGrammarSchema(schema: JsonSchema): GbnfJsonSchema {
+  return objectSchema(resolved(schema, schema), schema, 0, false);
+}
+
+/** Takes out the nulls that only stand for properties left out. */
+export function withoutPlaceholders(params: unknown, schema: JsonSchema): unknown {
+  return dropNulls(params, schema, schema);
+}
+
+function convert(value: unknown, root: JsonSchema, depth: number): GbnfJsonSchema {
+  const schema = resolved(value, root);
+  const described = describedBy(schema);
+  if (depth > MAX_DEPTH) return anyValue(described);
+
+  if (isPrimitive(schema.const)) return { const: schema.const, ...described };
+  if (Array.isArray(schema.enum) && schema.enum.length > 0 && schema.enum.every(isPrimitive)) {
+    return { enum: schema.enum, ...described };
+  }
+
+  const variants = variantsOf(schema);
+  if (schema.type === undefined && variants.length > 0) {
+    return oneOf(
+      variants.map((variant) => convert(variant, root, depth + 1)),
+      described,
+    );
+  }
+
+  const types = typesOf(schema);
+  const primitives = types.filter((type): type is PrimitiveType => PRIMITIVE_TYPES.includes(type));
+  const forms: GbnfJsonSchema[] = [];
+  if (types.includes("object")) forms.push(objectSchema(schema, root, depth, true));
+  if (types.includes("array")) forms.push(arraySchema(schema, root, depth));
+  if (primitives.length > 0) {
+    forms.push({ type: primitives.length === 1 ? primitives[0]! : primitives, ...described });
+  }
+  if (forms.length === 0) return anyValue(described);
+  return forms.length === 1 ? forms[0]! : oneOf(forms, described);
+}
+
+function objectSchema(
+  schema: JsonSchema,
+  root: JsonSchema,
+  depth: number,
+  freeWhenEmpty: boolean,
+): GbnfJsonSchema {
+  const properties = recordOf(schema.properties);
+  const required = requiredOf(schema);
+  const converted = Object.entries(properties).map(([name, property]) => {
+    const form = convert(property, root, depth + 1);
+    return [name, required.has(name) ? form : orNull(form)] as const;
+  });
+  const { additionalProperties: more } = schema;
+  const free = freeWhenEmpty && converted.length === 0 && more !== false;
+  return {
+    type: "object",
+    properties: Object.fromEntries(converted),
+    ...(free && { additionalProperties: true }),
+    ...(isRecord(more) && { additionalProperties: convert(more, root, depth + 1) }),
+    ...describedBy(schema),
+  };
+}
+
+function arraySchema(schema: JsonSchema, root: JsonSchema, depth: number): GbnfJsonSchema {
+  const { items } = schema;
+  return {
+    type: "array",
+    items: isRecord(items) ? convert(items, root, depth + 1) : anyValue({}),
+    ...describedBy(schema),
+  };
+}
+
+function orNull(form: GbnfJsonSchema): GbnfJsonSchema {
+  if ("enum" in form) {
+    return form.enum.includes(null) ? form : { ...form, enum: [...form.enum, null] };
+  }
+  if ("oneOf" in form) return { ...form, oneOf: [...form.oneOf, { type: "null" }] };
+  if ("type" in form && form.type !== "object" && form.type !== "array") {
+    const types = [form.type].flat() as PrimitiveType[];
+    return types.includes("null") ? form : { ...form, type: [...types, "null"] };
+  }
+  return oneOf([form, { type: "null" }], {});
+}
+
+function anyValue(described: Described): GbnfJsonSchema {
+  const primitive = { type: ["string", "number", "boolean", "null"] } as const;
+  const forms = [primitive, { type: "array" }, { type: "object", additionalProperties: true }];
+  return oneOf(forms as GbnfJsonSchema[], described);
+}
+
+function oneOf(forms: GbnfJsonSchema[], described: Described): GbnfJsonSchema {
+  return { oneOf: forms, ...described };
+}
+
+interface Described {
+  description?: string;
+}
+
+function describedBy({ description }: JsonSchema): Described {
+  return typeof description === "string" && description ? { description } : {};
+}
+
+/** The schema with its references followed and its `allOf` members merged in. */
+function resolved(value: unknown, root: JsonSchema, depth = 0): JsonSchema {
+  const schema = recordOf(value);
+  if (depth > MAX_DEPTH) return {};
+  if (typeof schema.$ref === "string") {
+    const { $ref, ...beside } = schema;
+    return { ...resolved(referenced($ref, root), root, depth + 1), ...beside };
+  }
+  if (!Array.isArray(schema.allOf)) return schema;
+
+  const { allOf, ...own } = schema;
+  const members = [...(allOf as unknown[]).map((member) => resolved(member, root, depth + 1)), own];
+  return {
+    ...Object.assign({}, ...members),
+    ...(members.some((member) => isRecord(member.properties)) && {
+      type: "object",
+      properties: Object.assign({}, ...members.map((member) => recordOf(member.properties))),
+      required: members.flatMap((member) => [...requiredOf(member)]),
+    }),
+  } as JsonSchema;
+}
+
+function referenced(path: string, root: JsonSchema): unknown {
+  if (!path.startsWith("#")) return {};
+  const keys = path.split("/").slice(1);
+  return keys.reduce<unknown>(
+    (value, key) => recordOf(value)[key.replaceAll("~1", "/").replaceAll("~0", "~")],
+    root,
+  );
+}
+
+function dropNulls(value: unknown, schemaValue: unknown, root: JsonSchema): unknown {
+  const schema = resolved(schemaValue, root);
+  if (Array.isArray(value)) {
+    return value.map((item) => dropNulls(item, itemsOf(schema, root), root));
+  }
+  if (!isRecord(value)) return value;
+
+  const { properties, required } = objectFormOf(schema, value, root);
+  const kept = Object.entries(value).filter(
+    ([name, item]) => item !== null || !(name in properties) || required.has(name),
+  );
+  return Object.fromEntries(
+    kept.map(([name, item]) => [name, dropNulls(item, properties[name], root)]),
+  );
+}
+
+function itemsOf(schema: JsonSchema, root: JsonSchema): unknown {
+  if (schema.items !== undefined) return schema.items;
+  return variantsOf(schema)
+    .map((variant) => resolved(variant, root).items)
+    .find((items) => items !== undefined);
+}
+
+/** Which of several object forms the value has: the one that knows all its names. */
+function objectFormOf(schema: JsonSchema, value: Record<string, unknown>, root: JsonSchema) {
+  const forms = [schema, ...variantsOf(schema).map((variant) => resolved(variant, root))];
+  const form = forms.find(
+    ({ properties }) =>
+      isRecord(properties) && Object.keys(value).every((name) => name in properties),
+  );
+  return { properties: recordOf(form?.properties), required: requiredOf(form ?? {}) };
+}
+
+function variantsOf({ anyOf, oneOf }: JsonSchema): unknown[] {
+  return [anyOf, oneOf].flatMap((variants) =>
+    Array.isArray(variants) ? (variants as unknown[]) : [],
+  );
+}
+
+function typesOf(schema: JsonSchema): unknown[] {
+  if (schema.type !== undefined) return [schema.type].flat();
+  if (isRecord(schema.properties)) return ["object"];
+  return schema.items === undefined ? [] : ["array"];
+}
+
+function requiredOf({ required }: JsonSchema): Set<unknown> {
+  return new Set(Array.isArray(required) ? required : []);
+}
+
+function isPrimitive(value: unknown): value is Primitive {
+  return value === null || ["string", "number", "boolean"].includes(typeof value);
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+function recordOf(value: unknown): Record<string, unknown> {
+  return isRecord(value) ? value : {};
+}
