@@ -1,0 +1,102 @@
+// What ties the backend of a workspace to the rest of the host: its secrets, the
+// question whether a script may do more, and what a fired job, timer or alarm does.
+
+import { join } from "node:path";
+import type { Document } from "../../shared/documents.ts";
+import { resolveChime } from "../../shared/chimes.ts";
+import type { GrantRequest } from "../../shared/grants.ts";
+import { KeychainCredentialStore } from "../connections/credential-store.ts";
+import type { GoogleSignIn } from "../connections/google-identity.ts";
+import type { ChimePlayer } from "../dispatch/chime-player.ts";
+import { bookmarksPlugin } from "../plugins/bookmarks.ts";
+import type { WorkspaceToolsHost } from "../plugins/workspaces.ts";
+import type { DesktopShell } from "../shell/types.ts";
+import type { BackendAccount, BackendOptions, OpenBackend } from "./backend/types.ts";
+import type { WorkspaceToOpen } from "./lifecycle.ts";
+import type { SettingsStore } from "./settings-store.ts";
+
+export interface BackendSurroundings {
+  shell: Pick<
+    DesktopShell,
+    "dialogs" | "notificationsSupported" | "notify" | "secrets" | "windows"
+  >;
+  accountManager: BackendAccount;
+  googleSignIn?: GoogleSignIn;
+  workspaceTools: WorkspaceToolsHost;
+  chimes: Pick<ChimePlayer, "playAlarmSound">;
+  /** The open workspace's. */
+  backend: () => Pick<OpenBackend, "requestGrantDecision"> | undefined;
+  environment: NodeJS.ProcessEnv;
+}
+
+export function buildBackendOptions(
+  workspace: WorkspaceToOpen,
+  surroundings: BackendSurroundings,
+): BackendOptions {
+  const { id, dataDir, settings, key, pendingDb } = workspace;
+  const { shell, accountManager, googleSignIn, workspaceTools, environment } = surroundings;
+  const syncIntervalMs = Number(environment.ASSISTANT_SYNC_INTERVAL_MS);
+  return {
+    dataDir,
+    workspaceId: id,
+    settings,
+    accountManager,
+    pendingDb,
+    // Anything but a positive number would make the timer spin.
+    ...(syncIntervalMs > 0 && { syncIntervalMs }),
+    ...(key && { encryption: { key } }),
+    credentials: new KeychainCredentialStore(join(dataDir, "mcp-credentials.json"), shell.secrets),
+    ...(googleSignIn && { googleSignIn }),
+    workspaceTools,
+    ...(environment.ASSISTANT_EXAMPLE_PLUGINS && { plugins: [bookmarksPlugin] }),
+    confirmGrant: (request) => confirmGrant(request, surroundings),
+    fireEffects: (effects, document) => fireEffects(effects, document, settings, surroundings),
+  };
+}
+
+/** Asks in the window, or in a box of its own while there is none. */
+async function confirmGrant(
+  request: GrantRequest,
+  { shell, backend }: BackendSurroundings,
+): Promise<boolean> {
+  const open = backend();
+  if (open && shell.windows()[0]?.alive) return open.requestGrantDecision(request);
+  return askInBox(shell, request);
+}
+
+export async function askInBox(
+  shell: Pick<DesktopShell, "dialogs">,
+  { scriptName, description, expansions }: GrantRequest,
+): Promise<boolean> {
+  const button = await shell.dialogs.ask({
+    message: `Allow script "${scriptName}" these capabilities?`,
+    detail: [
+      description,
+      "",
+      "It is asking for:",
+      ...expansions.map((expansion) => `  •  ${expansion}`),
+    ].join("\n"),
+    buttons: ["Allow", "Cancel"],
+  });
+  return button === 0;
+}
+
+function fireEffects(
+  effects: readonly string[],
+  document: Document,
+  settings: SettingsStore,
+  { shell, chimes }: BackendSurroundings,
+): void {
+  const { type, title, body, data } = document;
+  if (effects.includes("system-notification") && shell.notificationsSupported()) {
+    if (type === "timer") shell.notify("Timer", title || "Timer finished.");
+    else if (type === "alarm") shell.notify(title || "Alarm", body || "Alarm");
+    else shell.notify(title, body || "Scheduled job ran.");
+  }
+  if (effects.includes("sound")) {
+    const use = type === "alarm" ? "alarm" : "timer";
+    const chime = resolveChime(data.sound, use, settings.get().lastChimes);
+    const isRing = type === "timer" || type === "alarm";
+    void chimes.playAlarmSound(chime.id, isRing);
+  }
+}

@@ -1,0 +1,26 @@
+import { expect, test } from "vitest";
+import { applyLoginShellPath } from "./login-shell-path.ts";
+
+const cases = [
+  {
+    name: "what the shell knows comes behind what is there",
+    prints: "Welcome! __ASSISTANT_PATH__ \n__ASSISTANT_PATH__/opt/bin:/usr/bin:",
+    path: "/usr/bin:/bin:/opt/bin",
+  },
+  { name: "nothing new leaves it alone", prints: "__ASSISTANT_PATH__/bin", path: "/usr/bin:/bin" },
+  { name: "no answer leaves it alone", prints: "zsh: command not found", path: "/usr/bin:/bin" },
+];
+for (const { name, prints, path } of cases) {
+  test(name, () => {
+    const environment = { PATH: "/usr/bin:/bin" };
+    const run = () => prints;
+    applyLoginShellPath({ platform: "darwin", shell: "/bin/zsh", run }, environment);
+    expect(environment.PATH).toBe(path);
+  });
+}
+
+test("a real shell is asked for its PATH", () => {
+  const environment = { PATH: "" };
+  applyLoginShellPath({ platform: "linux", shell: "/bin/bash" }, environment);
+  expect(environment.PATH).toContain("/usr/bin");
+});

@@ -1,0 +1,47 @@
+// An application opened from the dock or a menu gets a short PATH; the programs it runs
+// for connections live where the user's login shell finds them.
+
+import { execFileSync } from "node:child_process";
+
+const MARKER = "__ASSISTANT_PATH__";
+const TIME_LIMIT_MS = 3000;
+
+export interface LoginShellOptions {
+  platform?: NodeJS.Platform;
+  shell?: string;
+  /** Runs a program and answers what it printed. */
+  run?: (program: string, args: string[]) => string;
+}
+
+export function readLoginShellPath(options: LoginShellOptions = {}): string | undefined {
+  const { platform = process.platform, shell = process.env.SHELL, run = runShell } = options;
+  if (platform === "win32" || !shell) return undefined;
+  try {
+    const output = run(shell, ["-ilc", `printf '%s' "${MARKER}$PATH"`]);
+    // The last one: what the shell's own start-up prints may hold the marker too.
+    const at = output.lastIndexOf(MARKER);
+    return at < 0 ? undefined : output.slice(at + MARKER.length).trim() || undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Adds what the login shell knows behind what is there. */
+export function applyLoginShellPath(
+  options: LoginShellOptions = {},
+  environment: NodeJS.ProcessEnv = process.env,
+): void {
+  const current = environment.PATH?.split(":") ?? [];
+  const found = readLoginShellPath(options)?.split(":") ?? [];
+  const missing = found.filter((folder) => folder && !current.includes(folder));
+  if (missing.length > 0) environment.PATH = [...current, ...missing].join(":");
+}
+
+function runShell(program: string, args: string[]): string {
+  return execFileSync(program, args, {
+    encoding: "utf8",
+    stdio: ["ignore", "pipe", "ignore"],
+    env: { ...process.env, DISABLE_AUTO_UPDATE: "true" },
+    timeout: TIME_LIMIT_MS,
+  });
+}

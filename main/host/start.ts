@@ -1,0 +1,234 @@
+// The application from its first moment to its last: what is made in which order, who
+// hears of what, and how everything ends.
+
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import type { BackendEvent } from "../../bridge/events.ts";
+import { AccountManager } from "../account/account-manager.ts";
+import { KeychainCredentialStore } from "../connections/credential-store.ts";
+import { loadLocalEnv } from "../connections/env-file.ts";
+import { createGoogleIdentitySignIn, type GoogleSignIn } from "../connections/google-identity.ts";
+import {
+  cancelConsent,
+  onConsentChange,
+  pendingConsent,
+  reopenConsent,
+  shellConsentHost,
+} from "../connections/oauth-consent.ts";
+import { createChimePlayer } from "../dispatch/chime-player.ts";
+import { errorText } from "../lib/errors.ts";
+import type { WorkspaceToolsHost } from "../plugins/workspaces.ts";
+import type { DesktopShell } from "../shell/types.ts";
+import { initAppearance, registerAppearanceIpc } from "./appearance.ts";
+import { askInBox, buildBackendOptions } from "./backend-options.ts";
+import { DesktopBackend } from "./backend/backend.ts";
+import { ACCOUNT_SERVER_URL } from "./environment.ts";
+import { WorkspaceLifecycle } from "./lifecycle.ts";
+import { applyLoginShellPath } from "./login-shell-path.ts";
+import { migrateToAccountScoped } from "./migrations.ts";
+import { PAIR_SCHEMES, pairUrlIn } from "./pair-link.ts";
+import { materializeWorkspace } from "./partitions.ts";
+import { registerIpc } from "./requests.ts";
+import { SettingsStore } from "./settings-store.ts";
+import { createUpdater } from "./updater.ts";
+import {
+  BackgroundResetPolicy,
+  createWindow,
+  installAppMenu,
+  refreshBackend,
+  type WindowContext,
+} from "./window.ts";
+
+export interface HostOptions {
+  shell: DesktopShell;
+  /** The folder of everything the application keeps. */
+  profile: string;
+  /** What the application was started with. */
+  argv?: string[];
+  environment?: NodeJS.ProcessEnv;
+  platform?: NodeJS.Platform;
+}
+
+/** Starts the application in this shell; resolves when the signed-in account is open. */
+export async function startHost(options: HostOptions): Promise<void> {
+  const { shell, profile, argv = process.argv.slice(2) } = options;
+  const { environment = process.env, platform = process.platform } = options;
+  const isMac = platform === "darwin";
+
+  const forwardEvent = (event: BackendEvent) => {
+    for (const window of shell.windows()) window.send(event);
+  };
+  const updater = createUpdater((status) => forwardEvent({ type: "update-status", status }), {
+    app: shell.app,
+    loadEngine: () => shell.updates,
+    openExternal: (url) => shell.openExternal(url),
+    environment,
+  });
+  const stopConsent = onConsentChange((pending) =>
+    forwardEvent({ type: "consent-pending", pending }),
+  );
+
+  let pairLink: string | undefined;
+  const receivePairLink = (url: string) => {
+    pairLink = url;
+    const window = shell.windows()[0];
+    window?.focus();
+    window?.send({ type: "pair-link", url });
+  };
+  shell.on("open-url", (url) => {
+    const link = pairUrlIn([url]);
+    if (link) receivePairLink(link);
+  });
+  shell.on("second-launch", (arguments_) => {
+    const link = pairUrlIn(arguments_);
+    if (link) receivePairLink(link);
+    else shell.windows()[0]?.focus();
+  });
+  installAppMenu(shell, platform);
+  if (shell.app.packaged) applyLoginShellPath({ platform }, environment);
+
+  mkdirSync(profile, { recursive: true, mode: 0o700 });
+  const credentialsIn = (file: string) =>
+    new KeychainCredentialStore(join(profile, file), shell.secrets);
+  const deviceCredentials = credentialsIn("device-install.json");
+  const deviceSettings = new SettingsStore(join(profile, "device-settings.json"));
+  try {
+    migrateToAccountScoped(profile);
+  } catch (error) {
+    await shell.dialogs.ask({
+      message: "Velmora could not bring your data over from its earlier version.",
+      detail: `${errorText(error)}\n\nNothing was lost. Free some disk space if it is short, and start Velmora again.`,
+      buttons: ["Quit"],
+    });
+    return shell.quit();
+  }
+  loadLocalEnv([join(profile, "assistant.env"), join(process.cwd(), ".env")], environment);
+  const googleSignIn = configureGoogleSignIn(shell, environment);
+
+  const openAccount = () =>
+    workspaces.syncOpenAccount().catch((error: unknown) => {
+      console.error("[account] open failed:", error);
+    });
+  const accountManager = new AccountManager({
+    serverUrl: () => ACCOUNT_SERVER_URL,
+    credentials: deviceCredentials,
+    installCredentials: deviceCredentials,
+    onEvent() {
+      forwardEvent({ type: "account-changed" });
+      void openAccount();
+    },
+  });
+  const chimes = createChimePlayer({
+    folder: join(shell.app.resources, "chimes"),
+    windows: () => shell.windows(),
+    beep: () => shell.beep(),
+  });
+  const workspaces: WorkspaceLifecycle<DesktopBackend> = new WorkspaceLifecycle({
+    profile,
+    account: accountManager,
+    keyStore: credentialsIn("workspace-keys.json"),
+    createBackend: (workspace) =>
+      DesktopBackend.create(
+        buildBackendOptions(workspace, {
+          shell,
+          accountManager,
+          googleSignIn,
+          workspaceTools: workspaceToolsHost(() => workspaces, forwardEvent),
+          chimes,
+          backend: () => workspaces.backend,
+          environment,
+        }),
+      ),
+    emit: forwardEvent,
+  });
+  shell.on("before-quit", async () => {
+    updater.stop();
+    stopConsent();
+    await workspaces.end();
+  });
+
+  await accountManager.resume();
+  shell.registerSchemes(PAIR_SCHEMES).catch((error: unknown) => {
+    console.error(`[main] links will not open the application: ${errorText(error)}`);
+  });
+  pairLink ??= pairUrlIn(argv);
+
+  registerIpc(shell, {
+    backend() {
+      if (!workspaces.backend) throw new Error("No workspace is open.");
+      return workspaces.backend;
+    },
+    settings: () => workspaces.settings ?? deviceSettings,
+    account: () => accountManager,
+    googleSignIn,
+    workspaces,
+    takePendingPairLink() {
+      const taken = pairLink ?? null;
+      pairLink = undefined;
+      return taken;
+    },
+    updater,
+    consent: { pending: pendingConsent, cancel: cancelConsent, reopen: () => void reopenConsent() },
+    previewChime: (id) => void chimes.previewChime(id),
+  });
+  registerAppearanceIpc(shell, profile);
+  initAppearance(shell, profile);
+
+  const windowContext: WindowContext = {
+    shell,
+    backend: () => workspaces.backend,
+    pendingPairLink: () => pairLink,
+    forwardEvent,
+    backgroundReset: new BackgroundResetPolicy(),
+    ...(environment.ASSISTANT_PAGE_URL && { pageUrl: environment.ASSISTANT_PAGE_URL }),
+  };
+  const openWindow = async () => {
+    const window = await createWindow(windowContext);
+    window.on("load", () => workspaces.backend?.grants.askAgain());
+  };
+  shell.on("all-closed", () => {
+    if (!isMac) return shell.quit();
+    // Whoever waits for an answer can only get it outside the window now.
+    workspaces.backend?.grants.askElsewhere((request) => askInBox(shell, request));
+  });
+  await openWindow();
+  updater.start();
+  await openAccount();
+
+  shell.on("activate", () => (shell.windows().length === 0 ? openWindow() : undefined));
+  shell.on("resume", () => refreshBackend(workspaces.backend));
+}
+
+/** Without both values there is no Google button; a release brings its own. */
+function configureGoogleSignIn(
+  shell: DesktopShell,
+  environment: NodeJS.ProcessEnv,
+): GoogleSignIn | undefined {
+  const { GOOGLE_OAUTH_CLIENT_ID: id, GOOGLE_OAUTH_CLIENT_SECRET: secret } = environment;
+  if (!id || !secret) return undefined;
+  return createGoogleIdentitySignIn(id, secret, {
+    host: shellConsentHost(shell),
+    authUrl: environment.GOOGLE_IDENTITY_AUTH_URL,
+    tokenUrl: environment.GOOGLE_IDENTITY_TOKEN_URL,
+  });
+}
+
+function workspaceToolsHost(
+  workspaces: () => WorkspaceLifecycle<DesktopBackend>,
+  forwardEvent: (event: BackendEvent) => void,
+): WorkspaceToolsHost {
+  return {
+    // Workspaces cannot be shared yet; the tools then say what they can do without it.
+    account: () => null,
+    list: () => workspaces().list(),
+    activeId: () => workspaces().state().activeId,
+    create(input) {
+      const { account } = workspaces();
+      if (!account) throw new Error("Sign in first.");
+      const { id } = account.registry.create(input);
+      materializeWorkspace(account, id);
+      return id;
+    },
+    changed: () => forwardEvent({ type: "account-changed" }),
+  };
+}
