@@ -55,16 +55,17 @@ for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
 }
 
 try {
-  const { envelope } = await import("../bridge/envelope.ts");
-  shell.handle("settings:get", () => envelope(() => ({ hello: new Date().toISOString() })));
-  await shell.openWindow({
-    width: 1280,
-    height: 840,
-    backgroundColor: "#16181d",
-    onNavigate: () => "refuse",
-    pageUrl: process.env.ASSISTANT_PAGE_URL,
-  });
-  shell.on("all-closed", () => void shell.quit());
+  const argv = process.argv.slice(2);
+  // Before the host's code is loaded, so that the browser starts meanwhile. A profile
+  // named on purpose may have several instances beside it.
+  if (process.env.ASSISTANT_DATA_DIR || (await shell.claimSingleInstance(argv))) {
+    // The first window reports what goes wrong here.
+    shell.start().catch(() => {});
+    const { startHost } = await import("./host/start.ts");
+    await startHost({ shell, profile, argv });
+  } else {
+    await shell.quit();
+  }
 } catch (error) {
   await shell.quit();
   fail(errorText(error));

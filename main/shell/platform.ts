@@ -68,7 +68,11 @@ export function isInstalled(program: string, path = process.env.PATH ?? ""): boo
  * Makes a command the one that opens links of these schemes. On macOS only an installed
  * application bundle can own a scheme, and its property list names them.
  */
-export function registerSchemes(schemes: string[], command: Command): void {
+export function registerSchemes(
+  schemes: string[],
+  command: Command,
+  run: (command: Command) => void = launch,
+): void {
   if (process.platform === "win32") return registerOnWindows(schemes, command);
   if (process.platform !== "linux") return;
 
@@ -91,7 +95,7 @@ export function registerSchemes(schemes: string[], command: Command): void {
   writeFileSync(file, entry);
   chmodSync(file, 0o644);
   for (const scheme of schemes) {
-    launch({
+    run({
       program: "xdg-mime",
       args: ["default", "velmora-links.desktop", `x-scheme-handler/${scheme}`],
     });

@@ -69,6 +69,9 @@ export function startApplication(options: StartOptions = {}): RunningApplication
       // Nothing listens there: a test that needs a server names one.
       ASSISTANT_SERVER_URL: "http://127.0.0.1:9",
       ASSISTANT_BROWSER_FLAGS: flags.join(" "),
+      // A test must not take over the links of the machine it runs on.
+      XDG_DATA_HOME: join(profile, "desktop"),
+      XDG_CONFIG_HOME: join(profile, "desktop"),
       ...environment,
     },
     stdio: ["ignore", "pipe", "pipe"],

@@ -103,6 +103,7 @@ export class BrowserShell implements DesktopShell {
   #theme: ThemeSource = "system";
   #accelerators = new Map<string, () => void>();
   #claim: InstanceClaim | undefined;
+  #earlyLaunches: string[][] = [];
   #wakeTimer: NodeJS.Timeout | undefined;
   #quitting: Promise<void> | undefined;
   #end: () => void = () => {};
@@ -181,8 +182,10 @@ export class BrowserShell implements DesktopShell {
   }
 
   async claimSingleInstance(argv: string[]): Promise<boolean> {
-    this.#claim = await claimInstance(this.#options.profile, argv, (second) =>
-      this.#secondLaunch(second),
+    this.#claim ??= await claimInstance(this.#options.profile, argv, (second) =>
+      this.#events.has("second-launch")
+        ? this.#secondLaunch(second)
+        : void this.#earlyLaunches.push(second),
     );
     return this.#claim !== undefined;
   }
@@ -203,7 +206,12 @@ export class BrowserShell implements DesktopShell {
   }
 
   on<K extends keyof ShellEvents>(event: K, listener: ShellListener<K>): () => void {
-    return this.#events.on(event, listener);
+    const stop = this.#events.on(event, listener);
+    // The profile is claimed before the host listens; whoever came meanwhile is not lost.
+    if (event === "second-launch") {
+      for (const argv of this.#earlyLaunches.splice(0)) this.#secondLaunch(argv);
+    }
+    return stop;
   }
 
   quit(): Promise<void> {
@@ -411,7 +419,7 @@ export class BrowserShell implements DesktopShell {
     if (window && resourceType === "Document" && !this.#files.has(url.pathname)) {
       const page = new URL(window.options.pageUrl ?? `${PAGE_ORIGIN}/`);
       const isPage = url.origin === page.origin && url.pathname === page.pathname;
-      if (!isPage && window.options.onNavigate(url.href, false) !== "allow") return refuse();
+      if (!isPage && !window.mayNavigate(url.href, false)) return refuse();
     }
     if (url.origin !== PAGE_ORIGIN) {
       // Only a window's own page may come from elsewhere, never a frame in it.

@@ -9,6 +9,7 @@ import { Emitter } from "../emitter.ts";
 import type { HostMessage, PageMessage } from "../page/config.ts";
 import type { ChannelHandler, ShellWindow, WindowEvent, WindowOptions } from "../types.ts";
 import type { DevTools, Params } from "./devtools.ts";
+import { PAGE_ORIGIN } from "./page-files.ts";
 
 export interface BrowserWindowOptions {
   devTools: DevTools;
@@ -95,6 +96,12 @@ export class BrowserWindow implements ShellWindow {
     this.#devTools.tell("Target.closeTarget", { targetId: this.targetId });
   }
 
+  /** An address of our own that is not the page, such as a note's relative link, is none at all. */
+  mayNavigate(url: string, newWindow: boolean): boolean {
+    if (URL.parse(url)?.origin === PAGE_ORIGIN) return false;
+    return this.options.onNavigate(url, newWindow) === "allow";
+  }
+
   /** Called by the shell when the browser has let the window go. */
   markClosed(): void {
     this.#closed = true;
@@ -162,7 +169,7 @@ export class BrowserWindow implements ShellWindow {
         return this.#onAccelerator(message.accelerator);
       case "navigate":
         // The page has already given the navigation up; the rules only hear of it.
-        this.options.onNavigate(message.url, message.newWindow);
+        this.mayNavigate(message.url, message.newWindow);
     }
   }
 
