@@ -179,11 +179,11 @@ export interface UiFormField {
 
 const READABLE = ["title", "body", "space", "tags", "createdAt", "updatedAt", "id", "type"];
 
-export function isReadablePath(path: unknown): path is UiPath {
+export function isReadablePath(path: unknown): boolean {
   return typeof path === "string" && (READABLE.includes(path) || /^data\../s.test(path));
 }
 
-export function isWritablePath(path: unknown): path is UiPath {
+export function isWritablePath(path: unknown): boolean {
   return typeof path === "string" && (path === "title" || /^data\../s.test(path));
 }
 

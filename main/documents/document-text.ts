@@ -186,9 +186,9 @@ function passagesOf(markdown: string): string[] {
 export function dataText(data: unknown): string {
   const values: string[] = [];
   const visit = (value: unknown) => {
-    if (value === null || value === undefined) return;
-    if (typeof value === "object") Object.values(value).forEach(visit);
-    else values.push(String(value as string | number | boolean));
+    if (typeof value === "object" && value !== null) Object.values(value).forEach(visit);
+    else if (typeof value === "string") values.push(value);
+    else if (typeof value === "number" || typeof value === "boolean") values.push(`${value}`);
   };
   visit(data);
   return values.join(" ");

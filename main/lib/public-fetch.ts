@@ -96,7 +96,7 @@ function get(
         resolve(new Response(body, { status: statusCode, headers: received }));
       } catch (error) {
         message.destroy();
-        reject(error as Error);
+        reject(error);
       }
     });
     request.end();

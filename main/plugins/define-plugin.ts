@@ -36,10 +36,10 @@ export function definePlugin(
   return {
     manifest: { ...meta, docTypes, tools: declared, ...(ui && { ui }) },
     activate: (plugin) =>
-      tools.map(({ run }, index) => ({
+      tools.map((tool, index) => ({
         ...(declared[index] as (typeof declared)[number]),
         execute: async (input: unknown, call?: ToolContext) =>
-          run((input ?? {}) as Record<string, unknown>, plugin, call ?? ({} as ToolContext)),
+          tool.run((input ?? {}) as Record<string, unknown>, plugin, call ?? ({} as ToolContext)),
       })),
   };
 }

@@ -345,12 +345,12 @@ export class SearchService {
   }
 
   async #searchSource(source: Datasource, query: string, limit: number): Promise<LiveDocument[]> {
-    const { id, liveSearch, cacheTtlMs = DEFAULT_LIVE_TTL_MS } = source;
+    const { id, cacheTtlMs = DEFAULT_LIVE_TTL_MS } = source;
     const key = `${id}\0${query.toLowerCase()}`;
-    if (!liveSearch || (this.#searchedLive.get(key) ?? 0) > this.#now()) return [];
+    if (!source.liveSearch || (this.#searchedLive.get(key) ?? 0) > this.#now()) return [];
 
     try {
-      const documents = await liveSearch.call(source, query, Math.max(limit, DEFAULT_LIMIT));
+      const documents = await source.liveSearch(query, Math.max(limit, DEFAULT_LIMIT));
       if (!this.#follows(source)) return [];
       const expiresAtMs = this.#now() + cacheTtlMs;
       this.#storeLive(id, documents, expiresAtMs);

@@ -1,0 +1,57 @@
+import { expect, test } from "vitest";
+import { DocumentStore } from "../documents/document-store.ts";
+import { parseIsoDate, parseIsoInstant, resolveDoc, summarize } from "./define-plugin.ts";
+import { createToolSet } from "./tool-set.ts";
+
+test("opens a store when given a path, and closes it", async () => {
+  await expect(createToolSet({})).rejects.toThrow("createToolSet needs a dbPath or a store");
+  const toolSet = await createToolSet({ dbPath: ":memory:" });
+  expect(toolSet.tools.slice(0, 2).map((tool) => tool.name)).toEqual(["search", "note_create"]);
+  expect(toolSet.docTypes).toContain("todo");
+  await toolSet.close();
+  expect(() => toolSet.store.list()).toThrow();
+});
+
+test("closes the store also when a plugin fails to stop", async () => {
+  const store = new DocumentStore(":memory:");
+  const stubborn = {
+    manifest: { id: "s", name: "S", version: "1", docTypes: [], tools: [] },
+    activate: () => [],
+    deactivate: () => Promise.reject(new Error("not now")),
+  };
+  const toolSet = await createToolSet({ store, plugins: [stubborn] });
+  await expect(toolSet.close()).rejects.toThrow("not now");
+  expect(() => store.list()).toThrow();
+});
+
+test("a document is found by id, else by its title, and the refusal says what would help", () => {
+  const store = new DocumentStore(":memory:");
+  const list = store.create({ type: "list", title: "Plan" });
+  const first = store.create({ type: "note", title: "Plan", updatedAt: "2024-01-02" });
+  const find = (reference: object) => resolveDoc(store, "note", reference, "note").id;
+
+  expect(find({ id: first.id })).toBe(first.id);
+  expect(find({ id: list.id, title: "plan" })).toBe(first.id);
+  expect(() => find({ id: list.id })).toThrow(`no note with id ${list.id}`);
+  expect(() => find({})).toThrow("provide id or title of the note");
+  expect(() => find({ title: "x" })).toThrow('no note titled "x"');
+
+  const second = store.create({ type: "note", title: "plan", updatedAt: "2024-01-01" });
+  expect(() => find({ title: "Plan" })).toThrow(
+    `multiple notes titled "Plan" — use id: ${first.id}, ${second.id}`,
+  );
+  expect(summarize(first, { title: "T" })).toEqual({
+    id: first.id,
+    type: "note",
+    title: "T",
+    space: "personal",
+  });
+});
+
+test("times of a call are kept as days or made instants", () => {
+  expect(parseIsoDate("2024-05-01", "due")).toBe("2024-05-01");
+  expect(parseIsoInstant("2024-05-01", "due")).toMatch(/^2024-0\d-\d\dT.*Z$/);
+  expect(() => parseIsoDate("2024-02-30", "due")).toThrow(
+    'due must be an ISO-8601 date/datetime, got "2024-02-30"',
+  );
+});
