@@ -1,0 +1,192 @@
+import { expect, test } from "vitest";
+import type { JobData } from "../../shared/jobs.ts";
+import { controlledClock } from "../../tests/stand-ins/clock.ts";
+import { DocumentStore } from "../documents/document-store.ts";
+import { JobScheduler, type JobRunReport, type JobSchedulerDeps } from "./job-scheduler.ts";
+
+const MINUTE = 60_000;
+
+function scheduling(options: Partial<JobSchedulerDeps> = {}) {
+  const clock = controlledClock("2024-01-01T12:00:00.000Z");
+  const store = new DocumentStore(":memory:", { now: clock.now });
+  const log: string[] = [];
+  const reports: JobRunReport[] = [];
+  const at = (minutes: number) =>
+    new Date(Date.parse("2024-01-01T12:00:00Z") + minutes * MINUTE).toISOString();
+  const scheduler = new JobScheduler({
+    store,
+    now: clock.now,
+    timers: clock.timers,
+    runPrompt: async (prompt) => log.push(prompt),
+    runScript: async (name, params) => log.push(`${name}(${JSON.stringify(params)})`),
+    runHook: async (plugin, hook, params) =>
+      log.push(`${plugin}.${hook} ${params.firedAt} for ${params.scheduledFor}`),
+    fireEffects: (effects, job) => log.push(`${job.title}: ${effects.join("+")}`),
+    onFired: (report) => reports.push(report),
+    onError: () => {},
+    ...options,
+  });
+  const add = (data: Partial<JobData>, title = "Job") =>
+    store.create({ type: "job", title, data: { status: "scheduled", nextRun: at(1), ...data } }).id;
+  return {
+    clock,
+    store,
+    scheduler,
+    log,
+    reports,
+    at,
+    add,
+    data: (id: string) => store.get(id)!.data as JobData,
+  };
+}
+
+test("each target runs at its time, with its effects first", async () => {
+  const { clock, scheduler, log, at, add, data } = scheduling();
+  scheduler.start();
+  const once = add({ prompt: "Plan", effects: ["sound", "system-notification"] }, "Plan");
+  add({ script: { name: "sweep", params: { deep: true } }, nextRun: at(2) });
+  add({ hook: { pluginId: "p", hook: "tick" }, nextRun: at(3) });
+  await clock.advance(MINUTE - 1);
+  expect(log).toEqual([]);
+  await clock.advance(3 * MINUTE);
+  expect(log).toEqual([
+    "Plan: sound+system-notification",
+    "Plan",
+    'sweep({"deep":true})',
+    `p.tick ${at(3)} for ${at(3)}`,
+  ]);
+  expect(data(once)).toMatchObject({ status: "cancelled", runs: 1, lastRun: at(1) });
+  expect(clock.armed).toBe(0);
+});
+
+test("a repeating job runs one interval after the end of its last run, once at a time", async () => {
+  let finish = () => {};
+  let running = 0;
+  const { clock, store, scheduler, at, add, data } = scheduling({
+    runPrompt: () => {
+      running++;
+      return new Promise<void>((resolve) => (finish = resolve));
+    },
+  });
+  scheduler.start();
+  const id = add({ prompt: "Tidy", everyMinutes: 10 });
+  await clock.advance(MINUTE);
+  store.update(id, { title: "Edited while it runs" });
+  await clock.advance(30 * MINUTE);
+  expect(running).toBe(1);
+
+  finish();
+  await clock.advance(0);
+  expect(data(id)).toMatchObject({ runs: 1, lastRun: at(31), nextRun: at(41) });
+  await clock.advance(10 * MINUTE);
+  expect(running).toBe(2);
+});
+
+const missed = [
+  { name: "a missed one-shot runs at the start", data: {}, runs: 1, then: { status: "cancelled" } },
+  {
+    name: "a missed one-shot that skips never runs",
+    data: { missedPolicy: "skip" },
+    runs: 0,
+    then: { status: "cancelled" },
+  },
+  {
+    name: "a missed repeating job runs once and counts from there",
+    data: { everyMinutes: 10 },
+    runs: 1,
+    then: { nextRun: 70 },
+  },
+  {
+    name: "a repeating job that skips keeps to its grid",
+    data: { everyMinutes: 10, missedPolicy: "skip" },
+    runs: 0,
+    then: { nextRun: 61 },
+  },
+  {
+    name: "an interval of nothing is none",
+    data: { everySeconds: 0, missedPolicy: "skip" },
+    runs: 0,
+    then: { status: "cancelled" },
+  },
+  {
+    name: "an interval of nothing does not run again and again",
+    data: { everySeconds: 0 },
+    runs: 1,
+    then: { status: "cancelled" },
+  },
+] as const;
+
+for (const { name, data: given, runs, then } of missed) {
+  test(name, async () => {
+    const { clock, scheduler, log, at, add, data } = scheduling();
+    const id = add({ prompt: "Run", ...given });
+    await clock.advance(60 * MINUTE);
+    scheduler.start();
+    await clock.advance(0);
+    expect(log).toHaveLength(runs);
+    expect(data(id)).toMatchObject("nextRun" in then ? { nextRun: at(then.nextRun) } : then);
+  });
+}
+
+test("a job weeks ahead runs at its time", async () => {
+  const { clock, scheduler, log, at, add } = scheduling();
+  scheduler.start();
+  add({ prompt: "Far", nextRun: at(40 * 24 * 60) });
+  await clock.advance(40 * 24 * 60 * MINUTE - 1);
+  expect(log).toEqual([]);
+  await clock.advance(1);
+  expect(log).toEqual(["Far"]);
+});
+
+test("a cancelled or deleted job does not run, nor any after the stop", async () => {
+  const { clock, store, scheduler, log, add, data } = scheduling();
+  scheduler.start();
+  const cancelled = add({ prompt: "Cancelled" });
+  store.delete(add({ prompt: "Deleted" }));
+  store.update(cancelled, { data: { ...data(cancelled), status: "cancelled" } });
+  expect(clock.armed).toBe(0);
+  add({ prompt: "Stopped" });
+  scheduler.stop();
+  await clock.advance(5 * MINUTE);
+  expect(log).toEqual([]);
+});
+
+test("a failed run is reported and the job goes on", async () => {
+  const { clock, scheduler, reports, at, add, data } = scheduling({
+    runPrompt: async () => {
+      throw new Error("no model");
+    },
+  });
+  scheduler.start();
+  const id = add({ prompt: "Ask", everyMinutes: 5 });
+  add({});
+  await clock.advance(MINUTE);
+  expect(reports.map(({ ok, error }) => [ok, error])).toEqual([
+    [false, "no model"],
+    [false, "job has no target (prompt/script/hook)"],
+  ]);
+  expect(data(id)).toMatchObject({ status: "scheduled", nextRun: at(6) });
+});
+
+test("a hook whose plugin is gone makes no sound", async () => {
+  const { clock, scheduler, log, add } = scheduling({
+    hookReady: (pluginId) => pluginId === "here",
+    runHook: async () => {},
+  });
+  scheduler.start();
+  add({ hook: { pluginId: "gone", hook: "tick" }, effects: ["sound"] }, "Gone");
+  add({ hook: { pluginId: "here", hook: "tick" }, effects: ["sound"] }, "Here");
+  await clock.advance(MINUTE);
+  expect(log).toEqual(["Here: sound"]);
+});
+
+test("a malformed job does not keep the others from running", async () => {
+  const { clock, store, scheduler, log, add, data } = scheduling();
+  store.create({ type: "job", title: "No time", data: { status: "scheduled", prompt: "x" } });
+  const unreadable = add({ prompt: "Unreadable", nextRun: "soon", everyMinutes: 10 });
+  add({ prompt: "Sound" });
+  scheduler.start();
+  await clock.advance(MINUTE);
+  expect(log).toEqual(["Unreadable", "Sound"]);
+  expect(data(unreadable).nextRun).toBe("2024-01-01T12:10:00.000Z");
+});
