@@ -1,0 +1,77 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { Document } from "../../shared/documents.ts";
+import { MemoryShell } from "../shell/memory-shell.ts";
+import { buildBackendOptions, type BackendSurroundings } from "./backend-options.ts";
+import { SettingsStore } from "./settings-store.ts";
+
+let dataDir: string;
+let shell: MemoryShell;
+let played: [string | undefined, boolean][];
+beforeEach(() => {
+  dataDir = mkdtempSync(join(tmpdir(), "options-"));
+  shell = new MemoryShell();
+  played = [];
+});
+afterEach(() => rmSync(dataDir, { recursive: true }));
+
+function options(surroundings: Partial<BackendSurroundings> = {}) {
+  const settings = new SettingsStore(join(dataDir, "settings.json"));
+  settings.update({ lastChimes: { alarm: "summit", timer: "ding" } });
+  const workspace = { id: "w", dataDir, settings, pendingDb: () => join(dataDir, "pending.db") };
+  return buildBackendOptions(workspace, {
+    shell,
+    accountManager: {} as BackendSurroundings["accountManager"],
+    workspaceTools: {} as BackendSurroundings["workspaceTools"],
+    chimes: { playAlarmSound: async (id, ringing) => void played.push([id, ringing]) },
+    backend: () => undefined,
+    environment: {},
+    ...surroundings,
+  });
+}
+
+const effects = [
+  { type: "timer", title: "Tea", shown: ["Timer", "Tea"], sound: ["ding", true] },
+  { type: "timer", title: "", shown: ["Timer", "Timer finished."], sound: ["ding", true] },
+  { type: "alarm", title: "Wake up", shown: ["Wake up", "Alarm"], sound: ["summit", true] },
+  { type: "job", title: "Backup", shown: ["Backup", "Scheduled job ran."], sound: ["ding", false] },
+];
+for (const { type, title, shown, sound } of effects) {
+  test(`a ${type} called "${title}" shows ${shown.join(", ")} and sounds`, () => {
+    const document = { type, title, body: "", data: {} } as unknown as Document;
+    options().fireEffects(["system-notification", "sound"], document);
+    expect(shell.notifications).toEqual([{ title: shown[0], body: shown[1] }]);
+    expect(played).toEqual([sound]);
+  });
+}
+
+const request = {
+  scriptName: "tidy",
+  description: "Sorts notes",
+  grant: { tools: [], docTypes: [], network: [] },
+  expansions: ["tool note_update", "all spaces"],
+};
+
+test("without a window the question comes in a box, and only Allow allows", async () => {
+  const { confirmGrant } = options({ backend: () => ({ requestGrantDecision: async () => true }) });
+  shell.answers.button = 1;
+  expect(await confirmGrant(request)).toBe(false);
+  expect(shell.questions[0]).toEqual({
+    message: 'Allow script "tidy" these capabilities?',
+    detail: "Sorts notes\n\nIt is asking for:\n  •  tool note_update\n  •  all spaces",
+    buttons: ["Allow", "Cancel"],
+  });
+
+  await shell.openWindow({ width: 1, height: 1, backgroundColor: "", onNavigate: () => "refuse" });
+  expect(await confirmGrant(request)).toBe(true);
+  expect(shell.questions).toHaveLength(1);
+});
+
+test("the example plugin and the poll floor come from the environment", () => {
+  expect(options()).not.toHaveProperty("plugins");
+  const set = { ASSISTANT_EXAMPLE_PLUGINS: "1", ASSISTANT_SYNC_INTERVAL_MS: "soon" };
+  expect(options({ environment: set }).plugins).toHaveLength(1);
+  expect(options({ environment: set })).not.toHaveProperty("syncIntervalMs");
+});
