@@ -1,0 +1,81 @@
+import { expect, test } from "vitest";
+import { openTools } from "../../tests/stand-ins/tools.ts";
+import { dueJobs, recordJobRun } from "./jobs.ts";
+
+test("a job is scheduled, runs on its interval and is cancelled", async () => {
+  const { call, store } = await openTools();
+  const before = Date.now();
+  const prompt = "p".repeat(61);
+  const job = await call("job_schedule", {
+    prompt,
+    every_minutes: 5,
+    every_seconds: 30,
+    effects: [],
+  });
+  expect(job).toMatchObject({
+    title: `${"p".repeat(57)}...`,
+    prompt,
+    everyMinutes: 5,
+    everySeconds: 30,
+  });
+  expect(store.get(job.id)?.data).not.toHaveProperty("effects");
+  const waitMs = Date.parse(job.nextRun) - before;
+  expect(waitMs).toBeGreaterThan(28_000);
+  expect(waitMs).toBeLessThan(60_000);
+
+  recordJobRun(store, job.id, Date.parse("2030-01-01T00:00:00Z"));
+  const ran = recordJobRun(store, job.id, Date.parse("2030-01-01T00:01:00Z"));
+  expect(ran.data).toMatchObject({
+    runs: 2,
+    lastRun: "2030-01-01T00:01:00.000Z",
+    nextRun: "2030-01-01T00:01:30.000Z",
+  });
+
+  expect(await call("job_cancel", { id: job.id })).toMatchObject({ status: "cancelled", runs: 2 });
+  expect((await call("job_list")).jobs).toEqual([]);
+  expect((await call("job_list", { include_cancelled: true })).jobs).toHaveLength(1);
+});
+
+test("a job that runs once is over after its run", async () => {
+  const { call, store } = await openTools();
+  const job = await call("job_schedule", {
+    script_name: "tidy",
+    params: { a: 1 },
+    at: "2024-01-01T10:00",
+  });
+  expect(job).toMatchObject({ title: "run tidy", script: { name: "tidy", params: { a: 1 } } });
+  expect((await call("job_list", { due_only: true })).jobs).toEqual([job]);
+  expect(recordJobRun(store, job.id).data).toMatchObject({ status: "cancelled", runs: 1 });
+});
+
+test("due jobs are told by the instant, however it is written", async () => {
+  const { store } = await openTools();
+  for (const nextRun of [
+    "2024-01-01T12:30:00+05:00",
+    "2024-01-01T07:00:00.000Z",
+    "2024-01-01T08:30:00Z",
+  ]) {
+    store.create({
+      type: "job",
+      title: nextRun.slice(11, 16),
+      data: { status: "scheduled", nextRun },
+    });
+  }
+  const due = dueJobs(store, Date.parse("2024-01-01T08:00:00Z"));
+  expect(due.map(({ title }) => title)).toEqual(["07:00", "12:30"]);
+});
+
+test.each([
+  [{ every_minutes: 5 }, "provide exactly one of prompt or script_name"],
+  [
+    { prompt: "a", script_name: "b", every_minutes: 5 },
+    "provide exactly one of prompt or script_name",
+  ],
+  [{ prompt: "a" }, "provide at (ISO-8601) and/or every_minutes/every_seconds"],
+  [{ prompt: "a", every_seconds: 0 }, "every_seconds must be positive"],
+  [{ prompt: "a", at: "noon" }, 'at must be an ISO-8601 date/datetime, got "noon"'],
+])("scheduling %j is refused", async (args, message) => {
+  const { refusal, store } = await openTools();
+  expect(await refusal("job_schedule", args)).toBe(message);
+  expect(store.list()).toEqual([]);
+});

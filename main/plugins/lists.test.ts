@@ -1,0 +1,48 @@
+import { expect, test } from "vitest";
+import { openTools } from "../../tests/stand-ins/tools.ts";
+
+test("a list is filled, checked off and emptied by what its items say", async () => {
+  const { call, store } = await openTools();
+  const created = await call("list_create", { title: "Shop", items: ["MILK", "Oat milk"] });
+  expect(created).toMatchObject({ type: "list", remaining: 2 });
+  store.update(created.id, { data: { ...store.get(created.id)?.data, icon: "🛒" } });
+
+  const added = await call("list_add", { title: "shop", items: ["milk", "Bread", "eggs", "eggs"] });
+  const texts = added.items.map(({ text }: { text: string }) => text);
+  expect(texts).toEqual(["MILK", "Oat milk", "Bread", "eggs", "eggs"]);
+
+  const checked = await call("list_check", { title: "Shop", item: "milk" });
+  expect(checked).toMatchObject({
+    remaining: 4,
+    items: [{ text: "MILK", done: true }, {}, {}, {}, {}],
+  });
+  expect(await call("list_check", { title: "Shop", item: "milk", done: false })).toMatchObject({
+    remaining: 5,
+  });
+  expect(await call("list_remove", { title: "Shop", item: "oat" })).toMatchObject({
+    removed: "Oat milk",
+    remaining: 4,
+  });
+  expect(await call("list_list")).toEqual({
+    lists: [
+      { id: created.id, type: "list", title: "Shop", space: "personal", total: 4, remaining: 4 },
+    ],
+  });
+  expect(store.get(created.id)?.data.icon).toBe("🛒");
+});
+
+test("an unclear item or a taken name is refused", async () => {
+  const { call, refusal } = await openTools();
+  await call("list_create", { title: "Drinks", items: ["Milk", "Silk tea"] });
+  const refusals: [string, object, string][] = [
+    ["list_create", { title: "drinks", space: "work" }, 'list "drinks" already exists'],
+    [
+      "list_check",
+      { title: "Drinks", item: "ilk" },
+      '"ilk" matches multiple items in "Drinks": Milk, Silk tea',
+    ],
+    ["list_remove", { title: "Drinks", item: "gin" }, 'no item matching "gin" in list "Drinks"'],
+    ["list_show", { id: "gone" }, "no list with id gone"],
+  ];
+  for (const [tool, args, message] of refusals) expect(await refusal(tool, args)).toBe(message);
+});

@@ -1,0 +1,129 @@
+import { expect, test } from "vitest";
+import { openTools } from "../../tests/stand-ins/tools.ts";
+import { moveNestedDocument } from "./notes-tree.ts";
+
+async function notebook() {
+  const tools = await openTools();
+  const eng = await tools.call("folder_create", { title: " Eng ", space: "work" });
+  const meetings = await tools.call("folder_create", { title: "Meetings", parent: eng.id });
+  return { ...tools, eng, meetings };
+}
+
+test("a note is filed by path, in the folder's own space", async () => {
+  const { call, eng, meetings } = await notebook();
+  expect(eng).toMatchObject({ title: "Eng", type: "folder", space: "work", sortKey: "a0" });
+  expect(meetings).toMatchObject({ parentId: eng.id, space: "work" });
+
+  const note = await call("note_create", { title: "Plan", folder: "/eng/MEETINGS/", tags: ["Q1"] });
+  expect(note).toEqual({
+    id: note.id,
+    type: "note",
+    title: "Plan",
+    space: "work",
+    tags: ["q1"],
+    folder: meetings.id,
+    sortKey: "a0",
+  });
+  const rootNote = await call("note_create", { title: "Loose", folder: "Root" });
+  expect(rootNote).not.toHaveProperty("folder");
+  expect(await call("note_get", { title: "loose" })).toMatchObject({
+    folder: null,
+    links: { outgoing: [], incoming: [] },
+  });
+  expect((await call("note_list", { folder: "" })).notes).toEqual([rootNote]);
+  expect((await call("note_list", { tag: "q1" })).notes).toEqual([note]);
+});
+
+test("an update appends, replaces, retags and moves", async () => {
+  const { call, store, eng } = await notebook();
+  const { id } = await call("note_create", { title: "Log", body: "one", space: "work" });
+  await call("note_update", { id, append: "two" });
+  expect(store.get(id)?.body).toBe("one\n\ntwo");
+  await call("note_update", { id, body: " new", append: "end " });
+  expect(store.get(id)?.body).toBe("new\n\nend");
+  const moved = await call("note_update", { title: "log", new_title: "Diary", folder: "Eng" });
+  expect(moved).toMatchObject({ title: "Diary", folder: eng.id, sortKey: "n" });
+  expect(store.get(id)?.body).toBe("new\n\nend");
+});
+
+test("a deleted folder leaves its contents, in order, behind what is there", async () => {
+  const { call, store } = await openTools();
+  const folder = await call("folder_create", { title: "Old" });
+  const ids: string[] = [];
+  for (const title of ["A", "B", "C"]) {
+    ids.push((await call("note_create", { title, folder: folder.id })).id);
+  }
+  await call("note_create", { title: "Last at the root" });
+  const edited = ids.map((id) => store.get(id)?.updatedAt);
+
+  expect(await call("folder_delete", { title: "old" })).toEqual({
+    deleted: folder.id,
+    title: "Old",
+    reparentedTo: null,
+  });
+  const left = ids.map((id) => store.get(id));
+  expect(left.map((note) => note?.data)).toEqual([
+    { sortKey: "t" },
+    { sortKey: "w" },
+    { sortKey: "y" },
+  ]);
+  expect(left.map((note) => note?.updatedAt)).toEqual(edited);
+});
+
+test("folders are listed in their order, whole or below a parent", async () => {
+  const { call, store, eng, meetings } = await notebook();
+  const second = await call("folder_create", { title: "Second", space: "work" });
+  moveNestedDocument(store, second.id, null, "Z");
+  const titles = async (args: object) =>
+    (await call("folder_list", args)).folders.map(({ title }: { title: string }) => title);
+  expect(await titles({ parent: "root", space: "work" })).toEqual(["Second", "Eng"]);
+  expect(await titles({ parent: "Eng" })).toEqual(["Meetings"]);
+  expect(await titles({ space: "personal" })).toEqual([]);
+
+  await call("folder_move", { id: meetings.id, parent: "" });
+  expect(await call("folder_rename", { id: eng.id, new_title: "R&D" })).toMatchObject({
+    title: "R&D",
+  });
+  expect(await titles({ parent: "" })).toEqual(["Second", "R&D", "Meetings"]);
+});
+
+test("what would break the tree is refused, and nothing changes", async () => {
+  const { call, refusal, store, eng, meetings } = await notebook();
+  await call("folder_create", { title: "meetings" });
+  const before = store.list();
+  const refusals: [string, object, string][] = [
+    ["folder_move", { id: eng.id, parent: eng.id }, "cannot move a folder into itself"],
+    [
+      "folder_move",
+      { id: eng.id, parent: meetings.id },
+      "cannot move a folder into one of its descendants",
+    ],
+    ["folder_create", { title: "  " }, "folder title must be non-empty"],
+    ["folder_rename", { id: eng.id, new_title: " " }, "folder title must be non-empty"],
+    [
+      "note_create",
+      { title: "N", folder: eng.id, space: "personal" },
+      `no folder titled "${eng.id}"`,
+    ],
+    [
+      "note_create",
+      { title: "N", folder: "Eng/Ideas" },
+      'no folder path "Eng/Ideas" (missing "Ideas")',
+    ],
+    ["note_create", { title: "N", folder: "//" }, 'no folder "//"'],
+    [
+      "note_create",
+      { title: "N", folder: "Meetings" },
+      'multiple folders titled "Meetings" — use id or path: ',
+    ],
+    ["note_delete", { id: eng.id }, `no note with id ${eng.id}`],
+    ["note_get", {}, "provide id or title of the note"],
+  ];
+  for (const [tool, args, message] of refusals) {
+    expect(await refusal(tool, args)).toContain(message);
+  }
+  expect(() => moveNestedDocument(store, eng.id, "gone")).toThrow(
+    "destination folder no longer exists",
+  );
+  expect(store.list()).toEqual(before);
+});

@@ -1,0 +1,180 @@
+import { expect, test } from "vitest";
+import { addDaysKey } from "../../shared/day-keys.ts";
+import type { Document } from "../../shared/documents.ts";
+import type { TodoData } from "../../shared/todos.ts";
+import { DocumentStore } from "../documents/document-store.ts";
+import { startRecurringTodos } from "./todo-series.ts";
+
+const FIRST: TodoData = {
+  status: "open",
+  due: "2024-01-08",
+  recur: { freq: "weekly", weekdays: [1], anchor: "2024-01-08" },
+  seriesId: "s",
+  seriesIndex: 0,
+};
+
+type Stamped<Value> = { at: number; by: string; value: Value };
+/** A document as sync merges it: the latest content and the latest word on whether it is deleted. */
+interface Shared {
+  content: Stamped<Document>;
+  deleted: Stamped<boolean>;
+}
+
+function later<Value>(a: Stamped<Value>, b: Stamped<Value>): Stamped<Value> {
+  return a.at > b.at || (a.at === b.at && a.by > b.by) ? a : b;
+}
+
+/** Writes what others send as sync does: one document at a time, then the round's end. */
+function aDevice(by: string, startDay: string) {
+  let time = Date.parse("2024-01-01T00:00:00Z");
+  let clock = 0;
+  let today = startDay;
+  const store = new DocumentStore(":memory:", { now: () => (time += 1000) });
+  const shared = new Map<string, Shared>();
+  const outbox = new Set<string>();
+  const applying = new Set<string>();
+  const roundEnds = new Set<() => void>();
+
+  store.onChange(({ id }) => {
+    if (applying.has(id)) return;
+    const known = shared.get(id);
+    const document = store.get(id);
+    const at = ++clock;
+    const deleted = known?.deleted.value === !document && known.deleted;
+    const content = document ? { at, by, value: document } : known?.content;
+    if (!content) return;
+    shared.set(id, { content, deleted: deleted || { at, by, value: !document } });
+    outbox.add(id);
+  });
+  startRecurringTodos(store, {
+    today: () => today,
+    remoteWrites: {
+      isApplying: (id) => applying.has(id),
+      onRoundEnd(listener) {
+        roundEnds.add(listener);
+        return () => void roundEnds.delete(listener);
+      },
+    },
+    onError: (context, error) => expect.unreachable(`${context}: ${String(error)}`),
+  });
+
+  const apply = (id: string, theirs: Shared) => {
+    const mine = shared.get(id) ?? theirs;
+    const merged = {
+      content: later(mine.content, theirs.content),
+      deleted: later(mine.deleted, theirs.deleted),
+    };
+    clock = Math.max(clock, merged.content.at, merged.deleted.at);
+    shared.set(id, merged);
+    applying.add(id);
+    if (merged.deleted.value) store.delete(id);
+    else if (store.get(id)) store.update(id, merged.content.value);
+    else store.create(merged.content.value);
+    applying.delete(id);
+  };
+  return {
+    store,
+    setToday: (day: string) => void (today = day),
+    complete(id: string) {
+      store.update(id, { data: { ...store.get(id)?.data, status: "done" } });
+    },
+    /** What this device itself changed since it was last asked. */
+    send() {
+      const sent = [...outbox].map((id) => [id, shared.get(id)] as [string, Shared]);
+      outbox.clear();
+      return sent;
+    },
+    receive(changes: [string, Shared][]) {
+      for (const [id, theirs] of changes) apply(id, theirs);
+      for (const listener of roundEnds) listener();
+    },
+    open: () =>
+      store
+        .list({ type: "todo" })
+        .filter(({ data }) => data.status === "open")
+        .map(({ id }) => id)
+        .sort(),
+  };
+}
+
+type Device = ReturnType<typeof aDevice>;
+
+function randomFrom(seed: number) {
+  let state = seed;
+  return (below: number) => {
+    state = (state * 48271) % 2147483647;
+    return state % below;
+  };
+}
+
+function shuffled<T>(items: T[], random: (below: number) => number): T[] {
+  const rest = [...items];
+  return items.map(() => rest.splice(random(rest.length), 1)[0] as T);
+}
+
+/** Passes everything on, in any order, until nobody has anything to say. */
+function exchange(devices: Device[], random: (below: number) => number): void {
+  for (let round = 0; round < 20; round++) {
+    const sent = devices.map((device) => device.send());
+    if (sent.every((changes) => changes.length === 0)) return;
+    devices.forEach((device, at) => {
+      const changes = sent.flatMap((from, index) => (index === at ? [] : from));
+      device.receive(shuffled(changes, random));
+    });
+  }
+  throw new Error("the devices keep answering each other");
+}
+
+const seeds = Array.from({ length: 30 }, (_, at) => at + 1);
+
+test.each(seeds)(
+  "three devices, apart and together again, keep one open instance (seed %i)",
+  (seed) => {
+    const random = randomFrom(seed);
+    const devices = ["a", "b", "c"].map((name) => aDevice(name, "2024-01-05"));
+    devices[0]?.store.create({ id: "s", type: "todo", title: "Bins", data: FIRST });
+    exchange(devices, random);
+
+    for (let episode = 0; episode < 4; episode++) {
+      for (const device of devices) {
+        device.setToday(addDaysKey("2024-01-05", episode * 40 + random(30)));
+        for (let times = random(3); times > 0; times--) {
+          const [open] = device.open();
+          if (open) device.complete(open);
+        }
+      }
+      exchange(devices, random);
+      const [a, ...others] = devices.map((device) => device.open());
+      expect(a).toHaveLength(1);
+      for (const other of others) expect(other).toEqual(a);
+    }
+  },
+);
+
+test("a device that syncs for the first time makes no to-dos of its own", () => {
+  const done = { ...FIRST, status: "done" as const };
+  const next = { ...FIRST, due: "2024-01-15", seriesIndex: 1 };
+  const old = aDevice("a", "2024-01-05");
+  old.store.create({ id: "s", type: "todo", title: "Bins", data: done });
+  old.store.create({ id: "s:2024-01-15", type: "todo", title: "Bins", data: next });
+
+  const fresh = aDevice("b", "2024-03-01");
+  const [first, second] = old.send();
+  if (first) fresh.receive([first]);
+  if (second) fresh.receive([second]);
+  expect(fresh.open()).toEqual(["s:2024-01-15"]);
+  expect(fresh.send()).toEqual([]);
+});
+
+test("an instance reopened on purpose stays beside its successor", () => {
+  const device = aDevice("a", "2024-01-05");
+  device.store.create({ id: "s", type: "todo", title: "Bins", data: FIRST });
+  device.complete("s");
+  device.store.update("s", { data: FIRST });
+  device.receive(device.send());
+  expect(device.open()).toEqual(["s", "s:2024-01-15"]);
+
+  device.complete("s:2024-01-15");
+  device.complete("s");
+  expect(device.open()).toEqual(["s:2024-01-22"]);
+});

@@ -1,0 +1,121 @@
+import { expect, test } from "vitest";
+import { openTools } from "../../tests/stand-ins/tools.ts";
+import { startRecurringTodos } from "./todo-series.ts";
+
+// Far ahead, so that today never comes after a due day.
+const everyMonday = { freq: "weekly", weekdays: ["mon"] };
+
+test("a repeating to-do starts on its rule's first day and comes back once", async () => {
+  const { call, store } = await openTools();
+  const stop = startRecurringTodos(store);
+  const first = await call("todo_add", {
+    title: "Bins",
+    due: "2098-01-01",
+    priority: "high",
+    tags: ["Home"],
+    repeat: everyMonday,
+  });
+  expect(first).toMatchObject({ due: "2098-01-06", repeats: "Weekly on Mon", repeat: everyMonday });
+  expect(store.get(first.id)?.data).toMatchObject({
+    seriesId: first.id,
+    seriesIndex: 0,
+    recur: { anchor: "2098-01-06" },
+  });
+
+  const done = await call("todo_complete", { title: "bins" });
+  expect(done).toMatchObject({ status: "done", next_due: "2098-01-13" });
+  expect(await call("todo_complete", { id: first.id })).toMatchObject({ next_due: "2098-01-13" });
+  const next = store.get(`${first.id}:2098-01-13`);
+  expect(next).toMatchObject({
+    title: "Bins",
+    tags: ["home"],
+    data: { status: "open", due: "2098-01-13", priority: "high", seriesIndex: 1 },
+  });
+  expect(store.list({ type: "todo" }).length).toBe(2);
+
+  expect(await call("todo_delete", { id: next?.id })).toEqual({
+    deleted: 1,
+    next_due: "2098-01-20",
+  });
+  expect(await call("todo_delete", { id: first.id, scope: "series" })).toEqual({
+    deleted: 1,
+    kept_completed: 1,
+    series: true,
+  });
+  expect(Object.keys(store.get(first.id)?.data ?? {}).sort()).toEqual([
+    "completedAt",
+    "due",
+    "priority",
+    "status",
+  ]);
+  stop();
+});
+
+test("a series that has ended stays ended, whatever happens to its history", async () => {
+  const { call, store } = await openTools();
+  const stop = startRecurringTodos(store);
+  const repeat = { ...everyMonday, count: 2 };
+  const { id } = await call("todo_add", { title: "Course", due: "2098-01-06", repeat });
+  await call("todo_complete", { id });
+  const last = `${id}:2098-01-13`;
+  expect(await call("todo_complete", { id: last })).not.toHaveProperty("next_due");
+
+  await call("todo_update", { id, new_title: "Course, part 1" });
+  await call("todo_complete", { id });
+  await call("todo_update", { id, status: "done" });
+  await call("todo_delete", { id });
+  expect(store.list({ type: "todo" }).map((todo) => todo.id)).toEqual([last]);
+  stop();
+});
+
+test("an update combines a new due with a new rule, and clears what it is told to", async () => {
+  const { call, store } = await openTools();
+  const { id } = await call("todo_add", { title: "Call", priority: "low", notes: "by phone" });
+  const updated = await call("todo_update", { id, due: "2098-01-01T09:30", repeat: everyMonday });
+  expect(updated).toMatchObject({ repeats: "Weekly on Mon", priority: "low" });
+  expect(updated.due).toMatch(/^2098-01-06T09:30:00/);
+
+  expect(await call("todo_update", { id, status: "done", repeat: null })).toMatchObject({
+    repeat: everyMonday,
+  });
+  const stopped = await call("todo_update", {
+    id,
+    status: "open",
+    due: "",
+    repeat: { freq: "none" },
+  });
+  expect(stopped).toMatchObject({ repeats: "does not repeat" });
+  expect(store.get(id)?.data).toEqual({ status: "open", priority: "low" });
+  expect(store.get(id)?.body).toBe("by phone");
+});
+
+test("to-dos are listed by status, tag and due time", async () => {
+  const { call } = await openTools();
+  await call("todo_add", { title: "Ninth", due: "2024-01-09T23:00", tags: ["work"] });
+  await call("todo_add", { title: "Tenth", due: "2024-01-10" });
+  await call("todo_add", { title: "Some day" });
+  await call("todo_complete", { title: "Tenth" });
+  const titles = async (args: object = {}) =>
+    (await call("todo_list", args)).todos.map(({ title }: { title: string }) => title);
+  expect(await titles()).toEqual(["Some day", "Ninth"]);
+  expect(await titles({ status: "all", limit: 1 })).toEqual(["Tenth"]);
+  expect(await titles({ status: "all", due_before: "2024-01-10" })).toEqual(["Ninth"]);
+  expect(await titles({ tag: "work" })).toEqual(["Ninth"]);
+});
+
+test("arguments that cannot be meant are refused", async () => {
+  const { call, refusal, store } = await openTools();
+  const { id } = await call("todo_add", { title: "Pay" });
+  const refusals: [string, object, string][] = [
+    ["todo_add", { title: "X", priority: "High" }, "priority must be one of low|medium|high"],
+    ["todo_add", { title: "X", due: "soon" }, 'due must be an ISO-8601 date/datetime, got "soon"'],
+    ["todo_add", { title: "X", repeat: { freq: "hourly" } }, "repeat.freq must be one of"],
+    ["todo_add", {}, "a todo needs a title"],
+    ["todo_update", { id, status: "completed" }, "status must be one of open|done"],
+    ["todo_complete", { title: "Play" }, 'no todo titled "Play"'],
+  ];
+  for (const [tool, args, message] of refusals) {
+    expect(await refusal(tool, args)).toContain(message);
+  }
+  expect(store.list({ type: "todo" }).map((todo) => todo.data)).toEqual([{ status: "open" }]);
+});
