@@ -50,7 +50,7 @@ test("memories of older versions are shown as they will be, then lifted once", a
     type: "memory",
     title: "Old",
     body: "Has a dog",
-    updatedAt: "2021-03-04T12:00:00Z",
+    updatedAt: "2021-03-04T10:00:00Z",
   });
   const retired = store.create({
     type: "memory",
