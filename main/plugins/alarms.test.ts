@@ -1,0 +1,95 @@
+import { expect, test } from "vitest";
+import { timeMs, toLocalNaive } from "../../shared/time.ts";
+import { openTools } from "../../tests/stand-ins/tools.ts";
+import { alarmPlugin, formatDays } from "./alarms.ts";
+
+/** 3 January 2024 was a Wednesday. */
+async function opened(time = "2024-01-03T06:00:00") {
+  const clock = { now: timeMs(time) };
+  const tools = await openTools([alarmPlugin({ now: () => clock.now })]);
+  return { ...tools, clock };
+}
+
+const localNext = (alarm: { nextFireAt: string }) => toLocalNaive(alarm.nextFireAt);
+
+test("an alarm is set for the next such time", async () => {
+  const { call, store } = await opened();
+  const once = await call("alarm_create", { title: " ", hour: 7.8 });
+  expect(once).toMatchObject({ title: "Alarm", status: "enabled", hour: 7, repeat: "once" });
+  expect(localNext(once)).toBe("2024-01-03T07:00:00");
+
+  const weekly = await call("alarm_create", { title: "Run", hour: 5, days: [5, "1", 5, 1.9] });
+  expect(weekly).toMatchObject({ days: [1, 5], repeat: "Mon Fri" });
+  expect(localNext(weekly)).toBe("2024-01-05T05:00:00");
+
+  const off = await call("alarm_create", { title: "Off", hour: 7, enabled: false });
+  expect(store.get(off.id)?.data).not.toHaveProperty("nextFireAt");
+});
+
+test("a wrong argument is named, the first one first", async () => {
+  const { refusal, store } = await opened();
+  const cases = [
+    [{ hour: "7", minute: 99 }, "hour must be a number"],
+    [{ hour: 24 }, "hour must be 0–23, got 24"],
+    [{ hour: 7, minute: 60.5 }, "minute must be 0–59, got 60.5"],
+    [{ hour: 7, days: 3 }, "days must be an array of weekday numbers (0=Sun…6=Sat)"],
+    [{ hour: 7, days: [7] }, "days[] must be 0–6, got 7"],
+  ] as const;
+  for (const [args, message] of cases) {
+    expect(await refusal("alarm_create", { title: "Up", ...args })).toBe(message);
+  }
+  expect(store.list({ type: "alarm" })).toEqual([]);
+});
+
+test("an edit reschedules an alarm, and leaves a ringing one ringing", async () => {
+  const { call, store } = await opened();
+  const { id } = await call("alarm_create", { title: "Up", hour: 7 });
+  expect(localNext(await call("alarm_update", { id, minute: 30, title: " Early " }))).toBe(
+    "2024-01-03T07:30:00",
+  );
+  expect(store.get(id)?.title).toBe("Early");
+
+  store.update(id, { data: { ...store.get(id)!.data, status: "ringing" } });
+  const ringing = await call("alarm_update", { title: "early", hour: 9 });
+  expect(ringing).toMatchObject({ status: "ringing", hour: 9, title: "early" });
+  expect(localNext(ringing)).toBe("2024-01-03T07:30:00");
+});
+
+test("after a ring an alarm comes back at its next time, not the one just rung", async () => {
+  const { call, refusal, store, clock } = await opened();
+  const once = await call("alarm_create", { title: "Once", hour: 7 });
+  const daily = await call("alarm_create", { title: "Workdays", hour: 7, days: [1, 2, 3, 4, 5] });
+  // The platform woke us a moment early.
+  clock.now = timeMs("2024-01-03T06:59:59.900");
+  for (const { id } of [once, daily]) {
+    store.update(id, { data: { ...store.get(id)!.data, status: "ringing" } });
+  }
+  const again = await call("alarm_toggle", { id: once.id });
+  expect(again.status).toBe("enabled");
+  expect(localNext(again)).toBe("2024-01-04T07:00:00");
+  expect(localNext(await call("alarm_dismiss", { id: daily.id }))).toBe("2024-01-04T07:00:00");
+
+  expect(await call("alarm_dismiss", { id: once.id })).toMatchObject({ status: "disabled" });
+  expect(await refusal("alarm_dismiss", { id: once.id })).toBe('alarm "Once" is not ringing');
+  expect((await call("alarm_list", { status: "enabled" })).alarms).toHaveLength(1);
+  expect(await call("alarm_delete", { id: daily.id })).toMatchObject({ deleted: true });
+});
+
+test("repeats are named as people say them", () => {
+  const names = [
+    [],
+    [0, 1, 2, 3, 4, 5, 6],
+    [1, 2, 3, 4, 5],
+    [0, 6],
+    [0, 1, 2, 3, 4, 5],
+    [1, 6],
+  ].map(formatDays);
+  expect(names).toEqual([
+    "once",
+    "every day",
+    "weekdays",
+    "weekend",
+    "Sun Mon Tue Wed Thu Fri",
+    "Mon Sat",
+  ]);
+});
