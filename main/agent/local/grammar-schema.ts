@@ -11,12 +11,25 @@ type Primitive = string | number | boolean | null;
 type PrimitiveType = "string" | "number" | "integer" | "boolean" | "null";
 
 const PRIMITIVE_TYPES: readonly unknown[] = ["string", "number", "integer", "boolean", "null"];
-/** A schema nested deeper than this, or one that contains itself, takes any value below. */
-const MAX_DEPTH = 8;
+/** Schemas can unfold without end; beyond this many parts every further one takes any value. */
+const MAX_PARTS = 500;
+
+/** Where a part of a schema stands. */
+interface Scope {
+  root: JsonSchema;
+  /** The references being followed: one that leads back into itself takes any value. */
+  open: readonly string[];
+  parts: { left: number };
+}
+
+function scopeOf(root: JsonSchema): Scope {
+  return { root, open: ["#"], parts: { left: MAX_PARTS } };
+}
 
 /** The parameters of a function: an object, with nothing beyond what the tool names. */
-export function toGrammarSchema(schema: JsonSchema): GbnfJsonSchema {
-  return objectSchema(resolved(schema, schema), schema, 0, false);
+export function toGrammarSchema(root: JsonSchema): GbnfJsonSchema {
+  const { schema, scope } = resolve(root, scopeOf(root));
+  return objectSchema(schema, scope, false);
 }
 
 /** Takes out the nulls that only stand for properties left out. */
@@ -24,10 +37,9 @@ export function withoutPlaceholders(params: unknown, schema: JsonSchema): unknow
   return dropNulls(params, schema, schema);
 }
 
-function convert(value: unknown, root: JsonSchema, depth: number): GbnfJsonSchema {
-  const schema = resolved(value, root);
+function convert(value: unknown, outer: Scope): GbnfJsonSchema {
+  const { schema, scope } = resolve(value, outer);
   const described = describedBy(schema);
-  if (depth > MAX_DEPTH) return anyValue(described);
 
   if (isPrimitive(schema.const)) return { const: schema.const, ...described };
   if (Array.isArray(schema.enum) && schema.enum.length > 0 && schema.enum.every(isPrimitive)) {
@@ -37,7 +49,7 @@ function convert(value: unknown, root: JsonSchema, depth: number): GbnfJsonSchem
   const variants = variantsOf(schema);
   if (schema.type === undefined && variants.length > 0) {
     return oneOf(
-      variants.map((variant) => convert(variant, root, depth + 1)),
+      variants.map((variant) => convert(variant, scope)),
       described,
     );
   }
@@ -45,8 +57,8 @@ function convert(value: unknown, root: JsonSchema, depth: number): GbnfJsonSchem
   const types = typesOf(schema);
   const primitives = types.filter((type): type is PrimitiveType => PRIMITIVE_TYPES.includes(type));
   const forms: GbnfJsonSchema[] = [];
-  if (types.includes("object")) forms.push(objectSchema(schema, root, depth, true));
-  if (types.includes("array")) forms.push(arraySchema(schema, root, depth));
+  if (types.includes("object")) forms.push(objectSchema(schema, scope, true));
+  if (types.includes("array")) forms.push(arraySchema(schema, scope));
   if (primitives.length > 0) {
     forms.push({ type: primitives.length === 1 ? primitives[0]! : primitives, ...described });
   }
@@ -54,16 +66,11 @@ function convert(value: unknown, root: JsonSchema, depth: number): GbnfJsonSchem
   return forms.length === 1 ? forms[0]! : oneOf(forms, described);
 }
 
-function objectSchema(
-  schema: JsonSchema,
-  root: JsonSchema,
-  depth: number,
-  freeWhenEmpty: boolean,
-): GbnfJsonSchema {
+function objectSchema(schema: JsonSchema, scope: Scope, freeWhenEmpty: boolean): GbnfJsonSchema {
   const properties = recordOf(schema.properties);
   const required = requiredOf(schema);
   const converted = Object.entries(properties).map(([name, property]) => {
-    const form = convert(property, root, depth + 1);
+    const form = convert(property, scope);
     return [name, required.has(name) ? form : orNull(form)] as const;
   });
   const { additionalProperties: more } = schema;
@@ -72,16 +79,16 @@ function objectSchema(
     type: "object",
     properties: Object.fromEntries(converted),
     ...(free && { additionalProperties: true }),
-    ...(isRecord(more) && { additionalProperties: convert(more, root, depth + 1) }),
+    ...(isRecord(more) && { additionalProperties: convert(more, scope) }),
     ...describedBy(schema),
   };
 }
 
-function arraySchema(schema: JsonSchema, root: JsonSchema, depth: number): GbnfJsonSchema {
+function arraySchema(schema: JsonSchema, scope: Scope): GbnfJsonSchema {
   const { items } = schema;
   return {
     type: "array",
-    items: isRecord(items) ? convert(items, root, depth + 1) : anyValue({}),
+    items: isRecord(items) ? convert(items, scope) : anyValue({}),
     ...describedBy(schema),
   };
 }
@@ -117,25 +124,34 @@ function describedBy({ description }: JsonSchema): Described {
 }
 
 /** The schema with its references followed and its `allOf` members merged in. */
-function resolved(value: unknown, root: JsonSchema, depth = 0): JsonSchema {
-  const schema = recordOf(value);
-  if (depth > MAX_DEPTH) return {};
-  if (typeof schema.$ref === "string") {
-    const { $ref, ...beside } = schema;
-    return { ...resolved(referenced($ref, root), root, depth + 1), ...beside };
+function resolve(value: unknown, scope: Scope): { schema: JsonSchema; scope: Scope } {
+  if (scope.parts.left-- <= 0) return { schema: {}, scope };
+  const { $ref, allOf, ...own } = recordOf(value);
+  if (typeof $ref === "string") {
+    if (scope.open.includes($ref)) return { schema: { ...describedBy(own) }, scope };
+    const inner = { ...scope, open: [...scope.open, $ref] };
+    const target = resolve(referenced($ref, scope.root), inner);
+    return { schema: { ...target.schema, ...own }, scope: target.scope };
   }
-  if (!Array.isArray(schema.allOf)) return schema;
+  if (!Array.isArray(allOf)) return { schema: own, scope };
 
-  const { allOf, ...own } = schema;
-  const members = [...(allOf as unknown[]).map((member) => resolved(member, root, depth + 1)), own];
+  const members = (allOf as unknown[]).map((member) => resolve(member, scope));
+  const schemas = [...members.map((member) => member.schema), own];
+  const merged = Object.assign({}, ...schemas) as JsonSchema;
+  if (schemas.some((schema) => isRecord(schema.properties))) {
+    merged.type = "object";
+    merged.properties = Object.assign({}, ...schemas.map((schema) => recordOf(schema.properties)));
+    merged.required = schemas.flatMap((schema) => [...requiredOf(schema)]);
+  }
   return {
-    ...Object.assign({}, ...members),
-    ...(members.some((member) => isRecord(member.properties)) && {
-      type: "object",
-      properties: Object.assign({}, ...members.map((member) => recordOf(member.properties))),
-      required: members.flatMap((member) => [...requiredOf(member)]),
-    }),
-  } as JsonSchema;
+    schema: merged,
+    scope: { ...scope, open: members.flatMap((member) => member.scope.open) },
+  };
+}
+
+/** For values, which end by themselves: here a schema may lead back into itself. */
+function resolved(value: unknown, root: JsonSchema): JsonSchema {
+  return resolve(value, { ...scopeOf(root), open: [] }).schema;
 }
 
 function referenced(path: string, root: JsonSchema): unknown {
