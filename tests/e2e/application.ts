@@ -7,16 +7,24 @@
 //   await app.screenshot("sign-in");                   // tests/screenshots/sign-in.png
 //   await app.close();                                 // or `await using app = …`
 //
+//   await using server = await startServer();          // an account server of its own
+//   const app = await openApplication({ environment: server.settings });
+//   await app.signIn();                                // as ada@example.org, with a new vault
+//
 //   const again = await openApplication({ profile: app.profile });  // the same user, later
 //
 // Without a display the window is headless; the page, the bridge and the host are the same.
 // `startApplication` gives the bare process, for launches that are meant to fail.
 
 import { spawn, type ChildProcess } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 import { chromium, type Browser, type Page } from "playwright-core";
+import type { AssistantBridge } from "../../bridge/api.ts";
+import { startLocalServer, type LocalServer } from "../../scripts/local-server.ts";
+
+declare const assistant: AssistantBridge;
 
 const ROOT = join(import.meta.dirname, "../..");
 const START_LIMIT_MS = 30_000;
@@ -41,6 +49,10 @@ export interface OpenApplication extends RunningApplication, AsyncDisposable {
   readonly page: Page;
   readonly browser: Browser;
   screenshot(name: string): Promise<void>;
+  /** Signs in over the bridge and sets up the vault; needs a server from startServer. */
+  signIn(): Promise<void>;
+  /** Every address handed to the user's own browser. */
+  openedLinks(): string[];
   /** Closes as a user does, and waits for the end. */
   close(): Promise<void>;
 }
@@ -69,6 +81,7 @@ export function startApplication(options: StartOptions = {}): RunningApplication
       // Nothing listens there: a test that needs a server names one.
       ASSISTANT_SERVER_URL: "http://127.0.0.1:9",
       ASSISTANT_BROWSER_FLAGS: flags.join(" "),
+      PATH: fakeOpener(profile) + delimiter + process.env.PATH,
       // A test must not take over the links of the machine it runs on.
       XDG_DATA_HOME: join(profile, "desktop"),
       XDG_CONFIG_HOME: join(profile, "desktop"),
@@ -119,9 +132,49 @@ export async function openApplication(options: StartOptions = {}): Promise<OpenA
       mkdirSync(folder, { recursive: true });
       await page.screenshot({ path: join(folder, `${name}.png`) });
     },
+    async signIn() {
+      await page.evaluate(async () => {
+        await assistant.accountSignInWithGoogle({ deviceName: "Test desk" });
+        await assistant.accountSetupVault();
+      });
+      await waitFor(async () => {
+        const state = await page.evaluate(() => assistant.workspaceState());
+        return state.activeId ?? undefined;
+      });
+    },
+    openedLinks() {
+      const file = join(running.profile, "opened-links");
+      return existsSync(file) ? readFileSync(file, "utf8").trim().split("\n") : [];
+    },
     close,
     [Symbol.asyncDispose]: close,
   };
+}
+
+/**
+ * An account server that signs everyone in as this address, without a consent page.
+ * Further variables are those of account-server/main.ts, such as ACCOUNT_SERVER_MODEL_URL.
+ */
+export async function startServer(
+  environment: Record<string, string> = {},
+): Promise<LocalServer & AsyncDisposable> {
+  const server = await startLocalServer(newProfile(), {
+    ACCOUNT_SERVER_SIGN_IN_AS: "ada@example.org",
+    ...environment,
+  });
+  return { ...server, [Symbol.asyncDispose]: server.close };
+}
+
+/** Stands in for the user's browser: notes each address, and visits those of this machine. */
+function fakeOpener(profile: string): string {
+  const folder = join(profile, "bin");
+  mkdirSync(folder, { recursive: true });
+  const script = `#!${process.execPath}
+require("node:fs").appendFileSync(${JSON.stringify(join(profile, "opened-links"))}, process.argv[2] + "\\n");
+if (process.argv[2].startsWith("http://127.0.0.1:")) fetch(process.argv[2]).catch(() => {});
+`;
+  writeFileSync(join(folder, "xdg-open"), script, { mode: 0o755 });
+  return folder;
 }
 
 /** Asks again and again until there is an answer. */
