@@ -2,12 +2,15 @@ import { mkdirSync, mkdtempSync, readdirSync, readlinkSync, rmSync, writeFileSyn
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
-import { KeychainCredentialStore } from "../connections/credential-store.ts";
+import { clientSettings } from "../../account-server/client-settings.ts";
+import { startTestServer } from "../../tests/stand-ins/account-server.ts";
 import { MemoryShell } from "../shell/memory-shell.ts";
 
-// Nothing listens there. Read while the host loads, so it has to be set before.
-vi.hoisted(() => (process.env.ASSISTANT_SERVER_URL = "http://127.0.0.1:9"));
+// The host reads its address while it loads.
+const server = await startTestServer({ autoSignInAs: "ann@home.example" });
+process.env.ASSISTANT_SERVER_URL = server.url;
 const { startHost } = await import("./start.ts");
+afterAll(() => server.close());
 
 const scratch = mkdtempSync(join(tmpdir(), "host-"));
 afterAll(() => rmSync(scratch, { recursive: true }));
@@ -16,27 +19,23 @@ let profile: string;
 let shell: MemoryShell;
 beforeEach(() => {
   profile = mkdtempSync(join(scratch, "profile-"));
-  shell = new MemoryShell();
+  // Without a keychain the session is a plain file, which the next shell can read.
+  shell = new MemoryShell({ keychain: false });
 });
 
 const start = (argv: string[] = []) =>
-  startHost({ shell, profile, argv, environment: {}, platform: "linux" });
+  startHost({ shell, profile, argv, environment: clientSettings(server.url), platform: "linux" });
 const page = () => shell.windows()[0]!.assistant;
 
-/** A session as an earlier run left it. */
+/** The person's way through the browser. */
 async function signIn() {
-  const tokens = { accessToken: "a", refreshToken: "r" };
-  const expires = "2999-01-01T00:00:00.000Z";
-  const session = {
-    accountId: "ann",
-    deviceId: "6f1f1cfe-7f3c-4a0e-9f52-0c1f4ad0f0a1",
-    phone: null,
-    email: "ann@example.com",
-    tokens: { ...tokens, accessExpiresAt: expires, refreshExpiresAt: expires },
-    devicePrivateKeyPem: "",
-  };
-  const store = new KeychainCredentialStore(join(profile, "device-install.json"), shell.secrets);
-  await store.set("account.session", JSON.stringify(session));
+  const signedIn = page().accountSignInWithGoogle({ deviceName: "Test" });
+  await vi.waitFor(() => expect(shell.openedLinks).toHaveLength(1));
+  await (await fetch(shell.openedLinks[0]!)).text();
+  await signedIn;
+  await vi.waitFor(async () => {
+    expect((await page().workspaceState()).activeId).toBe("default");
+  });
 }
 
 /** Timers, sockets and processes; the test runner has some of its own. */
@@ -56,16 +55,32 @@ test("signed out, the window asks and is answered, and the device keeps its sett
   await shell.quit();
 });
 
-test("opening, using and quitting leaves no timer, file or connection open", async () => {
-  await signIn();
-  const before = await countResources();
+test("after signing in the first workspace is open, and again after a restart", async () => {
   await start();
-  expect((await page().workspaceState()).activeId).toBe("default");
+  await signIn();
   await page().docsCreate({ type: "note", title: "Hello" });
-  await page().workspaceCreate({ name: "Diary", password: "one" });
-  expect(await page().docsList({ type: "note" })).toEqual([]);
-  await page().workspaceSwitch("default");
+  await shell.quit();
+
+  shell = new MemoryShell({ keychain: false });
+  await start();
   expect(await page().docsList({ type: "note" })).toMatchObject([{ title: "Hello" }]);
+  expect(await page().accountSignOut()).toEqual({ ok: true });
+  await vi.waitFor(async () => expect(await page().workspacesList()).toEqual([]));
+  await shell.quit();
+});
+
+test("opening, using and quitting leaves no timer, file or connection open", async () => {
+  await start();
+  await signIn();
+  await shell.quit();
+  const before = await countResources();
+
+  shell = new MemoryShell({ keychain: false });
+  await start();
+  await page().workspaceCreate({ name: "Diary", password: "one" });
+  await page().docsCreate({ type: "note", title: "Hello" });
+  await page().workspaceSwitch("default");
+  expect(await page().docsList({ type: "note" })).toEqual([]);
   await shell.quit();
 
   expect(await countResources()).toBeLessThanOrEqual(before);
