@@ -26,6 +26,8 @@ export class AccountContext {
   transport: SyncTransport | null = null;
   scope: AccountScope | null = null;
   binding: WorkspaceBinding | null = null;
+  /** Never fails. */
+  sharingBackfill: Promise<void> = Promise.resolve();
 
   readonly #writes = new SerialQueue();
   #installId: string | undefined;

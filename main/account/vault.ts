@@ -51,7 +51,13 @@ export async function storeReceivedKey(
 }
 
 /** Publishes the key that others seal to; whoever signs in here again proves theirs by it. */
-export async function backfillSharingKey(account: AccountContext): Promise<void> {
+export function backfillSharingKey(account: AccountContext): Promise<void> {
+  // One at a time, so that a sign-out can wait for the one under way.
+  account.sharingBackfill = account.sharingBackfill.then(() => publishSharingKey(account));
+  return account.sharingBackfill;
+}
+
+async function publishSharingKey(account: AccountContext): Promise<void> {
   const { session, transport } = account;
   if (!session?.vaultKeyHex || !transport) return;
   try {

@@ -1,0 +1,234 @@
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { createServer, type RequestListener, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { startTestServer, type TestServer } from "../../tests/stand-ins/account-server.ts";
+import { FileCredentialStore } from "../connections/credential-store.ts";
+import { errorText } from "../lib/errors.ts";
+import { AccountManager } from "./account-manager.ts";
+
+let server: TestServer;
+let folder: string;
+let errors: string[];
+beforeEach(async () => {
+  server = await startTestServer();
+  folder = mkdtempSync(join(tmpdir(), "account-"));
+  errors = [];
+});
+afterEach(async () => {
+  await server.close();
+  rmSync(folder, { recursive: true });
+});
+
+/** The account on one computer; the same name is the same computer, started again. */
+async function computer(name = "laptop", serverUrl = server.url) {
+  const credentials = new FileCredentialStore(join(folder, `${name}.json`));
+  const onEvent = vi.fn();
+  const reports = errors;
+  const onError = (context: string, error: unknown) =>
+    void reports.push(`${context}: ${errorText(error)}`);
+  const options = { serverUrl: () => `${serverUrl}/`, credentials, onEvent, onError };
+  const account = new AccountManager(options);
+  await account.resume();
+  const signIn = async (email = "ada@home.example") =>
+    account.signInWithGoogle({ idToken: await server.identityOf(email), deviceName: name });
+  return { account, credentials, onEvent, signIn };
+}
+
+const vaultKeyOf = async (credentials: FileCredentialStore) =>
+  (JSON.parse((await credentials.get("account.session"))!) as { vaultKeyHex?: string }).vaultKeyHex;
+
+test("a first sign-in gets a key, and a restart finds both", async () => {
+  const { account, credentials, signIn, onEvent } = await computer();
+  expect(account.status()).toMatchObject({ signedIn: false, vaultReady: false });
+
+  const { accountId } = await signIn();
+  expect(await account.adoptKeptVaultKey()).toBe(false);
+  expect(await account.hasVaultElsewhere()).toBe(false);
+  await account.setupNewVault();
+  expect(onEvent).toHaveBeenCalledTimes(2);
+  const key = await vaultKeyOf(credentials);
+  expect(key).toMatch(/^[0-9a-f]{64}$/);
+  await expect(account.setupNewVault()).rejects.toThrow("vault already set up on this device");
+  expect(await vaultKeyOf(credentials)).toBe(key);
+
+  const { account: again } = await computer();
+  expect(again.status()).toMatchObject({
+    signedIn: true,
+    accountId,
+    email: "ada@home.example",
+    emailDoor: "google",
+    vaultReady: true,
+    accountUrl: `${server.url}/account`,
+  });
+  expect(errors).toEqual([]);
+});
+
+test("signing in again after a sign-out brings the same key back", async () => {
+  const { account, credentials, signIn } = await computer();
+  await signIn();
+  await account.setupNewVault();
+  const key = await vaultKeyOf(credentials);
+  const installId = await account.installId();
+
+  const tokens = account.tokenSource();
+  await account.signOut();
+  expect(account.status().signedIn).toBe(false);
+  expect(await credentials.get("account.session")).toBeUndefined();
+  expect(await tokens.token()).toBeUndefined();
+  expect(await tokens.refresh()).toBe(false);
+
+  await signIn("ben@home.example");
+  expect(await account.adoptKeptVaultKey()).toBe(false);
+  expect(await account.forgetKeyPreview()).toMatchObject({ keyHolders: [], otherAccountsKept: 1 });
+  await account.signOut();
+
+  await signIn();
+  expect(await Promise.all([account.adoptKeptVaultKey(), account.adoptKeptVaultKey()])).toEqual([
+    true,
+    true,
+  ]);
+  expect(await vaultKeyOf(credentials)).toBe(key);
+  expect(await account.installId()).toBe(installId);
+  expect(errors).toEqual([]);
+});
+
+test("a kept key that is no longer the account's stays out, and stays kept", async () => {
+  const laptop = await computer("laptop");
+  await laptop.signIn();
+  await laptop.account.setupNewVault();
+  const old = await vaultKeyOf(laptop.credentials);
+  await laptop.account.signOut();
+
+  const desktop = await computer("desktop");
+  await desktop.signIn();
+  expect(await desktop.account.hasVaultElsewhere()).toBe(true);
+  await desktop.account.setupNewVault();
+  await desktop.account.signOut({ forgetKey: true });
+
+  await laptop.signIn();
+  await vi.waitFor(async () => expect(await laptop.account.adoptKeptVaultKey()).toBe(false));
+  expect(await laptop.credentials.get("account.keptVaultKeys")).toContain(old);
+  expect(await desktop.credentials.get("account.keptVaultKeys")).toBeUndefined();
+});
+
+test("a session that cannot be read leaves the computer signed out, and is not lost", async () => {
+  const { credentials } = await computer();
+  await credentials.set("account.session", '{"vaultKeyHex": "half');
+  const { account, signIn } = await computer();
+  expect(account.status().signedIn).toBe(false);
+  await signIn();
+  expect(account.status().signedIn).toBe(true);
+  const stored = readFileSync(join(folder, "laptop.json"), "utf8");
+  expect(Object.values(JSON.parse(stored) as object)).toContain('{"vaultKeyHex": "half');
+});
+
+test("renewed tokens are stored before anything else can spend them", async () => {
+  await server.close();
+  let nowMs = Date.now();
+  server = await startTestServer({ now: () => nowMs, accessTtlMs: 60_000 });
+  const { account, credentials, signIn } = await computer();
+  await signIn();
+  const before = await credentials.get("account.session");
+  for (let hour = 0; hour < 3; hour++) {
+    nowMs += 3_600_000;
+    await Promise.all([account.hasVaultElsewhere(), account.hasVaultElsewhere()]);
+  }
+  expect(await credentials.get("account.session")).not.toBe(before);
+  const { account: again } = await computer();
+  nowMs += 3_600_000;
+  expect(await again.hasVaultElsewhere()).toBe(false);
+});
+
+describe("a server that does not do its part", () => {
+  const helpers: Server[] = [];
+  afterEach(() => {
+    for (const helper of helpers.splice(0)) helper.close().closeAllConnections();
+  });
+
+  /** Answers in the account server's place. */
+  async function impostor(listener: RequestListener): Promise<string> {
+    const helper = createServer(listener);
+    helpers.push(helper);
+    await new Promise<void>((resolve) => helper.listen(0, "127.0.0.1", resolve));
+    return `http://127.0.0.1:${(helper.address() as AddressInfo).port}`;
+  }
+
+  const cases: { name: string; listener: RequestListener; message: RegExp }[] = [
+    {
+      name: "refusing",
+      listener: (_, response) =>
+        response.writeHead(403).end('{"error":{"message":"This address is not welcome."}}'),
+      message: /^This address is not welcome\.$/,
+    },
+    {
+      name: "failing without a word",
+      listener: (_, response) => response.writeHead(500).end("<html>"),
+      message: /^HTTP 500$/,
+    },
+    {
+      name: "answering rubbish",
+      listener: (_, response) => response.end("<html>Welcome to the hotel</html>"),
+      message: /^The account server's answer made no sense\. Try again in a moment\.$/,
+    },
+    {
+      name: "answering an empty object",
+      listener: (_, response) => response.end("{}"),
+      message: /^The account server's answer made no sense/,
+    },
+    {
+      name: "hanging up",
+      listener: (request) => request.socket.destroy(),
+      message: /^Cannot reach 127\.0\.0\.1:\d+: /,
+    },
+    {
+      name: "sending elsewhere",
+      listener: (_, response) => response.writeHead(307, { location: server.url }).end(),
+      message: /^HTTP 307$/,
+    },
+  ];
+  for (const { name, listener, message } of cases) {
+    test(`${name}: says so, mints nothing, loses nothing`, async () => {
+      const url = await impostor(listener);
+      const fresh = await computer("fresh", url);
+      const params = { idToken: "token", deviceName: "fresh" };
+      await expect(fresh.account.signInWithGoogle(params)).rejects.toThrow(message);
+      expect(fresh.account.status().signedIn).toBe(false);
+
+      const known = await computer();
+      await known.signIn();
+      const session = await known.credentials.get("account.session");
+      const { account, credentials } = await computer("laptop", url);
+      await expect(account.hasVaultElsewhere()).rejects.toThrow(message);
+      expect(await account.adoptKeptVaultKey()).toBe(false);
+      expect(await credentials.get("account.session")).toBe(session);
+
+      // Leaving works without the server, and the way back is open.
+      await account.signOut({ force: true });
+      expect(account.status().signedIn).toBe(false);
+    });
+  }
+
+  test("an expired session says so, and its renewal survives an answer that is none", async () => {
+    const { signIn, credentials } = await computer();
+    await signIn();
+    const session = await credentials.get("account.session");
+    const url = await impostor((request, response) => {
+      if (request.url === "/v1/auth/refresh") response.end("{}");
+      else response.writeHead(401).end();
+    });
+    const { account } = await computer("laptop", url);
+    await expect(account.hasVaultElsewhere()).rejects.toThrow(
+      "The server couldn't renew this session (HTTP 200). It will try again.",
+    );
+    expect(await credentials.get("account.session")).toBe(session);
+
+    await (await computer()).account.signOut();
+    await credentials.set("account.session", session!);
+    await expect((await computer()).account.hasVaultElsewhere()).rejects.toThrow(
+      "Session expired; sign in again",
+    );
+  });
+});

@@ -1,0 +1,92 @@
+// The real account server, in this process and on a folder of its own, with people who
+// sign in through its consent page.
+
+import { randomUUID } from "node:crypto";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { clientSettings } from "../../account-server/client-settings.ts";
+import {
+  startAccountServer,
+  type AccountServer,
+  type AccountServerOptions,
+} from "../../account-server/server.ts";
+import {
+  buildIdentityAuthUrl,
+  exchangeCodeForIdentity,
+} from "../../main/connections/google-identity.ts";
+import { generateDeviceKeyPair } from "../../main/crypto/keys.ts";
+import { AccountClient, type SignInResult } from "../../main/sync/account-client.ts";
+import { SyncTransport } from "../../main/sync/transport.ts";
+
+export interface TestServer extends AccountServer {
+  /** The variables that point the application at it. */
+  settings: Record<string, string>;
+  /** An ID token for this address, as the consent page gives it out. */
+  identityOf(email: string): Promise<string>;
+  /** A new device of the person, signed in. */
+  signIn(email: string, device?: { installId?: string; deviceName?: string }): Promise<TestDevice>;
+}
+
+export interface TestDevice {
+  session: SignInResult;
+  transport: SyncTransport;
+}
+
+export async function startTestServer(
+  options: Partial<AccountServerOptions> = {},
+): Promise<TestServer> {
+  const dataDir = options.dataDir ?? mkdtempSync(join(tmpdir(), "account-server-"));
+  const server = await startAccountServer({ port: 0, ...options, dataDir });
+
+  const identityOf = async (email: string) => {
+    const code = await consentCode(server.url, email);
+    const { GOOGLE_OAUTH_CLIENT_ID, GOOGLE_OAUTH_CLIENT_SECRET, GOOGLE_IDENTITY_TOKEN_URL } =
+      clientSettings(server.url);
+    const client = {
+      clientId: GOOGLE_OAUTH_CLIENT_ID!,
+      clientSecret: GOOGLE_OAUTH_CLIENT_SECRET!,
+      redirectUri: REDIRECT,
+    };
+    return (await exchangeCodeForIdentity(code, client, GOOGLE_IDENTITY_TOKEN_URL)).idToken;
+  };
+
+  return {
+    ...server,
+    settings: clientSettings(server.url),
+    identityOf,
+    async signIn(email, { installId = randomUUID(), deviceName = "Test device" } = {}) {
+      const session = await new AccountClient(server.url).signInWithGoogle({
+        idToken: await identityOf(email),
+        deviceName,
+        devicePublicKey: generateDeviceKeyPair().publicKey,
+        installId,
+      });
+      return { session, transport: new SyncTransport({ baseUrl: server.url, tokens: session }) };
+    },
+    async close() {
+      await server.close();
+      if (!options.dataDir) rmSync(dataDir, { recursive: true });
+    },
+  };
+}
+
+const REDIRECT = "http://127.0.0.1:9";
+
+/** Fills in the consent page and takes the code from where it sends the browser. */
+async function consentCode(url: string, email: string): Promise<string> {
+  const { GOOGLE_OAUTH_CLIENT_ID, GOOGLE_IDENTITY_AUTH_URL } = clientSettings(url);
+  const address = buildIdentityAuthUrl(
+    GOOGLE_OAUTH_CLIENT_ID!,
+    REDIRECT,
+    "state",
+    GOOGLE_IDENTITY_AUTH_URL,
+  );
+  const page = await (await fetch(address)).text();
+  const answer = await fetch(address, {
+    method: "POST",
+    body: new URLSearchParams({ page: /name="page" value="([^"]+)"/.exec(page)![1]!, email }),
+    redirect: "manual",
+  });
+  return new URL(answer.headers.get("location")!).searchParams.get("code")!;
+}
