@@ -1,0 +1,107 @@
+// An agent run of 20 replies with one tool call each, against the same calls alone. The
+// model answers at once, so the difference is what the loop itself costs: storing every
+// message and building every request.
+//
+//   npx node bench/agent-run.ts
+
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { ToolCall } from "../shared/agent.ts";
+import { AgentRunner } from "../main/agent/agent-runner.ts";
+import { compactionMode } from "../main/agent/compaction.ts";
+import { SqliteTaskStore } from "../main/agent/task-store.ts";
+import { ToolRegistry } from "../main/agent/tool-registry.ts";
+import type { ChatCompletion, ModelClient } from "../main/agent/types.ts";
+import { createToolSet } from "../main/plugins/tool-set.ts";
+
+const CALLS = 20;
+const ROUNDS = 30;
+
+export interface Measured {
+  name: string;
+  floorMs: number;
+  ms: number;
+  /** The most that `ms` should be, as a multiple of the floor. */
+  aim: number;
+}
+
+export async function measureAgentRun(): Promise<Measured> {
+  const folder = mkdtempSync(join(tmpdir(), "bench-"));
+  const toolSet = await createToolSet({ dbPath: join(folder, "documents.db") });
+  const tools = new ToolRegistry(toolSet.tools);
+  const store = new SqliteTaskStore(join(folder, "tasks.db"));
+  try {
+    const alone: number[] = [];
+    const asRun: number[] = [];
+    for (let round = 0; round < ROUNDS; round++) {
+      alone.push(
+        await timed(async () => {
+          for (let call = 0; call < CALLS; call++) await tools.executeCall(aCall(call), "alone");
+        }),
+      );
+      const runner = new AgentRunner({ store, tools, client: modelCalling(CALLS) });
+      const options = { maxSteps: CALLS + 1, context: compactionMode("prioritize-cache") };
+      asRun.push(await timed(() => runner.startTask({ prompt: "Write notes", options })));
+    }
+    const name = `agent run with ${CALLS} tool calls`;
+    return { name, floorMs: median(alone), ms: median(asRun), aim: 2 };
+  } finally {
+    store.close();
+    await toolSet.close();
+    rmSync(folder, { recursive: true });
+  }
+}
+
+function aCall(number: number): ToolCall {
+  const body = `What was said in meeting ${number}, with [[Note ${number - 1}]]. `.repeat(10);
+  const text = JSON.stringify({ title: `Note ${number}`, body });
+  return {
+    id: `call_${number}`,
+    type: "function",
+    function: { name: "note_create", arguments: text },
+  };
+}
+
+function modelCalling(calls: number): ModelClient {
+  let call = 0;
+  return {
+    async complete({ model }): Promise<ChatCompletion> {
+      const done = call === calls;
+      return {
+        id: "",
+        object: "chat.completion",
+        created: 0,
+        model,
+        choices: [
+          {
+            index: 0,
+            message: {
+              role: "assistant",
+              content: done ? "Done" : null,
+              ...(!done && { tool_calls: [aCall(call++)] }),
+            },
+            finish_reason: done ? "stop" : "tool_calls",
+          },
+        ],
+        usage: { prompt_tokens: 1, completion_tokens: 1, total_tokens: 2 },
+      };
+    },
+  };
+}
+
+async function timed(work: () => Promise<unknown>): Promise<number> {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+}
+
+function median(values: number[]): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? NaN;
+}
+
+if (import.meta.main) {
+  const { name, floorMs, ms, aim } = await measureAgentRun();
+  const ratio = (ms / floorMs).toFixed(2);
+  console.log(`${name}: ${ms.toFixed(2)} ms, ${ratio} × the calls alone (aim ${aim} ×)`);
+}
