@@ -19,10 +19,10 @@ import type { SettingsStore } from "./settings-store.ts";
 
 /** What the requests reach. The first three throw a sentence for the user while there is none. */
 export interface RequestTargets {
-  backend(): DesktopBackend;
+  backend: () => DesktopBackend;
   /** The open workspace's, else the device's. */
-  settings(): SettingsStore;
-  account(): AccountManager;
+  settings: () => SettingsStore;
+  account: () => AccountManager;
   googleSignIn: GoogleSignIn | undefined;
   workspaces: WorkspaceRequests;
   takePendingPairLink(): string | null;
@@ -87,9 +87,6 @@ const NOT_AVAILABLE = [
   "accountRefresh",
   "accountLinkGoogle",
   "accountIdentities",
-  "accountAdoptKeptKey",
-  "accountForgetKeyPreview",
-  "accountKeep",
   "syncNow",
   "syncExportBackup",
   "syncPickBackup",
@@ -208,6 +205,9 @@ function handlersFor(targets: RequestTargets): Omit<Handlers, NotAvailable | App
     accountGoogleAvailable: () => targets.googleSignIn !== undefined,
     accountSetupVault: () => account().setupNewVault(),
     accountHasVaultElsewhere: () => account().hasVaultElsewhere(),
+    accountAdoptKeptKey: () => account().adoptKeptVaultKey(),
+    accountForgetKeyPreview: () => account().forgetKeyPreview(),
+    accountKeep: () => account().keepAccount(),
     accountSignOut: (options) => signOut(account(), options),
     pairingPendingLink: () => targets.takePendingPairLink(),
 
