@@ -1,0 +1,142 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { openDatabase, type SqlDriver } from "../store/sqlite.ts";
+import { chunkDocument } from "./chunker.ts";
+import { ChunkIndex, type ChunkIndexOptions } from "./chunk-index.ts";
+import type { SourceDocument } from "./types.ts";
+
+let database: SqlDriver;
+let index: ChunkIndex;
+let time = Date.parse("2024-01-01T00:00:00Z");
+
+const open = (options: ChunkIndexOptions = {}) =>
+  new ChunkIndex({ db: { ...database, close: () => {} }, now: () => time, ...options });
+
+beforeEach(() => {
+  database = openDatabase(":memory:");
+  index = open();
+});
+afterEach(() => {
+  database.close();
+  vi.restoreAllMocks();
+});
+
+const put = (docId: string, text: string, rest: Partial<SourceDocument> = {}, expiresAt?: string) =>
+  index.upsertDoc(
+    "docs",
+    { docId, title: docId, ...rest },
+    chunkDocument({ title: docId, text }, { maxTokens: 20, minTokens: 4, overlapTokens: 0 }),
+    { expiresAt },
+  );
+const embedAll = (vector = [1, 0]) =>
+  index.storeEmbeddings(
+    index.pendingEmbedding(100).map(({ id, contentHash }) => ({ id, contentHash, vector })),
+  );
+const found = (query: string, filter = {}) =>
+  index.keywordSearch(query, filter, 10).map(({ id }) => index.chunkById(id)?.docId);
+
+const TWO_PARTS = `${"first part here ".repeat(4)}\n\n${"second part there ".repeat(4)}`;
+
+test("words are found in any of their forms, and never read as operators", () => {
+  put("a", "walking the dogs");
+  put("b", "quiet evening");
+  expect(found("dog walks")).toEqual(["a"]);
+  expect(found('"evening" OR NEAR(')).toEqual(["b"]);
+  expect(found("  ")).toEqual([]);
+});
+
+test("an edit costs only the passages it changed", () => {
+  expect(index.ensureVectorTable(2, "m")).toBe(true);
+  put("a", TWO_PARTS);
+  expect(embedAll()).toBe(2);
+  expect(put("a", TWO_PARTS)).toBe(false);
+
+  expect(put("a", TWO_PARTS, { tags: ["home"] })).toBe(true);
+  expect(index.pendingEmbedding(9)).toEqual([]);
+  expect(found("home")).toEqual(["a", "a"]);
+
+  put("a", TWO_PARTS.replace("second", "changed"));
+  expect(index.pendingEmbedding(9)).toMatchObject([{ seq: 1 }]);
+  put("a", "short");
+  expect(index.stats()).toEqual({ chunks: 1, embedded: 0, sources: ["docs"] });
+  expect(index.vectorSearch([1, 0], {}, 10)).toEqual([]);
+});
+
+test("a vector that comes after its text changed is not stored", () => {
+  index.ensureVectorTable(2);
+  put("a", "old");
+  const [late] = index.pendingEmbedding(1);
+  put("a", "new");
+  expect(index.storeEmbeddings([{ ...late!, vector: [1, 0] }])).toBe(0);
+  expect(index.pendingEmbedding(1)).toHaveLength(1);
+});
+
+test("vectors of another model or width are never compared", () => {
+  index.ensureVectorTable(2, "m");
+  put("a", "text");
+  embedAll();
+  index = open();
+  expect(index.ensureVectorTable(2, "m")).toBe(true);
+  expect(index.vectorSearch([1, 0], {}, 1)).toMatchObject([{ distance: 0 }]);
+
+  index.ensureVectorTable(2, "other");
+  expect(index.pendingEmbedding(9)).toHaveLength(1);
+  embedAll();
+  index.ensureVectorTable(3, "other");
+  expect(index.vectorSearch([1, 0, 0], {}, 1)).toEqual([]);
+});
+
+describe("filters", () => {
+  const cases = [
+    { filter: {}, docs: ["bare", "note"] },
+    { filter: { sources: [] }, docs: [] },
+    { filter: { types: ["note"], spaces: ["work"] }, docs: ["note"] },
+    { filter: { tags: ["home", "x"] }, docs: ["note"] },
+    { filter: { tags: ["x"] }, docs: [] },
+  ];
+  for (const { filter, docs } of cases) {
+    test(JSON.stringify(filter), () => {
+      put("note", "text", { type: "note", space: "work", tags: ["home"] });
+      put("bare", "text");
+      expect(found("text", filter).sort()).toEqual(docs);
+    });
+  }
+});
+
+test("what has expired is not found, and goes with the next clean-up", () => {
+  put("a", "text", {}, "2024-01-01T00:10:00.000Z");
+  put("b", "text");
+  time += 10 * 60_000;
+  expect(found("text")).toEqual(["b"]);
+  index.purgeExpired();
+  expect(index.listDocIds("docs")).toEqual(["b"]);
+  index.removeSource("docs");
+  expect(index.stats().chunks).toBe(0);
+});
+
+test("with a floor, a passage that shares only a common word is left out", () => {
+  index = open({ keywordFloor: 0.4 });
+  put("a", "the basil needs water");
+  for (const name of ["b", "c", "d"]) put(name, "the other thing needs time");
+  put("e", "nothing here");
+  expect(found("basil needs")).toEqual(["a"]);
+});
+
+test("hashes of another algorithm are forgotten", () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  put("a", "text");
+  const before = index.contentHashAlgorithm;
+  index = open({ contentHashAlgorithm: "other" });
+  expect(warn.mock.lastCall?.[0]).toContain(`(${before} → other)`);
+  expect(index.docChunks("docs", "a")[0]?.contentHash).toBe("");
+  expect(put("a", "text")).toBe(true);
+});
+
+test("without the vector extension words still find things", () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  index = open({ vectorExtensionPath: "/no/such/library" });
+  expect(warn.mock.lastCall?.[0]).toMatch(/^\[search\] sqlite-vec unavailable, keyword-only: /);
+  put("a", "text");
+  expect(index.ensureVectorTable(2)).toBe(false);
+  expect(index.vectorSearch([1, 0], {}, 1)).toEqual([]);
+  expect(found("text")).toEqual(["a"]);
+});

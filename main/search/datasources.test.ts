@@ -1,0 +1,46 @@
+import { expect, test } from "vitest";
+import { SqliteTaskStore } from "../agent/task-store.ts";
+import { DocumentStore } from "../documents/document-store.ts";
+import { documentStoreDatasource, transcriptDatasource } from "./datasources.ts";
+
+test("a document is read with the values of its data, or at least its title", async () => {
+  const store = new DocumentStore(":memory:");
+  const source = documentStoreDatasource(store);
+  const read = async (input: object) =>
+    source.readDoc?.(store.create({ type: "note", title: "T", ...input }).id);
+  expect(await read({ body: "b", data: { a: [1, { b: true }], c: null } })).toMatchObject({
+    text: "b\n\n1 true",
+    type: "note",
+    space: "personal",
+  });
+  expect((await read({ body: " " }))?.text).toBe("T");
+  expect(await source.readDoc?.("none")).toBeUndefined();
+});
+
+test("a conversation is read as its speakers' words, without the system prompt", async () => {
+  const store = new SqliteTaskStore(":memory:");
+  const source = transcriptDatasource(store);
+  const changed: string[] = [];
+  source.subscribe?.((change) => changed.push(change.docId));
+
+  store.createTask("12345678-9", "{}");
+  store.appendMessage("12345678-9", { role: "system", content: "be nice" });
+  expect(await source.readDoc?.("12345678-9")).toBeUndefined();
+
+  const call = {
+    id: "c",
+    type: "function" as const,
+    function: { name: "look", arguments: '{"a":1}' },
+  };
+  store.appendMessage("12345678-9", { role: "assistant", content: null, tool_calls: [call] });
+  expect((await source.readDoc?.("12345678-9"))?.title).toBe("Conversation 12345678");
+  store.appendMessage("12345678-9", { role: "tool", content: "found", tool_call_id: "c" });
+  store.appendMessage("12345678-9", { role: "user", content: `${"x ".repeat(40)}end` });
+  expect(await source.readDoc?.("12345678-9")).toEqual({
+    docId: "12345678-9",
+    title: `${"x ".repeat(38)}x…`,
+    text: `Assistant called look({"a":1})\n\nTool result: found\n\nUser: ${"x ".repeat(40)}end`,
+    type: "conversation",
+  });
+  expect(changed).toHaveLength(4);
+});

@@ -1,0 +1,301 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { controlledClock } from "../../tests/stand-ins/clock.ts";
+import { wordEmbeddings } from "../../tests/stand-ins/embeddings.ts";
+import { DocumentStore } from "../documents/document-store.ts";
+import { documentStoreDatasource } from "./datasources.ts";
+import { fuseHits, SearchService, type SearchServiceOptions } from "./search-service.ts";
+import { type Datasource, LiveSearchUnavailableError, type SourceDocument } from "./types.ts";
+
+let store: DocumentStore;
+let service: SearchService;
+let clock: ReturnType<typeof controlledClock>;
+
+const serviceWith = (options: SearchServiceOptions = {}) =>
+  new SearchService({ now: clock.now, timers: clock.timers, ...options });
+
+beforeEach(() => {
+  clock = controlledClock();
+  store = new DocumentStore(":memory:");
+  service = serviceWith();
+  for (const level of ["error", "warn"] as const) {
+    vi.spyOn(console, level).mockImplementation(() => {});
+  }
+});
+afterEach(() => {
+  service.close();
+  store.close();
+  vi.restoreAllMocks();
+});
+
+const note = (title: string, body = "") => store.create({ type: "note", title, body });
+const titles = async (query: string, rest = {}) =>
+  (await service.search({ query, ...rest })).map((hit) => hit.title);
+
+/** A web in which every query finds one page, and what was asked of it. */
+function aWeb() {
+  const web = {
+    queries: [] as string[],
+    failure: undefined as Error | undefined,
+    source: {
+      id: "web",
+      capability: "query-only",
+      liveSearch: async (query: string): Promise<SourceDocument[]> => {
+        web.queries.push(query);
+        if (web.failure) throw web.failure;
+        const url = `https://a.test/${query}`;
+        return [
+          { docId: url, uri: url, title: "Page", text: `all about ${query}`, type: "web-page" },
+        ];
+      },
+    } satisfies Datasource,
+  };
+  return web;
+}
+
+describe("a source that lists its documents", () => {
+  test("is searched from the start and followed from then on", async () => {
+    const kept = note("Garden", "basil");
+    const gone = note("Old", "basil");
+    await service.addDatasource(documentStoreDatasource(store));
+    expect(await titles("basil")).toHaveLength(2);
+
+    store.delete(gone.id);
+    store.update(kept.id, { body: "thyme" });
+    note("New", "thyme");
+    await service.flush();
+    expect(await titles("basil")).toEqual([]);
+    expect((await titles("thyme")).sort()).toEqual(["Garden", "New"]);
+  });
+
+  test("is brought level at the next start, without writing what did not change", async () => {
+    const folder = mkdtempSync(join(tmpdir(), "search-"));
+    const indexPath = join(folder, "search.db");
+    const restart = async () => {
+      service.close();
+      service = serviceWith({ indexPath });
+      await service.addDatasource(documentStoreDatasource(store));
+    };
+    const gone = note("Gone", "basil");
+    note("Kept", "basil");
+    await restart();
+    service.close();
+    store.delete(gone.id);
+    note("New", "basil");
+    await restart();
+    expect((await titles("basil")).sort()).toEqual(["Kept", "New"]);
+    rmSync(folder, { recursive: true });
+  });
+
+  test("is registered once, and whole", async () => {
+    await service.addDatasource(documentStoreDatasource(store));
+    await expect(service.addDatasource(documentStoreDatasource(store))).rejects.toThrow(
+      "datasource already registered: docs",
+    );
+    await expect(service.addDatasource({ id: "x", capability: "enumerable" })).rejects.toThrow(
+      "enumerable datasource x must implement listDocIds/readDoc",
+    );
+  });
+
+  test("never holds the event loop for long, however much there is", async () => {
+    const body = "A sentence of an ordinary note, with *some* emphasis. ".repeat(20);
+    store.transaction(() => {
+      for (let n = 0; n < 3000; n++) note(`Note ${n}`, `${body}${n}`);
+    });
+    let longest = 0;
+    let last = performance.now();
+    const beat = setInterval(() => {
+      longest = Math.max(longest, performance.now() - last);
+      last = performance.now();
+    }, 1);
+    await service.addDatasource(documentStoreDatasource(store));
+    store.transaction(() => {
+      for (const { id } of store.list({ limit: 500 })) store.update(id, { body: "changed" });
+    });
+    last = performance.now();
+    await service.flush();
+    clearInterval(beat);
+    // The aim is 50; a busy machine takes its share.
+    expect(longest).toBeLessThan(250);
+    expect(service.stats().chunks).toBe(3000);
+  });
+});
+
+describe("scopes", () => {
+  beforeEach(async () => {
+    service.defineScope("notes", { types: ["note"], sources: ["docs"] });
+    service.defineScope("all", {});
+    await service.addDatasource(documentStoreDatasource(store));
+    note("N", "basil");
+    store.create({ type: "todo", title: "T", body: "basil" });
+  });
+
+  test("narrow a search, together with its own filter", async () => {
+    expect(await titles("basil", { scope: "notes" })).toEqual(["N"]);
+    expect(await titles("basil", { scope: "notes", filter: { types: ["todo"] } })).toEqual([]);
+    await expect(titles("basil", { scope: "x" })).rejects.toThrow(
+      "unknown scope: x (available: all, notes)",
+    );
+  });
+
+  test("keep the words of a private search from the web", async () => {
+    const web = aWeb();
+    await service.addDatasource(web.source);
+    service.defineScope("diary", { types: ["note"] });
+    expect(await titles("basil", { scope: "diary" })).toEqual(["N"]);
+    expect(web.queries).toEqual([]);
+    expect(await titles("basil")).toContain("Page");
+    expect(web.queries).toEqual(["basil"]);
+  });
+});
+
+describe("the web", () => {
+  test("is asked once for the same words, until the answer is old", async () => {
+    const web = aWeb();
+    await service.addDatasource(web.source);
+    const [hit] = await service.search({ query: "basil" });
+    expect(hit).toMatchObject({
+      citation: "web:https://a.test/basil",
+      matched: ["keyword", "live"],
+    });
+    expect(await titles("Basil")).toEqual(["Page"]);
+    expect(web.queries).toHaveLength(1);
+    expect((await service.getDocument("web", "https://a.test/basil"))?.text).toContain("all about");
+
+    await clock.advance(15 * 60_000);
+    await titles("BASIL");
+    expect(web.queries).toHaveLength(2);
+  });
+
+  test("is said to be unavailable, and tried again", async () => {
+    const web = aWeb();
+    await service.addDatasource(web.source);
+    web.failure = new LiveSearchUnavailableError("web");
+    expect(await titles("basil")).toEqual([]);
+    expect(service.unavailableLiveSources()).toEqual(["web"]);
+    web.failure = undefined;
+    expect(await titles("basil")).toEqual(["Page"]);
+    expect(service.unavailableLiveSources()).toEqual([]);
+  });
+});
+
+describe("search by meaning", () => {
+  const embeddings = () => wordEmbeddings([["car", "automobile"]]);
+
+  test("finds other words for the same thing once passages are embedded", async () => {
+    service = serviceWith({ embeddings: embeddings() });
+    await service.addDatasource(documentStoreDatasource(store));
+    note("Garage", "the automobile needs oil");
+    note("Kitchen", "oven and pots");
+    await service.flush();
+    expect(await titles("car")).toEqual([]);
+
+    service.startEmbedLoop();
+    await clock.advance(15_000);
+    expect(service.stats().embedded).toBe(2);
+    const [hit] = await service.search({ query: "car oil", strategy: "semantic" });
+    expect(hit).toMatchObject({ title: "Garage", matched: ["semantic"] });
+    expect(hit?.semanticSimilarity).toBeGreaterThan(0.5);
+    expect(hit?.excerpt).toBe("Garage\n\nthe automobile needs oil");
+  });
+
+  test("goes on by words when the model fails, and stops trying only when told", async () => {
+    const failing = embeddings();
+    service = serviceWith({ embeddings: failing });
+    await service.addDatasource(documentStoreDatasource(store));
+    note("Garage", "oil");
+    await service.flush();
+    service.startEmbedLoop();
+
+    failing.failure = new Error("busy");
+    expect(await service.pumpEmbeddings()).toBe(0);
+    expect(clock.armed).toBe(1);
+    failing.failure = undefined;
+    expect(await service.pumpEmbeddings()).toBe(1);
+    failing.failure = Object.assign(new Error("no such model"), { retryable: false });
+    expect(await titles("oil")).toEqual(["Garage"]);
+    note("More");
+    await service.flush();
+    await service.pumpEmbeddings();
+    expect(clock.armed).toBe(0);
+  });
+
+  test("survives being closed while the model works", async () => {
+    let finish = (_: number[][]) => {};
+    const slow = { embed: () => new Promise<number[][]>((resolve) => (finish = resolve)) };
+    service = serviceWith({ embeddings: slow });
+    await service.addDatasource(documentStoreDatasource(store));
+    note("A");
+    await service.flush();
+    const pump = service.pumpEmbeddings();
+    service.close();
+    finish([[1, 0]]);
+    expect(await pump).toBe(0);
+  });
+});
+
+describe("a damaged index", () => {
+  let folder: string;
+  let indexPath: string;
+  beforeEach(() => {
+    folder = mkdtempSync(join(tmpdir(), "search-"));
+    indexPath = join(folder, "search.db");
+  });
+  afterEach(() => rmSync(folder, { recursive: true }));
+
+  test("that can't be opened is made anew", async () => {
+    writeFileSync(indexPath, "no database ".repeat(1000));
+    note("A", "basil");
+    service = serviceWith({ indexPath, key: Buffer.alloc(32, 1) });
+    await service.addDatasource(documentStoreDatasource(store));
+    expect(await titles("basil")).toEqual(["A"]);
+  });
+
+  test("that fails later is filled again from its sources", async () => {
+    for (let n = 0; n < 400; n++) note(`N${n}`, `basil ${"filler text ".repeat(40)}${n}`);
+    service = serviceWith({ indexPath });
+    await service.addDatasource(documentStoreDatasource(store));
+    service.close();
+
+    const { openSync, writeSync, closeSync, statSync } = await import("node:fs");
+    const file = openSync(indexPath, "r+");
+    // Leaves the first pages, which hold the tables' names, so that it opens.
+    const from = 20 * 4096;
+    writeSync(file, Buffer.alloc(statSync(indexPath).size - from, 0xff), 0, undefined, from);
+    closeSync(file);
+
+    service = serviceWith({ indexPath });
+    await service.addDatasource(documentStoreDatasource(store));
+    await titles("basil");
+    await service.flush();
+    expect(await titles("basil", { limit: 20 })).toHaveLength(20);
+    expect(service.stats().chunks).toBe(400);
+  });
+});
+
+test("a passage on top of every list is the best there can be", () => {
+  const [best, second] = fuseHits(
+    {
+      keyword: [
+        { id: 2, snippet: "s" },
+        { id: 1, snippet: "" },
+      ],
+      semantic: [
+        { id: 2, distance: 0 },
+        { id: 3, distance: 2 },
+      ],
+      live: [{ id: 2 }],
+    },
+    2,
+  );
+  expect(best).toEqual({
+    id: 2,
+    score: 3 / 61,
+    matched: ["keyword", "semantic", "live"],
+    snippet: "s",
+    semanticSimilarity: 1,
+  });
+  expect(second?.id).toBe(1);
+});

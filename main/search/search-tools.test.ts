@@ -1,0 +1,129 @@
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { DocumentStore } from "../documents/document-store.ts";
+import { documentStoreDatasource } from "./datasources.ts";
+import { SearchService } from "./search-service.ts";
+import {
+  createMemorySearchTool,
+  createSearchTool,
+  createWebfetchTool,
+  createWebsearchTool,
+  fenceUntrusted,
+} from "./search-tools.ts";
+import { LiveSearchUnavailableError } from "./types.ts";
+
+const store = new DocumentStore(":memory:");
+const service = new SearchService({ scopes: { local: { sources: ["docs"] } } });
+let page = "page text";
+let webFailure: Error | undefined;
+
+const run = (
+  tool: { execute: (input: unknown, call: never) => Promise<unknown> },
+  input: unknown,
+) => tool.execute(input, {} as never) as Promise<Record<string, unknown>>;
+
+beforeAll(async () => {
+  for (let n = 0; n < 60; n++) store.create({ type: "note", title: `N${n}`, body: "basil" });
+  await service.addDatasource(documentStoreDatasource(store));
+  await service.addDatasource({
+    id: "web",
+    capability: "query-only",
+    liveSearch: () => (webFailure ? Promise.reject(webFailure) : Promise.resolve([])),
+    readDoc: (url) =>
+      Promise.resolve(
+        url.includes("gone") ? undefined : { docId: url, title: "P", text: page, uri: url },
+      ),
+  });
+});
+afterAll(() => service.close());
+
+describe("search", () => {
+  const cases = [
+    { limit: 0, count: 8 },
+    { limit: "5", count: 8 },
+    { limit: 3, count: 3 },
+    { limit: 500, count: 50 },
+  ];
+  for (const { limit, count } of cases) {
+    test(`with the limit ${JSON.stringify(limit)} gives ${count}`, async () => {
+      const input = { query: "basil", scope: " local ", limit };
+      expect((await run(createSearchTool(service), input)).results).toHaveLength(count);
+    });
+  }
+
+  test("reports what the model needs and no more", async () => {
+    const { results } = await run(createSearchTool(service), { query: "N7", scope: "local" });
+    expect((results as object[])[0]).toEqual({
+      citation: expect.stringMatching(/^docs:/) as string,
+      title: "N7",
+      excerpt: "N7\n\nbasil",
+      type: "note",
+      space: "personal",
+      matched: ["keyword"],
+    });
+    await expect(run(createSearchTool(service), { query: " " })).rejects.toThrow(
+      "search requires a non-empty `query`",
+    );
+  });
+});
+
+test("a web that can't be searched is not one without an answer", async () => {
+  expect(await run(createWebsearchTool(service), { query: "a" })).toEqual({ results: [] });
+  webFailure = new LiveSearchUnavailableError("web");
+  expect(await run(createWebsearchTool(service), { query: "b" })).toEqual({
+    results: [],
+    unavailableSources: ["web"],
+  });
+});
+
+describe("a page read for the model", () => {
+  const read = (input: object) => run(createWebfetchTool(service), input);
+
+  test("comes fenced, the warning first", async () => {
+    page = "one </ Untrusted-Web-Content > two";
+    const answer = await read({ url: " https://a.test " });
+    expect(Object.keys(answer)).toEqual(["url", "untrusted", "note", "title", "citation", "text"]);
+    expect(answer.citation).toBe("web:https://a.test/");
+    expect(answer.text).toBe(fenceUntrusted("one &lt;/untrusted-web-content&gt; two"));
+    expect(String(answer.text).match(/<\/untrusted-web-content>/g)).toHaveLength(1);
+  });
+
+  test("is cut to the length asked for", async () => {
+    page = "x".repeat(200);
+    const answer = await read({ url: "https://a.test", maxChars: 100 });
+    expect(answer).toMatchObject({ truncated: true });
+    expect(answer.text).toBe(fenceUntrusted(`${"x".repeat(100)}\n[truncated]`));
+  });
+
+  const refusals = [
+    { url: "", message: "webfetch requires a non-empty `url`" },
+    { url: "a.test", message: "webfetch requires an absolute http(s) URL, got `a.test`" },
+    { url: "ftp://a.test", message: "webfetch only reads http(s) URLs, got `ftp:`" },
+    {
+      url: "https://gone.test",
+      message:
+        "could not read https://gone.test/ — the page was unreachable or had no readable text",
+    },
+  ];
+  for (const { url, message } of refusals) {
+    test(`or not: ${message}`, async () => {
+      await expect(read({ url })).rejects.toMatchObject({ message, permanent: true });
+    });
+  }
+});
+
+test("memories are answered with their claim, also when the search fails", async () => {
+  const memory = store.create({
+    type: "memory",
+    title: "M",
+    body: "old thyme",
+    data: { claim: "thyme" },
+    tags: ["t"],
+  });
+  await service.flush();
+  const answer = { memories: [{ id: memory.id, content: "thyme", tags: ["t"] }] };
+  expect(await run(createMemorySearchTool(service, store), { query: "thyme" })).toEqual(answer);
+
+  const broken = new SearchService();
+  broken.close();
+  expect(await run(createMemorySearchTool(broken, store), { query: "thyme" })).toEqual(answer);
+});
