@@ -34,6 +34,8 @@ export interface StartOptions {
   profile?: string;
   environment?: Record<string, string | undefined>;
   argv?: string[];
+  /** As an ordinary user starts it: without a named profile, so only one instance runs. */
+  single?: boolean;
 }
 
 export interface RunningApplication {
@@ -69,7 +71,7 @@ export function newProfile(): string {
 }
 
 export function startApplication(options: StartOptions = {}): RunningApplication {
-  const { profile = newProfile(), environment = {}, argv = [] } = options;
+  const { profile = newProfile(), environment = {}, argv = [], single = false } = options;
   const flags = ["--remote-debugging-port=0"];
   if (process.platform === "linux" && !process.env.DISPLAY && !environment.DISPLAY) {
     flags.push("--headless=new");
@@ -77,14 +79,14 @@ export function startApplication(options: StartOptions = {}): RunningApplication
   const child = spawn(process.execPath, [join(ROOT, "main/run.ts"), ...argv], {
     env: {
       ...process.env,
-      ASSISTANT_DATA_DIR: profile,
+      ASSISTANT_DATA_DIR: single ? undefined : profile,
       // Nothing listens there: a test that needs a server names one.
       ASSISTANT_SERVER_URL: "http://127.0.0.1:9",
       ASSISTANT_BROWSER_FLAGS: flags.join(" "),
       PATH: fakeOpener(profile) + delimiter + process.env.PATH,
       // A test must not take over the links of the machine it runs on.
       XDG_DATA_HOME: join(profile, "desktop"),
-      XDG_CONFIG_HOME: join(profile, "desktop"),
+      XDG_CONFIG_HOME: profile,
       ...environment,
     },
     stdio: ["ignore", "pipe", "pipe"],
@@ -98,16 +100,18 @@ export function startApplication(options: StartOptions = {}): RunningApplication
 }
 
 export async function openApplication(options: StartOptions = {}): Promise<OpenApplication> {
-  const portFile = join(options.profile ?? "", "browser/DevToolsActivePort");
-  if (options.profile) rmSync(portFile, { force: true });
-  const running = startApplication(options);
+  const profile = options.profile ?? newProfile();
+  const data = options.single ? join(profile, "velmora-development") : profile;
+  const portFile = join(data, "browser/DevToolsActivePort");
+  // Of an earlier run that was killed.
+  rmSync(portFile, { force: true });
+  const running = startApplication({ ...options, profile });
   let ended = false;
   void running.exited.then(() => (ended = true));
 
   const browser = await waitFor(async () => {
     if (ended) throw new Error(`The application ended:\n${running.output()}`);
-    const file = join(running.profile, "browser/DevToolsActivePort");
-    const port = existsSync(file) && readFileSync(file, "utf8").split("\n")[0];
+    const port = existsSync(portFile) && readFileSync(portFile, "utf8").split("\n")[0];
     return port ? chromium.connectOverCDP(`http://127.0.0.1:${port}`) : undefined;
   });
   const page = await waitFor(async () =>

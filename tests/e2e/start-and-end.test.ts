@@ -1,0 +1,112 @@
+// However the application starts or ends, the user gets a window, a sentence or a clean
+// end, and keeps what was written.
+
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import type { AssistantBridge } from "../../bridge/api.ts";
+import type { BackendEvent } from "../../bridge/events.ts";
+import { newProfile, openApplication, startApplication, startServer } from "./application.ts";
+
+declare const assistant: AssistantBridge;
+declare const heard: BackendEvent[];
+
+test("a note written after signing in is there after the host was killed", async () => {
+  await using server = await startServer();
+  const app = await openApplication({ environment: server.settings });
+  await app.screenshot("signed-out");
+  await app.signIn();
+  await app.page.evaluate(() =>
+    assistant.notesCreate({ type: "note", title: "Kept", body: "" }, null),
+  );
+  await app.page.getByText("Kept").first().waitFor();
+  await app.screenshot("home");
+  const browserEnded = new Promise((resolve) => app.browser.once("disconnected", resolve));
+  app.process.kill("SIGKILL");
+  await browserEnded;
+
+  await using again = await openApplication({
+    profile: app.profile,
+    environment: server.settings,
+  });
+  await again.page.getByText("Kept").first().waitFor();
+});
+
+test("a second launch hands its link to the first and ends", async () => {
+  await using app = await openApplication({ single: true });
+  await app.page.evaluate(() => {
+    Object.assign(globalThis, { heard: [] });
+    assistant.onEvent((event) => heard.push(event));
+  });
+  const second = startApplication({
+    single: true,
+    profile: app.profile,
+    argv: ["velmora://pair#abc"],
+  });
+  expect(await second.exited).toBe(0);
+  await expect
+    .poll(() => app.page.evaluate(() => heard))
+    .toContainEqual({ type: "pair-link", url: "velmora://pair#abc" });
+});
+
+test("a web link in the page opens the user's browser, and the page stays", async () => {
+  await using app = await openApplication();
+  await app.page.evaluate('location.href = "https://example.org/"');
+  await expect.poll(() => app.openedLinks()).toEqual(["https://example.org/"]);
+  expect(app.page.url()).toBe("https://velmora/");
+});
+
+test("closing the window ends everything", async () => {
+  const app = await openApplication();
+  await app.page.close();
+  expect(await app.exited).toBe(0);
+  expect(app.output()).toBe("");
+});
+
+test("a killed browser ends the application in order", async () => {
+  const app = await openApplication();
+  const session = await app.browser.newBrowserCDPSession();
+  session.send("Browser.crash").catch(() => {});
+  expect(await app.exited).toBe(0);
+  expect(app.output()).toContain("the browser has ended");
+});
+
+const failures = [
+  {
+    name: "without a browser",
+    browser: () => "/no/such/browser",
+    message: 'ASSISTANT_BROWSER names "/no/such/browser", and no program is there.',
+  },
+  {
+    name: "with a browser that does not answer",
+    browser: () => script("exec sleep 100"),
+    message: "does not answer",
+  },
+  {
+    name: "with a browser that ends at once",
+    browser: () => script("exit 1"),
+    message: "ended as soon as it was started",
+  },
+];
+for (const { name, browser, message } of failures) {
+  test.concurrent(`${name} it says so and ends`, async () => {
+    const app = startApplication({ environment: { ASSISTANT_BROWSER: browser() } });
+    expect(await app.exited).toBe(1);
+    expect(app.output()).toContain(message);
+    expect(app.output().trim().split("\n")).toHaveLength(1);
+  });
+}
+
+test("a profile in use by another window is left alone", async () => {
+  await using app = await openApplication();
+  const second = startApplication({ profile: app.profile });
+  expect(await second.exited).toBe(1);
+  expect(second.output()).toContain("no other copy of Velmora");
+  expect(await app.page.evaluate(() => assistant.appearanceGet())).toBe("system");
+});
+
+function script(line: string): string {
+  const path = join(newProfile(), "browser");
+  writeFileSync(path, `#!/bin/sh\n${line}\n`, { mode: 0o755 });
+  return path;
+}
