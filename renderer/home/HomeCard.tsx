@@ -8,11 +8,20 @@ interface HomeCardProps {
   weight: number;
   /** Absent while there is no screen to open. */
   onOpen: (() => void) | undefined;
+  bodyClass?: string;
   bodyRef?: Ref<HTMLDivElement>;
   children: ReactNode;
 }
 
-export function HomeCard({ title, glyph, weight, onOpen, bodyRef, children }: HomeCardProps) {
+export function HomeCard({
+  title,
+  glyph,
+  weight,
+  onOpen,
+  bodyClass = "",
+  bodyRef,
+  children,
+}: HomeCardProps) {
   const name = (
     <>
       <Glyph name={glyph} size={16} />
@@ -29,7 +38,7 @@ export function HomeCard({ title, glyph, weight, onOpen, bodyRef, children }: Ho
       ) : (
         <h2 className="home-card-head">{name}</h2>
       )}
-      <div ref={bodyRef} className="home-card-body">
+      <div ref={bodyRef} className={`home-card-body ${bodyClass}`}>
         {children}
       </div>
     </section>

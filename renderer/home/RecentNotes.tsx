@@ -1,6 +1,7 @@
 import { useRef } from "react";
 import { relative } from "../lib/time-labels.ts";
 import { useDocs } from "../lib/use-docs.ts";
+import { Empty } from "../parts/Empty.tsx";
 import { HomeCard } from "./HomeCard.tsx";
 import { useRowsThatFit } from "./use-rows-that-fit.ts";
 
@@ -20,7 +21,7 @@ export function RecentNotes({ nowMs, onOpen, onOpenNote }: RecentNotesProps) {
 
   return (
     <HomeCard title="Recent notes" glyph="notes" weight={1} onOpen={onOpen} bodyRef={body}>
-      {loaded && !docs.length && <p className="home-empty">No notes yet.</p>}
+      {loaded && !docs.length && <Empty glyph="notes" text="No notes yet." />}
       {newest.map((note) => (
         <button
           key={note.id}

@@ -6,6 +6,7 @@ import { orderedTags, tagAbbrev, tagColor, useTagOrder } from "../lib/tags.ts";
 import { dueLabel } from "../lib/time-labels.ts";
 import { useDocs } from "../lib/use-docs.ts";
 import { midnight } from "./agenda.ts";
+import { Empty } from "../parts/Empty.tsx";
 import { HomeCard } from "./HomeCard.tsx";
 import { dueMs, homeTodoOrder } from "./todo-order.ts";
 import { useRowsThatFit } from "./use-rows-that-fit.ts";
@@ -35,7 +36,7 @@ export function TodayTasks({ nowMs, onOpen }: { nowMs: number; onOpen: (() => vo
 
   return (
     <HomeCard title="To-Dos" glyph="todos" weight={1.5} onOpen={onOpen} bodyRef={body}>
-      {loaded && !open.length && <p className="home-empty">All clear — nothing open.</p>}
+      {loaded && !open.length && <Empty glyph="todos" text="All clear — nothing open." />}
       {open.slice(0, rows).map((todo) => (
         <TodoRow
           key={todo.id}
@@ -95,7 +96,7 @@ function TodoRow({ todo, nowMs, completing, onTick }: TodoRowProps) {
   const soon = dueMs(todo) < midnight(nowMs, 1);
   return (
     <label data-row className={completing ? "home-row todo-row completing" : "home-row todo-row"}>
-      <input type="checkbox" className="checkbox" checked={completing} onChange={onTick} />
+      <input type="checkbox" checked={completing} onChange={onTick} />
       <span className="home-row-title ellipsis">{todo.title}</span>
       <TagBadges tags={todo.tags} />
       {due && (
@@ -108,8 +109,9 @@ function TodoRow({ todo, nowMs, completing, onTick }: TodoRowProps) {
 }
 
 function TagBadges({ tags }: { tags: readonly string[] }) {
+  if (!tags.length) return null;
   return (
-    <>
+    <span className="tag-badges">
       {tags.slice(0, ROW_TAGS).map((tag) => (
         <span
           key={tag}
@@ -123,6 +125,6 @@ function TagBadges({ tags }: { tags: readonly string[] }) {
         </span>
       ))}
       {tags.length > ROW_TAGS && <span className="tag-more">+{tags.length - ROW_TAGS}</span>}
-    </>
+    </span>
   );
 }

@@ -6,6 +6,7 @@ import { relative, timeOfDay } from "../lib/time-labels.ts";
 import { useDocs } from "../lib/use-docs.ts";
 import { useCalendarTargets } from "../planning/calendar-targets.ts";
 import { dayLabel, endOf, homeAgenda, nextUpEvent, startOf } from "./agenda.ts";
+import { Empty } from "../parts/Empty.tsx";
 import { HomeCard } from "./HomeCard.tsx";
 
 const EVENT_TYPES = [EVENT_TYPE, CALENDAR_TYPE];
@@ -65,8 +66,14 @@ export function NextUp({ events, nowMs, onOpen }: CardProps) {
 export function CalendarCard({ events, nowMs, onOpen }: CardProps) {
   const days = events && homeAgenda(events, nowMs);
   return (
-    <HomeCard title="Calendar" glyph="calendar" weight={1.2} onOpen={onOpen}>
-      {days?.length === 0 && <p className="home-empty">Nothing in the next two weeks.</p>}
+    <HomeCard
+      title="Calendar"
+      glyph="calendar"
+      weight={1.2}
+      onOpen={onOpen}
+      bodyClass={days?.length ? "agenda" : ""}
+    >
+      {days?.length === 0 && <Empty glyph="calendar" text="Nothing in the next two weeks." />}
       {days?.map(({ day, events: ofDay }) => (
         <section key={day} className="agenda-day">
           <h3>{dayLabel(day, nowMs)}</h3>

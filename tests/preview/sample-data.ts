@@ -27,8 +27,14 @@ function dayAtATime(): Document[] {
     doc(
       "spotlight",
       "The train to Lyon leaves at 18:04",
-      { priority: 5, action: { type: "open-view", viewId: "notes" }, actionLabel: "Open the packing list" },
-      { body: "You have **two to-dos** left before the trip: *print tickets* and *water the plants*." },
+      {
+        priority: 5,
+        action: { type: "open-view", viewId: "notes" },
+        actionLabel: "Open the packing list",
+      },
+      {
+        body: "You have **two to-dos** left before the trip: *print tickets* and *water the plants*.",
+      },
     ),
     doc(
       "spotlight",
@@ -40,17 +46,49 @@ function dayAtATime(): Document[] {
       priority: 1,
       action: { type: "start-timer", minutes: 5, label: "Break" },
     }),
-    doc("event", "Review of the spring programme", { start: at(95 * MINUTE), end: at(155 * MINUTE), location: "Room 2, with Ada and Jonas" }),
+    doc("event", "Review of the spring programme", {
+      start: at(95 * MINUTE),
+      end: at(155 * MINUTE),
+      location: "Room 2, with Ada and Jonas",
+    }),
     doc("event", "Dentist", { start: at(4 * HOUR), end: at(5 * HOUR) }),
-    doc("event", "Lyon", { start: dayAfter(1), end: dayAfter(4), allDay: true, location: "Hôtel des Artistes" }),
+    doc("event", "Lyon", {
+      start: dayAfter(1),
+      end: dayAfter(4),
+      allDay: true,
+      location: "Hôtel des Artistes",
+    }),
     doc("event", "Choir", { start: at(2 * DAY), recur: "weekly", location: "St. Mary's" }),
-    doc("event", "Call with the printers", { start: at(3 * DAY + HOUR), end: at(3 * DAY + 2 * HOUR) }),
+    doc("event", "Call with the printers", {
+      start: at(3 * DAY + HOUR),
+      end: at(3 * DAY + 2 * HOUR),
+    }),
     doc("event", "Handover of the keys", { start: at(6 * DAY) }),
-    doc("todo", "Print tickets", { status: "open", due: dayAfter(0), priority: "high" }, { tags: ["travel"] }),
+    doc(
+      "todo",
+      "Print tickets",
+      { status: "open", due: dayAfter(0), priority: "high" },
+      { tags: ["travel"] },
+    ),
     doc("todo", "Water the plants", { status: "open", due: dayAfter(0) }, { tags: ["home"] }),
-    doc("todo", "Send the invoice for February to the association", { status: "open", due: dayAfter(-2), priority: "medium" }, { tags: ["work", "money", "office", "urgent", "2026"] }),
-    doc("todo", "Ask Jonas about the stage lights", { status: "open", priority: "high" }, { tags: ["work"] }),
-    doc("todo", "Book a table for Saturday", { status: "open", due: dayAfter(3) }, { tags: ["travel"] }),
+    doc(
+      "todo",
+      "Send the invoice for February to the association",
+      { status: "open", due: dayAfter(-2), priority: "medium" },
+      { tags: ["work", "money", "office", "urgent", "2026"] },
+    ),
+    doc(
+      "todo",
+      "Ask Jonas about the stage lights",
+      { status: "open", priority: "high" },
+      { tags: ["work"] },
+    ),
+    doc(
+      "todo",
+      "Book a table for Saturday",
+      { status: "open", due: dayAfter(3) },
+      { tags: ["travel"] },
+    ),
     doc("todo", "Return the library books", { status: "open", due: dayAfter(9) }),
     doc("todo", "Find a new strap for the camera", { status: "open", priority: "low" }),
     doc("todo", "Done already", { status: "done" }),
@@ -89,9 +127,7 @@ function call(id: string, name: string, args: object, result: string): TaskMessa
     {
       role: "assistant",
       content: null,
-      tool_calls: [
-        { id, type: "function", function: { name, arguments: JSON.stringify(args) } },
-      ],
+      tool_calls: [{ id, type: "function", function: { name, arguments: JSON.stringify(args) } }],
     },
     { role: "tool", tool_call_id: id, content: result },
   ];
@@ -118,12 +154,21 @@ const TURN: TaskMessage[] = [
       ],
     },
   },
-  ...call("call-1", "list_create", { title: "Packing for Lyon", items: ["tickets", "charger"] }, '{"id":"list-1","items":2}'),
+  ...call(
+    "call-1",
+    "list_create",
+    { title: "Packing for Lyon", items: ["tickets", "charger"] },
+    '{"id":"list-1","items":2}',
+  ),
   ...call("call-2", "timer_start", { minutes: 25 }, '{"id":"timer-1","ends":"16:20"}'),
   { role: "assistant", content: ANSWER },
 ];
 
-function chat(id: string, title: string, status: ConversationSummary["status"] = "completed"): ConversationSummary {
+function chat(
+  id: string,
+  title: string,
+  status: ConversationSummary["status"] = "completed",
+): ConversationSummary {
   const error = status === "failed" ? "The model server did not answer: connection refused" : null;
   return { id, title, status, model: "auto", error, createdAt: at(-DAY), updatedAt: at(-HOUR) };
 }
@@ -154,12 +199,18 @@ export function sampleBridge(scene: string): FakeBridge {
     transcriptGet: (id) => {
       const task = CHATS.find((known) => known.id === id) ?? chat(id, "New chat");
       if (id === "chat-long") {
-        return { task, messages: Array.from({ length: 100 }, () => TURN).flat().slice(0, 500) };
+        return {
+          task,
+          messages: Array.from({ length: 100 }, () => TURN)
+            .flat()
+            .slice(0, 500),
+        };
       }
       return { task, messages: task.status === "failed" ? TURN.slice(0, 1) : TURN };
     },
-    chatSend: async ({ text, conversationId = "chat-1" }) => {
-      if (scene === "failing") throw new Error("No model server is set up. Name one in the settings.");
+    chatSend: async ({ text, conversationId = "chat-new" }) => {
+      if (scene === "failing")
+        throw new Error("No model server is set up. Name one in the settings.");
       await playRun(bridge, conversationId);
       return chat(conversationId, text);
     },
@@ -167,7 +218,14 @@ export function sampleBridge(scene: string): FakeBridge {
     settingsGet: () => SETTINGS,
     settingsUpdate: (patch) => Object.assign(SETTINGS, patch),
     localModelsList: () => [
-      { id: "small", label: "Small", quant: "Q4", sizeBytes: 1.3e9, contextSize: 8192, ready: false },
+      {
+        id: "small",
+        label: "Small",
+        quant: "Q4",
+        sizeBytes: 1.3e9,
+        contextSize: 8192,
+        ready: false,
+      },
     ],
     grantRespond: () => {},
     workspaceUnlock: () => {
@@ -181,11 +239,21 @@ export function sampleBridge(scene: string): FakeBridge {
   if (scene === "signed-out") {
     const status = bridge.api.accountStatus();
     bridge.answer({
-      accountStatus: async () => ({ ...(await status), signedIn: false, accountId: null, vaultReady: false }),
+      accountStatus: async () => ({
+        ...(await status),
+        signedIn: false,
+        accountId: null,
+        vaultReady: false,
+      }),
     });
   }
   if (scene === "ringing") {
-    const data = { status: "ringing", durationMs: 5 * MINUTE, startedAt: at(-5 * MINUTE), completedAt: at(0) };
+    const data = {
+      status: "ringing",
+      durationMs: 5 * MINUTE,
+      startedAt: at(-5 * MINUTE),
+      completedAt: at(0),
+    };
     for (const title of ["Tea", "Bread"]) {
       const timer = doc("timer", title, data);
       bridge.docs.set(timer.id, timer);
@@ -198,7 +266,8 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** A run as the host would tell of it: thinking, a tool, an answer in small pieces. */
 async function playRun(bridge: FakeBridge, taskId: string): Promise<void> {
-  const run = (event: object) => bridge.push({ type: "harness", event: { taskId, ...event } as never });
+  const run = (event: object) =>
+    bridge.push({ type: "harness", event: { taskId, ...event } as never });
   const say = async (type: "chat-delta" | "chat-reasoning", text: string) => {
     let reset = true;
     for (const delta of text.match(/.{1,6}/gs) ?? []) {
@@ -209,7 +278,10 @@ async function playRun(bridge: FakeBridge, taskId: string): Promise<void> {
   };
   run({ type: "task-start", model: "auto" });
   await pause(400);
-  await say("chat-reasoning", "The user is going to Lyon.\nI should look at their notes first, then write a list.");
+  await say(
+    "chat-reasoning",
+    "The user is going to Lyon.\nI should look at their notes first, then write a list.",
+  );
   run({ type: "assistant", content: null, toolCalls: ["list_create"] });
   run({ type: "tool-start", callId: "call-1", tool: "list_create" });
   await pause(700);
