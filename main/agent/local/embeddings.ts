@@ -152,8 +152,13 @@ export class LocalEmbeddingsClient {
     try {
       const runtime = llama ?? (await sharedRuntime());
       model = await runtime.loadModel({ modelPath: this.#modelPath, gpuLayers });
-      // The runtime keeps one place free, so one more is asked for.
-      const context = await model.createEmbeddingContext({ contextSize: this.#contextSize + 1 });
+      const context = await model.createEmbeddingContext({
+        // The runtime keeps one place free, so one more is asked for.
+        contextSize: this.#contextSize + 1,
+        // Indexing goes on while the user works. On busy cores more threads are slower, too:
+        // they spin while they wait for each other.
+        threads: Math.max(1, Math.floor(runtime.cpuMathCores / 2)),
+      });
       loaded = { model, context };
     } catch (error) {
       // The next call tries again, and must not hold the weights twice.
