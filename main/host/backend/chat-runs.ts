@@ -3,7 +3,13 @@
 // or is cut off by a quit can be taken up again.
 
 import { randomUUID } from "node:crypto";
-import type { ConversationSummary, ModelInfo, RetrievedContext, TaskConfig, TaskRecord } from "../../../shared/agent.ts";
+import type {
+  ConversationSummary,
+  ModelInfo,
+  RetrievedContext,
+  TaskConfig,
+  TaskRecord,
+} from "../../../shared/agent.ts";
 import type { ChatSendInput, Transcript } from "../../../shared/chat.ts";
 import type { LocalModelRow, Settings } from "../../../shared/settings.ts";
 import { mergeServerModels, resolveActiveServer } from "../../../shared/settings-rules.ts";
@@ -118,7 +124,9 @@ export class ChatRuns {
 
   /** What the active model server offers, whichever provider is chosen. */
   modelsList(): Promise<ModelInfo[]> {
-    return this.#serverClient(resolveActiveServer(this.#with.settings.get())?.url ?? "").listModels();
+    return this.#serverClient(
+      resolveActiveServer(this.#with.settings.get())?.url ?? "",
+    ).listModels();
   }
 
   async refreshServerModels(serverId: string): Promise<Settings> {
@@ -142,7 +150,7 @@ export class ChatRuns {
     return settings.update({ servers });
   }
 
-  localModels(): LocalModelRow[] {
+  localModels(): Promise<LocalModelRow[]> {
     return listLocalModels();
   }
 
@@ -154,7 +162,10 @@ export class ChatRuns {
     await settledWithin(Promise.all(ends), CLOSE_LIMIT_MS);
   }
 
-  async #run(id: string, work: (runner: AgentRunner) => Promise<TaskRecord>): Promise<ConversationSummary> {
+  async #run(
+    id: string,
+    work: (runner: AgentRunner) => Promise<TaskRecord>,
+  ): Promise<ConversationSummary> {
     const queue = this.#queues.get(id) ?? new SerialQueue();
     this.#queues.set(id, queue);
     try {
@@ -182,11 +193,19 @@ export class ChatRuns {
       {
         signal,
         onDelta: (delta, reset) => events.emit({ type: "chat-delta", taskId, delta, reset }),
-        onReasoning: (delta, reset) => events.emit({ type: "chat-reasoning", taskId, delta, reset }),
+        onReasoning: (delta, reset) =>
+          events.emit({ type: "chat-reasoning", taskId, delta, reset }),
         onRetry: ({ attempt, delayMs, error }) =>
           events.emit({
             type: "harness",
-            event: { type: "retry", taskId, scope: "model", attempt, delayMs, error: errorText(error) },
+            event: {
+              type: "retry",
+              taskId,
+              scope: "model",
+              attempt,
+              delayMs,
+              error: errorText(error),
+            },
           }),
       },
       account.tokenSource(),
@@ -195,7 +214,7 @@ export class ChatRuns {
       store: tasks,
       client: access.client,
       tools: buildDisclosureRegistry(registry),
-      listModels: access.listModels,
+      listModels: () => access.listModels(),
       contextProvider: ({ prompt }) => this.#retrieveContext(prompt),
       localTime: localNowLabel,
       onEvent: (event) => events.emit({ type: "harness", event }),

@@ -3,7 +3,12 @@
 // model reads those it loaded in full.
 
 import { excerpt } from "../../../shared/text.ts";
-import { ToolRegistry, toChatTool, type ChatTool, type ToolDefinition } from "../../agent/tool-registry.ts";
+import {
+  ToolRegistry,
+  toChatTool,
+  type ChatTool,
+  type ToolDefinition,
+} from "../../agent/tool-registry.ts";
 
 export const LOAD_TOOLS_NAME = "load_tools";
 
@@ -28,7 +33,9 @@ const DEFERRED_SCRIPT_TOOLS = new Set([
 ]);
 
 export function isDeferredTool(name: string): boolean {
-  return DEFERRED_SCRIPT_TOOLS.has(name) || DEFERRED_PREFIXES.some((prefix) => name.startsWith(prefix));
+  return (
+    DEFERRED_SCRIPT_TOOLS.has(name) || DEFERRED_PREFIXES.some((prefix) => name.startsWith(prefix))
+  );
 }
 
 /** A tool's first sentence, on one line. */

@@ -1,0 +1,166 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BackendEvent } from "../../../bridge/events.ts";
+import { startModelServer, type ModelServer } from "../../../tests/stand-ins/model-server.ts";
+import type { AccountManager } from "../../account/account-manager.ts";
+import { SettingsStore } from "../settings-store.ts";
+import { DesktopBackend } from "./backend.ts";
+
+let folder: string;
+let server: ModelServer;
+let backend: DesktopBackend;
+let events: BackendEvent[];
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), "backend-"));
+  server = await startModelServer({ models: [{ id: "auto", owned_by: "route" }] });
+  await open();
+});
+
+afterEach(async () => {
+  await backend.close();
+  await server.close();
+  rmSync(folder, { recursive: true });
+});
+
+async function open(key?: Uint8Array) {
+  const settings = new SettingsStore(join(folder, "settings.json"));
+  settings.update({
+    servers: [{ id: "own", name: "Own", url: server.url, models: [] }],
+    activeModel: { serverId: "own", modelId: "" },
+    autoContext: false,
+  });
+  const account = {
+    currentAccountId: () => "ann",
+    tokenSource: () => ({ token: async () => "secret", refresh: async () => false }),
+  } as unknown as AccountManager;
+  backend = await DesktopBackend.create({
+    dataDir: folder,
+    workspaceId: "default",
+    settings,
+    accountManager: account,
+    credentials: {
+      get: async () => undefined,
+      set: async () => {},
+      delete: async () => {},
+    },
+    workspaceTools: {
+      account: () => null,
+      list: () => [],
+      activeId: () => "default",
+      create: () => "new",
+      changed: () => {},
+    },
+    confirmGrant: async () => false,
+    fireEffects: () => {},
+    ...(key && { encryption: { key } }),
+  });
+  events = [];
+  backend.onEvent((event) => events.push(event));
+}
+
+test("a message runs through its tools to the answer, and the screens hear of it", async () => {
+  server.reply(
+    { calls: [{ name: "note_create", arguments: { title: "Tea", body: "Green" } }] },
+    { text: "Done, it is in your notes." },
+  );
+  const conversation = await backend.chat.send({ text: "Note: green tea" });
+
+  expect(conversation).toMatchObject({ status: "completed", title: "Note: green tea" });
+  expect(backend.documents.list({ type: "note" })).toMatchObject([{ title: "Tea", body: "Green" }]);
+  expect(backend.chat.transcript(conversation.id).messages.map((message) => message.role)).toEqual([
+    "system",
+    "user",
+    "assistant",
+    "tool",
+    "assistant",
+  ]);
+  const streamed = events.filter((event) => event.type === "chat-delta");
+  expect(streamed.map((event) => event.delta).join("")).toBe("Done, it is in your notes.");
+  expect(events.filter((event) => event.type === "docs-changed")).toHaveLength(1);
+  expect(backend.taskEvents(conversation.id).some((event) => event.type === "harness")).toBe(true);
+  // The account's token is for its own server alone.
+  expect(new Set(server.tokens)).toEqual(new Set([undefined]));
+});
+
+test("rare tools cost one line until the model loads them", async () => {
+  server.reply(
+    {
+      calls: [{ name: "load_tools", arguments: { names: ["job_list", "note_create", "nothing"] } }],
+    },
+    { text: "Loaded." },
+    { text: "Hidden again." },
+  );
+  const { id } = await backend.chat.send({ text: "What jobs are there?" });
+  await backend.chat.send({ conversationId: id, text: "Thanks" });
+
+  const offered = server.requests.map((request) =>
+    request.tools!.map((tool) => tool.function.name),
+  );
+  expect(offered.map((names) => names.includes("job_list"))).toEqual([false, true, false]);
+  const result = backend.chat.transcript(id).messages.find((message) => message.role === "tool");
+  expect(JSON.parse(result!.content!)).toEqual({
+    loaded: ["job_list", "note_create"],
+    unknown: ["nothing"],
+    note: "Now callable — invoke them on your next step.",
+  });
+});
+
+test("a conversation answers one message at a time; stopping ends only the one under way", async () => {
+  server.reply({ text: "one ".repeat(50), pieceDelayMs: 20 }, { text: "two" }, { text: "three" });
+  const first = backend.chat.send({ text: "First" });
+  await vi.waitFor(() => expect(events.some((event) => event.type === "chat-delta")).toBe(true));
+  const [{ id }] = backend.chat.conversations() as [{ id: string }];
+  const second = backend.chat.send({ conversationId: id, text: "Second" });
+
+  expect(() => backend.chat.delete(id)).toThrow("can't delete a conversation while it's running");
+  expect(backend.chat.cancel(id)).toBe(true);
+  expect(backend.chat.cancel(id)).toBe(false);
+  expect(await first).toMatchObject({ status: "failed", error: "Run cancelled" });
+  expect(await second).toMatchObject({ status: "completed", error: null });
+
+  backend.chat.delete(id);
+  expect(() => backend.chat.delete(id)).toThrow(`conversation not found: ${id}`);
+  expect(backend.chat.restore(id).id).toBe(id);
+  expect(backend.chat.transcript(id).messages.filter((m) => m.role === "user")).toHaveLength(2);
+});
+
+test("closing stops a run, keeps its message, and a retry after reopening answers it", async () => {
+  server.reply({ text: "never ".repeat(500), pieceDelayMs: 20 });
+  const cut = backend.chat.send({ text: "Remember me" });
+  await vi.waitFor(() => expect(events.some((event) => event.type === "chat-delta")).toBe(true));
+  await backend.close();
+  const { id, status } = await cut;
+  expect(status).toBe("failed");
+
+  await open();
+  server.reply({ text: "Here I am." });
+  expect(await backend.chat.retry(id)).toMatchObject({ status: "completed" });
+  expect(backend.chat.transcript(id).messages.at(-1)!.content).toBe("Here I am.");
+});
+
+test("a wrong key opens nothing and leaves nothing open", async () => {
+  await backend.close();
+  rmSync(folder, { recursive: true });
+  await open(new Uint8Array(32).fill(1));
+  backend.documents.create({ type: "note", title: "Secret" });
+  await backend.close();
+
+  await expect(open(new Uint8Array(32).fill(2))).rejects.toThrow();
+  await open(new Uint8Array(32).fill(1));
+  expect(backend.documents.list({ type: "note" })).toHaveLength(1);
+});
+
+test("questions to the user are told apart, and closing refuses what waits", async () => {
+  const request = { scriptName: "s", description: "", grant: {}, expansions: [] } as never;
+  const one = backend.requestGrantDecision(request);
+  const two = backend.requestGrantDecision(request);
+  const ids = events.flatMap((event) => (event.type === "grant-request" ? [event.id] : []));
+  backend.grants.respond(ids[1]!, true);
+  backend.grants.respond(ids[1]!, false);
+  expect(await two).toBe(true);
+  await backend.close();
+  expect(await one).toBe(false);
+});

@@ -1,0 +1,204 @@
+// Everything the host runs for the one open workspace, put together here and taken
+// apart here. Subsystems join by a module of their own at their place in `create`.
+
+import { join } from "node:path";
+import type { BackendEvent } from "../../../bridge/events.ts";
+import type { GrantRequest } from "../../../shared/grants.ts";
+import { spotlightExpired } from "../../../shared/spotlight.ts";
+import type { HostedUiView } from "../../../shared/ui-views.ts";
+import { localEmbeddings } from "../../agent/local/embeddings.ts";
+import { SqliteTaskStore } from "../../agent/task-store.ts";
+import { ToolRegistry } from "../../agent/tool-registry.ts";
+import { DocumentStore } from "../../documents/document-store.ts";
+import { errorText } from "../../lib/errors.ts";
+import { alarmPlugin } from "../../plugins/alarms.ts";
+import { createLocator, locationPlugin } from "../../plugins/location.ts";
+import { spotlightPlugin } from "../../plugins/spotlight.ts";
+import { timerPlugin } from "../../plugins/timers.ts";
+import { createToolSet, type ToolSet } from "../../plugins/tool-set.ts";
+import { weatherPlugin } from "../../plugins/weather.ts";
+import { workspacePlugin } from "../../plugins/workspaces.ts";
+import { SearchService } from "../../search/search-service.ts";
+import { openDatabase, type SqlDriver } from "../../store/sqlite.ts";
+import { defaultModelAccess } from "../model-access.ts";
+import { settingsTools } from "../settings-tools.ts";
+import { startBackground } from "./background.ts";
+import { ChatRuns } from "./chat-runs.ts";
+import { DocumentOperations } from "./document-operations.ts";
+import { EventHub } from "./event-hub.ts";
+import { GrantQuestions } from "./grant-questions.ts";
+import { HOST_SCOPES, startSearch } from "./search.ts";
+import type { BackendOptions, OpenBackend } from "./types.ts";
+
+interface Parts {
+  events: EventHub;
+  grants: GrantQuestions;
+  chat: ChatRuns;
+  documents: DocumentOperations;
+  store: DocumentStore;
+  toolSet: ToolSet;
+  closing: ClosingSteps;
+}
+
+export class DesktopBackend implements OpenBackend {
+  readonly chat: ChatRuns;
+  readonly documents: DocumentOperations;
+  readonly grants: GrantQuestions;
+  readonly #parts: Parts;
+
+  private constructor(parts: Parts) {
+    this.#parts = parts;
+    this.chat = parts.chat;
+    this.documents = parts.documents;
+    this.grants = parts.grants;
+  }
+
+  /** Opens the stores, builds the tools and starts what runs in the background. */
+  static async create(options: BackendOptions): Promise<DesktopBackend> {
+    const closing = new ClosingSteps();
+    try {
+      return new DesktopBackend(await build(options, closing));
+    } catch (error) {
+      await closing.run();
+      throw error;
+    }
+  }
+
+  onEvent(listener: (event: BackendEvent) => void): () => void {
+    return this.#parts.events.onEvent(listener);
+  }
+
+  taskEvents(taskId: string): BackendEvent[] {
+    return this.#parts.events.taskEvents(taskId);
+  }
+
+  uiViews(): HostedUiView[] {
+    return this.#parts.toolSet.uiViews;
+  }
+
+  requestGrantDecision(request: GrantRequest): Promise<boolean> {
+    return this.grants.ask(request);
+  }
+
+  sweepExpiredCards(now = Date.now()): void {
+    const { store } = this.#parts;
+    for (const card of store.list({ type: "spotlight" })) {
+      if (spotlightExpired(card, now)) store.delete(card.id);
+    }
+  }
+
+  /** Safe to call again; later callers share the first one's end. */
+  close(): Promise<void> {
+    return this.#parts.closing.run();
+  }
+}
+
+async function build(options: BackendOptions, closing: ClosingSteps): Promise<Parts> {
+  const { dataDir, settings, accountManager: account, encryption, fireEffects } = options;
+  const open = (file: string): SqlDriver => openDatabase(join(dataDir, file), encryption?.key);
+
+  const store = new DocumentStore(open("documents.db"));
+  closing.last("documents", () => store.close());
+
+  const currentAccount = () => account.currentAccountId();
+  const locate = createLocator();
+  const toolSet = await createToolSet({
+    store,
+    builtinSearchTool: false,
+    plugins: [
+      timerPlugin({ currentAccount }),
+      alarmPlugin({ currentAccount }),
+      spotlightPlugin(),
+      weatherPlugin({ locate }),
+      locationPlugin({ locate }),
+      workspacePlugin(options.workspaceTools),
+      ...(options.plugins ?? []),
+    ],
+  });
+  // The tool set closes the document store itself.
+  closing.replace("documents", () => toolSet.close());
+
+  const tasks = new SqliteTaskStore(open("tasks.db"));
+  closing.last("tasks", () => tasks.close());
+
+  const search = new SearchService({
+    indexPath: join(dataDir, "search.db"),
+    key: encryption?.key,
+    embeddings: localEmbeddings(),
+    scopes: HOST_SCOPES,
+  });
+  closing.first("search", async () => {
+    await search.flush().catch(() => {});
+    search.close();
+  });
+
+  const registry = new ToolRegistry(toolSet.tools);
+  const events = new EventHub();
+  const grants = new GrantQuestions(events);
+  const chat = new ChatRuns({
+    events,
+    tasks,
+    documents: store,
+    registry,
+    search,
+    settings,
+    account,
+    modelAccess: defaultModelAccess,
+  });
+  closing.first("chat", () => chat.close());
+
+  for (const tool of settingsTools(settings)) registry.register(tool);
+  await startSearch({ search, documents: store, tasks, registry, settings, account });
+
+  const stops = startBackground({
+    documents: store,
+    registry,
+    settings,
+    chat,
+    events,
+    account,
+    fireEffects,
+  });
+  closing.first("background", () => stops.forEach((stop) => stop()));
+  closing.first("grants", () => grants.refuseAll());
+
+  const documents = new DocumentOperations({
+    documents: store,
+    currentAccountId: currentAccount,
+    onChanged: () => events.emit({ type: "docs-changed" }),
+  });
+  return { events, grants, chat, documents, store, toolSet, closing };
+}
+
+/** The way back out of `build`, also from its middle. One failing step never keeps a store open. */
+class ClosingSteps {
+  #steps: { name: string; run: () => unknown }[] = [];
+  #running: Promise<void> | undefined;
+
+  first(name: string, run: () => unknown): void {
+    this.#steps.unshift({ name, run });
+  }
+
+  last(name: string, run: () => unknown): void {
+    this.#steps.push({ name, run });
+  }
+
+  replace(name: string, run: () => unknown): void {
+    this.#steps = this.#steps.map((step) => (step.name === name ? { name, run } : step));
+  }
+
+  run(): Promise<void> {
+    this.#running ??= this.#runAll();
+    return this.#running;
+  }
+
+  async #runAll(): Promise<void> {
+    for (const { name, run } of this.#steps) {
+      try {
+        await run();
+      } catch (error) {
+        console.error(`[backend] closing ${name} failed: ${errorText(error)}`);
+      }
+    }
+  }
+}

@@ -1,0 +1,81 @@
+// What runs in an open workspace without anybody asking: jobs, timers, alarms and
+// repeating to-dos. All of it is armed from the documents again at each start.
+
+import type { Document } from "../../../shared/documents.ts";
+import { ringsFor } from "../../../shared/ring.ts";
+import type { ToolRegistry } from "../../agent/tool-registry.ts";
+import { AlarmWatcher } from "../../dispatch/alarm-watcher.ts";
+import { JobScheduler } from "../../dispatch/job-scheduler.ts";
+import { TimerWatcher } from "../../dispatch/timer-watcher.ts";
+import type { DocumentStore } from "../../documents/document-store.ts";
+import { migrateMemoryDocs } from "../../plugins/memory.ts";
+import { startRecurringTodos } from "../../plugins/todo-series.ts";
+import type { SettingsStore } from "../settings-store.ts";
+import type { ChatRuns } from "./chat-runs.ts";
+import type { EventHub } from "./event-hub.ts";
+import type { BackendOptions } from "./types.ts";
+
+export interface BackgroundSetup {
+  documents: DocumentStore;
+  registry: ToolRegistry;
+  settings: SettingsStore;
+  chat: ChatRuns;
+  events: EventHub;
+  account: BackendOptions["accountManager"];
+  fireEffects: BackendOptions["fireEffects"];
+}
+
+/** Gives the ways to stop, in the order they are to be used. */
+export function startBackground(setup: BackgroundSetup): (() => void)[] {
+  const { documents, settings, chat, events, account, fireEffects } = setup;
+  const docsChanged = () => events.emit({ type: "docs-changed" });
+
+  const scheduler = new JobScheduler({
+    store: documents,
+    runPrompt: async (prompt) => {
+      const { status, error } = await chat.send({ text: prompt });
+      if (status === "failed") throw new Error(error ?? "the run failed");
+    },
+    runScript: (name, params) => runScript(setup.registry, name, params),
+    runHook: () => Promise.reject(new Error(NO_DATA_PLUGINS)),
+    hookReady: () => false,
+    fireEffects,
+    onFired: docsChanged,
+  });
+  scheduler.start();
+  if (migrateMemoryDocs(documents) > 0) docsChanged();
+
+  const ring = {
+    store: documents,
+    audible: (document: Document) => ringsFor(document.data, account.currentAccountId()),
+    fireEffects,
+    onCompleted: docsChanged,
+  };
+  const timers = new TimerWatcher(ring);
+  timers.start();
+  const alarms = new AlarmWatcher(ring);
+  alarms.start();
+
+  const stopTodos = startRecurringTodos(documents);
+  const stopFeed = events.follow(documents);
+  const stopSettings = settings.onUpdate(() => events.emit({ type: "settings-changed" }));
+  return [
+    () => scheduler.stop(),
+    () => timers.stop(),
+    () => alarms.stop(),
+    stopFeed,
+    stopSettings,
+    stopTodos,
+  ];
+}
+
+const NO_DATA_PLUGINS = "this installation runs no data plugins";
+
+async function runScript(registry: ToolRegistry, name: string, params: unknown): Promise<unknown> {
+  const tool = registry.get("script_run");
+  if (!tool) throw new Error("script_run tool is not registered");
+  const result = await tool.execute({ name, params }, { taskId: "job", callId: "job-script" });
+  const { ok, error } = result as { ok?: boolean; error?: { message?: string } };
+  if (ok === false) throw new Error(error?.message ?? `script ${name} failed`);
+  return result;
+}

@@ -1,0 +1,86 @@
+// The screens' own work on documents. Each write is announced once it has happened; a
+// failed one is not.
+
+import type {
+  Document,
+  DocumentInput,
+  DocumentPatch,
+  DocumentQuery,
+  StoreSearchHit,
+} from "../../../shared/documents.ts";
+import { withEditedClaim } from "../../../shared/memory.ts";
+import { stampRingFor } from "../../../shared/ring.ts";
+import type { DocumentStore } from "../../documents/document-store.ts";
+import {
+  createNestedDocument,
+  deleteFolderPreservingChildren,
+  moveNestedDocument,
+} from "../../plugins/notes-tree.ts";
+
+export interface DocumentOperationsOptions {
+  documents: DocumentStore;
+  currentAccountId: () => string | null;
+  onChanged: () => void;
+}
+
+export class DocumentOperations {
+  readonly #documents: DocumentStore;
+  readonly #currentAccountId: () => string | null;
+  readonly #onChanged: () => void;
+
+  constructor({ documents, currentAccountId, onChanged }: DocumentOperationsOptions) {
+    this.#documents = documents;
+    this.#currentAccountId = currentAccountId;
+    this.#onChanged = onChanged;
+  }
+
+  list({ type, space }: DocumentQuery = {}): Document[] {
+    return this.#documents.list({ ...(type && { type }), ...(space && { space }) });
+  }
+
+  search(query: string): StoreSearchHit[] {
+    return this.#documents.search(query);
+  }
+
+  /** A new timer or alarm rings for the account that made it. */
+  create(input: DocumentInput): Document {
+    return this.#announced(() =>
+      this.#documents.create(stampRingFor(input, this.#currentAccountId())),
+    );
+  }
+
+  /** What the user writes over a memory becomes the claim that the assistant reads. */
+  update(id: string, patch: DocumentPatch): Document {
+    const memory = this.#documents.get(id);
+    const edit = memory ? withEditedClaim(memory, patch) : patch;
+    return this.#announced(() => this.#documents.update(id, edit));
+  }
+
+  delete(id: string): boolean {
+    const deleted = this.#documents.delete(id);
+    if (deleted) this.#onChanged();
+    return deleted;
+  }
+
+  createNote(input: DocumentInput, parentId: string | null): Document {
+    return this.#announced(() => createNestedDocument(this.#documents, input, parentId));
+  }
+
+  moveNote(id: string, parentId: string | null, sortKey?: string): Document {
+    return this.#announced(() => moveNestedDocument(this.#documents, id, parentId, sortKey));
+  }
+
+  /** What the folder held moves to where the folder was. */
+  deleteFolder(id: string): { deleted: string; reparentedTo: string | null } {
+    const { deleted, reparentedTo } = this.#announced(() =>
+      deleteFolderPreservingChildren(this.#documents, id),
+    );
+    return { deleted, reparentedTo };
+  }
+
+  #announced<Result>(write: () => Result): Result {
+    const result = write();
+    this.#onChanged();
+    return result;
+  }
+}

@@ -1,0 +1,52 @@
+// Questions that only the user can answer, put to the window. Ids count on for the whole
+// run: an answer meant for an earlier workspace's question must never fit a later one.
+
+import type { GrantRequest } from "../../../shared/grants.ts";
+import type { EventHub } from "./event-hub.ts";
+
+let lastId = 0;
+
+export class GrantQuestions {
+  readonly #events: EventHub;
+  readonly #waiting = new Map<
+    string,
+    { request: GrantRequest; answer: (approved: boolean) => void }
+  >();
+
+  constructor(events: EventHub) {
+    this.#events = events;
+  }
+
+  /** Stays open until it is answered or the workspace closes. */
+  ask(request: GrantRequest): Promise<boolean> {
+    const id = `grant-${++lastId}`;
+    return new Promise((resolve) => {
+      this.#waiting.set(id, { request, answer: resolve });
+      this.#events.emit({ type: "grant-request", id, request });
+    });
+  }
+
+  /** An unknown or answered id changes nothing. */
+  respond(id: string, approved: boolean): void {
+    this.#waiting.get(id)?.answer(approved);
+    this.#waiting.delete(id);
+  }
+
+  /** For a page that has just loaded and heard none of them. */
+  askAgain(): void {
+    for (const [id, { request }] of this.#waiting) {
+      this.#events.emit({ type: "grant-request", id, request });
+    }
+  }
+
+  /** Puts what still waits to the user another way, when the window has gone. */
+  askElsewhere(ask: (request: GrantRequest) => Promise<boolean>): void {
+    for (const [id, { request }] of this.#waiting) {
+      void ask(request).then((approved) => this.respond(id, approved));
+    }
+  }
+
+  refuseAll(): void {
+    for (const id of [...this.#waiting.keys()]) this.respond(id, false);
+  }
+}

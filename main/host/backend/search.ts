@@ -1,0 +1,70 @@
+// Connects the search of a workspace with what it searches: documents, conversations
+// and the web.
+
+import { resolveActiveServer } from "../../../shared/settings-rules.ts";
+import type { SqliteTaskStore } from "../../agent/task-store.ts";
+import type { ToolRegistry } from "../../agent/tool-registry.ts";
+import type { DocumentStore } from "../../documents/document-store.ts";
+import { documentStoreDatasource, transcriptDatasource } from "../../search/datasources.ts";
+import type { SearchService } from "../../search/search-service.ts";
+import {
+  createMemorySearchTool,
+  createSearchTool,
+  createWebfetchTool,
+  createWebsearchTool,
+} from "../../search/search-tools.ts";
+import type { SearchFilter } from "../../search/types.ts";
+import { duckDuckGoDatasource, webDatasource } from "../../search/web-datasources.ts";
+import { tokenSourceFor } from "../model-access.ts";
+import type { SettingsStore } from "../settings-store.ts";
+import type { BackendOptions } from "./types.ts";
+
+/** What a search can be narrowed to by name. */
+export const HOST_SCOPES: Record<string, SearchFilter> = {
+  "notes+calendar": { types: ["note", "calendar-event", "event"] },
+  local: { sources: ["docs"] },
+  web: { sources: ["web"] },
+  history: { sources: ["transcripts"] },
+  memory: { types: ["memory"], sources: ["docs"] },
+};
+
+export interface SearchSetup {
+  search: SearchService;
+  documents: DocumentStore;
+  tasks: SqliteTaskStore;
+  registry: ToolRegistry;
+  settings: SettingsStore;
+  account: BackendOptions["accountManager"];
+}
+
+/** Resolves once the index holds every document and conversation of the workspace. */
+export async function startSearch(setup: SearchSetup): Promise<void> {
+  const { search, documents, tasks, registry } = setup;
+  await search.addDatasource(documentStoreDatasource(documents));
+  await search.addDatasource(transcriptDatasource(tasks));
+  await search.addDatasource({
+    id: "web",
+    capability: "query-only",
+    liveSearch: (query, limit) => webProvider(setup).liveSearch(query, limit),
+    readDoc: (url) => webProvider(setup).readDoc(url),
+  });
+
+  registry.register(createSearchTool(search));
+  registry.register(createWebsearchTool(search));
+  registry.register(createWebfetchTool(search));
+  // Replaces the memory plugin's own, which finds only words.
+  registry.unregister("memory_search");
+  registry.register(createMemorySearchTool(search, documents));
+
+  search.startEmbedLoop();
+  // The loop tries again; until then keywords find things.
+  search.pumpEmbeddings().catch(() => {});
+}
+
+/** Chosen at every call, so that a changed setting counts at once. */
+function webProvider({ settings, account }: SearchSetup) {
+  const current = settings.get();
+  if (current.webSearch.provider === "duckduckgo") return duckDuckGoDatasource();
+  const baseUrl = resolveActiveServer(current)?.url ?? "";
+  return webDatasource({ baseUrl, auth: tokenSourceFor(baseUrl, account.tokenSource()) });
+}
