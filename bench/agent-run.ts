@@ -1,8 +1,6 @@
 // An agent run of 20 replies with one tool call each, against the same calls alone. The
 // model answers at once, so the difference is what the loop itself costs: storing every
 // message and building every request.
-//
-//   npx node bench/agent-run.ts
 
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -14,19 +12,12 @@ import { SqliteTaskStore } from "../main/agent/task-store.ts";
 import { ToolRegistry } from "../main/agent/tool-registry.ts";
 import type { ChatCompletion, ModelClient } from "../main/agent/types.ts";
 import { createToolSet } from "../main/plugins/tool-set.ts";
+import { median, timed, type Measured } from "./measure.ts";
 
 const CALLS = 20;
 const ROUNDS = 30;
 
-export interface Measured {
-  name: string;
-  floorMs: number;
-  ms: number;
-  /** The most that `ms` should be, as a multiple of the floor. */
-  aim: number;
-}
-
-export async function measureAgentRun(): Promise<Measured> {
+export default async function measureAgentRun(): Promise<Measured[]> {
   const folder = mkdtempSync(join(tmpdir(), "bench-"));
   const toolSet = await createToolSet({ dbPath: join(folder, "documents.db") });
   const tools = new ToolRegistry(toolSet.tools);
@@ -45,7 +36,7 @@ export async function measureAgentRun(): Promise<Measured> {
       asRun.push(await timed(() => runner.startTask({ prompt: "Write notes", options })));
     }
     const name = `agent run with ${CALLS} tool calls`;
-    return { name, floorMs: median(alone), ms: median(asRun), aim: 2 };
+    return [{ name, floorMs: median(alone), ms: median(asRun), aim: 2 }];
   } finally {
     store.close();
     await toolSet.close();
@@ -88,20 +79,4 @@ function modelCalling(calls: number): ModelClient {
       };
     },
   };
-}
-
-async function timed(work: () => Promise<unknown>): Promise<number> {
-  const start = performance.now();
-  await work();
-  return performance.now() - start;
-}
-
-function median(values: number[]): number {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? NaN;
-}
-
-if (import.meta.main) {
-  const { name, floorMs, ms, aim } = await measureAgentRun();
-  const ratio = (ms / floorMs).toFixed(2);
-  console.log(`${name}: ${ms.toFixed(2)} ms, ${ratio} × the calls alone (aim ${aim} ×)`);
 }

@@ -1,0 +1,93 @@
+// A request of the page, against a bare call of the browser's binding in the same window.
+
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { envelope } from "../bridge/envelope.ts";
+import { BrowserShell } from "../main/shell/browser/browser-shell.ts";
+import type { BrowserWindow } from "../main/shell/browser/browser-window.ts";
+import { findBrowser } from "../main/shell/browser/find-browser.ts";
+import { MemoryShell, MemoryUpdateEngine } from "../main/shell/memory-shell.ts";
+import { median, type Measured } from "./measure.ts";
+
+const CALLS = 1000;
+const ROUNDS = 7;
+
+export default async function measureBridge(): Promise<Measured[]> {
+  const folder = mkdtempSync(join(tmpdir(), "bench-"));
+  mkdirSync(join(folder, "page"));
+  writeFileSync(join(folder, "page/index.html"), "<!doctype html><title>Bench</title>");
+  const { app, secrets } = new MemoryShell();
+  const shell = new BrowserShell({
+    app,
+    secrets,
+    browser: findBrowser() as string,
+    profile: folder,
+    pageFolder: join(folder, "page"),
+    pageScript: join(import.meta.dirname, "../build/page-script.js"),
+    updates: Object.assign(new MemoryUpdateEngine(), {
+      onQuitRequest: () => {},
+      installWaiting: async () => {},
+    }),
+    launchCommand: { program: "true", args: [] },
+  });
+  shell.handle("docs:create", ([input]) => envelope(() => input));
+  const window = (await shell.openWindow({
+    width: 800,
+    height: 600,
+    backgroundColor: "#16181d",
+    onNavigate: () => "refuse",
+  })) as BrowserWindow;
+  await new Promise<void>((resolve) => window.on("load", resolve));
+  await addBareCall(shell, window);
+
+  const measure = (call: string, times: number, characters: number) =>
+    window.run<number>(`(async () => {
+      const text = "x".repeat(${characters});
+      const start = performance.now();
+      for (let at = 0; at < ${times}; at++) await ${call}(text);
+      return (performance.now() - start) / ${times};
+    })()`);
+  const compare = async (name: string, times: number, characters: number) => {
+    const bare: number[] = [];
+    const ours: number[] = [];
+    for (let round = 0; round < ROUNDS; round++) {
+      bare.push(await measure("bareCall", times, characters));
+      ours.push(await measure("assistant.docsCreate", times, characters));
+    }
+    return { name, floorMs: median(bare), ms: median(ours), aim: 1.3 };
+  };
+  try {
+    return [
+      await compare("bridge call", CALLS, 10),
+      await compare("5 MB to the host and back", 1, 5_000_000),
+    ];
+  } finally {
+    await shell.quit();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
+
+async function addBareCall(shell: BrowserShell, { sessionId }: BrowserWindow): Promise<void> {
+  const devTools = await shell.start();
+  devTools.listen((method, params) => {
+    if (method !== "Runtime.bindingCalled" || params.name !== "bareSend") return;
+    devTools.tell(
+      "Runtime.callFunctionOn",
+      {
+        functionDeclaration: "function(text){bareAnswer(text)}",
+        executionContextId: params.executionContextId,
+        arguments: [{ value: params.payload }],
+        silent: true,
+        returnByValue: true,
+      },
+      sessionId,
+    );
+  });
+  await devTools.send("Runtime.addBinding", { name: "bareSend" }, sessionId);
+  const expression = `globalThis.bareCall = (text) => new Promise((resolve) => {
+    globalThis.bareAnswer = resolve;
+    bareSend(text);
+  })`;
+  await devTools.send("Runtime.evaluate", { expression }, sessionId);
+}

@@ -1,0 +1,72 @@
+// From the start of the process to the first screen one can use, against the same
+// browser opening a window with one line of text.
+
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { DevTools } from "../main/shell/browser/devtools.ts";
+import { findBrowser } from "../main/shell/browser/find-browser.ts";
+import { browserFlags, seedBrowserProfile } from "../main/shell/browser/profile.ts";
+import { openApplication, startServer } from "../tests/e2e/application.ts";
+import { median, type Measured } from "./measure.ts";
+
+const ROUNDS = 5;
+
+/** When the page last painted something larger: by then its first screen stands. */
+const PAINTED_AT = `new Promise((resolve) => {
+  new PerformanceObserver((list) =>
+    resolve(performance.timeOrigin + list.getEntries().at(-1).startTime),
+  ).observe({ type: "largest-contentful-paint", buffered: true });
+})`;
+
+export default async function measureStart(): Promise<Measured[]> {
+  await using server = await startServer();
+  const first = await openApplication({ environment: server.settings });
+  await first.signIn();
+  await first.close();
+
+  const floor: number[] = [];
+  const ours: number[] = [];
+  const userData = mkdtempSync(join(tmpdir(), "bench-"));
+  seedBrowserProfile(userData);
+  for (let round = 0; round < ROUNDS; round++) {
+    floor.push(await blankWindow(userData));
+    const started = Date.now();
+    const app = await openApplication({ profile: first.profile, environment: server.settings });
+    await app.page.getByText("Recent notes").waitFor();
+    ours.push((await app.page.evaluate<number>(PAINTED_AT)) - started);
+    await app.close();
+  }
+  rmSync(userData, { recursive: true, force: true, maxRetries: 5 });
+  return [{ name: "start to first screen", floorMs: median(floor), ms: median(ours), aim: 1.5 }];
+}
+
+async function blankWindow(userData: string): Promise<number> {
+  const started = Date.now();
+  const page = "data:text/html,<title>Blank</title>Nothing here";
+  const devTools = new DevTools(findBrowser() as string, [
+    ...browserFlags(userData),
+    `--app=${page}`,
+  ]);
+  const session = new Promise<string>((resolve) => {
+    devTools.listen((method, params) => {
+      const { type } = (params.targetInfo ?? {}) as { type?: string };
+      if (method === "Target.attachedToTarget" && type === "page") {
+        resolve(params.sessionId as string);
+      }
+    });
+  });
+  await devTools.send("Target.setAutoAttach", {
+    autoAttach: true,
+    waitForDebuggerOnStart: false,
+    flatten: true,
+  });
+  const reply = await devTools.send(
+    "Runtime.evaluate",
+    { expression: PAINTED_AT, awaitPromise: true, returnByValue: true },
+    await session,
+  );
+  devTools.tell("Browser.close");
+  await devTools.ended;
+  return (reply.result as { value: number }).value - started;
+}

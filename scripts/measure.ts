@@ -1,0 +1,35 @@
+// Runs the rows of bench/, all or those named, and prints each beside its floor.
+
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
+import type { Measured } from "../bench/measure.ts";
+import { openDisplay } from "../tests/stand-ins/display.ts";
+import { buildIfChanged } from "./build.ts";
+
+const FOLDER = join(import.meta.dirname, "../bench");
+const named = process.argv.slice(2);
+
+await buildIfChanged();
+const display = await openDisplay();
+process.env.DISPLAY = display.name;
+
+const files = readdirSync(FOLDER)
+  .filter((file) => file.endsWith(".ts") && file !== "measure.ts")
+  .filter((file) => !named.length || named.includes(file.replace(".ts", "")));
+const figure = (ms: number) => `${ms < 10 ? ms.toFixed(2) : ms.toFixed(0)} ms`.padStart(10);
+
+console.log(`${"".padEnd(48)}${"measured".padStart(10)}${"floor".padStart(10)}   ratio    aim`);
+for (const file of files) {
+  const { default: measure } = (await import(join(FOLDER, file))) as {
+    default: () => Promise<Measured[]>;
+  };
+  for (const { name, ms, floorMs, aim } of await measure()) {
+    const ratio = ms / floorMs;
+    const mark = ratio > aim ? "  over" : "";
+    console.log(
+      `${name.padEnd(48)}${figure(ms)}${figure(floorMs)}  ${ratio.toFixed(2).padStart(6)} ${aim.toFixed(1).padStart(6)}${mark}`,
+    );
+  }
+}
+display.stop();
+process.exit();
