@@ -7,7 +7,7 @@ import type { UpdateStatus } from "../../shared/app.ts";
 import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import { errorText } from "../lib/errors.ts";
 import type { AppInfo, UpdateEngine, UpdateInfo } from "../shell/types.ts";
-import { BUILT_IN_UPDATE_FEED, DOWNLOAD_PAGE } from "./product.ts";
+import { BUILT_IN_UPDATE_FEED, DOWNLOAD_PAGE } from "../../shared/product.ts";
 
 export const INITIAL_CHECK_DELAY_MS = 15_000;
 export const CHECK_INTERVAL_MS = 21_600_000;

@@ -4,7 +4,7 @@ import type { BackendEvent } from "../../bridge/events.ts";
 import { systemClock, type Clock } from "../lib/clock.ts";
 import { isExternalLink } from "../shell/platform.ts";
 import type { DesktopShell, MenuItem, ShellWindow, WindowOptions } from "../shell/types.ts";
-import { DISPLAY_NAME, legalUrl } from "./product.ts";
+import { DISPLAY_NAME, legalUrl } from "../../shared/product.ts";
 
 /** What a window wakes in the open workspace when the user comes back to it. */
 export interface RefreshedBackend {

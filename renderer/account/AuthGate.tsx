@@ -1,24 +1,61 @@
 import { useEffect, useState, type ReactNode } from "react";
-import type { AccountStatus } from "../../shared/account.ts";
-import { useBridgeEvent } from "../lib/bridge.ts";
-import { Loading } from "../parts/Loading.tsx";
+import { useStore } from "../lib/store.ts";
 import { RingingBar } from "../shell/RingingBar.tsx";
 import { TourHost } from "../shell/TourHost.tsx";
+import { createAccountGate, gateStep } from "./account-gate.ts";
+import { AuthScreen, AuthText, AuthTitle } from "./auth-kit.tsx";
+import { BrandMark } from "./BrandMark.tsx";
+import { SignInScreen } from "./SignInScreen.tsx";
+import { VaultScreen } from "./VaultScreen.tsx";
 
 /** Lets the application in once somebody is signed in and this device holds their key. */
 export function AuthGate({ children }: { children: ReactNode }) {
-  const [status, setStatus] = useState<AccountStatus | null>(null);
-  const read = () => void assistant.accountStatus().then(setStatus, () => {});
+  const [gate] = useState(createAccountGate);
+  const { status, probe, ask, busy, failure, googleAvailable, knownEmail } = useStore(gate);
+  useEffect(() => gate.start(), [gate]);
 
-  useEffect(read, []);
-  useBridgeEvent(["account-changed"], read);
-
-  if (!status?.signedIn || !status.vaultReady) return <Loading text="Checking your account…" />;
-  return (
-    <div className="app">
-      <RingingBar />
-      {children}
-      <TourHost />
-    </div>
-  );
+  switch (gateStep(status)) {
+    case "checking":
+      return (
+        <AuthScreen>
+          <div className="auth-checking">
+            <BrandMark size={64} />
+            <AuthTitle>Velmora</AuthTitle>
+            <AuthText dim>Checking your account…</AuthText>
+          </div>
+        </AuthScreen>
+      );
+    case "sign-in":
+      return (
+        <SignInScreen
+          googleAvailable={googleAvailable}
+          knownEmail={knownEmail}
+          encryptsAtRest={status?.encryptsAtRest ?? true}
+          busy={busy}
+          failure={failure}
+          onGoogle={() => void gate.signIn()}
+        />
+      );
+    case "vault":
+      return (
+        <VaultScreen
+          probe={probe}
+          ask={ask}
+          busy={busy}
+          failure={failure}
+          onAsk={() => void gate.askForKey()}
+          onRetryProbe={() => void gate.settle()}
+          onSignInAgain={() => void gate.signOut()}
+          onStartFresh={() => void gate.startFresh()}
+        />
+      );
+    case "done":
+      return (
+        <div className="app">
+          <RingingBar />
+          {children}
+          <TourHost />
+        </div>
+      );
+  }
 }

@@ -1,4 +1,5 @@
 import { AuthGate } from "../account/AuthGate.tsx";
+import { BrowserConsentNotice } from "../account/BrowserConsentNotice.tsx";
 import { WorkspaceLockScreen } from "../account/WorkspaceLockScreen.tsx";
 import { AppShell } from "./AppShell.tsx";
 import { useWorkspaces } from "./use-workspaces.ts";
@@ -23,8 +24,11 @@ export function App() {
 
   // The key builds a new shell for every workspace: nothing of the old one stays on screen.
   return (
-    <AuthGate>
-      <AppShell key={state.activeId ?? "boot"} workspaces={list} activeId={state.activeId} />
-    </AuthGate>
+    <>
+      <AuthGate>
+        <AppShell key={state.activeId ?? "boot"} workspaces={list} activeId={state.activeId} />
+      </AuthGate>
+      <BrowserConsentNotice />
+    </>
   );
 }

@@ -239,6 +239,7 @@ export function sampleBridge(scene: string): FakeBridge {
   if (scene === "signed-out") {
     const status = bridge.api.accountStatus();
     bridge.answer({
+      accountGoogleAvailable: () => true,
       accountStatus: async () => ({
         ...(await status),
         signedIn: false,

@@ -1,0 +1,72 @@
+import { LegalLink } from "../parts/LegalLink.tsx";
+import { AuthButton, AuthError, AuthScreen, AuthText, AuthTitle, GoogleMark } from "./auth-kit.tsx";
+import { BrandMark } from "./BrandMark.tsx";
+import type { SignInFailure } from "./failures.ts";
+
+interface SignInScreenProps {
+  googleAvailable: boolean;
+  /** The address last seen signed in here. */
+  knownEmail: string | null;
+  /** Whether this computer can seal what it keeps. */
+  encryptsAtRest: boolean;
+  busy: boolean;
+  failure: SignInFailure | null;
+  onGoogle: () => void;
+}
+
+/** What a signed-out computer shows. */
+export function SignInScreen(props: SignInScreenProps) {
+  const { googleAvailable, knownEmail, encryptsAtRest, busy, failure, onGoogle } = props;
+  return (
+    <AuthScreen>
+      <BrandMark size={64} />
+      {knownEmail ? (
+        <>
+          <AuthTitle>Welcome back</AuthTitle>
+          <AuthText>
+            This computer was signed out. Your data is still here, still encrypted — sign back in to
+            keep syncing.
+          </AuthText>
+        </>
+      ) : (
+        <>
+          <AuthTitle>Family life, on autopilot.</AuthTitle>
+          <AuthText>
+            Velmora keeps the calendar, the to-dos and the lists in step for everyone — encrypted on
+            this computer before any of it leaves. Sign in to begin.
+          </AuthText>
+        </>
+      )}
+      <AuthError failure={failure} onRetry={onGoogle} />
+      {googleAvailable ? (
+        <AuthButton
+          title={googleLabel(knownEmail)}
+          icon={<GoogleMark />}
+          busy={busy}
+          onClick={onGoogle}
+        />
+      ) : (
+        <AuthText dim>This build can't offer Google sign-in.</AuthText>
+      )}
+      {!encryptsAtRest && (
+        <AuthText dim>
+          This computer has no keychain to lock your sign-in and your key in. They stay in a file
+          that only your user account can open.
+        </AuthText>
+      )}
+      <p className="auth-legal">
+        By continuing you agree to the <LegalLink page="terms">Terms</LegalLink>,{" "}
+        <LegalLink page="privacy">Privacy Policy</LegalLink> and{" "}
+        <LegalLink page="eula">Licence</LegalLink>.
+      </p>
+    </AuthScreen>
+  );
+}
+
+const PRIVATE_RELAY = "@privaterelay.appleid.com";
+
+/** Relay addresses mean nothing to their owner on a Google button. */
+export function googleLabel(email: string | null): string {
+  const isTelling = email !== null && !email.toLowerCase().endsWith(PRIVATE_RELAY);
+  return isTelling ? `Continue as ${email}` : "Continue with Google";
+}

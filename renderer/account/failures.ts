@@ -1,0 +1,26 @@
+// What the account screens say of a failure. Only its message crosses the bridge, and most
+// are written for the reader already.
+
+import { errorText } from "../lib/error-text.ts";
+
+export interface SignInFailure {
+  kind: "offline" | "other";
+  message: string;
+}
+
+const OFFLINE_WORDS = /network|fetch|internet|offline|timed out|timeout/i;
+const OFFLINE_MESSAGE =
+  "You're offline. Signing in needs a connection — everything else works offline once this device is set up.";
+const CONSENT_CANCELLED = "Google sign-in was cancelled.";
+
+export function signInFailure(error: unknown): SignInFailure {
+  const message = errorText(error);
+  return OFFLINE_WORDS.test(message)
+    ? { kind: "offline", message: OFFLINE_MESSAGE }
+    : { kind: "other", message };
+}
+
+/** The user's own change of mind, which needs no words. */
+export function isConsentCancellation(error: unknown): boolean {
+  return errorText(error) === CONSENT_CANCELLED;
+}
