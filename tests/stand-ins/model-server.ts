@@ -93,9 +93,9 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
     requests.push(chat);
     const problem = orderProblem(chat.messages);
     if (problem) return sendJson(response, 400, { error: { message: problem } });
-    // Only summaries are asked for without a conversation.
+    // Only summaries are asked for without either.
     const reply =
-      chat.conversation_id === undefined
+      chat.tools === undefined && chat.conversation_id === undefined
         ? { text: JSON.stringify(summary) }
         : takeReply(script, chat.messages);
     if (reply.delayMs) await wait(reply.delayMs);
