@@ -1,0 +1,45 @@
+import { useEffect, useState, type ReactNode } from "react";
+
+interface CodeBlockProps {
+  language?: string | undefined;
+  code: string;
+  /** The same text, highlighted. */
+  children: ReactNode;
+}
+
+export function CodeBlock({ language, code, children }: CodeBlockProps) {
+  return (
+    <div className="code">
+      <div className="code-h">
+        <span className="lang">{language ?? "text"}</span>
+        <CopyButton text={code} />
+      </div>
+      <pre>{children}</pre>
+    </div>
+  );
+}
+
+function CopyButton({ text }: { text: string }) {
+  const [copied, setCopied] = useState(false);
+
+  useEffect(() => {
+    if (!copied) return;
+    const timer = setTimeout(() => setCopied(false), 1200);
+    return () => clearTimeout(timer);
+  }, [copied]);
+
+  const copy = async () => {
+    try {
+      await navigator.clipboard.writeText(text);
+      setCopied(true);
+    } catch {
+      // The button does not claim what did not happen.
+    }
+  };
+
+  return (
+    <button type="button" className="code-copy" onClick={() => void copy()}>
+      {copied ? "copied" : "copy"}
+    </button>
+  );
+}

@@ -1,0 +1,120 @@
+// A note as a page to read. What the user wrote, markdown and HTML alike, passes the
+// sanitiser; the typesetter and the highlighter come after it and are trusted.
+
+import "katex/dist/katex.min.css";
+import { createContext, memo, useContext, type ComponentProps } from "react";
+import ReactMarkdown, { type Components, type ExtraProps, type Options } from "react-markdown";
+import rehypeHighlight from "rehype-highlight";
+import rehypeKatex from "rehype-katex";
+import rehypeRaw from "rehype-raw";
+import remarkGfm from "remark-gfm";
+import remarkMath from "remark-math";
+import { remarkCellPipes, remarkSoftBreak, remarkTaskMarkers } from "../markdown-kit.ts";
+import "../note-page.css";
+import { CodeBlock } from "./CodeBlock.tsx";
+import { isOpenable } from "./links.ts";
+import { Mermaid } from "./Mermaid.tsx";
+import {
+  codeOf,
+  rehypeCodeLanguage,
+  rehypeMathBlock,
+  rehypeSanitizeNote,
+  remarkCallouts,
+  remarkWikiLink,
+  textOf,
+} from "./page-steps.ts";
+import { ReducedMotionImage } from "./ReducedMotionImage.tsx";
+
+const REMARK: Options["remarkPlugins"] = [
+  remarkGfm,
+  remarkMath,
+  () => remarkCellPipes,
+  () => remarkTaskMarkers,
+  remarkCallouts,
+  remarkWikiLink,
+  () => remarkSoftBreak,
+];
+
+const REHYPE: Options["rehypePlugins"] = [
+  rehypeRaw,
+  rehypeSanitizeNote,
+  rehypeMathBlock,
+  rehypeKatex,
+  rehypeCodeLanguage,
+  [rehypeHighlight, { detect: true, plainText: ["mermaid"] }],
+];
+
+type Drawn<Tag extends keyof React.JSX.IntrinsicElements> = ComponentProps<Tag> & ExtraProps;
+
+const OpenWikiLink = createContext<((target: string) => void) | undefined>(undefined);
+
+const COMPONENTS: Components = {
+  h1: ({ className, children }) => <h1 className={className}>{children}</h1>,
+  h2: ({ className, children }) => <h2 className={className}>{children}</h2>,
+  h3: ({ className, children }) => <h3 className={className}>{children}</h3>,
+  h4: ({ className, children }) => <h4 className={className}>{children}</h4>,
+  h5: ({ className, children }) => <h5 className={className}>{children}</h5>,
+  h6: ({ className, children }) => <h6 className={className}>{children}</h6>,
+  p: ({ className, children }) => <p className={className}>{children}</p>,
+  li: ({ className, children }) => <li className={className}>{children}</li>,
+  table: ({ children }) => <table>{children}</table>,
+  pre: Preformatted,
+  a: NoteLink,
+  img: ({ node: _, ...image }) => <ReducedMotionImage {...image} />,
+};
+
+interface NoteMarkdownProps {
+  text: string;
+  /** Keep it the same function: a new one draws the whole page again. */
+  onOpenWikiLink?: (target: string) => void;
+}
+
+export const NoteMarkdown = memo(function NoteMarkdown(props: NoteMarkdownProps) {
+  return (
+    <OpenWikiLink value={props.onOpenWikiLink}>
+      <div className="zuravu">
+        <ReactMarkdown
+          remarkPlugins={REMARK}
+          // The sanitiser prefixes all ids itself.
+          remarkRehypeOptions={{ clobberPrefix: "" }}
+          rehypePlugins={REHYPE}
+          components={COMPONENTS}
+          // Addresses are checked by then.
+          urlTransform={(address) => address}
+        >
+          {props.text}
+        </ReactMarkdown>
+      </div>
+    </OpenWikiLink>
+  );
+});
+
+function Preformatted({ node, children }: Drawn<"pre">) {
+  const language = node?.properties.dataLanguage;
+  const code = node && codeOf(node);
+  const text = code ? textOf(code) : "";
+  if (language === "mermaid") return <Mermaid code={text} />;
+  return (
+    <CodeBlock language={typeof language === "string" ? language : undefined} code={text}>
+      {children}
+    </CodeBlock>
+  );
+}
+
+function NoteLink({ node: _, className, href, title, children, ...rest }: Drawn<"a">) {
+  const openWikiLink = useContext(OpenWikiLink);
+  if (className?.includes("wikilink")) {
+    return (
+      <button type="button" className="wikilink" onClick={() => openWikiLink?.(title ?? "")}>
+        {children}
+      </button>
+    );
+  }
+  // Without an address a link can open nothing, whatever key is held.
+  const address = href && isOpenable(href) ? href : undefined;
+  return (
+    <a {...rest} href={address} title={title} target="_blank" rel="noreferrer">
+      {children}
+    </a>
+  );
+}

@@ -1,0 +1,19 @@
+import katex from "katex";
+import { errorText } from "../../lib/error-text.ts";
+
+/** Typesets a formula into an element. A faulty one is drawn as such, in its place. */
+export function renderKatex(element: HTMLElement, source: string, display: boolean): void {
+  const formula = source.trim();
+  if (!formula) {
+    element.className = "zuravu-pm-math-empty";
+    element.textContent = display ? "empty equation" : "∅";
+    return;
+  }
+  element.className = "";
+  try {
+    katex.render(formula, element, { displayMode: display, throwOnError: false });
+  } catch (failure) {
+    element.className = "zuravu-pm-math-err";
+    element.textContent = errorText(failure);
+  }
+}

@@ -1,0 +1,98 @@
+// The steps between a note's markdown and its page that belong to the page alone. Those it
+// shares with the live editor are in markdown-kit.ts.
+
+import type { Element, Nodes as PageNodes, Root as PageRoot } from "hast";
+import type { Link, Paragraph, Root, Text } from "mdast";
+import { SKIP, visit } from "unist-util-visit";
+import { calloutDefaultTitle, readCalloutHeader, splitWikiLinks } from "../markdown-kit.ts";
+import { sanitizeTree } from "./sanitize.ts";
+
+/** Block quotes whose first line reads "[!type] Title" become callouts. */
+export function remarkCallouts() {
+  return (tree: Root) =>
+    visit(tree, "blockquote", (quote) => {
+      const first = quote.children[0];
+      const text = first?.type === "paragraph" ? first.children[0] : undefined;
+      if (text?.type !== "text") return;
+      const header = readCalloutHeader(text.value);
+      if (!header) return;
+
+      text.value = header.rest ?? "";
+      const value = header.title || calloutDefaultTitle(header.type);
+      const title: Paragraph = {
+        type: "paragraph",
+        children: [{ type: "text", value }],
+        data: { hName: "div", hProperties: { className: ["callout-title"] } },
+      };
+      quote.children.unshift(title);
+      quote.data = {
+        hName: "div",
+        hProperties: { className: ["callout", `callout-${header.type}`] },
+      };
+    });
+}
+
+/** [[Target]] and [[Target|alias]] become links that carry their target as the title. */
+export function remarkWikiLink() {
+  return (tree: Root) =>
+    visit(tree, "text", (node, index, parent) => {
+      if (!parent || index === undefined || !node.value.includes("[[")) return;
+      const pieces = splitWikiLinks(node.value).map((piece): Text | Link => {
+        if (typeof piece === "string") return { type: "text", value: piece };
+        return {
+          type: "link",
+          url: "#",
+          title: piece.target,
+          children: [{ type: "text", value: piece.alias ?? piece.target }],
+          data: { hProperties: { className: ["wikilink"] } },
+        };
+      });
+      parent.children.splice(index, 1, ...(pieces as never[]));
+      return [SKIP, index + pieces.length];
+    });
+}
+
+export function rehypeSanitizeNote() {
+  return sanitizeTree;
+}
+
+/** Takes display math out of its code block, so that it is drawn as an equation. */
+export function rehypeMathBlock() {
+  return (tree: PageRoot) =>
+    visit(tree, "element", (node, index, parent) => {
+      if (node.tagName !== "pre" || !parent || index === undefined) return;
+      if (!classesOf(codeOf(node)).includes("math-display")) return;
+      parent.children[index] = {
+        type: "element",
+        tagName: "div",
+        properties: { className: ["zuravu-mathblock"] },
+        children: node.children,
+      };
+      return SKIP;
+    });
+}
+
+/** Notes the language the user gave; the highlighter adds one where it guesses. */
+export function rehypeCodeLanguage() {
+  return (tree: PageRoot) =>
+    visit(tree, "element", (node) => {
+      if (node.tagName !== "pre") return;
+      const named = classesOf(codeOf(node)).find((name) => name.startsWith("language-"));
+      if (named) node.properties.dataLanguage = named.slice("language-".length);
+    });
+}
+
+export function codeOf(pre: Element): Element | undefined {
+  return pre.children.find((child) => child.type === "element" && child.tagName === "code") as
+    Element | undefined;
+}
+
+export function textOf(node: PageNodes): string {
+  if (node.type === "text") return node.value;
+  return "children" in node ? node.children.map(textOf).join("") : "";
+}
+
+function classesOf(element: Element | undefined): string[] {
+  const names = element?.properties.className;
+  return Array.isArray(names) ? names.map(String) : [];
+}
