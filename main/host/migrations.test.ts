@@ -11,7 +11,7 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, expect, test } from "vitest";
-import { killAtEveryWrite } from "../../tests/stand-ins/killed-process.ts";
+import { killedAtEveryWrite } from "../../tests/stand-ins/killed-process.ts";
 import { migrateToAccountScoped } from "./migrations.ts";
 import { WorkspaceManager } from "./registry.ts";
 
@@ -78,17 +78,17 @@ function expectSplit(root: string) {
 }
 
 test("killed at any moment, the split of an old profile is carried through at the next start", async () => {
-  const writes = await killAtEveryWrite({
+  const folders = await killedAtEveryWrite({
     module: new URL("./crash-operations.ts", import.meta.url).href,
     operation: "migrateToAccountScoped",
-    prepare: (): [string] => [aFolder(oldProfile)],
-    check([root]) {
-      migrateToAccountScoped(root);
-      expectSplit(root);
-    },
+    folder: aFolder(oldProfile),
   });
-  expect(writes).toBeGreaterThan(10);
-}, 60_000);
+  expect(folders.length).toBeGreaterThan(10);
+  for (const folder of folders) {
+    migrateToAccountScoped(folder);
+    expectSplit(folder);
+  }
+});
 
 test("a copy that an earlier version left half made is made again", () => {
   const root = aFolder({ ...oldProfile, "accounts/ann/workspaces/a1/documents.db": "docu" });

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, test } from "vitest";
-import { killAtEveryWrite } from "../../tests/stand-ins/killed-process.ts";
+import { killedAtEveryWrite } from "../../tests/stand-ins/killed-process.ts";
 import type { WorkspaceChange } from "../account/workspace-partitions.ts";
 import { openDatabase } from "../store/sqlite.ts";
 import { createLock } from "./workspace-lock.ts";
@@ -50,23 +50,15 @@ test("a password opens its own workspace only, and its salt stays out of what sc
 });
 
 test("killed at any moment of a write, the list is still there", async () => {
-  const counts = new Set<number>();
-  await killAtEveryWrite({
+  registry.create({ name: "First" });
+  const folders = await killedAtEveryWrite({
     module: new URL("./crash-operations.ts", import.meta.url).href,
     operation: "addWorkspace",
-    prepare: (): [string] => {
-      const account = mkdtempSync(join(scratch, "killed-"));
-      new WorkspaceManager(account).create({ name: "First" });
-      return [account];
-    },
-    check([account]) {
-      const after = names(new WorkspaceManager(account));
-      expect(after.slice(0, 2)).toEqual(["Family", "First"]);
-      counts.add(after.length);
-    },
+    folder: root,
   });
-  expect(counts).toEqual(new Set([2, 3]));
-}, 30_000);
+  const lists = folders.map((folder) => names(new WorkspaceManager(folder)).join());
+  expect(new Set(lists)).toEqual(new Set(["Family,First", "Family,First,Second"]));
+});
 
 test("a damaged list gives way to its backup, and the next change mends it", () => {
   registry.create({ name: "One" });

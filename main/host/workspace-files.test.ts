@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "no
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
-import { killAtEveryWrite } from "../../tests/stand-ins/killed-process.ts";
+import { killedAtEveryWrite } from "../../tests/stand-ins/killed-process.ts";
 import { fromHex, toHex } from "../crypto/encodings.ts";
 import { openDatabase } from "../store/sqlite.ts";
 import type { LockWithKey } from "./crash-operations.ts";
@@ -72,16 +72,16 @@ const changes = [
 ];
 for (const { name, from, to } of changes) {
   test(`killed at any moment while a password is ${name}, everything opens at the next start`, async () => {
-    const ends = new Set<unknown>();
-    const writes = await killAtEveryWrite({
+    const folders = await killedAtEveryWrite({
       module: new URL("./crash-operations.ts", import.meta.url).href,
       operation: "changePassword",
-      prepare: (): [string, LockWithKey | null, LockWithKey | null] => [anAccount(from), from, to],
-      check: ([root]) => void ends.add(readBack(root, [from, to])),
+      folder: anAccount(from),
+      args: [from, to],
     });
-    expect(writes).toBeGreaterThan(15);
-    expect(ends).toEqual(new Set([from, to]));
-  }, 60_000);
+    expect(folders.length).toBeGreaterThan(15);
+    const ends = folders.map((folder) => readBack(folder, [from, to]) ?? null);
+    expect(new Set(ends)).toEqual(new Set([from, to]));
+  });
 }
 
 test("without the key the files of a protected workspace show nothing", () => {

@@ -1,53 +1,31 @@
-// Runs an operation in a process of its own and kills that process just before one of
-// its changes to the file system, then before the next, until it gets through. What is
-// left on the disk each time is what a user has after a crash or a power button.
+// What a killed process leaves behind. The operation runs in a process of its own, and
+// just before each of its changes to the file system the folder it works on is copied:
+// a kill at that moment would leave exactly these bytes, since all else dies with the
+// process. One run so gives the state of every moment.
 
 import { execFile } from "node:child_process";
 import { fileURLToPath } from "node:url";
 
 const CHILD = fileURLToPath(new URL("./killed-child.ts", import.meta.url));
 
-export interface KilledRun {
-  /** URL of the module that exports the operation. */
+export interface KilledOperation {
+  /** URL of the module that exports it. */
   module: string;
   operation: string;
-  args: unknown[];
+  /** Its first argument: where it works. */
+  folder: string;
+  args?: unknown[];
 }
 
-/** True when the operation was killed, false when it ended first. */
-export async function killBeforeWrite(write: number, run: KilledRun): Promise<boolean> {
-  const child = [run.module, run.operation, JSON.stringify(run.args), String(write)];
-  return new Promise((resolve, reject) => {
-    execFile(process.execPath, ["--no-warnings", CHILD, ...child], (error, _out, errors) => {
-      if (!error) resolve(false);
-      else if (error.signal === "SIGKILL") resolve(true);
-      else reject(new Error(`the operation failed: ${errors}`));
+/** The folders as they were before the first change, before the second, … and at the end. */
+export async function killedAtEveryWrite(killed: KilledOperation): Promise<string[]> {
+  const { module, operation, folder, args = [] } = killed;
+  const child = [CHILD, module, operation, folder, JSON.stringify(args)];
+  const writes = await new Promise<number>((resolve, reject) => {
+    execFile(process.execPath, ["--no-warnings", ...child], (error, output, errors) => {
+      if (error) reject(new Error(`the operation failed: ${errors}`));
+      else resolve(Number(output));
     });
   });
-}
-
-/**
- * Calls `prepare` for the arguments of each attempt and `check` after its process died.
- * Answers how many writes there were, so that a test can see it tried something.
- */
-export async function killAtEveryWrite<Args extends unknown[]>(options: {
-  module: string;
-  operation: string;
-  prepare: () => Args;
-  check: (args: Args, write: number) => void | Promise<void>;
-}): Promise<number> {
-  const { module, operation, prepare, check } = options;
-  const attempt = async (write: number) => {
-    const args = prepare();
-    const killed = await killBeforeWrite(write, { module, operation, args });
-    await check(args, write);
-    return killed;
-  };
-
-  const AT_ONCE = 4;
-  for (let write = 1; ; write += AT_ONCE) {
-    const batch = Array.from({ length: AT_ONCE }, (_, index) => attempt(write + index));
-    const killed = await Promise.all(batch);
-    if (killed.includes(false)) return write - 1 + killed.indexOf(false);
-  }
+  return [...Array.from({ length: writes }, (_, write) => `${folder}-${write}`), folder];
 }

@@ -3,13 +3,13 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
 import { clientSettings } from "../../account-server/client-settings.ts";
-import { startTestServer } from "../../tests/stand-ins/account-server.ts";
-import { MemoryShell } from "../shell/memory-shell.ts";
+import { startTestServer } from "../stand-ins/account-server.ts";
+import { MemoryShell } from "../../main/shell/memory-shell.ts";
 
 // The host reads its address while it loads.
 const server = await startTestServer({ autoSignInAs: "ann@home.example" });
 process.env.ASSISTANT_SERVER_URL = server.url;
-const { startHost } = await import("./start.ts");
+const { startHost } = await import("../../main/host/start.ts");
 afterAll(() => server.close());
 
 const scratch = mkdtempSync(join(tmpdir(), "host-"));
