@@ -19,7 +19,7 @@ export function AuthGate({ children }: { children: ReactNode }) {
       return (
         <AuthScreen>
           <div className="auth-checking">
-            <BrandMark size={64} />
+            <BrandMark />
             <AuthTitle>Velmora</AuthTitle>
             <AuthText dim>Checking your account…</AuthText>
           </div>

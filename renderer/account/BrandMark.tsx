@@ -31,6 +31,7 @@ export function BrandMark({ size = 44 }: { size?: number }) {
             // Parts each figure from what lies behind it.
             stroke="#000"
             strokeWidth="3.5"
+            paintOrder="stroke"
           />
         ))}
       </mask>

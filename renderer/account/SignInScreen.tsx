@@ -19,7 +19,7 @@ export function SignInScreen(props: SignInScreenProps) {
   const { googleAvailable, knownEmail, encryptsAtRest, busy, failure, onGoogle } = props;
   return (
     <AuthScreen>
-      <BrandMark size={64} />
+      <BrandMark />
       {knownEmail ? (
         <>
           <AuthTitle>Welcome back</AuthTitle>
