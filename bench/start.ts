@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { DevTools } from "../main/shell/browser/devtools.ts";
 import { findBrowser } from "../main/shell/browser/find-browser.ts";
 import { browserFlags, seedBrowserProfile } from "../main/shell/browser/profile.ts";
-import { openApplication, startServer } from "../tests/e2e/application.ts";
+import { openApplication, startServer, waitFor } from "../tests/e2e/application.ts";
 import { median, type Measured } from "./measure.ts";
 
 const ROUNDS = 5;
@@ -61,12 +61,23 @@ async function blankWindow(userData: string): Promise<number> {
     waitForDebuggerOnStart: false,
     flatten: true,
   });
-  const reply = await devTools.send(
-    "Runtime.evaluate",
-    { expression: PAINTED_AT, awaitPromise: true, returnByValue: true },
-    await session,
-  );
+  const sessionId = await session;
+  const paintedAt = await waitFor(async () => {
+    const reply = await devTools
+      .send(
+        "Runtime.evaluate",
+        {
+          expression: `document.title === "Blank" ? ${PAINTED_AT} : undefined`,
+          awaitPromise: true,
+          returnByValue: true,
+        },
+        sessionId,
+      )
+      // The window begins with an empty page, which goes when ours arrives.
+      .catch(() => undefined);
+    return (reply?.result as { value?: number } | undefined)?.value;
+  });
   devTools.tell("Browser.close");
   await devTools.ended;
-  return (reply.result as { value: number }).value - started;
+  return paintedAt - started;
 }

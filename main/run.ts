@@ -1,8 +1,10 @@
 // The application's process: makes the desktop shell and gives it to the host.
 
 import { readFileSync } from "node:fs";
+import { enableCompileCache } from "node:module";
 import { join } from "node:path";
 import { profileFolder } from "./host/profile-folder.ts";
+import { debug } from "./lib/debug.ts";
 import { errorText } from "./lib/errors.ts";
 import { BrowserShell } from "./shell/browser/browser-shell.ts";
 import { findBrowser, missingBrowserMessage } from "./shell/browser/find-browser.ts";
@@ -22,6 +24,9 @@ const launchCommand: Command = {
   program: process.execPath,
   args: [join(import.meta.dirname, "run.ts")],
 };
+
+// Loading the host takes a third of the time when its code was compiled before.
+enableCompileCache(join(profile, "compiled"));
 
 const browser = findBrowser();
 if (!browser) fail(missingBrowserMessage());
@@ -60,8 +65,9 @@ try {
   // named on purpose may have several instances beside it.
   if (process.env.ASSISTANT_DATA_DIR || (await shell.claimSingleInstance(argv))) {
     // The first window reports what goes wrong here.
-    shell.start().catch(() => {});
+    shell.startAhead(process.env.ASSISTANT_PAGE_URL).catch(() => {});
     const { startHost } = await import("./host/start.ts");
+    debug("shell", () => "the host is loaded");
     await startHost({ shell, profile, argv });
   } else {
     await shell.quit();

@@ -67,6 +67,11 @@ export interface BrowserShellOptions {
   openLink?: (url: string) => void;
 }
 
+interface Target {
+  sessionId: string;
+  targetId: string;
+}
+
 interface Opening {
   window: WindowOptions;
   /** Question boxes have no road to the host. */
@@ -98,6 +103,8 @@ export class BrowserShell implements DesktopShell {
   // One opening at a time, so that a window nobody asked for is never taken for it.
   #openings = new SerialQueue();
   #opening: Opening | undefined;
+  /** The first window, opened while the host still loads; its page waits. */
+  #ahead: { url: string; target?: Target } | undefined;
   #files: MadeFiles = new Map();
   #key = `_${randomBytes(8).toString("hex")}`;
   #theme: ThemeSource = "system";
@@ -129,7 +136,17 @@ export class BrowserShell implements DesktopShell {
     this.updates.onQuitRequest(() => void this.quit());
   }
 
-  /** Starts the browser without a window. Called early, it saves the first window that wait. */
+  /**
+   * Starts the browser and its first window, whose page waits for `openWindow`. Meanwhile
+   * the host can load.
+   */
+  async startAhead(pageUrl = `${PAGE_ORIGIN}/`): Promise<void> {
+    this.#ahead = { url: pageUrl };
+    await this.start();
+    await this.#requestWindow(pageUrl);
+  }
+
+  /** Starts the browser without a window, unless it runs. */
   start(): Promise<DevTools> {
     this.#started ??= this.#start();
     return this.#started;
@@ -252,6 +269,7 @@ export class BrowserShell implements DesktopShell {
           : `The browser ${browser} does not answer. Some installations forbid other programs to drive the browser; name another one in ASSISTANT_BROWSER.`,
       );
     }
+    debug("shell", () => "the browser answers");
     void devTools.ended.then((code) => this.#browserEnded(code));
     this.#watchForWaking();
     return devTools;
@@ -305,14 +323,11 @@ export class BrowserShell implements DesktopShell {
       const opened = new Promise<BrowserWindow>((resolve) => {
         this.#opening = { window: options, bridged, resolve };
       });
-      if (this.#flags.some((flag) => flag.startsWith("--headless"))) {
-        await devTools.send("Target.createTarget", { url });
-      } else {
-        // The second launch hands itself to the running browser, which opens a window
-        // without tabs or address bar; the protocol alone cannot ask for one.
-        const { browser } = this.#options;
-        spawn(browser, [...this.#flags, `--app=${url}`], { stdio: "ignore" }).unref();
-      }
+      const ahead = this.#ahead;
+      this.#ahead = undefined;
+      if (ahead?.url !== url) await this.#requestWindow(url);
+      if (ahead?.url === url && ahead.target) this.#adopt(ahead.target);
+      else if (ahead?.target) devTools.tell("Target.closeTarget", { ...ahead.target });
       const limit = Promise.race([opened, devTools.ended]);
       const inTime = await settledWithin(limit, ANSWER_LIMIT_MS);
       this.#opening = undefined;
@@ -320,14 +335,26 @@ export class BrowserShell implements DesktopShell {
       const window = await limit;
       if (!(window instanceof BrowserWindow)) throw new Error("The browser has ended.");
       await this.#ready.get(window.targetId);
+      debug("shell", () => `a window is open for ${url}`);
       return window;
     });
   }
 
+  async #requestWindow(url: string): Promise<void> {
+    if (this.#flags.some((flag) => flag.startsWith("--headless"))) {
+      // Answered only when the page runs, which waits for us.
+      this.#devTools?.tell("Target.createTarget", { url });
+      return;
+    }
+    // The second launch hands itself to the running browser, which opens a window
+    // without tabs or address bar; the protocol alone cannot ask for one.
+    spawn(this.#options.browser, [...this.#flags, `--app=${url}`], { stdio: "ignore" }).unref();
+  }
+
   #hear(method: string, params: Params, sessionId?: string): void {
     if (method === "Target.attachedToTarget") {
-      const { targetInfo } = params as { targetInfo: { type: string; targetId: string } };
-      this.#attached(params.sessionId as string, targetInfo);
+      const { type, targetId } = params.targetInfo as { type: string; targetId: string };
+      this.#attached(type, { sessionId: params.sessionId as string, targetId });
     } else if (method === "Target.detachedFromTarget") {
       this.#forget(params.sessionId as string);
     } else if (method === "Fetch.requestPaused") {
@@ -337,23 +364,30 @@ export class BrowserShell implements DesktopShell {
     }
   }
 
-  #attached(sessionId: string, target: { type: string; targetId: string }): void {
-    const devTools = this.#devTools as DevTools;
-    const opening = target.type === "page" ? this.#opening : undefined;
-    if (!opening) {
-      devTools.tell("Runtime.runIfWaitingForDebugger", {}, sessionId);
-      // A page may bring workers and frames, never another window.
-      if (target.type === "page")
-        devTools.tell("Target.closeTarget", { targetId: target.targetId });
+  #attached(type: string, target: Target): void {
+    if (type === "page" && this.#opening) return this.#adopt(target);
+    if (type === "page" && this.#ahead && !this.#ahead.target) {
+      this.#ahead.target = target;
+      debug("shell", () => "the first window waits for the host");
       return;
     }
+    const { sessionId, targetId } = target;
+    this.#devTools?.tell("Runtime.runIfWaitingForDebugger", {}, sessionId);
+    // A page may bring workers and frames, never another window.
+    if (type === "page") this.#devTools?.tell("Target.closeTarget", { targetId });
+  }
+
+  /** Makes the browser's new window the one that was asked for. */
+  #adopt({ sessionId, targetId }: Target): void {
+    const devTools = this.#devTools as DevTools;
+    const opening = this.#opening as Opening;
     this.#opening = undefined;
     const { pageUrl, backgroundColor } = opening.window;
     const origin = pageUrl ? new URL(pageUrl).origin : PAGE_ORIGIN;
     const window = new BrowserWindow({
       devTools,
       sessionId,
-      targetId: target.targetId,
+      targetId,
       window: opening.window,
       origin,
       key: this.#key,
@@ -379,7 +413,7 @@ export class BrowserShell implements DesktopShell {
     ]);
     // A window closed at once is no failure.
     this.#ready.set(
-      target.targetId,
+      targetId,
       ready.catch((error: unknown) => debug("shell", () => `window: ${String(error)}`)),
     );
     opening.resolve(window);
@@ -397,6 +431,7 @@ export class BrowserShell implements DesktopShell {
   }
 
   #forget(sessionId: string): void {
+    if (this.#ahead?.target?.sessionId === sessionId) this.#ahead = undefined;
     const box = this.#boxes.get(sessionId);
     this.#boxes.delete(sessionId);
     box?.markClosed();

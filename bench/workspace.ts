@@ -1,0 +1,99 @@
+// Opening a workspace of 10,000 documents that are in its search index, against reading
+// their rows once; and the longest that opening keeps everything else waiting.
+
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { monitorEventLoopDelay } from "node:perf_hooks";
+import type { AccountManager } from "../main/account/account-manager.ts";
+import { DesktopBackend } from "../main/host/backend/backend.ts";
+import { SettingsStore } from "../main/host/settings-store.ts";
+import { DocumentStore } from "../main/documents/document-store.ts";
+import { openDatabase } from "../main/store/sqlite.ts";
+import { median, timed, type Measured } from "./measure.ts";
+
+const DOCUMENTS = 10_000;
+const ROUNDS = 5;
+const LONGEST_WAIT_MS = 50;
+
+export default async function measureWorkspace(): Promise<Measured[]> {
+  const folder = mkdtempSync(join(tmpdir(), "bench-"));
+  try {
+    fill(folder);
+    await (await openWorkspace(folder)).close();
+
+    const floor: number[] = [];
+    const opening: number[] = [];
+    const waits: number[] = [];
+    for (let round = 0; round < ROUNDS; round++) {
+      floor.push(await timed(() => readRows(folder)));
+      const delay = monitorEventLoopDelay({ resolution: 1 });
+      delay.enable();
+      let backend: DesktopBackend | undefined;
+      opening.push(await timed(async () => (backend = await openWorkspace(folder))));
+      delay.disable();
+      waits.push(delay.max / 1e6);
+      await backend?.close();
+    }
+    return [
+      {
+        name: `opening ${DOCUMENTS} indexed documents`,
+        floorMs: median(floor),
+        ms: median(opening),
+        aim: 5,
+      },
+      {
+        name: "longest wait meanwhile, of 50 ms",
+        floorMs: LONGEST_WAIT_MS,
+        ms: median(waits),
+        aim: 1,
+      },
+    ];
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
+}
+
+function fill(folder: string): void {
+  const store = new DocumentStore(join(folder, "documents.db"));
+  store.transaction(() => {
+    for (let number = 0; number < DOCUMENTS; number++) {
+      store.create({
+        type: number % 3 ? "note" : "todo",
+        title: `Document ${number}`,
+        body: `Line ${number} about the garden and the kitchen.\n\n`.repeat(10),
+        data: number % 3 ? {} : { status: "open" },
+        tags: ["home"],
+      });
+    }
+  });
+  store.close();
+}
+
+function readRows(folder: string): void {
+  const database = openDatabase(join(folder, "documents.db"));
+  database.prepare("SELECT * FROM documents").all();
+  database.close();
+}
+
+function openWorkspace(folder: string): Promise<DesktopBackend> {
+  return DesktopBackend.create({
+    dataDir: folder,
+    workspaceId: "default",
+    settings: new SettingsStore(join(folder, "settings.json")),
+    accountManager: {
+      currentAccountId: () => null,
+      tokenSource: () => ({ token: async () => undefined, refresh: async () => false }),
+    } as unknown as AccountManager,
+    credentials: {} as never,
+    workspaceTools: {
+      account: () => null,
+      list: () => [],
+      activeId: () => null,
+      create: () => "",
+      changed: () => {},
+    },
+    confirmGrant: async () => false,
+    fireEffects: () => {},
+  });
+}
