@@ -51,7 +51,7 @@ export interface OpenApplication extends RunningApplication, AsyncDisposable {
   readonly page: Page;
   readonly browser: Browser;
   screenshot(name: string): Promise<void>;
-  /** Signs in over the bridge and sets up the vault; needs a server from startServer. */
+  /** Signs in over the bridge and waits for the first workspace; needs a server from startServer. */
   signIn(): Promise<void>;
   /** Every address handed to the user's own browser. */
   openedLinks(): string[];
@@ -137,13 +137,12 @@ export async function openApplication(options: StartOptions = {}): Promise<OpenA
       await page.screenshot({ path: join(folder, `${name}.png`) });
     },
     async signIn() {
-      await page.evaluate(async () => {
-        await assistant.accountSignInWithGoogle({ deviceName: "Test desk" });
-        await assistant.accountSetupVault();
-      });
+      await page.evaluate(() => assistant.accountSignInWithGoogle({ deviceName: "Test desk" }));
+      // The page sets up the vault by itself.
       await waitFor(async () => {
-        const state = await page.evaluate(() => assistant.workspaceState());
-        return state.activeId ?? undefined;
+        const { vaultReady } = await page.evaluate(() => assistant.accountStatus());
+        const { activeId } = await page.evaluate(() => assistant.workspaceState());
+        return (vaultReady && activeId) || undefined;
       });
     },
     openedLinks() {
