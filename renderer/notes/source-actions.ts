@@ -1,0 +1,146 @@
+// What the toolbar and its keys do to a note's markdown, as transforms of the whole text.
+// Offsets count UTF-16 code units, as the editor's do.
+
+export interface ActionResult {
+  text: string;
+  selStart: number;
+  selEnd: number;
+}
+
+type Transform = (text: string, start: number, end: number) => ActionResult;
+
+const TABLE = ["| Column | Column |", "| --- | --- |", "| Cell | Cell |"].join("\n");
+const MERMAID = ["```mermaid", "flowchart LR", "  A[Start] --> B[End]", "```"].join("\n");
+
+const ACTIONS = {
+  bold: wrap("**", "bold text"),
+  italic: wrap("*", "italic text"),
+  strike: wrap("~~", "strikethrough"),
+  code: wrap("`", "code"),
+  h1: setHeading(1),
+  h2: setHeading(2),
+  h3: setHeading(3),
+  ul: toggleLinePrefix("- "),
+  ol: orderedList,
+  task: toggleLinePrefix("- [ ] "),
+  quote: toggleLinePrefix("> "),
+  callout: insertBlock((body) => ["> [!note] Title\n> " + (body || "body"), 10, 15]),
+  codeblock: insertBlock((body) => fenced("```", body || "code")),
+  table: insertBlock(() => [TABLE, 2, 8]),
+  hr: insertBlock(() => ["---"]),
+  link: insertAround("[", "text", "](url)", "url"),
+  image: insertAround("![", "alt", "](url)", "url"),
+  wikilink: insertAround("[[", "Page", "]]"),
+  mathInline: wrap("$", "x"),
+  mathBlock: insertBlock((body) => fenced("$$", body || "E = mc^2")),
+  mermaid: insertBlock(() => [MERMAID, 11, 45]),
+} satisfies Record<string, Transform>;
+
+export type SourceAction = keyof typeof ACTIONS;
+
+export function applyAction(
+  action: SourceAction,
+  text: string,
+  start: number,
+  end: number,
+): ActionResult {
+  return ACTIONS[action](text, start, end);
+}
+
+function wrap(mark: string, placeholder: string): Transform {
+  return insertAround(mark, placeholder, mark);
+}
+
+/** Selects the part named by `select`, else the text between the two marks. */
+function insertAround(
+  before: string,
+  placeholder: string,
+  after: string,
+  select?: string,
+): Transform {
+  return (text, start, end) => {
+    const inner = text.slice(start, end) || placeholder;
+    const from = start + before.length;
+    const selStart = select ? from + inner.length + after.indexOf(select) : from;
+    return {
+      text: text.slice(0, start) + before + inner + after + text.slice(end),
+      selStart,
+      selEnd: selStart + (select ?? inner).length,
+    };
+  };
+}
+
+/** `build` makes the block from the selected text, with the range in it to select. */
+function insertBlock(
+  build: (selected: string) => [block: string, from?: number, to?: number],
+): Transform {
+  return (text, start, end) => {
+    const before = text.slice(0, start);
+    const after = text.slice(end);
+    const [block, from, to] = build(text.slice(start, end));
+    const breakBefore = before && !before.endsWith("\n") ? "\n" : "";
+    const breakAfter = after && !after.startsWith("\n") ? "\n" : "";
+    const base = start + breakBefore.length;
+    return {
+      text: before + breakBefore + block + breakAfter + after,
+      selStart: base + (from ?? block.length),
+      selEnd: base + (to ?? block.length),
+    };
+  };
+}
+
+function fenced(fence: string, body: string): [string, number, number] {
+  const from = fence.length + 1;
+  return [`${fence}\n${body}\n${fence}`, from, from + body.length];
+}
+
+function toggleLinePrefix(prefix: string): Transform {
+  return changeLines((lines) => {
+    const written = lines.filter((line) => line.trim());
+    const remove = written.length > 0 && written.every((line) => line.startsWith(prefix));
+    return lines.map((line) => {
+      if (!line.trim()) return line;
+      return remove ? line.slice(prefix.length) : prefix + line;
+    });
+  });
+}
+
+function orderedList(text: string, start: number, end: number): ActionResult {
+  let count = 0;
+  return changeLines((lines) =>
+    lines.map((line) => (line.trim() ? `${++count}. ${line.replace(/^\d+\.\s+/, "")}` : line)),
+  )(text, start, end);
+}
+
+function setHeading(level: number): Transform {
+  const marker = "#".repeat(level) + " ";
+  return changeLines((lines) =>
+    lines.map((line) => {
+      const plain = line.replace(/^#{1,6}\s+/, "");
+      return line.startsWith(marker) ? plain : marker + plain;
+    }),
+  );
+}
+
+/** Changes the lines that the selection touches, and selects them whole. */
+function changeLines(change: (lines: string[]) => string[]): Transform {
+  return (text, start, end) => {
+    const [from, to] = lineBounds(text, start, end);
+    const lines = change(text.slice(from, to).split("\n")).join("\n");
+    return {
+      text: text.slice(0, from) + lines + text.slice(to),
+      selStart: from,
+      selEnd: from + lines.length,
+    };
+  };
+}
+
+function lineBounds(text: string, start: number, end: number): [number, number] {
+  const from = start === 0 ? 0 : text.lastIndexOf("\n", start - 1) + 1;
+  // Selecting a line up to the start of the next one does not mean the next one.
+  const atNextLine =
+    end > start && text[end - 1] === "\n" && !/^(\n|$)/.test(text.slice(end, end + 1));
+  if (atNextLine) return [from, end - 1];
+  const lineEnd = text.indexOf("\n", end);
+  return [from, lineEnd === -1 ? text.length : lineEnd];
+}
