@@ -1,0 +1,229 @@
+// Markdown as a note's document. Reading never fails: what has no form of its own in a note
+// stays as the text of its markdown.
+
+import type { Blockquote, Definition, List, Nodes, PhrasingContent, Root, Table } from "mdast";
+import { Mark, type Attrs, type Node } from "prosemirror-model";
+import { visit } from "unist-util-visit";
+import {
+  calloutDefaultTitle,
+  parseMarkdown,
+  readCalloutHeader,
+  splitWikiLinks,
+} from "../markdown-kit.ts";
+import { noteSchema } from "./schema.ts";
+import { stringifyMdast } from "./to-markdown.ts";
+
+type Definitions = ReadonlyMap<string, Definition>;
+
+export function mdToDoc(markdown: string): Node {
+  return fromMdast(parseMarkdown(markdown));
+}
+
+export function fromMdast(root: Root): Node {
+  const definitions = new Map<string, Definition>();
+  visit(root, "definition", (definition) => {
+    if (!definitions.has(definition.identifier)) {
+      definitions.set(definition.identifier, definition);
+    }
+  });
+  return create("doc", null, orEmptyParagraph(blocksToPM(root.children, definitions)));
+}
+
+/** The markdown of one piece of a syntax tree, for pieces that a note has no form for. */
+export function rawText(node: Nodes, inline: boolean): string {
+  const block = inline ? { type: "paragraph", children: [node] } : node;
+  try {
+    return stringifyMdast({ type: "root", children: [block] } as Root).replace(/\n$/, "");
+  } catch {
+    let text = "";
+    visit(node, (part: Nodes) => {
+      if ("value" in part) text += part.value;
+    });
+    return text;
+  }
+}
+
+function create(type: string, attrs: Attrs | null, content?: readonly Node[]): Node {
+  return noteSchema.node(type, attrs, content);
+}
+
+const paragraph = (content?: readonly Node[]): Node => create("paragraph", null, content);
+
+const orEmptyParagraph = (blocks: Node[]): Node[] => (blocks.length ? blocks : [paragraph()]);
+
+const textNodes = (text: string, marks: readonly Mark[] = Mark.none): Node[] =>
+  text ? [noteSchema.text(text, marks)] : [];
+
+// Blocks
+
+function blocksToPM(nodes: readonly Nodes[], definitions: Definitions): Node[] {
+  return nodes.flatMap((node) => blockToPM(node, definitions));
+}
+
+function blockToPM(node: Nodes, definitions: Definitions): Node[] {
+  switch (node.type) {
+    case "paragraph":
+      return [paragraph(phrasingToPM(node.children, definitions))];
+    case "heading":
+      return [create("heading", { level: node.depth }, phrasingToPM(node.children, definitions))];
+    case "blockquote":
+      return [
+        calloutFromBlockquote(node, definitions) ??
+          create("blockquote", null, orEmptyParagraph(blocksToPM(node.children, definitions))),
+      ];
+    case "thematicBreak":
+      return [create("horizontal_rule", null)];
+    case "code":
+      return [create("code_block", { lang: node.lang ?? "" }, textNodes(node.value))];
+    case "math":
+      return [create("math_block", { src: node.value })];
+    case "html":
+      return BR.test(node.value.trim())
+        ? [paragraph([create("hard_break", null)])]
+        : [create("html_block", { value: node.value })];
+    case "list":
+      return [listToPM(node, definitions)];
+    case "table":
+      return [tableToPM(node, definitions)];
+    case "footnoteDefinition":
+      return [
+        create(
+          "footnote_def",
+          { label: node.label ?? node.identifier },
+          orEmptyParagraph(blocksToPM(node.children, definitions)),
+        ),
+      ];
+    case "definition":
+      return [];
+    default: {
+      const text = rawText(node, false);
+      return text ? [paragraph(textNodes(text))] : [];
+    }
+  }
+}
+
+function listToPM(list: List, definitions: Definitions): Node {
+  const items = list.children.map((item) => {
+    const content = blocksToPM(item.children, definitions);
+    if (content[0]?.type.name !== "paragraph") content.unshift(paragraph());
+    return create("list_item", { checked: item.checked ?? null }, content);
+  });
+  const tight = !list.spread;
+  return list.ordered
+    ? create("ordered_list", { start: list.start ?? 1, tight }, items)
+    : create("bullet_list", { tight }, items);
+}
+
+function tableToPM(table: Table, definitions: Definitions): Node {
+  const align = table.align ?? [];
+  const width = Math.max(1, align.length, ...table.children.map((row) => row.children.length));
+  const rows = table.children.map((row, rowIndex) => {
+    const cells = Array.from({ length: width }, (_, column) => {
+      const content = phrasingToPM(row.children[column]?.children ?? [], definitions);
+      const type = rowIndex === 0 ? "table_header" : "table_cell";
+      return create(type, { align: align[column] ?? null }, [paragraph(content)]);
+    });
+    return create("table_row", null, cells);
+  });
+  return create("table", null, rows);
+}
+
+function calloutFromBlockquote(quote: Blockquote, definitions: Definitions): Node | undefined {
+  const [first, ...others] = quote.children;
+  if (first?.type !== "paragraph") return undefined;
+  const [headerText, ...afterHeader] = first.children;
+  if (headerText?.type !== "text") return undefined;
+  const header = readCalloutHeader(headerText.value);
+  if (!header) return undefined;
+
+  if (afterHeader[0]?.type === "break") afterHeader.shift();
+  const body = blocksToPM(others, definitions);
+  if (afterHeader.length) body.unshift(paragraph(phrasingToPM(afterHeader, definitions)));
+  const title = header.title || calloutDefaultTitle(header.type);
+  return create("callout", { calloutType: header.type }, [
+    create("callout_title", null, textNodes(title)),
+    ...orEmptyParagraph(body),
+  ]);
+}
+
+// Inline content
+
+function phrasingToPM(
+  nodes: readonly PhrasingContent[],
+  definitions: Definitions,
+  marks: readonly Mark[] = Mark.none,
+): Node[] {
+  return nodes.flatMap((node) => leafToPM(node, definitions, marks));
+}
+
+function leafToPM(node: PhrasingContent, definitions: Definitions, marks: readonly Mark[]): Node[] {
+  const leaf = (type: string, attrs: Attrs | null) => [
+    noteSchema.node(type, attrs, undefined, marks),
+  ];
+  const within = (mark: string, attrs: Attrs | null, children: PhrasingContent[]) =>
+    phrasingToPM(children, definitions, noteSchema.mark(mark, attrs).addToSet(marks));
+
+  switch (node.type) {
+    case "text":
+      return textToPM(node.value, marks);
+    case "emphasis":
+      return within("em", null, node.children);
+    case "strong":
+      return within("strong", null, node.children);
+    case "delete":
+      return within("strikethrough", null, node.children);
+    case "link":
+      return within("link", { href: node.url, title: node.title ?? null }, node.children);
+    case "linkReference": {
+      const found = definitions.get(node.identifier);
+      if (!found) return textNodes(rawText(node, true), marks);
+      return within("link", { href: found.url, title: found.title ?? null }, node.children);
+    }
+    case "image":
+      return leaf("image", { src: node.url, alt: node.alt ?? "", title: node.title ?? null });
+    case "imageReference": {
+      const found = definitions.get(node.identifier);
+      if (!found) return textNodes(rawText(node, true), marks);
+      return leaf("image", { src: found.url, alt: node.alt ?? "", title: found.title ?? null });
+    }
+    case "inlineCode":
+      return textNodes(node.value, [noteSchema.mark("code")]);
+    case "break":
+      return leaf("hard_break", null);
+    case "inlineMath":
+      return leaf("math_inline", { src: node.value });
+    case "footnoteReference":
+      return leaf("footnote_ref", { label: node.label ?? node.identifier });
+    case "html":
+      return htmlToPM(node.value, leaf);
+    default:
+      return textNodes(rawText(node, true), marks);
+  }
+}
+
+const BR = /^<br[ \t]*\/?>$/i;
+const LEADING_BR = /^<br[ \t]*\/?>/i;
+const TRAILING_BR = /<br[ \t]*\/?>$/i;
+
+function htmlToPM(value: string, leaf: (type: string, attrs: Attrs | null) => Node[]): Node[] {
+  const before: Node[] = [];
+  const after: Node[] = [];
+  let rest = value;
+  for (let tag = LEADING_BR.exec(rest); tag; tag = LEADING_BR.exec(rest)) {
+    before.push(...leaf("hard_break", null));
+    rest = rest.slice(tag[0].length);
+  }
+  for (let tag = TRAILING_BR.exec(rest); tag; tag = TRAILING_BR.exec(rest)) {
+    after.push(...leaf("hard_break", null));
+    rest = rest.slice(0, tag.index);
+  }
+  return [...before, ...(rest ? leaf("html_inline", { value: rest }) : []), ...after];
+}
+
+function textToPM(text: string, marks: readonly Mark[]): Node[] {
+  return splitWikiLinks(text).map((piece) =>
+    typeof piece === "string"
+      ? noteSchema.text(piece, marks)
+      : noteSchema.node("wikilink", { ...piece, alias: piece.alias ?? null }, undefined, marks),
+  );
+}

@@ -1,0 +1,393 @@
+// What a note can hold while it is open in the live editor. Its stored form is markdown, so
+// there is nothing here that markdown cannot say: a table cell is one line of text, a list
+// item begins with a paragraph. The page forms are also what copy and paste go through, which
+// is why nodes without text of their own keep all their data in attributes of the page.
+
+import {
+  Schema,
+  type DOMOutputSpec,
+  type MarkSpec,
+  type Node,
+  type NodeSpec,
+} from "prosemirror-model";
+import { tableNodes } from "prosemirror-tables";
+import { CALLOUT_TYPES } from "../markdown-kit.ts";
+
+/** An attribute that the schema below always fills with text. */
+export const textAttr = (node: Node, name: string): string => node.attrs[name] as string;
+
+const text = (element: HTMLElement, name: string): string => element.getAttribute(name) ?? "";
+
+const blocks: Record<string, NodeSpec> = {
+  doc: { content: "block+" },
+
+  paragraph: {
+    group: "block",
+    content: "inline*",
+    parseDOM: [{ tag: "p" }],
+    toDOM: () => ["p", 0],
+  },
+
+  heading: {
+    group: "block",
+    content: "inline*",
+    attrs: { level: { default: 1 } },
+    defining: true,
+    parseDOM: [1, 2, 3, 4, 5, 6].map((level) => ({ tag: `h${level}`, attrs: { level } })),
+    toDOM: (node) => [`h${node.attrs["level"]}`, 0],
+  },
+
+  blockquote: {
+    group: "block",
+    content: "block+",
+    defining: true,
+    parseDOM: [{ tag: "blockquote" }],
+    toDOM: () => ["blockquote", 0],
+  },
+
+  callout: {
+    group: "block",
+    content: "callout_title block+",
+    attrs: { calloutType: { default: "note" } },
+    defining: true,
+    parseDOM: [
+      {
+        tag: "div.callout",
+        getAttrs: (element) => {
+          const named = [...element.classList].find((name) => name.startsWith("callout-"));
+          const type = named?.slice("callout-".length);
+          return { calloutType: CALLOUT_TYPES.find((known) => known === type) ?? "note" };
+        },
+      },
+    ],
+    toDOM: (node) => ["div", { class: `callout callout-${node.attrs["calloutType"]}` }, 0],
+  },
+
+  callout_title: {
+    content: "inline*",
+    defining: true,
+    parseDOM: [{ tag: "div.callout-title" }],
+    toDOM: () => ["div", { class: "callout-title" }, 0],
+  },
+
+  horizontal_rule: {
+    group: "block",
+    parseDOM: [{ tag: "hr" }],
+    toDOM: () => ["hr"],
+  },
+
+  code_block: {
+    group: "block",
+    content: "text*",
+    marks: "",
+    attrs: { lang: { default: "" } },
+    code: true,
+    defining: true,
+    parseDOM: [
+      {
+        tag: "pre",
+        preserveWhitespace: "full",
+        getAttrs: (element) => {
+          const classes = element.querySelector("code")?.classList ?? [];
+          const named = [...classes].find((name) => name.startsWith("language-"));
+          return { lang: named?.slice("language-".length) ?? "" };
+        },
+      },
+    ],
+    toDOM: (node) => {
+      const lang = textAttr(node, "lang");
+      return ["pre", ["code", lang ? { class: `language-${lang}` } : {}, 0]];
+    },
+  },
+
+  math_block: {
+    group: "block",
+    attrs: { src: { default: "" } },
+    atom: true,
+    selectable: true,
+    parseDOM: [
+      {
+        tag: "div[data-math-block]",
+        getAttrs: (element) => ({ src: text(element, "data-math-block") }),
+      },
+    ],
+    toDOM: (node) => ["div", { "data-math-block": textAttr(node, "src"), class: "math-display" }],
+  },
+
+  bullet_list: {
+    group: "block",
+    content: "list_item+",
+    attrs: { tight: { default: true } },
+    parseDOM: [{ tag: "ul", getAttrs: (element) => ({ tight: isTight(element) }) }],
+    toDOM: (node) => ["ul", { "data-tight": String(node.attrs["tight"]) }, 0],
+  },
+
+  ordered_list: {
+    group: "block",
+    content: "list_item+",
+    attrs: { start: { default: 1 }, tight: { default: true } },
+    parseDOM: [
+      {
+        tag: "ol",
+        getAttrs: (element) => ({
+          start: parseInt(text(element, "start"), 10) || 1,
+          tight: isTight(element),
+        }),
+      },
+    ],
+    toDOM: (node) => {
+      const { start, tight } = node.attrs as { start: number; tight: boolean };
+      return ["ol", { ...(start === 1 ? {} : { start }), "data-tight": String(tight) }, 0];
+    },
+  },
+
+  list_item: {
+    content: "paragraph block*",
+    attrs: { checked: { default: null } },
+    defining: true,
+    parseDOM: [
+      {
+        tag: "li",
+        getAttrs: (element) => {
+          const checked = element.getAttribute("data-checked");
+          return { checked: checked === null ? null : checked === "true" };
+        },
+      },
+    ],
+    toDOM: (node) => {
+      const checked = node.attrs["checked"] as boolean | null;
+      if (checked === null) return ["li", 0];
+      return ["li", { "data-checked": String(checked), class: "task-list-item" }, 0];
+    },
+  },
+
+  ...tableNodes({
+    tableGroup: "block",
+    cellContent: "paragraph",
+    cellAttributes: {
+      align: {
+        default: null,
+        getFromDOM: (cell) => cell.style.textAlign || null,
+        setDOMAttr: (align, attrs) => {
+          if (typeof align !== "string") return;
+          const style = typeof attrs["style"] === "string" ? attrs["style"] : "";
+          attrs["style"] = `${style}text-align: ${align};`;
+        },
+      },
+    },
+  }),
+
+  footnote_def: {
+    group: "block",
+    content: "block+",
+    attrs: { label: { default: "" } },
+    defining: true,
+    parseDOM: [
+      {
+        tag: "div[data-footnote-def]",
+        getAttrs: (element) => ({ label: text(element, "data-footnote-def") }),
+      },
+    ],
+    toDOM: (node) => [
+      "div",
+      { "data-footnote-def": textAttr(node, "label"), class: "zuravu-pm-fndef" },
+      0,
+    ],
+  },
+
+  html_block: {
+    group: "block",
+    attrs: { value: { default: "" } },
+    atom: true,
+    selectable: true,
+    parseDOM: [
+      {
+        tag: "div[data-html-block]",
+        getAttrs: (element) => ({ value: text(element, "data-html-block") }),
+      },
+    ],
+    toDOM: (node) => [
+      "div",
+      { "data-html-block": textAttr(node, "value"), class: "zuravu-pm-html" },
+    ],
+  },
+};
+
+const inlines: Record<string, NodeSpec> = {
+  text: { group: "inline" },
+
+  image: {
+    group: "inline",
+    inline: true,
+    attrs: { src: { default: "" }, alt: { default: "" }, title: { default: null } },
+    atom: true,
+    draggable: true,
+    parseDOM: [
+      {
+        tag: "img[src]",
+        getAttrs: (element) => ({
+          src: text(element, "src"),
+          alt: text(element, "alt"),
+          title: element.getAttribute("title"),
+        }),
+      },
+    ],
+    toDOM: (node) => {
+      const { src, alt, title } = node.attrs as { src: string; alt: string; title: string | null };
+      return ["img", { src, alt, ...(title ? { title } : {}) }];
+    },
+  },
+
+  hard_break: {
+    group: "inline",
+    inline: true,
+    selectable: false,
+    parseDOM: [{ tag: "br" }],
+    toDOM: () => ["br"],
+  },
+
+  math_inline: {
+    group: "inline",
+    inline: true,
+    attrs: { src: { default: "" } },
+    atom: true,
+    parseDOM: [
+      {
+        tag: "span[data-math-inline]",
+        getAttrs: (element) => ({ src: text(element, "data-math-inline") }),
+      },
+    ],
+    toDOM: (node) => {
+      const src = textAttr(node, "src");
+      return ["span", { "data-math-inline": src, class: "math-inline" }, src];
+    },
+  },
+
+  wikilink: {
+    group: "inline",
+    inline: true,
+    attrs: { target: { default: "" }, alias: { default: null } },
+    atom: true,
+    parseDOM: [
+      {
+        tag: "span[data-wikilink]",
+        getAttrs: (element) => ({
+          target: text(element, "data-wikilink"),
+          alias: element.getAttribute("data-alias"),
+        }),
+      },
+    ],
+    toDOM: (node) => {
+      const { target, alias } = node.attrs as { target: string; alias: string | null };
+      const attrs = {
+        class: "wikilink",
+        "data-wikilink": target,
+        ...(alias ? { "data-alias": alias } : {}),
+      };
+      return ["span", attrs, alias || target];
+    },
+  },
+
+  footnote_ref: {
+    group: "inline",
+    inline: true,
+    attrs: { label: { default: "" } },
+    atom: true,
+    parseDOM: [
+      {
+        tag: "sup[data-footnote-ref]",
+        getAttrs: (element) => ({ label: text(element, "data-footnote-ref") }),
+      },
+    ],
+    toDOM: (node) => {
+      const label = textAttr(node, "label");
+      return ["sup", { "data-footnote-ref": label, class: "zuravu-pm-fnref" }, `[${label}]`];
+    },
+  },
+
+  html_inline: {
+    group: "inline",
+    inline: true,
+    attrs: { value: { default: "" } },
+    atom: true,
+    parseDOM: [
+      {
+        tag: "span[data-html-inline]",
+        getAttrs: (element) => ({ value: text(element, "data-html-inline") }),
+      },
+    ],
+    toDOM: (node) => [
+      "span",
+      { "data-html-inline": textAttr(node, "value"), class: "zuravu-pm-html-inline" },
+    ],
+  },
+};
+
+// The order is the order of nesting in the markdown: a link is always outermost.
+const marks: Record<string, MarkSpec> = {
+  link: {
+    attrs: { href: { default: "" }, title: { default: null } },
+    inclusive: false,
+    parseDOM: [
+      {
+        tag: "a[href]",
+        getAttrs: (element) => ({
+          href: element.getAttribute("data-href") ?? text(element, "href"),
+          title: element.getAttribute("title"),
+        }),
+      },
+    ],
+    toDOM: (mark) => {
+      const { href, title } = mark.attrs as { href: string; title: string | null };
+      // An address that runs script is kept with the note, but never given to the page.
+      const address = runsScript(href) ? { href: "#", "data-href": href } : { href };
+      return ["a", { ...address, ...(title ? { title } : {}) }, 0];
+    },
+  },
+
+  em: {
+    parseDOM: [{ tag: "em" }, { tag: "i" }, { style: "font-style=italic" }],
+    toDOM: () => EM,
+  },
+
+  strong: {
+    parseDOM: [
+      { tag: "strong" },
+      // Some word processors wrap a whole copy in a "b" of normal weight.
+      { tag: "b", getAttrs: (element) => element.style.fontWeight !== "normal" && null },
+      {
+        style: "font-weight",
+        getAttrs: (weight) => /^(bold|[7-9]\d\d)$/.test(weight) && null,
+      },
+    ],
+    toDOM: () => STRONG,
+  },
+
+  strikethrough: {
+    parseDOM: [{ tag: "del" }, { tag: "s" }, { tag: "strike" }],
+    toDOM: () => DEL,
+  },
+
+  code: {
+    excludes: "_",
+    parseDOM: [{ tag: "code" }],
+    toDOM: () => CODE,
+  },
+};
+
+const EM: DOMOutputSpec = ["em", 0];
+const STRONG: DOMOutputSpec = ["strong", 0];
+const DEL: DOMOutputSpec = ["del", 0];
+const CODE: DOMOutputSpec = ["code", 0];
+
+function runsScript(address: string): boolean {
+  // Browsers skip blanks and control characters before and inside a scheme.
+  const bare = [...address].filter((character) => character > " ").join("");
+  return /^(javascript|vbscript|data):/i.test(bare);
+}
+
+function isTight(list: HTMLElement): boolean {
+  return list.getAttribute("data-tight") !== "false";
+}
+
+export const noteSchema = new Schema({ nodes: { ...blocks, ...inlines }, marks });

@@ -1,0 +1,477 @@
+// A note's document as the markdown that is stored. Whatever is written here reads back as
+// the same text, so the rules follow from how markdown is read: a blank next to "**" keeps
+// it from being bold, a line ending at a paragraph's edge is lost, and so on.
+
+import type {
+  AlignType,
+  BlockContent,
+  Blockquote,
+  Break,
+  DefinitionContent,
+  Html,
+  Link,
+  List,
+  ListItem,
+  Parents,
+  PhrasingContent,
+  Root,
+  Table,
+} from "mdast";
+import { gfmToMarkdown } from "mdast-util-gfm";
+import { mathToMarkdown, type InlineMath } from "mdast-util-math";
+import {
+  defaultHandlers,
+  toMarkdown,
+  type Handle,
+  type Info,
+  type Options,
+  type State,
+} from "mdast-util-to-markdown";
+import type { Mark, MarkType, Node } from "prosemirror-model";
+import { visit } from "unist-util-visit";
+import { calloutDefaultTitle } from "../markdown-kit.ts";
+import { noteSchema, textAttr } from "./schema.ts";
+
+/** Text that is written as it is, never escaped. */
+interface RawInline {
+  type: "rawInline";
+  value: string;
+}
+
+interface WikiLinkNode {
+  type: "wikilink";
+  target: string;
+  alias: string | null;
+}
+
+declare module "mdast" {
+  interface PhrasingContentMap {
+    rawInline: RawInline;
+    wikilink: WikiLinkNode;
+  }
+  interface RootContentMap {
+    rawInline: RawInline;
+    wikilink: WikiLinkNode;
+  }
+  interface BreakData {
+    /** Written with a backslash, for a next line that would begin a block. */
+    hard?: boolean;
+  }
+}
+
+type Flow = BlockContent | DefinitionContent;
+
+export function docToMarkdown(doc: Node): string {
+  return stringifyMdast(toMdast(doc));
+}
+
+export function toMdast(doc: Node): Root {
+  return { type: "root", children: flowChildren(doc) };
+}
+
+/** Changes the tree: text that only looks like a task is kept as it was typed. */
+export function stringifyMdast(root: Root): string {
+  taskLookalikesVerbatim(root);
+  return toMarkdown(root, WRITER);
+}
+
+// Blocks
+
+function flowChildren(node: Node, skip = 0): Flow[] {
+  return node.children.slice(skip).flatMap((child) => blockToMdast(child) ?? []);
+}
+
+function blockToMdast(node: Node): Flow | undefined {
+  switch (node.type.name) {
+    case "paragraph": {
+      const children = inlineToMdast(node, false);
+      return children.length ? { type: "paragraph", children } : undefined;
+    }
+    case "heading": {
+      const depth = Math.min(6, Math.max(1, Number(node.attrs["level"]) || 1));
+      return {
+        type: "heading",
+        depth: depth as 1 | 2 | 3 | 4 | 5 | 6,
+        children: inlineToMdast(node, true),
+      };
+    }
+    case "blockquote":
+      return { type: "blockquote", children: flowChildren(node) };
+    case "callout":
+      return calloutToMdast(node);
+    case "horizontal_rule":
+      return { type: "thematicBreak" };
+    case "code_block":
+      return { type: "code", lang: textAttr(node, "lang") || null, value: node.textContent };
+    case "math_block":
+      return { type: "math", value: textAttr(node, "src") };
+    case "html_block":
+      return { type: "html", value: textAttr(node, "value") };
+    case "bullet_list":
+    case "ordered_list":
+      return listToMdast(node);
+    case "table":
+      return tableToMdast(node);
+    case "footnote_def": {
+      const label = textAttr(node, "label");
+      return {
+        type: "footnoteDefinition",
+        identifier: label.toLowerCase(),
+        label,
+        children: flowChildren(node),
+      };
+    }
+    default: {
+      const value = node.textContent;
+      return value ? { type: "paragraph", children: [{ type: "text", value }] } : undefined;
+    }
+  }
+}
+
+function calloutToMdast(callout: Node): Blockquote {
+  const type = textAttr(callout, "calloutType") || "note";
+  const title = callout.child(0).textContent.trim();
+  const header: PhrasingContent[] = [{ type: "rawInline", value: `[!${type}]` }];
+  if (title && title !== calloutDefaultTitle(type)) {
+    header.push({ type: "text", value: ` ${title}` });
+  }
+  return {
+    type: "blockquote",
+    children: [{ type: "paragraph", children: header }, ...flowChildren(callout, 1)],
+  };
+}
+
+function listToMdast(node: Node): List {
+  const spread = node.attrs["tight"] !== true;
+  const list: List = {
+    type: "list",
+    spread,
+    children: node.children.map((item) => itemToMdast(item, spread)),
+  };
+  if (node.type.name === "bullet_list") return { ...list, ordered: false };
+  return { ...list, ordered: true, start: Number(node.attrs["start"]) || 1 };
+}
+
+function itemToMdast(item: Node, spread: boolean): ListItem {
+  const checked = item.attrs["checked"] as boolean | null;
+  const children = flowChildren(item);
+  // The writer puts a task's box into its first paragraph and drops it when there is none.
+  if (checked !== null && children[0]?.type !== "paragraph") {
+    const box: PhrasingContent = { type: "rawInline", value: checked ? "[x]" : "[ ]" };
+    children.unshift({ type: "paragraph", children: [box] });
+    return { type: "listItem", spread, children };
+  }
+  return { type: "listItem", spread, checked, children };
+}
+
+const ALIGNMENTS: readonly unknown[] = ["left", "center", "right"];
+
+function tableToMdast(table: Node): Table {
+  return {
+    type: "table",
+    align: table.child(0).children.map((cell) => {
+      const align: unknown = cell.attrs["align"];
+      return ALIGNMENTS.includes(align) ? (align as AlignType) : null;
+    }),
+    children: table.children.map((row) => ({
+      type: "tableRow",
+      children: row.children.map((cell) => ({
+        type: "tableCell",
+        children: inlineToMdast(cell.child(0), true),
+      })),
+    })),
+  };
+}
+
+// Inline content
+
+interface Piece {
+  node: Node;
+  marks: readonly Mark[];
+  /** The part of a text node that this piece holds. */
+  text: string;
+}
+
+function inlineToMdast(parent: Node, breaksAsHtml: boolean): PhrasingContent[] {
+  let pieces: Piece[] = parent.children.map((node) => ({
+    node,
+    marks: node.marks,
+    text: node.text ?? "",
+  }));
+  for (const type of [schema.em, schema.strong, schema.strikethrough]) {
+    if (pieces.some((piece) => type.isInSet(piece.marks))) pieces = withBareEdges(pieces, type);
+  }
+  pieces = withoutLineEndBlanks(pieces);
+  const leaves = pieces.map((piece, index) => ({
+    marks: piece.marks,
+    leaf: leafToMdast(pieces, index, breaksAsHtml),
+  }));
+  return nestMarks(leaves);
+}
+
+const schema = noteSchema.marks as Record<"em" | "strong" | "strikethrough" | "code", MarkType>;
+
+/**
+ * Takes the mark from blanks and line breaks at the edges of marked text. "**word **" would
+ * read back as asterisks, and nobody sees whether a blank is bold.
+ */
+function withBareEdges(pieces: Piece[], type: MarkType): Piece[] {
+  const result: Piece[] = [];
+  const bare = (piece: Piece, text = piece.text): Piece => ({
+    ...piece,
+    text,
+    marks: piece.marks.filter((mark) => mark.type !== type),
+  });
+
+  for (let from = 0; from < pieces.length;) {
+    if (!type.isInSet(pieces[from]!.marks)) {
+      result.push(pieces[from++]!);
+      continue;
+    }
+    let to = from;
+    while (to < pieces.length && type.isInSet(pieces[to]!.marks)) to++;
+    const run = pieces.slice(from, to);
+    const tail: Piece[] = [];
+    from = to;
+
+    while (run.length) {
+      const first = run[0]!;
+      const blank = leadingBlank(first);
+      if (blank === undefined) break;
+      if (blank) result.push(bare(first, blank));
+      else if (!first.node.isText) result.push(bare(first));
+      if (blank.length < first.text.length) {
+        run[0] = { ...first, text: first.text.slice(blank.length) };
+        break;
+      }
+      run.shift();
+    }
+    while (run.length) {
+      const last = run[run.length - 1]!;
+      const kept = last.node.isText ? last.text.trimEnd() : "";
+      if (!isBreak(last) && kept.length === last.text.length) break;
+      tail.unshift(bare(last, last.text.slice(kept.length)));
+      run.pop();
+      if (kept) {
+        run.push({ ...last, text: kept });
+        break;
+      }
+    }
+    result.push(...run, ...tail);
+  }
+  return result;
+}
+
+/** The blank that the piece begins with; undefined when it begins with something to see. */
+function leadingBlank(piece: Piece): string | undefined {
+  if (isBreak(piece)) return "";
+  if (!piece.node.isText) return undefined;
+  return /^\s+/.exec(piece.text)?.[0];
+}
+
+/** Nobody sees a blank at the end of a line, and markdown could keep it only as "&#x20;". */
+function withoutLineEndBlanks(pieces: Piece[]): Piece[] {
+  const result: Piece[] = [];
+  let atLineEnd = true;
+  for (const piece of pieces.toReversed()) {
+    const isPlain = piece.node.isText && !schema.code.isInSet(piece.marks);
+    const text = atLineEnd && isPlain ? piece.text.replace(/[ \t]+$/, "") : piece.text;
+    if (piece.node.isText && !text) continue;
+    result.push(text === piece.text ? piece : { ...piece, text });
+    atLineEnd = isBreak(piece);
+  }
+  return result.reverse();
+}
+
+const isBreak = (piece: Piece | undefined) => piece?.node.type.name === "hard_break";
+
+function leafToMdast(pieces: Piece[], index: number, breaksAsHtml: boolean): PhrasingContent {
+  const { node, marks, text } = pieces[index]!;
+  switch (node.type.name) {
+    case "text":
+      return schema.code.isInSet(marks)
+        ? { type: "inlineCode", value: text }
+        : { type: "text", value: text };
+    case "hard_break":
+      return breakToMdast(pieces, index, breaksAsHtml);
+    case "image": {
+      const { src, alt, title } = node.attrs as { src: string; alt: string; title: string | null };
+      return { type: "image", url: src, alt, title: title || null };
+    }
+    case "math_inline":
+      // Two dollar signs with nothing between them would open a formula of their own.
+      return { type: "inlineMath", value: textAttr(node, "src") || " " };
+    case "wikilink": {
+      const { target, alias } = node.attrs as { target: string; alias: string | null };
+      return { type: "wikilink", target, alias: alias || null };
+    }
+    case "footnote_ref": {
+      const label = textAttr(node, "label");
+      return { type: "footnoteReference", identifier: label.toLowerCase(), label };
+    }
+    case "html_inline":
+      return { type: "html", value: textAttr(node, "value") };
+    default:
+      return { type: "text", value: node.textContent };
+  }
+}
+
+/** Text that would begin a block at the start of a line. */
+const BLOCK_START = /^(?:[#>*+|`-]|\d+[.)])/;
+
+function breakToMdast(pieces: Piece[], index: number, asHtml: boolean): PhrasingContent {
+  const next = pieces[index + 1];
+  const isFirst = pieces.slice(0, index).every(isBreak);
+  if (asHtml || isFirst || !next || isBreak(next) || next.node.type.name === "html_inline") {
+    return { type: "html", value: "<br>" };
+  }
+  const hard = next.node.isText && !next.marks.length && BLOCK_START.test(next.text);
+  return hard ? { type: "break", data: { hard } } : { type: "break" };
+}
+
+interface Leaf {
+  marks: readonly Mark[];
+  leaf: PhrasingContent;
+}
+
+function nestMarks(leaves: readonly Leaf[]): PhrasingContent[] {
+  const result: PhrasingContent[] = [];
+  for (let from = 0; from < leaves.length;) {
+    const { marks, leaf } = leaves[from]!;
+    const outer = marks[0];
+    if (!outer || outer.type === schema.code) {
+      result.push(leaf);
+      from++;
+      continue;
+    }
+    let to = from;
+    while (to < leaves.length && outer.isInSet(leaves[to]!.marks)) to++;
+    const inside = leaves.slice(from, to).map((inner) => ({
+      ...inner,
+      marks: outer.removeFromSet(inner.marks),
+    }));
+    result.push(markWrap(outer, nestMarks(inside)));
+    from = to;
+  }
+  return result;
+}
+
+function markWrap(mark: Mark, children: PhrasingContent[]): PhrasingContent {
+  switch (mark.type.name) {
+    case "em":
+      return { type: "emphasis", children };
+    case "strong":
+      return { type: "strong", children };
+    case "strikethrough":
+      return { type: "delete", children };
+    default: {
+      const { href, title } = mark.attrs as { href: string; title: string | null };
+      return { type: "link", url: href, title: title || null, children };
+    }
+  }
+}
+
+// The writer
+
+const TASK_LOOKALIKE = /^\[[ xX]\](?= |$)/;
+
+function taskLookalikesVerbatim(root: Root): void {
+  visit(root, "paragraph", (paragraph, _index, parent) => {
+    const first = paragraph.children[0];
+    if (parent?.type === "listItem" || first?.type !== "text") return;
+    if (!TASK_LOOKALIKE.test(first.value)) return;
+    const rest = first.value.slice(3);
+    paragraph.children.splice(
+      0,
+      1,
+      { type: "rawInline", value: first.value.slice(0, 3) },
+      ...(rest ? [{ type: "text" as const, value: rest }] : []),
+    );
+  });
+}
+
+type Written<Kind> = (node: Kind, parent: Parents | undefined, state: State, info: Info) => string;
+
+/** The writer asks by `peek` what a node begins with, for what it escapes before it. */
+function handler<Kind>(write: Written<Kind>, peek: (node: Kind) => string): Handle {
+  return Object.assign(write as Handle, { peek });
+}
+
+/**
+ * A bar inside a table cell is written with a backslash, which reading takes away again. One
+ * that has a backslash of its own would lose it, and is written as `escapedBar`.
+ */
+function forCell(state: State, value: string, escapedBar = "\\\\|"): string {
+  if (!state.stack.includes("tableCell")) return value;
+  return value.replace(/(\\*)\|/g, (_bar, slashes: string) =>
+    slashes.length % 2 ? slashes.slice(1) + escapedBar : `${slashes}\\|`,
+  );
+}
+
+const ADDRESS =
+  /^(?:https?:\/\/|www\.)[a-z\d-]+(?:\.[a-z\d-]+)*(?::\d+)?(?:\/[\w./~%=+?#&@,:-]*)?$/i;
+const MAIL_ADDRESS = /^[a-z\d.+-]+@[a-z\d-]+(?:\.[a-z\d-]+)+$/i;
+
+/** The address, when a reader makes the same link of it as it stands. */
+function bareAddress({ url, title, children }: Link): string | undefined {
+  const [only, another] = children;
+  if (title || another || only?.type !== "text") return undefined;
+  const text = only.value;
+  // Punctuation at the end belongs to the sentence, not to the address.
+  if (!/[a-z\d/]$/i.test(text)) return undefined;
+  if (url === text || url === `http://${text}`) {
+    return ADDRESS.test(text) && (url === text) !== text.startsWith("www.") ? text : undefined;
+  }
+  return url === `mailto:${text}` && MAIL_ADDRESS.test(text) ? text : undefined;
+}
+
+const { handlers: mathHandlers } = mathToMarkdown();
+
+const WRITER: Options = {
+  bullet: "-",
+  emphasis: "*",
+  strong: "*",
+  fence: "`",
+  fences: true,
+  rule: "-",
+  listItemIndent: "one",
+  incrementListMarker: true,
+  setext: false,
+  extensions: [gfmToMarkdown(), mathToMarkdown()],
+  handlers: {
+    break: (node: Break) => (node.data?.hard ? "\\\n" : "\n"),
+
+    rawInline: handler<RawInline>(
+      (node, _parent, state) => forCell(state, node.value),
+      (node) => node.value.charAt(0) || "[",
+    ),
+
+    wikilink: handler<WikiLinkNode>(
+      ({ target, alias }, _parent, state) =>
+        forCell(state, alias ? `[[${target}|${alias}]]` : `[[${target}]]`),
+      () => "[",
+    ),
+
+    html: handler<Html>(
+      (node, _parent, state) => forCell(state, node.value, "&#92;\\|"),
+      () => "<",
+    ),
+
+    inlineMath: handler<InlineMath>(
+      // In a formula "\|" is the sign of a norm, which has a name as well.
+      (node, parent, state, info) =>
+        forCell(state, mathHandlers!.inlineMath!(node, parent, state, info), "\\Vert "),
+      () => "$",
+    ),
+
+    link: handler<Link>(
+      (node, parent, state, info) => {
+        const address = bareAddress(node);
+        const standsAlone = /[\s(]$/.test(info.before) && /^(\s|$)/.test(info.after);
+        if (address && standsAlone) return address;
+        return defaultHandlers.link(node, parent, state, info);
+      },
+      () => "[",
+    ),
+  },
+};
