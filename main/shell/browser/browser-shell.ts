@@ -137,13 +137,13 @@ export class BrowserShell implements DesktopShell {
   }
 
   /**
-   * Starts the browser and its first window, whose page waits for `openWindow`. Meanwhile
-   * the host can load.
+   * Starts the browser with its first window, which stays empty until `openWindow`. The
+   * host can load meanwhile, and a browser that starts with a window opens it sooner than
+   * one that is asked for it afterwards.
    */
   async startAhead(pageUrl = `${PAGE_ORIGIN}/`): Promise<void> {
     this.#ahead = { url: pageUrl };
     await this.start();
-    await this.#requestWindow(pageUrl);
   }
 
   /** Starts the browser without a window, unless it runs. */
@@ -240,7 +240,10 @@ export class BrowserShell implements DesktopShell {
     const { browser, profile } = this.#options;
     const userData = join(profile, "browser");
     seedBrowserProfile(userData);
-    const devTools = new DevTools(browser, ["--no-startup-window", ...this.#flags]);
+    const devTools = new DevTools(browser, [
+      this.#ahead ? `--app=${this.#ahead.url}` : "--no-startup-window",
+      ...this.#flags,
+    ]);
     this.#devTools = devTools;
     devTools.listen((method, params, sessionId) => this.#hear(method, params, sessionId));
 
@@ -326,7 +329,7 @@ export class BrowserShell implements DesktopShell {
       const ahead = this.#ahead;
       this.#ahead = undefined;
       if (ahead?.url !== url) await this.#requestWindow(url);
-      if (ahead?.url === url && ahead.target) this.#adopt(ahead.target);
+      if (ahead?.url === url && ahead.target) this.#adopt(ahead.target, url);
       else if (ahead?.target) devTools.tell("Target.closeTarget", { ...ahead.target });
       const limit = Promise.race([opened, devTools.ended]);
       const inTime = await settledWithin(limit, ANSWER_LIMIT_MS);
@@ -378,7 +381,7 @@ export class BrowserShell implements DesktopShell {
   }
 
   /** Makes the browser's new window the one that was asked for. */
-  #adopt({ sessionId, targetId }: Target): void {
+  #adopt({ sessionId, targetId }: Target, url?: string): void {
     const devTools = this.#devTools as DevTools;
     const opening = this.#opening as Opening;
     this.#opening = undefined;
@@ -416,6 +419,8 @@ export class BrowserShell implements DesktopShell {
       targetId,
       ready.catch((error: unknown) => debug("shell", () => `window: ${String(error)}`)),
     );
+    // The window that was there first has been waiting for an address that never answers.
+    if (url) void ready.then(() => devTools.tell("Page.navigate", { url }, sessionId));
     opening.resolve(window);
   }
 
@@ -447,6 +452,8 @@ export class BrowserShell implements DesktopShell {
     const devTools = this.#devTools as DevTools;
     const refuse = () => devTools.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     const url = new URL(request.url);
+    // The first window asks too early; once it is ready it is sent there again.
+    if (this.#ahead?.target?.targetId === frameId) return;
 
     // Never a document without its bridge.
     if (resourceType === "Document") await Promise.all(this.#ready.values());

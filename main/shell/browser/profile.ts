@@ -24,6 +24,9 @@ export function browserFlags(userData: string): string[] {
     "--disable-renderer-backgrounding",
     "--autoplay-policy=no-user-gesture-required",
     "--class=velmora",
+    // Our own origin is never looked up. Nobody answers at this address, so a page that
+    // asks before we listen waits instead of showing an error.
+    "--host-resolver-rules=MAP velmora 192.0.2.1",
   ];
   // The browser refuses to run as root with its sandbox on.
   if (process.getuid?.() === 0) flags.push("--no-sandbox", "--test-type");
