@@ -1,4 +1,12 @@
-import { memo, useDeferredValue, useEffect, useLayoutEffect, useRef, useState } from "react";
+import {
+  memo,
+  useCallback,
+  useDeferredValue,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import type { KeyboardEvent, WheelEvent } from "react";
 import type { ConversationSummary, TaskMessage } from "../../shared/agent.ts";
 import { useStore } from "../lib/store.ts";
@@ -18,6 +26,7 @@ import {
   RailTranscript,
   ThinkingPanel,
 } from "./RunTrail.tsx";
+import { useNewestFirst } from "./use-newest-first.ts";
 import "./chat.css";
 
 /** Talking with the assistant: a whole panel, or compact beside another one. */
@@ -146,9 +155,10 @@ function Conversation({ session, state, compact }: SessionProps & { compact: boo
   useLayoutEffect(() => {
     if (busy) sticking.current = true;
   }, [busy]);
-  useLayoutEffect(() => {
-    if (sticking.current && area.current) area.current.scrollTop = area.current.scrollHeight;
-  }, [messages, stream, reasoning, steps, activity, error]);
+  const follow = useCallback(() => {
+    if (sticking.current) area.current?.scrollTo(0, area.current.scrollHeight);
+  }, []);
+  useLayoutEffect(follow, [follow, messages, stream, reasoning, steps, activity, error]);
 
   const onScroll = () => {
     const box = area.current;
@@ -181,11 +191,12 @@ function Conversation({ session, state, compact }: SessionProps & { compact: boo
             text="Ask anything — the assistant can manage your notes, todos, lists, events, and memory."
           />
         )}
-        {compact ? (
-          <RailTranscript messages={messages} trails={trails} />
-        ) : (
-          <MessageList messages={messages} />
-        )}
+        {!loading &&
+          (compact ? (
+            <RailTranscript messages={messages} trails={trails} onDrawn={follow} />
+          ) : (
+            <MessageList messages={messages} onDrawn={follow} />
+          ))}
         {busy &&
           (compact ? (
             <RailLiveAssistant
@@ -208,8 +219,16 @@ function Conversation({ session, state, compact }: SessionProps & { compact: boo
   );
 }
 
-const MessageList = memo(function MessageList({ messages }: { messages: readonly TaskMessage[] }) {
-  return messages.map((message, index) => <MessageBubble key={index} message={message} />);
+interface MessageListProps {
+  messages: readonly TaskMessage[];
+  onDrawn: () => void;
+}
+
+const MessageList = memo(function MessageList({ messages, onDrawn }: MessageListProps) {
+  const from = useNewestFirst(messages.length, onDrawn);
+  return messages.map((message, index) =>
+    index < from ? null : <MessageBubble key={index} message={message} />,
+  );
 });
 
 const MessageBubble = memo(function MessageBubble({ message }: { message: TaskMessage }) {

@@ -4,6 +4,7 @@ import { Disclosure } from "../parts/Disclosure.tsx";
 import { Markdown } from "../parts/Markdown.tsx";
 import type { NamedAttachment } from "./attachments.ts";
 import type { FinishedTrail } from "./chat-session.ts";
+import { useNewestFirst } from "./use-newest-first.ts";
 import {
   groupRailBlocks,
   mergeTrail,
@@ -15,15 +16,17 @@ import {
 interface RailTranscriptProps {
   messages: readonly TaskMessage[];
   trails: readonly FinishedTrail[];
+  onDrawn: () => void;
 }
 
 /** The stored conversation, for a narrow column. */
 export const RailTranscript = memo(function RailTranscript(props: RailTranscriptProps) {
-  const { messages, trails } = props;
+  const { messages, trails, onDrawn } = props;
   const blocks = useMemo(() => groupRailBlocks(messages), [messages]);
+  const from = useNewestFirst(blocks.length, onDrawn);
   // Blocks are only ever added at the end or replaced together.
   return blocks.map((block, index) =>
-    block.kind === "user" ? (
+    index < from ? null : block.kind === "user" ? (
       <div key={index} className="turn user">
         <AttachedPhotos attachments={block.attachments} />
         {block.content && <blockquote className="user-quote">{block.content}</blockquote>}

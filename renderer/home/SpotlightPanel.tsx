@@ -101,12 +101,10 @@ function timerTagFor({ data }: Document<TimerData>): string {
 
 /** The host removes them too, but only when the window comes to the front. */
 function useExpiredCardsRemoved(cards: readonly Document[], nowMs: number): void {
-  const expired = cards
-    .filter((card) => spotlightExpired(card, nowMs))
-    .map((card) => card.id)
-    .join(" ");
+  const gone = cards.filter((card) => spotlightExpired(card, nowMs)).map((card) => card.id);
+  const expired = JSON.stringify(gone);
   useEffect(() => {
-    for (const id of expired.split(" ").filter(Boolean)) assistant.docsDelete(id).catch(() => {});
+    for (const id of JSON.parse(expired) as string[]) assistant.docsDelete(id).catch(() => {});
   }, [expired]);
 }
 

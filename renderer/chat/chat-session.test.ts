@@ -1,0 +1,202 @@
+import { beforeEach, expect, test } from "vitest";
+import type { BackendEvent } from "../../bridge/events.ts";
+import type { ConversationSummary, HarnessEvent, TaskMessage } from "../../shared/agent.ts";
+import { createFakeBridge, type FakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
+import { clearUndoStores } from "../lib/undo-store.ts";
+import { createChatSession, type ChatSession } from "./chat-session.ts";
+import { encodeAttachment } from "./attachments.ts";
+
+const at = "2026-03-02T08:00:00.000Z";
+function chat(id: string, more: Partial<ConversationSummary> = {}): ConversationSummary {
+  const status = "completed" as const;
+  return { id, title: id, status, model: null, error: null, createdAt: at, updatedAt: at, ...more };
+}
+const say = (content: string): TaskMessage[] => [
+  { role: "system", content: "be kind" },
+  { role: "user", content: "hello" },
+  { role: "assistant", content },
+];
+
+let bridge: FakeBridge;
+let session: ChatSession;
+const state = () => session.getSnapshot();
+const turn = () => new Promise((done) => setTimeout(done));
+const run = (taskId: string, event: object) =>
+  bridge.push({ type: "harness", event: { taskId, ...event } as HarnessEvent });
+
+beforeEach(async () => {
+  bridge = createFakeBridge([], {
+    conversationsList: () => [chat("old"), chat("other")],
+    transcriptGet: (id) => ({ task: chat(id), messages: say(`answer of ${id}`) }),
+  });
+  globalThis.assistant = bridge.api;
+  clearUndoStores();
+  session = createChatSession();
+  session.start();
+  await turn();
+});
+
+test("a message the host rejects comes back with its pictures, before what was typed since", async () => {
+  const rejected = Promise.withResolvers<ConversationSummary>();
+  bridge.answer({ chatSend: () => rejected.promise });
+  await session.addImages([new File(["x"], "cat.png", { type: "image/png" })]);
+  session.setDraft("look");
+  const sending = session.send();
+  expect(state()).toMatchObject({ draft: "", images: [], busy: true });
+
+  session.setDraft("and this");
+  rejected.reject(new Error("No model server"));
+  await sending;
+  expect(state()).toMatchObject({
+    draft: "look\n\nand this",
+    images: [{ name: "cat.png", mediaType: "image/png", data: "eA==" }],
+    messages: [],
+    busy: false,
+    error: { text: "No model server", canRetry: false },
+  });
+});
+
+test("a new chat follows and stops its own run, not one that goes on beside it", async () => {
+  const answered = Promise.withResolvers<ConversationSummary>();
+  bridge.answer({ chatSend: () => answered.promise, chatCancel: () => true });
+  session.setDraft("hi");
+  const sending = session.send();
+  await turn();
+
+  bridge.push({ type: "chat-delta", taskId: "job", delta: "nightly report", reset: true });
+  run("old", { type: "task-start", model: "m" });
+  await session.stop();
+  expect(state()).toMatchObject({ activeId: null, stream: "", stopping: false });
+
+  run("new", { type: "task-start", model: "m" });
+  bridge.push({ type: "chat-delta", taskId: "new", delta: "Hel", reset: true });
+  bridge.push({ type: "chat-delta", taskId: "new", delta: "lo", reset: false });
+  expect(state()).toMatchObject({ activeId: "new", stream: "Hello" });
+  await session.stop();
+  expect(bridge.calls.findLast((call) => call.key === "chatCancel")?.args).toEqual(["new"]);
+
+  answered.resolve(chat("new"));
+  await sending;
+  expect(state().stream).toBe("");
+  expect(state().messages.at(-1)?.content).toBe("answer of new");
+});
+
+test("the chat chosen last is shown, however late the other one answers", async () => {
+  const slow = Promise.withResolvers<void>();
+  bridge.answer({
+    transcriptGet: async (id) => {
+      if (id === "old") await slow.promise;
+      return { task: chat(id), messages: say(`answer of ${id}`) };
+    },
+  });
+  const first = session.select("old");
+  await session.select("other");
+  slow.resolve();
+  await first;
+  expect(state()).toMatchObject({ activeId: "other", loading: false });
+  expect(state().messages.at(-1)?.content).toBe("answer of other");
+});
+
+test("after a run its thoughts and failed steps stay with the turn that made them", async () => {
+  await session.select("old");
+  const calls = {
+    tool_calls: [{ id: "c1", type: "function" as const, function: { name: "t", arguments: "{}" } }],
+  };
+  const turns: TaskMessage[] = [
+    ...say("first"),
+    { role: "user", content: "again" },
+    { role: "assistant", content: null, ...calls },
+    { role: "tool", tool_call_id: "c1", content: "no such note" },
+    { role: "assistant", content: "second" },
+  ];
+  bridge.answer({
+    transcriptGet: () => ({ task: chat("old"), messages: turns }),
+    chatSend: () => {
+      bridge.push({ type: "chat-reasoning", taskId: "old", delta: "let me look", reset: true });
+      run("old", { type: "tool-start", callId: "c1", tool: "t" });
+      run("old", { type: "tool-end", callId: "c1", tool: "t", ok: false });
+      return chat("old");
+    },
+  });
+  session.setDraft("again");
+  await session.send();
+  expect(state().trails).toMatchObject([
+    {
+      block: 3,
+      steps: [
+        { kind: "think", active: false },
+        { kind: "tool", status: "failed" },
+      ],
+    },
+  ]);
+});
+
+test("a chat that failed says why and can go on; a suggested new chat leaves the old one readable", async () => {
+  const task = chat("old", { status: "failed", error: null });
+  bridge.answer({ transcriptGet: () => ({ task, messages: say("partly").slice(0, 1) }) });
+  await session.select("old");
+  expect(state().error).toEqual({ text: "task failed", canRetry: true });
+  // Nothing but the system's words: the title stands for the message.
+  expect(state().messages).toEqual([{ role: "user", content: "old" }]);
+
+  const suggestion: BackendEvent = { type: "new-chat-suggested" };
+  bridge.push(suggestion);
+  expect(state()).toMatchObject({ activeId: null, messages: [{ content: "old" }] });
+});
+
+test("a deleted chat comes back, and stays undoable while the host refuses", async () => {
+  bridge.answer({ conversationDelete: () => {} });
+  await session.select("old");
+  await session.remove("old");
+  expect(state()).toMatchObject({ activeId: null, messages: [] });
+
+  bridge.answer({
+    conversationRestore: () => {
+      throw new Error("busy");
+    },
+  });
+  expect(session.undoRemove()).toBe(true);
+  await turn();
+  expect(state().error?.text).toBe("busy");
+
+  bridge.answer({ conversationRestore: (id) => chat(id) });
+  expect(session.undoRemove()).toBe(true);
+  await turn();
+  expect(session.undoRemove()).toBe(false);
+});
+
+const MIB = 1024 * 1024;
+const images = [
+  { name: "the largest one", size: 3 * MIB, type: "image/PNG", refused: undefined },
+  {
+    name: "one byte too many",
+    size: 3 * MIB + 1,
+    type: "image/png",
+    refused: "a is too large to send. Try a smaller one.",
+  },
+  {
+    name: "a drawing",
+    size: 1,
+    type: "image/svg+xml",
+    refused: "a isn't an image the model can read. Use JPEG, PNG, GIF or WebP.",
+  },
+];
+for (const { name, size, type, refused } of images) {
+  test(`image: ${name}`, async () => {
+    const file = new File([new Uint8Array(size)], "a", { type });
+    const outcome = await encodeAttachment(file).then(
+      (image) => ({ bytes: atob(image.data).length, refused: undefined }),
+      (error: Error) => ({ bytes: size, refused: error.message }),
+    );
+    expect(outcome).toEqual({ bytes: size, refused });
+  });
+}
+
+test("of two images with a refused one, neither is taken", async () => {
+  const files = ["image/png", "image/tiff", "text/plain"].map(
+    (type) => new File(["x"], "f", { type }),
+  );
+  await session.addImages(files);
+  expect(state().images).toEqual([]);
+  expect(state().error?.text).toContain("isn't an image the model can read");
+});

@@ -1,0 +1,86 @@
+import { expect, test } from "vitest";
+import type { Document, DocumentData } from "../../shared/documents.ts";
+import { aDocument, createFakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
+import { mountPage, type Page } from "../../tests/stand-ins/page.tsx";
+import { HomeView } from "./HomeView.tsx";
+
+const opened: string[] = [];
+function home(docs: Document[]): Promise<Page> {
+  const view = (
+    <HomeView
+      openView={(id) => opened.push(id)}
+      openNote={(id) => opened.push(`note ${id}`)}
+      hasView={() => true}
+      noteToOpen={null}
+    />
+  );
+  return mountPage(view, createFakeBridge(docs));
+}
+const doc = (type: string, id: string, data: DocumentData) =>
+  aDocument({ type, id, title: id, data });
+const pause = (ms: number) => () => new Promise((done) => setTimeout(done, ms));
+
+test("a ticked to-do is written once, with what changed since, also when Home is left", async () => {
+  const page = await home([doc("todo", "Water plants", { status: "open", priority: "low" })]);
+  const box = document.querySelector<HTMLInputElement>("input[type=checkbox]")!;
+  await page.settle(() => {
+    box.click();
+    box.click();
+  });
+  await page.settle(() =>
+    page.bridge.api.docsUpdate("Water plants", { data: { status: "open", priority: "high" } }),
+  );
+  await page.unmount();
+  await pause(720)();
+
+  const writes = page.bridge.calls.filter((call) => call.key === "docsUpdate").slice(1);
+  expect(writes).toHaveLength(1);
+  expect(page.bridge.docs.get("Water plants")?.data).toMatchObject({
+    status: "done",
+    priority: "high",
+  });
+});
+
+test("a card's timer starts once; dismissing a card ends the timer it reports on", async () => {
+  const startedAt = new Date().toISOString();
+  const running = {
+    status: "running",
+    durationMs: 60_000,
+    startedAt,
+    endsAt: "2999-01-01T00:00:00Z",
+  };
+  const page = await home([
+    doc("spotlight", "Break", {
+      priority: 2,
+      action: { type: "start-timer", minutes: 5, label: "Tea" },
+    }),
+    doc("spotlight", "Still cooking", { priority: 1, subjectId: "Eggs" }),
+    doc("spotlight", "Old news", { priority: 9, expiresAt: "2020-01-01T00:00:00Z" }),
+  ]);
+  expect(page.bridge.docs.has("Old news")).toBe(false);
+
+  const start = page.button("Start 5-min timer");
+  await page.settle(() => {
+    start.click();
+    start.click();
+  });
+  const timers = [...page.bridge.docs.values()].filter((each) => each.type === "timer");
+  expect(timers).toMatchObject([
+    { title: "Tea", data: { status: "running", durationMs: 300_000 } },
+  ]);
+  expect(page.bridge.docs.has("Break")).toBe(false);
+
+  await page.settle(() =>
+    page.bridge.api.docsCreate({ type: "timer", title: "Eggs", id: "Eggs", data: running }),
+  );
+  await page.click("Dismiss");
+  expect(page.bridge.docs.get("Eggs")?.data.status).toBe("done");
+  expect(page.bridge.docs.has("Still cooking")).toBe(false);
+});
+
+test("the cards lead to their screens", async () => {
+  const page = await home([doc("note", "Garden", {})]);
+  await page.settle(() => document.querySelector<HTMLElement>('[title="Open To-Dos"]')!.click());
+  await page.settle(() => document.querySelector<HTMLElement>("button[data-row]")!.click());
+  expect(opened).toEqual(["todos", "note Garden"]);
+});

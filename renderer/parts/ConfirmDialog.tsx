@@ -1,0 +1,32 @@
+import { Button } from "./Button.tsx";
+import { Dialog } from "./Dialog.tsx";
+
+interface ConfirmDialogProps {
+  title: string;
+  text: string;
+  /** What the button will do: "Delete". */
+  action: string;
+  onConfirm: () => void;
+  onClose: () => void;
+}
+
+/** Asks before something that cannot simply be taken back. */
+export function ConfirmDialog({ title, text, action, onConfirm, onClose }: ConfirmDialogProps) {
+  const confirm = () => {
+    onClose();
+    onConfirm();
+  };
+  const foot = (
+    <>
+      <Button onClick={onClose}>Cancel</Button>
+      <Button look="danger" type="submit">
+        {action}
+      </Button>
+    </>
+  );
+  return (
+    <Dialog title={title} foot={foot} onClose={onClose} onSubmit={confirm}>
+      {text}
+    </Dialog>
+  );
+}

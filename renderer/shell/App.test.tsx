@@ -1,0 +1,87 @@
+import { beforeEach, expect, test } from "vitest";
+import type { GrantRequest } from "../../shared/grants.ts";
+import type { PublicWorkspace } from "../../shared/workspaces.ts";
+import { createFakeBridge, type FakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
+import { held, mountPage } from "../../tests/stand-ins/page.tsx";
+import { App } from "./App.tsx";
+
+const workspace = (id: string, encrypted = false): PublicWorkspace => {
+  const rest = { createdAt: 0, rememberOnDevice: false, pendingSetup: false };
+  return { id, name: id, icon: "🌿", encrypted, ...rest };
+};
+const open = (activeId: string) => ({ activeId, locked: false, lockedId: null });
+
+let bridge: FakeBridge;
+beforeEach(() => {
+  localStorage.clear();
+  bridge = createFakeBridge([], {
+    workspacesList: () => [workspace("Home"), workspace("Diary", true)],
+  });
+});
+
+test("a locked workspace shows nothing but its lock, and offers the others", async () => {
+  bridge.answer({ workspaceState: () => ({ activeId: "Diary", locked: true, lockedId: "Diary" }) });
+  const page = await mountPage(<App />, bridge);
+  expect(page.text()).toContain("This workspace is password-protected.");
+  expect(page.text()).not.toContain("Today");
+
+  bridge.answer({
+    workspaceUnlock: () => {
+      throw new Error("Incorrect password.");
+    },
+    workspaceSwitch: () => {
+      throw new Error("You can open it once the owner lets you in.");
+    },
+  });
+  await page.type("input[type=password]", "guess");
+  await page.click("Unlock");
+  expect(page.text()).toContain("Incorrect password.");
+  expect(document.querySelector<HTMLInputElement>("input[type=password]")!.value).toBe("");
+  await page.click("🌿 Home");
+  expect(page.text()).toContain("You can open it once the owner lets you in.");
+
+  bridge.answer({
+    workspaceSwitch: (id) => ({ status: "open", activeId: id }),
+    workspaceState: () => open("Home"),
+  });
+  await page.click("🌿 Home");
+  await page.settle(() => bridge.push({ type: "workspace-switched", activeId: "Home" }));
+  expect(page.text()).toContain("Today");
+});
+
+test("a slow answer about the workspace left behind does not bring it back", async () => {
+  const late = held<ReturnType<typeof open>>();
+  const page = await mountPage(<App />, bridge);
+  bridge.answer({ workspaceState: () => late.promise });
+  await page.settle(() => bridge.push({ type: "workspace-switched", activeId: "Home" }));
+  bridge.answer({ workspaceState: () => ({ activeId: "Diary", locked: true, lockedId: "Diary" }) });
+  await page.settle(() => bridge.push({ type: "workspace-locked", id: "Diary" }));
+  await page.settle(() => late.resolve(open("Home")));
+  expect(page.text()).toContain("password-protected");
+});
+
+test("capabilities are asked for one after the other, and a reopened workspace asks anew", async () => {
+  const request = (scriptName: string): GrantRequest => ({
+    scriptName,
+    description: "Reads the weather.",
+    grant: { tools: [], docTypes: ["note"], network: [] },
+    expansions: ["documents of type note"],
+  });
+  const answered = held<void>();
+  bridge.answer({ grantRespond: () => answered.promise });
+  const page = await mountPage(<App />, bridge);
+  await page.settle(() => {
+    for (const name of ["first", "second"])
+      bridge.push({ type: "grant-request", id: name, request: request(name) });
+  });
+  expect(page.text()).toContain("Allow script “first”?");
+  expect(page.text()).toContain("all spaces");
+  expect(page.text()).not.toContain("second");
+
+  await page.click("Allow");
+  expect(page.button("Decline").disabled).toBe(true);
+  await page.settle(() => answered.resolve());
+  expect(page.text()).toContain("Allow script “second”?");
+  await page.settle(() => bridge.push({ type: "workspace-switched", activeId: "home" }));
+  expect(page.text()).not.toContain("Allow script");
+});

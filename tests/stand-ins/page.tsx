@@ -1,0 +1,79 @@
+// Mounts a piece of the interface on a fake bridge, in a page without layout.
+
+import { act, type ReactNode } from "react";
+import { createRoot } from "react-dom/client";
+import { createFakeBridge, type FakeBridge } from "./fake-bridge.ts";
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+// What jsdom lacks, doing nothing: these tests look at content, not at sizes.
+globalThis.ResizeObserver ??= class {
+  observe() {}
+  unobserve() {}
+  disconnect() {}
+};
+Element.prototype.scrollTo ??= () => {};
+
+export interface Page {
+  bridge: FakeBridge;
+  root: HTMLElement;
+  text: () => string;
+  /** The control with this accessible name, or this text. */
+  button: (name: string) => HTMLButtonElement;
+  click: (name: string) => Promise<void>;
+  type: (selector: string, text: string) => Promise<void>;
+  /** Runs the change and waits until the page has drawn its consequences. */
+  settle: (change?: () => unknown) => Promise<void>;
+  unmount: () => Promise<void>;
+}
+
+export async function mountPage(
+  element: ReactNode,
+  bridge: FakeBridge = createFakeBridge(),
+): Promise<Page> {
+  globalThis.assistant = bridge.api;
+  const root = document.createElement("div");
+  document.body.replaceChildren(root);
+  const react = createRoot(root);
+
+  const settle: Page["settle"] = (change) =>
+    act(async () => {
+      await change?.();
+      // Requests answer within a few turns of the event loop.
+      for (let turn = 0; turn < 5; turn++) await new Promise((done) => setImmediate(done));
+    });
+  const button = (name: string) => {
+    const all = [...document.querySelectorAll("button")];
+    const found = all.find(
+      (each) => each.getAttribute("aria-label") === name || each.textContent.trim() === name,
+    );
+    if (!found)
+      throw new Error(`no button "${name}" among: ${all.map((b) => b.textContent).join(" | ")}`);
+    return found;
+  };
+
+  await settle(() => react.render(element));
+  return {
+    bridge,
+    root,
+    text: () => document.body.textContent,
+    button,
+    click: (name) => settle(() => button(name).click()),
+    type: (selector, text) =>
+      settle(() => {
+        const field = document.querySelector<HTMLInputElement | HTMLTextAreaElement>(selector)!;
+        // React listens to the native setter.
+        Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), "value")!.set!.call(
+          field,
+          text,
+        );
+        field.dispatchEvent(new Event("input", { bubbles: true }));
+      }),
+    settle,
+    unmount: () => settle(() => react.unmount()),
+  };
+}
+
+/** An answer that waits until the test gives it. */
+export function held<Value>() {
+  return Promise.withResolvers<Value>();
+}
