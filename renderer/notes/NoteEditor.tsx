@@ -1,0 +1,165 @@
+// A note's markdown as text. The editor owns the text while it is shown: a new `value`
+// does not reach it, changes from elsewhere come in through `applyExternal`.
+
+import {
+  defaultKeymap,
+  history,
+  historyKeymap,
+  isolateHistory,
+  redo,
+  redoDepth,
+  undo,
+  undoDepth,
+} from "@codemirror/commands";
+import { markdown, markdownLanguage } from "@codemirror/lang-markdown";
+import { HighlightStyle, syntaxHighlighting } from "@codemirror/language";
+import { EditorState, type ChangeSpec, type Extension } from "@codemirror/state";
+import { EditorView, keymap } from "@codemirror/view";
+import { tags } from "@lezer/highlight";
+import { useEffect, useEffectEvent, useImperativeHandle, useRef, type Ref } from "react";
+import { mergeText, textSpan } from "./editor/merge.ts";
+import { applyAction, type SourceAction } from "./source-actions.ts";
+
+export interface NoteEditorHandle {
+  applyAction(action: SourceAction): void;
+  undo(): void;
+  redo(): void;
+  /** Takes in a change from elsewhere; true when edits made here were kept beside it. */
+  applyExternal(incoming: string, base?: string): boolean;
+}
+
+interface NoteEditorProps {
+  docId: string;
+  value: string;
+  onChange: (text: string) => void;
+  onHistory: (canUndo: boolean, canRedo: boolean) => void;
+  onSave: () => void;
+  ref?: Ref<NoteEditorHandle>;
+}
+
+export function NoteEditor({ docId, value, onChange, onHistory, onSave, ref }: NoteEditorProps) {
+  const host = useRef<HTMLDivElement>(null);
+  const view = useRef<EditorView>(null);
+  const changed = useEffectEvent(onChange);
+  const historyChanged = useEffectEvent(onHistory);
+  const save = useEffectEvent(onSave);
+  const startText = useEffectEvent(() => value);
+
+  // A new note gets a new editor, with a history of its own.
+  useEffect(() => {
+    const editor = new EditorView({
+      parent: host.current!,
+      doc: startText(),
+      extensions: [
+        keymap.of([
+          actionKey("Mod-b", "bold"),
+          actionKey("Mod-i", "italic"),
+          actionKey("Mod-k", "link"),
+          { key: "Mod-s", preventDefault: true, run: () => (save(), true) },
+        ]),
+        EDITING,
+        EditorView.updateListener.of(({ docChanged, state }) => {
+          if (docChanged) changed(state.doc.toString());
+          historyChanged(undoDepth(state) > 0, redoDepth(state) > 0);
+        }),
+      ],
+    });
+    view.current = editor;
+    return () => {
+      view.current = null;
+      editor.destroy();
+    };
+  }, [docId]);
+
+  useImperativeHandle(ref, () => ({
+    applyAction: (action) => void (view.current && runOnView(view.current, action)),
+    undo: () => void (view.current && undo(view.current)),
+    redo: () => void (view.current && redo(view.current)),
+    applyExternal: (incoming, base) =>
+      view.current ? takeIn(view.current, withPlainBreaks(incoming), base) : false,
+  }));
+
+  return <div ref={host} className="note-source" />;
+}
+
+function runOnView(view: EditorView, action: SourceAction): void {
+  const text = view.state.doc.toString();
+  const { from, to } = view.state.selection.main;
+  const result = applyAction(action, text, from, to);
+  view.dispatch({
+    changes: changeBetween(text, result.text),
+    selection: { anchor: result.selStart, head: result.selEnd },
+    scrollIntoView: true,
+    userEvent: "input",
+  });
+  view.focus();
+}
+
+/** Only the part that differs, so that the view keeps its place. */
+function changeBetween(before: string, after: string): ChangeSpec {
+  const span = textSpan(before, after);
+  return span
+    ? { from: span.start, to: span.endA, insert: after.slice(span.start, span.endB) }
+    : [];
+}
+
+function takeIn(view: EditorView, incoming: string, base?: string): boolean {
+  const current = view.state.doc.toString();
+  const merged = mergeText(
+    base === undefined ? undefined : withPlainBreaks(base),
+    current,
+    incoming,
+  );
+  if (merged) {
+    const { from, to, insert } = merged;
+    // Undo takes the change from elsewhere back alone.
+    view.dispatch({ changes: { from, to, insert }, annotations: isolateHistory.of("full") });
+  }
+  return (merged?.text ?? current) !== incoming;
+}
+
+/** The editor keeps lines, and gives them back joined by "\n". */
+function withPlainBreaks(text: string): string {
+  return text.replace(/\r\n?/g, "\n");
+}
+
+function actionKey(key: string, action: SourceAction) {
+  return { key, run: (view: EditorView) => (runOnView(view, action), true) };
+}
+
+const highlightStyle = HighlightStyle.define([
+  { tag: tags.heading, color: "var(--accent-ink)", fontWeight: "bold" },
+  { tag: tags.strong, color: "var(--text-strong)", fontWeight: "bold" },
+  { tag: tags.emphasis, fontStyle: "italic" },
+  { tag: tags.strikethrough, textDecoration: "line-through" },
+  { tag: [tags.link, tags.url], color: "var(--tok-teal)" },
+  { tag: tags.monospace, color: "var(--ok)" },
+  { tag: [tags.quote, tags.meta], color: "var(--text-dim)" },
+  { tag: [tags.list, tags.processingInstruction], color: "var(--tok-purple)" },
+]);
+
+const editorTheme = EditorView.theme(
+  {
+    "&": { height: "100%", color: "var(--text)", backgroundColor: "var(--bg-deep)" },
+    "&.cm-focused": { outline: "none" },
+    ".cm-scroller": { fontFamily: "var(--mono)", fontSize: "13px", lineHeight: "1.7" },
+    ".cm-content": { padding: "20px 24px 40vh", caretColor: "var(--accent)" },
+    ".cm-line": { padding: "0" },
+    ".cm-cursor": { borderLeftColor: "var(--accent)" },
+    "&.cm-focused .cm-selectionBackground, .cm-selectionBackground, ::selection": {
+      backgroundColor: "color-mix(in srgb, var(--accent) 32%, transparent)",
+    },
+  },
+  { dark: true },
+);
+
+const EDITING: Extension = [
+  history(),
+  keymap.of([...historyKeymap, ...defaultKeymap]),
+  markdown({ base: markdownLanguage }),
+  EditorView.lineWrapping,
+  EditorView.contentAttributes.of({ "aria-label": "Note source", spellcheck: "true" }),
+  EditorState.tabSize.of(4),
+  syntaxHighlighting(highlightStyle),
+  editorTheme,
+];

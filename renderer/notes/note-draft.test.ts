@@ -1,0 +1,135 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { mergeText } from "./editor/merge.ts";
+import { NoteDraft, openDraft, type BodyEditor, type NoteText } from "./note-draft.ts";
+
+/** The stored note, with writes that can be held back or refused. */
+function aStore(body = "one two three", title = "Plan") {
+  const store = {
+    note: { title, body } as NoteText | undefined,
+    writes: 0,
+    refuse: false,
+    hold: Promise.resolve(),
+    read: async () => store.note && { ...store.note },
+    async write(_id: string, text: NoteText) {
+      await store.hold;
+      if (store.refuse) throw new Error("The disk is full.");
+      store.writes++;
+      store.note = text;
+    },
+  };
+  return store;
+}
+
+/** As the live editor: it holds the text itself and gives it when asked. */
+class LiveEditor implements BodyEditor {
+  text: string;
+  draft: NoteDraft;
+  constructor(draft: NoteDraft) {
+    this.draft = draft;
+    this.text = draft.state.getSnapshot().body;
+    draft.attach(this);
+  }
+  getMarkdown = () => this.text;
+  type(text: string) {
+    this.text = text;
+    this.draft.bodyChanged();
+  }
+  applyExternal(incoming: string, base?: string) {
+    this.text = mergeText(base, this.text, incoming)?.text ?? this.text;
+    return this.text !== incoming;
+  }
+}
+
+function open(store = aStore()) {
+  const draft = new NoteDraft({ id: "n", ...store.note! }, store);
+  return { store, draft, editor: new LiveEditor(draft) };
+}
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test("someone who never pauses loses at most a few seconds", async () => {
+  const { store, editor } = open();
+  for (let i = 1; i <= 50; i++) {
+    editor.type(`typed ${i}`);
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  expect(store.note?.body).toBe("typed 40");
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(store.note?.body).toBe("typed 50");
+  expect(store.writes).toBe(2);
+});
+
+test("what is typed during a save is saved too", async () => {
+  const { store, draft, editor } = open();
+  let release = () => {};
+  store.hold = new Promise((resolve) => (release = resolve));
+  editor.type("first");
+  const saved = draft.save();
+  await vi.advanceTimersByTimeAsync(0);
+  editor.type("first and second");
+  release();
+  expect(await saved).toBe(true);
+  expect(draft.state.getSnapshot().dirty).toBe(true);
+  await draft.leave();
+  expect(store.note?.body).toBe("first and second");
+});
+
+test("a change made elsewhere since the last read is not written over", async () => {
+  const { store, draft, editor } = open();
+  editor.type("one two three four");
+  store.note = { title: "Plan B", body: "zero one two three" };
+  await draft.save();
+  expect(store.note).toEqual({ title: "Plan B", body: "zero one two three four" });
+  expect(editor.text).toBe("zero one two three four");
+  expect(draft.state.getSnapshot()).toMatchObject({ dirty: false, title: "Plan B" });
+});
+
+test("another device may bring back the text that was saved here before", async () => {
+  const { store, draft, editor } = open();
+  editor.type("one");
+  await draft.save();
+  for (const body of ["one, changed", "one"]) {
+    store.note = { title: "Plan", body };
+    await draft.catchUp();
+    expect(editor.text).toBe(body);
+  }
+});
+
+test("a note that was only looked at keeps its text to the letter", async () => {
+  const { store, draft, editor } = open(aStore("* one\r\n* two"));
+  editor.text = "- one\n- two";
+  expect(draft.readBody()).toBe("* one\r\n* two");
+  await draft.leave();
+  expect(store.writes).toBe(0);
+});
+
+test("a text that cannot be stored waits for its note to be opened again", async () => {
+  const { store, draft, editor } = open();
+  store.refuse = true;
+  editor.type("precious");
+  expect(await draft.save()).toBe(false);
+  expect(draft.state.getSnapshot()).toMatchObject({ dirty: true, error: "The disk is full." });
+  await draft.leave();
+  const again = openDraft({ id: "n" } as never);
+  expect(again.state.getSnapshot().body).toBe("precious");
+
+  store.refuse = false;
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(store.note?.body).toBe("precious");
+});
+
+test("the closing window sends its text at once", () => {
+  const { store, draft, editor } = open();
+  const write = vi.spyOn(store, "write");
+  editor.type("last word\u200b");
+  draft.sendNow();
+  expect(write).toHaveBeenCalledWith("n", { title: "Plan", body: "last word" });
+});
+
+test("a note without a title is stored as untitled", async () => {
+  const { store, draft } = open();
+  draft.setTitle("  ");
+  await draft.save();
+  expect(store.note?.title).toBe("Untitled note");
+});

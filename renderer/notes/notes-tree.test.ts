@@ -1,0 +1,76 @@
+import { expect, test } from "vitest";
+import { aDocument } from "../../tests/stand-ins/fake-bridge.ts";
+import {
+  buildNotesTree,
+  isUnderFolder,
+  parseDrag,
+  sortKeyBefore,
+  type NotesTreeNode,
+} from "./notes-tree.ts";
+
+const note = (id: string, parentId?: string, sortKey?: string) =>
+  aDocument({ type: "note", id, data: { parentId, sortKey } });
+const folder = (id: string, parentId?: string, sortKey?: string) =>
+  aDocument({ type: "folder", id, data: { parentId, sortKey } });
+
+/** "a, F1(b)" for a note a and a folder F that counts one note, b. */
+function outline(nodes: NotesTreeNode[]): string {
+  return nodes
+    .map((node) =>
+      node.kind === "note"
+        ? node.doc.id
+        : `${node.doc.id}${node.noteCount}(${outline(node.children)})`,
+    )
+    .join(", ");
+}
+
+const trees = [
+  {
+    name: "notes and folders share one order, and counts reach every level",
+    notes: [note("b", undefined, "a2"), note("a", "G"), note("c", "F")],
+    folders: [folder("F", undefined, "a1"), folder("G", "F", "a0")],
+    outline: "F2(G1(a), c), b",
+  },
+  {
+    name: "an orphan and what lies under it are shown at the root",
+    notes: [note("a", "gone"), note("b", "F")],
+    folders: [folder("F", "gone")],
+    outline: "F0(), a, b",
+  },
+  {
+    name: "folders inside each other are shown at the root",
+    notes: [note("a", "F")],
+    folders: [folder("F", "G"), folder("G", "F")],
+    outline: "F0(), G0(), a",
+  },
+];
+
+for (const { name, notes, folders, outline: expected } of trees) {
+  test(name, () => expect(outline(buildNotesTree(notes, folders))).toBe(expected));
+}
+
+test("a moved item gets a key between its new neighbours", () => {
+  const siblings = [note("a", undefined, "a1"), note("b", undefined, "a2"), note("c")];
+  expect(sortKeyBefore(siblings, "x", "b") > "a1").toBe(true);
+  expect(sortKeyBefore(siblings, "x", "b") < "a2").toBe(true);
+  expect(sortKeyBefore(siblings, "a") > "a2").toBe(true);
+  expect(sortKeyBefore(siblings, "x", "c") > "a2").toBe(true);
+  expect(sortKeyBefore([note("c")], "x", "c")).toBe("a0");
+});
+
+test("a folder is inside itself, its parents, and any cycle", () => {
+  const folders = new Map(
+    [folder("F"), folder("G", "F"), folder("X", "Y"), folder("Y", "X")].map((f) => [f.id, f]),
+  );
+  expect(isUnderFolder("G", "F", folders)).toBe(true);
+  expect(isUnderFolder("F", "F", folders)).toBe(true);
+  expect(isUnderFolder("F", "G", folders)).toBe(false);
+  expect(isUnderFolder("X", "F", folders)).toBe(true);
+  expect(isUnderFolder(undefined, "F", folders)).toBe(false);
+});
+
+test("drops from elsewhere are not taken for notes", () => {
+  for (const data of ["", "x", "null", "7", '{"kind":"list","id":"a"}', '{"kind":"note","id":1}']) {
+    expect(parseDrag({ getData: () => data })).toBeUndefined();
+  }
+});

@@ -1,0 +1,115 @@
+// The notebook as a tree, and where a moved item lands in it. The folders may come from
+// several devices, so a parent can be missing, and folders can end up inside each other:
+// whatever has no way to the root is shown at the root.
+
+import type { Document } from "../../shared/documents.ts";
+import { compareSiblings, parentIdOf, sortKeyOf } from "../../shared/notes-order.ts";
+import { keyAfter, keyBetween } from "../../shared/sort-keys.ts";
+
+export type NotesTreeNode =
+  | { kind: "note"; doc: Document }
+  | { kind: "folder"; doc: Document; children: NotesTreeNode[]; noteCount: number };
+
+export function buildNotesTree(
+  notes: readonly Document[],
+  folders: readonly Document[],
+): NotesTreeNode[] {
+  const byId = new Map(folders.map((folder) => [folder.id, folder]));
+  const children = new Map<string | undefined, Document[]>();
+  for (const doc of [...notes, ...folders]) {
+    const parent = leadsToRoot(doc, byId) ? parentIdOf(doc) : undefined;
+    const siblings = children.get(parent);
+    if (siblings) siblings.push(doc);
+    else children.set(parent, [doc]);
+  }
+
+  const nodesUnder = (parent: string | undefined): NotesTreeNode[] =>
+    (children.get(parent) ?? []).sort(compareSiblings).map((doc) => {
+      if (!byId.has(doc.id)) return { kind: "note", doc };
+      const inside = nodesUnder(doc.id);
+      return { kind: "folder", doc, children: inside, noteCount: countNotes(inside) };
+    });
+  return nodesUnder(undefined);
+}
+
+function leadsToRoot(doc: Document, folders: ReadonlyMap<string, Document>): boolean {
+  const met = new Set([doc.id]);
+  for (let id = parentIdOf(doc); id !== undefined; id = parentIdOf(folders.get(id)!)) {
+    if (met.has(id) || !folders.has(id)) return false;
+    met.add(id);
+  }
+  return true;
+}
+
+function countNotes(nodes: NotesTreeNode[]): number {
+  return nodes.reduce((sum, node) => sum + (node.kind === "note" ? 1 : node.noteCount), 0);
+}
+
+/** Whether the folder is the other one or lies in it; a cycle counts as inside. */
+export function isUnderFolder(
+  folderId: string | undefined,
+  ancestorId: string,
+  folders: ReadonlyMap<string, Document>,
+): boolean {
+  const met = new Set<string>();
+  for (let id = folderId; id !== undefined;) {
+    if (id === ancestorId || met.has(id)) return true;
+    met.add(id);
+    const folder = folders.get(id);
+    id = folder && parentIdOf(folder);
+  }
+  return false;
+}
+
+/** The sort key that puts an item before a sibling, or last without one. */
+export function sortKeyBefore(
+  siblings: readonly Document[],
+  movingId: string,
+  beforeId?: string,
+): string {
+  const others = siblings.filter(({ id }) => id !== movingId).sort(compareSiblings);
+  const index = others.findIndex(({ id }) => id === beforeId);
+  const target = others[index];
+  if (!target) {
+    const lastKeyed = others.findLast(sortKeyOf);
+    return keyAfter(lastKeyed && sortKeyOf(lastKeyed));
+  }
+  const previous = others[index - 1];
+  return keyBetween(previous && sortKeyOf(previous), sortKeyOf(target));
+}
+
+const DRAG_TYPE = "application/x-assistant-note";
+
+export interface NoteDragPayload {
+  kind: "note" | "folder";
+  id: string;
+}
+
+export function writeDrag(data: DataTransfer, payload: NoteDragPayload): void {
+  data.setData(DRAG_TYPE, JSON.stringify(payload));
+  data.effectAllowed = "move";
+}
+
+/** Undefined for anything that was not dragged from a notebook. */
+export function parseDrag(data: Pick<DataTransfer, "getData">): NoteDragPayload | undefined {
+  try {
+    const payload = JSON.parse(data.getData(DRAG_TYPE)) as Partial<NoteDragPayload> | null;
+    const { kind, id } = payload ?? {};
+    if ((kind === "note" || kind === "folder") && typeof id === "string") return { kind, id };
+  } catch {
+    // Foreign data.
+  }
+  return undefined;
+}
+
+/** How long ago a note was changed, for its row. */
+export function relTime(iso: string, nowMs: number): string {
+  const ms = Date.parse(iso);
+  if (Number.isNaN(ms)) return "";
+  const minutes = Math.round((nowMs - ms) / 60_000);
+  if (minutes < 1) return "just now";
+  if (minutes < 60) return `${minutes}m ago`;
+  const hours = Math.round(minutes / 60);
+  if (hours < 24) return `${hours}h ago`;
+  return new Date(ms).toLocaleDateString(undefined, { month: "short", day: "numeric" });
+}
