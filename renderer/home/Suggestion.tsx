@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import type { Document } from "../../shared/documents.ts";
 import type { SpotlightData } from "../../shared/spotlight.ts";
 import { excerpt } from "../../shared/text.ts";
@@ -20,17 +20,20 @@ interface SuggestionProps {
 /** One of the assistant's cards, with the action it proposes. */
 export function Suggestion({ doc, single, onOpenView, onDismiss, onError }: SuggestionProps) {
   const [busy, setBusy] = useState(false);
+  const working = useRef(false);
   const label = actionLabel(doc.data);
 
   const attempt = async (work: () => Promise<void>) => {
-    // A second click must not start a second timer.
-    if (busy) return;
+    // A double click must not start two timers.
+    if (working.current) return;
+    working.current = true;
     setBusy(true);
     try {
       await work();
     } catch (failure) {
       onError(errorText(failure));
     }
+    working.current = false;
     setBusy(false);
   };
 
