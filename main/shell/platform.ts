@@ -53,10 +53,11 @@ export function beepCommand(platform = process.platform): Command {
   return { program: "canberra-gtk-play", args: ["--id=bell"] };
 }
 
-/** Starts a program and leaves it to itself; `onMissing` runs when it cannot start. */
-export function launch(command: Command, onMissing: () => void = () => {}): void {
+/** Starts a program and leaves it to itself; `onFailure` runs when it is missing or fails. */
+export function launch(command: Command, onFailure: () => void = () => {}): void {
   const child = spawn(command.program, command.args, { stdio: "ignore", detached: true });
-  child.once("error", onMissing);
+  child.once("error", onFailure);
+  child.once("exit", (code) => code && onFailure());
   child.unref();
 }
 

@@ -45,7 +45,7 @@ import {
 } from "./dialogs.ts";
 import { DevTools, type Params } from "./devtools.ts";
 import { PAGE_ORIGIN, readPageFile, type PageFile } from "./page-files.ts";
-import { browserFlags, seedBrowserProfile } from "./profile.ts";
+import { browserFlags, rootFlags, seedBrowserProfile } from "./profile.ts";
 
 export interface BrowserShellOptions {
   app: AppInfo;
@@ -188,9 +188,9 @@ export class BrowserShell implements DesktopShell {
   openExternal(url: string): void {
     if (!isExternalLink(url)) return;
     if (this.#options.openLink) return this.#options.openLink(url);
-    const command = openCommand(url);
-    launch(command, () =>
-      console.error(`[shell] ${command.program} is missing: ${url} stays shut`),
+    // A plain desktop may have no opener, but it does have this browser.
+    launch(openCommand(url), () =>
+      launch({ program: this.#options.browser, args: [...rootFlags(), url] }),
     );
   }
 

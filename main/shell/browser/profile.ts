@@ -5,7 +5,8 @@ import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 
 export function browserFlags(userData: string): string[] {
-  const flags = [
+  return [
+    ...rootFlags(),
     `--user-data-dir=${userData}`,
     "--no-first-run",
     "--no-default-browser-check",
@@ -28,9 +29,11 @@ export function browserFlags(userData: string): string[] {
     // asks before we listen waits instead of showing an error.
     "--host-resolver-rules=MAP velmora 192.0.2.1",
   ];
-  // The browser refuses to run as root with its sandbox on.
-  if (process.getuid?.() === 0) flags.push("--no-sandbox", "--test-type");
-  return flags;
+}
+
+/** The browser refuses to run as root with its sandbox on. */
+export function rootFlags(): string[] {
+  return process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
 }
 
 /** Writes the browser's settings before its first start; later it keeps them itself. */
