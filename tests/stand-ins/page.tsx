@@ -39,7 +39,7 @@ export async function mountPage(
     act(async () => {
       await change?.();
       // Requests answer within a few turns of the event loop.
-      for (let turn = 0; turn < 5; turn++) await new Promise((done) => setImmediate(done));
+      for (let turn = 0; turn < 5; turn++) await new Promise((done) => setTimeout(done));
     });
   const button = (name: string) => {
     const all = [...document.querySelectorAll("button")];

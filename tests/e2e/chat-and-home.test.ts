@@ -1,0 +1,100 @@
+// Asking the assistant, watching it work, and finding what it made: the whole road from
+// the composer through host and model server to Home, and back after a restart.
+
+import { expect, test } from "vitest";
+import { startModelServer, type ModelServer } from "../stand-ins/model-server.ts";
+import { openApplication, startServer } from "./application.ts";
+
+const PICTURE = Buffer.from(
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR4nGP4z8DwHwAFAAH/iZk9HQAAAABJRU5ErkJggg==",
+  "base64",
+);
+
+const modelSettings = ({ url }: ModelServer) => ({
+  ACCOUNT_SERVER_MODEL_URL: url,
+  ACCOUNT_SERVER_MODEL: "stand-in",
+});
+
+test("ask for a to-do, a note and a timer, see them on Home, and find the chat after a restart", async () => {
+  const model = await startModelServer({
+    replies: [
+      {
+        when: "Plan the trip",
+        reasoning: "Three things to make.",
+        calls: [
+          { name: "todo_add", arguments: { title: "Print the tickets" } },
+          { name: "note_create", arguments: { title: "Packing for Lyon", body: "- charger" } },
+          { name: "timer_start", arguments: { minutes: 25, label: "Pack the bag" } },
+        ],
+      },
+      { text: "All **three** are ready. <img src=x onerror=alert(1)>", pieceDelayMs: 60 },
+    ],
+  });
+  await using server = await startServer(modelSettings(model));
+  const environment = server.settings;
+  const app = await openApplication({ environment });
+  await app.signIn();
+  app.page.setDefaultTimeout(10_000);
+  const rail = app.page.getByRole("complementary", { name: "Assistant" });
+  const composer = rail.getByRole("textbox", { name: "Message the assistant" });
+
+  await composer.fill("Plan the trip");
+  await composer.press("Enter");
+  await rail.getByRole("button", { name: "Stop" }).waitFor();
+  await rail.getByText("All three").waitFor();
+  await rail.getByRole("button", { name: "Send" }).waitFor();
+
+  const home = app.page.getByRole("main", { name: "Home" });
+  for (const made of ["Print the tickets", "Packing for Lyon", "Pack the bag"]) {
+    await home.getByText(made).first().waitFor();
+  }
+  expect(await rail.locator("img").count()).toBe(0);
+  await rail.getByRole("button", { name: "Thinking" }).click();
+  await rail.getByRole("button", { name: "Tool todo_add" }).click();
+  await rail.getByText('→ {"title":"Print the tickets"}').waitFor();
+  await app.screenshot("home-after-a-run");
+  await app.close();
+
+  await using again = await openApplication({ profile: app.profile, environment });
+  await again.page.getByRole("button", { name: "Chat", exact: true }).click();
+  const chat = again.page.getByRole("main", { name: "Chat" });
+  await chat.getByRole("button", { name: "Plan the trip" }).click();
+  await chat.getByText("All three").waitFor();
+  await again.screenshot("chat-after-a-restart");
+  await model.close();
+});
+
+test("stop a run, go on with it, and send a picture", async () => {
+  const model = await startModelServer({
+    replies: [
+      { when: "Tell me a story", calls: [{ name: "todo_list" }], delayMs: 1500 },
+      { text: "Once upon a time." },
+      { when: "What is this?", text: "A very small picture." },
+    ],
+  });
+  await using server = await startServer(modelSettings(model));
+  await using app = await openApplication({ environment: server.settings });
+  await app.signIn();
+  app.page.setDefaultTimeout(10_000);
+  await app.page.getByRole("button", { name: "Chat", exact: true }).click();
+  const chat = app.page.getByRole("main", { name: "Chat" });
+  const composer = chat.getByRole("textbox", { name: "Message the assistant" });
+
+  await composer.fill("Tell me a story");
+  await composer.press("Enter");
+  await chat.getByRole("button", { name: "Stop" }).click();
+  const failure = chat.getByRole("alert");
+  await failure.getByText("Run cancelled").waitFor();
+  await failure.getByRole("button", { name: "Retry" }).click();
+  await chat.getByText("Once upon a time.").waitFor();
+
+  const picker = chat.locator("input[type=file]");
+  await picker.setInputFiles({ name: "dot.png", mimeType: "image/png", buffer: PICTURE });
+  await chat.getByAltText("dot.png").waitFor();
+  await composer.fill("What is this?");
+  await chat.getByRole("button", { name: "Send" }).click();
+  await chat.getByText("A very small picture.").waitFor();
+  await chat.getByAltText("dot.png").waitFor();
+  expect(JSON.stringify(model.requests.at(-1))).toContain(PICTURE.toString("base64"));
+  await model.close();
+});
