@@ -160,6 +160,14 @@ function Conversation({ session, state, compact }: SessionProps & { compact: boo
   }, []);
   useLayoutEffect(follow, [follow, messages, stream, reasoning, steps, activity, error]);
 
+  // The composer grows, the window shrinks, the rail comes back into view.
+  useEffect(() => {
+    if (!area.current) return;
+    const observer = new ResizeObserver(follow);
+    observer.observe(area.current);
+    return () => observer.disconnect();
+  }, [follow]);
+
   const onScroll = () => {
     const box = area.current;
     if (box) sticking.current = box.scrollHeight - box.scrollTop - box.clientHeight < NEAR_END_PX;

@@ -38,7 +38,10 @@ export function useRailWidth() {
       style.cursor = "col-resize";
       style.userSelect = "none";
 
-      const onMove = (move: globalThis.PointerEvent) => resize(window.innerWidth - move.clientX);
+      // The pointer counts in pixels of the window, the width in those of the chosen text size.
+      const zoom = document.body.currentCSSZoom;
+      const onMove = (move: globalThis.PointerEvent) =>
+        resize((window.innerWidth - move.clientX) / zoom);
       const onRelease = () => {
         window.removeEventListener("pointermove", onMove);
         window.removeEventListener("pointerup", onRelease);
