@@ -139,7 +139,11 @@ function openByHand(path: string) {
 
   const withTags = (row: unknown) => {
     const document = row as { id: string; data_json: string };
-    return { ...document, data: JSON.parse(document.data_json), tags: getTags.all(document.id) };
+    return {
+      ...document,
+      data: JSON.parse(document.data_json) as unknown,
+      tags: getTags.all(document.id),
+    };
   };
   return {
     database,

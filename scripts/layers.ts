@@ -1,7 +1,7 @@
 // Checks who imports whom. The table is the whole rule; a refused import usually means
 // that the rule you need belongs in shared/, or that the caller should pass it in.
 
-import { readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { builtinModules } from "node:module";
 import { dirname, join, posix } from "node:path";
 
@@ -74,7 +74,8 @@ export function importsOf(source: string): string[] {
 
 function checkAll(): string[] {
   const folders = new Set(Object.keys(LAYERS).map((name) => name.split("/", 1)[0] as string));
-  return [...folders].flatMap((folder) =>
+  const present = [...folders].filter((folder) => existsSync(join(ROOT, folder)));
+  return present.flatMap((folder) =>
     readdirSync(join(ROOT, folder), { recursive: true, encoding: "utf8" })
       .filter((name) => /\.tsx?$/.test(name))
       .flatMap((name) => {

@@ -2,7 +2,13 @@ import { expect, test } from "vitest";
 import { controlledClock } from "../../tests/stand-ins/clock.ts";
 import { MemoryShell } from "../shell/memory-shell.ts";
 import type { MenuItem } from "../shell/types.ts";
-import { BackgroundResetPolicy, createWindow, installAppMenu, linkRules } from "./window.ts";
+import {
+  BackgroundResetPolicy,
+  createWindow,
+  installAppMenu,
+  linkRules,
+  type RefreshedBackend,
+} from "./window.ts";
 
 const development = "http://127.0.0.1:5173/";
 const links = [
@@ -29,10 +35,10 @@ test("coming back refreshes the workspace, and after five minutes suggests a new
   const shell = new MemoryShell();
   const clock = controlledClock();
   const refreshed: string[] = [];
-  let backend: { sweepExpiredCards(): void; refreshCalendars(): Promise<void> } | undefined;
+  const open: { workspace?: RefreshedBackend } = {};
   const window = await createWindow({
     shell,
-    backend: () => backend,
+    backend: () => open.workspace,
     pendingPairLink: () => "velmora://pair#1",
     forwardEvent: (event) => shell.windows().forEach((open) => open.send(event)),
     backgroundReset: new BackgroundResetPolicy({ now: clock.now }),
@@ -40,20 +46,20 @@ test("coming back refreshes the workspace, and after five minutes suggests a new
   await expect
     .poll(() => shell.windows()[0]?.received)
     .toEqual([{ type: "pair-link", url: "velmora://pair#1" }]);
-  const [open] = shell.windows();
-  const events = () => open!.received.slice(1).map((event) => event.type);
+  const [page] = shell.windows();
+  const events = () => page!.received.slice(1).map((event) => event.type);
 
   window.focus();
-  open!.blur();
+  page!.blur();
   await clock.advance(299_999);
   window.focus();
   expect(events()).toEqual([]);
 
-  backend = {
+  open.workspace = {
     sweepExpiredCards: () => refreshed.push("cards"),
     refreshCalendars: async () => void refreshed.push("calendars"),
   };
-  open!.blur();
+  page!.blur();
   await clock.advance(300_000);
   window.focus();
   expect(events()).toEqual(["new-chat-suggested"]);

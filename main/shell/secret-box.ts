@@ -20,7 +20,7 @@ export function createSecretBox(
   entry: KeychainEntry,
 ): SecretBox {
   let key: Buffer | undefined;
-  let failure: unknown;
+  let failure: Error | undefined;
 
   const readKey = () => {
     if (key) return key;

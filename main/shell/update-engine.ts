@@ -208,7 +208,7 @@ export class FeedUpdateEngine implements InstallingUpdateEngine {
       }
     };
     await pipeline(
-      Readable.fromWeb(response.body as Parameters<typeof Readable.fromWeb>[0]),
+      Readable.fromWeb(response.body),
       measured.bind(this),
       createWriteStream(partial),
     );

@@ -198,7 +198,7 @@ describe.each([
 
   beforeAll(async () => {
     desk = await open();
-    desk.shell.handle("docs:get" as string, () => undefined);
+    desk.shell.handle("docs:get", () => undefined);
     desk.shell.handle("docs:create", ([input]) => envelope(() => input));
     desk.shell.handle("docs:delete", () =>
       envelope(() => {
