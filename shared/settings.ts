@@ -69,6 +69,8 @@ export interface ModelPricing {
 export interface LocalModelRow {
   id: string;
   label: string;
+  /** Its name in the folder for models. */
+  file: string;
   quant: string;
   sizeBytes: number;
   contextSize: number;

@@ -121,8 +121,8 @@ function OnDevice({ settings, models, update }: OnDeviceProps) {
           tone="warn"
           text={
             <>
-              Weights aren’t on disk yet. Download once with:{" "}
-              <code>npm run model -- {chosen.id}</code>
+              Weights aren’t on disk yet. Download once, into the folder for models:{" "}
+              <code>{chosen.file}</code>
             </>
           }
         />

@@ -1,10 +1,16 @@
 // The screens of the application, in the order of the navigation. A new panel is one line
 // here; a view that a plugin declares appears once there is a screen to draw it.
 
-import type { ReactNode } from "react";
+import { lazy, type ReactNode } from "react";
 import type { HostedUiView } from "../../shared/ui-views.ts";
 import { ChatView } from "../chat/ChatView.tsx";
 import { HomeView } from "../home/HomeView.tsx";
+
+// The editors are large, and the window should not wait for them.
+const NotesView = lazy(async () => {
+  const { NotesView } = await import("../notes/NotesView.tsx");
+  return { default: NotesView };
+});
 
 export interface Navigation {
   openView: (panelId: string) => void;
@@ -30,7 +36,11 @@ const BEFORE_VIEWS: readonly Panel[] = [
 const AFTER_VIEWS: readonly Panel[] = [];
 
 /** Screens of declared views, by view id. */
-const VIEW_SCREENS: Readonly<Record<string, (view: HostedUiView) => ReactNode>> = {};
+const VIEW_SCREENS: Readonly<
+  Record<string, (view: HostedUiView, navigation: Navigation) => ReactNode>
+> = {
+  notes: (_view, { noteToOpen }) => <NotesView initialNoteId={noteToOpen} />,
+};
 
 /** Listed at the foot of the navigation, the first ones folded into the Assistant group. */
 export const ASSISTANT_GROUP_IDS = ["timeline", "memory", "jobs", "scripts", "plugins"];
@@ -40,7 +50,8 @@ export function buildPanels(views: readonly HostedUiView[]): Panel[] {
   const declared = views.flatMap((view): Panel[] => {
     const screen = Object.hasOwn(VIEW_SCREENS, view.id) ? VIEW_SCREENS[view.id] : undefined;
     if (!screen) return [];
-    return [{ id: view.id, label: view.label, icon: view.icon, screen: () => screen(view) }];
+    const { id, label, icon } = view;
+    return [{ id, label, icon, screen: (navigation) => screen(view, navigation) }];
   });
   return [...BEFORE_VIEWS, ...declared, ...AFTER_VIEWS];
 }

@@ -221,6 +221,7 @@ export function sampleBridge(scene: string): FakeBridge {
       {
         id: "small",
         label: "Small",
+        file: "small-q4.gguf",
         quant: "Q4",
         sizeBytes: 1.3e9,
         contextSize: 8192,

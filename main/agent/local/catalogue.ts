@@ -160,8 +160,9 @@ export async function isModelDownloaded(spec: LocalModelSpec): Promise<boolean> 
 export function listLocalModels(): Promise<LocalModelRow[]> {
   return Promise.all(
     PICKER_MODELS.map(async (spec) => {
-      const { id, label, quant, sizeBytes, contextSize } = spec;
-      return { id, label, quant, sizeBytes, contextSize, ready: await isModelDownloaded(spec) };
+      const { id, label, file, quant, sizeBytes, contextSize } = spec;
+      const ready = await isModelDownloaded(spec);
+      return { id, label, file, quant, sizeBytes, contextSize, ready };
     }),
   );
 }

@@ -1,0 +1,54 @@
+// The live editor alone, on any text: `npx vite tests/preview`, then /editor.html. Tests and
+// the benchmark drive it through `noteEditor`.
+
+import { useState } from "react";
+import { createRoot } from "react-dom/client";
+import { MarkdownToolbar } from "../../renderer/notes/editor/MarkdownToolbar.tsx";
+import { PMEditor, type PMEditorHandle } from "../../renderer/notes/editor/PMEditor.tsx";
+import { sampleNote } from "./sample-note.ts";
+import "../../renderer/styles/index.css";
+
+let editor: PMEditorHandle | null = null;
+const heard = { changes: 0, saves: 0, wikiLinks: [] as string[], links: [] as string[] };
+
+function Page({ value }: { value: string }) {
+  const [history, setHistory] = useState({ canUndo: false, canRedo: false });
+  return (
+    <div style={{ display: "grid", gridTemplateRows: "auto minmax(0, 1fr)", height: "100%" }}>
+      <MarkdownToolbar
+        {...history}
+        onAction={(action) => editor?.applyAction(action)}
+        onUndo={() => editor?.undo()}
+        onRedo={() => editor?.redo()}
+      />
+      <PMEditor
+        ref={attach}
+        docId="preview"
+        value={value}
+        onDocChanged={() => heard.changes++}
+        onHistory={(canUndo, canRedo) =>
+          setHistory((known) =>
+            known.canUndo === canUndo && known.canRedo === canRedo ? known : { canUndo, canRedo },
+          )
+        }
+        onSave={() => heard.saves++}
+        onOpenWikiLink={(target) => heard.wikiLinks.push(target)}
+        onOpenLink={(address) => heard.links.push(address)}
+      />
+    </div>
+  );
+}
+
+function attach(handle: PMEditorHandle | null): void {
+  editor = handle;
+  Object.assign(window, { noteEditor: { ...handle, heard, open } });
+}
+
+let pages = 0;
+const root = createRoot(document.getElementById("root")!);
+function open(value: string): void {
+  root.render(<Page key={++pages} value={value} />);
+}
+
+document.documentElement.dataset["theme"] = "paper";
+open(sampleNote);
