@@ -61,7 +61,7 @@ export function loadMermaid(): Promise<Mermaid> {
       startOnLoad: false,
       // A diagram can run no script and attach no handlers.
       securityLevel: "strict",
-      theme: "dark",
+      theme: "base",
       themeVariables: themeVariables(),
       fontFamily: "var(--mono)",
     });
@@ -70,13 +70,14 @@ export function loadMermaid(): Promise<Mermaid> {
   return mermaidReady;
 }
 
-export function themeVariables(): Record<string, string> {
+export function themeVariables(): Record<string, string | boolean> {
   const style = getComputedStyle(document.documentElement);
   const values = Object.entries(THEME_VARIABLES).map(([setting, name]) => [
     setting,
     style.getPropertyValue(name).trim(),
   ]);
-  return Object.fromEntries(values.filter(([, value]) => value)) as Record<string, string>;
+  const darkMode = style.colorScheme === "dark";
+  return { darkMode, ...Object.fromEntries(values.filter(([, value]) => value)) };
 }
 
 /** In pixels; undefined when the drawing does not say. */

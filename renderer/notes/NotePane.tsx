@@ -1,0 +1,175 @@
+// The open note: its title, the toolbar, and its body in one of three editors.
+
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import type { Document } from "../../shared/documents.ts";
+import { useBridgeEvent } from "../lib/bridge.ts";
+import { errorText } from "../lib/error-text.ts";
+import { useStore } from "../lib/store.ts";
+import { Button } from "../parts/Button.tsx";
+import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
+import { ErrorBanner } from "../parts/Notice.tsx";
+import { MarkdownToolbar } from "./editor/MarkdownToolbar.tsx";
+import { PMEditor, type PMEditorHandle } from "./editor/PMEditor.tsx";
+import { NoteEditor, type NoteEditorHandle } from "./NoteEditor.tsx";
+import { UNTITLED, type NoteDraft } from "./note-draft.ts";
+import { openLink } from "./render/links.ts";
+import { NoteMarkdown } from "./render/NoteMarkdown.tsx";
+
+export type Mode = "split" | "live" | "source";
+
+const MODES: readonly { id: Mode; label: string }[] = [
+  { id: "split", label: "Split" },
+  { id: "live", label: "Live" },
+  { id: "source", label: "Source" },
+];
+
+const PREVIEW_DELAY_MS = 200;
+
+interface NotePaneProps {
+  draft: NoteDraft;
+  /** As stored; undefined while a new note is on its way into the notebook. */
+  note: Document | undefined;
+  mode: Mode;
+  onMode: (mode: Mode) => void;
+  onDeleted: () => void;
+  onOpenWikiLink: (target: string) => void;
+}
+
+export function NotePane({ draft, note, mode, onMode, onDeleted, onOpenWikiLink }: NotePaneProps) {
+  const { title, body, dirty, saving, error } = useStore(draft.state);
+  const [history, setHistory] = useState({ canUndo: false, canRedo: false });
+  const [deleteError, setDeleteError] = useState<string | null>(null);
+  const [asking, setAsking] = useState(false);
+  const editor = useRef<PMEditorHandle | NoteEditorHandle | null>(null);
+  useKeepDraft(draft);
+
+  const attach = useCallback(
+    (handle: PMEditorHandle | NoteEditorHandle | null) => {
+      editor.current = handle;
+      draft.attach(handle);
+    },
+    [draft],
+  );
+  const onHistory = (canUndo: boolean, canRedo: boolean) =>
+    setHistory((known) =>
+      known.canUndo === canUndo && known.canRedo === canRedo ? known : { canUndo, canRedo },
+    );
+  const save = () => void draft.save();
+  const switchMode = (next: Mode) => {
+    if (next === mode) return;
+    // The next editor starts from the text of this one.
+    draft.readBody();
+    setHistory({ canUndo: false, canRedo: false });
+    onMode(next);
+  };
+  const remove = async () => {
+    setDeleteError(null);
+    try {
+      await assistant.docsDelete(draft.id);
+      draft.drop();
+      onDeleted();
+    } catch (failure) {
+      setDeleteError(errorText(failure));
+    }
+  };
+
+  const message = deleteError ?? error;
+  const editorProps = { docId: draft.id, value: body, onHistory, onSave: save };
+  return (
+    <section className="note-pane" aria-label={title || UNTITLED}>
+      <div className="note-head">
+        <input
+          className="note-title"
+          aria-label="Title"
+          placeholder={UNTITLED}
+          value={title}
+          onChange={(event) => draft.setTitle(event.target.value)}
+        />
+        <div className="segments note-modes" role="tablist" aria-label="Editor mode">
+          {MODES.map(({ id, label }) => (
+            <button
+              key={id}
+              type="button"
+              role="tab"
+              aria-selected={id === mode}
+              onClick={() => switchMode(id)}
+            >
+              {label}
+            </button>
+          ))}
+        </div>
+        <Button small disabled={!dirty || saving} onClick={save}>
+          {saving ? "Saving…" : dirty ? "Save" : "Saved"}
+        </Button>
+        <Button small look="quiet" onClick={() => setAsking(true)}>
+          Delete
+        </Button>
+      </div>
+      {message && <ErrorBanner message={message} />}
+      <MarkdownToolbar
+        {...history}
+        onAction={(action) => editor.current?.applyAction(action)}
+        onUndo={() => editor.current?.undo()}
+        onRedo={() => editor.current?.redo()}
+      />
+      <div className={`note-body ${mode}`}>
+        {mode === "live" ? (
+          <PMEditor
+            {...editorProps}
+            ref={attach}
+            onDocChanged={() => draft.bodyChanged()}
+            onOpenWikiLink={onOpenWikiLink}
+            onOpenLink={openLink}
+          />
+        ) : (
+          <NoteEditor {...editorProps} ref={attach} onChange={(text) => draft.setBody(text)} />
+        )}
+        {mode === "split" && <Preview text={body} onOpenWikiLink={onOpenWikiLink} />}
+      </div>
+      {asking && (
+        <ConfirmDialog
+          title="Delete note"
+          text={`Delete "${note?.title ?? title}"?${dirty ? " Unsaved edits will also be deleted." : ""} This cannot be undone.`}
+          action="Delete"
+          onConfirm={() => void remove()}
+          onClose={() => setAsking(false)}
+        />
+      )}
+    </section>
+  );
+}
+
+/** Brings in what others write, and lets no text go unsaved. */
+function useKeepDraft(draft: NoteDraft): void {
+  useBridgeEvent(["docs-changed"], () => void draft.catchUp());
+
+  // Of the effects of a screen that goes, this one runs before its editor is gone.
+  useLayoutEffect(() => () => void draft.leave(), [draft]);
+
+  useEffect(() => {
+    // The list that the note was opened from may be behind.
+    void draft.catchUp();
+    const onClose = () => draft.sendNow();
+    window.addEventListener("pagehide", onClose);
+    return () => window.removeEventListener("pagehide", onClose);
+  }, [draft]);
+}
+
+interface PreviewProps {
+  text: string;
+  onOpenWikiLink: (target: string) => void;
+}
+
+/** Follows the typing at a distance: drawing the page takes longer than a keystroke. */
+function Preview({ text, onOpenWikiLink }: PreviewProps) {
+  const [shown, setShown] = useState(text);
+  useEffect(() => {
+    const timer = setTimeout(() => setShown(text), PREVIEW_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, [text]);
+  return (
+    <div className="note-preview">
+      <NoteMarkdown text={shown} onOpenWikiLink={onOpenWikiLink} />
+    </div>
+  );
+}

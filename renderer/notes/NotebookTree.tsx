@@ -1,0 +1,415 @@
+// The notebook beside the note: folders and notes to open, nest and order.
+
+import {
+  useMemo,
+  useRef,
+  useState,
+  type ComponentProps,
+  type DragEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+} from "react";
+import type { Document } from "../../shared/documents.ts";
+import { parentIdOf } from "../../shared/notes-order.ts";
+import { useStore } from "../lib/store.ts";
+import { useMinuteTick } from "../lib/time-labels.ts";
+import { Button } from "../parts/Button.tsx";
+import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
+import { Loading } from "../parts/Loading.tsx";
+import { Menu, MenuItem, MenuLine } from "../parts/Menu.tsx";
+import { ErrorBanner } from "../parts/Notice.tsx";
+import { UNTITLED, type NoteDraft } from "./note-draft.ts";
+import { buildNotesTree, parseDrag, relTime, writeDrag, type NotesTreeNode } from "./notes-tree.ts";
+import type { Notebook } from "./use-notebook.ts";
+
+interface NotebookTreeProps {
+  notebook: Notebook;
+  /** The open note. */
+  draft: NoteDraft | null;
+  /** Where new items go; undefined is the root. */
+  activeFolder: string | undefined;
+  onActivate: (folderId: string | undefined) => void;
+  onOpen: (note: Document) => void;
+  onCreate: (folderId: string | undefined) => void;
+}
+
+const PLUS = <span className="wide-plus">＋</span>;
+
+/** Where a dragged item would land. */
+type DropTarget = { at: "root" } | { at: "into" | "before"; id: string };
+
+export function NotebookTree(props: NotebookTreeProps) {
+  const { notebook, draft, activeFolder, onActivate, onOpen, onCreate } = props;
+  const { notes, folders } = notebook;
+  const [dropTarget, setDropTarget] = useState<DropTarget | null>(null);
+  const [renaming, setRenaming] = useState<string | null>(null);
+  const [deleting, setDeleting] = useState<Document | null>(null);
+  const [newFolder, setNewFolder] = useState<{ parentId: string | undefined } | null>(null);
+  const nowMs = useMinuteTick();
+  const tree = useMemo(() => buildNotesTree(notes, [...folders.values()]), [notes, folders]);
+
+  const dropOn = (event: DragEvent, folderId: string | undefined, beforeId?: string) => {
+    event.preventDefault();
+    event.stopPropagation();
+    setDropTarget(null);
+    const payload = parseDrag(event.dataTransfer);
+    if (payload) notebook.move(payload, folderId, beforeId);
+  };
+  const dragOver = (event: DragEvent, target: DropTarget) => {
+    event.preventDefault();
+    event.stopPropagation();
+    setDropTarget((known) => (sameTarget(known, target) ? known : target));
+  };
+  const dragLeave = (event: DragEvent) => {
+    if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setDropTarget(null);
+  };
+
+  const addFolder = async (title: string) => {
+    if (await notebook.createFolder(title, newFolder?.parentId)) setNewFolder(null);
+  };
+  const deleteFolder = async (folder: Document) => {
+    const deleted = await notebook.deleteFolder(folder.id);
+    if (deleted && activeFolder === folder.id) onActivate(parentIdOf(folder));
+  };
+
+  const drawNote = (doc: Document, level: number) => {
+    const isOpen = draft?.id === doc.id;
+    return (
+      <Row
+        key={doc.id}
+        level={level}
+        mark={isAt(dropTarget, "before", doc.id) ? "before" : undefined}
+        aria-selected={isOpen}
+        onClick={() => onOpen(doc)}
+        onDragStart={(event) => writeDrag(event.dataTransfer, { kind: "note", id: doc.id })}
+        onDragOver={(event) => dragOver(event, { at: "before", id: doc.id })}
+        onDragLeave={dragLeave}
+        onDrop={(event) => dropOn(event, knownParent(doc, folders), doc.id)}
+      >
+        {isOpen ? (
+          <DraftTitle draft={draft} />
+        ) : (
+          <span className="notebook-title">{doc.title || UNTITLED}</span>
+        )}
+        <span className="notebook-time">{relTime(doc.updatedAt, nowMs)}</span>
+      </Row>
+    );
+  };
+
+  const drawFolder = (node: NotesTreeNode & { kind: "folder" }, level: number) => {
+    const { doc, noteCount } = node;
+    if (renaming === doc.id) {
+      return (
+        <RenameField
+          key={doc.id}
+          level={level}
+          title={doc.title}
+          onCancel={() => setRenaming(null)}
+          onRename={async (title) => {
+            if (await notebook.renameFolder(doc.id, title)) setRenaming(null);
+          }}
+        />
+      );
+    }
+
+    const isOpen = !notebook.collapsed.has(doc.id);
+    const toggle = () => notebook.setOpen(doc.id, !isOpen);
+    const mark = isAt(dropTarget, "before", doc.id)
+      ? "before"
+      : isAt(dropTarget, "into", doc.id)
+        ? "into"
+        : undefined;
+    return (
+      <Row
+        key={doc.id}
+        level={level}
+        mark={mark}
+        aria-expanded={isOpen}
+        data-active={activeFolder === doc.id || undefined}
+        onClick={() => onActivate(doc.id)}
+        onContextMenu={(event) => {
+          onActivate(doc.id);
+          openMenu(event);
+        }}
+        onKeyDown={(event) => {
+          if (event.key === (isOpen ? "ArrowLeft" : "ArrowRight")) toggle();
+        }}
+        onDragStart={(event) => writeDrag(event.dataTransfer, { kind: "folder", id: doc.id })}
+        onDragOver={(event) =>
+          dragOver(event, { at: isInUpperQuarter(event) ? "before" : "into", id: doc.id })
+        }
+        onDragLeave={dragLeave}
+        onDrop={(event) => {
+          if (isInUpperQuarter(event)) dropOn(event, knownParent(doc, folders), doc.id);
+          else dropOn(event, doc.id);
+        }}
+      >
+        <span
+          className="caret"
+          aria-hidden="true"
+          onClick={(event) => {
+            event.stopPropagation();
+            toggle();
+          }}
+        >
+          {isOpen ? "▾" : "▸"}
+        </span>
+        <span aria-hidden="true">{isOpen ? "📂" : "📁"}</span>
+        <span className="notebook-title" onDoubleClick={() => setRenaming(doc.id)}>
+          {doc.title}
+        </span>
+        <span className="notebook-count" aria-label={`${noteCount} notes`}>
+          {noteCount}
+        </span>
+        <span
+          className="notebook-menu"
+          onClick={(event) => event.stopPropagation()}
+          onDoubleClick={(event) => event.stopPropagation()}
+          onKeyDown={(event) => event.stopPropagation()}
+        >
+          <Menu
+            label={`Options for ${doc.title}`}
+            button="⋯"
+            buttonClass="btn quiet small icon"
+            align="end"
+          >
+            <MenuItem onClick={() => onCreate(doc.id)}>{PLUS} New note</MenuItem>
+            <MenuItem onClick={() => setNewFolder({ parentId: doc.id })}>
+              {PLUS} New subfolder
+            </MenuItem>
+            <MenuItem onClick={() => setRenaming(doc.id)}>Rename</MenuItem>
+            <MenuLine />
+            <MenuItem danger onClick={() => setDeleting(doc)}>
+              Delete folder…
+            </MenuItem>
+          </Menu>
+        </span>
+      </Row>
+    );
+  };
+
+  const draw = (nodes: NotesTreeNode[], level: number): React.ReactNode[] =>
+    nodes.flatMap((node) => {
+      if (node.kind === "note") return [drawNote(node.doc, level)];
+      const { doc, children } = node;
+      const row = drawFolder(node, level);
+      if (notebook.collapsed.has(doc.id)) return [row];
+      if (children.length) return [row, ...draw(children, level + 1)];
+      return [
+        row,
+        <button
+          key={`${doc.id}-empty`}
+          type="button"
+          className="notebook-empty"
+          style={indent(level + 1)}
+          onClick={() => onCreate(doc.id)}
+        >
+          Empty folder · Add a note
+        </button>,
+      ];
+    });
+
+  const activeTitle = activeFolder && folders.get(activeFolder)?.title;
+  const isEmpty = notebook.loaded && !notebook.error && tree.length === 0;
+  return (
+    <aside className="notebook">
+      <div className="notebook-head">
+        <span className="notebook-label">Notebook</span>
+        <button
+          type="button"
+          className="notebook-where ellipsis"
+          title="New items are created in this location"
+          onClick={() => onActivate(undefined)}
+        >
+          New items in: <b>{activeTitle ?? "Root"}</b>
+        </button>
+        <div className="notebook-new">
+          <Button small title="New folder" onClick={() => setNewFolder({ parentId: activeFolder })}>
+            {PLUS} Folder
+          </Button>
+          <Button small onClick={() => onCreate(activeFolder)}>
+            {PLUS} Note
+          </Button>
+        </div>
+      </div>
+      {newFolder && (
+        <NewFolderForm
+          onCreate={(title) => void addFolder(title)}
+          onCancel={() => setNewFolder(null)}
+        />
+      )}
+      {notebook.error && <ErrorBanner message={notebook.error} />}
+      <div
+        className={dropTarget?.at === "root" ? "notebook-tree drop" : "notebook-tree"}
+        role="tree"
+        aria-label="Notebook folders and notes"
+        onKeyDown={moveFocus}
+        onDragOver={(event) => dragOver(event, { at: "root" })}
+        onDragLeave={dragLeave}
+        onDragEnd={() => setDropTarget(null)}
+        onDrop={(event) => dropOn(event, undefined)}
+      >
+        {!notebook.loaded && <Loading />}
+        {isEmpty && (
+          <div className="notebook-start">
+            <p>Start your notebook</p>
+            <Button onClick={() => onCreate(undefined)}>Create a note</Button>
+          </div>
+        )}
+        {draw(tree, 0)}
+      </div>
+      {deleting && (
+        <ConfirmDialog
+          title="Delete folder"
+          text={`Delete folder "${deleting.title}"? Notes and subfolders inside will move up one level.`}
+          action="Delete"
+          onConfirm={() => void deleteFolder(deleting)}
+          onClose={() => setDeleting(null)}
+        />
+      )}
+    </aside>
+  );
+}
+
+interface RowProps extends ComponentProps<"div"> {
+  level: number;
+  mark: "before" | "into" | undefined;
+}
+
+function Row({ level, mark, ...rest }: RowProps) {
+  return (
+    <div
+      {...rest}
+      className="notebook-row"
+      role="treeitem"
+      aria-level={level + 1}
+      tabIndex={0}
+      draggable
+      data-drop={mark}
+      style={indent(level)}
+    />
+  );
+}
+
+/** The open note's row follows what is being typed. */
+function DraftTitle({ draft }: { draft: NoteDraft }) {
+  const { title, dirty } = useStore(draft.state);
+  return (
+    <>
+      <span className="notebook-title">{title || UNTITLED}</span>
+      {dirty && <span className="notebook-dirty" role="img" aria-label="Unsaved changes" />}
+    </>
+  );
+}
+
+interface RenameFieldProps {
+  level: number;
+  title: string;
+  onRename: (title: string) => Promise<void>;
+  onCancel: () => void;
+}
+
+function RenameField({ level, title, onRename, onCancel }: RenameFieldProps) {
+  // Removing the field takes the focus from it, which must not save what Escape gave up.
+  const cancelled = useRef(false);
+  const commit = (text: string) => {
+    const next = text.trim();
+    if (!cancelled.current && next && next !== title) void onRename(next);
+  };
+  return (
+    <div className="notebook-row" style={indent(level)}>
+      <input
+        autoFocus
+        className="input"
+        aria-label="Folder name"
+        defaultValue={title}
+        onFocus={(event) => event.target.select()}
+        onBlur={(event) => commit(event.target.value)}
+        onKeyDown={(event) => {
+          event.stopPropagation();
+          if (event.key === "Enter") event.currentTarget.blur();
+          if (event.key !== "Escape") return;
+          cancelled.current = true;
+          onCancel();
+        }}
+      />
+    </div>
+  );
+}
+
+interface NewFolderFormProps {
+  onCreate: (title: string) => void;
+  onCancel: () => void;
+}
+
+function NewFolderForm({ onCreate, onCancel }: NewFolderFormProps) {
+  const [name, setName] = useState("");
+  return (
+    <form
+      className="notebook-new-folder"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (name.trim()) onCreate(name.trim());
+      }}
+      onKeyDown={(event) => {
+        if (event.key === "Escape") onCancel();
+      }}
+    >
+      <label>
+        <span aria-hidden="true">📁</span>
+        <input
+          autoFocus
+          className="input"
+          placeholder="Folder name"
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+        />
+      </label>
+      <Button small look="quiet" onClick={onCancel}>
+        Cancel
+      </Button>
+      <Button small look="primary" type="submit" disabled={!name.trim()}>
+        Create
+      </Button>
+    </form>
+  );
+}
+
+function indent(level: number) {
+  return { paddingLeft: 8 + level * 14 };
+}
+
+function isAt(target: DropTarget | null, at: "into" | "before", id: string): boolean {
+  return target?.at === at && target.id === id;
+}
+
+function sameTarget(a: DropTarget | null, b: DropTarget): boolean {
+  return a?.at === b.at && ("id" in a ? a.id : "") === ("id" in b ? b.id : "");
+}
+
+/** Where the tree shows it: an item whose folder is missing stands at the root. */
+function knownParent(doc: Document, folders: ReadonlyMap<string, Document>): string | undefined {
+  const id = parentIdOf(doc);
+  return id && folders.has(id) ? id : undefined;
+}
+
+function isInUpperQuarter(event: DragEvent): boolean {
+  const { top, height } = event.currentTarget.getBoundingClientRect();
+  return event.clientY < top + height / 4;
+}
+
+function openMenu(event: MouseEvent): void {
+  event.preventDefault();
+  event.currentTarget.querySelector<HTMLElement>('[aria-haspopup][aria-expanded="false"]')?.click();
+}
+
+function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+  const row = event.target as HTMLElement;
+  if (row.role !== "treeitem") return;
+  if (event.key === "Enter" || event.key === " ") row.click();
+  else if (event.key === "ArrowDown" || event.key === "ArrowUp") {
+    const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="treeitem"]')];
+    rows[rows.indexOf(row) + (event.key === "ArrowDown" ? 1 : -1)]?.focus();
+  } else return;
+  event.preventDefault();
+}

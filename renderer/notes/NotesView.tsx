@@ -1,0 +1,95 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import type { Document } from "../../shared/documents.ts";
+import { parentIdOf } from "../../shared/notes-order.ts";
+import { publishSelection, registerDraftSaver } from "../lib/open-doc.ts";
+import { Empty } from "../parts/Empty.tsx";
+import { openDraft, type NoteDraft } from "./note-draft.ts";
+import { NotebookTree } from "./NotebookTree.tsx";
+import { NotePane, type Mode } from "./NotePane.tsx";
+import { useNotebook } from "./use-notebook.ts";
+import "./notes.css";
+
+interface NotesViewProps {
+  /** The note to begin with; else the one edited last. */
+  initialNoteId?: string | null;
+}
+
+export function NotesView({ initialNoteId }: NotesViewProps) {
+  const notebook = useNotebook();
+  const { notes } = notebook;
+  const [draft, setDraft] = useState<NoteDraft | null>(null);
+  /** A note that was just made, until the notebook lists it. */
+  const [expected, setExpected] = useState<string | null>(null);
+  const [activeFolder, setActiveFolder] = useState<string | undefined>();
+  const [mode, setMode] = useState<Mode>("live");
+
+  if (!draft && notes.length > 0) {
+    const first = notes.find(({ id }) => id === (initialNoteId ?? notes[0]?.id));
+    if (first) setDraft(openDraft(first));
+  }
+  const note = notes.find(({ id }) => id === draft?.id);
+  if (note && expected === note.id) setExpected(null);
+  const open = note || (draft && draft.id === expected) ? draft : null;
+
+  const openId = open?.id ?? null;
+  useEffect(() => publishSelection("notes", openId), [openId]);
+  useEffect(() => registerDraftSaver(async () => open?.save()), [open]);
+
+  const openNote = async (next: Document) => {
+    if (next.id === openId || (open && !(await open.save()))) return;
+    setDraft(openDraft(next));
+    setActiveFolder(parentIdOf(next));
+  };
+
+  const createNote = async (folderId: string | undefined) => {
+    if (open && !(await open.save())) return;
+    const created = await notebook.createNote(folderId);
+    if (!created) return;
+    setExpected(created.id);
+    setDraft(openDraft(created));
+    setActiveFolder(folderId);
+    setMode("live");
+  };
+
+  const onDeleted = () => {
+    const next = notes.find(({ id }) => id !== openId);
+    if (next) setDraft(openDraft(next));
+    notebook.refresh();
+  };
+
+  // One function for as long as the screen lives: a new one would draw every page anew.
+  const openByTitle = useRef<(title: string) => void>(() => {});
+  useEffect(() => {
+    openByTitle.current = (title) => {
+      const target = notes.find((known) => known.title.toLowerCase() === title.toLowerCase());
+      if (target) void openNote(target);
+    };
+  });
+  const openWikiLink = useCallback((title: string) => openByTitle.current(title), []);
+
+  return (
+    <div className="notes">
+      <NotebookTree
+        notebook={notebook}
+        draft={open}
+        activeFolder={activeFolder}
+        onActivate={setActiveFolder}
+        onOpen={(next) => void openNote(next)}
+        onCreate={(folderId) => void createNote(folderId)}
+      />
+      {open ? (
+        <NotePane
+          key={open.id}
+          draft={open}
+          note={note}
+          mode={mode}
+          onMode={setMode}
+          onDeleted={onDeleted}
+          onOpenWikiLink={openWikiLink}
+        />
+      ) : (
+        notebook.loaded && <Empty glyph="notes" text="Select a note, or create a new one." />
+      )}
+    </div>
+  );
+}

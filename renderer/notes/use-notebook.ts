@@ -1,0 +1,123 @@
+// What one can do with the notebook's tree. Each action writes through the host, which keeps
+// the rules; the tree is drawn again from what is then stored.
+
+import { useMemo, useState } from "react";
+import type { Document } from "../../shared/documents.ts";
+import { FOLDER_TYPE, NOTE_TYPE, parentIdOf } from "../../shared/notes-order.ts";
+import { errorText } from "../lib/error-text.ts";
+import { createStore, useStore } from "../lib/store.ts";
+import { readStored, writeStored } from "../lib/stored.ts";
+import { useDocs } from "../lib/use-docs.ts";
+import { UNTITLED } from "./note-draft.ts";
+import { isUnderFolder, sortKeyBefore, type NoteDragPayload } from "./notes-tree.ts";
+
+const TYPES = [NOTE_TYPE, FOLDER_TYPE];
+
+export interface Notebook {
+  /** Latest edit first. */
+  notes: Document[];
+  folders: ReadonlyMap<string, Document>;
+  loaded: boolean;
+  error: string | null;
+  collapsed: ReadonlySet<string>;
+  setOpen: (folderId: string, open: boolean) => void;
+  /** Undefined when it failed; the error then says why. */
+  createNote: (parentId: string | undefined) => Promise<Document | undefined>;
+  createFolder: (title: string, parentId: string | undefined) => Promise<boolean>;
+  renameFolder: (id: string, title: string) => Promise<boolean>;
+  deleteFolder: (id: string) => Promise<boolean>;
+  /** Into a folder, or the root; before a sibling, or last. */
+  move: (payload: NoteDragPayload, folderId: string | undefined, beforeId?: string) => void;
+  refresh: () => void;
+}
+
+export function useNotebook(): Notebook {
+  const { docs, loaded, error: readError, refresh } = useDocs(TYPES);
+  const [actionError, setActionError] = useState<string | null>(null);
+  const { collapsed, setOpen } = useCollapsed();
+
+  const notes = useMemo(() => docs.filter(({ type }) => type === NOTE_TYPE), [docs]);
+  const folders = useMemo(
+    () => new Map(docs.filter(({ type }) => type === FOLDER_TYPE).map((doc) => [doc.id, doc])),
+    [docs],
+  );
+
+  async function attempt<Result>(work: () => Promise<Result>): Promise<Result | undefined> {
+    setActionError(null);
+    try {
+      const result = await work();
+      refresh();
+      return result;
+    } catch (failure) {
+      setActionError(errorText(failure));
+      return undefined;
+    }
+  }
+
+  async function create(type: string, title: string, parentId: string | undefined) {
+    const doc = await attempt(() =>
+      assistant.notesCreate({ type, title, body: "" }, parentId ?? null),
+    );
+    if (doc && parentId) setOpen(parentId, true);
+    return doc;
+  }
+
+  function move(payload: NoteDragPayload, folderId: string | undefined, beforeId?: string) {
+    if (payload.kind === "folder") {
+      if (payload.id === folderId) return;
+      if (isUnderFolder(folderId, payload.id, folders)) {
+        setActionError("Can't move a folder into itself or a subfolder.");
+        return;
+      }
+    }
+    const doc = docs.find(({ id }) => id === payload.id);
+    if (!doc || (parentIdOf(doc) === folderId && !beforeId)) return;
+    const siblings = docs.filter((other) => parentIdOf(other) === folderId);
+    void attempt(async () => {
+      const key = sortKeyBefore(siblings, doc.id, beforeId);
+      await assistant.notesMove(doc.id, folderId ?? null, key);
+      if (folderId) setOpen(folderId, true);
+    });
+  }
+
+  return {
+    notes,
+    folders,
+    loaded,
+    error: readError ?? actionError,
+    collapsed,
+    setOpen,
+    createNote: (parentId) => create(NOTE_TYPE, UNTITLED, parentId),
+    createFolder: async (title, parentId) => !!(await create(FOLDER_TYPE, title, parentId)),
+    renameFolder: async (id, title) => !!(await attempt(() => assistant.docsUpdate(id, { title }))),
+    deleteFolder: async (id) => !!(await attempt(() => assistant.notesFolderDelete(id))),
+    move,
+    refresh,
+  };
+}
+
+const COLLAPSED_KEY = "assistant.notes.collapsed.v1";
+
+function useCollapsed() {
+  const [store] = useState(() => createStore(readCollapsed()));
+  return {
+    collapsed: useStore(store),
+    setOpen: (folderId: string, open: boolean) => {
+      const next = new Set(store.getSnapshot());
+      if (open) next.delete(folderId);
+      else next.add(folderId);
+      store.set(next);
+      writeStored(COLLAPSED_KEY, JSON.stringify([...next]));
+    },
+  };
+}
+
+function readCollapsed(): ReadonlySet<string> {
+  try {
+    const ids = JSON.parse(readStored(COLLAPSED_KEY) ?? "[]") as unknown;
+    if (Array.isArray(ids)) return new Set(ids.filter((id) => typeof id === "string"));
+  } catch {
+    // All folders open.
+  }
+  return new Set();
+}
