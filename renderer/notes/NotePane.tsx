@@ -85,25 +85,27 @@ export function NotePane({ draft, note, mode, onMode, onDeleted, onOpenWikiLink 
           value={title}
           onChange={(event) => draft.setTitle(event.target.value)}
         />
-        <div className="segments note-modes" role="tablist" aria-label="Editor mode">
-          {MODES.map(({ id, label }) => (
-            <button
-              key={id}
-              type="button"
-              role="tab"
-              aria-selected={id === mode}
-              onClick={() => switchMode(id)}
-            >
-              {label}
-            </button>
-          ))}
+        <div className="note-tools">
+          <div className="segments note-modes" role="tablist" aria-label="Editor mode">
+            {MODES.map(({ id, label }) => (
+              <button
+                key={id}
+                type="button"
+                role="tab"
+                aria-selected={id === mode}
+                onClick={() => switchMode(id)}
+              >
+                {label}
+              </button>
+            ))}
+          </div>
+          <Button small disabled={!dirty || saving} onClick={save}>
+            {saving ? "Saving…" : dirty ? "Save" : "Saved"}
+          </Button>
+          <Button small look="quiet" onClick={() => setAsking(true)}>
+            Delete
+          </Button>
         </div>
-        <Button small disabled={!dirty || saving} onClick={save}>
-          {saving ? "Saving…" : dirty ? "Save" : "Saved"}
-        </Button>
-        <Button small look="quiet" onClick={() => setAsking(true)}>
-          Delete
-        </Button>
       </div>
       {message && <ErrorBanner message={message} />}
       <MarkdownToolbar

@@ -72,12 +72,12 @@ export function loadMermaid(): Promise<Mermaid> {
 
 export function themeVariables(): Record<string, string | boolean> {
   const style = getComputedStyle(document.documentElement);
-  const values = Object.entries(THEME_VARIABLES).map(([setting, name]) => [
-    setting,
-    style.getPropertyValue(name).trim(),
-  ]);
-  const darkMode = style.colorScheme === "dark";
-  return { darkMode, ...Object.fromEntries(values.filter(([, value]) => value)) };
+  const settings: Record<string, string | boolean> = { darkMode: style.colorScheme === "dark" };
+  for (const [setting, name] of Object.entries(THEME_VARIABLES)) {
+    const value = style.getPropertyValue(name).trim();
+    if (value) settings[setting] = value;
+  }
+  return settings;
 }
 
 /** In pixels; undefined when the drawing does not say. */
