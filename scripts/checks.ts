@@ -19,11 +19,17 @@ interface Outcome {
 mkdirSync(CACHE, { recursive: true });
 const isColoured = process.stdout.isTTY;
 
-const types = ["shared", "main", "main/shell/page", "renderer"].map((project) =>
-  check(`types ${project}`, "tsc", ["-p", project]),
+const types = ["shared", "main", "main/shell/page", "renderer", "."].map((project) =>
+  check(`types ${project === "." ? "tests" : project}`, "tsc", ["-p", project]),
 );
 const first = await Promise.all([
-  check("format", "prettier", ["--check", "--log-level=warn", "."]),
+  check("format", "prettier", [
+    "--check",
+    "--log-level=warn",
+    "--cache",
+    "--cache-location=.cache/prettier",
+    ".",
+  ]),
   ...types,
   check("lint", "eslint", ["."]),
   check("layers", "node", ["scripts/layers.ts"]),

@@ -13,7 +13,6 @@ import {
   rmSync,
 } from "node:fs";
 import { join } from "node:path";
-import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { promisify } from "node:util";
 import { singleFlight } from "../lib/async.ts";
@@ -207,11 +206,8 @@ export class FeedUpdateEngine implements InstallingUpdateEngine {
         yield piece;
       }
     };
-    await pipeline(
-      Readable.fromWeb(response.body),
-      measured.bind(this),
-      createWriteStream(partial),
-    );
+    const body: AsyncIterable<Uint8Array> = response.body;
+    await pipeline(body, measured.bind(this), createWriteStream(partial));
     if (hash.digest("base64") !== release.sha512) {
       rmSync(partial, { force: true });
       throw new Error("The downloaded update is damaged.");

@@ -60,7 +60,7 @@ function driverOf(database: Database.Database): SqlDriver {
     prepare(sql) {
       let statement = statements.get(sql);
       if (!statement) {
-        statement = database.prepare(sql) as unknown as SqlStatement;
+        statement = database.prepare(sql);
         statements.set(sql, statement);
       }
       return statement;
