@@ -34,8 +34,13 @@ export class DocumentOperations {
     this.#onChanged = onChanged;
   }
 
-  list({ type, space }: DocumentQuery = {}): Document[] {
-    return this.#documents.list({ ...(type && { type }), ...(space && { space }) });
+  list({ type, space, title }: DocumentQuery = {}): Document[] {
+    return this.#documents.list({
+      ...(type && { type }),
+      ...(space && { space }),
+      // Finds the open note before each save without reading the whole notebook.
+      ...(title && { title }),
+    });
   }
 
   search(query: string): StoreSearchHit[] {
