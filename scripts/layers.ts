@@ -39,7 +39,8 @@ export const LAYERS: Record<string, Layer> = {
   "main/shell/": { imports: ["shared/", "bridge/", "main/lib/"], node: true, packages: true },
   // Only the host knows every part and puts them together.
   "main/host/": { imports: ["shared/", "bridge/", "main/"], node: true, packages: true },
-  "main/run.ts": { imports: ["shared/", "bridge/", "main/"], node: true, packages: true },
+  "main/run.ts": { imports: ["main/"], node: true },
+  "main/application.ts": { imports: ["main/"], node: true },
   "main/": { imports: ["shared/", "bridge/", "main/"], node: true, packages: true },
 };
 
@@ -60,7 +61,10 @@ export function refusal(file: string, specifier: string): string | undefined {
   }
   const target = posix.join(dirname(file), specifier);
   if (isTest && target.startsWith("tests/")) return undefined;
-  if (target.startsWith("main/host/") && !["main/host/", "main/run.ts"].includes(folder)) {
+  if (
+    target.startsWith("main/host/") &&
+    !["main/host/", "main/run.ts", "main/application.ts"].includes(folder)
+  ) {
     return "only the host's own files import main/host/";
   }
   if ([folder, ...layer.imports].some((allowed) => target.startsWith(allowed))) return undefined;

@@ -1,0 +1,82 @@
+// The application's process: makes the desktop shell, gives it to the host and waits for
+// the end.
+
+import { join } from "node:path";
+import { debug } from "./lib/debug.ts";
+import { errorText } from "./lib/errors.ts";
+import { BrowserShell } from "./shell/browser/browser-shell.ts";
+import { findBrowser, missingBrowserMessage } from "./shell/browser/find-browser.ts";
+import { launch, type Command } from "./shell/platform.ts";
+import { systemSecretBox } from "./shell/secret-box.ts";
+import { FeedUpdateEngine } from "./shell/update-engine.ts";
+
+export interface ApplicationOptions {
+  /** Holds the application's code, its built interface and its resources. */
+  folder: string;
+  profile: string;
+  version: string;
+  /** A release says so in its manifest. */
+  packaged?: boolean;
+  /** PEM of the key that signs its updates. */
+  updateKey?: string;
+}
+
+export async function runApplication(options: ApplicationOptions): Promise<void> {
+  const browser = findBrowser();
+  if (!browser) return fail(missingBrowserMessage());
+
+  const shell = createShell(browser, options);
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
+    process.on(signal, () => void shell.quit());
+  }
+  const { profile } = options;
+  const argv = process.argv.slice(2);
+  try {
+    // Before the host's code is loaded, so that the browser starts meanwhile. A profile
+    // named on purpose may have several instances beside it.
+    if (process.env.ASSISTANT_DATA_DIR || (await shell.claimSingleInstance(argv))) {
+      // The first window reports what goes wrong here.
+      shell.startAhead(process.env.ASSISTANT_PAGE_URL).catch(() => {});
+      const { startHost } = await import("./host/start.ts");
+      debug("shell", () => "the host is loaded");
+      await startHost({ shell, profile, argv });
+    } else {
+      await shell.quit();
+    }
+  } catch (error) {
+    await shell.quit();
+    return fail(errorText(error));
+  }
+  await shell.ended;
+}
+
+function createShell(browser: string, options: ApplicationOptions): BrowserShell {
+  const { folder, profile, version, packaged = false, updateKey } = options;
+  const launchCommand: Command = {
+    program: process.execPath,
+    args: [join(folder, "main/run.ts")],
+  };
+  return new BrowserShell({
+    app: { name: "Velmora", version, packaged, folder, resources: join(folder, "resources") },
+    browser,
+    profile,
+    pageFolder: join(folder, "build/renderer"),
+    pageScript: join(folder, "build/page-script.js"),
+    secrets: systemSecretBox(profile),
+    updates: new FeedUpdateEngine({
+      currentVersion: version,
+      publicKey: updateKey,
+      cacheFolder: join(profile, "updates"),
+      installFolder: packaged ? folder : undefined,
+      relaunch: () => launch(launchCommand),
+    }),
+    launchCommand,
+    // How the tests look inside; a release takes no flags from outside.
+    flags: packaged ? [] : process.env.ASSISTANT_BROWSER_FLAGS?.split(" ").filter(Boolean),
+  });
+}
+
+function fail(message: string): void {
+  console.error(message);
+  process.exitCode = 1;
+}
