@@ -140,7 +140,10 @@ test("asks whether others' data is there without reading it", () => {
   expect(others()).toBe(false);
   add({ accountId: "b" });
   expect(others()).toBe(true);
-  expect(store.hasDataOutside(["calendar-event"], "accountId[x", [])).toBe(true);
+
+  // Callers then look for themselves.
+  store.close();
+  expect(store.hasDataOutside(["calendar-event"], "accountId", ["a", "b"])).toBe(true);
 });
 
 describe("the change feed", () => {

@@ -3,7 +3,7 @@
 // committed, every listener hears of it before the writing call returns. Sync depends
 // on that: it marks a document while it applies a remote change, and ignores the echo.
 
-import { randomUUID } from "node:crypto";
+import { hash, randomUUID } from "node:crypto";
 import type {
   Document,
   DocumentChange,
@@ -47,6 +47,7 @@ const SCHEMA = `
     updated_at TEXT NOT NULL
   );
   CREATE INDEX IF NOT EXISTS idx_documents_type ON documents(type);
+  CREATE INDEX IF NOT EXISTS idx_documents_latest ON documents(type, updated_at DESC, id);
   CREATE INDEX IF NOT EXISTS idx_documents_title ON documents(title COLLATE NOCASE);
   CREATE TABLE IF NOT EXISTS document_tags (
     document_id TEXT NOT NULL REFERENCES documents(id) ON DELETE CASCADE,
@@ -70,6 +71,14 @@ const SCHEMA = `
 
 const COLUMNS = `rowid, id, space, type, title, body, data_json, created_at, updated_at,
   (SELECT json_group_array(tag ORDER BY tag) FROM document_tags WHERE document_id = id) AS tags`;
+
+const CONTENT = `concat_ws(char(31), space, type, title, body, data_json,
+  (SELECT group_concat(tag) FROM document_tags WHERE document_id = id))`;
+
+export interface ContentVersion {
+  id: string;
+  version: string;
+}
 
 interface Row {
   rowid: number;
@@ -238,7 +247,9 @@ export class DocumentStore implements SyncableStore {
       conditions.push(condition);
       values.push(value);
     };
-    where("type = ?", query.type);
+    // The index by type serves the order; with a title or tag it would be the slow way.
+    const isNarrow = query.title !== undefined || query.tag !== undefined;
+    where(isNarrow ? "+type = ?" : "type = ?", query.type);
     where("space = ?", query.space);
     where("title = ? COLLATE NOCASE", query.title);
     where("id IN (SELECT document_id FROM document_tags WHERE tag = ?)", query.tag);
@@ -254,9 +265,28 @@ export class DocumentStore implements SyncableStore {
     return (rows as Row[]).map(documentOf);
   }
 
-  listIds(): string[] {
-    const rows = this.#database.prepare("SELECT id FROM documents").all();
-    return (rows as { id: string }[]).map((row) => row.id);
+  /**
+   * Every document with a text that changes when its content does, in pages, so that
+   * others can have the event loop between them.
+   */
+  *contentVersions(): Generator<ContentVersion[], void> {
+    const page = this.#database.prepare(
+      `SELECT rowid, id, ${CONTENT} AS content FROM documents
+       WHERE rowid > ? ORDER BY rowid LIMIT 500`,
+    );
+    for (let last = -1; ;) {
+      const rows = page.all(last) as { rowid: number; id: string; content: string }[];
+      if (rows.length === 0) return;
+      last = rows.at(-1)?.rowid ?? last;
+      yield rows.map(({ id, content }) => ({ id, version: versionOf(content) }));
+    }
+  }
+
+  contentVersion(id: string): string | undefined {
+    const row = this.#database
+      .prepare(`SELECT ${CONTENT} AS content FROM documents WHERE id = ?`)
+      .get(id) as { content: string } | undefined;
+    return row && versionOf(row.content);
   }
 
   /**
@@ -424,6 +454,10 @@ export class DocumentStore implements SyncableStore {
   #stamp(): string {
     return new Date(this.#now()).toISOString();
   }
+}
+
+function versionOf(content: string): string {
+  return hash("sha1", content, "base64");
 }
 
 function documentOf(row: Row): Document {

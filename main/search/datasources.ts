@@ -8,19 +8,26 @@ import { dataText } from "../documents/document-text.ts";
 import type { Datasource } from "./types.ts";
 
 export function documentStoreDatasource(
-  store: Pick<DocumentStore, "listIds" | "get"> & Partial<Pick<DocumentStore, "onChange">>,
+  store: Pick<DocumentStore, "contentVersions" | "contentVersion" | "get" | "list"> &
+    Partial<Pick<DocumentStore, "onChange">>,
   { id = "docs" }: { id?: string } = {},
 ): Datasource {
   return {
     id,
     capability: "enumerable",
-    listDocIds: async () => store.listIds(),
+    listDocIds: async () => store.list().map((document) => document.id),
+    *listVersions() {
+      for (const page of store.contentVersions()) {
+        yield page.map(({ id: docId, version }) => ({ docId, version }));
+      }
+    },
     readDoc: async (docId) => {
       const document = store.get(docId);
       if (!document) return undefined;
       const { title, space, type, tags } = document;
       const parts = [document.body, dataText(document.data)].filter((part) => part.trim() !== "");
-      return { docId, title, text: parts.join("\n\n") || title, space, type, tags };
+      const text = parts.join("\n\n") || title;
+      return { docId, title, text, space, type, tags, version: store.contentVersion(docId) };
     },
     ...(store.onChange && {
       subscribe: (listener) =>

@@ -128,20 +128,32 @@ export class SearchService {
       throw new Error(`enumerable datasource ${id} must implement listDocIds/readDoc`);
     }
 
-    const docIds = await source.listDocIds();
-    if (!this.#follows(source)) return;
     const pause = pauses();
+    const listed = new Map<string, string | undefined>();
+    if (source.listVersions) {
+      for (const page of source.listVersions()) {
+        for (const { docId, version } of page) listed.set(docId, this.#fingerprint(version));
+        await pause();
+        if (!this.#follows(source)) return;
+      }
+    } else {
+      for (const docId of await source.listDocIds()) listed.set(docId, undefined);
+      if (!this.#follows(source)) return;
+    }
+
     const indexed = this.#onIndex((index) => index.fingerprints(id));
-    const listed = new Set(docIds);
     const known = [...this.#onIndex((index) => index.listDocIds(id)), ...indexed.keys()];
     for (const docId of new Set(known)) {
-      if (!listed.has(docId)) this.#onIndex((index) => index.removeDoc(id, docId));
+      if (listed.has(docId)) continue;
+      this.#onIndex((index) => index.removeDoc(id, docId));
       await pause();
       if (!this.#follows(source)) return;
     }
 
-    for (const docId of docIds) {
-      await this.#ingest(source, docId, indexed.get(docId));
+    for (const [docId, fingerprint] of listed) {
+      const known = indexed.get(docId);
+      if (known !== undefined && known === fingerprint) continue;
+      await this.#ingest(source, docId, known);
       await pause();
       if (!this.#follows(source)) return;
     }
@@ -277,10 +289,18 @@ export class SearchService {
 
     const { chunker } = this.#options;
     const { title, text, space, type, tags, uri } = document;
-    const fingerprint = contentHash(JSON.stringify([title, text, space, type, tags, uri, chunker]));
+    const fingerprint = this.#fingerprint(
+      document.version ?? contentHash(JSON.stringify([title, text, space, type, tags, uri])),
+    );
     if (fingerprint === indexed) return;
     const chunks = chunkDocument(document, chunker);
     this.#onIndex((index) => index.upsertDoc(source.id, document, chunks, { fingerprint }));
+  }
+
+  /** Passages cut otherwise are other passages. */
+  #fingerprint(version: string): string {
+    const { chunker } = this.#options;
+    return chunker ? version + JSON.stringify(chunker) : version;
   }
 
   async #embedPending(batchSize: number): Promise<number> {

@@ -50,6 +50,8 @@ export interface SourceDocument {
   type?: string;
   tags?: string[];
   uri?: string;
+  /** As `listVersions` gives it. */
+  version?: string;
 }
 
 /** A document in full, as a search user reads it. */
@@ -78,6 +80,11 @@ export interface Datasource {
   id: string;
   capability: "enumerable" | "query-only";
   listDocIds?(): Promise<string[]>;
+  /**
+   * Every document with a text that changes when the document does, in pages. Spares
+   * reading those that the index knows already.
+   */
+  listVersions?(): Iterable<{ docId: string; version: string }[]>;
   readDoc?(docId: string): Promise<SourceDocument | undefined>;
   /** Returns the way to unsubscribe. */
   subscribe?(listener: (change: SourceChange) => void): () => void;
