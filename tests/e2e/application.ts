@@ -65,7 +65,7 @@ process.on("exit", () => {
 });
 
 export function newProfile(): string {
-  const profile = mkdtempSync(join(tmpdir(), "velmora-test-"));
+  const profile = mkdtempSync(join(process.env.VELMORA_TEST_FOLDER ?? tmpdir(), "velmora-"));
   profiles.push(profile);
   return profile;
 }

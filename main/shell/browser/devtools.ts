@@ -37,6 +37,8 @@ export class DevTools {
   constructor(browser: string, flags: string[]) {
     this.#process = spawn(browser, ["--remote-debugging-pipe", ...flags], {
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+      // Ctrl+C in a terminal is for us alone: the page stays until the host has finished.
+      detached: process.platform !== "win32",
     });
     this.#toBrowser = this.#process.stdio[3] as Writable;
     const fromBrowser = this.#process.stdio[4] as Readable;
