@@ -63,7 +63,7 @@ export interface WikiLink {
 }
 
 // A link stays on its line: the two readers split lines at different moments.
-const WIKI = /\[\[([^\]|\n]+)(?:\|([^\]\n]+))?\]\]/g;
+const WIKI = /\[\[(?!\[)([^\]|\n]+)(?:\|([^\]\n]+))?\]\]/g;
 
 /** The text cut into plain pieces and wiki links; no piece is empty. */
 export function splitWikiLinks(text: string): (string | WikiLink)[] {

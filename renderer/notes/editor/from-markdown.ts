@@ -1,7 +1,16 @@
 // Markdown as a note's document. Reading never fails: what has no form of its own in a note
 // stays as the text of its markdown.
 
-import type { Blockquote, Definition, List, Nodes, PhrasingContent, Root, Table } from "mdast";
+import type {
+  Blockquote,
+  Definition,
+  List,
+  Nodes,
+  PhrasingContent,
+  Root,
+  RootContent,
+  Table,
+} from "mdast";
 import { Mark, type Attrs, type Node } from "prosemirror-model";
 import { visit } from "unist-util-visit";
 import {
@@ -108,10 +117,30 @@ function listToPM(list: List, definitions: Definitions): Node {
     if (content[0]?.type.name !== "paragraph") content.unshift(paragraph());
     return create("list_item", { checked: item.checked ?? null }, content);
   });
-  const tight = !list.spread;
+  const tight = !isSpread(list);
   return list.ordered
     ? create("ordered_list", { start: list.start ?? 1, tight }, items)
     : create("bullet_list", { tight }, items);
+}
+
+/**
+ * Whether there are empty lines between the items. Inside a quote the parser counts such a line
+ * to the wrong one of two nested lists, so the lines of the text itself are compared.
+ */
+function isSpread({ children, spread }: List): boolean {
+  return children.some((item, index) => {
+    const before = children[index - 1];
+    const end = before && lastLine(before);
+    if (!end || !item.position) return !!before && spread === true;
+    return item.position.start.line > end + 1;
+  });
+}
+
+function lastLine(node: RootContent): number | undefined {
+  const isContainer =
+    node.type === "listItem" || node.type === "list" || node.type === "blockquote";
+  const last = isContainer ? node.children.at(-1) : undefined;
+  return last ? lastLine(last) : node.position?.end.line;
 }
 
 function tableToPM(table: Table, definitions: Definitions): Node {
@@ -153,7 +182,31 @@ function phrasingToPM(
   definitions: Definitions,
   marks: readonly Mark[] = Mark.none,
 ): Node[] {
-  return nodes.flatMap((node) => leafToPM(node, definitions, marks));
+  return withWholeDrawings(nodes).flatMap((node) => leafToPM(node, definitions, marks));
+}
+
+/** A drawing within a line arrives tag by tag, and could not be drawn from its pieces. */
+function withWholeDrawings(nodes: readonly PhrasingContent[]): readonly PhrasingContent[] {
+  const start = nodes.findIndex((node) => node.type === "html" && /^<svg\b/i.test(node.value));
+  if (start < 0) return nodes;
+  const length = nodes
+    .slice(start)
+    .findIndex((node) => node.type === "html" && /^<\/svg\s*>$/i.test(node.value));
+  const pieces = nodes.slice(start, start + length + 1);
+  if (!pieces.every((node) => node.type === "html" || node.type === "text")) return nodes;
+
+  const value = pieces
+    .map((node) => (node.type === "text" ? escapeHtml(node.value) : node.value))
+    .join("");
+  return [
+    ...nodes.slice(0, start),
+    ...(value ? [{ type: "html" as const, value }] : []),
+    ...withWholeDrawings(nodes.slice(start + pieces.length)),
+  ];
+}
+
+function escapeHtml(text: string): string {
+  return text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
 }
 
 function leafToPM(node: PhrasingContent, definitions: Definitions, marks: readonly Mark[]): Node[] {

@@ -12,6 +12,9 @@ import type {
   Link,
   List,
   ListItem,
+  Literal,
+  Node as SyntaxNode,
+  Nodes,
   Parents,
   PhrasingContent,
   Root,
@@ -33,12 +36,11 @@ import { calloutDefaultTitle } from "../markdown-kit.ts";
 import { noteSchema, textAttr } from "./schema.ts";
 
 /** Text that is written as it is, never escaped. */
-interface RawInline {
+interface RawInline extends Literal {
   type: "rawInline";
-  value: string;
 }
 
-interface WikiLinkNode {
+interface WikiLinkNode extends SyntaxNode {
   type: "wikilink";
   target: string;
   alias: string | null;
@@ -177,10 +179,18 @@ function tableToMdast(table: Node): Table {
       type: "tableRow",
       children: row.children.map((cell) => ({
         type: "tableCell",
-        children: inlineToMdast(cell.child(0), true),
+        children: withoutLeadingBlank(inlineToMdast(cell.child(0), true)),
       })),
     })),
   };
+}
+
+/** A cell's edges are padding. */
+function withoutLeadingBlank(content: PhrasingContent[]): PhrasingContent[] {
+  const [first, ...others] = content;
+  if (first?.type !== "text") return content;
+  const value = first.value.trimStart();
+  return value ? [{ ...first, value }, ...others] : withoutLeadingBlank(others);
 }
 
 // Inline content
@@ -206,7 +216,16 @@ function inlineToMdast(parent: Node, breaksAsHtml: boolean): PhrasingContent[] {
     marks: piece.marks,
     leaf: leafToMdast(pieces, index, breaksAsHtml),
   }));
-  return nestMarks(leaves);
+  return nestMarks(apart(leaves));
+}
+
+/** "$a$$b$" would be one formula. */
+function apart(leaves: Leaf[]): Leaf[] {
+  return leaves.flatMap((piece, index) =>
+    piece.leaf.type === "inlineMath" && leaves[index - 1]?.leaf.type === "inlineMath"
+      ? [{ marks: [], leaf: { type: "text", value: " " } }, piece]
+      : [piece],
+  );
 }
 
 const schema = noteSchema.marks as Record<"em" | "strong" | "strikethrough" | "code", MarkType>;
@@ -425,7 +444,18 @@ function bareAddress({ url, title, children }: Link): string | undefined {
   return url === `mailto:${text}` && MAIL_ADDRESS.test(text) ? text : undefined;
 }
 
+function endsAddress(link: Link, parent: Parents | undefined, { after }: Info): boolean {
+  const siblings: readonly Nodes[] = parent?.children ?? [];
+  const next = siblings[siblings.indexOf(link) + 1];
+  return /^[.,;:!?)]*(\s|$)/.test(next?.type === "text" ? next.value : after);
+}
+
 const { handlers: mathHandlers } = mathToMarkdown();
+
+// Readers make links of addresses even where these are escaped.
+const WITHOUT_ADDRESS_ESCAPES = (gfmToMarkdown().extensions ?? []).filter(
+  ({ unsafe }) => !unsafe?.some(({ character }) => character === "@"),
+);
 
 const WRITER: Options = {
   bullet: "-",
@@ -437,7 +467,23 @@ const WRITER: Options = {
   listItemIndent: "one",
   incrementListMarker: true,
   setext: false,
-  extensions: [gfmToMarkdown(), mathToMarkdown()],
+  extensions: [...WITHOUT_ADDRESS_ESCAPES, mathToMarkdown()],
+  join: [
+    // Below the text of a quote or an inner list, a table's lines would belong to that text.
+    (_left, right) => (right.type === "table" ? 1 : undefined),
+    // A line of tags takes the lines below it along.
+    (left) =>
+      left.type === "paragraph" && left.children.every(({ type }) => type === "html")
+        ? 1
+        : undefined,
+    // Right below a paragraph a list must begin with 1, also inside a quote.
+    (left, right) => {
+      let first: Nodes | undefined = right;
+      while (first?.type === "blockquote") first = first.children[0];
+      const isLate = first !== right && first?.type === "list" && first.start !== 1;
+      return left.type === "paragraph" && isLate ? 1 : undefined;
+    },
+  ],
   handlers: {
     break: (node: Break) => (node.data?.hard ? "\\\n" : "\n"),
 
@@ -467,8 +513,9 @@ const WRITER: Options = {
     link: handler<Link>(
       (node, parent, state, info) => {
         const address = bareAddress(node);
-        const standsAlone = /[\s(]$/.test(info.before) && /^(\s|$)/.test(info.after);
-        if (address && standsAlone) return address;
+        if (address && /[\s(]$/.test(info.before) && endsAddress(node, parent, info)) {
+          return address;
+        }
         return defaultHandlers.link(node, parent, state, info);
       },
       () => "[",

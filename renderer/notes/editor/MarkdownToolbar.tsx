@@ -1,0 +1,99 @@
+// The bar above both editors. It changes no text itself: an action goes to the editor in use.
+
+import { Fragment, type ReactNode } from "react";
+import type { FormatAction } from "./commands.ts";
+import "./toolbar.css";
+
+interface ActionButton {
+  id: FormatAction;
+  label: ReactNode;
+  title: string;
+}
+
+const GROUPS: readonly (readonly ActionButton[])[] = [
+  [
+    { id: "bold", label: <b>B</b>, title: "Bold  ⌘B" },
+    { id: "italic", label: <i>I</i>, title: "Italic  ⌘I" },
+    { id: "strike", label: <s>S</s>, title: "Strikethrough" },
+    { id: "code", label: "</>", title: "Inline code" },
+  ],
+  [
+    { id: "h1", label: "H1", title: "Heading 1" },
+    { id: "h2", label: "H2", title: "Heading 2" },
+    { id: "h3", label: "H3", title: "Heading 3" },
+  ],
+  [
+    { id: "ul", label: "•—", title: "Bullet list" },
+    { id: "ol", label: "1.", title: "Numbered list" },
+    { id: "task", label: "☑", title: "Task list" },
+  ],
+  [
+    { id: "quote", label: "❝", title: "Blockquote" },
+    { id: "callout", label: "!", title: "Callout" },
+    { id: "codeblock", label: "{ }", title: "Code block" },
+    { id: "table", label: "▦", title: "Table" },
+    { id: "hr", label: "―", title: "Divider" },
+  ],
+  [
+    { id: "link", label: "🔗", title: "Link  ⌘K" },
+    { id: "image", label: "🖼", title: "Image" },
+    { id: "wikilink", label: "[[ ]]", title: "Wiki link" },
+    { id: "mathInline", label: "$", title: "Inline math" },
+    { id: "mathBlock", label: "∑", title: "Math block" },
+    { id: "mermaid", label: "◈", title: "Mermaid diagram" },
+  ],
+];
+
+interface MarkdownToolbarProps {
+  onAction: (id: FormatAction) => void;
+  onUndo: () => void;
+  onRedo: () => void;
+  canUndo: boolean;
+  canRedo: boolean;
+}
+
+export function MarkdownToolbar(props: MarkdownToolbarProps) {
+  const { onAction, onUndo, onRedo, canUndo, canRedo } = props;
+  return (
+    // The editor keeps its focus and its selection while a button is pressed.
+    <div
+      className="format-bar"
+      role="toolbar"
+      aria-label="Formatting"
+      onMouseDown={(event) => event.preventDefault()}
+    >
+      <BarButton title="Undo  ⌘Z" name="Undo" disabled={!canUndo} onClick={onUndo}>
+        ↶
+      </BarButton>
+      <BarButton title="Redo  ⌘⇧Z" name="Redo" disabled={!canRedo} onClick={onRedo}>
+        ↷
+      </BarButton>
+      {GROUPS.map((group) => (
+        <Fragment key={group[0]!.id}>
+          <span className="format-line" />
+          {group.map(({ id, label, title }) => (
+            <BarButton key={id} title={title} name={title} onClick={() => onAction(id)}>
+              {label}
+            </BarButton>
+          ))}
+        </Fragment>
+      ))}
+    </div>
+  );
+}
+
+interface BarButtonProps {
+  title: string;
+  name: string;
+  disabled?: boolean;
+  onClick: () => void;
+  children: ReactNode;
+}
+
+function BarButton({ name, children, ...button }: BarButtonProps) {
+  return (
+    <button type="button" className="format-button" aria-label={name} {...button}>
+      {children}
+    </button>
+  );
+}

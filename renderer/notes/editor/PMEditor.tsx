@@ -1,0 +1,228 @@
+// The live editor: a note as one page to write on. It alone owns the document while it is
+// shown, and writes markdown only when asked: a keystroke costs the same in a long note as in
+// a short one. A new `value` does not reach it; changes from elsewhere come in through
+// `applyExternal`.
+
+import { baseKeymap } from "prosemirror-commands";
+import { dropCursor } from "prosemirror-dropcursor";
+import { gapCursor } from "prosemirror-gapcursor";
+import { closeHistory, history, redo, redoDepth, undo, undoDepth } from "prosemirror-history";
+import { keymap } from "prosemirror-keymap";
+import { EditorState, NodeSelection, TextSelection, type Command } from "prosemirror-state";
+import { columnResizing, tableEditing } from "prosemirror-tables";
+import { EditorView } from "prosemirror-view";
+import { useEffect, useEffectEvent, useImperativeHandle, useRef, type Ref } from "react";
+import { isOpenable } from "../render/links.ts";
+import { copyAsText, pastePlainText, tidyPastedHtml } from "./clipboard.ts";
+import { applyPmAction, findAround, type FormatAction } from "./commands.ts";
+import { EXTERNAL, externalChange } from "./external-change.ts";
+import { mdToDoc } from "./from-markdown.ts";
+import { zuravuInputRules } from "./input-rules.ts";
+import { buildKeymap } from "./key-map.ts";
+import { noteSchema, textAttr } from "./schema.ts";
+import { docToMarkdown } from "./to-markdown.ts";
+import { caretInCode } from "./views/code-views.ts";
+import { buildNodeViews, TASK_CHECK } from "./views/node-views.ts";
+import { tableMenu } from "./views/table-menu.ts";
+import "../note-page.css";
+import "./editor.css";
+
+export interface PMEditorHandle {
+  applyAction(action: FormatAction): void;
+  undo(): void;
+  redo(): void;
+  getMarkdown(): string;
+  /** Takes in a change from elsewhere; true when edits made here were kept beside it. */
+  applyExternal(incoming: string, base?: string): boolean;
+}
+
+interface PMEditorProps {
+  docId: string;
+  /** Read when the editor is made, and when another note is opened. */
+  value: string;
+  onDocChanged: () => void;
+  onHistory: (canUndo: boolean, canRedo: boolean) => void;
+  onSave: () => void;
+  onOpenWikiLink: (target: string) => void;
+  onOpenLink?: (address: string) => void;
+  ref?: Ref<PMEditorHandle>;
+}
+
+export function PMEditor({ docId, value, ref, ...callbacks }: PMEditorProps) {
+  const host = useRef<HTMLDivElement>(null);
+  const editor = useRef<LiveEditor>(null);
+  const startText = useEffectEvent(() => value);
+  const onDocChanged = useEffectEvent(callbacks.onDocChanged);
+  const onHistory = useEffectEvent(callbacks.onHistory);
+  const onSave = useEffectEvent(callbacks.onSave);
+  const onOpenWikiLink = useEffectEvent(callbacks.onOpenWikiLink);
+  const onOpenLink = useEffectEvent((address: string) => callbacks.onOpenLink?.(address));
+
+  useEffect(() => {
+    const live = new LiveEditor(host.current!, startText(), {
+      onDocChanged: () => onDocChanged(),
+      onHistory: (canUndo, canRedo) => onHistory(canUndo, canRedo),
+      onSave: () => onSave(),
+      onOpenWikiLink: (target) => onOpenWikiLink(target),
+      onOpenLink: (address) => onOpenLink(address),
+    });
+    editor.current = live;
+    return () => {
+      editor.current = null;
+      live.view.destroy();
+    };
+  }, [docId]);
+
+  useImperativeHandle(
+    ref,
+    () => ({
+      applyAction: (action) => editor.current?.applyAction(action),
+      undo: () => editor.current?.run(undo),
+      redo: () => editor.current?.run(redo),
+      getMarkdown: () => editor.current?.getMarkdown() ?? value,
+      applyExternal: (incoming, base) => editor.current?.applyExternal(incoming, base) ?? false,
+    }),
+    [value],
+  );
+
+  return <div ref={host} className="note-editor" />;
+}
+
+type Callbacks = Required<Omit<PMEditorProps, "docId" | "value" | "ref">>;
+
+class LiveEditor {
+  readonly view: EditorView;
+  readonly #callbacks: Callbacks;
+
+  constructor(host: HTMLElement, markdown: string, callbacks: Callbacks) {
+    this.#callbacks = callbacks;
+    this.view = new EditorView(host, {
+      state: EditorState.create({
+        doc: mdToDoc(markdown),
+        plugins: [
+          history(),
+          dropCursor({ color: "var(--accent)", width: 2 }),
+          gapCursor(),
+          keymap(buildKeymap({ onSave: callbacks.onSave })),
+          keymap(baseKeymap),
+          zuravuInputRules,
+          columnResizing(),
+          tableEditing(),
+          caretInCode,
+          tableMenu,
+        ],
+      }),
+      nodeViews: buildNodeViews(),
+      attributes: {
+        class: "zuravu zuravu-pm",
+        role: "textbox",
+        "aria-multiline": "true",
+        "aria-label": "Note text",
+      },
+      dispatchTransaction: (tr) => {
+        // Undo takes back first what a typed marker turned into, then the marker.
+        if (tr.getMeta(zuravuInputRules)) closeHistory(tr);
+        const state = this.view.state.apply(tr);
+        this.view.updateState(state);
+        if (tr.docChanged && !tr.getMeta(EXTERNAL)) callbacks.onDocChanged();
+        callbacks.onHistory(undoDepth(state) > 0, redoDepth(state) > 0);
+      },
+      handleTextInput: (_view, _from, _to, text) => this.#typeIntoFormula(text),
+      handleClickOn: (_view, _pos, node) => {
+        if (node.type.name !== "wikilink") return false;
+        callbacks.onOpenWikiLink(textAttr(node, "target"));
+        return true;
+      },
+      handleClick: (_view, _pos, event) => this.#openLink(event),
+      handleDOMEvents: {
+        click: (_view, event) => this.#onPageClick(event),
+        auxclick: (_view, event) => this.#onPageClick(event),
+        mousedown: (_view, event) => this.#onPressBelow(event),
+      },
+      handlePaste: pastePlainText,
+      transformPastedHTML: tidyPastedHtml,
+      clipboardTextSerializer: copyAsText,
+    });
+  }
+
+  run(command: Command): void {
+    command(this.view.state, this.view.dispatch);
+  }
+
+  applyAction(action: FormatAction): void {
+    applyPmAction(this.view.state, this.view.dispatch, action);
+    this.view.focus();
+  }
+
+  getMarkdown(): string {
+    return docToMarkdown(this.view.state.doc);
+  }
+
+  applyExternal(markdown: string, base?: string): boolean {
+    const incoming = mdToDoc(markdown);
+    const tr = externalChange(
+      this.view.state,
+      incoming,
+      base === undefined ? undefined : mdToDoc(base),
+    );
+    if (tr) {
+      this.view.dispatch(tr);
+      // What is typed next is a step of its own.
+      this.view.dispatch(closeHistory(this.view.state.tr));
+    }
+    return !this.view.state.doc.eq(incoming);
+  }
+
+  /** Letters typed on a selected equation go into it instead of taking its place. */
+  #typeIntoFormula(text: string): boolean {
+    const { selection, tr } = this.view.state;
+    if (!(selection instanceof NodeSelection) || selection.node.type.name !== "math_block") {
+      return false;
+    }
+    const src = textAttr(selection.node, "src") + text;
+    tr.setNodeAttribute(selection.from, "src", src);
+    this.view.dispatch(tr.setSelection(NodeSelection.create(tr.doc, selection.from)));
+    return true;
+  }
+
+  #openLink(event: MouseEvent): boolean {
+    const address = linkAt(event)?.getAttribute("href")?.trim();
+    if (!address || !isOpenable(address)) return false;
+    this.#callbacks.onOpenLink(address);
+    return true;
+  }
+
+  #onPageClick(event: MouseEvent): boolean {
+    // A link followed by the browser would replace the application.
+    if (linkAt(event)) event.preventDefault();
+    const box = event.target;
+    if (!(box instanceof HTMLInputElement) || !box.classList.contains(TASK_CHECK)) return false;
+    const item = findAround(
+      this.view.state.doc.resolve(this.view.posAtDOM(box.nextSibling!, 0)),
+      "list_item",
+    );
+    if (!item) return false;
+    const checked = !item.node.attrs["checked"];
+    this.view.dispatch(this.view.state.tr.setNodeAttribute(item.pos, "checked", checked));
+    return true;
+  }
+
+  /** Below a table or a drawing at the end there is no text to click into: it is made. */
+  #onPressBelow(event: MouseEvent): boolean {
+    const { dom, state } = this.view;
+    const last = dom.lastElementChild;
+    if (event.target !== dom || !last || !this.view.editable) return false;
+    if (event.clientY <= last.getBoundingClientRect().bottom) return false;
+    if (state.doc.lastChild?.type.name === "paragraph") return false;
+    event.preventDefault();
+    const end = state.doc.content.size;
+    const tr = state.tr.insert(end, noteSchema.nodes["paragraph"]!.create());
+    this.view.dispatch(tr.setSelection(TextSelection.create(tr.doc, end + 1)).scrollIntoView());
+    this.view.focus();
+    return true;
+  }
+}
+
+function linkAt(event: MouseEvent): Element | null {
+  return event.target instanceof Element ? event.target.closest("a") : null;
+}

@@ -1,0 +1,132 @@
+// What copy and paste do beyond the page forms of the schema. Plain text is markdown; a copy
+// from a web page is tidied first, so that its tables, tasks and formulas survive.
+
+import { Slice, type Node } from "prosemirror-model";
+import type { EditorView } from "prosemirror-view";
+import { mdToDoc } from "./from-markdown.ts";
+import { noteSchema } from "./schema.ts";
+import { docToMarkdown } from "./to-markdown.ts";
+
+/** Takes a paste that has no page form. */
+export function pastePlainText(view: EditorView, event: ClipboardEvent): boolean {
+  const text = event.clipboardData?.getData("text/plain").replace(/\r\n?/g, "\n");
+  if (!text || event.clipboardData?.getData("text/html")) return false;
+
+  const { tr, selection } = view.state;
+  const change = selection.$from.parent.type.spec.code
+    ? tr.insertText(text)
+    : tr.replaceSelection(sliceOfText(text));
+  view.dispatch(change.scrollIntoView().setMeta("paste", true).setMeta("uiEvent", "paste"));
+  return true;
+}
+
+export function sliceOfText(text: string): Slice {
+  // Blanks at the ends of a piece of a sentence belong to it; markdown would drop them, or
+  // take them for the indent of code.
+  const isOneLine = !text.includes("\n");
+  const doc = mdToDoc(isOneLine ? text.trim() : text);
+  const only = doc.childCount === 1 ? doc.child(0) : undefined;
+  if (only?.type.name !== "paragraph") return new Slice(doc.content, 0, 0);
+  if (!isOneLine) return new Slice(doc.content, 1, 1);
+
+  const blank = (found: RegExpExecArray | null): Node[] =>
+    found?.[0] ? [noteSchema.text(found[0])] : [];
+  const content = text.trim()
+    ? [...blank(/^\s*/.exec(text)), ...only.children, ...blank(/\s*$/.exec(text))]
+    : [noteSchema.text(text)];
+  return new Slice(noteSchema.node("doc", null, paragraphOf(content)).content, 1, 1);
+}
+
+const paragraphOf = (content: Node[]): Node => noteSchema.node("paragraph", null, content);
+
+/** A copy for programs that take text only: words of one block as they are, else markdown. */
+export function copyAsText({ content, openStart }: Slice): string {
+  let blocks = content;
+  while (blocks.childCount === 1 && blocks.firstChild!.isBlock && !blocks.firstChild!.isTextblock) {
+    if (openStart === 0) break;
+    blocks = blocks.firstChild!.content;
+  }
+  const only = blocks.childCount === 1 ? blocks.firstChild! : undefined;
+  if (only?.isTextblock || blocks.firstChild?.isInline) {
+    return blocks.textBetween(0, blocks.size, "\n", leafAsText);
+  }
+  const whole = noteSchema.topNodeType.createAndFill(null, content);
+  return whole
+    ? docToMarkdown(whole).trimEnd()
+    : content.textBetween(0, content.size, "\n\n", leafAsText);
+}
+
+function leafAsText(leaf: Node): string {
+  if (leaf.type.name === "hard_break") return "\n";
+  if (!leaf.isInline) return "";
+  return docToMarkdown(noteSchema.node("doc", null, paragraphOf([leaf]))).trimEnd();
+}
+
+/** Brings a page's HTML into the forms that the schema reads. */
+export function tidyPastedHtml(html: string): string {
+  // A copy out of a note is in those forms already.
+  if (html.includes("data-pm-slice")) return html;
+  const page = new DOMParser().parseFromString(html, "text/html");
+  page.querySelectorAll("table").forEach(tidyTable);
+  page.querySelectorAll("li").forEach(tidyTask);
+  page.querySelectorAll("math, .katex, mjx-container").forEach(tidyFormula);
+  return page.body.innerHTML;
+}
+
+/** Every cell one line of text, every row equally long, the first row the head. */
+function tidyTable(table: HTMLTableElement): void {
+  const grid: HTMLTableCellElement[][] = [...table.rows].map(() => []);
+  for (const [rowIndex, row] of [...table.rows].entries()) {
+    let column = 0;
+    for (const cell of [...row.cells]) {
+      while (grid[rowIndex]![column]) column++;
+      // Beyond this a page is broken, not wide.
+      const width = Math.min(cell.colSpan, 100);
+      const height = Math.min(cell.rowSpan, grid.length - rowIndex);
+      for (let below = 0; below < height; below++) {
+        for (let right = 0; right < width; right++) {
+          const tag = rowIndex + below === 0 ? "th" : "td";
+          const place = table.ownerDocument.createElement(tag);
+          if (cell.style.textAlign) place.style.textAlign = cell.style.textAlign;
+          if (!below && !right) place.append(...inOneLine(cell));
+          grid[rowIndex + below]![column + right] = place;
+        }
+      }
+      column += width;
+    }
+  }
+  for (const [index, row] of [...table.rows].entries()) row.replaceChildren(...grid[index]!);
+}
+
+const BLOCKS = "p, div, li, h1, h2, h3, h4, h5, h6, pre, blockquote";
+
+function inOneLine(cell: HTMLTableCellElement): ChildNode[] {
+  for (const block of cell.querySelectorAll(BLOCKS)) {
+    const next = block.nextElementSibling;
+    block.replaceWith(
+      ...block.childNodes,
+      ...(next ? [cell.ownerDocument.createElement("br")] : []),
+    );
+  }
+  for (const list of cell.querySelectorAll("ul, ol")) list.replaceWith(...list.childNodes);
+  return [...cell.childNodes];
+}
+
+function tidyTask(item: HTMLLIElement): void {
+  const box = item.querySelector<HTMLInputElement>("input[type=checkbox]");
+  if (!box || box.closest("li") !== item) return;
+  item.dataset["checked"] = String(box.hasAttribute("checked"));
+  box.remove();
+}
+
+/** Pages hold a formula several times over: to see, to hear, and as it was written. */
+function tidyFormula(formula: Element): void {
+  const source =
+    formula.querySelector('annotation[encoding="application/x-tex"]')?.textContent ??
+    formula.getAttribute("alttext");
+  if (!source || !formula.isConnected) return;
+  const display = formula.closest(".katex-display");
+  const place = formula.ownerDocument.createElement(display ? "div" : "span");
+  place.setAttribute(display ? "data-math-block" : "data-math-inline", source.trim());
+  (display ?? formula).replaceWith(place);
+}

@@ -1,0 +1,280 @@
+// What the toolbar and the keys do to a note in the live editor. Each command makes its
+// change as one transaction, and so as one step to undo.
+
+import { setBlockType, toggleMark, wrapIn } from "prosemirror-commands";
+import { closeHistory } from "prosemirror-history";
+import { NodeRange, type Node, type ResolvedPos } from "prosemirror-model";
+import { splitListItem, wrapInList } from "prosemirror-schema-list";
+import {
+  NodeSelection,
+  Selection,
+  TextSelection,
+  type Command,
+  type EditorState,
+  type Transaction,
+} from "prosemirror-state";
+import { calloutDefaultTitle } from "../markdown-kit.ts";
+import type { SourceAction } from "../source-actions.ts";
+import { noteSchema } from "./schema.ts";
+
+const { nodes, marks } = noteSchema;
+
+/** The editor knows its actions by the same names as the source editor. */
+export type FormatAction = SourceAction;
+
+const mark = (name: string, attrs?: object): Command =>
+  toggleMark(marks[name]!, attrs ?? null, { removeWhenPresent: false });
+
+const ACTIONS: Record<FormatAction, Command> = {
+  bold: mark("strong"),
+  italic: mark("em"),
+  strike: mark("strikethrough"),
+  code: mark("code"),
+  h1: toggleHeading(1),
+  h2: toggleHeading(2),
+  h3: toggleHeading(3),
+  ul: wrapInList(nodes["bullet_list"]!),
+  ol: wrapInList(nodes["ordered_list"]!),
+  task: taskAction,
+  quote: wrapIn(nodes["blockquote"]!),
+  callout: calloutAction,
+  codeblock: setBlockType(nodes["code_block"]!, { lang: "" }),
+  table: insertTable,
+  hr: insert(() => noteSchema.node("horizontal_rule")),
+  link: toggleLink,
+  image: insert(() => noteSchema.node("image", { src: "", alt: "alt" })),
+  wikilink: insert(() => noteSchema.node("wikilink", { target: "Note title" })),
+  mathInline: insert(() => noteSchema.node("math_inline", { src: "x" })),
+  mathBlock: insert(() => noteSchema.node("math_block", { src: "E = mc^2" })),
+  mermaid: insert(() =>
+    noteSchema.node("code_block", { lang: "mermaid" }, noteSchema.text("graph TD;")),
+  ),
+};
+
+export function applyPmAction(
+  state: EditorState,
+  dispatch: ((tr: Transaction) => void) | undefined,
+  action: string,
+): boolean {
+  if (!Object.hasOwn(ACTIONS, action)) return false;
+  // Words typed just before stay when the action is undone.
+  return ACTIONS[action as FormatAction](
+    state,
+    dispatch && ((tr) => dispatch(tr.docChanged ? closeHistory(tr) : tr)),
+  );
+}
+
+function insert(create: () => Node): Command {
+  return (state, dispatch) => {
+    dispatch?.(state.tr.replaceSelectionWith(create()).scrollIntoView());
+    return true;
+  };
+}
+
+function toggleLink(state: EditorState, dispatch?: (tr: Transaction) => void): boolean {
+  return toggleMark(marks["link"]!, { href: "url" })(state, dispatch);
+}
+
+function toggleHeading(level: number): Command {
+  return (state, dispatch) => {
+    const type = isHeading(state.selection, level) ? nodes["paragraph"]! : nodes["heading"]!;
+    return setBlockType(type, type === nodes["heading"] ? { level } : null)(state, dispatch);
+  };
+}
+
+function isHeading(selection: Selection, level: number): boolean {
+  const { $from, to } = selection;
+  const selected = selection instanceof NodeSelection ? selection.node : undefined;
+  const block = selected?.isTextblock ? selected : $from.parent;
+  if (block === $from.parent && to > $from.end()) return false;
+  return block.type === nodes["heading"] && block.attrs["level"] === level;
+}
+
+// Lists
+
+interface Found {
+  node: Node;
+  /** Directly before the node. */
+  pos: number;
+  depth: number;
+}
+
+/** The innermost node of the type around a position. */
+export function findAround($pos: ResolvedPos, type: string): Found | undefined {
+  for (let depth = $pos.depth; depth > 0; depth--) {
+    const node = $pos.node(depth);
+    if (node.type.name === type) return { node, pos: $pos.before(depth), depth };
+  }
+  return undefined;
+}
+
+function taskAction(state: EditorState, dispatch?: (tr: Transaction) => void): boolean {
+  const item = findAround(state.selection.$from, "list_item");
+  if (item) {
+    const checked = item.node.attrs["checked"] === null ? false : null;
+    dispatch?.(state.tr.setNodeAttribute(item.pos, "checked", checked));
+    return true;
+  }
+  return wrapInList(nodes["bullet_list"]!)(
+    state,
+    dispatch &&
+      ((tr) => {
+        const { from, to } = tr.selection;
+        tr.doc.nodesBetween(from, to, (node, pos) => {
+          if (node.type === nodes["list_item"] && node.attrs["checked"] === null) {
+            tr.setNodeAttribute(pos, "checked", false);
+          }
+        });
+        dispatch(tr);
+      }),
+  );
+}
+
+/** Enter in a list. What follows a task, ticked or not, is a task still to do. */
+export const splitListItemTask: Command = (state, dispatch) => {
+  const item = findAround(state.selection.$from, "list_item");
+  if (!item) return false;
+  const isTask = item.node.attrs["checked"] !== null;
+  return splitListItem(nodes["list_item"]!, isTask ? { checked: false } : undefined)(
+    state,
+    dispatch &&
+      ((tr) => {
+        // Out of an empty nested item, the new one belongs to the list around it.
+        const added = findAround(tr.selection.$from, "list_item");
+        const before = added && tr.doc.resolve(added.pos).nodeBefore;
+        if (added?.node.attrs["checked"] === null && before && before.attrs["checked"] !== null) {
+          tr.setNodeAttribute(added.pos, "checked", false);
+        }
+        dispatch(tr);
+      }),
+  );
+};
+
+function emptyCursor(state: EditorState): ResolvedPos | undefined {
+  const { selection } = state;
+  const $cursor = selection instanceof TextSelection ? selection.$cursor : undefined;
+  return $cursor?.parentOffset === 0 ? $cursor : undefined;
+}
+
+/** Backspace in an empty item removes the item rather than the bullet alone. */
+export const deleteEmptyListItemAtStart: Command = (state, dispatch) => {
+  const $cursor = emptyCursor(state);
+  if (!$cursor || $cursor.parent.content.size > 0) return false;
+  const item = findAround($cursor, "list_item");
+  if (!item || item.depth !== $cursor.depth - 1 || item.node.childCount > 1) return false;
+  if (!dispatch) return true;
+
+  const { tr, doc } = state;
+  const isOnlyItem = $cursor.node(item.depth - 1).childCount === 1;
+  const depth = isOnlyItem ? item.depth - 1 : item.depth;
+  const from = $cursor.before(depth);
+  const to = $cursor.after(depth);
+  const parent = $cursor.node(depth - 1);
+  if (isOnlyItem && parent.childCount === 1) {
+    // Nothing else is there to hold the cursor.
+    tr.replaceWith(from, to, nodes["paragraph"]!.create());
+    tr.setSelection(TextSelection.create(tr.doc, from + 1));
+  } else {
+    tr.delete(from, to);
+    tr.setSelection(Selection.near(tr.doc.resolve(Math.min(from, doc.content.size)), -1));
+  }
+  dispatch(tr.scrollIntoView());
+  return true;
+};
+
+/** Backspace after a list moves the text onto the end of its last item. */
+export const joinOverListBoundary: Command = (state, dispatch) => {
+  const $cursor = emptyCursor(state);
+  if (!$cursor || $cursor.depth === 0) return false;
+  const from = $cursor.before();
+  const list = state.doc.resolve(from).nodeBefore;
+  if (list?.type !== nodes["bullet_list"] && list?.type !== nodes["ordered_list"]) return false;
+
+  const content = $cursor.parent.content;
+  const tr = state.tr.delete(from, $cursor.after());
+  const end = Selection.findFrom(tr.doc.resolve(from), -1, true);
+  if (!end?.$from.parent.isTextblock || !end.$from.parent.type.validContent(content)) return false;
+  if (!dispatch) return true;
+  tr.insert(end.from, content);
+  tr.setSelection(TextSelection.create(tr.doc, end.from));
+  dispatch(tr.scrollIntoView());
+  return true;
+};
+
+// Callouts, tables and breaks
+
+function calloutAction(state: EditorState, dispatch?: (tr: Transaction) => void): boolean {
+  const type = nodes["callout"]!;
+  const range = replaceableBlocks(state.selection);
+  if (!range) return false;
+  if (!dispatch) return true;
+  const { parent, startIndex, endIndex, start, end } = range;
+  const title = nodes["callout_title"]!.create(null, noteSchema.text(calloutDefaultTitle("note")));
+  const body = parent.children.slice(startIndex, endIndex);
+  const tr = state.tr.replaceWith(start, end, type.create(null, [title, ...body]));
+  dispatch(tr.setSelection(TextSelection.create(tr.doc, start + 2)).scrollIntoView());
+  return true;
+}
+
+/** The innermost blocks of the selection that a callout may hold and stand in for. */
+function replaceableBlocks({ $from, $to }: Selection): NodeRange | undefined {
+  const type = nodes["callout"]!;
+  const titled = type.contentMatch.matchType(nodes["callout_title"]!)!;
+  for (let depth = $from.sharedDepth($to.pos); depth >= 0; depth--) {
+    if ($from.node(depth).inlineContent) continue;
+    const range = new NodeRange($from, $to, depth);
+    const { parent, startIndex, endIndex } = range;
+    if (
+      parent.canReplaceWith(startIndex, endIndex, type) &&
+      titled.matchFragment(parent.content, startIndex, endIndex)?.validEnd
+    ) {
+      return range;
+    }
+  }
+  return undefined;
+}
+
+function insertTable(state: EditorState, dispatch?: (tr: Transaction) => void): boolean {
+  if (!dispatch) return true;
+  const row = (type: string) =>
+    noteSchema.node(
+      "table_row",
+      null,
+      [0, 1, 2].map(() => nodes[type]!.createAndFill()!),
+    );
+  const table = noteSchema.node("table", null, [
+    row("table_header"),
+    row("table_cell"),
+    row("table_cell"),
+  ]);
+  const { from } = state.selection;
+  const tr = state.tr.replaceSelectionWith(table);
+
+  let nearest: number | undefined;
+  tr.doc.descendants((node, pos) => {
+    if (node.type !== nodes["table"]) return !node.isTextblock;
+    if (nearest === undefined || Math.abs(pos - from) < Math.abs(nearest - from)) nearest = pos;
+    return false;
+  });
+  if (nearest !== undefined) {
+    tr.setSelection(Selection.near(tr.doc.resolve(nearest + 1)));
+  }
+  dispatch(tr.scrollIntoView());
+  return true;
+}
+
+export const insertHardBreak: Command = (state, dispatch) => {
+  dispatch?.(state.tr.replaceSelectionWith(noteSchema.node("hard_break")).scrollIntoView());
+  return true;
+};
+
+export const exitCallout: Command = (state, dispatch) => {
+  const callout = findAround(state.selection.$from, "callout");
+  if (!callout) return false;
+  if (dispatch) {
+    const after = callout.pos + callout.node.nodeSize;
+    const tr = state.tr.insert(after, nodes["paragraph"]!.create());
+    dispatch(tr.setSelection(TextSelection.create(tr.doc, after + 1)).scrollIntoView());
+  }
+  return true;
+};

@@ -1,0 +1,121 @@
+// Typed markdown that turns into what it stands for. The first rule that fits wins, so bold
+// comes before italic.
+
+import {
+  InputRule,
+  inputRules,
+  textblockTypeInputRule,
+  wrappingInputRule,
+} from "prosemirror-inputrules";
+import type { Attrs, Node } from "prosemirror-model";
+import { NodeSelection, TextSelection } from "prosemirror-state";
+import { CALLOUT_TYPES } from "../markdown-kit.ts";
+import { findAround } from "./commands.ts";
+import { noteSchema } from "./schema.ts";
+
+const { nodes, marks } = noteSchema;
+
+export function buildInputRules(): InputRule[] {
+  return [
+    textblockTypeInputRule(/^(#{1,6})\s$/, nodes["heading"]!, (match) => ({
+      level: match[1]!.length,
+    })),
+    textblockTypeInputRule(/^```(\w*)\s$/, nodes["code_block"]!, (match) => ({ lang: match[1]! })),
+    rule,
+    taskMarker,
+    wrappingInputRule(/^\s*[-*]\s$/, nodes["bullet_list"]!),
+    wrappingInputRule(
+      /^(\d+)\.\s$/,
+      nodes["ordered_list"]!,
+      (match) => ({ start: Number(match[1]) }),
+      (match, list) => list.childCount + (list.attrs["start"] as number) === Number(match[1]),
+    ),
+    wrappingInputRule(/^\s*>\s$/, nodes["blockquote"]!),
+    calloutMarker,
+    mathMarker,
+    atomRule(/\[\[(?!\[)([^\]|\ufffc]+)(?:\|([^\]\ufffc]+))?\]\]$/, "wikilink", (match) => ({
+      target: match[1],
+      alias: match[2] ?? null,
+    })),
+    markRule(/\*\*([^*]+)\*\*$/, "strong"),
+    markRule(/(?<!\*)\*([^*]+)\*$/, "em"),
+    markRule(/~~([^~]+)~~$/, "strikethrough"),
+    markRule(/`([^`]+)`$/, "code"),
+    atomRule(/\$([^$\ufffc]+)\$$/, "math_inline", (match) => ({ src: match[1] })),
+  ];
+}
+
+const rule = new InputRule(/^(?:---|\*\*\*|___)$/, (state, _match, start, end) => {
+  const $start = state.doc.resolve(start);
+  const parent = $start.node(-1);
+  const index = $start.index(-1);
+  const type = nodes["horizontal_rule"]!;
+  if (!parent.canReplaceWith(index, index, type)) return null;
+  // The emptied block stays below, and the cursor in it.
+  return state.tr.delete(start, end).insert($start.before(), type.create());
+});
+
+const taskMarker = new InputRule(/^\[([ xX])\]\s$/, (state, match, start, end) => {
+  const item = findAround(state.doc.resolve(start), "list_item");
+  if (!item) return null;
+  return state.tr.delete(start, end).setNodeAttribute(item.pos, "checked", match[1] !== " ");
+});
+
+const calloutMarker = new InputRule(/^>?\s?\[!(\w+)\]\s$/, (state, match, start, end) => {
+  const type = match[1]!.toLowerCase();
+  if (!CALLOUT_TYPES.some((known) => known === type)) return null;
+  const tr = state.tr.delete(start, end);
+  const $block = tr.doc.resolve(start);
+  const index = $block.index(-1);
+  if (!$block.node(-1).canReplaceWith(index, index + 1, nodes["callout"]!)) return null;
+  const callout = noteSchema.node("callout", { calloutType: type }, [
+    nodes["callout_title"]!.create(),
+    $block.parent,
+  ]);
+  const before = $block.before();
+  tr.replaceWith(before, $block.after(), callout);
+  return tr.setSelection(TextSelection.create(tr.doc, before + 2));
+});
+
+const mathMarker = new InputRule(/^\$\$\s$/, (state, _match, start) => {
+  const $start = state.doc.resolve(start);
+  const index = $start.index(-1);
+  const type = nodes["math_block"]!;
+  if (!$start.node(-1).canReplaceWith(index, index + 1, type)) return null;
+  const before = $start.before();
+  const tr = state.tr.replaceWith(before, $start.after(), type.create());
+  return tr.setSelection(NodeSelection.create(tr.doc, before));
+});
+
+function markRule(pattern: RegExp, name: string): InputRule {
+  return new InputRule(
+    pattern,
+    (state, match, start, end) => {
+      const [all, inner] = match as unknown as [string, string];
+      const delimiter = (all.length - inner.length) / 2;
+      const from = start + delimiter;
+      const to = from + inner.length;
+      const type = marks[name]!;
+      return state.tr
+        .delete(to, end)
+        .delete(start, from)
+        .addMark(start, start + inner.length, type.create())
+        .removeStoredMark(type);
+    },
+    { inCodeMark: false },
+  );
+}
+
+function atomRule(pattern: RegExp, name: string, attrs: (match: RegExpMatchArray) => Attrs) {
+  return new InputRule(
+    pattern,
+    (state, match, start, end) => {
+      const node: Node = noteSchema.node(name, attrs(match));
+      return state.tr.replaceWith(start, end, node);
+    },
+    { inCodeMark: false },
+  );
+}
+
+/** The one instance: its transactions are known by it. */
+export const zuravuInputRules = inputRules({ rules: buildInputRules() });

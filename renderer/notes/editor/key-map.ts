@@ -1,0 +1,97 @@
+// The live editor's own keys. The framework's base bindings come after them, for what these
+// leave unhandled.
+
+import {
+  chainCommands,
+  createParagraphNear,
+  deleteSelection,
+  exitCode,
+  joinBackward,
+  liftEmptyBlock,
+  selectNodeBackward,
+  splitBlock,
+} from "prosemirror-commands";
+import { redo, undo } from "prosemirror-history";
+import { liftListItem, sinkListItem } from "prosemirror-schema-list";
+import { TextSelection, Selection, type Command } from "prosemirror-state";
+import { goToNextCell } from "prosemirror-tables";
+import {
+  applyPmAction,
+  deleteEmptyListItemAtStart,
+  exitCallout,
+  insertHardBreak,
+  joinOverListBoundary,
+  splitListItemTask,
+  type FormatAction,
+} from "./commands.ts";
+import { noteSchema } from "./schema.ts";
+
+interface KeyMapDeps {
+  onSave: () => void;
+}
+
+export function buildKeymap({ onSave }: KeyMapDeps): Record<string, Command> {
+  const listItem = noteSchema.nodes["list_item"]!;
+  return {
+    "Mod-b": action("bold"),
+    "Mod-i": action("italic"),
+    "Mod-k": action("link"),
+    "Mod-s": () => {
+      onSave();
+      return true;
+    },
+    "Mod-z": undo,
+    "Shift-Mod-z": redo,
+    "Mod-y": redo,
+    Enter: chainCommands(
+      newlineInCode,
+      splitListItemTask,
+      liftEmptyBlock,
+      createParagraphNear,
+      splitBlock,
+    ),
+    "Shift-Enter": chainCommands(exitCode, insertHardBreak),
+    "Mod-Enter": chainCommands(exitCode, exitCallout),
+    Backspace: chainCommands(
+      deleteSelection,
+      deleteEmptyListItemAtStart,
+      joinOverListBoundary,
+      joinBackward,
+      selectNodeBackward,
+    ),
+    Tab: chainCommands(goToNextCell(1), sinkListItem(listItem)),
+    "Shift-Tab": chainCommands(goToNextCell(-1), liftListItem(listItem)),
+    ArrowUp: intoCode("up", -1),
+    ArrowLeft: intoCode("left", -1),
+    ArrowDown: intoCode("down", 1),
+    ArrowRight: intoCode("right", 1),
+  };
+}
+
+const action =
+  (name: FormatAction): Command =>
+  (state, dispatch) =>
+    applyPmAction(state, dispatch, name);
+
+/** In code a line ending is a character like any other, and two of them end no block. */
+const newlineInCode: Command = (state, dispatch) => {
+  const { $head, $anchor } = state.selection;
+  if (!$head.parent.type.spec.code || !$head.sameParent($anchor)) return false;
+  dispatch?.(state.tr.insertText("\n").scrollIntoView());
+  return true;
+};
+
+/** The browser would step over code: its text is hidden until the caret is in it. */
+function intoCode(direction: "up" | "down" | "left" | "right", side: 1 | -1): Command {
+  return (state, dispatch, view) => {
+    const { selection } = state;
+    if (!(selection instanceof TextSelection) || !selection.empty) return false;
+    if (!view?.endOfTextblock(direction)) return false;
+    const { $head } = selection;
+    const edge = state.doc.resolve(side > 0 ? $head.after() : $head.before());
+    const next = Selection.near(edge, side);
+    if (!next.$head.parent.type.spec.code || next.$head.sameParent($head)) return false;
+    dispatch?.(state.tr.setSelection(next).scrollIntoView());
+    return true;
+  };
+}

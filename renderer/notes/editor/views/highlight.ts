@@ -1,0 +1,30 @@
+import type { Root, RootContent } from "hast";
+import { common, createLowlight } from "lowlight";
+
+const lowlight = createLowlight(common);
+
+/** Shows code with its words coloured; in its own language, else in the one it looks like. */
+export function highlightInto(target: HTMLElement, code: string, lang: string): void {
+  target.textContent = code;
+  if (!code.trim()) return;
+  try {
+    const tree = lowlight.registered(lang)
+      ? lowlight.highlight(lang, code)
+      : lowlight.highlightAuto(code);
+    target.replaceChildren(...toPage(tree.children));
+  } catch {
+    // The plain text is there already.
+  }
+}
+
+function toPage(nodes: Root["children"]): globalThis.Node[] {
+  return nodes.flatMap((node: RootContent): globalThis.Node[] => {
+    if (node.type === "text") return [document.createTextNode(node.value)];
+    if (node.type !== "element") return [];
+    const span = document.createElement("span");
+    const classes = node.properties.className;
+    if (Array.isArray(classes)) span.className = classes.join(" ");
+    span.append(...toPage(node.children));
+    return [span];
+  });
+}

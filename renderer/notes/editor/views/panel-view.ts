@@ -1,0 +1,184 @@
+// What code, diagrams and display math have in common: a press opens a panel with a small
+// code editor, whose every change goes into the note at once. Leaving the panel keeps what
+// was typed; undo takes it back.
+
+import type { EditorView as CodeView, ViewUpdate } from "@codemirror/view";
+import type { Node } from "prosemirror-model";
+import { Selection, type Transaction } from "prosemirror-state";
+import type { Decoration, EditorView, NodeView, ViewMutationRecord } from "prosemirror-view";
+import { textSpan } from "../merge.ts";
+import { noteSchema } from "../schema.ts";
+import { makeInnerCM } from "./inner-editor.ts";
+
+export type GetPos = () => number | undefined;
+
+export abstract class PanelView implements NodeView {
+  readonly dom = document.createElement("div");
+  protected readonly shown = element("div", "zuravu-pm-shown");
+  protected inner: CodeView | undefined;
+  protected node: Node;
+  protected readonly view: EditorView;
+  protected readonly getPos: GetPos;
+
+  #panel: HTMLElement | undefined;
+  /** Changes on their way from the note into the inner editor are not sent back. */
+  #isEcho = false;
+
+  constructor(node: Node, view: EditorView, getPos: GetPos, className: string) {
+    this.node = node;
+    this.view = view;
+    this.getPos = getPos;
+    this.dom.className = className;
+    this.shown.contentEditable = "false";
+    this.dom.append(this.shown);
+    this.dom.addEventListener("mousedown", this.#onPress);
+    this.dom.addEventListener("focusout", this.#onFocusOut);
+  }
+
+  /** The name in the panel's head. */
+  protected abstract readonly kind: string;
+  protected abstract sourceOf(node: Node): string;
+  protected abstract canShow(node: Node): boolean;
+  /** Draws the node as it is read. */
+  protected abstract draw(): void;
+  /** Puts the inner editor's change into the transaction; `start` is the node's position. */
+  protected abstract send(tr: Transaction, start: number, update: ViewUpdate): void;
+
+  /** Called after the panel's editor has been made; `panel` takes further elements. */
+  protected opened(_head: HTMLElement, _panel: HTMLElement): void {}
+  protected changedWhileOpen(): void {}
+  protected closed(): void {}
+
+  get isEditing(): boolean {
+    return this.#panel !== undefined;
+  }
+
+  update(node: Node, _decorations?: readonly Decoration[]): boolean {
+    if (!this.canShow(node)) return false;
+    const isSame = node === this.node;
+    this.node = node;
+    if (!this.inner) {
+      if (!isSame) this.draw();
+    } else if (!isSame) {
+      this.#bringInLine(this.inner, this.sourceOf(node));
+      this.changedWhileOpen();
+    }
+    return true;
+  }
+
+  stopEvent(event: Event): boolean {
+    return this.#panel?.contains(event.target as HTMLElement) ?? false;
+  }
+
+  ignoreMutation(_mutation: ViewMutationRecord): boolean {
+    return true;
+  }
+
+  destroy(): void {
+    this.dom.removeEventListener("focusout", this.#onFocusOut);
+    this.inner?.destroy();
+    this.inner = undefined;
+  }
+
+  protected change(work: (tr: Transaction, start: number) => void): void {
+    const start = this.getPos();
+    if (start === undefined) return;
+    const { tr } = this.view.state;
+    work(tr, start);
+    if (tr.docChanged) this.view.dispatch(tr);
+  }
+
+  protected close(): void {
+    const inner = this.inner;
+    if (!inner) return;
+    this.inner = undefined;
+    const panel = this.#panel;
+    this.#panel = undefined;
+    inner.destroy();
+    panel?.remove();
+    this.dom.classList.remove("editing");
+    this.closed();
+    this.draw();
+  }
+
+  /** Closes the panel by its keys: the caret goes on below. */
+  protected readonly exit = (): void => {
+    this.close();
+    const start = this.getPos();
+    if (start !== undefined) {
+      const { tr } = this.view.state;
+      const end = start + this.node.nodeSize;
+      if (!Selection.findFrom(tr.doc.resolve(end), 1, true)) {
+        const paragraph = noteSchema.nodes["paragraph"]!.create();
+        const $end = tr.doc.resolve(end);
+        if ($end.parent.canReplaceWith($end.index(), $end.index(), paragraph.type)) {
+          tr.insert(end, paragraph).setMeta("addToHistory", false);
+        }
+      }
+      this.view.dispatch(tr.setSelection(Selection.near(tr.doc.resolve(end), 1)));
+    }
+    this.view.focus();
+  };
+
+  readonly #onPress = (event: MouseEvent): void => {
+    if (this.inner || event.button !== 0 || !this.view.editable) return;
+    if (isResizing(event)) return;
+    event.preventDefault();
+    this.#open();
+  };
+
+  readonly #onFocusOut = (event: FocusEvent): void => {
+    const next = event.relatedTarget;
+    if (!(next instanceof Element && this.dom.contains(next))) this.close();
+  };
+
+  #open(): void {
+    const panel = element("div", "zuravu-pm-panel");
+    const head = element("div", "zuravu-pm-panel-head");
+    head.append(
+      element("span", "zuravu-pm-kind", this.kind),
+      element("span", "zuravu-pm-hint", "⌘↵ done · esc cancel"),
+    );
+    panel.contentEditable = "false";
+    panel.append(head);
+    this.dom.append(panel);
+    this.dom.classList.add("editing");
+    this.#panel = panel;
+    this.inner = makeInnerCM({
+      text: this.sourceOf(this.node),
+      parent: panel,
+      view: this.view,
+      onUpdate: (update) => this.#onInnerUpdate(update),
+      onExit: this.exit,
+    });
+    this.opened(head, panel);
+    this.inner.focus();
+  }
+
+  #onInnerUpdate(update: ViewUpdate): void {
+    if (!update.docChanged || this.#isEcho || !update.view.hasFocus) return;
+    this.change((tr, start) => this.send(tr, start, update));
+  }
+
+  #bringInLine(inner: CodeView, text: string): void {
+    const span = textSpan(inner.state.doc.toString(), text);
+    if (!span) return;
+    this.#isEcho = true;
+    const insert = text.slice(span.start, span.endB);
+    inner.dispatch({ changes: { from: span.start, to: span.endA, insert } });
+    this.#isEcho = false;
+  }
+}
+
+/** A diagram is made wider by its corner, which is not a wish to edit it. */
+function isResizing(event: MouseEvent): boolean {
+  const box = (event.target as Element).closest(".mermaid")?.getBoundingClientRect();
+  return !!box && box.right - event.clientX < 18 && box.bottom - event.clientY < 18;
+}
+
+export function element(tag: string, className: string, text = ""): HTMLElement {
+  const created = document.createElement(tag);
+  created.className = className;
+  created.textContent = text;
+  return created;
+}

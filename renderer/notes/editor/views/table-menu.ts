@@ -1,0 +1,71 @@
+// A row of buttons that floats above the table the caret is in.
+
+import { Plugin, type Command, type PluginView } from "prosemirror-state";
+import {
+  addColumnAfter,
+  addRowAfter,
+  deleteColumn,
+  deleteRow,
+  deleteTable,
+  isInTable,
+} from "prosemirror-tables";
+import type { EditorView } from "prosemirror-view";
+import { element } from "./panel-view.ts";
+
+const BUTTONS: readonly { label: string; title: string; command: Command }[] = [
+  { label: "＋ col", title: "Insert column after", command: addColumnAfter },
+  { label: "－ col", title: "Delete column", command: deleteColumn },
+  { label: "＋ row", title: "Insert row below", command: addRowAfter },
+  { label: "－ row", title: "Delete row", command: deleteRow },
+  { label: "✕ table", title: "Delete table", command: deleteTable },
+];
+
+const ABOVE_TABLE_PX = 34;
+const LEAST_TOP_PX = 4;
+
+export const tableMenu = new Plugin({ view: (view) => new TableMenuView(view) });
+
+class TableMenuView implements PluginView {
+  readonly #dom = element("div", "zuravu-pm-tablemenu");
+
+  constructor(view: EditorView) {
+    this.#dom.hidden = true;
+    for (const { label, title, command } of BUTTONS) {
+      const button = document.createElement("button");
+      button.type = "button";
+      button.textContent = label;
+      button.title = title;
+      // On the press: a click would come after the editor has lost its selection.
+      button.addEventListener("mousedown", (event) => {
+        event.preventDefault();
+        command(view.state, view.dispatch);
+        view.focus();
+      });
+      this.#dom.append(button);
+    }
+    view.dom.parentElement?.append(this.#dom);
+    this.update(view);
+  }
+
+  update(view: EditorView): void {
+    const host = view.dom.parentElement;
+    const table = host && isInTable(view.state) ? tableAtSelection(view) : null;
+    this.#dom.hidden = !table;
+    if (!host || !table) return;
+    const hostBox = host.getBoundingClientRect();
+    const tableBox = table.getBoundingClientRect();
+    const top = tableBox.top - hostBox.top + host.scrollTop - ABOVE_TABLE_PX;
+    this.#dom.style.top = `${Math.max(LEAST_TOP_PX, top)}px`;
+    this.#dom.style.left = `${tableBox.left - hostBox.left + host.scrollLeft}px`;
+  }
+
+  destroy(): void {
+    this.#dom.remove();
+  }
+}
+
+function tableAtSelection(view: EditorView): Element | null {
+  const { node } = view.domAtPos(view.state.selection.from);
+  const start = node instanceof Element ? node : node.parentElement;
+  return start?.closest(".tableWrapper") ?? start?.closest("table") ?? null;
+}
