@@ -1,0 +1,220 @@
+// The notebook as people use it: filing notes, writing in every editor, and never losing a
+// word, whoever else writes and however the window ends.
+
+import { expect, test } from "vitest";
+import type { AssistantBridge } from "../../bridge/api.ts";
+import { startModelServer } from "../stand-ins/model-server.ts";
+import { openApplication, startServer, type OpenApplication } from "./application.ts";
+
+declare const assistant: AssistantBridge;
+
+async function openNotes(app: OpenApplication) {
+  app.page.setDefaultTimeout(10_000);
+  await app.page.getByRole("button", { name: "Notes", exact: true }).click();
+  const notes = app.page.getByRole("main", { name: "Notes" });
+  return {
+    notes,
+    row: (name: string) => notes.getByRole("treeitem").filter({ hasText: name }),
+    title: notes.getByRole("textbox", { name: "Title" }),
+    text: notes.getByRole("textbox", { name: "Note text" }),
+    source: notes.getByRole("textbox", { name: "Note source" }),
+    mode: (name: string) => notes.getByRole("tab", { name }).click(),
+  };
+}
+
+const addNote = (app: OpenApplication, title: string, body: string) =>
+  app.page.evaluate(([title, body]) => assistant.notesCreate({ type: "note", title, body }, null), [
+    title,
+    body,
+  ] as const);
+
+const storedBody = (app: OpenApplication, title: string) =>
+  app.page.evaluate(
+    async (title) => (await assistant.docsList({ type: "note", title }))[0]?.body,
+    title,
+  );
+
+const outline = (app: OpenApplication) =>
+  app.page.evaluate(() =>
+    [...document.querySelectorAll('[role="treeitem"]')].map((row) => {
+      const title = row.querySelector(".notebook-title")?.textContent;
+      return `${"  ".repeat(Number(row.getAttribute("aria-level")) - 1)}${title}`;
+    }),
+  );
+
+test("file notes in folders, write in both editors, and find it all after a restart", async () => {
+  await using server = await startServer();
+  const app = await openApplication({ environment: server.settings });
+  await app.signIn();
+  const { notes, row, title, text, source, mode } = await openNotes(app);
+
+  await notes.getByRole("button", { name: "Create a note" }).click();
+  await title.fill("Trip to Lyon");
+  await text.click();
+  await app.page.keyboard.type("# Packing\nbring the **charger** and");
+  await notes.getByRole("button", { name: "＋ Folder" }).click();
+  await notes.getByPlaceholder("Folder name").fill("Travel");
+  await app.page.keyboard.press("Enter");
+  await row("Travel").waitFor();
+  await notes.getByRole("button", { name: "＋ Note" }).click();
+  await title.fill("Museums");
+  await row("Museums").waitFor();
+
+  await row("Trip to Lyon").dragTo(row("Travel"));
+  await expect.poll(() => outline(app)).toEqual(["Travel", "  Trip to Lyon", "Museums"]);
+  await row("Museums").dragTo(row("Trip to Lyon"));
+  await expect.poll(() => outline(app)).toEqual(["Travel", "  Museums", "  Trip to Lyon"]);
+
+  const body = "* kept as *written*\n\n| a | b |\n|--|--|\n| 1 | 2 |\n";
+  await addNote(app, "Exact", body);
+  await row("Exact").click();
+  await text.getByText("written").waitFor();
+  await mode("Source");
+  await source.getByText("* kept").waitFor();
+  await mode("Live");
+  await mode("Split");
+  await app.screenshot("notes-split");
+  await row("Trip to Lyon").click();
+  expect(await storedBody(app, "Exact")).toBe(body);
+
+  await source.getByText("**charger**").waitFor();
+  await source.press("Control+End");
+  await app.page.keyboard.type("\na [[Museums]] list");
+  await notes.locator(".note-preview").getByRole("button", { name: "Museums" }).click();
+  await expect.poll(() => title.inputValue()).toBe("Museums");
+  await app.close();
+
+  await using again = await openApplication({
+    profile: app.profile,
+    environment: server.settings,
+  });
+  const reopened = await openNotes(again);
+  await reopened.row("Trip to Lyon").click();
+  await reopened.text.getByRole("heading", { name: "Packing" }).waitFor();
+  expect(await storedBody(again, "Trip to Lyon")).toBe(
+    "# Packing\n\nbring the **charger** and\n\na [[Museums]] list",
+  );
+});
+
+test("the assistant edits the open note while its user types", async () => {
+  const model = await startModelServer({
+    replies: [
+      {
+        when: "Add the hotel",
+        calls: [{ name: "note_update", arguments: { title: "Plan", append: "Hotel booked." } }],
+        delayMs: 700,
+      },
+      { text: "Added." },
+    ],
+  });
+  await using server = await startServer({
+    ACCOUNT_SERVER_MODEL_URL: model.url,
+    ACCOUNT_SERVER_MODEL: "stand-in",
+  });
+  await using app = await openApplication({ environment: server.settings });
+  await app.signIn();
+  await addNote(app, "Plan", "First line\n\nLast line");
+  const { text } = await openNotes(app);
+
+  const composer = app.page.getByRole("textbox", { name: "Message the assistant" });
+  await composer.fill("Add the hotel");
+  await composer.press("Enter");
+  await text.getByText("First line").click({ position: { x: 1, y: 8 } });
+  const words = Array.from({ length: 60 }, (_, index) => `w${index}`);
+  await app.page.keyboard.type(words.join(" ") + " ", { delay: 15 });
+
+  await text.getByText("Hotel booked.").waitFor();
+  await expect
+    .poll(() => storedBody(app, "Plan"), { timeout: 8000 })
+    .toMatch(/w59 First line\n\nLast line/);
+  const stored = (await storedBody(app, "Plan")) ?? "";
+  expect(stored).toContain(words.join(" "));
+  expect(stored).toContain("Hotel booked.");
+  await model.close();
+});
+
+const endings = [
+  {
+    name: "another panel is shown",
+    end: async (app: OpenApplication) => {
+      await app.page.getByRole("button", { name: "Home", exact: true }).click();
+      await expect.poll(() => storedBody(app, "Draft")).toContain("last word");
+      await app.close();
+    },
+  },
+  {
+    name: "the window is closed",
+    end: (app: OpenApplication) => app.page.close({ runBeforeUnload: true }),
+  },
+  {
+    name: "the application is killed a few seconds later",
+    end: async (app: OpenApplication) => {
+      await app.page.waitForTimeout(3000);
+      app.process.kill("SIGKILL");
+    },
+  },
+];
+
+for (const { name, end } of endings) {
+  test(`what was just typed is kept when ${name}`, async () => {
+    await using server = await startServer();
+    const app = await openApplication({ environment: server.settings });
+    await app.signIn();
+    await addNote(app, "Draft", "");
+    const { text } = await openNotes(app);
+    await text.click();
+    await app.page.keyboard.type("my last word");
+    await end(app);
+    await app.exited;
+
+    await using again = await openApplication({
+      profile: app.profile,
+      environment: server.settings,
+    });
+    await again.page.getByText("Draft").first().waitFor();
+    expect(await storedBody(again, "Draft")).toContain("my last word");
+  });
+}
+
+test("a hostile note runs nothing, sends nothing and leaves the application where it is", async () => {
+  await using server = await startServer();
+  await using app = await openApplication({ environment: server.settings });
+  await app.signIn();
+  const body = `[relative](/gone) [script](javascript:document.title='hit')
+
+<a href="/gone" target="_self">self</a> <a href="https://velmora/gone">own</a>
+
+<script>document.title='hit'</script><img src="x" onerror="document.title='hit'">
+
+<svg onload="document.title='hit'"><a href="/gone"><text y="20">drawn</text></a></svg>
+
+<form action="/gone"><button>Send</button></form><iframe src="/"></iframe>
+<div class="dialog-scrim">cover</div>
+
+\`\`\`mermaid
+flowchart LR
+  A[<img src=x onerror="document.title='hit'">] --> B
+  click B "/gone" _self
+  click A call alert()
+\`\`\`
+`;
+  await addNote(app, "Gift", body);
+  const { notes, mode } = await openNotes(app);
+  const address = app.page.url();
+  const opened = app.openedLinks();
+  for (const name of ["Live", "Split"]) {
+    await mode(name);
+    const shown = notes.locator(".zuravu");
+    await shown.locator(".mermaid svg").waitFor();
+    for (const link of await shown.locator("a, svg a, .dialog-scrim").all()) {
+      await link.click({ force: true, noWaitAfter: true }).catch(() => {});
+    }
+    expect(await shown.locator("script, form, iframe, button:text('Send')").count()).toBe(0);
+    await app.screenshot(`notes-hostile-${name}`);
+    // The cover stays inside the note.
+    await mode("Source");
+  }
+  expect(app.page.url()).toBe(address);
+  expect(await app.page.title()).not.toBe("hit");
+  expect(app.openedLinks()).toEqual(opened);
+});
