@@ -10,6 +10,14 @@ import { fileURLToPath } from "node:url";
 export const ROOT = dirname(dirname(fileURLToPath(import.meta.url)));
 const STAMP = join(ROOT, "node_modules", ".installed-lock");
 
+/** With letters and signs to draw, which a bare machine lacks. */
+const BROWSER_PACKAGES = [
+  "chromium",
+  "chromium-sandbox",
+  "fonts-liberation",
+  "fonts-noto-color-emoji",
+];
+
 export function installPackages() {
   const lock = readFileSync(join(ROOT, "package-lock.json"));
   const hash = createHash("sha256").update(lock).digest("hex");
@@ -36,13 +44,13 @@ function isInstalled(lock) {
 /** @param {{display?: boolean}} needs display: also a virtual screen, which the tests use */
 export function installBrowser({ display = false } = {}) {
   const missing = [];
-  if (!process.env.ASSISTANT_BROWSER && !hasBrowser()) missing.push("chromium");
+  if (!process.env.ASSISTANT_BROWSER && !hasBrowser()) missing.push(...BROWSER_PACKAGES);
   if (display && process.platform === "linux" && !inPath(["Xvfb"])) missing.push("xvfb");
   if (!missing.length) return;
 
   const install = `apt-get install -y --no-install-recommends ${missing.join(" ")}`;
   if (process.platform === "linux" && inPath(["apt-get"]) && process.getuid?.() === 0) {
-    console.log(`Installing ${missing.join(" and ")}…`);
+    console.log(`Installing ${missing.join(", ")}…`);
     run("apt-get", ["update", "-qq"]);
     run("sh", ["-c", `DEBIAN_FRONTEND=noninteractive ${install} >/dev/null`]);
     return;
@@ -54,7 +62,7 @@ export function installBrowser({ display = false } = {}) {
         ? "winget install Google.Chrome"
         : `sudo ${install}`;
   console.error(
-    `This needs ${missing.join(" and ")}. Install it with:\n\n  ${advice}\n\n` +
+    `This needs ${missing.join(", ")}. Install it with:\n\n  ${advice}\n\n` +
       "An installed browser of the Chromium family elsewhere can be named in ASSISTANT_BROWSER.",
   );
   process.exit(1);

@@ -420,7 +420,7 @@ export class BrowserShell implements DesktopShell {
       ready.catch((error: unknown) => debug("shell", () => `window: ${String(error)}`)),
     );
     // The window that was there first has been waiting for an address that never answers.
-    if (url) void ready.then(() => devTools.tell("Page.navigate", { url }, sessionId));
+    if (url) devTools.tell("Page.navigate", { url }, sessionId);
     opening.resolve(window);
   }
 
