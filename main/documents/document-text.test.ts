@@ -37,3 +37,9 @@ test("a long note reads like its parts", () => {
   expect(long.text).toBe(parts.map((each) => readMarkdown(each).text).join("\n"));
   expect(long.linkTargets).toHaveLength(1500);
 });
+
+test("a text made to keep the parser busy is read in no time", () => {
+  const start = performance.now();
+  expect(readMarkdown("[a](".repeat(20_000) + " needle").text).toContain("needle");
+  expect(performance.now() - start).toBeLessThan(1000);
+});

@@ -36,7 +36,7 @@ export function readMarkdown(markdown: string): MarkdownText {
 }
 
 function readPassage(markdown: string): Passage {
-  return NEEDS_PARSER.test(markdown)
+  return NEEDS_PARSER.test(markdown) && markdown.split("](").length < MOST_LINKS
     ? parsePassage(markdown)
     : { text: markdown.replace(/^ {0,3}(?:[-+]|#{1,6}) +/gm, ""), links: [] };
 }
@@ -44,6 +44,10 @@ function readPassage(markdown: string): Passage {
 // Anything that could be more than a plain line, a "- " item or a "# " heading:
 // inline markup, indented code, quotes, numbered items, rulers.
 const NEEDS_PARSER = /[*_`~<&\\[\]|]|^(?: {4}| {0,3}(?:\t|>|\d+[.)]|[-+=:#][-+=:#\s]*$))|#\s*$/m;
+
+// Unclosed links take the parser time that grows with their square; a passage of so many
+// was not written to be read, and its words are found all the same.
+const MOST_LINKS = 3000;
 
 const parser = commonmark.configure(GFM);
 
