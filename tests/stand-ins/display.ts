@@ -16,6 +16,8 @@ export async function openDisplay(): Promise<Display> {
   const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1400x900x24"], {
     stdio: ["ignore", "ignore", "ignore", "pipe"],
   });
+  // Also when a failure ends the process before anybody stops it.
+  process.once("exit", () => server.kill());
   const number = await new Promise<string>((resolve, reject) => {
     server.once("error", reject);
     server.once("exit", () => reject(new Error("Xvfb ended at once.")));
