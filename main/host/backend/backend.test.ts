@@ -112,7 +112,7 @@ test("a conversation answers one message at a time; stopping ends only the one u
   server.reply({ text: "one ".repeat(50), pieceDelayMs: 20 }, { text: "two" }, { text: "three" });
   const first = backend.chat.send({ text: "First" });
   await vi.waitFor(() => expect(events.some((event) => event.type === "chat-delta")).toBe(true));
-  const [{ id }] = backend.chat.conversations() as [{ id: string }];
+  const id = backend.chat.conversations()[0]!.id;
   const second = backend.chat.send({ conversationId: id, text: "Second" });
 
   expect(() => backend.chat.delete(id)).toThrow("can't delete a conversation while it's running");
