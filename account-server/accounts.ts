@@ -122,7 +122,10 @@ function eraseAccount({ store, disconnect }: ServerContext, account: string): vo
   for (const { id } of devices) disconnect(id);
 }
 
-function accountFor({ store, now }: ServerContext, identity: Identity): string {
+function accountFor(server: ServerContext, identity: Identity): string {
+  const { store, now } = server;
+  // One whose day has come must not take anybody in for a last moment.
+  eraseDueAccounts(server);
   const known = store.one<AccountRow>(
     "SELECT * FROM accounts WHERE issuer = ? AND subject = ?",
     identity.issuer,

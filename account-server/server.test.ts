@@ -1,6 +1,6 @@
 import { once } from "node:events";
 import { createServer, get, type IncomingMessage } from "node:http";
-import type { AddressInfo } from "node:net";
+import { connect, type AddressInfo } from "node:net";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import {
@@ -186,6 +186,11 @@ test("a booked deletion can be called off; a plain one takes everything", async 
   expect((await transport.me()).deletionScheduledAt).toBe(scheduledFor);
   await transport.keepAccount();
   expect((await transport.me()).deletionScheduledAt).toBeNull();
+
+  await transport.deleteAccount();
+  nowMs += 7 * DAY_MS;
+  const late = await booking.signIn("ada@home.example");
+  expect((await late.transport.me()).deletionScheduledAt).toBeNull();
   await booking.close();
 
   const ada = await server.signIn("ada@home.example");
@@ -202,14 +207,14 @@ test("connected devices hear of changes, but for the one that made them", async 
     await server.signIn("ada@home.example"),
   ];
   const address = `${server.url.replace("http", "ws")}/v1/sync/socket`;
-  const connect = async ({ session }: TestDevice) => {
+  const listen = async ({ session }: TestDevice) => {
     const socket = new WebSocket(address, `bearer.${session.accessToken}`);
     const heard: unknown[] = [];
     socket.on("message", (data: Buffer) => heard.push(JSON.parse(data.toString())));
     await once(socket, "open");
     return { socket, heard };
   };
-  const [ours, theirs] = [await connect(own), await connect(other)];
+  const [ours, theirs] = [await listen(own), await listen(other)];
   await own.transport.pushChanges([bytes("a")], "w");
   const notice = { type: "changes", latest: 1, workspace: "w", from: own.session.deviceId };
   await vi.waitFor(() => expect(theirs.heard).toEqual([notice]));
@@ -221,6 +226,17 @@ test("connected devices hear of changes, but for the one that made them", async 
   const refused = new WebSocket(address, "bearer.nonsense");
   await expect(once(refused, "open")).rejects.toThrow("401");
   ours.socket.close();
+});
+
+test("callers who hang up at the door of the notice socket leave the server running", async () => {
+  const { hostname: host, port } = new URL(server.url);
+  const request = `GET /v1/sync/socket HTTP/1.1\r\nHost: ${host}\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n`;
+  for (let caller = 0; caller < 20; caller++) {
+    const socket = connect(Number(port), host).on("error", () => {});
+    socket.write(request, () => socket.resetAndDestroy());
+    await once(socket, "close");
+  }
+  expect((await fetch(`${server.url}/account`)).status).toBe(200);
 });
 
 describe("models", () => {

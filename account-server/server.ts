@@ -154,6 +154,8 @@ export async function startAccountServer(options: AccountServerOptions): Promise
   }
 
   http.on("upgrade", (request: IncomingMessage, socket, head: Buffer) => {
+    // Nobody else listens any more: a caller who hangs up now would end the whole server.
+    socket.on("error", () => socket.destroy());
     const isOurs = request.url === "/v1/sync/socket";
     if (!isOurs || !LOOPBACK_HOST.test(request.headers.host ?? "")) return void socket.destroy();
     hub.accept(request, socket, head, (token) => commit(() => callerWith(token)));
@@ -233,14 +235,20 @@ async function readJsonBody(request: IncomingMessage): Promise<Record<string, un
 }
 
 async function readBody(request: IncomingMessage): Promise<Buffer> {
+  // Said before the reading starts, so that the answer still arrives.
+  if (Number(request.headers["content-length"]) > MAX_BODY_BYTES) throw tooLarge();
   const pieces: Buffer[] = [];
   let length = 0;
   for await (const piece of request as AsyncIterable<Buffer>) {
     length += piece.length;
-    if (length > MAX_BODY_BYTES) throw new Refusal(413, "The request is too large.", "too_large");
+    if (length > MAX_BODY_BYTES) throw tooLarge();
     pieces.push(piece);
   }
   return Buffer.concat(pieces);
+}
+
+function tooLarge(): Refusal {
+  return new Refusal(413, "The request is too large.", "too_large");
 }
 
 function send(response: ServerResponse, status: number, body: Record<string, unknown>): void {
