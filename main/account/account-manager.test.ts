@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { createServer, type RequestListener, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -125,6 +125,14 @@ test("a session that cannot be read leaves the computer signed out, and is not l
   expect(Object.values(JSON.parse(stored) as object)).toContain('{"vaultKeyHex": "half');
 });
 
+test("a credential file that cannot be opened does not keep the application from starting", async () => {
+  mkdirSync(join(folder, "laptop.json"));
+  const { account, signIn } = await computer();
+  expect(account.status().signedIn).toBe(false);
+  expect(errors).toEqual([expect.stringMatching(/^resume: EISDIR/)]);
+  await expect(signIn()).rejects.toThrow("EISDIR");
+});
+
 test("renewed tokens are stored before anything else can spend them", async () => {
   await server.close();
   let nowMs = Date.now();
@@ -210,6 +218,25 @@ describe("a server that does not do its part", () => {
       expect(account.status().signedIn).toBe(false);
     });
   }
+
+  test("silent: it holds a sign-out up for seconds, and the key is kept", async () => {
+    const known = await computer();
+    await known.signIn();
+    await known.account.setupNewVault();
+    const key = await vaultKeyOf(known.credentials);
+    const { account, credentials } = await computer("laptop", await impostor(() => {}));
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    try {
+      const leaving = account.signOut();
+      await vi.advanceTimersByTimeAsync(10_000);
+      await leaving;
+    } finally {
+      vi.useRealTimers();
+    }
+    expect(account.status().signedIn).toBe(false);
+    expect(await credentials.get("account.session")).toBeUndefined();
+    expect(await credentials.get("account.keptVaultKeys")).toContain(key);
+  });
 
   test("an expired session says so, and its renewal survives an answer that is none", async () => {
     const { signIn, credentials } = await computer();

@@ -61,8 +61,11 @@ export class AccountContext {
 
   /** Takes up the session of an earlier run; without a readable one this device is signed out. */
   async restoreSession(): Promise<void> {
-    const stored = await readStoredJson(this.options.credentials, SESSION_CREDENTIAL);
-    if (!isSession(stored.value)) return;
+    const stored = await readStoredJson(this.options.credentials, SESSION_CREDENTIAL).catch(
+      // The application still opens, and signing in then says what is wrong with the file.
+      (error: unknown) => void this.onError("resume", error),
+    );
+    if (!isSession(stored?.value)) return;
     this.session = stored.value;
     this.transport = this.#buildTransport(stored.value);
   }

@@ -2,6 +2,7 @@
 // stay, and the vault key stays among the kept ones unless the user wants it forgotten.
 
 import type { ForgetKeyPreview } from "../../shared/account.ts";
+import { settledWithin } from "../lib/async.ts";
 import { systemClock } from "../lib/clock.ts";
 import type { AccountContext } from "./context.ts";
 import { forgetKeptVaultKeys, keepVaultKey, readKeptVaultKeys } from "./kept-keys.ts";
@@ -13,6 +14,12 @@ export interface SignOutOptions {
   forgetKey?: boolean;
 }
 
+/**
+ * How long a silent server may hold up the leaving, at each of the two points where it is
+ * asked something. What it was told still goes out behind the user's back.
+ */
+const PATIENCE_MS = 5000;
+
 export async function signOut(
   account: AccountContext,
   { force = false, forgetKey = false }: SignOutOptions,
@@ -21,12 +28,19 @@ export async function signOut(
   const { credentials } = account.options;
 
   // The kept key is matched against the published one at the next sign-in.
-  if (!forgetKey && !force) await backfillSharingKey(account);
+  const published = forgetKey || force ? Promise.resolve() : backfillSharingKey(account);
+  await settledWithin(published, PATIENCE_MS);
   if (session && forgetKey) await forgetKeptVaultKeys(credentials, session.accountId);
   else if (session?.vaultKeyHex) await keepVaultKey(credentials, session, session.vaultKeyHex);
 
-  await transport?.clearPushToken().catch(() => {});
-  await transport?.logout();
+  if (transport) {
+    // In this order: the log-out ends the session that the rest needs.
+    const farewell = published
+      .then(() => transport.clearPushToken())
+      .catch(() => {})
+      .then(() => transport.logout());
+    await settledWithin(farewell, PATIENCE_MS);
+  }
   try {
     await account.forgetSession();
   } finally {

@@ -10,6 +10,8 @@ export const GOOGLE_IDENTITY_SCOPES = "openid email profile";
 export const GOOGLE_IDENTITY_AUTH_URL = "https://accounts.google.com/o/oauth2/v2/auth";
 export const GOOGLE_IDENTITY_TOKEN_URL = "https://oauth2.googleapis.com/token";
 
+const EXCHANGE_TIMEOUT_MS = 20_000;
+
 export interface IdentityGrant {
   idToken: string;
   email?: string;
@@ -72,6 +74,7 @@ export async function exchangeCodeForIdentity(
 ): Promise<IdentityGrant> {
   const answer = await fetch(tokenUrl, {
     method: "POST",
+    signal: AbortSignal.timeout(EXCHANGE_TIMEOUT_MS),
     body: new URLSearchParams({
       code,
       client_id: clientId,

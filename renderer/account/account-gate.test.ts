@@ -130,6 +130,19 @@ test("a key elsewhere is asked for at once, and an old request's end changes not
   await reaches("done");
 });
 
+test("a sign-in is over once the account is known: no button waits for the other device", async () => {
+  bridge.answer({
+    accountHasVaultElsewhere: () => true,
+    vaultRequestAsk: () => ({ requestId: "r", expiresAt: "", fingerprint: "3F2A-91BC" }),
+    vaultRequestAwait: () => new Promise(() => {}),
+  });
+  start();
+  await reaches("sign-in");
+  await gate.signIn();
+  await vi.waitFor(() => expect(state().ask.state).toBe("asking"));
+  expect(state().busy).toBe(false);
+});
+
 const OFFLINE = /^You're offline\./;
 const failures: { error: string; shown: string | RegExp | null }[] = [
   { error: "Google sign-in was cancelled.", shown: null },

@@ -86,7 +86,8 @@ export function createAccountGate(): AccountGate {
     settles.drop();
     asks.drop();
     set({ probe: { state: "probing" }, ask: { state: "idle" } });
-    if (keyless) await settle();
+    // Not awaited: it may wait for another device, and no button should wait with it.
+    if (keyless) void settle();
   }
 
   async function settle(): Promise<void> {
