@@ -43,6 +43,11 @@ export function jobIntervalMs(
   return Number.isFinite(ms) && ms > 0 ? ms : undefined;
 }
 
+/** NaN when it cannot be read. Scripts write jobs too, and may leave the time out. */
+export function nextRunMs({ nextRun }: { nextRun?: unknown }): number {
+  return typeof nextRun === "string" ? timeMs(nextRun) : Number.NaN;
+}
+
 export function isDueJob(job: JobData, nowMs: number): boolean {
-  return job.status === "scheduled" && timeMs(job.nextRun) <= nowMs;
+  return job.status === "scheduled" && nextRunMs(job) <= nowMs;
 }

@@ -128,11 +128,11 @@ for (const { name, data: given, runs, then } of missed) {
   });
 }
 
-test("a job weeks ahead runs at its time", async () => {
+test("a job days ahead runs at its time", async () => {
   const { clock, scheduler, log, at, add } = scheduling();
   scheduler.start();
-  add({ prompt: "Far", nextRun: at(40 * 24 * 60) });
-  await clock.advance(40 * 24 * 60 * MINUTE - 1);
+  add({ prompt: "Far", nextRun: at(2 * 24 * 60) });
+  await clock.advance(2 * 24 * 60 * MINUTE - 1);
   expect(log).toEqual([]);
   await clock.advance(1);
   expect(log).toEqual(["Far"]);
@@ -182,11 +182,38 @@ test("a hook whose plugin is gone makes no sound", async () => {
 
 test("a malformed job does not keep the others from running", async () => {
   const { clock, store, scheduler, log, add, data } = scheduling();
-  store.create({ type: "job", title: "No time", data: { status: "scheduled", prompt: "x" } });
+  store.create({ type: "job", title: "Empty", data: {} });
+  const timeless = add({ prompt: "Timeless", nextRun: undefined });
   const unreadable = add({ prompt: "Unreadable", nextRun: "soon", everyMinutes: 10 });
   add({ prompt: "Sound" });
   scheduler.start();
   await clock.advance(MINUTE);
-  expect(log).toEqual(["Unreadable", "Sound"]);
+  expect(log.sort()).toEqual(["Sound", "Timeless", "Unreadable"]);
+  expect(data(timeless).status).toBe("cancelled");
   expect(data(unreadable).nextRun).toBe("2024-01-01T12:10:00.000Z");
+});
+
+test("a job that fell due while the computer slept runs soon after it wakes", async () => {
+  const { clock, scheduler, log, add, at } = scheduling();
+  scheduler.start();
+  add({ prompt: "Morning", nextRun: at(8 * 60) });
+  await clock.advance(MINUTE);
+  clock.sleep(9 * 60 * MINUTE);
+  await clock.advance(MINUTE);
+  expect(log).toEqual(["Morning"]);
+});
+
+test("a timeout that ends a moment early does not count as a missed run", async () => {
+  const dueAt = Date.parse("2024-01-01T12:01:00.000Z");
+  let looks: number[] = [];
+  const { clock, scheduler, log, add } = scheduling({
+    now: () => looks.shift() ?? clock.now(),
+  });
+  scheduler.start();
+  const id = add({ prompt: "Plan", missedPolicy: "skip" });
+  looks = [dueAt - 1, dueAt];
+  await scheduler.fire(id);
+  looks = [];
+  await clock.advance(MINUTE);
+  expect(log).toEqual(["Plan"]);
 });

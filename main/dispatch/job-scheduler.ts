@@ -3,8 +3,7 @@
 // a change too, and that is what arms the next run.
 
 import type { Document, SyncableStore } from "../../shared/documents.ts";
-import { JOB_TYPE, jobIntervalMs, type JobData } from "../../shared/jobs.ts";
-import { timeMs } from "../../shared/time.ts";
+import { JOB_TYPE, jobIntervalMs, nextRunMs, type JobData } from "../../shared/jobs.ts";
 import { MAX_TIMER_MS, systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import { errorText, type OnError } from "../lib/errors.ts";
 import { dueJobs, recordJobRun } from "../plugins/jobs.ts";
@@ -95,14 +94,14 @@ export class JobScheduler {
     this.#deps.cancelScheduledEffects?.(id);
   }
 
-  arm(job: Document): void {
+  arm(job: Document, nowMs: number = this.now()): void {
     const data = job.data as JobData;
     if (this.#stopped || data.status !== "scheduled") return;
 
-    const nextRun = timeMs(data.nextRun);
-    const delayMs = nextRun - this.now();
+    const dueAt = nextRunMs(data);
+    const delayMs = dueAt - nowMs;
     if (delayMs <= 0 && data.missedPolicy === "skip") {
-      this.#skipMissed(job, nextRun);
+      this.#skipMissed(job, dueAt);
       return;
     }
 
@@ -117,7 +116,7 @@ export class JobScheduler {
     );
     if (data.effects?.length) {
       const { id: jobId, title } = job;
-      this.#deps.scheduleEffects?.({ jobId, fireAt: nextRun, effects: data.effects, title });
+      this.#deps.scheduleEffects?.({ jobId, fireAt: dueAt, effects: data.effects, title });
     }
   }
 
@@ -129,8 +128,10 @@ export class JobScheduler {
     if (job?.type !== JOB_TYPE) return;
     const data = job.data as JobData;
     if (data.status !== "scheduled") return;
-    // The timeout was capped, or the clock was set back.
-    if (timeMs(data.nextRun) > this.now()) return this.arm(job);
+    // The timeout was capped or a moment early, or the clock was set back. Looking at the
+    // clock again could find the time just past, and count the run as missed.
+    const nowMs = this.now();
+    if (nextRunMs(data) > nowMs) return this.arm(job, nowMs);
 
     const report: JobRunReport = { job, ok: true };
     this.#running.add(id);

@@ -131,8 +131,10 @@ export abstract class RingWatcher {
     if (doc?.type !== this.#type || !this.isWaiting(doc)) return;
     const dueAt = this.dueAt(doc);
     if (!dueAt) return;
-    // A capped timeout wakes early.
-    if (timeMs(dueAt) > this.now()) return this.arm(doc);
+    // A capped timeout wakes early. Arming anew would look at the clock again, and could
+    // find the item a moment overdue and silence it.
+    const delayMs = timeMs(dueAt) - this.now();
+    if (delayMs > 0) return this.#wait(id, delayMs);
 
     this.completing.add(id);
     try {
@@ -150,6 +152,10 @@ export abstract class RingWatcher {
     if (!(delayMs > 0)) {
       return this.complete(id, -delayMs > (this.deps.ringGraceMs ?? 0));
     }
+    this.#wait(id, delayMs);
+  }
+
+  #wait(id: string, delayMs: number): void {
     const cappedMs = Math.min(delayMs, this.deps.maxTimeoutMs ?? MAX_TIMER_MS, MAX_TIMER_MS);
     const run = () => this.guarded(`fire:${id}`, () => this.complete(id, false));
     this.#timeouts.set(id, this.#timers.after(cappedMs, run));

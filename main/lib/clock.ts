@@ -23,8 +23,11 @@ export const systemTimers: Timers = {
   },
 };
 
-/** The longest wait one timer can hold; longer ones fire at once. */
-export const MAX_TIMER_MS = 2 ** 31 - 1;
+/**
+ * The longest that one timer waits before it looks at the clock again. Timers stand still
+ * while the computer sleeps: a single long one would ring the morning's alarm at noon.
+ */
+export const MAX_TIMER_MS = 30_000;
 
 export interface LongTimerOptions {
   timers?: Timers;

@@ -8,9 +8,9 @@ import {
   JOB_TYPE,
   jobIntervalMs,
   MISSED_POLICIES,
+  nextRunMs,
   type JobData,
 } from "../../shared/jobs.ts";
-import { timeMs } from "../../shared/time.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../agent/retry.ts";
 import { referenceOf, textOf, textsOf, type ToolArguments } from "./arguments.ts";
@@ -97,11 +97,10 @@ export function jobSummary(job: Document) {
 
 /** The scheduled jobs whose time has come, earliest first. */
 export function dueJobs(store: SyncableStore, nowMs = Date.now()): Document[] {
-  const nextRunMs = (job: Document) => timeMs((job.data as JobData).nextRun);
   return store
     .list({ type: JOB_TYPE })
     .filter((job) => isDueJob(job.data as JobData, nowMs))
-    .sort((a, b) => nextRunMs(a) - nextRunMs(b));
+    .sort((a, b) => nextRunMs(a.data) - nextRunMs(b.data));
 }
 
 /**

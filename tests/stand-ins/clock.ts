@@ -6,6 +6,8 @@ export interface ControlledClock {
   timers: Timers;
   /** Runs everything that falls due on the way, in order, letting promises settle between. */
   advance(ms: number): Promise<void>;
+  /** The computer sleeps: time passes, and every timer stands still meanwhile. */
+  sleep(ms: number): void;
   /** How many timers are armed. */
   readonly armed: number;
 }
@@ -43,6 +45,10 @@ export function controlledClock(start: string | number = "2024-01-01T12:00:00Z")
         await settle();
       }
       time = end;
+    },
+    sleep(ms) {
+      time += ms;
+      for (const entry of waiting) entry.at += ms;
     },
     get armed() {
       return waiting.size;
