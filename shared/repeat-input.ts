@@ -93,11 +93,12 @@ function weekdayNumber(name: unknown): number {
 /** A rule in the words of the argument, to show the model what is stored. */
 export function recurToInput(rule: RecurRule): RepeatInput {
   const { freq, interval, weekdays, monthDay, until, count } = rule;
-  const weekdayIds = (weekdays ?? []).flatMap((day) => RECUR_WEEKDAY_IDS[day] ?? []);
+  const weekdayIds =
+    Array.isArray(weekdays) && weekdays.flatMap((day) => RECUR_WEEKDAY_IDS[day] ?? []);
   return {
     freq,
     ...(interval !== undefined && interval !== 1 && { interval }),
-    ...(freq === "weekly" && weekdays && { weekdays: weekdayIds }),
+    ...(freq === "weekly" && weekdayIds && { weekdays: weekdayIds }),
     ...(freq !== "weekly" && monthDay !== undefined && { monthDay }),
     ...(until !== undefined && { until }),
     ...(count !== undefined && { count }),

@@ -103,7 +103,7 @@ export function alarmSummary(alarm: Document) {
     minute,
     second,
     days,
-    repeat: formatDays(days ?? []),
+    repeat: formatDays(Array.isArray(days) ? days : []),
     ...(nextFireAt !== undefined && { nextFireAt }),
   });
 }
@@ -217,7 +217,10 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
         run(input, { store }) {
           const alarm = resolveDoc(store, ALARM_TYPE, referenceOf(input), "alarm");
           const before = alarm.data as AlarmData;
-          const enable = isGiven(input.enabled) ? !!input.enabled : before.status !== "enabled";
+          // Models also write the switch as text.
+          const enable = isGiven(input.enabled)
+            ? !!input.enabled && input.enabled !== "false"
+            : before.status !== "enabled";
           const fromMs = now() + (before.status === "ringing" ? AFTER_RING_MS : 0);
           const data = withStatus(enable ? "enabled" : "disabled", before, fromMs);
           return alarmSummary(store.update(alarm.id, { data }));

@@ -9,6 +9,7 @@ import { PluginError } from "../agent/retry.ts";
 import type { ToolContext } from "../agent/tool-registry.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import type { PluginContext, PluginDefinition } from "../documents/plugin-host.ts";
+import { textsOf } from "./arguments.ts";
 
 export type PluginMeta = Pick<PluginManifest, "id" | "name" | "version" | "description">;
 
@@ -111,9 +112,10 @@ function readTime(
 export function createCommonFields(
   input: Record<string, unknown>,
 ): Pick<DocumentInput, "tags" | "space"> {
-  const { tags, space } = input;
+  const { space } = input;
+  const tags = textsOf(input.tags);
   return {
-    ...(Array.isArray(tags) && { tags: tags.map(String) }),
+    ...(tags && { tags }),
     ...(typeof space === "string" && space !== "" && { space }),
   };
 }

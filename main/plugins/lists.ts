@@ -76,9 +76,15 @@ const listsView: UiView = {
   },
 };
 
+/** Scripts and other devices write lists too: an item without a text must not cost the rest. */
 function itemsOf(list: Document): ListItem[] {
   const { items } = list.data as Partial<ListData>;
-  return Array.isArray(items) ? items : [];
+  if (!Array.isArray(items)) return [];
+  return items
+    .filter((item) => typeof item === "object" && item !== null)
+    .map((item) =>
+      typeof item.text === "string" ? item : { ...item, text: textOf(item.text) ?? "" },
+    );
 }
 
 function countOpen(items: ListItem[]): number {
