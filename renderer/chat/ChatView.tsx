@@ -1,12 +1,4 @@
-import {
-  memo,
-  useCallback,
-  useDeferredValue,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from "react";
+import { memo, useCallback, useDeferredValue, useEffect, useLayoutEffect, useRef } from "react";
 import type { KeyboardEvent, WheelEvent } from "react";
 import type { ConversationSummary, TaskMessage } from "../../shared/agent.ts";
 import { useStore } from "../lib/store.ts";
@@ -17,7 +9,7 @@ import { Empty } from "../parts/Empty.tsx";
 import { Loading } from "../parts/Loading.tsx";
 import { Markdown } from "../parts/Markdown.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
-import { createChatSession, type ChatSession, type ChatState } from "./chat-session.ts";
+import type { ChatSession, ChatState } from "./chat-session.ts";
 import { Composer } from "./Composer.tsx";
 import {
   AttachedPhotos,
@@ -29,11 +21,14 @@ import {
 import { useNewestFirst } from "./use-newest-first.ts";
 import "./chat.css";
 
+interface ChatViewProps {
+  session: ChatSession;
+  compact?: boolean;
+}
+
 /** Talking with the assistant: a whole panel, or compact beside another one. */
-export function ChatView({ compact = false }: { compact?: boolean }) {
-  const [session] = useState(createChatSession);
+export function ChatView({ session, compact = false }: ChatViewProps) {
   const state = useStore(session);
-  useEffect(() => session.start(), [session]);
 
   return (
     <div className={compact ? "chat compact" : "chat"}>
@@ -150,6 +145,9 @@ function Conversation({ session, state, compact }: SessionProps & { compact: boo
   const stream = useDeferredValue(state.stream);
   const reasoning = useDeferredValue(state.reasoning);
 
+  // Also of a run that the other view started.
+  const live = busy || Boolean(state.stream || state.reasoning || steps.length || activity.length);
+
   const area = useRef<HTMLDivElement>(null);
   const sticking = useRef(true);
   useLayoutEffect(() => {
@@ -185,7 +183,7 @@ function Conversation({ session, state, compact }: SessionProps & { compact: boo
       className="chat-scroll"
       role="log"
       aria-label="Conversation"
-      aria-busy={busy}
+      aria-busy={live}
       tabIndex={0}
       onScroll={onScroll}
       onWheel={onWheel}
@@ -193,7 +191,7 @@ function Conversation({ session, state, compact }: SessionProps & { compact: boo
     >
       <div className="chat-column">
         {loading && <Loading />}
-        {!messages.length && !busy && !loading && !error && (
+        {!messages.length && !live && !loading && !error && (
           <Empty
             glyph="assistant"
             text="Ask anything — the assistant can manage your notes, todos, lists, events, and memory."
@@ -205,7 +203,7 @@ function Conversation({ session, state, compact }: SessionProps & { compact: boo
           ) : (
             <MessageList messages={messages} onDrawn={follow} />
           ))}
-        {busy &&
+        {live &&
           (compact ? (
             <RailLiveAssistant
               steps={steps}

@@ -100,15 +100,18 @@ export function Composer({ session, state }: ComposerProps) {
         </IconButton>
         {busy ? (
           <Button
+            key="stop"
             small
             title="Stop this run at its next step"
             disabled={activeId === null || stopping}
-            onClick={() => void session.stop()}
+            // "Send" was here a moment ago: its double click must not stop the run.
+            onClick={(event) => event.detail < 2 && void session.stop()}
           >
             {stopping ? "Stopping…" : "Stop"}
           </Button>
         ) : (
           <Button
+            key="send"
             small
             look="primary"
             disabled={!draft.trim() && !images.length}

@@ -33,6 +33,7 @@ beforeEach(async () => {
   clearUndoStores();
   session = createChatSession();
   session.start();
+  session.show();
   await turn();
 });
 
@@ -95,6 +96,39 @@ test("the chat chosen last is shown, however late the other one answers", async 
   await first;
   expect(state()).toMatchObject({ activeId: "other", loading: false });
   expect(state().messages.at(-1)?.content).toBe("answer of other");
+});
+
+test("the view that opens goes on with the run of the other one, and ends with it", async () => {
+  await session.select("old");
+  const answered = Promise.withResolvers<ConversationSummary>();
+  bridge.answer({ chatSend: () => answered.promise });
+  session.setDraft("again");
+  const sending = session.send();
+  await turn();
+  bridge.push({ type: "chat-delta", taskId: "old", delta: "Hel", reset: true });
+
+  const other = createChatSession();
+  const stop = other.start();
+  other.setDraft("half a thought");
+  other.show(state());
+  bridge.push({ type: "chat-delta", taskId: "old", delta: "lo", reset: false });
+  expect(other.getSnapshot()).toMatchObject({
+    activeId: "old",
+    stream: "Hello",
+    busy: false,
+    draft: "half a thought",
+  });
+
+  bridge.answer({ transcriptGet: () => ({ task: chat("old"), messages: say("Hello there") }) });
+  run("old", { type: "task-complete", result: "Hello there" });
+  answered.resolve(chat("old"));
+  await sending;
+  await turn();
+  for (const view of [session, other]) {
+    expect(view.getSnapshot().stream).toBe("");
+    expect(view.getSnapshot().messages.at(-1)?.content).toBe("Hello there");
+  }
+  stop();
 });
 
 test("after a run its thoughts and failed steps stay with the turn that made them", async () => {

@@ -1,7 +1,8 @@
 // One conversation on screen: what is stored, and the run that is under way. The stored
 // messages and the live parts are kept apart, and a finished run replaces both in one
-// step, so nothing shows twice. Several sessions may be open (the chat panel and the rail
-// beside every other panel); each follows the events of its own conversation.
+// step, so nothing shows twice. Two sessions are open, the chat panel's and that of the
+// rail beside every other panel: each runs on its own, and the one that comes into view
+// takes over what the other one showed.
 
 import type { BackendEvent } from "../../bridge/events.ts";
 import type {
@@ -70,8 +71,13 @@ const IDLE = { stream: "", reasoning: "", steps: [], activity: [] };
 export const chatUndoStore = createUndoStore<{ chat: ConversationSummary; deletedAt: number }>();
 
 export interface ChatSession extends Pick<Store<ChatState>, "getSnapshot" | "subscribe"> {
-  /** Reads the conversations and follows the host; gives the way to stop. */
+  /** Follows the host; gives the way to stop. */
   start: () => () => void;
+  /**
+   * Comes into view: reads the conversations, and goes on with the one that was in view until
+   * now, a run under way included. What is being written here stays.
+   */
+  show: (before?: ChatState) => void;
   setDraft: (draft: string) => void;
   addImages: (files: Iterable<File>) => Promise<void>;
   removeImage: (position: number) => void;
@@ -106,8 +112,8 @@ export function createChatSession(): ChatSession {
 
   /** A message went into a new conversation whose id only the host knows yet. */
   let awaitingId = false;
-  let lastStep = 0;
-  let lastActivity = 0;
+  /** Being brought back; a second press of the key means the one deleted before. */
+  const restoring = new Set<string>();
   const selection = latestOnly();
   const listing = latestOnly();
 
@@ -136,7 +142,6 @@ export function createChatSession(): ChatSession {
 
   /** Everything from the request to the stored outcome; never fails. */
   async function settle(request: () => Promise<ConversationSummary>): Promise<void> {
-    lastStep = 0;
     change({ ...IDLE, busy: true, stopping: false, error: null });
     try {
       const { id } = await request();
@@ -152,9 +157,10 @@ export function createChatSession(): ChatSession {
   }
 
   async function send(): Promise<void> {
-    const { draft, images, busy, activeId, messages } = now();
+    const { draft, images, busy, loading, activeId, messages } = now();
     const text = draft.trim();
-    if (busy || (!text && !images.length)) return;
+    // A conversation still on its way would arrive over the message.
+    if (busy || loading || (!text && !images.length)) return;
 
     const attachments = images.length ? { attachments: [...images] } : {};
     change({
@@ -220,13 +226,38 @@ export function createChatSession(): ChatSession {
   }
 
   async function restore(id: string): Promise<void> {
+    restoring.add(id);
     try {
       await assistant.conversationRestore(id);
       chatUndoStore.remove((entry) => entry.chat.id === id);
       await readConversations();
     } catch (failure) {
       fail(failure);
+    } finally {
+      restoring.delete(id);
     }
+  }
+
+  function show(before?: ChatState): void {
+    void readConversations();
+    if (!before || now().busy) return;
+    if (before.loading) return void select(before.activeId);
+    selection.drop();
+    const { activeId, messages, trails, error, stream, reasoning, steps, activity } = before;
+    const live = { stream, reasoning, steps, activity };
+    change({ ...live, activeId, messages, trails, error, loading: false });
+  }
+
+  /** A run that another view started has ended: its outcome is in the store. */
+  async function readOutcome(id: string): Promise<void> {
+    try {
+      await loadTranscript(id);
+    } catch {
+      // What was seen of the run is still there to read.
+      return;
+    }
+    if (now().activeId === id && !now().busy) change({ ...IDLE, trails: withTrail(now()) });
+    await readConversations();
   }
 
   // ---- Events of the host
@@ -268,6 +299,10 @@ export function createChatSession(): ChatSession {
       case "assistant":
         if (!event.toolCalls.length) return;
         return change({ stream: "", reasoning: "", steps: endThinking(state.steps) });
+      case "task-complete":
+      case "task-failed":
+        if (!state.busy) void readOutcome(event.taskId);
+        return;
       case "tool-start": {
         const { callId, tool: name } = event;
         const step: WorkStep = { id: newStepId(), kind: "tool", callId, name, status: "running" };
@@ -303,19 +338,18 @@ export function createChatSession(): ChatSession {
     change({ activeId: taskId });
   }
 
-  const newStepId = () => `w${lastStep++}`;
+  // Both lists only grow while a run goes on.
+  const newStepId = () => `w${now().steps.length}`;
   const withActivity = (text: string, tone: ActivityLine["tone"]) => [
     ...now().activity,
-    { key: `a${lastActivity++}`, text, tone },
+    { key: `a${now().activity.length}`, text, tone },
   ];
 
   return {
     getSnapshot: store.getSnapshot,
     subscribe: store.subscribe,
-    start() {
-      void readConversations();
-      return assistant.onEvent(onEvent);
-    },
+    start: () => assistant.onEvent(onEvent),
+    show,
     setDraft: (draft) => change({ draft }),
     async addImages(files) {
       try {
@@ -346,7 +380,7 @@ export function createChatSession(): ChatSession {
     select,
     remove,
     undoRemove() {
-      const entry = chatUndoStore.getSnapshot().at(-1);
+      const entry = chatUndoStore.getSnapshot().findLast(({ chat }) => !restoring.has(chat.id));
       if (entry) void restore(entry.chat.id);
       return entry !== undefined;
     },

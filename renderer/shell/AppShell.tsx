@@ -1,6 +1,7 @@
 import { Suspense, useCallback, useEffect, useState } from "react";
 import type { HostedUiView } from "../../shared/ui-views.ts";
 import type { PublicWorkspace } from "../../shared/workspaces.ts";
+import { createChatSession } from "../chat/chat-session.ts";
 import { onBridgeEvent, useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
 import { useLatestOnly } from "../lib/latest-only.ts";
@@ -37,6 +38,7 @@ export function AppShell({ workspaces, activeId }: AppShellProps) {
   const panel = panels.find((known) => known.id === panelId) ?? panels[0];
   const shownId = panel?.id ?? "home";
   useEffect(() => setActiveView(shownId), [shownId]);
+  const chats = useChats(shownId === "chat");
 
   // What was done in this workspace must not be offered, or sent along, in the next.
   useEffect(
@@ -72,10 +74,11 @@ export function AppShell({ workspaces, activeId }: AppShellProps) {
         />
         <main key={shownId} ref={roomRef} className="content" aria-label={panel?.label}>
           <Suspense fallback={<Loading />}>
-            {panel?.screen({ openView, openNote, hasView, noteToOpen })}
+            {panel?.screen({ openView, openNote, hasView, noteToOpen, chat: chats.panel })}
           </Suspense>
         </main>
         <AssistantRail
+          chat={chats.rail}
           open={railOpen}
           hidden={shownId === "chat"}
           width={rail.width}
@@ -95,6 +98,20 @@ export function AppShell({ workspaces, activeId }: AppShellProps) {
       </div>
     </WorkspaceSharedContext>
   );
+}
+
+/** The assistant's two forms. Both go on unseen, and the one that comes into view carries on. */
+function useChats(panelShown: boolean) {
+  const [chats] = useState(() => ({ panel: createChatSession(), rail: createChatSession() }));
+  useEffect(() => {
+    const stops = [chats.panel.start(), chats.rail.start()];
+    return () => stops.forEach((stop) => stop());
+  }, [chats]);
+  useEffect(() => {
+    const [shown, before] = panelShown ? [chats.panel, chats.rail] : [chats.rail, chats.panel];
+    shown.show(before.getSnapshot());
+  }, [chats, panelShown]);
+  return chats;
 }
 
 /** The screens that plugins declare; installing or removing one changes documents. */

@@ -1,4 +1,5 @@
 import { useRef, useState, type KeyboardEvent, type PointerEvent } from "react";
+import type { ChatSession } from "../chat/chat-session.ts";
 import { ChatView } from "../chat/ChatView.tsx";
 import { readStored, writeStored } from "../lib/stored.ts";
 import { IconButton } from "../parts/Button.tsx";
@@ -58,6 +59,7 @@ export function useRailWidth() {
 }
 
 interface AssistantRailProps {
+  chat: ChatSession;
   open: boolean;
   /** While the full chat is on screen. */
   hidden: boolean;
@@ -70,7 +72,8 @@ interface AssistantRailProps {
 
 /** The assistant beside every screen. Its chat stays mounted, so a run goes on unseen. */
 export function AssistantRail(props: AssistantRailProps) {
-  const { open, hidden, width, onToggle, onResizeStart, onResizeStep, onOpenSettings } = props;
+  const { chat, open, hidden, width, onToggle, onResizeStart, onResizeStep, onOpenSettings } =
+    props;
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== "ArrowLeft" && event.key !== "ArrowRight") return;
@@ -115,7 +118,7 @@ export function AssistantRail(props: AssistantRailProps) {
         </button>
       )}
       <div className="rail-chat" hidden={!open}>
-        <ChatView compact />
+        <ChatView session={chat} compact />
       </div>
     </aside>
   );

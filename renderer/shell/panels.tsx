@@ -3,6 +3,7 @@
 
 import { lazy, type ReactNode } from "react";
 import type { HostedUiView } from "../../shared/ui-views.ts";
+import type { ChatSession } from "../chat/chat-session.ts";
 import { ChatView } from "../chat/ChatView.tsx";
 import { HomeView } from "../home/HomeView.tsx";
 
@@ -20,27 +21,34 @@ export interface Navigation {
   noteToOpen: string | null;
 }
 
+export interface ScreenProps extends Navigation {
+  /** The conversation of the chat panel; it outlives the panel. */
+  chat: ChatSession;
+}
+
 export interface Panel {
   id: string;
   label: string;
   /** For panels without a glyph of their own. */
   icon: string;
-  screen: (navigation: Navigation) => ReactNode;
+  screen: (props: ScreenProps) => ReactNode;
 }
 
 const BEFORE_VIEWS: readonly Panel[] = [
   { id: "home", label: "Home", icon: "🏠", screen: (to) => <HomeView {...to} /> },
-  { id: "chat", label: "Chat", icon: "💬", screen: () => <ChatView /> },
+  { id: "chat", label: "Chat", icon: "💬", screen: ({ chat }) => <ChatView session={chat} /> },
+  {
+    id: "notes",
+    label: "Notes",
+    icon: "📝",
+    screen: ({ noteToOpen }) => <NotesView initialNoteId={noteToOpen} />,
+  },
 ];
 
 const AFTER_VIEWS: readonly Panel[] = [];
 
 /** Screens of declared views, by view id. */
-const VIEW_SCREENS: Readonly<
-  Record<string, (view: HostedUiView, navigation: Navigation) => ReactNode>
-> = {
-  notes: (_view, { noteToOpen }) => <NotesView initialNoteId={noteToOpen} />,
-};
+const VIEW_SCREENS: Readonly<Record<string, (view: HostedUiView) => ReactNode>> = {};
 
 /** Listed at the foot of the navigation, the first ones folded into the Assistant group. */
 export const ASSISTANT_GROUP_IDS = ["timeline", "memory", "jobs", "scripts", "plugins"];
@@ -51,7 +59,7 @@ export function buildPanels(views: readonly HostedUiView[]): Panel[] {
     const screen = Object.hasOwn(VIEW_SCREENS, view.id) ? VIEW_SCREENS[view.id] : undefined;
     if (!screen) return [];
     const { id, label, icon } = view;
-    return [{ id, label, icon, screen: (navigation) => screen(view, navigation) }];
+    return [{ id, label, icon, screen: () => screen(view) }];
   });
   return [...BEFORE_VIEWS, ...declared, ...AFTER_VIEWS];
 }
