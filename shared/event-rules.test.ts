@@ -195,7 +195,7 @@ test("deleted occurrences outlive an edit only while they name the same days", (
   expect(skippedOccurrences(before)).toEqual([1, 3]);
   const kept = (change: DocumentData) =>
     editedSeriesData(before, { ...before, ...change }).recurSkip;
-  expect(kept({ start: "2026-05-01T15:00:00.000Z" })).toEqual([1, 3]);
+  expect(kept({ start: "2026-05-01T09:10:00.000Z" })).toEqual([1, 3]);
   expect(kept({ recurUntil: "2026-12-31" })).toEqual([1, 3]);
   expect(kept({ start: "2026-05-02T09:00:00.000Z" })).toBeUndefined();
   expect(kept({ recurInterval: 2 })).toBeUndefined();
