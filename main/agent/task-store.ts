@@ -146,6 +146,21 @@ export class SqliteTaskStore {
     return row && (JSON.parse(row.message_json) as TaskMessage);
   }
 
+  /**
+   * Conversations that have messages, all or one, each with a text that changes when its
+   * transcript does. Transcripts only grow, so the last message stands for all of them.
+   */
+  transcriptVersions(id?: string): { id: string; version: string }[] {
+    const last = `SELECT task_id AS id, MAX(seq) AS last FROM task_messages
+      ${id === undefined ? "" : "WHERE task_id = ?"} GROUP BY task_id`;
+    return this.#database
+      .prepare(
+        `SELECT id, last || ' ' || (SELECT created_at FROM task_messages
+           WHERE task_id = id AND seq = last) AS version FROM (${last})`,
+      )
+      .all(...(id === undefined ? [] : [id])) as { id: string; version: string }[];
+  }
+
   lastMessageAt(id: string): string | null {
     const row = this.#database
       .prepare("SELECT MAX(created_at) AS at FROM task_messages WHERE task_id = ?")

@@ -34,6 +34,29 @@ test("a new document has the defaults, its tags tidied and its times in UTC", ()
   expect(store.listSpaces()).toEqual(["personal", "work"]);
 });
 
+test("every write gives a document another version, whoever wrote and whatever the times say", () => {
+  const { id, updatedAt } = note("Plan", { tags: ["a"] });
+  const seen = new Set([store.contentVersion(id)]);
+  store.update(id, { body: "new", updatedAt });
+  seen.add(store.contentVersion(id));
+  store.update(id, { tags: ["b"], updatedAt });
+  seen.add(store.contentVersion(id));
+  database.exec('UPDATE documents SET data_json = \'{"by":"another program"}\'');
+  seen.add(store.contentVersion(id));
+  expect(seen.size).toBe(4);
+
+  note("Second");
+  const listed = [...store.contentVersions()].flat();
+  expect(listed).toHaveLength(2);
+  expect(listed).toContainEqual({ id, version: store.contentVersion(id) });
+  store.delete(id);
+  expect([...store.contentVersions()].flat()).toHaveLength(1);
+
+  // A file from before there were versions.
+  database.exec("DELETE FROM document_stamps");
+  expect([...new DocumentStore(database).contentVersions()].flat()).toHaveLength(1);
+});
+
 describe("who hears a timer", () => {
   const data = { ringFor: ["a"], "ringFor:b": true, label: "Tea" };
   const cases = [

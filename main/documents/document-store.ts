@@ -3,7 +3,7 @@
 // committed, every listener hears of it before the writing call returns. Sync depends
 // on that: it marks a document while it applies a remote change, and ignores the echo.
 
-import { hash, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import type {
   Document,
   DocumentChange,
@@ -30,6 +30,27 @@ export interface StoreSearchOptions {
 export interface DocumentStoreOptions {
   now?: Clock;
 }
+
+// Each write leaves a stamp that no other write ever had, whoever wrote: the database sees
+// to it itself. So a document whose stamp is known need not be read to know its content.
+// Tags are only written together with their document.
+const STAMPS = `
+  CREATE TABLE IF NOT EXISTS document_stamps (
+    document_id TEXT PRIMARY KEY,
+    stamp TEXT NOT NULL
+  ) WITHOUT ROWID;
+  CREATE TRIGGER IF NOT EXISTS stamp_created AFTER INSERT ON documents BEGIN
+    INSERT OR REPLACE INTO document_stamps VALUES (new.id, hex(randomblob(8)));
+  END;
+  CREATE TRIGGER IF NOT EXISTS stamp_updated AFTER UPDATE ON documents BEGIN
+    INSERT OR REPLACE INTO document_stamps VALUES (new.id, hex(randomblob(8)));
+  END;
+  CREATE TRIGGER IF NOT EXISTS stamp_deleted AFTER DELETE ON documents BEGIN
+    DELETE FROM document_stamps WHERE document_id = old.id;
+  END;
+  INSERT INTO document_stamps SELECT id, hex(randomblob(8)) FROM documents
+    WHERE NOT EXISTS (SELECT 1 FROM document_stamps);
+`;
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS spaces (
@@ -67,13 +88,11 @@ const SCHEMA = `
   CREATE VIRTUAL TABLE IF NOT EXISTS documents_fts USING fts5(
     doc_id UNINDEXED, space UNINDEXED, type UNINDEXED, title, body_text, data_text
   );
+  ${STAMPS}
 `;
 
 const COLUMNS = `rowid, id, space, type, title, body, data_json, created_at, updated_at,
   (SELECT json_group_array(tag ORDER BY tag) FROM document_tags WHERE document_id = id) AS tags`;
-
-const CONTENT = `concat_ws(char(31), space, type, title, body, data_json,
-  (SELECT group_concat(tag) FROM document_tags WHERE document_id = id))`;
 
 export interface ContentVersion {
   id: string;
@@ -266,27 +285,27 @@ export class DocumentStore implements SyncableStore {
   }
 
   /**
-   * Every document with a text that changes when its content does, in pages, so that
-   * others can have the event loop between them.
+   * Every document with a text that changes at each write, in pages, so that others can
+   * have the event loop between them.
    */
   *contentVersions(): Generator<ContentVersion[], void> {
     const page = this.#database.prepare(
-      `SELECT rowid, id, ${CONTENT} AS content FROM documents
-       WHERE rowid > ? ORDER BY rowid LIMIT 500`,
+      `SELECT document_id AS id, stamp AS version FROM document_stamps
+       WHERE document_id > ? ORDER BY document_id LIMIT 1000`,
     );
-    for (let last = -1; ;) {
-      const rows = page.all(last) as { rowid: number; id: string; content: string }[];
-      if (rows.length === 0) return;
-      last = rows.at(-1)?.rowid ?? last;
-      yield rows.map(({ id, content }) => ({ id, version: versionOf(content) }));
+    for (let last = ""; ;) {
+      const versions = page.all(last) as ContentVersion[];
+      if (versions.length === 0) return;
+      last = versions.at(-1)?.id ?? last;
+      yield versions;
     }
   }
 
   contentVersion(id: string): string | undefined {
     const row = this.#database
-      .prepare(`SELECT ${CONTENT} AS content FROM documents WHERE id = ?`)
-      .get(id) as { content: string } | undefined;
-    return row && versionOf(row.content);
+      .prepare("SELECT stamp FROM document_stamps WHERE document_id = ?")
+      .get(id) as { stamp: string } | undefined;
+    return row?.stamp;
   }
 
   /**
@@ -454,10 +473,6 @@ export class DocumentStore implements SyncableStore {
   #stamp(): string {
     return new Date(this.#now()).toISOString();
   }
-}
-
-function versionOf(content: string): string {
-  return hash("sha1", content, "base64");
 }
 
 function documentOf(row: Row): Document {

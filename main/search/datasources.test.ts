@@ -36,11 +36,17 @@ test("a conversation is read as its speakers' words, without the system prompt",
   expect((await source.readDoc?.("12345678-9"))?.title).toBe("Conversation 12345678");
   store.appendMessage("12345678-9", { role: "tool", content: "found", tool_call_id: "c" });
   store.appendMessage("12345678-9", { role: "user", content: `${"x ".repeat(40)}end` });
-  expect(await source.readDoc?.("12345678-9")).toEqual({
+  const read = await source.readDoc?.("12345678-9");
+  expect(read).toEqual({
     docId: "12345678-9",
     title: `${"x ".repeat(38)}x…`,
     text: `Assistant called look({"a":1})\n\nTool result: found\n\nUser: ${"x ".repeat(40)}end`,
     type: "conversation",
+    version: expect.any(String),
   });
-  expect(changed).toHaveLength(4);
+  const versions = () => [...(source.listVersions?.() ?? [])].flat();
+  expect(versions()).toEqual([{ docId: "12345678-9", version: read?.version }]);
+  store.appendMessage("12345678-9", { role: "user", content: "more" });
+  expect(versions()[0]?.version).not.toBe(read?.version);
+  expect(changed).toHaveLength(5);
 });

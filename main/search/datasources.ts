@@ -39,7 +39,7 @@ export function documentStoreDatasource(
 }
 
 export function transcriptDatasource(
-  store: Pick<SqliteTaskStore, "listTasks" | "getMessages"> &
+  store: Pick<SqliteTaskStore, "listTasks" | "getMessages" | "transcriptVersions"> &
     Partial<Pick<SqliteTaskStore, "onChange">>,
   options: { id?: string; includeSystem?: boolean } = {},
 ): Datasource {
@@ -48,6 +48,9 @@ export function transcriptDatasource(
     id,
     capability: "enumerable",
     listDocIds: async () => store.listTasks().map((task) => task.id),
+    *listVersions() {
+      yield store.transcriptVersions().map(({ id: docId, version }) => ({ docId, version }));
+    },
     readDoc: async (docId) => {
       const messages = store.getMessages(docId);
       const text = messages
@@ -56,7 +59,9 @@ export function transcriptDatasource(
         .filter((rendered) => rendered !== "")
         .join("\n\n");
       if (text.trim() === "") return undefined;
-      return { docId, title: deriveTitle(docId, messages), text, type: "conversation" };
+      const title = deriveTitle(docId, messages);
+      const [known] = store.transcriptVersions(docId);
+      return { docId, title, text, type: "conversation", version: known?.version };
     },
     // A deleted conversation reads as no document, so its change needs no mark.
     ...(store.onChange && {
