@@ -212,6 +212,8 @@ describe("search by meaning", () => {
     failing.failure = new Error("busy");
     expect(await service.pumpEmbeddings()).toBe(0);
     expect(clock.armed).toBe(1);
+    await clock.advance(60_000);
+    expect(console.warn).toHaveBeenCalledTimes(1);
     failing.failure = undefined;
     expect(await service.pumpEmbeddings()).toBe(1);
     failing.failure = Object.assign(new Error("no such model"), { retryable: false });

@@ -71,6 +71,8 @@ export class SearchService {
   /** Changes not ingested yet, by source and document: many edits cost one reading. */
   readonly #waitingChanges = new Map<string, SourceChange>();
   #index: ChunkIndex;
+  /** What was said of the embedding model since it last worked: it is asked every few seconds. */
+  readonly #toldOfModel = new Set<string>();
   #pump: Promise<number> | undefined;
   #stopEmbedLoop: (() => void) | undefined;
   #closed = false;
@@ -320,10 +322,11 @@ export class SearchService {
           );
           this.stopEmbedLoop();
         } else {
-          console.warn(`[search] embed batch failed (will retry): ${errorText(error)}`);
+          this.#tellOnce(`[search] embed batch failed (will retry): ${errorText(error)}`);
         }
         break;
       }
+      this.#toldOfModel.clear();
       if (this.#closed) break;
 
       const entries = pending.flatMap(({ id, contentHash }, position) => {
@@ -340,6 +343,12 @@ export class SearchService {
       stored += storedNow;
     }
     return stored;
+  }
+
+  #tellOnce(trouble: string): void {
+    if (this.#toldOfModel.has(trouble)) return;
+    this.#toldOfModel.add(trouble);
+    console.warn(trouble);
   }
 
   #filterOf({ scope, filter = {} }: SearchRequest): SearchFilter {
@@ -410,7 +419,7 @@ export class SearchService {
       // A model changed since: its vectors can't be compared with those stored.
       return vector?.length === this.#index.dimensions ? vector : undefined;
     } catch (error) {
-      console.warn(`[search] query embedding failed, keyword-only: ${errorText(error)}`);
+      this.#tellOnce(`[search] query embedding failed, keyword-only: ${errorText(error)}`);
       return undefined;
     }
   }

@@ -1,6 +1,7 @@
 // Sentence vectors from a model on this machine, for search by meaning. Vectors have
 // unit length, so their distance alone tells how near two texts are.
 
+import { access } from "node:fs/promises";
 import { basename } from "node:path";
 import type { Llama, LlamaEmbeddingContext, LlamaModel, Token } from "node-llama-cpp";
 import { errorText } from "../../lib/errors.ts";
@@ -150,6 +151,8 @@ export class LocalEmbeddingsClient {
     let model: LlamaModel | undefined;
     let loaded: LoadedModel;
     try {
+      // Loading the runtime holds everything up for a third of a second: not for nothing.
+      await access(this.#modelPath);
       const runtime = llama ?? (await sharedRuntime());
       model = await runtime.loadModel({ modelPath: this.#modelPath, gpuLayers });
       const context = await model.createEmbeddingContext({
