@@ -50,7 +50,7 @@ test("memories of older versions are shown as they will be, then lifted once", a
     type: "memory",
     title: "Old",
     body: "Has a dog",
-    updatedAt: "2021-03-04T10:00:00Z",
+    updatedAt: new Date(2021, 2, 4, 12).toISOString(),
   });
   const retired = store.create({
     type: "memory",
