@@ -130,6 +130,7 @@ describe("scopes", () => {
     await service.addDatasource(documentStoreDatasource(store));
     note("N", "basil");
     store.create({ type: "todo", title: "T", body: "basil" });
+    await service.flush();
   });
 
   test("narrow a search, together with its own filter", async () => {
