@@ -105,6 +105,32 @@ test("a conversation with tool calls and a stumbling server runs to its answer",
   ]);
 });
 
+test("a first message survives a run that never reached a model, and the next one follows it", async () => {
+  let reachable = false;
+  const { runner, store } = await anAgent([{ text: "Both read" }], {
+    listModels: async () => {
+      if (!reachable) throw new Error("no connection");
+      return [];
+    },
+  });
+  const failed = await runner.startTask({ prompt: "First", system: "Be brief", policy }, "t");
+  expect(failed).toMatchObject({ status: "failed", error: "no connection" });
+  reachable = true;
+  expect(await runner.continueTask("t", "Second")).toMatchObject({ status: "completed" });
+  const contents = store.getMessages("t").map((message) => message.content);
+  expect(contents).toEqual(["Be brief", "First", "Second", "Both read"]);
+
+  // Stored, and then the process ended.
+  store.createTask("cut", JSON.stringify({ prompt: "First", system: "Be brief", policy }));
+  await runner.continueTask("cut", "Second");
+  expect(
+    store
+      .getMessages("cut")
+      .slice(0, 3)
+      .map((message) => message.content),
+  ).toEqual(["Be brief", "First", "Second"]);
+});
+
 test("a process killed between a reply and its results is taken up to the right end", async () => {
   const folder = mkdtempSync(join(tmpdir(), "agent-"));
   cleanups.push(() => rmSync(folder, { recursive: true }));

@@ -84,8 +84,10 @@ export class AgentRunner {
     const task = this.#existing(id);
     const config = configOf(task);
     const idleSince = store.lastMessageAt(id) ?? undefined;
+    const messages = store.getMessages(id);
+    await this.#storeOpening(id, config, messages);
     // A run cut off before its tool results: they belong before the new message.
-    await this.#answerPendingCalls(id, config, store.getMessages(id));
+    await this.#answerPendingCalls(id, config, messages);
     store.appendMessage(id, await this.userMessage(id, prompt, attachments, openInApp));
     return this.run(task, config, true, idleSince);
   }
@@ -133,6 +135,9 @@ export class AgentRunner {
     const { store, listModels } = this.#with;
     const taskId = task.id;
     const { maxSteps = DEFAULT_MAX_STEPS } = config.options ?? {};
+    const messages = store.getMessages(taskId);
+    // Before anything that can fail: whatever becomes of the run, the user's words are kept.
+    await this.#storeOpening(taskId, config, messages);
 
     let fetched: ModelInfo[] | undefined;
     const models = async () => (fetched ??= (await listModels?.()) ?? []);
@@ -149,15 +154,6 @@ export class AgentRunner {
     };
     this.#offerTranscriptTools(config);
 
-    const messages = store.getMessages(taskId);
-    const append = (message: TaskMessage) => {
-      store.appendMessage(taskId, message);
-      messages.push(message);
-    };
-    if (messages.length === 0) {
-      if (config.system) append({ role: "system", content: config.system });
-      append(await this.userMessage(taskId, config.prompt, config.attachments, config.openInApp));
-    }
     this.#emit(
       resumed
         ? { type: "task-resume", taskId, model, messages: messages.length }
@@ -189,10 +185,30 @@ export class AgentRunner {
       }
       const calls = message.tool_calls ?? [];
       const content = message.content ?? null;
-      append({ role: "assistant", content, ...(calls.length > 0 && { tool_calls: calls }) });
+      this.#append(taskId, messages, {
+        role: "assistant",
+        content,
+        ...(calls.length > 0 && { tool_calls: calls }),
+      });
       const toolCalls = calls.map((call) => call.function.name);
       this.#emit({ type: "assistant", taskId, content, toolCalls });
     }
+  }
+
+  /** The system prompt and the user's first message, as far as they are missing. */
+  async #storeOpening(taskId: string, config: TaskConfig, messages: TaskMessage[]): Promise<void> {
+    if (messages.some((message) => message.role !== "system")) return;
+    const { system, prompt, attachments, openInApp } = config;
+    const first = await this.userMessage(taskId, prompt, attachments, openInApp);
+    if (system && messages.length === 0) {
+      this.#append(taskId, messages, { role: "system", content: system });
+    }
+    this.#append(taskId, messages, first);
+  }
+
+  #append(taskId: string, messages: TaskMessage[], message: TaskMessage): void {
+    this.#with.store.appendMessage(taskId, message);
+    messages.push(message);
   }
 
   /** A conversation stays on the model of its first run. */
@@ -235,7 +251,7 @@ export class AgentRunner {
     const pending = pendingCalls(messages);
     if (pending.length === 0) return false;
 
-    const { store, tools } = this.#with;
+    const { tools } = this.#with;
     const { toolExecution = "parallel", retry } = config.options ?? {};
     this.#offerTranscriptTools(config);
     await tools.executeBatch(
@@ -244,9 +260,7 @@ export class AgentRunner {
       toolExecution,
       retry,
       ({ callId, content }) => {
-        const result: TaskMessage = { role: "tool", content, tool_call_id: callId };
-        store.appendMessage(taskId, result);
-        messages.push(result);
+        this.#append(taskId, messages, { role: "tool", content, tool_call_id: callId });
       },
       this.#callEvents(taskId),
     );
