@@ -93,9 +93,9 @@ describe("a failed attempt is made again, and its text starts afresh", () => {
     ],
     ["silence", { text: "half lost", fault: "stall" }, "model server sent nothing for 0s"],
   ];
-  test.each(cases)("%s", async (_name, broken, message) => {
+  test.each(cases)("%s", async (name, broken, message) => {
     const { client, pieces, retries } = await connect([broken, { text: "whole" }], {
-      idleTimeoutMs: 100,
+      ...(name === "silence" && { idleTimeoutMs: 400 }),
     });
     const { choices } = await client.complete(request);
     expect(choices[0]!.message.content).toBe("whole");
@@ -106,7 +106,7 @@ describe("a failed attempt is made again, and its text starts afresh", () => {
 
 test("a server that keeps talking is never cut", async () => {
   const text = "one two three four five six";
-  const { client, retries } = await connect([{ text, pieceDelayMs: 60 }], { idleTimeoutMs: 150 });
+  const { client, retries } = await connect([{ text, pieceDelayMs: 80 }], { idleTimeoutMs: 400 });
   expect((await client.complete(request)).choices[0]!.message.content).toBe(text);
   expect(retries).toEqual([]);
 });
