@@ -2,7 +2,15 @@
 // sanitiser; the typesetter and the highlighter come after it and are trusted.
 
 import "katex/dist/katex.min.css";
-import { createContext, memo, useContext, type ComponentProps } from "react";
+import {
+  createContext,
+  memo,
+  useContext,
+  useEffect,
+  useRef,
+  useState,
+  type ComponentProps,
+} from "react";
 import ReactMarkdown, { type Components, type ExtraProps, type Options } from "react-markdown";
 import rehypeHighlight from "rehype-highlight";
 import rehypeKatex from "rehype-katex";
@@ -10,10 +18,12 @@ import rehypeRaw from "rehype-raw";
 import remarkGfm from "remark-gfm";
 import remarkMath from "remark-math";
 import { remarkCellPipes, remarkSoftBreak, remarkTaskMarkers } from "../markdown-kit.ts";
+import { whenVisible } from "../editor/views/when-visible.ts";
 import "../note-page.css";
 import { CodeBlock } from "./CodeBlock.tsx";
 import { isOpenable } from "./links.ts";
 import { Mermaid } from "./Mermaid.tsx";
+import { splitPage } from "./page-pieces.ts";
 import {
   codeOf,
   rehypeCodeLanguage,
@@ -73,21 +83,44 @@ export const NoteMarkdown = memo(function NoteMarkdown(props: NoteMarkdownProps)
   return (
     <OpenWikiLink value={props.onOpenWikiLink}>
       <div className="zuravu">
-        <ReactMarkdown
-          remarkPlugins={REMARK}
-          // The sanitiser prefixes all ids itself.
-          remarkRehypeOptions={{ clobberPrefix: "" }}
-          rehypePlugins={REHYPE}
-          components={COMPONENTS}
-          // Addresses are checked by then.
-          urlTransform={(address) => address}
-        >
-          {props.text}
-        </ReactMarkdown>
+        {splitPage(props.text).map((piece, index) =>
+          index === 0 ? (
+            <NotePage key={index} text={piece} />
+          ) : (
+            <LaterPage key={index} text={piece} />
+          ),
+        )}
       </div>
     </OpenWikiLink>
   );
 });
+
+export const NotePage = memo(function NotePage({ text }: { text: string }) {
+  return (
+    <ReactMarkdown
+      remarkPlugins={REMARK}
+      // The sanitiser prefixes all ids itself.
+      remarkRehypeOptions={{ clobberPrefix: "" }}
+      rehypePlugins={REHYPE}
+      components={COMPONENTS}
+      // Addresses are checked by then.
+      urlTransform={(address) => address}
+    >
+      {text}
+    </ReactMarkdown>
+  );
+});
+
+/** Drawn when one scrolls near it; until then it keeps about the room it will need. */
+function LaterPage({ text }: { text: string }) {
+  const [isNear, setIsNear] = useState(false);
+  const room = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (!isNear && room.current) return whenVisible(room.current, () => setIsNear(true));
+  }, [isNear]);
+  if (isNear) return <NotePage text={text} />;
+  return <div ref={room} style={{ height: text.length / 3 }} />;
+}
 
 function Preformatted({ node, children }: Drawn<"pre">) {
   const language = node?.properties.dataLanguage;

@@ -1,0 +1,36 @@
+import { renderToStaticMarkup } from "react-dom/server";
+import { expect, test, vi } from "vitest";
+import { NotePage } from "./NoteMarkdown.tsx";
+import { splitPage } from "./page-pieces.ts";
+
+const BLOCKS = [
+  "## Heading",
+  "Some *words*, a [reference][ref] and a [[link]].",
+  "- one\n\n- two\n\n  more of two\n\n1. first\n\n2) other",
+  "> quoted\n\n> another",
+  "```md\n\n# not a heading\n\nText\n```",
+  "~~~~\n```\n\nText\n\n~~~\n\nText\n~~~~",
+  "$$\na\n\nb\n$$",
+  "<details>\n\n<summary>More</summary>\n\nHidden text\n\n</details>",
+  "<!-- a\n\nb -->",
+  "```html\n<div>\n```",
+  "| a |\n| - |\n| 1 |",
+  "    indented code\n\n    goes on",
+  "A line with a <br> and `<b>`",
+];
+
+test("the pieces of a long note draw the same page as the whole", () => {
+  vi.stubGlobal("matchMedia", () => ({ matches: false }));
+  // Every block stands before and after every other one.
+  const blocks = Array.from(
+    { length: 1200 },
+    (_, i) => BLOCKS[(i * (1 + (i % 11))) % BLOCKS.length],
+  );
+  const text = `${blocks.join("\n\n")}\n\n[ref]: https://example.org`;
+  const pieces = splitPage(text);
+  expect(pieces.length).toBeGreaterThan(5);
+
+  const draw = (part: string) =>
+    renderToStaticMarkup(<NotePage text={part} />).replaceAll("\n", "");
+  expect(pieces.map(draw).join("")).toBe(draw(text));
+});
