@@ -72,8 +72,8 @@ export function showPage(response: ServerResponse, status: number, title: string
 }
 
 const STYLE = `
-:root { color-scheme: light dark; --page: #f5f3ef; --card: #fff; --ink: #22201d; --dim: #6d675f; --line: #ddd7cd; --accent: #2f6f63; --on-accent: #fff }
-@media (prefers-color-scheme: dark) { :root { --page: #161513; --card: #211f1c; --ink: #f1eee9; --dim: #a59e94; --line: #3a3631; --accent: #6ec9b4; --on-accent: #10211d } }
+:root { color-scheme: light dark; --page: #f3ebdf; --card: #fffcf6; --ink: #1d2826; --dim: #4f5b57; --line: #e0d5c4; --accent: #ff7a5c; --on-accent: #2a0e07 }
+@media (prefers-color-scheme: dark) { :root { --page: #0e1a1c; --card: #16282a; --ink: #dde9e4; --dim: #9bb1ab; --line: #233c3e; --accent: #ff7a5c; --on-accent: #2a0e07 } }
 * { box-sizing: border-box }
 body { margin: 0; min-height: 100vh; display: grid; place-items: center; background: var(--page); color: var(--ink); font: 16px/1.5 system-ui, sans-serif }
 main { width: min(420px, calc(100vw - 32px)); margin: 24px 0; padding: 32px; border: 1px solid var(--line); border-radius: 20px; background: var(--card) }

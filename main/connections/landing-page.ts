@@ -20,9 +20,9 @@ export function landingPage({ mark, heading, text }: LandingPage): string {
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <title>${heading} · Velmora</title>
 <style>
-:root { color-scheme: light dark; --mark: ${light}; --page: #f5f3ef; --card: #fff; --ink: #22201d; --dim: #6d675f; --line: #e6e1d9 }
+:root { color-scheme: light dark; --mark: ${light}; --page: #f3ebdf; --card: #fffcf6; --ink: #1d2826; --dim: #4f5b57; --line: #e0d5c4 }
 @media (prefers-color-scheme: dark) {
-  :root { --mark: ${dark}; --page: #161513; --card: #211f1c; --ink: #f1eee9; --dim: #a59e94; --line: #35312c }
+  :root { --mark: ${dark}; --page: #0e1a1c; --card: #16282a; --ink: #dde9e4; --dim: #9bb1ab; --line: #233c3e }
 }
 body { margin: 0; min-height: 100vh; display: grid; place-items: center; background: var(--page); color: var(--ink); font: 16px/1.5 system-ui, sans-serif }
 main { box-sizing: border-box; width: min(400px, calc(100vw - 32px)); padding: 40px 32px; border: 1px solid var(--line); border-radius: 20px; background: var(--card); text-align: center }

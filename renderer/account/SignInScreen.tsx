@@ -1,5 +1,13 @@
 import { LegalLink } from "../parts/LegalLink.tsx";
-import { AuthButton, AuthError, AuthScreen, AuthText, AuthTitle, GoogleMark } from "./auth-kit.tsx";
+import {
+  AuthButton,
+  AuthError,
+  AuthScreen,
+  AuthSign,
+  AuthText,
+  AuthTitle,
+  GoogleMark,
+} from "./auth-kit.tsx";
 import { BrandMark } from "./BrandMark.tsx";
 import type { SignInFailure } from "./failures.ts";
 
@@ -18,8 +26,10 @@ interface SignInScreenProps {
 export function SignInScreen(props: SignInScreenProps) {
   const { googleAvailable, knownEmail, encryptsAtRest, busy, failure, onGoogle } = props;
   return (
-    <AuthScreen>
-      <BrandMark />
+    <AuthScreen welcome>
+      <AuthSign>
+        <BrandMark />
+      </AuthSign>
       {knownEmail ? (
         <>
           <AuthTitle>Welcome back</AuthTitle>

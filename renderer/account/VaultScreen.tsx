@@ -1,6 +1,14 @@
 import { useState } from "react";
 import type { VaultAsk, VaultProbe } from "./account-gate.ts";
-import { AuthButton, AuthError, AuthScreen, AuthText, AuthTitle } from "./auth-kit.tsx";
+import {
+  AuthButton,
+  AuthError,
+  AuthScreen,
+  AuthSign,
+  KeyMark,
+  AuthText,
+  AuthTitle,
+} from "./auth-kit.tsx";
 import type { SignInFailure } from "./failures.ts";
 
 interface VaultScreenProps {
@@ -21,7 +29,9 @@ export function VaultScreen(props: VaultScreenProps) {
   if (probe.state === "probing" || probe.state === "empty") {
     return (
       <AuthScreen>
-        <span className="spinner auth-spinner" aria-hidden="true" />
+        <AuthSign>
+          <span className="spinner auth-spinner" />
+        </AuthSign>
         <AuthTitle>Setting up encryption</AuthTitle>
         <AuthText>Locking this computer's copy of your data. One moment.</AuthText>
         <AuthError failure={failure} onRetry={onRetryProbe} />
@@ -32,14 +42,17 @@ export function VaultScreen(props: VaultScreenProps) {
   if (probe.state === "unknown") {
     return (
       <AuthScreen>
+        <AuthSign>
+          <KeyMark />
+        </AuthSign>
         <AuthTitle>Can't reach your account</AuthTitle>
         <AuthText>
           Setting up encryption needs one answer from the server: whether your account already has
           data on another device. Guessing either way could lose it, so this waits.
         </AuthText>
         <AuthText dim>{probe.message}</AuthText>
-        <AuthButton title="Try again" busy={busy} onClick={onRetryProbe} />
-        <AuthButton title="Sign out" kind="ghost" disabled={busy} onClick={onSignInAgain} />
+        <AuthButton title="Try again" disabled={busy} onClick={onRetryProbe} />
+        <AuthButton title="Sign out" kind="ghost" busy={busy} onClick={onSignInAgain} />
         <AuthError failure={failure} />
       </AuthScreen>
     );
@@ -51,6 +64,9 @@ export function VaultScreen(props: VaultScreenProps) {
 function AddThisDevice({ ask, busy, failure, onAsk, onStartFresh }: VaultScreenProps) {
   return (
     <AuthScreen>
+      <AuthSign>
+        <KeyMark />
+      </AuthSign>
       <AuthTitle>Add this device</AuthTitle>
       <AuthText>
         This account is already set up elsewhere, and the key that unlocks it lives only on your

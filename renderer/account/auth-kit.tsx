@@ -4,13 +4,25 @@ import type { ReactNode } from "react";
 import { Button } from "../parts/Button.tsx";
 import { Notice } from "../parts/Notice.tsx";
 import type { SignInFailure } from "./failures.ts";
+import { Hillside } from "./Hillside.tsx";
 import "./auth.css";
 
-export function AuthScreen({ children }: { children: ReactNode }) {
+/** `welcome`: the first screen of all, with a larger heading. */
+export function AuthScreen({ welcome, children }: { welcome?: boolean; children: ReactNode }) {
   return (
     <main className="auth">
-      <div className="auth-column">{children}</div>
+      <Hillside />
+      <div className={welcome ? "auth-column welcome" : "auth-column"}>{children}</div>
     </main>
+  );
+}
+
+/** What the screen is about, drawn large above its heading. */
+export function AuthSign({ children }: { children: ReactNode }) {
+  return (
+    <div className="auth-sign" aria-hidden="true">
+      {children}
+    </div>
   );
 }
 
@@ -43,7 +55,7 @@ export function AuthButton(props: AuthButtonProps) {
       disabled={disabled || busy}
       onClick={onClick}
     >
-      {icon}
+      {busy ? <span className="spinner" aria-hidden="true" /> : icon}
       <span className="ellipsis">{busy ? `${title}…` : title}</span>
     </Button>
   );
@@ -65,6 +77,25 @@ export function AuthError({ failure, onRetry }: AuthErrorProps) {
     <div className="auth-error">
       <Notice tone="bad" text={failure.message} actions={retry} />
     </div>
+  );
+}
+
+export function KeyMark() {
+  return (
+    <svg
+      className="key-mark"
+      width="36"
+      height="36"
+      viewBox="0 0 24 24"
+      fill="none"
+      stroke="currentColor"
+      strokeWidth="1.7"
+      strokeLinecap="round"
+      strokeLinejoin="round"
+    >
+      <circle cx="8" cy="16" r="4.5" />
+      <path d="M11.2 12.8 20 4M16.5 7.5l2.8 2.8M13.6 10.4l1.9 1.9" />
+    </svg>
   );
 }
 
