@@ -205,6 +205,7 @@ describe.each([
         throw Object.assign(new Error("It is gone."), { code: 7 });
       }),
     );
+    desk.shell.handle("docs:update", () => envelope(() => 10n));
     window = await desk.shell.openWindow({
       ...windowOptions,
       onNavigate(url, newWindow) {
@@ -223,6 +224,7 @@ describe.each([
     expect(await desk.call(window, "docsCreate", null)).toBeNull();
     await expect(desk.call(window, "docsDelete", "a")).rejects.toThrow(/^It is gone\.$/);
     await expect(desk.call(window, "docsList")).rejects.toThrow('Nothing serves "docs:list".');
+    await expect(desk.call(window, "docsUpdate")).rejects.toThrow("BigInt");
   });
 
   test("events reach the page, also after it was loaded again", async () => {
@@ -311,6 +313,21 @@ describe("a real window", () => {
       devTools.tell("Page.crash", {}, window.sessionId);
       await loaded;
       expect(await window.run("typeof assistant.docsList")).toBe("function");
+    } finally {
+      await desk.shell.quit();
+    }
+  });
+
+  test("stays open after a link to itself and an answer too large for the browser", async () => {
+    const desk = await browserDesk();
+    desk.shell.handle("docs:list", () => envelope(() => "x".repeat(101 * 1024 * 1024)));
+    const window = await desk.shell.openWindow(windowOptions);
+    await new Promise<void>((resolve) => window.on("load", resolve));
+    try {
+      await window.run("globalThis.stayed = true");
+      await desk.followLink(window, "/");
+      await expect(desk.call(window, "docsList")).rejects.toThrow("too much");
+      expect(await window.run("stayed")).toBe(true);
     } finally {
       await desk.shell.quit();
     }

@@ -464,8 +464,9 @@ export class BrowserShell implements DesktopShell {
       if (!isPage && !window.mayNavigate(url.href, false)) return refuse();
     }
     if (url.origin !== PAGE_ORIGIN) {
-      // Only a window's own page may come from elsewhere, never a frame in it.
-      if (resourceType === "Document" && !window) return refuse();
+      // In development the page and its frames come from a server; no other frame may.
+      const isOurs = [...this.#windows.values()].some((open) => open.origin === url.origin);
+      if (resourceType === "Document" && !window && !isOurs) return refuse();
       return devTools.tell("Fetch.continueRequest", { requestId });
     }
     const file: PageFile =

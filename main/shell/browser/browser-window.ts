@@ -4,6 +4,7 @@
 import { decodeBridge, encodeBridge } from "../../../bridge/codec.ts";
 import { envelope } from "../../../bridge/envelope.ts";
 import type { BackendEvent } from "../../../bridge/events.ts";
+import { debug } from "../../lib/debug.ts";
 import { errorText } from "../../lib/errors.ts";
 import { Emitter } from "../emitter.ts";
 import type { HostMessage, PageMessage } from "../page/config.ts";
@@ -27,8 +28,8 @@ export class BrowserWindow implements ShellWindow {
   readonly targetId: string;
   readonly sessionId: string;
   readonly options: WindowOptions;
+  readonly origin: string;
   #devTools: DevTools;
-  #origin: string;
   #key: string;
   #handlerFor: BrowserWindowOptions["handlerFor"];
   #onAccelerator: BrowserWindowOptions["onAccelerator"];
@@ -42,7 +43,7 @@ export class BrowserWindow implements ShellWindow {
     this.sessionId = options.sessionId;
     this.options = options.window;
     this.#devTools = options.devTools;
-    this.#origin = options.origin;
+    this.origin = options.origin;
     this.#key = options.key;
     this.#handlerFor = options.handlerFor;
     this.#onAccelerator = options.onAccelerator;
@@ -61,7 +62,10 @@ export class BrowserWindow implements ShellWindow {
   }
 
   send(event: BackendEvent): void {
-    if (this.#context !== undefined) this.#deliver(this.#context, { event });
+    if (this.#context === undefined) return;
+    this.#deliver(this.#context, { event }).catch((error: unknown) =>
+      debug("shell", () => `"${event.type}" did not arrive: ${errorText(error)}`),
+    );
   }
 
   async run<T>(script: string): Promise<T> {
@@ -120,7 +124,7 @@ export class BrowserWindow implements ShellWindow {
           auxData: { isDefault: boolean; frameId: string };
         };
         const { isDefault, frameId } = context.auxData;
-        if (isDefault && frameId === this.targetId && context.origin === this.#origin) {
+        if (isDefault && frameId === this.targetId && context.origin === this.origin) {
           this.#context = context.id;
         }
         return;
@@ -157,7 +161,14 @@ export class BrowserWindow implements ShellWindow {
       : await envelope(() => {
           throw new Error(`Nothing serves "${message.channel}".`);
         });
-    this.#deliver(context, { id: message.id, reply });
+    const { id } = message;
+    this.#deliver(context, { id, reply })
+      // The page must not wait forever for an answer that cannot cross.
+      .catch((error: unknown) =>
+        this.#deliver(context, { id, reply: { ok: false, error: errorText(error) } }),
+      )
+      // A page that has gone waits for nothing.
+      .catch(() => {});
   }
 
   #told(message: Extract<PageMessage, { tell: string }>): void {
@@ -179,8 +190,8 @@ export class BrowserWindow implements ShellWindow {
     void this.#events.emit(focused ? "focus" : "blur", undefined);
   }
 
-  #deliver(context: number, message: HostMessage): void {
-    this.#devTools.tell(
+  async #deliver(context: number, message: HostMessage): Promise<void> {
+    await this.#devTools.send(
       "Runtime.callFunctionOn",
       {
         functionDeclaration: `function(text){globalThis.${this.#key}r(text)}`,

@@ -23,6 +23,9 @@ interface Message {
   error?: { message: string };
 }
 
+/** The browser stops listening for good when a message is longer. */
+const MESSAGE_LIMIT_BYTES = 100 * 1024 * 1024;
+
 export class DevTools {
   /** Resolves when the browser has ended, with its exit code where it had one. */
   readonly ended: Promise<number | null>;
@@ -66,9 +69,13 @@ export class DevTools {
   send(method: string, params: Params = {}, sessionId?: string): Promise<Params> {
     if (this.#gone) return Promise.reject(new Error("The browser has ended."));
     const id = ++this.#lastId;
+    const text = JSON.stringify({ id, method, params, sessionId }) + "\0";
+    if (text.length * 3 > MESSAGE_LIMIT_BYTES && Buffer.byteLength(text) > MESSAGE_LIMIT_BYTES) {
+      return Promise.reject(new Error("This is too much to show at once."));
+    }
     return new Promise((resolve, reject) => {
       this.#waiting.set(id, { method, resolve, reject });
-      this.#toBrowser.write(JSON.stringify({ id, method, params, sessionId }) + "\0");
+      this.#toBrowser.write(text);
     });
   }
 

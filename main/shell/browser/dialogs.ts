@@ -3,6 +3,7 @@
 // Titles and filter names cannot be given to either.
 
 import { randomUUID } from "node:crypto";
+import { writeFile } from "node:fs/promises";
 import type { OpenDialogOptions, QuestionOptions, SaveDialogOptions } from "../types.ts";
 import type { BrowserWindow } from "./browser-window.ts";
 import type { DevTools } from "./devtools.ts";
@@ -48,10 +49,11 @@ export async function saveFileDialog(
   options: SaveDialogOptions,
 ): Promise<string | null> {
   const path = `/.save/${randomUUID()}`;
+  // The browser only asks for the place: a large file would not fit through the pipe.
   files.set(path, {
     status: 200,
     headers: { "content-type": "application/octet-stream" },
-    body: Buffer.from(options.bytes),
+    body: Buffer.of(),
   });
   let stopListening = () => {};
   let stopWatching = () => {};
@@ -74,7 +76,9 @@ export async function saveFileDialog(
       link.download = ${JSON.stringify(options.defaultName)};
       link.click();
     }`);
-    return await saved;
+    const place = await saved;
+    if (place !== null) await writeFile(place, options.bytes);
+    return place;
   } finally {
     stopListening();
     stopWatching();

@@ -80,9 +80,11 @@ function keepLinksOut(post: (message: PageMessage) => void): void {
       event.metaKey ||
       event.shiftKey ||
       event.button === 1;
-    // Only a navigation the browser reports itself may go on: it never reports mail links.
-    if (!newWindow && /^https?:/i.test(link.href)) return;
-    if (!newWindow && link.protocol === "blob:") return;
+    const [address, place] = link.href.split("#", 2);
+    if (!newWindow && place !== undefined && address === location.href.split("#", 1)[0]) return;
+    // The browser reports web addresses itself. It never reports mail links, and one to
+    // our own origin would load the application anew.
+    if (!newWindow && /^https?:$/.test(link.protocol) && link.origin !== origin) return;
     event.preventDefault();
     post({ tell: "navigate", url: link.href, newWindow });
   };
