@@ -1,0 +1,63 @@
+import { afterEach, expect, test } from "vitest";
+import { aDocument, createFakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
+import { mountPage, type Page } from "../../tests/stand-ins/page.tsx";
+import { NotesView } from "./NotesView.tsx";
+
+let page: Page;
+afterEach(() => page.unmount());
+
+const folder = aDocument({ type: "folder", id: "F", title: "Travel" });
+const note = aDocument({ type: "note", id: "n", title: "Lyon", data: { parentId: "F" } });
+
+async function openNotebook() {
+  const bridge = createFakeBridge([folder, note], {
+    notesFolderDelete: () => ({ deleted: "F", reparentedTo: null }),
+  });
+  page = await mountPage(<NotesView />, bridge);
+  return bridge;
+}
+
+const callsOf = (key: string) =>
+  page.bridge.calls.filter((call) => call.key === key).map(({ args }) => args);
+
+test("a folder gets its new name with Enter, and keeps the old one with Escape", async () => {
+  await openNotebook();
+  for (const [name, key] of [
+    ["Given up", "Escape"],
+    ["  Journeys ", "Enter"],
+  ] as const) {
+    await page.click("Options for Travel");
+    await page.click("Rename");
+    await page.type('input[aria-label="Folder name"]', name);
+    await page.settle(() => {
+      const field = page.root.querySelector('input[aria-label="Folder name"]');
+      field?.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }));
+    });
+  }
+  expect(callsOf("docsUpdate")).toEqual([["F", { title: "Journeys" }]]);
+  expect(page.root.querySelector('input[aria-label="Folder name"]')).toBeNull();
+});
+
+test("deleting asks first, and says what becomes of the notes inside", async () => {
+  await openNotebook();
+  await page.click("Options for Travel");
+  await page.click("Delete folder…");
+  expect(page.text()).toContain(
+    'Delete folder "Travel"? Notes and subfolders inside will move up one level.',
+  );
+  await page.click("Cancel");
+  expect(callsOf("notesFolderDelete")).toEqual([]);
+});
+
+test("a title being typed shows in the notebook, and deleting warns of it", async () => {
+  await openNotebook();
+  await page.type('input[aria-label="Title"]', "Lyon in spring");
+  expect(page.root.querySelector('[aria-selected="true"]')?.textContent).toContain(
+    "Lyon in spring",
+  );
+  expect(page.root.querySelector('[aria-label="Unsaved changes"]')).toBeTruthy();
+  await page.click("Delete");
+  expect(page.text()).toContain(
+    'Delete "Lyon"? Unsaved edits will also be deleted. This cannot be undone.',
+  );
+});
