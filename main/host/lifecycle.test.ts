@@ -85,6 +85,17 @@ const titles = (workspaces: Lifecycle) =>
 const idOf = (workspaces: Lifecycle, name: string) =>
   workspaces.list().find((workspace) => workspace.name === name)!.id;
 
+test("a new password counts although the keychain refuses to remember it", async () => {
+  let workspaces = await start();
+  keyStore.set = async () => Promise.reject(new Error("the keychain is locked"));
+  await workspaces.setPassword({ newPassword: "one", remember: true });
+  await workspaces.end();
+  workspaces = await start();
+  expect(workspaces.state().locked).toBe(true);
+  await workspaces.unlock({ id: "default", password: "one", remember: true });
+  expect(workspaces.state().activeId).toBe("default");
+});
+
 test("a workspace lives through a password that is set, changed, locked, unlocked and removed", async () => {
   let workspaces = await start();
   write(workspaces, "kept");

@@ -144,7 +144,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       const opening = this.#isProtected(meta) && this.#findOpening(meta, password);
       if (!opening) throw new Error("Incorrect password.");
       await this.#moveTo(id, opening);
-      if (remember && this.#open?.key) await keys.remember(id, this.#open.key);
+      if (remember && this.#open?.key) await settleKey(id, keys.remember(id, this.#open.key));
       return { status: "open", activeId: id };
     });
   }
@@ -165,7 +165,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
         registry.deleteFiles(id);
         throw error;
       }
-      if (key && remember) await keys.remember(id, key);
+      if (key && remember) await settleKey(id, keys.remember(id, key));
       return { status: "open", activeId: id };
     });
   }
@@ -197,8 +197,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
 
       const next = createLock(newPassword);
       await this.#moveTo(active.id, { key, rekeyTo: next });
-      if (remember) await keys.remember(active.id, next.key);
-      else await keys.forget(active.id);
+      const { id } = active;
+      await settleKey(id, remember ? keys.remember(id, next.key) : keys.forget(id));
     });
   }
 
@@ -209,7 +209,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       const opening = this.#findOpening(active, currentPassword);
       if (!opening) throw new Error("Incorrect password.");
       await this.#moveTo(active.id, { key: opening.key, rekeyTo: { lock: null } });
-      await keys.forget(active.id);
+      await settleKey(active.id, keys.forget(active.id));
     });
   }
 
@@ -232,7 +232,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       for (const suffix of ["", "-wal", "-shm"]) {
         rmSync(pendingDbPath(registry, id) + suffix, { force: true });
       }
-      await keys.forget(id);
+      await settleKey(id, keys.forget(id));
       return registry.list();
     });
   }
@@ -396,6 +396,16 @@ export function pendingDbPath(registry: WorkspaceManager, id: string): string {
   const folder = join(registry.rootDir(), "pending");
   mkdirSync(folder, { recursive: true });
   return join(folder, `${id}.db`);
+}
+
+/**
+ * For keys that follow a change already made: a locked keychain must not make it look
+ * refused. At worst the workspace asks for its password again.
+ */
+async function settleKey(id: string, change: Promise<void>): Promise<void> {
+  await change.catch((error: unknown) => {
+    console.error(`[account] the remembered key of workspace ${id}: ${errorText(error)}`);
+  });
 }
 
 function settingsOf(dataDir: string, key?: Uint8Array): SettingsStore {

@@ -10,6 +10,7 @@ import { localEmbeddings } from "../../agent/local/embeddings.ts";
 import { SqliteTaskStore } from "../../agent/task-store.ts";
 import { ToolRegistry } from "../../agent/tool-registry.ts";
 import { DocumentStore } from "../../documents/document-store.ts";
+import { settledWithin } from "../../lib/async.ts";
 import { errorText } from "../../lib/errors.ts";
 import { alarmPlugin } from "../../plugins/alarms.ts";
 import { createLocator, locationPlugin } from "../../plugins/location.ts";
@@ -29,6 +30,9 @@ import { EventHub } from "./event-hub.ts";
 import { GrantQuestions } from "./grant-questions.ts";
 import { HOST_SCOPES, startSearch } from "./search.ts";
 import type { BackendOptions, OpenBackend } from "./types.ts";
+
+/** Together with the limit for chat runs less than what a quitting application gets. */
+const INDEXING_LIMIT_MS = 1_000;
 
 interface Parts {
   events: EventHub;
@@ -128,7 +132,8 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     scopes: HOST_SCOPES,
   });
   closing.first("search", async () => {
-    await search.flush().catch(() => {});
+    // What is not in the index by then is found missing at the next start.
+    await settledWithin(search.flush(), INDEXING_LIMIT_MS);
     search.close();
   });
 
@@ -150,16 +155,12 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   for (const tool of settingsTools(settings)) registry.register(tool);
   await startSearch({ search, documents: store, tasks, registry, settings, account });
 
-  const stops = startBackground({
-    documents: store,
-    registry,
-    settings,
-    chat,
-    events,
-    account,
-    fireEffects,
-  });
+  const stops: (() => void)[] = [];
   closing.first("background", () => stops.forEach((stop) => stop()));
+  startBackground(
+    { documents: store, registry, settings, chat, events, account, fireEffects },
+    (stop) => stops.push(stop),
+  );
   closing.first("grants", () => grants.refuseAll());
 
   const documents = new DocumentOperations({

@@ -25,8 +25,8 @@ export interface BackgroundSetup {
   fireEffects: BackendOptions["fireEffects"];
 }
 
-/** Gives the ways to stop, in the order they are to be used. */
-export function startBackground(setup: BackgroundSetup): (() => void)[] {
+/** Hands over the way to stop each part as soon as it runs, so a later failure leaves none behind. */
+export function startBackground(setup: BackgroundSetup, started: (stop: () => void) => void): void {
   const { documents, settings, chat, events, account, fireEffects } = setup;
   const docsChanged = () => events.emit({ type: "docs-changed" });
 
@@ -42,6 +42,7 @@ export function startBackground(setup: BackgroundSetup): (() => void)[] {
     fireEffects,
     onFired: docsChanged,
   });
+  started(() => scheduler.stop());
   scheduler.start();
   if (migrateMemoryDocs(documents) > 0) docsChanged();
 
@@ -52,21 +53,15 @@ export function startBackground(setup: BackgroundSetup): (() => void)[] {
     onCompleted: docsChanged,
   };
   const timers = new TimerWatcher(ring);
+  started(() => timers.stop());
   timers.start();
   const alarms = new AlarmWatcher(ring);
+  started(() => alarms.stop());
   alarms.start();
 
-  const stopTodos = startRecurringTodos(documents);
-  const stopFeed = events.follow(documents);
-  const stopSettings = settings.onUpdate(() => events.emit({ type: "settings-changed" }));
-  return [
-    () => scheduler.stop(),
-    () => timers.stop(),
-    () => alarms.stop(),
-    stopFeed,
-    stopSettings,
-    stopTodos,
-  ];
+  started(startRecurringTodos(documents));
+  started(events.follow(documents));
+  started(settings.onUpdate(() => events.emit({ type: "settings-changed" })));
 }
 
 const NO_DATA_PLUGINS = "this installation runs no data plugins";

@@ -34,7 +34,7 @@ import type { EventHub } from "./event-hub.ts";
 import type { BackendAccount } from "./types.ts";
 
 export const MEMORY_SCAN_LIMIT = 10_000;
-const CLOSE_LIMIT_MS = 5_000;
+const CLOSE_LIMIT_MS = 3_000;
 
 export interface ChatRunsOptions {
   events: EventHub;

@@ -42,7 +42,10 @@ export class GrantQuestions {
   /** Puts what still waits to the user another way, when the window has gone. */
   askElsewhere(ask: (request: GrantRequest) => Promise<boolean>): void {
     for (const [id, { request }] of this.#waiting) {
-      void ask(request).then((approved) => this.respond(id, approved));
+      // Whom nobody can ask has not been allowed anything.
+      void ask(request)
+        .catch(() => false)
+        .then((approved) => this.respond(id, approved));
     }
   }
 
