@@ -120,6 +120,16 @@ test("a stopped run ends at once, for good", async () => {
   await expect(running).rejects.toThrow(cancelled);
   await expect(client.complete(request)).rejects.toThrow(cancelled);
   expect(retries).toEqual([]);
+
+  const listing = new AbortController();
+  const silent = new StreamingModelClient({
+    baseUrl: "http://silent.test",
+    fetchImpl: () => new Promise(() => {}),
+    signal: listing.signal,
+  });
+  const models = silent.listModels();
+  listing.abort();
+  await expect(models).rejects.toThrow(cancelled);
 });
 
 describe("the account's token", () => {

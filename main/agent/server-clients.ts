@@ -98,7 +98,13 @@ export class StreamingModelClient implements ModelClient {
     return new StreamingModelClient(options);
   }
 
+  /** A run asks for the list too, so its stop switch ends the wait for a silent server. */
   async listModels(): Promise<ModelInfo[]> {
+    const guard = new AttemptGuard(DEFAULT_IDLE_TIMEOUT_MS, this.#options.signal);
+    return guard.race(this.#listModels()).finally(() => guard.standDown());
+  }
+
+  async #listModels(): Promise<ModelInfo[]> {
     const { auth, apiKey, baseUrl, fetchImpl } = this.#options;
     const list = async () => {
       const token = auth ? await auth.token() : apiKey;
