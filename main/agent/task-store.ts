@@ -105,6 +105,20 @@ export class SqliteTaskStore {
     return (rows as Row[]).map(taskOf);
   }
 
+  /**
+   * The same with the first prompt in place of the whole configuration, which may hold
+   * images: a list of conversations is read after every answer.
+   */
+  listPrompts(): (Omit<TaskRecord, "configJson"> & { prompt: unknown })[] {
+    return this.#database
+      .prepare(
+        `SELECT id, status, model, result, error, created_at AS createdAt, updated_at AS updatedAt,
+           CASE WHEN json_valid(config_json) THEN json_extract(config_json, '$.prompt') END AS prompt
+         FROM tasks ORDER BY created_at, rowid`,
+      )
+      .all() as (Omit<TaskRecord, "configJson"> & { prompt: unknown })[];
+  }
+
   /** Sets the fields that are given; null clears one. */
   updateTask(id: string, patch: TaskPatch): TaskRecord {
     const fields = (["status", "model", "result", "error"] as const).filter(

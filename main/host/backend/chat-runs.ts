@@ -93,8 +93,8 @@ export class ChatRuns {
 
   conversations(): ConversationSummary[] {
     return this.#with.tasks
-      .listTasks()
-      .map(toSummary)
+      .listPrompts()
+      .map((task) => summaryOf(task, task.prompt))
       .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0));
   }
 
@@ -275,16 +275,20 @@ function activeModelId(settings: Settings): string {
 }
 
 export function toSummary(task: TaskRecord): ConversationSummary {
-  const { id, status, model, error, createdAt, updatedAt } = task;
-  return { id, title: titleOf(task.configJson), status, model, error, createdAt, updatedAt };
+  return summaryOf(task, promptOf(task.configJson));
 }
 
-function titleOf(configJson: string): string {
+function summaryOf(task: Omit<TaskRecord, "configJson">, prompt: unknown): ConversationSummary {
+  const { id, status, model, error, createdAt, updatedAt } = task;
+  const title = typeof prompt === "string" && prompt ? excerpt(prompt, 80, 77) : "(untitled)";
+  return { id, title, status, model, error, createdAt, updatedAt };
+}
+
+function promptOf(configJson: string): unknown {
   try {
-    const { prompt } = JSON.parse(configJson) as { prompt?: unknown };
-    if (typeof prompt === "string" && prompt !== "") return excerpt(prompt, 80, 77);
+    return (JSON.parse(configJson) as { prompt?: unknown } | null)?.prompt;
   } catch {
     // Told as untitled: the conversation itself may still be readable.
+    return undefined;
   }
-  return "(untitled)";
 }
