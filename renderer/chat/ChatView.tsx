@@ -1,11 +1,12 @@
 import { memo, useCallback, useDeferredValue, useEffect, useLayoutEffect, useRef } from "react";
-import type { KeyboardEvent, WheelEvent } from "react";
+import type { KeyboardEvent, MouseEvent, WheelEvent } from "react";
 import type { ConversationSummary, TaskMessage } from "../../shared/agent.ts";
 import { useStore } from "../lib/store.ts";
 import { useUndoKey } from "../lib/undo-store.ts";
 import { Button } from "../parts/Button.tsx";
 import { Disclosure } from "../parts/Disclosure.tsx";
 import { Empty } from "../parts/Empty.tsx";
+import { Sign } from "../parts/Glyph.tsx";
 import { Loading } from "../parts/Loading.tsx";
 import { Markdown } from "../parts/Markdown.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
@@ -100,7 +101,7 @@ const ConversationRow = memo(function ConversationRow(props: ConversationRowProp
         disabled={busy}
         onClick={() => void session.remove(chat.id)}
       >
-        ✕
+        <Sign text="✕" size={14} />
       </button>
     </li>
   );
@@ -158,11 +159,13 @@ function Conversation({ session, state, compact }: SessionProps & { compact: boo
   }, []);
   useLayoutEffect(follow, [follow, messages, stream, reasoning, steps, activity, error]);
 
-  // The composer grows, the window shrinks, the rail comes back into view.
+  // The composer grows, the window shrinks, the rail comes back into view, and a turn is
+  // taller than it was thought to be.
   useEffect(() => {
-    if (!area.current) return;
+    const box = area.current;
+    if (!box) return;
     const observer = new ResizeObserver(follow);
-    observer.observe(area.current);
+    for (const element of [box, ...box.children]) observer.observe(element);
     return () => observer.disconnect();
   }, [follow]);
 
@@ -172,6 +175,10 @@ function Conversation({ session, state, compact }: SessionProps & { compact: boo
   };
   const onWheel = (event: WheelEvent) => {
     if (event.deltaY < 0) sticking.current = false;
+  };
+  // What the reader unfolds stays where it is.
+  const onClick = (event: MouseEvent) => {
+    if ((event.target as Element).closest("[aria-expanded]")) sticking.current = false;
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (AWAY_KEYS.includes(event.key)) sticking.current = false;
@@ -187,6 +194,7 @@ function Conversation({ session, state, compact }: SessionProps & { compact: boo
       tabIndex={0}
       onScroll={onScroll}
       onWheel={onWheel}
+      onClickCapture={onClick}
       onKeyDown={onKeyDown}
     >
       <div className="chat-column">

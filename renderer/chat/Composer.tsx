@@ -1,5 +1,6 @@
 import { useRef, useState, type ClipboardEvent, type DragEvent, type KeyboardEvent } from "react";
 import { Button, IconButton } from "../parts/Button.tsx";
+import { Sign } from "../parts/Glyph.tsx";
 import { ACCEPT } from "./attachments.ts";
 import type { ChatSession, ChatState } from "./chat-session.ts";
 import { imageAddress } from "./RunTrail.tsx";
@@ -62,7 +63,7 @@ export function Composer({ session, state }: ComposerProps) {
                 aria-label={`Remove ${image.name || "this image"}`}
                 onClick={() => session.removeImage(index)}
               >
-                ✕
+                <Sign text="✕" size={12} />
               </button>
             </div>
           ))}
@@ -96,7 +97,7 @@ export function Composer({ session, state }: ComposerProps) {
           title="Attach an image — or just paste or drop one"
           onClick={() => picker.current?.click()}
         >
-          📎
+          <Sign text="📎" size={17} />
         </IconButton>
         {busy ? (
           <Button

@@ -1,6 +1,21 @@
 import type { ReactNode, Ref } from "react";
 import { Glyph, type GlyphName } from "../parts/Glyph.tsx";
 
+export interface CardNote {
+  text: string;
+  failed?: boolean;
+}
+
+/** Why a card has no rows, or nothing while it has some or they are still being read. */
+export function noteFor(
+  read: { loaded: boolean; error: string | null },
+  rows: number,
+  empty: string,
+): CardNote | undefined {
+  if (rows || !read.loaded) return undefined;
+  return read.error ? { text: read.error, failed: true } : { text: empty };
+}
+
 interface HomeCardProps {
   title: string;
   glyph: GlyphName;
@@ -8,6 +23,8 @@ interface HomeCardProps {
   weight: number;
   /** Absent while there is no screen to open. */
   onOpen: (() => void) | undefined;
+  /** What stands in place of rows; the card then takes no more room than that. */
+  note?: CardNote | undefined;
   bodyClass?: string;
   bodyRef?: Ref<HTMLDivElement>;
   children: ReactNode;
@@ -18,6 +35,7 @@ export function HomeCard({
   glyph,
   weight,
   onOpen,
+  note,
   bodyClass = "",
   bodyRef,
   children,
@@ -29,7 +47,12 @@ export function HomeCard({
     </>
   );
   return (
-    <section className="card home-card" style={{ flexGrow: weight }} aria-label={title}>
+    <section
+      className="card home-card"
+      // A card without rows leaves its room to the others.
+      style={note ? { flex: "none" } : { flexGrow: weight }}
+      aria-label={title}
+    >
       {onOpen ? (
         <button type="button" className="home-card-head" title={`Open ${title}`} onClick={onOpen}>
           {name}
@@ -39,6 +62,14 @@ export function HomeCard({
         <h2 className="home-card-head">{name}</h2>
       )}
       <div ref={bodyRef} className={`home-card-body ${bodyClass}`}>
+        {note && (
+          <p
+            className={note.failed ? "home-note field-error" : "home-note"}
+            role={note.failed ? "alert" : undefined}
+          >
+            {note.text}
+          </p>
+        )}
         {children}
       </div>
     </section>

@@ -1,8 +1,7 @@
 import { useRef } from "react";
 import { relative } from "../lib/time-labels.ts";
 import { useDocs } from "../lib/use-docs.ts";
-import { Empty } from "../parts/Empty.tsx";
-import { HomeCard } from "./HomeCard.tsx";
+import { HomeCard, noteFor } from "./HomeCard.tsx";
 import { useRowsThatFit } from "./use-rows-that-fit.ts";
 
 const USUAL_ROWS = 4;
@@ -14,14 +13,21 @@ interface RecentNotesProps {
 }
 
 export function RecentNotes({ nowMs, onOpen, onOpenNote }: RecentNotesProps) {
-  const { docs, loaded } = useDocs("note");
+  const read = useDocs("note");
+  const { docs } = read;
   const body = useRef<HTMLDivElement>(null);
   const rows = useRowsThatFit(body, docs.length, USUAL_ROWS);
   const newest = [...docs].sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1)).slice(0, rows);
 
   return (
-    <HomeCard title="Recent notes" glyph="notes" weight={1} onOpen={onOpen} bodyRef={body}>
-      {loaded && !docs.length && <Empty glyph="notes" text="No notes yet." />}
+    <HomeCard
+      title="Recent notes"
+      glyph="notes"
+      weight={1}
+      onOpen={onOpen}
+      note={noteFor(read, docs.length, "No notes yet.")}
+      bodyRef={body}
+    >
       {newest.map((note) => (
         <button
           key={note.id}

@@ -57,7 +57,10 @@ export function SpotlightPanel({ onOpenView }: { onOpenView: (panelId: string) =
   );
 
   return (
-    <section className={active ? "spotlight" : "spotlight leaving"} aria-label="Spotlight">
+    <section
+      className={active ? "card spotlight" : "card spotlight leaving"}
+      aria-label="Spotlight"
+    >
       <h2>
         <span aria-hidden="true">✦</span> Spotlight
       </h2>
@@ -69,7 +72,7 @@ export function SpotlightPanel({ onOpenView }: { onOpenView: (panelId: string) =
             data-collapsed={slot.entering || slot.exiting || undefined}
             inert={slot.exiting}
           >
-            <div className="card spotlight-card">
+            <div className="spotlight-card">
               {slot.kind === "timer" ? (
                 <>
                   <div className="timer-tag">{timerTagFor(slot.doc as Document<TimerData>)}</div>

@@ -1,12 +1,12 @@
 import { useRef, useState } from "react";
 import type { Document } from "../../shared/documents.ts";
 import type { SpotlightData } from "../../shared/spotlight.ts";
-import { excerpt } from "../../shared/text.ts";
 import { startTimer } from "../../shared/timers.ts";
 import { errorText } from "../lib/error-text.ts";
-import { Button } from "../parts/Button.tsx";
+import { Button, IconButton } from "../parts/Button.tsx";
+import { Sign } from "../parts/Glyph.tsx";
 import { Markdown } from "../parts/Markdown.tsx";
-import { actionLabel } from "./spotlight-choice.ts";
+import { actionLabel, firstLine } from "./spotlight-choice.ts";
 
 interface SuggestionProps {
   doc: Document<SpotlightData>;
@@ -67,23 +67,17 @@ export function Suggestion({ doc, single, onOpenView, onDismiss, onError }: Sugg
     );
   }
 
-  const detail = doc.body.split("\n").find((line) => line.trim());
+  const detail = firstLine(doc.body);
   return (
     <div className="suggestion-row" data-accent={doc.data.accent}>
       <span aria-hidden="true">✦</span>
       <button type="button" className="suggestion-open" title={label} onClick={() => void act()}>
         <strong>{doc.title}</strong>
-        {detail && <span>{excerpt(detail.trim(), 90, 89)}</span>}
+        {detail && <span>{detail}</span>}
       </button>
-      <Button
-        small
-        look="quiet"
-        title="Dismiss"
-        aria-label="Dismiss"
-        onClick={() => void dismiss()}
-      >
-        ✕
-      </Button>
+      <IconButton small label="Dismiss" onClick={() => void dismiss()}>
+        <Sign text="✕" size={14} />
+      </IconButton>
     </div>
   );
 }

@@ -5,6 +5,7 @@ import { timeMs } from "../../shared/time.ts";
 import { pauseTimer, remainingMs, resumeTimer, type TimerData } from "../../shared/timers.ts";
 import { errorText } from "../lib/error-text.ts";
 import { Button } from "../parts/Button.tsx";
+import { Sign } from "../parts/Glyph.tsx";
 import { formatRemaining } from "./spotlight-choice.ts";
 
 /** Draws the caller again at each whole second that a running countdown passes. */
@@ -67,10 +68,12 @@ export function TimerCard({ doc, onError }: TimerCardProps) {
         ) : (
           <>
             {status === "running" ? (
-              <Button onClick={() => write(pauseTimer(doc.data, Date.now()))}>⏸ Pause</Button>
+              <Button onClick={() => write(pauseTimer(doc.data, Date.now()))}>
+                <Sign text="⏸" /> Pause
+              </Button>
             ) : (
               <Button look="primary" onClick={() => write(resumeTimer(doc.data, Date.now()))}>
-                ▶ Resume
+                <Sign text="▶" /> Resume
               </Button>
             )}
             <Button look="quiet" onClick={end}>

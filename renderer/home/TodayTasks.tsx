@@ -6,8 +6,7 @@ import { orderedTags, tagAbbrev, tagColor, useTagOrder } from "../lib/tags.ts";
 import { dueLabel } from "../lib/time-labels.ts";
 import { useDocs } from "../lib/use-docs.ts";
 import { midnight } from "./agenda.ts";
-import { Empty } from "../parts/Empty.tsx";
-import { HomeCard } from "./HomeCard.tsx";
+import { HomeCard, noteFor } from "./HomeCard.tsx";
 import { dueMs, homeTodoOrder } from "./todo-order.ts";
 import { useRowsThatFit } from "./use-rows-that-fit.ts";
 
@@ -20,7 +19,8 @@ const COMPLETE_MS = 680;
 
 /** The to-dos to do first; ticking one completes it. */
 export function TodayTasks({ nowMs, onOpen }: { nowMs: number; onOpen: (() => void) | undefined }) {
-  const { docs, loaded } = useDocs<TodoData>("todo");
+  const read = useDocs<TodoData>("todo");
+  const { docs } = read;
   const { saved } = useTagOrder();
   const { completing, error, complete } = useCompletion(docs);
   const body = useRef<HTMLDivElement>(null);
@@ -35,8 +35,14 @@ export function TodayTasks({ nowMs, onOpen }: { nowMs: number; onOpen: (() => vo
   const rows = useRowsThatFit(body, open.length, USUAL_ROWS);
 
   return (
-    <HomeCard title="To-Dos" glyph="todos" weight={1.5} onOpen={onOpen} bodyRef={body}>
-      {loaded && !open.length && <Empty glyph="todos" text="All clear — nothing open." />}
+    <HomeCard
+      title="To-Dos"
+      glyph="todos"
+      weight={1.5}
+      onOpen={onOpen}
+      note={noteFor(read, open.length, "All clear — nothing open.")}
+      bodyRef={body}
+    >
       {open.slice(0, rows).map((todo) => (
         <TodoRow
           key={todo.id}
@@ -77,7 +83,11 @@ function useCompletion(todos: readonly Todo[]) {
       const todo = latest.current.find((known) => known.id === id);
       if (!todo) return;
       const data: TodoData = { ...todo.data, status: "done", completedAt };
-      assistant.docsUpdate(id, { data }).catch((failure: unknown) => setError(errorText(failure)));
+      assistant.docsUpdate(id, { data }).catch((failure: unknown) => {
+        setError(errorText(failure));
+        // It is not done: the row comes back.
+        setCompleting((ids) => ids.difference(new Set([id])));
+      });
     }, COMPLETE_MS);
   };
 

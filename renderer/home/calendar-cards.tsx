@@ -3,36 +3,40 @@ import { CALENDAR_TYPE, EVENT_TYPE } from "../../shared/events.ts";
 import { isAllDayEvent } from "../../shared/event-rules.ts";
 import { dedupeCalendarDocs } from "../../shared/calendar-identity.ts";
 import { relative, timeOfDay } from "../lib/time-labels.ts";
-import { useDocs } from "../lib/use-docs.ts";
+import { useDocs, type Docs } from "../lib/use-docs.ts";
 import { useCalendarTargets } from "../planning/calendar-targets.ts";
 import { dayLabel, endOf, homeAgenda, nextUpEvent, startOf } from "./agenda.ts";
-import { Empty } from "../parts/Empty.tsx";
-import { HomeCard } from "./HomeCard.tsx";
+import { HomeCard, noteFor } from "./HomeCard.tsx";
 
 const EVENT_TYPES = [EVENT_TYPE, CALENDAR_TYPE];
 
-/** Every event once, however many calendars show it; undefined until they are read. */
-export function useEvents(): Document[] | undefined {
-  const { docs, loaded } = useDocs(EVENT_TYPES);
+export type Events = Pick<Docs, "docs" | "loaded" | "error">;
+
+/** Every event once, however many calendars show it. */
+export function useEvents(): Events {
+  const { docs, loaded, error } = useDocs(EVENT_TYPES);
   const { targets, defaultHome } = useCalendarTargets();
-  if (!loaded) return undefined;
-  return dedupeCalendarDocs(docs, { defaultHome, writableTargets: targets });
+  return {
+    docs: dedupeCalendarDocs(docs, { defaultHome, writableTargets: targets }),
+    loaded,
+    error,
+  };
 }
 
 interface CardProps {
-  events: Document[] | undefined;
+  events: Events;
   nowMs: number;
   onOpen: (() => void) | undefined;
 }
 
 /** The one event to be ready for. */
 export function NextUp({ events, nowMs, onOpen }: CardProps) {
-  const next = events && nextUpEvent(events, nowMs);
+  const next = nextUpEvent(events.docs, nowMs);
   if (!next) {
     return (
       <section className="card next-up" aria-label="Next up">
         <div className="next-up-when">▸ Next up</div>
-        {events && <p>Nothing scheduled — the rest of the day is yours.</p>}
+        {events.loaded && !events.error && <p>Nothing scheduled — the rest of the day is yours.</p>}
       </section>
     );
   }
@@ -64,17 +68,17 @@ export function NextUp({ events, nowMs, onOpen }: CardProps) {
 
 /** The next two weeks. */
 export function CalendarCard({ events, nowMs, onOpen }: CardProps) {
-  const days = events && homeAgenda(events, nowMs);
+  const days = homeAgenda(events.docs, nowMs);
   return (
     <HomeCard
       title="Calendar"
       glyph="calendar"
       weight={1.2}
       onOpen={onOpen}
-      bodyClass={days?.length ? "agenda" : ""}
+      note={noteFor(events, days.length, "Nothing in the next two weeks.")}
+      bodyClass={days.length ? "agenda" : ""}
     >
-      {days?.length === 0 && <Empty glyph="calendar" text="Nothing in the next two weeks." />}
-      {days?.map(({ day, events: ofDay }) => (
+      {days.map(({ day, events: ofDay }) => (
         <section key={day} className="agenda-day">
           <h3>{dayLabel(day, nowMs)}</h3>
           {ofDay.map((event) => (

@@ -1,5 +1,6 @@
 import type { Document } from "../../shared/documents.ts";
 import type { SpotlightData } from "../../shared/spotlight.ts";
+import { excerpt } from "../../shared/text.ts";
 import { remainingMs, type TimerData } from "../../shared/timers.ts";
 
 /** The timer to show: one that rings, else the running one that ends first, else a paused one. */
@@ -34,6 +35,13 @@ export function formatRemaining(ms: number): string {
   return hours
     ? `${hours}:${String(minutes).padStart(2, "0")}:${seconds}`
     : `${minutes}:${seconds}`;
+}
+
+/** The beginning of a markdown text for a row of plain text; empty when there is none. */
+export function firstLine(body: string): string {
+  const line = body.split("\n").find((each) => each.trim()) ?? "";
+  const plain = line.replace(/(\*\*|__|~~|\*|`)(?=\S)(.+?)(?<=\S)\1/g, "$2");
+  return excerpt(plain.trim(), 90, 89);
 }
 
 export function actionLabel({ actionLabel: label, action }: SpotlightData): string | undefined {

@@ -1,4 +1,5 @@
 import { useId, useState, type ReactNode } from "react";
+import { Sign } from "./Glyph.tsx";
 
 interface DisclosureProps {
   label: ReactNode;
@@ -40,7 +41,7 @@ export function Disclosure({ label, defaultOpen = false, className, children }: 
 export function Caret({ open }: { open: boolean }) {
   return (
     <span className="caret" aria-hidden="true">
-      {open ? "▾" : "▸"}
+      <Sign text={open ? "▾" : "▸"} size={14} />
     </span>
   );
 }

@@ -108,6 +108,32 @@ export function WarningTriangle({ size = 16 }: { size?: number }) {
   );
 }
 
+/** Characters that the texts use as icons. Fonts draw them coloured, or not at all. */
+const SIGNS = {
+  "⏸": <path {...bold} d="M9 6.5v11M15 6.5v11" />,
+  "▶": <path d="M8 5.8v12.4a.6.6 0 0 0 .9.5l9.8-6.2a.6.6 0 0 0 0-1L8.9 5.3A.6.6 0 0 0 8 5.8z" />,
+  "📎": (
+    <path d="m19.8 11.3-8.1 8.1a5 5 0 0 1-7.1-7.1l8.2-8.2a3.35 3.35 0 0 1 4.7 4.7l-8.2 8.2a1.65 1.65 0 0 1-2.35-2.35l7.6-7.6" />
+  ),
+  "⚙": GLYPHS.settings,
+  "💬": GLYPHS.chat,
+  "✕": <path d="m7 7 10 10M17 7 7 17" />,
+  "⟨⟨": <path d="m11.5 7-5 5 5 5M17.5 7l-5 5 5 5" />,
+  "⟩⟩": <path d="m6.5 7 5 5-5 5M12.5 7l5 5-5 5" />,
+  "▸": <path d="m10 8 4 4-4 4" />,
+  "▾": <path d="m8 10 4 4 4-4" />,
+} satisfies Record<string, ReactNode>;
+
+/** Draws the character as a line icon. It stays in the text, for whoever reads or copies it. */
+export function Sign({ text, size = 16 }: { text: keyof typeof SIGNS; size?: number }) {
+  return (
+    <span className="sign">
+      <Drawing size={size}>{SIGNS[text]}</Drawing>
+      <span className="sr-only">{text}</span>
+    </span>
+  );
+}
+
 function Drawing({ size, children }: { size: number; children: ReactNode }) {
   return (
     <svg

@@ -3,6 +3,7 @@ import type { LocalModelRow, ModelServer, Settings } from "../../shared/settings
 import { useLatestOnly } from "../lib/latest-only.ts";
 import { Button, IconButton } from "../parts/Button.tsx";
 import { CheckField, SelectField } from "../parts/Field.tsx";
+import { Sign } from "../parts/Glyph.tsx";
 import { Notice } from "../parts/Notice.tsx";
 import { Segments } from "../parts/Segments.tsx";
 import { useDismiss } from "../parts/use-dismiss.ts";
@@ -60,7 +61,7 @@ export function AssistantModelMenu({ onOpenFullSettings }: AssistantModelMenuPro
   return (
     <div ref={anchor} className="menu-anchor">
       <IconButton small label={LABEL} aria-expanded={open} onClick={() => setOpen(!open)}>
-        ⚙
+        <Sign text="⚙" />
       </IconButton>
       {open && settings && (
         <div className="popover end model-menu" role="dialog" aria-label={LABEL}>

@@ -3,7 +3,7 @@ import type { ChatSession } from "../chat/chat-session.ts";
 import { ChatView } from "../chat/ChatView.tsx";
 import { readStored, writeStored } from "../lib/stored.ts";
 import { IconButton } from "../parts/Button.tsx";
-import { Glyph } from "../parts/Glyph.tsx";
+import { Glyph, Sign } from "../parts/Glyph.tsx";
 import { AssistantModelMenu } from "./AssistantModelMenu.tsx";
 
 const WIDTH_KEY = "assistant-rail-width";
@@ -104,10 +104,12 @@ export function AssistantRail(props: AssistantRailProps) {
             onKeyDown={onKeyDown}
           />
           <header className="rail-head">
-            <h2>💬 Assistant</h2>
+            <h2>
+              <Sign text="💬" size={18} /> Assistant
+            </h2>
             <AssistantModelMenu onOpenFullSettings={onOpenSettings} />
             <IconButton small label="Collapse assistant" onClick={onToggle}>
-              ⟩⟩
+              <Sign text="⟩⟩" />
             </IconButton>
           </header>
         </>

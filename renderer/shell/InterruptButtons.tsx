@@ -1,6 +1,6 @@
 import { restoreInterrupts, useHiddenInterrupts } from "./interrupts.ts";
 import { IconButton } from "../parts/Button.tsx";
-import { WarningTriangle } from "../parts/Glyph.tsx";
+import { Sign, WarningTriangle } from "../parts/Glyph.tsx";
 
 interface BannerDismissProps {
   onDismiss: () => void;
@@ -12,7 +12,7 @@ export function BannerDismiss({ onDismiss, label = "Hide this" }: BannerDismissP
   const title = `${label} — it comes back from the ⚠ on Home`;
   return (
     <IconButton small label={label} title={title} onClick={onDismiss}>
-      ✕
+      <Sign text="✕" size={14} />
     </IconButton>
   );
 }

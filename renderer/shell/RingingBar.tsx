@@ -49,7 +49,7 @@ export function RingingBar() {
 
   const others = shown.length - 1;
   return (
-    <div className="ringing" role="alert">
+    <div className={first.quiet ? "ringing quiet" : "ringing"} role="alert">
       <Glyph name={first.kind === "timer" ? "timers" : "jobs"} size={22} />
       <div className="ringing-text">
         <div>

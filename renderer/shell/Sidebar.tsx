@@ -2,8 +2,9 @@ import type { PublicWorkspace } from "../../shared/workspaces.ts";
 import { useStoredFlag } from "../lib/stored.ts";
 import { IconButton } from "../parts/Button.tsx";
 import { Caret } from "../parts/Disclosure.tsx";
-import { Glyph, PanelIcon } from "../parts/Glyph.tsx";
+import { Glyph, PanelIcon, Sign } from "../parts/Glyph.tsx";
 import { ASSISTANT_GROUP_IDS, FOOT_IDS, type Panel } from "./panels.tsx";
+import { useFramePart } from "./use-room.ts";
 
 interface SidebarProps {
   panels: readonly Panel[];
@@ -14,7 +15,7 @@ interface SidebarProps {
 }
 
 export function Sidebar({ panels, activeId, workspace, error, onOpen }: SidebarProps) {
-  const [open, setOpen] = useStoredFlag("assistant-sidebar-open", true);
+  const [open, setOpen] = useFramePart("assistant-sidebar-open", 640);
   const [groupOpen, setGroupOpen] = useStoredFlag("assistant-nav-group-open", false);
 
   const foot = [...ASSISTANT_GROUP_IDS, ...FOOT_IDS];
@@ -53,7 +54,7 @@ export function Sidebar({ panels, activeId, workspace, error, onOpen }: SidebarP
           aria-expanded={open}
           onClick={() => setOpen(!open)}
         >
-          {open ? "⟨⟨" : "⟩⟩"}
+          <Sign text={open ? "⟨⟨" : "⟩⟩"} />
         </IconButton>
       </div>
       <div className="sidebar-main">

@@ -1,4 +1,5 @@
-import { useCallback, type RefCallback } from "react";
+import { useCallback, useState, useSyncExternalStore, type RefCallback } from "react";
+import { useStoredFlag } from "../lib/stored.ts";
 
 const NARROW_ROOM = 640;
 const TIGHT_ROOM = 440;
@@ -20,4 +21,28 @@ export function useRoomRef(): RefCallback<HTMLElement> {
     observer.observe(element);
     return () => observer.disconnect();
   }, []);
+}
+
+/**
+ * Whether a part of the frame is open. The choice is kept on this device, but a window narrower
+ * than `roomPx` begins with the part closed, so that the screen itself is seen.
+ */
+export function useFramePart(key: string, roomPx: number): [boolean, (open: boolean) => void] {
+  const kept = useStoredFlag(key, true);
+  const squeezed = useState(false);
+  const isSmall = useSyncExternalStore(onResize, () => windowWidth() < roomPx);
+  return isSmall ? squeezed : kept;
+}
+
+/** In pixels of the chosen text size. */
+function windowWidth(): number {
+  return window.innerWidth / (document.body.currentCSSZoom || 1);
+}
+
+function onResize(listener: () => void): () => void {
+  const events = ["resize", "textsizechange"];
+  for (const event of events) window.addEventListener(event, listener);
+  return () => {
+    for (const event of events) window.removeEventListener(event, listener);
+  };
 }
