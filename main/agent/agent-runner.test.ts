@@ -15,6 +15,7 @@ import { PluginError } from "./retry.ts";
 import { StreamingModelClient } from "./server-clients.ts";
 import { SqliteTaskStore } from "./task-store.ts";
 import { ToolRegistry } from "./tool-registry.ts";
+import type { ModelClient } from "./types.ts";
 
 const retry = { baseDelayMs: 0, jitterMs: 0 };
 const policy = { model: "stand-in" };
@@ -231,6 +232,30 @@ test("a long conversation is condensed, unseen by the user, and kept whole in th
   expect(server.requests.at(-1)!.tools!.map((tool) => tool.function.name)).toContain(
     "expand_result",
   );
+});
+
+test("a server that is away when old messages are due costs the model none of them", async () => {
+  const context = { ...compactionMode("aggressive-squash"), highWaterFraction: 0 };
+  const replies = ["a", "b", "c", "d"].map((what) => ({ calls: measure(what) }));
+  const { runner, store, server } = await anAgent([...replies, { text: "Done" }]);
+  let away = false;
+  const client: ModelClient = {
+    complete: (request) =>
+      away ? Promise.reject(new Error("no connection")) : direct.complete(request),
+  };
+  const direct = new StreamingModelClient({ baseUrl: server.url, retry });
+  const flaky = new AgentRunner({ store, client, tools: measuringTools() });
+  await runner.startTask({ prompt: "Measure", policy, options: { context } }, "t");
+  const before = store.getCompactions("t");
+
+  away = true;
+  expect((await flaky.continueTask("t", "And now?")).error).toBe("no connection");
+  expect(store.getCompactions("t")).toEqual(before);
+  away = false;
+  server.reply({ text: "Still here" });
+  await flaky.resumeTask("t");
+  expect(store.getCompactions("t")).toHaveLength(before.length + 1);
+  expect(store.getCompactions("t").at(-1)!.summary.constraints).toEqual(["Answer in Dutch"]);
 });
 
 test("what the user sees and has open goes to the model in one text, and cannot be forged", async () => {

@@ -16,7 +16,7 @@ import { pendingCalls } from "../../shared/transcript.ts";
 import { systemClock, type Clock } from "../lib/clock.ts";
 import { debug } from "../lib/debug.ts";
 import { errorText } from "../lib/errors.ts";
-import { LlmSummarizer, prepareContext } from "./compaction.ts";
+import { isFallback, LlmSummarizer, prepareContext } from "./compaction.ts";
 import { cheapestModelId, isNamed, selectModel } from "./models.ts";
 import type { SqliteTaskStore } from "./task-store.ts";
 import type { CallCallbacks, ChatTool, ToolRegistry } from "./tool-registry.ts";
@@ -25,6 +25,7 @@ import type {
   ChatChoice,
   ChatRequest,
   ChatUsage,
+  Compaction,
   ContextProvider,
   ListModels,
   ModelClient,
@@ -295,7 +296,15 @@ export class AgentRunner {
       config.options?.context?.assumedWindowTokens ??
       DEFAULT_WINDOW_TOKENS;
 
-    const wire = await this.#condensed(run, messages.map(toWire), windowTokens);
+    const { messages: wire, compaction } = await this.#condensed(
+      run,
+      messages.map(toWire),
+      windowTokens,
+    );
+    // Without a summary the model forgets what is covered. That is the price of going on,
+    // not of a moment without connection or a stopped run.
+    let unkept = compaction && isFallback(compaction.record.summary) ? compaction : undefined;
+    if (compaction && !unkept) this.#keepCompaction(run, compaction);
     const offered = tools.toChatTools();
     const request: ChatRequest = {
       model: run.model,
@@ -307,6 +316,8 @@ export class AgentRunner {
     };
     const complete = async () => {
       const { usage, choices } = await client.complete(request);
+      if (unkept) this.#keepCompaction(run, unkept);
+      unkept = undefined;
       this.#recordUsage(run, usage, windowTokens);
       const [choice] = choices ?? [];
       if (!choice) throw new Error("model response has no choices");
@@ -326,16 +337,16 @@ export class AgentRunner {
     run: Run,
     messages: TaskMessage[],
     windowTokens: number,
-  ): Promise<TaskMessage[]> {
+  ): Promise<{ messages: TaskMessage[]; compaction?: Compaction }> {
     const { store, now = systemClock } = this.#with;
     const { taskId, config, info, summarizer } = run;
     const compaction = config.options?.context;
-    if (!compaction) return messages;
+    if (!compaction) return { messages };
 
     // The pause that counts is the one before the user's new message, once.
     const lastMessageAt = run.idleSince ?? store.lastMessageAt(taskId);
     run.idleSince = undefined;
-    const prepared = await prepareContext({
+    return prepareContext({
       taskId,
       messages,
       records: store.getCompactions(taskId),
@@ -346,24 +357,23 @@ export class AgentRunner {
       nowMs: now(),
       summarize: (input) => summarizer.summarize(input),
     });
+  }
 
-    if (prepared.compaction) {
-      const { record, reason, beforeTokens, afterTokens } = prepared.compaction;
-      store.appendCompaction(taskId, record);
-      run.compactions = record.gen;
-      this.#emit({
-        type: "compaction",
-        taskId,
-        gen: record.gen,
-        reason,
-        coveredThroughSeq: record.coveredThroughSeq,
-        beforeTokens,
-        afterTokens,
-        promotedFacts: record.promotedFrozen.length,
-        elidedOutputs: record.elidedSeqs.length,
-      });
-    }
-    return prepared.messages;
+  #keepCompaction(run: Run, compaction: Compaction): void {
+    const { record, reason, beforeTokens, afterTokens } = compaction;
+    this.#with.store.appendCompaction(run.taskId, record);
+    run.compactions = record.gen;
+    this.#emit({
+      type: "compaction",
+      taskId: run.taskId,
+      gen: record.gen,
+      reason,
+      coveredThroughSeq: record.coveredThroughSeq,
+      beforeTokens,
+      afterTokens,
+      promotedFacts: record.promotedFrozen.length,
+      elidedOutputs: record.elidedSeqs.length,
+    });
   }
 
   #recordUsage(run: Run, usage: Partial<ChatUsage> | undefined, windowTokens: number): void {

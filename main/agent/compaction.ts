@@ -342,6 +342,13 @@ function coerceSummary(value: Record<string, unknown>): CompactionSummary {
   };
 }
 
+const UNAVAILABLE = "(summary unavailable — prior state carried forward)";
+
+/** True for what stands in when no summary could be had: it says nothing of what it covers. */
+export function isFallback(summary: CompactionSummary): boolean {
+  return summary.state === UNAVAILABLE;
+}
+
 function fallbackSummary(
   previous: CompactionSummary | null,
   messages: TaskMessage[],
@@ -351,6 +358,6 @@ function fallbackSummary(
   return {
     ...known,
     goal: known.goal || firstPrompt,
-    state: "(summary unavailable — prior state carried forward)",
+    state: UNAVAILABLE,
   };
 }
