@@ -96,6 +96,15 @@ test("a new password counts although the keychain refuses to remember it", async
   expect(workspaces.state().activeId).toBe("default");
 });
 
+test("work that ends after a change of password leaves the settings alone", async () => {
+  const workspaces = await start();
+  const before = workspaces.settings!;
+  before.update({ maxSteps: 7 });
+  await workspaces.setPassword({ newPassword: "one" });
+  expect(() => before.update({ maxSteps: 8 })).toThrow("closed");
+  expect(workspaces.settings!.get().maxSteps).toBe(7);
+});
+
 test("a workspace lives through a password that is set, changed, locked, unlocked and removed", async () => {
   let workspaces = await start();
   write(workspaces, "kept");

@@ -288,6 +288,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     const open = this.#open;
     this.#open = undefined;
     await open?.backend.close();
+    open?.settings.close();
   }
 
   /** Opens a workspace in place of the open one, which opens again when that fails. */

@@ -21,6 +21,7 @@ export class SettingsStore {
   readonly #cipher: TextCipher | undefined;
   readonly #accountServerUrl: string;
   readonly #listeners = new Set<SettingsListener>();
+  #closed = false;
 
   constructor(path: string, cipher?: TextCipher, accountServerUrl = ACCOUNT_SERVER_URL) {
     this.#path = path;
@@ -40,12 +41,21 @@ export class SettingsStore {
 
   /** Invalid fields of the patch are left out; the others replace theirs whole. */
   update(patch: unknown): Settings {
+    if (this.#closed) throw new Error("The workspace of these settings is closed.");
     const settings = { ...this.get(), ...this.#sanitize(patch) };
     this.#keepUnreadable();
     const text = JSON.stringify(settings, null, 2);
     writeFileAtomic(this.#path, this.#cipher?.encrypt(text) ?? text);
     for (const listener of [...this.#listeners]) listener(settings);
     return settings;
+  }
+
+  /**
+   * Nothing is written any more: by now the file may be under another key, and whoever
+   * finishes late would take it for unreadable and replace it.
+   */
+  close(): void {
+    this.#closed = true;
   }
 
   /** Hears every update made through this store; returns the way to stop. */
