@@ -29,6 +29,8 @@ export async function runApplication(options: ApplicationOptions): Promise<void>
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
     process.on(signal, () => void shell.quit());
   }
+  // A failure that nobody waited for is worth a line, not the user's open work.
+  process.on("unhandledRejection", (error) => console.error("[main] unheard failure:", error));
   const { profile } = options;
   const argv = process.argv.slice(2);
   try {
