@@ -8,6 +8,7 @@ import { dropCursor } from "prosemirror-dropcursor";
 import { gapCursor } from "prosemirror-gapcursor";
 import { closeHistory, history, redo, redoDepth, undo, undoDepth } from "prosemirror-history";
 import { keymap } from "prosemirror-keymap";
+import { Fragment, type Node } from "prosemirror-model";
 import { EditorState, NodeSelection, TextSelection, type Command } from "prosemirror-state";
 import { columnResizing, tableEditing } from "prosemirror-tables";
 import { EditorView } from "prosemirror-view";
@@ -16,11 +17,10 @@ import { isOpenable } from "../render/links.ts";
 import { copyAsText, pastePlainText, tidyPastedHtml } from "./clipboard.ts";
 import { applyPmAction, findAround, type FormatAction } from "./commands.ts";
 import { EXTERNAL, externalChange } from "./external-change.ts";
-import { mdToDoc } from "./from-markdown.ts";
 import { zuravuInputRules } from "./input-rules.ts";
 import { buildKeymap } from "./key-map.ts";
+import { docOf, NoteText, type Reading } from "./note-text.ts";
 import { noteSchema, textAttr } from "./schema.ts";
-import { docToMarkdown } from "./to-markdown.ts";
 import { caretInCode } from "./views/code-views.ts";
 import { buildNodeViews, TASK_CHECK } from "./views/node-views.ts";
 import { tableMenu } from "./views/table-menu.ts";
@@ -69,7 +69,7 @@ export function PMEditor({ docId, value, ref, ...callbacks }: PMEditorProps) {
     editor.current = live;
     return () => {
       editor.current = null;
-      live.view.destroy();
+      live.destroy();
     };
   }, [docId]);
 
@@ -90,15 +90,30 @@ export function PMEditor({ docId, value, ref, ...callbacks }: PMEditorProps) {
 
 type Callbacks = Required<Omit<PMEditorProps, "docId" | "value" | "ref">>;
 
+/** A long note is read in steps short enough to type between. */
+const FIRST_STEP_MS = 60;
+const STEP_MS = 30;
+const LONG_NOTE_BLOCKS = 300;
+
 class LiveEditor {
   readonly view: EditorView;
   readonly #callbacks: Callbacks;
+  readonly #text = new NoteText();
+  #reading: Reading;
+  #nextStep: ReturnType<typeof setTimeout> | undefined;
+  /** The text as it came, and its document as far as it is read. */
+  #source: string;
+  #sourceDoc: Node;
 
   constructor(host: HTMLElement, markdown: string, callbacks: Callbacks) {
     this.#callbacks = callbacks;
+    this.#source = markdown;
+    this.#reading = this.#text.startReading(markdown);
+    const doc = docOf(this.#reading.take(FIRST_STEP_MS));
+    this.#sourceDoc = doc;
     this.view = new EditorView(host, {
       state: EditorState.create({
-        doc: mdToDoc(markdown),
+        doc,
         plugins: [
           history(),
           dropCursor({ color: "var(--accent)", width: 2 }),
@@ -113,12 +128,12 @@ class LiveEditor {
         ],
       }),
       nodeViews: buildNodeViews(),
-      attributes: {
-        class: "zuravu zuravu-pm",
+      attributes: ({ doc }) => ({
+        class: `zuravu zuravu-pm${doc.childCount > LONG_NOTE_BLOCKS ? " long" : ""}`,
         role: "textbox",
         "aria-multiline": "true",
         "aria-label": "Note text",
-      },
+      }),
       dispatchTransaction: (tr) => {
         // Undo takes back first what a typed marker turned into, then the marker.
         if (tr.getMeta(zuravuInputRules)) closeHistory(tr);
@@ -139,10 +154,21 @@ class LiveEditor {
         auxclick: (_view, event) => this.#onPageClick(event),
         mousedown: (_view, event) => this.#onPressBelow(event),
       },
+      handleKeyDown: (_view, { ctrlKey, metaKey, key }) => {
+        // What is selected or reached by these goes to the end of the whole note.
+        if ((ctrlKey || metaKey) && /^(a|End|ArrowDown)$/i.test(key)) this.#readRest();
+        return false;
+      },
       handlePaste: pastePlainText,
       transformPastedHTML: tidyPastedHtml,
       clipboardTextSerializer: copyAsText,
     });
+    this.#readOn();
+  }
+
+  destroy(): void {
+    clearTimeout(this.#nextStep);
+    this.view.destroy();
   }
 
   run(command: Command): void {
@@ -155,22 +181,46 @@ class LiveEditor {
   }
 
   getMarkdown(): string {
-    return docToMarkdown(this.view.state.doc);
+    const { doc } = this.view.state;
+    // A note that was only looked at keeps its text to the letter.
+    return doc.eq(this.#sourceDoc) ? this.#source : this.#text.write(doc, this.#reading.rest);
   }
 
   applyExternal(markdown: string, base?: string): boolean {
-    const incoming = mdToDoc(markdown);
-    const tr = externalChange(
-      this.view.state,
-      incoming,
-      base === undefined ? undefined : mdToDoc(base),
-    );
+    this.#readRest();
+    const incoming = this.#text.read(markdown);
+    const baseDoc = base === undefined ? undefined : this.#text.read(base);
+    const tr = externalChange(this.view.state, incoming, baseDoc);
     if (tr) {
       this.view.dispatch(tr);
       // What is typed next is a step of its own.
       this.view.dispatch(closeHistory(this.view.state.tr));
     }
+    this.#source = markdown;
+    this.#sourceDoc = incoming;
     return !this.view.state.doc.eq(incoming);
+  }
+
+  #readOn(): void {
+    if (!this.#reading.rest.length) return;
+    this.#nextStep = setTimeout(() => {
+      // The page must not change under a letter that is being put together.
+      if (!this.view.composing) this.#append(this.#reading.take(STEP_MS));
+      this.#readOn();
+    });
+  }
+
+  #readRest(): void {
+    clearTimeout(this.#nextStep);
+    this.#append(this.#reading.take());
+  }
+
+  #append(blocks: Node[]): void {
+    if (!blocks.length) return;
+    const { tr, doc } = this.view.state;
+    this.#sourceDoc = this.#sourceDoc.copy(this.#sourceDoc.content.append(Fragment.from(blocks)));
+    tr.insert(doc.content.size, blocks).setMeta(EXTERNAL, true).setMeta("addToHistory", false);
+    this.view.dispatch(tr);
   }
 
   /** Letters typed on a selected equation go into it instead of taking its place. */

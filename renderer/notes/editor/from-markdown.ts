@@ -29,13 +29,17 @@ export function mdToDoc(markdown: string): Node {
 }
 
 export function fromMdast(root: Root): Node {
+  return create("doc", null, orEmptyParagraph(blocksFromMdast(root)));
+}
+
+export function blocksFromMdast(root: Root): Node[] {
   const definitions = new Map<string, Definition>();
   visit(root, "definition", (definition) => {
     if (!definitions.has(definition.identifier)) {
       definitions.set(definition.identifier, definition);
     }
   });
-  return create("doc", null, orEmptyParagraph(blocksToPM(root.children, definitions)));
+  return blocksToPM(root.children, definitions);
 }
 
 /** The markdown of one piece of a syntax tree, for pieces that a note has no form for. */

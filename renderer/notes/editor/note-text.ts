@@ -1,0 +1,171 @@
+// A note's text and its document, for one editor. Passages that are still as they were read
+// are written back to the letter, and cost nothing: saving a long note while somebody types
+// writes only what they touched.
+
+import type { Node } from "prosemirror-model";
+import { visit } from "unist-util-visit";
+import { parseMarkdown } from "../markdown-kit.ts";
+import { blocksFromMdast } from "./from-markdown.ts";
+import { passagesOf } from "./passages.ts";
+import { noteSchema } from "./schema.ts";
+import { docToMarkdown, stringifyMdast } from "./to-markdown.ts";
+
+interface Passage {
+  text: string;
+  blocks: readonly Node[];
+}
+
+export class NoteText {
+  /** What was parsed for the text read last, by the markdown that was parsed. */
+  #parsed = new Map<string, readonly Node[]>();
+  /** Passages by their first block: as they were read, and as they were last written. */
+  readonly #read = new WeakMap<Node, Passage>();
+  readonly #written = new WeakMap<Node, Passage>();
+
+  read(markdown: string): Node {
+    return docOf(this.startReading(markdown).take());
+  }
+
+  startReading(markdown: string): Reading {
+    const passages = passagesOf(markdown);
+    const labels = labelsIn(passages);
+    const before = this.#parsed;
+    this.#parsed = new Map();
+
+    return new Reading(passages, (text, isLast) => {
+      const used = labels.length ? labelsFor(text, labels) : [];
+      const prelude = preludeOf(used);
+      const key = prelude + text;
+      const blocks = this.#parsed.get(key) ?? before.get(key) ?? parse(prelude, text);
+      this.#parsed.set(key, blocks);
+
+      // An address that is kept elsewhere may go, and code that nobody closed would swallow
+      // what is written below it: such passages are written anew.
+      const leansOnOthers = used.some(({ isFootnote }) => !isFootnote);
+      const mayBeOpen = isLast && MAY_BE_OPEN.has(blocks.at(-1)?.type.name);
+      if (blocks[0] && !leansOnOthers && !mayBeOpen) this.#read.set(blocks[0], { text, blocks });
+      return blocks;
+    });
+  }
+
+  /** `rest` is the markdown of passages that are still to be read. */
+  write(doc: Node, rest: readonly string[] = []): string {
+    const texts: string[] = [];
+    for (let index = 0; index < doc.childCount;) {
+      const { text, blocks } = this.#passageAt(doc, index);
+      if (text) texts.push(text);
+      index += blocks.length;
+    }
+    texts.push(...rest);
+    return texts.length ? `${texts.join("\n\n")}\n` : "";
+  }
+
+  #passageAt(doc: Node, index: number): Passage {
+    const first = doc.child(index);
+    for (const known of [this.#read.get(first), this.#written.get(first)]) {
+      if (known && isAt(doc, index, known.blocks)) return known;
+    }
+    const blocks = [first];
+    // Lists in a row are kept apart by their bullets, so they are written together.
+    while (isList(blocks.at(-1)) && isList(doc.maybeChild(index + blocks.length))) {
+      blocks.push(doc.child(index + blocks.length));
+    }
+    const passage = { text: docToMarkdown(docOf(blocks)).replace(/\n$/, ""), blocks };
+    this.#written.set(first, passage);
+    return passage;
+  }
+}
+
+/** A text on its way into a document, a few passages at a time. */
+export class Reading {
+  readonly #passages: readonly string[];
+  readonly #read: (text: string, isLast: boolean) => readonly Node[];
+  #next = 0;
+
+  constructor(
+    passages: readonly string[],
+    read: (text: string, isLast: boolean) => readonly Node[],
+  ) {
+    this.#passages = passages;
+    this.#read = read;
+  }
+
+  /** The next blocks; all of them when no time is given. */
+  take(budgetMs = Infinity): Node[] {
+    const end = performance.now() + budgetMs;
+    const blocks: Node[] = [];
+    while (this.#next < this.#passages.length && !(blocks.length && performance.now() > end)) {
+      const text = this.#passages[this.#next++]!;
+      blocks.push(...this.#read(text, this.#next === this.#passages.length));
+    }
+    return blocks;
+  }
+
+  /** What has not been taken yet. */
+  get rest(): readonly string[] {
+    return this.#passages.slice(this.#next);
+  }
+}
+
+export function docOf(blocks: readonly Node[]): Node {
+  return noteSchema.node("doc", null, blocks.length ? blocks : [noteSchema.node("paragraph")]);
+}
+
+const MAY_BE_OPEN = new Set<string | undefined>(["code_block", "math_block", "html_block"]);
+
+const isList = (node: Node | null | undefined): boolean =>
+  node?.type.name === "bullet_list" || node?.type.name === "ordered_list";
+
+function isAt(doc: Node, index: number, blocks: readonly Node[]): boolean {
+  if (isList(blocks.at(-1)) && isList(doc.maybeChild(index + blocks.length))) return false;
+  return blocks.every((block, offset) => doc.maybeChild(index + offset) === block);
+}
+
+/** A definition, which gives a meaning to its label everywhere in the note. */
+interface Label {
+  label: string;
+  markdown: string;
+  isFootnote: boolean;
+}
+
+function labelsIn(passages: readonly string[]): Label[] {
+  const labels: Label[] = [];
+  for (const passage of passages) {
+    if (!passage.includes("]:")) continue;
+    visit(parseMarkdown(passage), (node) => {
+      if (node.type !== "definition" && node.type !== "footnoteDefinition") return;
+      const isFootnote = node.type === "footnoteDefinition";
+      const label = node.label ?? node.identifier;
+      // For a reference it is enough that the footnote exists.
+      const markdown = isFootnote
+        ? `[^${label}]: x`
+        : stringifyMdast({ type: "root", children: [node] });
+      labels.push({ label: comparable(label), markdown, isFootnote });
+    });
+  }
+  return labels;
+}
+
+function labelsFor(text: string, labels: readonly Label[]): Label[] {
+  const words = comparable(text);
+  return labels.filter(({ label }) => words.includes(label));
+}
+
+function preludeOf(labels: readonly Label[]): string {
+  if (!labels.length) return "";
+  // The comment keeps an indented passage out of a footnote before it.
+  return [...labels.map(({ markdown }) => markdown), "<!-- -->", ""].join("\n\n");
+}
+
+/** Labels are the same in any case and spacing. */
+function comparable(text: string): string {
+  return text.replace(/\s+/g, " ").toLowerCase().toUpperCase();
+}
+
+function parse(prelude: string, text: string): Node[] {
+  const tree = parseMarkdown(prelude + text);
+  tree.children = tree.children.filter(
+    (node) => node.type === "definition" || (node.position?.start.offset ?? 0) >= prelude.length,
+  );
+  return blocksFromMdast(tree);
+}
