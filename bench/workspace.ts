@@ -29,8 +29,10 @@ export default async function measureWorkspace(): Promise<Measured[]> {
       floor.push(await timed(() => readRows(folder)));
       const delay = monitorEventLoopDelay({ resolution: 1 });
       delay.enable();
+      await aMoment();
       let backend: DesktopBackend | undefined;
       opening.push(await timed(async () => (backend = await openWorkspace(folder))));
+      await aMoment();
       delay.disable();
       waits.push(delay.max / 1e6);
       await backend?.close();
@@ -52,6 +54,11 @@ export default async function measureWorkspace(): Promise<Measured[]> {
   } finally {
     rmSync(folder, { recursive: true });
   }
+}
+
+/** Waits are counted from one look at the clock to the next, so there must be one on each side. */
+function aMoment(): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, 5));
 }
 
 function fill(folder: string): void {

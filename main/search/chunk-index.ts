@@ -129,6 +129,11 @@ export class ChunkIndex {
     return this.#meta("content_hash_algo");
   }
 
+  /** One transaction for many writes: each costs as much as several documents. */
+  transaction<T>(work: () => T): T {
+    return this.#database.transaction(work);
+  }
+
   /**
    * Writes only the passages that differ; true when there were any. A passage whose text
    * stayed the same keeps its vector.

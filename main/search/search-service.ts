@@ -58,6 +58,8 @@ interface LiveDocument {
   docId: string;
 }
 
+type IndexWrite = (index: ChunkIndex) => void;
+
 export class SearchService {
   readonly #options: SearchServiceOptions;
   readonly #now: Clock;
@@ -70,6 +72,8 @@ export class SearchService {
   readonly #ingestion = new SerialQueue();
   /** Changes not ingested yet, by source and document: many edits cost one reading. */
   readonly #waitingChanges = new Map<string, SourceChange>();
+  /** Read by a sweep and not yet written, by source and document. */
+  readonly #swept = new Map<string, { source: Datasource; write: IndexWrite }>();
   #index: ChunkIndex;
   /** What was said of the embedding model since it last worked: it is asked every few seconds. */
   readonly #toldOfModel = new Set<string>();
@@ -130,7 +134,8 @@ export class SearchService {
       throw new Error(`enumerable datasource ${id} must implement listDocIds/readDoc`);
     }
 
-    const pause = pauses();
+    // Written together before others get the event loop, and so before anything can change.
+    const pause = pauses(() => this.#writeSwept());
     const listed = new Map<string, string | undefined>();
     if (source.listVersions) {
       for (const page of source.listVersions()) {
@@ -152,13 +157,26 @@ export class SearchService {
       if (!this.#follows(source)) return;
     }
 
+    let unchanged = 0;
     for (const [docId, fingerprint] of listed) {
       const known = indexed.get(docId);
-      if (known !== undefined && known === fingerprint) continue;
-      await this.#ingest(source, docId, known);
+      if (known !== undefined && known === fingerprint) {
+        if (++unchanged % 1000 === 0) await pause();
+        continue;
+      }
+      const write = await this.#prepare(source, docId, known);
+      if (write) this.#swept.set(keyOf(id, docId), { source, write });
       await pause();
       if (!this.#follows(source)) return;
     }
+    this.#writeSwept();
+  }
+
+  #writeSwept(): void {
+    const writes = [...this.#swept.values()].filter(({ source }) => this.#follows(source));
+    this.#swept.clear();
+    if (writes.length === 0) return;
+    this.#onIndex((index) => index.transaction(() => writes.forEach(({ write }) => write(index))));
   }
 
   /** Resolves when everything that changed so far is in the index. */
@@ -255,7 +273,9 @@ export class SearchService {
   }
 
   #queueChange(sourceId: string, change: SourceChange): void {
-    const key = `${sourceId}\0${change.docId}`;
+    const key = keyOf(sourceId, change.docId);
+    // What the sweep has read of it is old now.
+    this.#swept.delete(key);
     const isWaiting = this.#waitingChanges.has(key);
     this.#waitingChanges.set(key, change);
     if (isWaiting) return;
@@ -283,20 +303,29 @@ export class SearchService {
 
   readonly #pause = pauses();
 
-  /** Passes over a document that the index holds under the same fingerprint. */
-  async #ingest(source: Datasource, docId: string, indexed?: string): Promise<void> {
+  async #ingest(source: Datasource, docId: string): Promise<void> {
+    const write = await this.#prepare(source, docId);
+    if (write) this.#onIndex(write);
+  }
+
+  /** What to write of a document; nothing when the index holds it under the same fingerprint. */
+  async #prepare(
+    source: Datasource,
+    docId: string,
+    indexed?: string,
+  ): Promise<IndexWrite | undefined> {
     const document = await source.readDoc?.(docId);
-    if (!this.#follows(source)) return;
-    if (!document) return this.#onIndex((index) => index.removeDoc(source.id, docId));
+    if (!this.#follows(source)) return undefined;
+    if (!document) return (index) => index.removeDoc(source.id, docId);
 
     const { chunker } = this.#options;
     const { title, text, space, type, tags, uri } = document;
     const fingerprint = this.#fingerprint(
       document.version ?? contentHash(JSON.stringify([title, text, space, type, tags, uri])),
     );
-    if (fingerprint === indexed) return;
+    if (fingerprint === indexed) return undefined;
     const chunks = chunkDocument(document, chunker);
-    this.#onIndex((index) => index.upsertDoc(source.id, document, chunks, { fingerprint }));
+    return (index) => void index.upsertDoc(source.id, document, chunks, { fingerprint });
   }
 
   /** Passages cut otherwise are other passages. */
@@ -483,12 +512,13 @@ function isPermanent(error: unknown): boolean {
 }
 
 /** Lets others have the event loop whenever the work between two calls has held it long enough. */
-function pauses(): () => Promise<void> {
+function pauses(before = () => {}): () => Promise<void> {
   let since = performance.now();
   let steps = 0;
   return async () => {
     steps++;
     if (steps < RESYNC_YIELD_EVERY && performance.now() - since < SLICE_MS) return;
+    before();
     await new Promise<void>((resolve) => setImmediate(resolve));
     since = performance.now();
     steps = 0;
@@ -562,6 +592,10 @@ function toSearchHit(index: ChunkIndex, hit: FusedHit): SearchHit[] {
       citation: citationOf(source, docId),
     },
   ];
+}
+
+function keyOf(source: string, docId: string): string {
+  return `${source}\0${docId}`;
 }
 
 function citationOf(source: string, docId: string): string {
