@@ -87,6 +87,21 @@ describe("reading a page", () => {
     await expect(read("http://a.test:PORT/")).rejects.toThrow("too long");
   });
 
+  test("survives a broken page that nobody reads", async () => {
+    const read = await serve(({ url }, response) => {
+      if (url === "/next") return response.end("found");
+      response.writeHead(302, { location: "/next", "content-encoding": "gzip" });
+      response.end("not packed at all");
+    });
+    const uncaught: unknown[] = [];
+    const listener = (error: unknown) => void uncaught.push(error);
+    process.on("uncaughtException", listener);
+    expect(await read("http://a.test:PORT/")).toBe("200 found");
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    process.off("uncaughtException", listener);
+    expect(uncaught).toEqual([]);
+  });
+
   test("fails on a page cut off in the middle, and on redirects without end", async () => {
     const read = await serve(({ url }, response) => {
       if (url === "/loop") return response.writeHead(302, { location: "/loop" }).end();

@@ -87,7 +87,10 @@ function get(
         for (const single of value ?? []) received.append(name, single);
       }
       const decoder = decoderFor(message.headers["content-encoding"]);
-      if (decoder) message.on("error", (error) => decoder.destroy(error));
+      // Whoever reads the page hears of a failure there. When nobody does, as after a
+      // redirect, it must not end the process.
+      message.on("error", (error) => decoder?.destroy(error));
+      decoder?.on("error", () => {});
       const content = capped(decoder ? message.pipe(decoder) : message, maxBytes);
       const hasBody = statusCode !== 204 && statusCode !== 205 && statusCode !== 304;
       if (!hasBody) message.resume();
