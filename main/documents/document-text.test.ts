@@ -38,8 +38,19 @@ test("a long note reads like its parts", () => {
   expect(long.linkTargets).toHaveLength(1500);
 });
 
-test("a text made to keep the parser busy is read in no time", () => {
-  const start = performance.now();
-  expect(readMarkdown("[a](".repeat(20_000) + " needle").text).toContain("needle");
-  expect(performance.now() - start).toBeLessThan(1000);
+test("a long list is read to its end", () => {
+  const items = Array.from({ length: 8000 }, (_, index) => `- [[Link ${index}]]\n  - *sub*`);
+  const { text, linkTargets } = readMarkdown(items.join("\n"));
+  expect(linkTargets).toHaveLength(8000);
+  expect(text).not.toContain("*");
 });
+
+const tangles = ["[a](", "a* ", "[[a]] ", "**a", ">", "a* a*\n", "[[a]]\n"];
+for (const tangle of tangles) {
+  test(`a text made to keep the parser busy is read in no time: ${JSON.stringify(tangle)}`, () => {
+    const start = performance.now();
+    expect(readMarkdown(`${tangle.repeat(100_000)} needle`).text).toContain("needle");
+    // Each took minutes.
+    expect(performance.now() - start).toBeLessThan(5000);
+  });
+}

@@ -36,7 +36,7 @@ export function readMarkdown(markdown: string): MarkdownText {
 }
 
 function readPassage(markdown: string): Passage {
-  return NEEDS_PARSER.test(markdown) && markdown.split("](").length < MOST_LINKS
+  return NEEDS_PARSER.test(markdown) && !isTangled(markdown)
     ? parsePassage(markdown)
     : { text: markdown.replace(/^ {0,3}(?:[-+]|#{1,6}) +/gm, ""), links: [] };
 }
@@ -45,9 +45,15 @@ function readPassage(markdown: string): Passage {
 // inline markup, indented code, quotes, numbered items, rulers.
 const NEEDS_PARSER = /[*_`~<&\\[\]|]|^(?: {4}| {0,3}(?:\t|>|\d+[.)]|[-+=:#][-+=:#\s]*$))|#\s*$/m;
 
-// Unclosed links take the parser time that grows with their square; a passage of so many
-// was not written to be read, and its words are found all the same.
+// Marks that never close take the parser time that grows with their square. A passage of so
+// many was not written to be read, or is code; its words are found all the same.
 const MOST_LINKS = 3000;
+const MOST_MARKS = 5000;
+
+function isTangled(markdown: string): boolean {
+  if (markdown.split("](").length >= MOST_LINKS) return true;
+  return markdown.length >= LONG_BODY && (markdown.match(/[*_~[\]>]/g)?.length ?? 0) >= MOST_MARKS;
+}
 
 const parser = commonmark.configure(GFM);
 
@@ -161,7 +167,8 @@ function readLongBody(passages: string[]): Passage[] {
 }
 
 // After a blank line, a line that starts with a letter or a heading's "#" ends every
-// list, quote, table and indented code, so what follows parses alike on its own.
+// list, quote, table and indented code, so what follows parses alike on its own. Lists and
+// paragraphs that go on and on are cut between lines: the parser would take far longer.
 function passagesOf(markdown: string): string[] {
   const passages: string[] = [];
   let start = 0;
@@ -175,7 +182,12 @@ function passagesOf(markdown: string): string[] {
     if (mark?.[1] && (fence === undefined || mark[1].startsWith(fence))) {
       fence = fence === undefined ? mark[1] : undefined;
     }
-    if (!fence && afterBlank && at - start > 2000 && /[\p{L}#]/u.test(markdown.charAt(at))) {
+    const length = at - start;
+    const first = markdown.charAt(at);
+    const canCut =
+      (afterBlank && length > 2000 && /[\p{L}#]/u.test(first)) ||
+      (length > 5000 && /[^\s|]/.test(first));
+    if (!fence && canCut) {
       passages.push(markdown.slice(start, at));
       start = at;
     }
