@@ -16,6 +16,12 @@ describe("passages", () => {
       chunks: ["T › A › C\n\nc", "T › A › B\n\nb"],
     },
     {
+      name: "lines that end as on Windows make no difference",
+      title: "T",
+      text: "# A\r\na\r\n\r\nb",
+      chunks: ["T › A\n\na\n\nb"],
+    },
+    {
       name: "code holds no headings",
       title: "T",
       text: "```sh\n# one\n\n# two\n```\n\n# Real\n\nx",

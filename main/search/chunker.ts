@@ -119,7 +119,7 @@ function sectionize(markdown: string): Section[] {
     if (block === "") continue;
 
     const lineEnd = block.indexOf("\n");
-    const firstLine = lineEnd < 0 ? block : block.slice(0, lineEnd);
+    const firstLine = (lineEnd < 0 ? block : block.slice(0, lineEnd)).trimEnd();
     const heading = inFence ? null : /^(#{1,6})\s+(.+)$/.exec(firstLine);
     if (heading) {
       const level = (heading[1] ?? "").length;
