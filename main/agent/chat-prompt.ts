@@ -6,14 +6,14 @@ import { FOLDER_TYPE, NOTE_TYPE, parentIdOf } from "../../shared/notes-order.ts"
 import { excerpt } from "../../shared/text.ts";
 import { deviceTimeZone } from "../../shared/time.ts";
 
-/** A line is said only when every tool it speaks of is there. */
+/** A line is said only when every tool it needs is there. */
 export const CAPABILITY_RULES: { needs: string[]; line: string }[] = [
   {
     needs: ["settings_get", "settings_update"],
     line: "Use `settings_get` / `settings_update` to read or change the user's preferences (e.g. defaultCalendarHome, the calendar new events are created in).",
   },
   {
-    needs: ["script_save", "script_run"],
+    needs: ["script_save"],
     line: "For a multi-step data operation you'd repeat later, save a small sandboxed script with script_save — it runs as code, chaining granted tools without round trips — and rerun it via script_run.",
   },
   {
