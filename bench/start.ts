@@ -32,7 +32,11 @@ export default async function measureStart(): Promise<Measured[]> {
   for (let round = 0; round < ROUNDS; round++) {
     floor.push(await blankWindow(userData));
     const started = Date.now();
-    const app = await openApplication({ profile: first.profile, environment: server.settings });
+    const app = await openApplication({
+      profile: first.profile,
+      environment: server.settings,
+      lookAfterMs: 2000,
+    });
     await app.page.getByText("Recent notes").waitFor();
     ours.push((await app.page.evaluate<number>(PAINTED_AT)) - started);
     await app.close();

@@ -1,7 +1,9 @@
 // The application's process: makes the desktop shell, gives it to the host and waits for
 // the end.
 
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { profileFolder } from "./host/profile-folder.ts";
 import { debug } from "./lib/debug.ts";
 import { errorText } from "./lib/errors.ts";
 import { BrowserShell } from "./shell/browser/browser-shell.ts";
@@ -10,10 +12,7 @@ import { launch, type Command } from "./shell/platform.ts";
 import { systemSecretBox } from "./shell/secret-box.ts";
 import { FeedUpdateEngine } from "./shell/update-engine.ts";
 
-export interface ApplicationOptions {
-  /** Holds the application's code, its built interface and its resources. */
-  folder: string;
-  profile: string;
+interface Manifest {
   version: string;
   /** A release says so in its manifest. */
   packaged?: boolean;
@@ -21,17 +20,19 @@ export interface ApplicationOptions {
   updateKey?: string;
 }
 
-export async function runApplication(options: ApplicationOptions): Promise<void> {
+/** @param folder holds the application's code, its built interface and its resources */
+export async function runApplication(folder: string): Promise<void> {
   const browser = findBrowser();
   if (!browser) return fail(missingBrowserMessage());
 
-  const shell = createShell(browser, options);
+  const manifest = JSON.parse(readFileSync(join(folder, "package.json"), "utf8")) as Manifest;
+  const profile = profileFolder(manifest.packaged === true);
+  const shell = createShell(browser, folder, profile, manifest);
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
     process.on(signal, () => void shell.quit());
   }
   // A failure that nobody waited for is worth a line, not the user's open work.
   process.on("unhandledRejection", (error) => console.error("[main] unheard failure:", error));
-  const { profile } = options;
   const argv = process.argv.slice(2);
   try {
     // Before the host's code is loaded, so that the browser starts meanwhile. A profile
@@ -52,11 +53,15 @@ export async function runApplication(options: ApplicationOptions): Promise<void>
   await shell.ended;
 }
 
-function createShell(browser: string, options: ApplicationOptions): BrowserShell {
-  const { folder, profile, version, packaged = false, updateKey } = options;
+function createShell(
+  browser: string,
+  folder: string,
+  profile: string,
+  { version, packaged = false, updateKey }: Manifest,
+): BrowserShell {
   const launchCommand: Command = {
     program: process.execPath,
-    args: [join(folder, "main/run.ts")],
+    args: [join(folder, "main/run.js")],
   };
   return new BrowserShell({
     app: { name: "Velmora", version, packaged, folder, resources: join(folder, "resources") },

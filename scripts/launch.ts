@@ -43,7 +43,7 @@ if (!environment.ASSISTANT_SERVER_URL) {
   Object.assign(environment, server.settings);
 }
 
-const application = spawn(process.execPath, [join(ROOT, "main/run.ts")], {
+const application = spawn(process.execPath, [join(ROOT, "main/run.js")], {
   stdio: "inherit",
   env: environment,
 });

@@ -11,7 +11,7 @@ const cases = [
   { file: "tour/clip.ts", imports: "../renderer/lib/hooks.ts", allowed: false },
   { file: "main/documents/document-store.ts", imports: "../search/search.ts", allowed: false },
   { file: "main/agent/agent-runner.ts", imports: "../host/start.ts", allowed: false },
-  { file: "main/run.ts", imports: "./host/start.ts", allowed: true },
+  { file: "main/application.ts", imports: "./host/start.ts", allowed: true },
   { file: "main/host/start.ts", imports: "../sync/sync-engine.ts", allowed: true },
   { file: "main/agent/a.test.ts", imports: "../../tests/stand-ins/clock.ts", allowed: true },
   { file: "main/agent/a.ts", imports: "../../tests/stand-ins/clock.ts", allowed: false },

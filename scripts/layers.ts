@@ -39,7 +39,6 @@ export const LAYERS: Record<string, Layer> = {
   "main/shell/": { imports: ["shared/", "bridge/", "main/lib/"], node: true, packages: true },
   // Only the host knows every part and puts them together.
   "main/host/": { imports: ["shared/", "bridge/", "main/"], node: true, packages: true },
-  "main/run.ts": { imports: ["main/"], node: true },
   "main/application.ts": { imports: ["main/"], node: true },
   "main/": { imports: ["shared/", "bridge/", "main/"], node: true, packages: true },
 };
@@ -63,7 +62,7 @@ export function refusal(file: string, specifier: string): string | undefined {
   if (isTest && target.startsWith("tests/")) return undefined;
   if (
     target.startsWith("main/host/") &&
-    !["main/host/", "main/run.ts", "main/application.ts"].includes(folder)
+    !["main/host/", "main/application.ts"].includes(folder)
   ) {
     return "only the host's own files import main/host/";
   }

@@ -191,9 +191,10 @@ export async function startHost(options: HostOptions): Promise<void> {
     // Whoever waits for an answer can only get it outside the window now.
     workspaces.backend?.grants.askElsewhere((request) => askInBox(shell, request));
   });
-  await openWindow();
+  // The account opens while the browser is still starting: its page then finds everything.
+  const opened = Promise.all([openWindow(), openAccount()]);
   updater.start();
-  await openAccount();
+  await opened;
 
   shell.on("activate", () => (shell.windows().length === 0 ? openWindow() : undefined));
   shell.on("resume", () => refreshBackend(workspaces.backend));

@@ -36,6 +36,8 @@ export interface StartOptions {
   argv?: string[];
   /** As an ordinary user starts it: without a named profile, so only one instance runs. */
   single?: boolean;
+  /** Looking slows the page down: a measurement looks once everything has happened. */
+  lookAfterMs?: number;
 }
 
 export interface RunningApplication {
@@ -76,7 +78,7 @@ export function startApplication(options: StartOptions = {}): RunningApplication
   if (process.platform === "linux" && !process.env.DISPLAY && !environment.DISPLAY) {
     flags.push("--headless=new");
   }
-  const child = spawn(process.execPath, [join(ROOT, "main/run.ts"), ...argv], {
+  const child = spawn(process.execPath, [join(ROOT, "main/run.js"), ...argv], {
     env: {
       ...process.env,
       ASSISTANT_DATA_DIR: single ? undefined : profile,
@@ -109,6 +111,7 @@ export async function openApplication(options: StartOptions = {}): Promise<OpenA
   let ended = false;
   void running.exited.then(() => (ended = true));
 
+  await new Promise((resolve) => setTimeout(resolve, options.lookAfterMs ?? 0));
   const browser = await waitFor(async () => {
     if (ended) throw new Error(`The application ended:\n${running.output()}`);
     const port = existsSync(portFile) && readFileSync(portFile, "utf8").split("\n")[0];
