@@ -1,6 +1,6 @@
 // The bar above both editors. It changes no text itself: an action goes to the editor in use.
 
-import { Fragment, type ReactNode } from "react";
+import type { ReactNode } from "react";
 import type { FormatAction } from "./commands.ts";
 import "./toolbar.css";
 
@@ -62,21 +62,22 @@ export function MarkdownToolbar(props: MarkdownToolbarProps) {
       aria-label="Formatting"
       onMouseDown={(event) => event.preventDefault()}
     >
-      <BarButton title="Undo  ⌘Z" name="Undo" disabled={!canUndo} onClick={onUndo}>
-        ↶
-      </BarButton>
-      <BarButton title="Redo  ⌘⇧Z" name="Redo" disabled={!canRedo} onClick={onRedo}>
-        ↷
-      </BarButton>
+      <div className="format-group">
+        <BarButton title="Undo  ⌘Z" name="Undo" disabled={!canUndo} onClick={onUndo}>
+          ↶
+        </BarButton>
+        <BarButton title="Redo  ⌘⇧Z" name="Redo" disabled={!canRedo} onClick={onRedo}>
+          ↷
+        </BarButton>
+      </div>
       {GROUPS.map((group) => (
-        <Fragment key={group[0]!.id}>
-          <span className="format-line" />
+        <div key={group[0]!.id} className="format-group">
           {group.map(({ id, label, title }) => (
             <BarButton key={id} title={title} name={title} onClick={() => onAction(id)}>
               {label}
             </BarButton>
           ))}
-        </Fragment>
+        </div>
       ))}
     </div>
   );

@@ -101,19 +101,19 @@ export abstract class PanelView implements NodeView {
     this.draw();
   }
 
-  /** Closes the panel by its keys: the caret goes on below. */
+  /** Closes the panel by its keys: writing goes on below. */
   protected readonly exit = (): void => {
     this.close();
     const start = this.getPos();
     if (start !== undefined) {
       const { tr } = this.view.state;
       const end = start + this.node.nodeSize;
-      if (!Selection.findFrom(tr.doc.resolve(end), 1, true)) {
-        const paragraph = noteSchema.nodes["paragraph"]!.create();
-        const $end = tr.doc.resolve(end);
-        if ($end.parent.canReplaceWith($end.index(), $end.index(), paragraph.type)) {
-          tr.insert(end, paragraph).setMeta("addToHistory", false);
-        }
+      const $end = tr.doc.resolve(end);
+      const below = Selection.findFrom($end, 1, true);
+      const paragraph = noteSchema.nodes["paragraph"]!;
+      const isPlace = below && !below.$from.parent.type.spec.code;
+      if (!isPlace && $end.parent.canReplaceWith($end.index(), $end.index(), paragraph)) {
+        tr.insert(end, paragraph.create()).setMeta("addToHistory", false);
       }
       this.view.dispatch(tr.setSelection(Selection.near(tr.doc.resolve(end), 1)));
     }

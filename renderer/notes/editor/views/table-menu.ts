@@ -20,6 +20,8 @@ const BUTTONS: readonly { label: string; title: string; command: Command }[] = [
   { label: "✕ table", title: "Delete table", command: deleteTable },
 ];
 
+const PLAIN_SIGNS: Record<string, string> = { "＋": "+", "－": "−", "✕": "✕" };
+
 const ABOVE_TABLE_PX = 34;
 const LEAST_TOP_PX = 4;
 
@@ -33,7 +35,9 @@ class TableMenuView implements PluginView {
     for (const { label, title, command } of BUTTONS) {
       const button = document.createElement("button");
       button.type = "button";
-      button.textContent = label;
+      const sign = element("span", "", label.charAt(0));
+      sign.dataset["sign"] = PLAIN_SIGNS[sign.textContent];
+      button.append(sign, label.slice(1));
       button.title = title;
       // On the press: a click would come after the editor has lost its selection.
       button.addEventListener("mousedown", (event) => {

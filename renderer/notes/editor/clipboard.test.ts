@@ -1,0 +1,76 @@
+import { DOMParser as PageParser } from "prosemirror-model";
+import { EditorState, TextSelection } from "prosemirror-state";
+import { describe, expect, test } from "vitest";
+import { copyAsText, sliceOfText, tidyPastedHtml } from "./clipboard.ts";
+import { mdToDoc } from "./from-markdown.ts";
+import { noteSchema } from "./schema.ts";
+import { docToMarkdown } from "./to-markdown.ts";
+
+describe("a copy from a web page", () => {
+  const cases: [name: string, html: string, markdown: string][] = [
+    [
+      "text",
+      "<h2>A</h2><p><b>b</b> <i>c</i> <a href='https://x.org/'>d</a></p>",
+      "## A\n\n**b** *c* [d](https://x.org/)",
+    ],
+    [
+      "a word processor's wrapper",
+      '<b style="font-weight:normal"><p>a <span style="font-weight:700">b</span></p></b>',
+      "a **b**",
+    ],
+    [
+      "tasks",
+      '<ul><li><input type="checkbox" checked> a</li><li><input type="checkbox"> b</li></ul>',
+      "- [x] a\n- [ ] b",
+    ],
+    ["code", '<pre><code class="language-js">a\n  b</code></pre>', "```js\na\n  b\n```"],
+    [
+      "a table with joined cells and paragraphs",
+      '<table><tr><td colspan="2">a</td></tr><tr><td><p>b</p><p>c</p></td><td>d</td></tr></table>',
+      "| a      |   |\n| ------ | - |\n| b<br>c | d |",
+    ],
+    [
+      "a formula, which pages hold twice",
+      '<p>so <span class="katex"><math><annotation encoding="application/x-tex">x^2</annotation></math><span>x2</span></span></p>',
+      "so $x^2$",
+    ],
+    ["a script", "<p onclick='x()'>a<script>b()</script></p><style>c</style>", "a"],
+  ];
+  test.each(cases)("%s", (_name, html, markdown) => {
+    const page = document.createElement("div");
+    page.innerHTML = tidyPastedHtml(html);
+    const doc = PageParser.fromSchema(noteSchema).parse(page);
+    expect(docToMarkdown(doc).trimEnd()).toBe(markdown);
+  });
+});
+
+test("no link in a note gives the page an address that runs", () => {
+  for (const href of ["javascript:x()", " java\tscript:x()", "DATA:text/html,x", "vbscript:x"]) {
+    const [, attrs] = noteSchema.marks["link"]!.spec.toDOM!(
+      noteSchema.mark("link", { href }),
+      true,
+    ) as unknown as [string, Record<string, string>];
+    expect(attrs["href"]).toBe("#");
+  }
+});
+
+describe("plain text", () => {
+  const cases: [name: string, text: string, after: string][] = [
+    ["a word goes into the sentence", "big ", "hello big world"],
+    ["blanks stay", " very", "hello  veryworld"],
+    ["markdown means what it says", "**big** ", "hello **big** world"],
+    ["lines of one paragraph", "a\nb", "hello a\nbworld"],
+    ["blocks stand apart", "# a\n\n- b", "hello\n\n# a\n\n- b\n\nworld"],
+  ];
+  test.each(cases)("%s", (_name, text, after) => {
+    const state = EditorState.create({ doc: mdToDoc("hello world") });
+    const { tr } = state.apply(state.tr.setSelection(TextSelection.create(state.doc, 7)));
+    expect(docToMarkdown(tr.replaceSelection(sliceOfText(text)).doc).trimEnd()).toBe(after);
+  });
+});
+
+test("a copy for other programs keeps links of words and the marks of lists", () => {
+  const doc = mdToDoc("see [[Plan]] at **nine**\n\n- [ ] a\n- b\n");
+  expect(copyAsText(doc.slice(2, 14))).toBe("ee [[Plan]] at nine");
+  expect(copyAsText(doc.slice(0, doc.content.size))).toBe(docToMarkdown(doc).trimEnd());
+});

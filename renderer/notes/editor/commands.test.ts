@@ -1,0 +1,136 @@
+import type { Node } from "prosemirror-model";
+import { EditorState, TextSelection, type Command } from "prosemirror-state";
+import type { EditorView } from "prosemirror-view";
+import { describe, expect, test } from "vitest";
+import { applyPmAction, type FormatAction } from "./commands.ts";
+import { mdToDoc } from "./from-markdown.ts";
+import { zuravuInputRules } from "./input-rules.ts";
+import { buildKeymap } from "./key-map.ts";
+import { docToMarkdown } from "./to-markdown.ts";
+
+const CARET = "¦";
+
+/** The note of a markdown text, with the caret where "¦" stands, or what two of them enclose. */
+function stateOf(markdown: string): EditorState {
+  const state = EditorState.create({ doc: mdToDoc(markdown), plugins: [zuravuInputRules] });
+  const { tr } = state;
+  const from = takeMark(tr.doc, (pos) => tr.delete(pos, pos + 1)) ?? 1;
+  const to = takeMark(tr.doc, (pos) => tr.delete(pos, pos + 1)) ?? from;
+  return state.apply(tr.setSelection(TextSelection.create(tr.doc, from, to)));
+}
+
+function takeMark(doc: Node, remove: (pos: number) => void): number | undefined {
+  let found: number | undefined;
+  doc.descendants((node, pos) => {
+    const at = node.text?.indexOf(CARET) ?? -1;
+    if (found === undefined && at >= 0) found = pos + at;
+  });
+  if (found !== undefined) remove(found);
+  return found;
+}
+
+function markdownWithCaret(state: EditorState): string {
+  return docToMarkdown(state.tr.insertText(CARET, state.selection.from).doc).trimEnd();
+}
+
+function run(state: EditorState, command: Command): EditorState {
+  let next = state;
+  command(state, (tr) => (next = state.apply(tr)));
+  return next;
+}
+
+function type(state: EditorState, text: string): EditorState {
+  const view = {
+    state,
+    composing: false,
+    dispatch: (tr: EditorState["tr"]) => (view.state = view.state.apply(tr)),
+  };
+  for (const letter of text) {
+    const { from, to } = view.state.selection;
+    const insert = () => view.state.tr.insertText(letter);
+    const handled = zuravuInputRules.props.handleTextInput!.call(
+      zuravuInputRules,
+      view as unknown as EditorView,
+      from,
+      to,
+      letter,
+      insert,
+    );
+    if (!handled) view.dispatch(insert());
+  }
+  return view.state;
+}
+
+describe("toolbar actions", () => {
+  const cases: [action: FormatAction, before: string, after: string][] = [
+    ["bold", "a ¦word¦", "a ¦**word**"],
+    ["bold", "**¦word¦**", "¦word"],
+    ["code", "**¦word¦**", "`¦word`"],
+    ["h2", "# ¦a", "## ¦a"],
+    ["h2", "## ¦a", "¦a"],
+    ["task", "¦a", "- [ ] ¦a"],
+    ["task", "- [x] ¦a\n- b", "- ¦a\n- b"],
+    ["task", "- ¦a", "- [ ] ¦a"],
+    ["quote", "¦a", "> ¦a"],
+    ["callout", "a\n\n¦b\n\nc¦\n\nd", "a\n\n> [!note] ¦Note\n>\n> b\n>\n> c\n\nd"],
+    ["callout", "- ¦a\n- b", "> [!note] ¦Note\n>\n> - a\n> - b"],
+    ["link", "¦word¦", "¦[word](url)"],
+    ["link", "[¦word¦](/x)", "¦word"],
+    ["wikilink", "a ¦b¦", "a [[Note title]]¦"],
+  ];
+  test.each(cases)("%s on %j", (action, before, after) => {
+    const state = run(stateOf(before), (now, dispatch) => applyPmAction(now, dispatch, action));
+    expect(markdownWithCaret(state)).toBe(after);
+  });
+
+  test("a new table has the cursor in its first cell", () => {
+    const state = run(stateOf("| a |\n| - |\n\ntext¦"), (now, dispatch) =>
+      applyPmAction(now, dispatch, "table"),
+    );
+    expect(markdownWithCaret(state)).toContain(
+      "| ¦ |   |   |\n| - | - | - |\n|   |   |   |\n|   |",
+    );
+  });
+});
+
+describe("keys", () => {
+  const cases: [name: string, key: string, before: string, after: string][] = [
+    ["what follows a done task is still to do", "Enter", "- [x] a¦", "- [x] a\n- [ ] ¦"],
+    ["an empty last item leaves the list", "Enter", "- a\n- ¦", "- a\n\n¦"],
+    ["an empty only item goes with its list", "Backspace", "- ¦", "¦"],
+    ["text after a list goes onto its last item", "Backspace", "- a\n- b\n\n# ¦c", "- a\n- b¦c"],
+    ["a callout is left", "Mod-Enter", "> [!tip]\n> a¦\n\nb", "> [!tip]\n>\n> a\n\n¦\n\nb"],
+    ["an item goes under the one before it", "Tab", "- a\n- ¦b", "- a\n  - ¦b"],
+    ["a line ends within its paragraph", "Shift-Enter", "a¦b", "a\n¦b"],
+    ["code keeps its lines", "Enter", "```\na¦b\n```", "```\na\n¦b\n```"],
+  ];
+  const keys = buildKeymap({ onSave: () => {} });
+  test.each(cases)("%s", (_name, key, before, after) => {
+    expect(markdownWithCaret(run(stateOf(before), keys[key]!))).toBe(after);
+  });
+});
+
+describe("typed markdown", () => {
+  const cases: [typed: string, into: string, after: string][] = [
+    ["## a", "¦", "## a¦"],
+    ["- [ ] a", "¦", "- [ ] a¦"],
+    ["[x] a", "- ¦", "- [x] a¦"],
+    ["[ ] a", "¦", "[ ] a¦"],
+    ["3. c", "1. a\n2. b\n\n¦", "1. a\n2. b\n3. c¦"],
+    ["5. c", "1. a\n2. b\n\n¦", "1. a\n2. b\n\n5) c¦"],
+    ["> [!tip] a", "¦", "> > [!tip] a¦"],
+    [">[!Tip] a", "¦", "> [!tip] a¦"],
+    [">[!nothing] a", "¦", "\\>\\[!nothing] a¦"],
+    ["$$ ", "¦b", "$$\n$$"],
+    ["**a** *b* ~~c~~ `d` e", "¦", "**a** *b* ~~c~~ `d` e¦"],
+    ["[[ A | b ]] $x$ ", "¦", "[[ A | b ]] $x$ ¦"],
+    ["---a", "¦", "---\n\na¦"],
+    ["**a** ", "```\n¦\n```", "```\n**a** ¦\n```"],
+  ];
+  test.each(cases)("%j into %j", (typed, into, after) => {
+    const state = type(stateOf(into), typed);
+    const isText = state.selection instanceof TextSelection;
+    const markdown = isText ? markdownWithCaret(state) : docToMarkdown(state.doc).trimEnd();
+    expect(markdown).toBe(after);
+  });
+});

@@ -1,0 +1,153 @@
+// A text in an editor and a document in the live editor take in changes by the same rules.
+
+import { EditorState, TextSelection } from "prosemirror-state";
+import { history, redo, undo } from "prosemirror-history";
+import { describe, expect, test } from "vitest";
+import { externalChange } from "./external-change.ts";
+import { mdToDoc } from "./from-markdown.ts";
+import { mergeText, textSpan } from "./merge.ts";
+import { docToMarkdown } from "./to-markdown.ts";
+
+test.each([
+  { base: "abc", current: "abXc", incoming: "Zabc", merged: "ZabXc", kept: true },
+  { base: "abc", current: "Zabc", incoming: "abXc", merged: "ZabXc", kept: true },
+  { base: "abc", current: "abXc", incoming: "abYc", merged: "abYXc", kept: true },
+  { base: "abc", current: "aXc", incoming: "aYc", merged: "aYc", kept: false },
+  { base: "abc", current: "abc", incoming: "abYc", merged: "abYc", kept: false },
+  { base: "abc", current: "abXc", incoming: "abc", merged: undefined, kept: undefined },
+  { base: undefined, current: "abXc", incoming: "abc", merged: "abc", kept: false },
+])("$base, here $current, elsewhere $incoming", ({ base, current, incoming, merged, kept }) => {
+  const result = mergeText(base, current, incoming);
+  expect(result?.text).toBe(merged);
+  expect(result?.kept).toBe(kept);
+});
+
+test("a changed emoji is replaced whole", () => {
+  expect(textSpan("a😀b", "a😁b")).toEqual({ start: 1, endA: 3, endB: 3 });
+  expect(textSpan("😀", "🨀")).toEqual({ start: 0, endA: 2, endB: 2 });
+});
+
+/** An editor with a caret, whatever it holds the note in. */
+interface Editor {
+  text(): string;
+  typeAtCaret(text: string): void;
+  takeIn(incoming: string, base: string): void;
+  beforeCaret(): string;
+}
+
+function sourceEditor(start: string, caretAfter: string): Editor {
+  let text = start;
+  let caret = start.indexOf(caretAfter) + caretAfter.length;
+  return {
+    text: () => text,
+    typeAtCaret(typed) {
+      text = text.slice(0, caret) + typed + text.slice(caret);
+      caret += typed.length;
+    },
+    takeIn(incoming, base) {
+      const merged = mergeText(base, text, incoming);
+      if (!merged) return;
+      if (merged.to <= caret) caret += merged.insert.length - (merged.to - merged.from);
+      text = merged.text;
+    },
+    beforeCaret: () => text.slice(text.lastIndexOf("\n", caret - 1) + 1, caret),
+  };
+}
+
+function liveEditor(start: string, caretAfter: string): Editor {
+  let state = EditorState.create({ doc: mdToDoc(start) });
+  state.doc.descendants((node, pos) => {
+    const at = node.text?.indexOf(caretAfter) ?? -1;
+    if (at < 0) return;
+    const caret = TextSelection.create(state.doc, pos + at + caretAfter.length);
+    state = state.apply(state.tr.setSelection(caret));
+  });
+  return {
+    text: () => docToMarkdown(state.doc),
+    typeAtCaret: (typed) => (state = state.apply(state.tr.insertText(typed))),
+    takeIn(incoming, base) {
+      const tr = externalChange(state, mdToDoc(incoming), mdToDoc(base));
+      if (tr) state = state.apply(tr);
+    },
+    beforeCaret() {
+      const { $from } = state.selection;
+      return $from.parent.textBetween(0, $from.parentOffset);
+    },
+  };
+}
+
+describe.each([
+  { name: "source", open: sourceEditor },
+  { name: "live", open: liveEditor },
+])("the $name editor", ({ open }) => {
+  test("loses no words while others write elsewhere in the note, and keeps the caret", () => {
+    for (let seed = 1; seed <= 300; seed++) {
+      const random = randomFrom(seed);
+      const upTo = (limit: number) => Math.floor(random() * limit);
+      const paragraphs = Array.from({ length: 8 }, (_, index) => `😀w${index} 😀x${index} end`);
+      const home = upTo(8);
+      let stored = `${paragraphs.join("\n\n")}\n`;
+      const editor = open(stored, `x${home}`);
+      let typed = `😀w${home} 😀x${home}`;
+      const expected: string[] = [];
+
+      for (let step = 0; step < 12; step++) {
+        if (random() < 0.5) {
+          const word = ` l${step}😁`;
+          editor.typeAtCaret(word);
+          typed += word;
+        } else {
+          const blocks = stored.trimEnd().split("\n\n");
+          const mine = blocks.findIndex((block) => block.includes(`w${home} `));
+          const at = upTo(blocks.length);
+          const word = `r${step}😂`;
+          if (at === mine || random() < 0.3) blocks.splice(at, 0, `${word} new`);
+          else blocks[at] = `${word} ${blocks[at]!.replace("😀", "😃")}`;
+          expected.push(word);
+          const incoming = `${blocks.join("\n\n")}\n`;
+          editor.takeIn(incoming, stored);
+          stored = incoming;
+        }
+        const text = editor.text();
+        expect(text.isWellFormed(), `seed ${seed}`).toBe(true);
+        expect(editor.beforeCaret(), `seed ${seed}\n${text}`).toBe(typed);
+        expect(
+          expected.filter((word) => !text.includes(word)),
+          `seed ${seed}\n${text}`,
+        ).toEqual([]);
+      }
+    }
+  });
+});
+
+test("undo takes back a change from elsewhere, and then the words typed before it", () => {
+  const base = mdToDoc("one\n\ntwo\n");
+  let state = EditorState.create({ doc: base, plugins: [history()] });
+  const dispatch = (tr: EditorState["tr"]) => (state = state.apply(tr));
+  const now = () => docToMarkdown(state.doc);
+  dispatch(state.tr.insertText("my ", 1));
+  dispatch(externalChange(state, mdToDoc("one\n\ntwo three\n"), base)!);
+  expect(now()).toBe("my one\n\ntwo three\n");
+  undo(state, dispatch);
+  expect(now()).toBe("my one\n\ntwo\n");
+  undo(state, dispatch);
+  expect(now()).toBe("one\n\ntwo\n");
+  redo(state, dispatch);
+  redo(state, dispatch);
+  expect(now()).toBe("my one\n\ntwo three\n");
+});
+
+test("where both sides changed the same, the live editor takes the note as it came", () => {
+  const base = mdToDoc("# a\n\n- b\n- c\n");
+  const state = EditorState.create({ doc: mdToDoc("# a\n\n- b1\n- c1\n") });
+  const incoming = mdToDoc("| b |\n| - |\n\n> c\n");
+  expect(state.apply(externalChange(state, incoming, base)!).doc.eq(incoming)).toBe(true);
+});
+
+function randomFrom(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (Math.imul(state, 1103515245) + 12345) & 0x7fffffff;
+    return (state >> 8) / 0x7fffff;
+  };
+}

@@ -1,0 +1,53 @@
+import { expect, test } from "vitest";
+import { mdToDoc } from "./from-markdown.ts";
+import { NoteText } from "./note-text.ts";
+import { noteSchema } from "./schema.ts";
+import { docToMarkdown } from "./to-markdown.ts";
+
+const paragraph = (text: string) => noteSchema.node("paragraph", null, noteSchema.text(text));
+
+test("only what was changed is written anew", () => {
+  const source = "* one\n* two\n\nA\n===\n\n_text_ here\n\n[a]: /x\n";
+  const text = new NoteText();
+  const doc = text.read("* one\n* two\n\nA\n===\n\n_text_ here\n");
+  const changed = doc.copy(doc.content.addToEnd(paragraph("new")));
+  expect(text.write(changed)).toBe("* one\n* two\n\nA\n===\n\n_text_ here\n\nnew\n");
+
+  const other = doc.copy(doc.content.replaceChild(1, paragraph("B")));
+  expect(text.write(other)).toBe("* one\n* two\n\nB\n\n_text_ here\n");
+  expect(new NoteText().read(source).eq(mdToDoc(source))).toBe(true);
+});
+
+test("an address kept elsewhere in the note does not go with its place", () => {
+  const text = new NoteText();
+  const doc = text.read("see [it][a]\n\nlast\n\n[a]: /x\n");
+  expect(text.write(doc)).toBe("see [it](/x)\n\nlast\n");
+});
+
+test("lists that come to stand in a row stay two, and open code takes nothing in", () => {
+  const text = new NoteText();
+  const lists = text.read("- a\n\nb\n\n- c\n\n```\nd");
+  const [first, , second, code] = lists.children;
+  const doc = noteSchema.node("doc", null, [first!, second!, code!, paragraph("e")]);
+  expect(text.write(doc)).toBe("- a\n\n* c\n\n```\nd\n```\n\ne\n");
+});
+
+test("a note read passage by passage is the note read at once", () => {
+  const lines = [
+    ..."|||text|more text|- a|* b|3. d|- |  e|   f|    g|> q|> - r|# h|---|===|- - -".split("|"),
+    ..."```,  ```,~~~,$$,  $$,$$ x $$,> ```,- ```,<!-- c,-->,<pre>,<div>,   - z,  - y".split(","),
+    ...["\t tab", "| a | b |", "| - | - |", "[a]: /x", "[^n]: foot", "see [a] and [^n] [A][a]"],
+  ];
+  // Empty lines at the end of code that nobody closed do not count.
+  const written = (doc: ReturnType<typeof mdToDoc>) =>
+    docToMarkdown(doc).replace(/\n[ >]*(?=\n)/g, "");
+  let seed = 1;
+  const random = () => (seed = (Math.imul(seed, 1103515245) + 12345) & 0x7fffffff) / 0x80000000;
+  for (let round = 0; round < 3000; round++) {
+    const length = 2 + Math.floor(random() * 9);
+    const note = Array.from({ length }, () => lines[Math.floor(random() * lines.length)]).join(
+      "\n",
+    );
+    expect(written(new NoteText().read(note)), JSON.stringify(note)).toBe(written(mdToDoc(note)));
+  }
+});
