@@ -89,6 +89,22 @@ describe("a source that lists its documents", () => {
     rmSync(folder, { recursive: true });
   });
 
+  test("keeps what is written after it was listed", async () => {
+    note("Before", "basil");
+    const source = documentStoreDatasource(store);
+    await service.addDatasource({
+      ...source,
+      listVersions: undefined,
+      listDocIds: async () => {
+        const ids = store.list().map((document) => document.id);
+        note("After", "basil");
+        await service.flush();
+        return ids;
+      },
+    });
+    expect((await titles("basil")).sort()).toEqual(["After", "Before"]);
+  });
+
   test("is registered once, and whole", async () => {
     await service.addDatasource(documentStoreDatasource(store));
     await expect(service.addDatasource(documentStoreDatasource(store))).rejects.toThrow(
@@ -200,6 +216,18 @@ describe("search by meaning", () => {
     expect(hit).toMatchObject({ title: "Garage", matched: ["semantic"] });
     expect(hit?.semanticSimilarity).toBeGreaterThan(0.5);
     expect(hit?.excerpt).toBe("Garage\n\nthe automobile needs oil");
+  });
+
+  test("starts anew with another model, also when nothing was written since", async () => {
+    const model = embeddings();
+    service = serviceWith({ embeddings: model });
+    await service.addDatasource(documentStoreDatasource(store));
+    note("Garage", "the automobile needs oil");
+    await service.flush();
+    expect(await service.pumpEmbeddings()).toBe(1);
+    expect(await service.pumpEmbeddings()).toBe(0);
+    model.modelId = "other words";
+    expect(await service.pumpEmbeddings()).toBe(1);
   });
 
   test("goes on by words when the model fails, and stops trying only when told", async () => {

@@ -149,12 +149,9 @@ export class SearchService {
     }
 
     const indexed = this.#onIndex((index) => index.fingerprints(id));
-    const known = [...this.#onIndex((index) => index.listDocIds(id)), ...indexed.keys()];
-    for (const docId of new Set(known)) {
-      if (listed.has(docId)) continue;
-      this.#onIndex((index) => index.removeDoc(id, docId));
-      await pause();
-      if (!this.#follows(source)) return;
+    // Those that only the index knows are gone, or came after the list: reading them tells.
+    for (const docId of [...this.#onIndex((index) => index.listDocIds(id)), ...indexed.keys()]) {
+      if (!listed.has(docId)) listed.set(docId, undefined);
     }
 
     let unchanged = 0;
@@ -165,7 +162,9 @@ export class SearchService {
         continue;
       }
       const write = await this.#prepare(source, docId, known);
-      if (write) this.#swept.set(keyOf(id, docId), { source, write });
+      const key = keyOf(id, docId);
+      // One that changed meanwhile is read again in its turn.
+      if (write && !this.#waitingChanges.has(key)) this.#swept.set(key, { source, write });
       await pause();
       if (!this.#follows(source)) return;
     }
@@ -336,6 +335,13 @@ export class SearchService {
 
   async #embedPending(batchSize: number): Promise<number> {
     const { embeddings } = this.#options;
+    // Vectors of another model say nothing to this one's questions, also when no text waits.
+    if (embeddings?.modelId !== undefined && !this.#closed) {
+      const { modelId } = embeddings;
+      this.#onIndex(
+        (index) => index.dimensions && index.ensureVectorTable(index.dimensions, modelId),
+      );
+    }
     let stored = 0;
     while (embeddings && !this.#closed && this.#index.canHoldVectors) {
       const pending = this.#onIndex((index) => index.pendingEmbedding(batchSize));
