@@ -1,0 +1,131 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { startModelServer, type ModelServer } from "../../../tests/stand-ins/model-server.ts";
+import { writeEmbeddingModel } from "../../../tests/stand-ins/tiny-models.ts";
+import type { AccountManager } from "../../account/account-manager.ts";
+import { DEFAULT_EMBEDDING_MODEL } from "../../agent/local/catalogue.ts";
+import { DocumentStore } from "../../documents/document-store.ts";
+import { openDatabase } from "../../store/sqlite.ts";
+import { SettingsStore } from "../settings-store.ts";
+import { DesktopBackend } from "./backend.ts";
+
+let folder: string;
+let server: ModelServer;
+let settings: SettingsStore;
+let backend: DesktopBackend;
+
+// The words before every question, which the model reads too, are one token each.
+const QUESTION_WORDS = "represent this sentence for searching relevant passages".split(" ");
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), "backend-search-"));
+  vi.stubEnv("ASSISTANT_MODEL_DIR", folder);
+  writeEmbeddingModel(join(folder, DEFAULT_EMBEDDING_MODEL.file), {
+    synonyms: [["car", "automobile"], ["garage", "workshop"], ...QUESTION_WORDS.map((w) => [w])],
+  });
+  server = await startModelServer({
+    models: [{ id: "auto", owned_by: "route" }],
+    web: (path, { query }) =>
+      path === "/v1/web/search" && {
+        results: [{ url: "https://a.test/", title: "Page", snippet: `about ${String(query)}` }],
+      },
+  });
+  settings = new SettingsStore(join(folder, "settings.json"));
+  settings.update({
+    servers: [{ id: "own", name: "Own", url: server.url, models: [] }],
+    activeModel: { serverId: "own", modelId: "" },
+  });
+});
+
+afterEach(async () => {
+  await backend.close();
+  await server.close();
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true });
+});
+
+/** Opens the workspace, and waits until all of it can be found by meaning. */
+async function open() {
+  backend = await DesktopBackend.create({
+    dataDir: folder,
+    workspaceId: "default",
+    settings,
+    accountManager: {
+      currentAccountId: () => "ann",
+      tokenSource: () => ({ token: async () => "secret", refresh: async () => false }),
+      attachWorkspace: () => {},
+      detachWorkspace: () => {},
+    } as unknown as AccountManager,
+    credentials: { get: async () => undefined, set: async () => {}, delete: async () => {} },
+    workspaceTools: {
+      account: () => null,
+      list: () => [],
+      activeId: () => "default",
+      create: () => "new",
+      changed: () => {},
+    },
+    confirmGrant: async () => false,
+    fireEffects: () => {},
+  });
+  const index = openDatabase(join(folder, "search.db"));
+  const waiting = index.prepare(
+    "SELECT count(*) AS count FROM chunks WHERE embedded_hash IS NOT content_hash",
+  );
+  await vi.waitFor(() => expect(waiting.get()).toEqual({ count: 0 }), 10_000);
+  index.close();
+}
+
+/** What a tool answers the model. */
+async function call(name: string, args: unknown): Promise<Record<string, { title: string }[]>> {
+  server.reply({ calls: [{ name, arguments: args }] }, { text: "Done." });
+  const { id } = await backend.chat.send({ text: "Look it up" });
+  const result = backend.chat.transcript(id).messages.findLast((entry) => entry.role === "tool");
+  return JSON.parse(result?.content ?? "");
+}
+
+test("the assistant finds by meaning, in notes, memories, old conversations and on the web", async () => {
+  const store = new DocumentStore(join(folder, "documents.db"));
+  store.create({ type: "note", title: "automobile", body: "automobile workshop automobile" });
+  store.create({ type: "note", title: "bread", body: "flour water salt" });
+  const claim = "likes the old automobile";
+  store.create({ type: "memory", title: "m", body: claim, data: { claim }, tags: ["a"] });
+  store.close();
+  await open();
+
+  const found = await call("search", { query: "car", scope: "notes+calendar", limit: 1 });
+  expect(found.results).toMatchObject([{ title: "automobile", matched: ["semantic"] }]);
+  const { memories } = await call("memory_search", { query: "car", limit: 1 });
+  expect(memories).toMatchObject([{ content: claim, tags: ["a"] }]);
+  const web = await call("websearch", { query: "zeppelin" });
+  expect(web.results).toMatchObject([{ title: "Page", citation: "web:https://a.test/" }]);
+
+  await backend.chat.send({ text: "Tell me of marmalade" });
+  const old = await call("search", { query: "marmalade", scope: "history", strategy: "keyword" });
+  expect(old.results).toMatchObject([{ title: "Tell me of marmalade", type: "conversation" }]);
+});
+
+test("a message takes the one note along that it is about, and nothing when none is", async () => {
+  const store = new DocumentStore(join(folder, "documents.db"));
+  const about = store.create({
+    type: "note",
+    title: "automobile",
+    body: "automobile workshop ".repeat(8),
+  });
+  for (const title of ["bread", "music", "tickets"]) store.create({ type: "note", title });
+  store.close();
+  await open();
+
+  const sent = async (text: string) => {
+    const { id } = await backend.chat.send({ text });
+    return backend.chat.transcript(id).messages.find((entry) => entry.role === "user");
+  };
+  const question = "car garage ".repeat(8);
+  expect((await sent(question))?.context?.hits).toMatchObject([{ docId: about.id, kind: "note" }]);
+  expect(server.requests.at(-1)?.messages.at(-1)?.content).toContain("automobile workshop");
+  expect((await sent("0000 1111 2222"))?.context).toBeUndefined();
+
+  settings.update({ autoContext: false });
+  expect((await sent(question))?.context).toBeUndefined();
+});
