@@ -44,6 +44,13 @@ test("words are found in any of their forms, and never read as operators", () =>
   expect(found("  ")).toEqual([]);
 });
 
+test("a whole letter as a query holds nothing up", () => {
+  for (let n = 0; n < 500; n++) put(`${n}`, "dear friend of mine");
+  const start = performance.now();
+  expect(found("dear friend ".repeat(5000))).toHaveLength(10);
+  expect(performance.now() - start).toBeLessThan(2000);
+});
+
 test("an edit costs only the passages it changed", () => {
   expect(index.ensureVectorTable(2, "m")).toBe(true);
   put("a", TWO_PARTS);

@@ -12,6 +12,8 @@ import type { SearchFilter, SourceDocument } from "./types.ts";
 /** Share of a query's weight that a keyword hit must hold; 0 lets every hit pass. */
 export const KEYWORD_FLOOR = 0;
 
+const MOST_WORDS = 64;
+
 export interface ChunkIndexOptions {
   /** In memory when neither is given. */
   db?: SqlDriver;
@@ -337,7 +339,7 @@ export class ChunkIndex {
     filter: SearchFilter,
     limit: number,
   ): { id: number; snippet: string }[] {
-    const match = quoteFullText(query.split(/\s+/), " OR ");
+    const match = quoteFullText(wordsOf(query), " OR ");
     if (match === "") return [];
 
     const page = this.#database
@@ -526,6 +528,13 @@ export class ChunkIndex {
   #stamp(): string {
     return new Date(this.#now()).toISOString();
   }
+}
+
+// Any word may match, so each costs a look at every passage that holds it: a whole letter
+// given as a query would hold everything up. Its first words tell what it is about.
+function wordsOf(query: string): string[] {
+  const words = query.split(/\s+/);
+  return words.length <= MOST_WORDS ? words : [...new Set(words)].slice(0, MOST_WORDS);
 }
 
 // Filters work on a page already fetched, so a page holds more than was asked for.
