@@ -4,7 +4,6 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startModelServer, type ModelServer } from "../../../tests/stand-ins/model-server.ts";
 import { writeEmbeddingModel } from "../../../tests/stand-ins/tiny-models.ts";
-import type { AccountManager } from "../../account/account-manager.ts";
 import { DEFAULT_EMBEDDING_MODEL } from "../../agent/local/catalogue.ts";
 import { DocumentStore } from "../../documents/document-store.ts";
 import { openDatabase } from "../../store/sqlite.ts";
@@ -57,7 +56,7 @@ async function open() {
       tokenSource: () => ({ token: async () => "secret", refresh: async () => false }),
       attachWorkspace: () => {},
       detachWorkspace: () => {},
-    } as unknown as AccountManager,
+    },
     credentials: { get: async () => undefined, set: async () => {}, delete: async () => {} },
     workspaceTools: {
       account: () => null,
