@@ -1,9 +1,14 @@
 // The live editor alone, on any text: `npx vite tests/preview`, then /editor.html. Tests and
 // the benchmark drive it through `noteEditor`.
 
+import { baseKeymap } from "prosemirror-commands";
+import { keymap } from "prosemirror-keymap";
+import { EditorState } from "prosemirror-state";
+import { EditorView } from "prosemirror-view";
 import { useState } from "react";
 import { createRoot } from "react-dom/client";
 import { MarkdownToolbar } from "../../renderer/notes/editor/MarkdownToolbar.tsx";
+import { mdToDoc } from "../../renderer/notes/editor/from-markdown.ts";
 import { PMEditor, type PMEditorHandle } from "../../renderer/notes/editor/PMEditor.tsx";
 import { sampleNote } from "./sample-note.ts";
 import "../../renderer/styles/index.css";
@@ -41,7 +46,16 @@ function Page({ value }: { value: string }) {
 
 function attach(handle: PMEditorHandle | null): void {
   editor = handle;
-  Object.assign(window, { noteEditor: { ...handle, heard, open } });
+  Object.assign(window, { noteEditor: { ...handle, heard, open, openBare } });
+}
+
+/** The framework alone, as the floor for measurements. */
+function openBare(value: string): void {
+  root.unmount();
+  const host = document.body.appendChild(document.createElement("div"));
+  host.style.cssText = "height: 100%; overflow: auto";
+  const state = EditorState.create({ doc: mdToDoc(value), plugins: [keymap(baseKeymap)] });
+  new EditorView(host, { state });
 }
 
 let pages = 0;

@@ -1,0 +1,118 @@
+// The live editor under real keys, presses and pastes.
+
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openPreview, type OpenPreview } from "../preview/serve.ts";
+
+declare const noteEditor: {
+  open: (text: string) => void;
+  getMarkdown: () => string;
+  heard: { links: string[]; wikiLinks: string[] };
+};
+
+let preview: OpenPreview;
+let page: Page;
+
+beforeAll(async () => {
+  preview = await openPreview("editor.html");
+  page = preview.page;
+});
+
+afterAll(() => preview[Symbol.asyncDispose]());
+
+async function openNote(text: string): Promise<void> {
+  await page.evaluate((note) => noteEditor.open(note), text);
+  await page.waitForFunction(() => document.querySelectorAll(".ProseMirror").length === 1);
+}
+
+async function clickInto(selector: string): Promise<void> {
+  await page.locator(selector).first().click();
+  // Right after the focus, a jump to the start is taken for the browser's own and undone.
+  await page.waitForTimeout(250);
+}
+
+const markdown = () => page.evaluate(() => noteEditor.getMarkdown());
+const type = (text: string) => page.keyboard.type(text);
+const press = (keys: string) => page.keyboard.press(keys);
+
+test("typed markdown, code and formulas become what they stand for, without a lost letter", async () => {
+  await openNote("");
+  await clickInto(".ProseMirror");
+  await type("# Trip\n- [x] pack\nleave\n\n");
+  await type("```js let a = 1;\n\nlet b;");
+  await press("Shift+Enter");
+  await type("$$ x^2\nand $y$ too");
+  expect(await markdown()).toBe(
+    "# Trip\n\n- [x] pack\n- [ ] leave\n\n```js\nlet a = 1;\n\nlet b;\n```\n\n$$\nx^2\n$$\n\nand $y$ too\n",
+  );
+});
+
+test("code is edited in its panel; undo there undoes in the note, and escape keeps the rest", async () => {
+  await openNote("```js\none\n```\n\nafter\n");
+  await page.locator(".zuravu-pm-code").click();
+  await press("Control+End");
+  await type(" two");
+  expect(await markdown()).toContain("one two");
+  await press("Control+z");
+  expect(await markdown()).toContain("one\n");
+  await type(" three");
+  await press("Escape");
+  await type("right ");
+  expect(await markdown()).toBe("```js\none three\n```\n\nright after\n");
+
+  await page.locator(".zuravu-pm-code").click();
+  await page.getByPlaceholder("language").fill("mermaid");
+  await page.locator(".zuravu-pm-mermaid").waitFor();
+  expect(await markdown()).toContain("```mermaid\none three\n");
+});
+
+test("a press ticks the task, and links open outside", async () => {
+  await openNote(
+    "- [ ] a\n  - [ ] b\n\n[[Plan]] [web](https://x.org/) [own](./settings)\n\n<div><a href='/x'>raw</a></div>\n",
+  );
+  const address = page.url();
+  await page.getByRole("checkbox").nth(1).click();
+  await page.locator(".wikilink").click();
+  for (const link of await page.locator(".ProseMirror a").all()) {
+    await link.click();
+    await link.click({ button: "middle" });
+  }
+  expect(await markdown()).toContain("- [ ] a\n  - [x] b\n");
+  expect(await page.evaluate(() => noteEditor.heard)).toMatchObject({
+    wikiLinks: ["Plan"],
+    links: ["https://x.org/"],
+  });
+  expect(page.url()).toBe(address);
+  expect(page.context().pages()).toHaveLength(1);
+});
+
+test("pastes from a page and from plain text", async () => {
+  await openNote("hello world\n");
+  await clickInto(".ProseMirror > p");
+  await press("Home");
+  for (let letter = 0; letter < 6; letter++) await press("ArrowRight");
+  await page.evaluate(() => navigator.clipboard.writeText("**big** "));
+  await press("Control+v");
+  await press("End");
+  await press("Enter");
+  await page.evaluate(async () => {
+    const html = "<table><tr><td>a<td><p>b</p><p>c</p></table><script>x</script>";
+    const item = new ClipboardItem({ "text/html": new Blob([html], { type: "text/html" }) });
+    await navigator.clipboard.write([item]);
+  });
+  await press("Control+v");
+  expect(await markdown()).toBe("hello **big** world\n\n| a | b<br>c |\n| - | ------ |\n");
+});
+
+test("a very long note can be written in at once, and is saved whole", async () => {
+  const lines = Array.from({ length: 6000 }, (_, index) => `Line *${index}* of many`);
+  await openNote(`${lines.join("\n\n")}\n`);
+  await clickInto(".ProseMirror > p");
+  await press("Home");
+  await type("First. ");
+  expect(await markdown()).toBe(`First. ${lines.join("\n\n")}\n`);
+  await press("Control+a");
+  await press("Delete");
+  await type("gone");
+  expect(await markdown()).toBe("gone\n");
+});
