@@ -15,7 +15,7 @@ import { EditorView } from "prosemirror-view";
 import { useEffect, useEffectEvent, useImperativeHandle, useRef, type Ref } from "react";
 import { isOpenable } from "../render/links.ts";
 import { copyAsText, pastePlainText, tidyPastedHtml } from "./clipboard.ts";
-import { applyPmAction, findAround, type FormatAction } from "./commands.ts";
+import { applyPmAction, findAround, keepTypingLink, type FormatAction } from "./commands.ts";
 import { EXTERNAL, externalChange } from "./external-change.ts";
 import { zuravuInputRules } from "./input-rules.ts";
 import { buildKeymap } from "./key-map.ts";
@@ -124,6 +124,7 @@ class LiveEditor {
           columnResizing(),
           tableEditing(),
           caretInCode,
+          keepTypingLink,
           tableMenu,
         ],
       }),

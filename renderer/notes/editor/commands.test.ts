@@ -102,6 +102,19 @@ describe("keys", () => {
     ["a callout is left", "Mod-Enter", "> [!tip]\n> a¦\n\nb", "> [!tip]\n>\n> a\n\n¦\n\nb"],
     ["an item goes under the one before it", "Tab", "- a\n- ¦b", "- a\n  - ¦b"],
     ["a line ends within its paragraph", "Shift-Enter", "a¦b", "a\n¦b"],
+    [
+      "a callout's text does not run into its title",
+      "Backspace",
+      "> [!tip] a\n> ¦b",
+      "> [!tip] a¦\n>\n> b",
+    ],
+    [
+      "a title does not take the place of the text above",
+      "Backspace",
+      "a\n\n> [!tip] ¦b",
+      "a¦\n\n> [!tip] b",
+    ],
+    ["a cell keeps its paragraph", "Enter", "| a¦ |\n| - |", "| a<br>¦ |\n| ------ |"],
     ["code keeps its lines", "Enter", "```\na¦b\n```", "```\na\n¦b\n```"],
   ];
   const keys = buildKeymap({ onSave: () => {} });

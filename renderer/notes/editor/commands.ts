@@ -1,12 +1,13 @@
 // What the toolbar and the keys do to a note in the live editor. Each command makes its
 // change as one transaction, and so as one step to undo.
 
-import { setBlockType, toggleMark, wrapIn } from "prosemirror-commands";
+import { selectNodeBackward, setBlockType, toggleMark, wrapIn } from "prosemirror-commands";
 import { closeHistory } from "prosemirror-history";
 import { NodeRange, type Node, type ResolvedPos } from "prosemirror-model";
 import { splitListItem, wrapInList } from "prosemirror-schema-list";
 import {
   NodeSelection,
+  Plugin,
   Selection,
   TextSelection,
   type Command,
@@ -201,6 +202,32 @@ export const joinOverListBoundary: Command = (state, dispatch) => {
   return true;
 };
 
+/**
+ * Backspace where two blocks cannot be joined. A drawing is selected, but text never is as a
+ * whole: the next letter would take its place.
+ */
+export const goToNodeBefore: Command = (state, dispatch, view) => {
+  const $cursor = emptyCursor(state);
+  if (!$cursor) return selectNodeBackward(state, dispatch, view);
+  let { depth } = $cursor;
+  const isFirst = () => $cursor.index(depth - 1) === 0 && !$cursor.node(depth).type.spec.isolating;
+  while (depth > 1 && isFirst()) depth--;
+  const edge = state.doc.resolve($cursor.before(depth));
+  if (!edge.nodeBefore?.isTextblock) return selectNodeBackward(state, dispatch, view);
+  dispatch?.(state.tr.setSelection(Selection.near(edge, -1)).scrollIntoView());
+  return true;
+};
+
+/** A link made without a selection goes on over the words typed next, until it is ended. */
+export const keepTypingLink = new Plugin({
+  appendTransaction(transactions, before, { selection, tr }) {
+    const link = before.storedMarks && marks["link"]!.isInSet(before.storedMarks);
+    const isTyping = transactions.some(({ docChanged }) => docChanged) && selection.empty;
+    if (!link || !isTyping || !link.isInSet(selection.$from.nodeBefore?.marks ?? [])) return null;
+    return tr.addStoredMark(link);
+  },
+});
+
 // Callouts, tables and breaks
 
 function calloutAction(state: EditorState, dispatch?: (tr: Transaction) => void): boolean {
@@ -266,6 +293,13 @@ function insertTable(state: EditorState, dispatch?: (tr: Transaction) => void): 
 export const insertHardBreak: Command = (state, dispatch) => {
   dispatch?.(state.tr.replaceSelectionWith(noteSchema.node("hard_break")).scrollIntoView());
   return true;
+};
+
+/** A cell is one paragraph, which cannot be split. */
+export const breakInCell: Command = (state, dispatch) => {
+  const { $from, $to } = state.selection;
+  const isInCell = $from.node(-1).type.spec["tableRole"] !== undefined;
+  return isInCell && $from.sameParent($to) && insertHardBreak(state, dispatch);
 };
 
 export const exitCallout: Command = (state, dispatch) => {

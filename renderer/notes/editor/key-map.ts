@@ -8,7 +8,6 @@ import {
   exitCode,
   joinBackward,
   liftEmptyBlock,
-  selectNodeBackward,
   splitBlock,
 } from "prosemirror-commands";
 import { redo, undo } from "prosemirror-history";
@@ -17,8 +16,10 @@ import { TextSelection, Selection, type Command } from "prosemirror-state";
 import { goToNextCell } from "prosemirror-tables";
 import {
   applyPmAction,
+  breakInCell,
   deleteEmptyListItemAtStart,
   exitCallout,
+  goToNodeBefore,
   insertHardBreak,
   joinOverListBoundary,
   splitListItemTask,
@@ -49,6 +50,7 @@ export function buildKeymap({ onSave }: KeyMapDeps): Record<string, Command> {
       liftEmptyBlock,
       createParagraphNear,
       splitBlock,
+      breakInCell,
     ),
     "Shift-Enter": chainCommands(exitCode, insertHardBreak),
     "Mod-Enter": chainCommands(exitCode, exitCallout),
@@ -57,7 +59,7 @@ export function buildKeymap({ onSave }: KeyMapDeps): Record<string, Command> {
       deleteEmptyListItemAtStart,
       joinOverListBoundary,
       joinBackward,
-      selectNodeBackward,
+      goToNodeBefore,
     ),
     Tab: chainCommands(goToNextCell(1), sinkListItem(listItem)),
     "Shift-Tab": chainCommands(goToNextCell(-1), liftListItem(listItem)),
