@@ -1,4 +1,4 @@
-import type { ReactNode, Ref } from "react";
+import type { CSSProperties, ReactNode, Ref } from "react";
 import { Glyph, type GlyphName } from "../parts/Glyph.tsx";
 
 export interface CardNote {
@@ -19,8 +19,10 @@ export function noteFor(
 interface HomeCardProps {
   title: string;
   glyph: GlyphName;
-  /** Its share of the column's height. */
+  /** Its share of the column's height, as far as it has rows to fill it. */
   weight: number;
+  /** All rows there are, drawn or not; absent where they differ in height. */
+  rowCount?: number;
   /** Absent while there is no screen to open. */
   onOpen: (() => void) | undefined;
   /** What stands in place of rows; the card then takes no more room than that. */
@@ -34,6 +36,7 @@ export function HomeCard({
   title,
   glyph,
   weight,
+  rowCount,
   onOpen,
   note,
   bodyClass = "",
@@ -49,8 +52,8 @@ export function HomeCard({
   return (
     <section
       className="card home-card"
-      // A card without rows leaves its room to the others.
-      style={note ? { flex: "none" } : { flexGrow: weight }}
+      style={{ "--weight": note ? 0 : weight, "--rows": rowCount } as CSSProperties}
+      data-rows={note ? "none" : rowCount === undefined ? "mixed" : undefined}
       aria-label={title}
     >
       {onOpen ? (

@@ -86,3 +86,26 @@ test("the cards lead to their screens", async () => {
   await page.settle(() => document.querySelector<HTMLElement>("button[data-row]")!.click());
   expect(opened).toEqual(["todos", "note Garden"]);
 });
+
+test("what could not be read or written is said, not shown as nothing to do or as done", async () => {
+  const page = await home([doc("todo", "Water plants", { status: "open" })]);
+  const fail = () => {
+    throw new Error("disk full");
+  };
+  page.bridge.answer({ docsUpdate: fail });
+  const box = document.querySelector<HTMLInputElement>("input[type=checkbox]")!;
+  await page.settle(() => box.click());
+  expect(box.checked).toBe(true);
+  await page.settle(pause(720));
+  expect(page.text()).toContain("disk full");
+  expect(box.checked).toBe(false);
+
+  await page.unmount();
+  const bridge = createFakeBridge([], { docsList: fail });
+  const view = (
+    <HomeView openView={() => {}} openNote={() => {}} hasView={() => true} noteToOpen={null} />
+  );
+  const unread = await mountPage(view, bridge);
+  expect(unread.text()).toContain("disk full");
+  expect(unread.text()).not.toContain("All clear");
+});

@@ -24,6 +24,7 @@ export function RecentNotes({ nowMs, onOpen, onOpenNote }: RecentNotesProps) {
       title="Recent notes"
       glyph="notes"
       weight={1}
+      rowCount={docs.length}
       onOpen={onOpen}
       note={noteFor(read, docs.length, "No notes yet.")}
       bodyRef={body}

@@ -39,6 +39,7 @@ export function TodayTasks({ nowMs, onOpen }: { nowMs: number; onOpen: (() => vo
       title="To-Dos"
       glyph="todos"
       weight={1.5}
+      rowCount={open.length}
       onOpen={onOpen}
       note={noteFor(read, open.length, "All clear — nothing open.")}
       bodyRef={body}

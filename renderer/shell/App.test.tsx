@@ -85,3 +85,14 @@ test("capabilities are asked for one after the other, and a reopened workspace a
   await page.settle(() => bridge.push({ type: "workspace-switched", activeId: "home" }));
   expect(page.text()).not.toContain("Allow script");
 });
+
+test("the screens of the application are there when plugins cannot tell of theirs", async () => {
+  bridge.answer({
+    uiViews: () => {
+      throw new Error("no views");
+    },
+  });
+  const page = await mountPage(<App />, bridge);
+  expect(page.text()).toContain("Plugin UI failed to load: no views");
+  for (const label of ["Home", "Chat", "Notes"]) expect(page.button(label).disabled).toBe(false);
+});
