@@ -146,8 +146,7 @@ function Conversation({ session, state, compact }: SessionProps & { compact: boo
   const stream = useDeferredValue(state.stream);
   const reasoning = useDeferredValue(state.reasoning);
 
-  // Also of a run that the other view started.
-  const live = busy || Boolean(state.stream || state.reasoning || steps.length || activity.length);
+  const live = busy || state.following;
 
   const area = useRef<HTMLDivElement>(null);
   const sticking = useRef(true);

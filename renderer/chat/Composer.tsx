@@ -12,7 +12,7 @@ interface ComposerProps {
 
 /** Where a message is written: text, and pictures that are picked, pasted or dropped. */
 export function Composer({ session, state }: ComposerProps) {
-  const { draft, images, busy, stopping, activeId } = state;
+  const { draft, images, busy, following, stopping, activeId } = state;
   const [dropping, setDropping] = useState(false);
   const picker = useRef<HTMLInputElement>(null);
 
@@ -99,7 +99,7 @@ export function Composer({ session, state }: ComposerProps) {
         >
           <Sign text="📎" size={17} />
         </IconButton>
-        {busy ? (
+        {busy || following ? (
           <Button
             key="stop"
             small

@@ -115,9 +115,12 @@ test("the view that opens goes on with the run of the other one, and ends with i
   expect(other.getSnapshot()).toMatchObject({
     activeId: "old",
     stream: "Hello",
-    busy: false,
+    following: true,
     draft: "half a thought",
   });
+  bridge.answer({ chatCancel: () => true });
+  await other.stop();
+  expect(bridge.calls.at(-1)).toMatchObject({ key: "chatCancel", args: ["old"] });
 
   bridge.answer({ transcriptGet: () => ({ task: chat("old"), messages: say("Hello there") }) });
   run("old", { type: "task-complete", result: "Hello there" });
@@ -125,7 +128,7 @@ test("the view that opens goes on with the run of the other one, and ends with i
   await sending;
   await turn();
   for (const view of [session, other]) {
-    expect(view.getSnapshot().stream).toBe("");
+    expect(view.getSnapshot()).toMatchObject({ stream: "", following: false, stopping: false });
     expect(view.getSnapshot().messages.at(-1)?.content).toBe("Hello there");
   }
   stop();

@@ -58,14 +58,24 @@ export interface ChatState {
   trails: readonly FinishedTrail[];
 
   error: ChatError | null;
+  /** A message or a retry of this view is under way. */
   busy: boolean;
+  /** The run under way was started by the other view. */
+  following: boolean;
   stopping: boolean;
 
   draft: string;
   images: readonly NamedAttachment[];
 }
 
-const IDLE = { stream: "", reasoning: "", steps: [], activity: [] };
+const IDLE = {
+  stream: "",
+  reasoning: "",
+  steps: [],
+  activity: [],
+  following: false,
+  stopping: false,
+};
 
 /** Deleted conversations can come back until the workspace or the window closes. */
 export const chatUndoStore = createUndoStore<{ chat: ConversationSummary; deletedAt: number }>();
@@ -101,7 +111,6 @@ export function createChatSession(): ChatSession {
     trails: [],
     error: null,
     busy: false,
-    stopping: false,
     draft: "",
     images: [],
   });
@@ -142,7 +151,7 @@ export function createChatSession(): ChatSession {
 
   /** Everything from the request to the stored outcome; never fails. */
   async function settle(request: () => Promise<ConversationSummary>): Promise<void> {
-    change({ ...IDLE, busy: true, stopping: false, error: null });
+    change({ ...IDLE, busy: true, error: null });
     try {
       const { id } = await request();
       awaitingId = false;
@@ -152,15 +161,15 @@ export function createChatSession(): ChatSession {
       fail(failure, now().activeId !== null);
     }
     awaitingId = false;
-    change({ ...IDLE, busy: false, stopping: false, trails: withTrail(now()) });
+    change({ ...IDLE, busy: false, trails: withTrail(now()) });
     await readConversations();
   }
 
   async function send(): Promise<void> {
-    const { draft, images, busy, loading, activeId, messages } = now();
+    const { draft, images, busy, following, loading, activeId, messages } = now();
     const text = draft.trim();
     // A conversation still on its way would arrive over the message.
-    if (busy || loading || (!text && !images.length)) return;
+    if (busy || following || loading || (!text && !images.length)) return;
 
     const attachments = images.length ? { attachments: [...images] } : {};
     change({
@@ -244,7 +253,8 @@ export function createChatSession(): ChatSession {
     if (before.loading) return void select(before.activeId);
     selection.drop();
     const { activeId, messages, trails, error, stream, reasoning, steps, activity } = before;
-    const live = { stream, reasoning, steps, activity };
+    const following = activeId !== null && (before.busy || before.following);
+    const live = { ...IDLE, stream, reasoning, steps, activity, following };
     change({ ...live, activeId, messages, trails, error, loading: false });
   }
 
@@ -252,9 +262,8 @@ export function createChatSession(): ChatSession {
   async function readOutcome(id: string): Promise<void> {
     try {
       await loadTranscript(id);
-    } catch {
-      // What was seen of the run is still there to read.
-      return;
+    } catch (failure) {
+      if (now().activeId === id) fail(failure);
     }
     if (now().activeId === id && !now().busy) change({ ...IDLE, trails: withTrail(now()) });
     await readConversations();
@@ -265,7 +274,8 @@ export function createChatSession(): ChatSession {
   function onEvent(event: BackendEvent): void {
     if (event.type === "new-chat-suggested") {
       // What is on screen stays to be read; only the next message begins anew.
-      if (!now().busy && !awaitingId) change({ activeId: null });
+      const { busy, following } = now();
+      if (!busy && !following) change({ activeId: null });
       return;
     }
     if (event.type === "harness") return onRunEvent(event.event);
@@ -367,12 +377,14 @@ export function createChatSession(): ChatSession {
       if (activeId !== null && !busy) await settle(() => assistant.chatRetry(activeId));
     },
     async stop() {
-      const { activeId, busy, stopping } = now();
-      if (!busy || stopping || activeId === null) return;
+      const { activeId, busy, following, stopping } = now();
+      if (!(busy || following) || stopping || activeId === null) return;
       change({ stopping: true });
       try {
         // The run itself ends the pending request.
-        await assistant.chatCancel(activeId);
+        const stopped = await assistant.chatCancel(activeId);
+        // It ended unheard.
+        if (!stopped && following) await readOutcome(activeId);
       } catch {
         change({ stopping: false });
       }
