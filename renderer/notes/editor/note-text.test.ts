@@ -28,7 +28,9 @@ test("lists that come to stand in a row stay two, and open code takes nothing in
   const text = new NoteText();
   const lists = text.read("- a\n\nb\n\n- c\n\n```\nd");
   const [first, , second, code] = lists.children;
-  const doc = noteSchema.node("doc", null, [first!, second!, code!, paragraph("e")]);
+  const doc = noteSchema.node("doc", null, [
+    ...[first!, noteSchema.node("paragraph"), second!, code!, paragraph("e")],
+  ]);
   expect(text.write(doc)).toBe("- a\n\n* c\n\n```\nd\n```\n\ne\n");
 });
 
@@ -41,8 +43,7 @@ test("a note read passage by passage is the note read at once", () => {
   // Empty lines at the end of code that nobody closed do not count.
   const written = (doc: ReturnType<typeof mdToDoc>) =>
     docToMarkdown(doc).replace(/\n[ >]*(?=\n)/g, "");
-  let seed = 1;
-  const random = () => (seed = (Math.imul(seed, 1103515245) + 12345) & 0x7fffffff) / 0x80000000;
+  const random = randomFrom(1);
   for (let round = 0; round < 3000; round++) {
     const length = 2 + Math.floor(random() * 9);
     const note = Array.from({ length }, () => lines[Math.floor(random() * lines.length)]).join(
@@ -51,3 +52,34 @@ test("a note read passage by passage is the note read at once", () => {
     expect(written(new NoteText().read(note)), JSON.stringify(note)).toBe(written(mdToDoc(note)));
   }
 });
+
+test("blocks that come, go and move leave the others as they are", () => {
+  const passages = [
+    ...["text\nmore", "- a\n- b", "* c\n\n  d", "3) z", "a\n===", "```\nb\n```", "    c", "> q"],
+    ...["> [!tip] t\n> u", "|a|\n|-|", "$$\nx\n$$", "<div>\nd\n</div>", "***", "_e_ __s__"],
+    ...["[l]: /x", "see [l] ![i][l]", "note[^1]", "[^1]: foot"],
+  ];
+  const list = mdToDoc("- new").child(0);
+  const again = (markdown: string) => docToMarkdown(mdToDoc(markdown));
+  for (let round = 1; round <= 800; round++) {
+    const random = randomFrom(round);
+    const upTo = (limit: number) => Math.floor(random() * limit);
+    const pick = <Item>(items: readonly Item[]) => items[upTo(items.length)]!;
+    const text = new NoteText();
+    const note = Array.from({ length: 1 + upTo(6) }, () => pick(passages)).join("\n\n");
+    const blocks = [...text.read(note).children];
+    for (let change = 0; change < 3; change++) {
+      const moved = blocks.splice(upTo(blocks.length), upTo(2));
+      const added = pick([[], moved, [paragraph("new")], [noteSchema.node("paragraph")], [list]]);
+      blocks.splice(upTo(blocks.length + 1), 0, ...added);
+    }
+    if (!blocks.length) continue;
+    const doc = noteSchema.node("doc", null, blocks);
+    expect(again(text.write(doc)), `round ${round}`).toBe(again(docToMarkdown(doc)));
+  }
+});
+
+function randomFrom(seed: number): () => number {
+  let state = seed * 7919;
+  return () => (state = (Math.imul(state, 1103515245) + 12345) & 0x7fffffff) / 0x80000000;
+}

@@ -39,11 +39,15 @@ export class NoteText {
       const blocks = this.#parsed.get(key) ?? before.get(key) ?? parse(prelude, text);
       this.#parsed.set(key, blocks);
 
-      // An address that is kept elsewhere may go, and code that nobody closed would swallow
-      // what is written below it: such passages are written anew.
+      // An address that is kept elsewhere may go, and code that nobody closed or an indented
+      // text would draw in what comes to stand beside them. Those passages are written anew.
       const leansOnOthers = used.some(({ isFootnote }) => !isFootnote);
-      const mayBeOpen = isLast && MAY_BE_OPEN.has(blocks.at(-1)?.type.name);
-      if (blocks[0] && !leansOnOthers && !mayBeOpen) this.#read.set(blocks[0], { text, blocks });
+      const last = blocks.at(-1)?.type.name;
+      const isOpen =
+        (isLast && MAY_BE_OPEN.has(last)) || (last === "code_block" && !CLOSING_FENCE.test(text));
+      if (blocks[0] && !leansOnOthers && !isOpen && /^\S/.test(text)) {
+        this.#read.set(blocks[0], { text, blocks });
+      }
       return blocks;
     });
   }
@@ -65,11 +69,10 @@ export class NoteText {
     for (const known of [this.#read.get(first), this.#written.get(first)]) {
       if (known && isAt(doc, index, known.blocks)) return known;
     }
-    const blocks = [first];
     // Lists in a row are kept apart by their bullets, so they are written together.
-    while (isList(blocks.at(-1)) && isList(doc.maybeChild(index + blocks.length))) {
-      blocks.push(doc.child(index + blocks.length));
-    }
+    let end = index + 1;
+    for (let next = nextList(doc, end); next; next = nextList(doc, end)) end = next + 1;
+    const blocks = doc.children.slice(index, end);
     const passage = { text: docToMarkdown(docOf(blocks)).replace(/\n$/, ""), blocks };
     this.#written.set(first, passage);
     return passage;
@@ -112,14 +115,28 @@ export function docOf(blocks: readonly Node[]): Node {
 }
 
 const MAY_BE_OPEN = new Set<string | undefined>(["code_block", "math_block", "html_block"]);
-
-const isList = (node: Node | null | undefined): boolean =>
-  node?.type.name === "bullet_list" || node?.type.name === "ordered_list";
+const CLOSING_FENCE = /(`{3}|~{3})[ \t]*$/;
 
 function isAt(doc: Node, index: number, blocks: readonly Node[]): boolean {
-  if (isList(blocks.at(-1)) && isList(doc.maybeChild(index + blocks.length))) return false;
-  return blocks.every((block, offset) => doc.maybeChild(index + offset) === block);
+  return (
+    blocks.every((block, offset) => doc.maybeChild(index + offset) === block) &&
+    nextList(doc, index + blocks.length) === undefined
+  );
 }
+
+/** Where the list before `end` is followed by another, with nothing written between them. */
+function nextList(doc: Node, end: number): number | undefined {
+  if (!isList(doc.child(end - 1))) return undefined;
+  let next = end;
+  while (isBlank(doc.maybeChild(next))) next++;
+  return isList(doc.maybeChild(next)) ? next : undefined;
+}
+
+const isList = (node: Node | null): boolean =>
+  node?.type.name === "bullet_list" || node?.type.name === "ordered_list";
+
+const isBlank = (node: Node | null): boolean =>
+  node?.type.name === "paragraph" && node.children.every(({ text }) => text?.trim() === "");
 
 /** A definition, which gives a meaning to its label everywhere in the note. */
 interface Label {
