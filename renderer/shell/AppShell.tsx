@@ -1,4 +1,4 @@
-import { Suspense, useCallback, useEffect, useState } from "react";
+import { Suspense, useEffect, useState } from "react";
 import type { HostedUiView } from "../../shared/ui-views.ts";
 import type { PublicWorkspace } from "../../shared/workspaces.ts";
 import { createChatSession } from "../chat/chat-session.ts";
@@ -28,7 +28,7 @@ export function AppShell({ workspaces, activeId }: AppShellProps) {
   const { views, viewError } = useDeclaredViews();
   const [panelId, setPanelId] = useState("home");
   const [noteToOpen, setNoteToOpen] = useState<string | null>(null);
-  const [railOpen, setRailOpen] = useFramePart("assistant-rail-open", 860);
+  const railPart = useFramePart("assistant-rail-open", 860);
   const rail = useRailWidth();
   const grants = useGrantRequests();
   const roomRef = useRoomRef();
@@ -48,14 +48,14 @@ export function AppShell({ workspaces, activeId }: AppShellProps) {
     [],
   );
 
-  const openView = useCallback((id: string) => {
-    setNoteToOpen(null);
+  const show = (id: string, noteId: string | null) => {
+    setNoteToOpen(noteId);
     setPanelId(id);
-  }, []);
-  const openNote = useCallback((id: string) => {
-    setNoteToOpen(id);
-    setPanelId("notes");
-  }, []);
+    // In a small window the assistant would hide what was asked for.
+    if (railPart.isSmall) railPart.setOpen(false);
+  };
+  const openView = (id: string) => show(id, null);
+  const openNote = (id: string) => show("notes", id);
   useBridgeEvent(["pair-link"], () => openView("account"));
 
   const hasView = (id: string) => panels.some((known) => known.id === id);
@@ -78,10 +78,11 @@ export function AppShell({ workspaces, activeId }: AppShellProps) {
         </main>
         <AssistantRail
           chat={chats.rail}
-          open={railOpen}
+          open={railPart.open}
+          over={railPart.isSmall}
           hidden={shownId === "chat"}
           width={rail.width}
-          onToggle={() => setRailOpen(!railOpen)}
+          onToggle={() => railPart.setOpen(!railPart.open)}
           onResizeStart={rail.startResize}
           onResizeStep={rail.step}
           onOpenSettings={hasView("settings") ? () => openView("settings") : undefined}

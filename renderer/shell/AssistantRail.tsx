@@ -61,6 +61,8 @@ export function useRailWidth() {
 interface AssistantRailProps {
   chat: ChatSession;
   open: boolean;
+  /** Lies over the screen while it is open, in a small window. */
+  over: boolean;
   /** While the full chat is on screen. */
   hidden: boolean;
   width: number;
@@ -72,7 +74,7 @@ interface AssistantRailProps {
 
 /** The assistant beside every screen. Its chat stays mounted, so a run goes on unseen. */
 export function AssistantRail(props: AssistantRailProps) {
-  const { chat, open, hidden, width, onToggle, onResizeStart, onResizeStep, onOpenSettings } =
+  const { chat, open, over, hidden, width, onToggle, onResizeStart, onResizeStep, onOpenSettings } =
     props;
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -83,7 +85,7 @@ export function AssistantRail(props: AssistantRailProps) {
 
   return (
     <aside
-      className={open ? "rail" : "rail collapsed"}
+      className={!open ? "rail collapsed" : over ? "rail over" : "rail"}
       style={open ? { width } : undefined}
       hidden={hidden}
       aria-label="Assistant"

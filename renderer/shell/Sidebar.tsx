@@ -15,7 +15,7 @@ interface SidebarProps {
 }
 
 export function Sidebar({ panels, activeId, workspace, error, onOpen }: SidebarProps) {
-  const [open, setOpen] = useFramePart("assistant-sidebar-open", 640);
+  const { open, setOpen } = useFramePart("assistant-sidebar-open", 640);
   const [groupOpen, setGroupOpen] = useStoredFlag("assistant-nav-group-open", false);
 
   const foot = [...ASSISTANT_GROUP_IDS, ...FOOT_IDS];

@@ -27,11 +27,12 @@ export function useRoomRef(): RefCallback<HTMLElement> {
  * Whether a part of the frame is open. The choice is kept on this device, but a window narrower
  * than `roomPx` begins with the part closed, so that the screen itself is seen.
  */
-export function useFramePart(key: string, roomPx: number): [boolean, (open: boolean) => void] {
+export function useFramePart(key: string, roomPx: number) {
   const kept = useStoredFlag(key, true);
   const squeezed = useState(false);
   const isSmall = useSyncExternalStore(onResize, () => windowWidth() < roomPx);
-  return isSmall ? squeezed : kept;
+  const [open, setOpen] = isSmall ? squeezed : kept;
+  return { open, setOpen, isSmall };
 }
 
 /** In pixels of the chosen text size. */
