@@ -11,7 +11,7 @@ import type {
   RetrievedContext,
   TaskMessage,
 } from "../../shared/agent.ts";
-import { errorText } from "../lib/error-text.ts";
+import { errorText, withoutWrapping } from "../lib/error-text.ts";
 import { latestOnly } from "../lib/latest-only.ts";
 import { currentOpenDoc, saveOpenDraft } from "../lib/open-doc.ts";
 import { createStore, type Store } from "../lib/store.ts";
@@ -145,7 +145,9 @@ export function createChatSession(): ChatSession {
       messages: shown.length ? shown : [{ role: "user", content: task.title }],
       loading: false,
       error:
-        task.status === "failed" ? { text: task.error || "task failed", canRetry: true } : null,
+        task.status === "failed"
+          ? { text: withoutWrapping(task.error || "task failed"), canRetry: true }
+          : null,
     });
   }
 
@@ -330,7 +332,7 @@ export function createChatSession(): ChatSession {
         });
       case "retry": {
         const { scope, attempt, error } = event;
-        const text = `${scope} failed — retrying (attempt ${attempt + 1}): ${error}`;
+        const text = `${scope} failed — retrying (attempt ${attempt + 1}): ${withoutWrapping(error)}`;
         return change({ activity: withActivity(text, "bad") });
       }
     }
