@@ -36,8 +36,8 @@ import type {
 } from "../shared/connections.ts";
 import type {
   Document,
+  DocumentEdit,
   DocumentInput,
-  DocumentPatch,
   DocumentQuery,
   StoreSearchHit,
 } from "../shared/documents.ts";
@@ -162,7 +162,7 @@ export interface BridgeCalls {
   shareReportSender(input: SenderReport): void;
   docsList(query: DocumentQuery): Document[];
   docsCreate(input: DocumentInput): Document;
-  docsUpdate(id: string, patch: DocumentPatch): Document;
+  docsUpdate(id: string, patch: DocumentEdit): Document;
   docsDelete(id: string): boolean;
   docsSearch(query: string): StoreSearchHit[];
   docsCopyToWorkspace(ids: string[], workspaceId: string): { copied: number };

@@ -41,6 +41,12 @@ export interface DocumentPatch {
   updatedAt?: string;
 }
 
+/** What a screen writes. */
+export interface DocumentEdit extends DocumentPatch {
+  /** The text that `body` was made from: what others have changed in it since is kept. */
+  baseBody?: string;
+}
+
 export interface DocumentQuery {
   type?: string;
   space?: string;

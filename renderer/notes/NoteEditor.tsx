@@ -17,7 +17,7 @@ import { EditorState, type ChangeSpec, type Extension } from "@codemirror/state"
 import { EditorView, keymap } from "@codemirror/view";
 import { tags } from "@lezer/highlight";
 import { useEffect, useEffectEvent, useImperativeHandle, useRef, type Ref } from "react";
-import { mergeText, textSpan } from "./editor/merge.ts";
+import { mergeText, textSpan } from "../../shared/text-merge.ts";
 import { applyAction, type SourceAction } from "./source-actions.ts";
 
 export interface NoteEditorHandle {

@@ -1,6 +1,6 @@
 // The open note: its title, the toolbar, and its body in one of three editors.
 
-import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import type { Document } from "../../shared/documents.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
@@ -27,21 +27,31 @@ const PREVIEW_DELAY_MS = 200;
 
 interface NotePaneProps {
   draft: NoteDraft;
-  /** As stored; undefined while a new note is on its way into the notebook. */
+  /** As the notebook lists it; a new note is on its way there. */
   note: Document | undefined;
   mode: Mode;
   onMode: (mode: Mode) => void;
   onDeleted: () => void;
+  /** Somebody else has deleted the note. */
+  onGone: () => void;
   onOpenWikiLink: (target: string) => void;
 }
 
-export function NotePane({ draft, note, mode, onMode, onDeleted, onOpenWikiLink }: NotePaneProps) {
+export function NotePane({
+  draft,
+  note,
+  mode,
+  onMode,
+  onDeleted,
+  onGone,
+  onOpenWikiLink,
+}: NotePaneProps) {
   const { title, body, dirty, saving, error } = useStore(draft.state);
   const [history, setHistory] = useState({ canUndo: false, canRedo: false });
   const [deleteError, setDeleteError] = useState<string | null>(null);
   const [asking, setAsking] = useState(false);
   const editor = useRef<PMEditorHandle | NoteEditorHandle | null>(null);
-  useKeepDraft(draft);
+  useKeepDraft(draft, onGone);
 
   const attach = useCallback(
     (handle: PMEditorHandle | NoteEditorHandle | null) => {
@@ -65,8 +75,7 @@ export function NotePane({ draft, note, mode, onMode, onDeleted, onOpenWikiLink 
   const remove = async () => {
     setDeleteError(null);
     try {
-      await assistant.docsDelete(draft.id);
-      draft.drop();
+      await draft.delete();
       onDeleted();
     } catch (failure) {
       setDeleteError(errorText(failure));
@@ -142,18 +151,19 @@ export function NotePane({ draft, note, mode, onMode, onDeleted, onOpenWikiLink 
 }
 
 /** Brings in what others write, and lets no text go unsaved. */
-function useKeepDraft(draft: NoteDraft): void {
-  useBridgeEvent(["docs-changed"], () => void draft.catchUp());
+function useKeepDraft(draft: NoteDraft, onGone: () => void): void {
+  const catchUp = async () => {
+    if (!(await draft.catchUp())) onGone();
+  };
+  const catchUpFirst = useEffectEvent(catchUp);
+  useBridgeEvent(["docs-changed"], () => void catchUp());
 
   // Of the effects of a screen that goes, this one runs before its editor is gone.
   useLayoutEffect(() => () => void draft.leave(), [draft]);
 
   useEffect(() => {
     // The list that the note was opened from may be behind.
-    void draft.catchUp();
-    const onClose = () => draft.sendNow();
-    window.addEventListener("pagehide", onClose);
-    return () => window.removeEventListener("pagehide", onClose);
+    void catchUpFirst();
   }, [draft]);
 }
 

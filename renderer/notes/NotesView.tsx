@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { Document } from "../../shared/documents.ts";
 import { parentIdOf } from "../../shared/notes-order.ts";
+import { useLatestOnly } from "../lib/latest-only.ts";
 import { publishSelection, registerDraftSaver } from "../lib/open-doc.ts";
 import { Empty } from "../parts/Empty.tsx";
 import { openDraft, type NoteDraft } from "./note-draft.ts";
@@ -18,34 +19,38 @@ export function NotesView({ initialNoteId }: NotesViewProps) {
   const notebook = useNotebook();
   const { notes } = notebook;
   const [draft, setDraft] = useState<NoteDraft | null>(null);
-  /** A note that was just made, until the notebook lists it. */
-  const [expected, setExpected] = useState<string | null>(null);
+  const [gone, setGone] = useState<NoteDraft | null>(null);
   const [activeFolder, setActiveFolder] = useState<string | undefined>();
   const [mode, setMode] = useState<Mode>("live");
+  const opening = useLatestOnly();
 
   if (!draft && notes.length > 0) {
     const first = notes.find(({ id }) => id === (initialNoteId ?? notes[0]?.id));
     if (first) setDraft(openDraft(first));
   }
   const note = notes.find(({ id }) => id === draft?.id);
-  if (note && expected === note.id) setExpected(null);
-  const open = note || (draft && draft.id === expected) ? draft : null;
+  // The list may lack it: a new note, or one that its next save brings back.
+  const open = draft === gone ? null : draft;
 
   const openId = open?.id ?? null;
   useEffect(() => publishSelection("notes", openId), [openId]);
   useEffect(() => registerDraftSaver(async () => open?.save()), [open]);
 
-  const openNote = async (next: Document) => {
-    if (next.id === openId || (open && !(await open.save()))) return;
-    setDraft(openDraft(next));
-    setActiveFolder(parentIdOf(next));
+  const openNote = async (note: Document) => {
+    const isLatest = opening.begin();
+    if (note.id === openId || (open && !(await open.save()))) return;
+    const next = openDraft(note);
+    // The list may be behind, and what it lacks would be a step to undo.
+    await next.catchUp();
+    if (!isLatest()) return;
+    setDraft(next);
+    setActiveFolder(parentIdOf(note));
   };
 
   const createNote = async (folderId: string | undefined) => {
     if (open && !(await open.save())) return;
     const created = await notebook.createNote(folderId);
     if (!created) return;
-    setExpected(created.id);
     setDraft(openDraft(created));
     setActiveFolder(folderId);
     setMode("live");
@@ -54,6 +59,7 @@ export function NotesView({ initialNoteId }: NotesViewProps) {
   const onDeleted = () => {
     const next = notes.find(({ id }) => id !== openId);
     if (next) setDraft(openDraft(next));
+    else setGone(draft);
     notebook.refresh();
   };
 
@@ -85,6 +91,7 @@ export function NotesView({ initialNoteId }: NotesViewProps) {
           mode={mode}
           onMode={setMode}
           onDeleted={onDeleted}
+          onGone={() => setGone(open)}
           onOpenWikiLink={openWikiLink}
         />
       ) : (

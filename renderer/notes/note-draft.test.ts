@@ -1,21 +1,31 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { mergeText } from "./editor/merge.ts";
-import { NoteDraft, openDraft, type BodyEditor, type NoteText } from "./note-draft.ts";
+import { aDocument } from "../../tests/stand-ins/fake-bridge.ts";
+import type { Document, DocumentEdit, DocumentInput } from "../../shared/documents.ts";
+import { mergeKeepingAll, mergeText } from "../../shared/text-merge.ts";
+import { NoteDraft, openDraft, type BodyEditor } from "./note-draft.ts";
 
 /** The stored note, with writes that can be held back or refused. */
 function aStore(body = "one two three", title = "Plan") {
   const store = {
-    note: { title, body } as NoteText | undefined,
+    note: aDocument({ id: "n", type: "note", title, body }) as Document | undefined,
     writes: 0,
     refuse: false,
     hold: Promise.resolve(),
-    read: async () => store.note && { ...store.note },
-    async write(_id: string, text: NoteText) {
+    open: "home",
+    read: async () => store.note,
+    async write(_id: string, { baseBody, ...edit }: DocumentEdit) {
       await store.hold;
       if (store.refuse) throw new Error("The disk is full.");
+      if (!store.note) throw new Error("document not found: n");
+      const { body } = store.note;
       store.writes++;
-      store.note = text;
+      store.note = { ...store.note, ...edit };
+      if (edit.body !== undefined) store.note.body = mergeKeepingAll(baseBody!, edit.body, body);
+      return store.note;
     },
+    restore: async (note: DocumentInput) => (store.note = aDocument({ id: "new", ...note })),
+    delete: async () => (store.note = undefined),
+    workspace: async () => store.open,
   };
   return store;
 }
@@ -41,7 +51,7 @@ class LiveEditor implements BodyEditor {
 }
 
 function open(store = aStore()) {
-  const draft = new NoteDraft({ id: "n", ...store.note! }, store);
+  const draft = new NoteDraft(store.note!, store);
   return { store, draft, editor: new LiveEditor(draft) };
 }
 
@@ -75,12 +85,44 @@ test("what is typed during a save is saved too", async () => {
   expect(store.note?.body).toBe("first and second");
 });
 
+test("what is taken back during a save is taken back in the store too", async () => {
+  const { store, draft } = open();
+  draft.attach(null);
+  let release = () => {};
+  store.hold = new Promise((resolve) => (release = resolve));
+  draft.setBody("one two");
+  const saved = draft.save();
+  await vi.advanceTimersByTimeAsync(0);
+  draft.setBody("one two three");
+  release();
+  await saved;
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(store.note?.body).toBe("one two three");
+});
+
+test("a note deleted elsewhere while it is written in comes back, but in no other notebook", async () => {
+  const { store, draft, editor } = open();
+  store.note = undefined;
+  editor.type("one two three four");
+  store.open = "work";
+  expect(await draft.save()).toBe(false);
+  expect(store.note).toBeUndefined();
+  store.open = "home";
+  expect(await draft.save()).toBe(true);
+  expect(store.note).toMatchObject({ id: "n", title: "Plan", body: "one two three four" });
+
+  editor.type("more");
+  await draft.delete();
+  await draft.leave();
+  expect(store.note).toBeUndefined();
+});
+
 test("a change made elsewhere since the last read is not written over", async () => {
   const { store, draft, editor } = open();
   editor.type("one two three four");
-  store.note = { title: "Plan B", body: "zero one two three" };
+  store.note = { ...store.note!, title: "Plan B", body: "zero one two three" };
   await draft.save();
-  expect(store.note).toEqual({ title: "Plan B", body: "zero one two three four" });
+  expect(store.note).toMatchObject({ title: "Plan B", body: "zero one two three four" });
   expect(editor.text).toBe("zero one two three four");
   expect(draft.state.getSnapshot()).toMatchObject({ dirty: false, title: "Plan B" });
 });
@@ -90,7 +132,7 @@ test("another device may bring back the text that was saved here before", async 
   editor.type("one");
   await draft.save();
   for (const body of ["one, changed", "one"]) {
-    store.note = { title: "Plan", body };
+    store.note = { ...store.note!, body };
     await draft.catchUp();
     expect(editor.text).toBe(body);
   }
@@ -119,12 +161,18 @@ test("a text that cannot be stored waits for its note to be opened again", async
   expect(store.note?.body).toBe("precious");
 });
 
-test("the closing window sends its text at once", () => {
+test("the closing window sends its text at once, also behind a save under way", async () => {
   const { store, draft, editor } = open();
-  const write = vi.spyOn(store, "write");
-  editor.type("last word\u200b");
-  draft.sendNow();
-  expect(write).toHaveBeenCalledWith("n", { title: "Plan", body: "last word" });
+  let release = () => {};
+  store.hold = new Promise((resolve) => (release = resolve));
+  editor.type("one two three four");
+  void draft.save();
+  await vi.advanceTimersByTimeAsync(0);
+  editor.type("one two three four, last word\u200b");
+  window.dispatchEvent(new Event("pagehide"));
+  release();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(store.note?.body).toBe("one two three four, last word");
 });
 
 test("a note without a title is stored as untitled", async () => {

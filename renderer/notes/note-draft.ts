@@ -3,14 +3,15 @@
 //
 // - Edits are saved on their own after a pause, and when the note, the panel or the window
 //   is left.
-// - Writing replaces the whole body. So before each write the stored note is read, and what
-//   is new in it is merged into the text.
+// - A write names the text it started from. The host keeps what others have changed since,
+//   and answers with the text that is then stored.
 // - Reads and writes take turns, so `stored` is always what both sides started from.
+// - A note that is deleted elsewhere while somebody writes in it comes back.
 
-import type { Document } from "../../shared/documents.ts";
+import type { Document, DocumentEdit, DocumentInput } from "../../shared/documents.ts";
+import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import { errorText } from "../lib/error-text.ts";
 import { createStore, type Store } from "../lib/store.ts";
-import { mergeText } from "./editor/merge.ts";
 
 export const UNTITLED = "Untitled note";
 
@@ -40,8 +41,13 @@ export interface BodyEditor {
 
 export interface NoteAccess {
   /** Undefined when the note is gone. The title known so far finds it quickly. */
-  read(id: string, title: string): Promise<NoteText | undefined>;
-  write(id: string, text: NoteText): Promise<unknown>;
+  read(id: string, title: string): Promise<Document | undefined>;
+  /** Answers the note as it is then stored. */
+  write(id: string, edit: DocumentEdit): Promise<Document>;
+  restore(note: DocumentInput): Promise<Document>;
+  delete(id: string): Promise<unknown>;
+  /** The notebook that is open: a note must not come back in another one. */
+  workspace(): Promise<string | null>;
 }
 
 const bridgeAccess: NoteAccess = {
@@ -52,11 +58,19 @@ const bridgeAccess: NoteAccess = {
       find(await assistant.docsList({ type: "note" }))
     );
   },
-  write: (id, text) => assistant.docsUpdate(id, { ...text }),
+  write: (id, edit) => assistant.docsUpdate(id, edit),
+  restore: (note) => assistant.docsCreate(note),
+  delete: (id) => assistant.docsDelete(id),
+  workspace: async () => (await assistant.workspaceState()).activeId,
 };
 
-/** Texts that could not be saved when their note was left. They wait for its return. */
+/** The notes with edits that are not stored yet, also those that have been left. */
 const unsaved = new Map<string, NoteDraft>();
+
+// The window is closing: there is time to send the texts, none to wait for answers.
+globalThis.addEventListener?.("pagehide", () => {
+  for (const draft of unsaved.values()) draft.sendNow();
+});
 
 export function openDraft(note: Document): NoteDraft {
   return unsaved.get(note.id) ?? new NoteDraft(note);
@@ -67,21 +81,27 @@ export class NoteDraft {
   readonly state: Store<DraftState>;
 
   readonly #access: NoteAccess;
-  #stored: NoteText;
+  #stored: Document;
+  /** What the next write meets in the store: the text stored last, or on its way there. */
+  #base: NoteText;
   #editor: BodyEditor | null = null;
   /** The live editor has edits that `state.body` lacks. */
   #bodyInEditor = false;
+  #deleted = false;
+  /** Where the edits were made. */
+  #workspace: Promise<string | null> | undefined;
   #edits = 0;
   #turn: Promise<unknown> = Promise.resolve();
   #timer: ReturnType<typeof setTimeout> | undefined;
   #unsavedSince: number | undefined;
 
-  constructor(note: Pick<Document, "id" | "title" | "body">, access: NoteAccess = bridgeAccess) {
+  constructor(note: Document, access: NoteAccess = bridgeAccess) {
     this.id = note.id;
     this.#access = access;
-    this.#stored = textOf(note);
+    this.#stored = note;
+    this.#base = textOf(note);
     this.state = createStore<DraftState>({
-      ...this.#stored,
+      ...textOf(note),
       dirty: false,
       saving: false,
       error: null,
@@ -99,7 +119,8 @@ export class NoteDraft {
 
   /** From the source editor. */
   setBody(body: string): void {
-    const dirty = !isSame(cleaned({ ...this.state.getSnapshot(), body }), this.#stored);
+    const text = cleaned({ ...this.state.getSnapshot(), body });
+    const dirty = text.title !== this.#base.title || text.body !== this.#base.body;
     this.#edited({ body, dirty });
   }
 
@@ -117,26 +138,27 @@ export class NoteDraft {
     return this.state.getSnapshot().body;
   }
 
-  /** Takes in what others have written. */
-  async catchUp(): Promise<void> {
-    // A failed read is made up for by the next change, and by the read before a save.
-    await this.#inTurn(() => this.#takeLatest()).catch(() => {});
+  /** Takes in what others have written. False when the note is gone, and nothing keeps it. */
+  catchUp(): Promise<boolean> {
+    return this.#inTurn(async () => {
+      const note = await this.#access.read(this.id, this.#stored.title);
+      if (note) this.#takeIn(note, this.#base);
+      return !!note || this.state.getSnapshot().dirty;
+      // A failed read is made up for by the next change, and by the answer to the next save.
+    }).catch(() => true);
   }
 
   /** False when the text could not be stored; the state says why. */
   save({ quiet = false } = {}): Promise<boolean> {
     return this.#inTurn(async () => {
       this.#stopTimer();
+      if (!this.state.getSnapshot().dirty) {
+        this.#settle();
+        return true;
+      }
+      if (!quiet) this.#set({ saving: true, error: null });
       try {
-        if (this.state.getSnapshot().dirty) {
-          if (!quiet) this.#set({ saving: true, error: null });
-          if (!(await this.#takeLatest())) {
-            this.#set({ saving: false, error: "This note is no longer in the notebook." });
-            return false;
-          }
-          await this.#write();
-        }
-        unsaved.delete(this.id);
+        await this.#write();
         return true;
       } catch (failure) {
         this.#set({ saving: false, error: errorText(failure) });
@@ -150,53 +172,80 @@ export class NoteDraft {
   async leave(): Promise<void> {
     this.readBody();
     this.#editor = null;
-    if (this.state.getSnapshot().dirty) unsaved.set(this.id, this);
     await this.save({ quiet: true });
   }
 
-  /** The window is closing: there is time to send the text, none to wait for answers. */
   sendNow(): void {
-    if (!this.state.getSnapshot().dirty) return;
     this.readBody();
-    this.#access.write(this.id, cleaned(this.state.getSnapshot())).catch(() => {});
+    const edit = this.#edit();
+    if (Object.keys(edit).length) this.#access.write(this.id, edit).catch(() => {});
   }
 
-  /** The note has been deleted. */
-  drop(): void {
-    this.#stopTimer();
-    this.#set({ dirty: false });
-    unsaved.delete(this.id);
+  delete(): Promise<void> {
+    return this.#inTurn(async () => {
+      await this.#access.delete(this.id);
+      this.#deleted = true;
+      this.#stopTimer();
+      this.#settle();
+    });
   }
 
   async #write(): Promise<void> {
     this.readBody();
-    const text = cleaned(this.state.getSnapshot());
+    const written = cleaned(this.state.getSnapshot());
+    const edit = this.#edit();
     const edits = this.#edits;
-    if (!isSame(text, this.#stored)) await this.#access.write(this.id, text);
-    this.#stored = text;
-    const typedMeanwhile = edits !== this.#edits;
-    this.#set({ saving: false, error: null, dirty: typedMeanwhile });
-    if (typedMeanwhile) this.#saveSoon();
+    let stored = this.#stored;
+    if (Object.keys(edit).length) {
+      try {
+        this.#base = written;
+        stored = await this.#access.write(this.id, edit);
+      } catch (failure) {
+        this.#base = textOf(this.#stored);
+        if (!(await this.#isGone())) throw failure;
+        stored = await this.#access.restore({ ...this.#stored, ...written });
+      }
+    }
+    this.#set({ saving: false, error: null });
+    if (edits === this.#edits) this.#settle();
+    else {
+      // Even when it now reads as it did before this save.
+      this.#set({ dirty: true });
+      this.#saveSoon();
+    }
+    this.#takeIn(stored, written);
   }
 
-  /** False when the note is gone. */
-  async #takeLatest(): Promise<boolean> {
-    const note = await this.#access.read(this.id, this.#stored.title);
-    if (!note) return false;
+  /** What differs from the note as it was. */
+  #edit(): DocumentEdit {
+    const { title, body } = cleaned(this.state.getSnapshot());
+    const base = this.#base;
+    return {
+      ...(title !== base.title && { title }),
+      ...(body !== base.body && { body, baseBody: base.body }),
+    };
+  }
+
+  async #isGone(): Promise<boolean> {
+    if ((await this.#access.workspace()) !== (await this.#workspace)) return false;
+    return !(await this.#access.read(this.id, this.#stored.title));
+  }
+
+  /** Brings in what is stored now; `base` is what it and the text here both began with. */
+  #takeIn(note: Document, base: NoteText): void {
     const incoming = textOf(note);
-    const base = this.#stored;
-    this.#stored = incoming;
+    this.#stored = note;
+    this.#base = incoming;
     // Titles are not merged: one that was changed here stays.
     const isChangedHere = cleaned(this.state.getSnapshot()).title !== base.title;
     if (incoming.title !== base.title && !isChangedHere) this.#set({ title: incoming.title });
     if (incoming.body !== base.body) this.#mergeBody(incoming.body, base.body);
-    return true;
   }
 
   #mergeBody(incoming: string, base: string): void {
     if (!this.#editor) {
       const { body } = this.state.getSnapshot();
-      this.#set({ body: mergeText(base, body, incoming)?.text ?? body });
+      this.#set({ body: mergeKeepingAll(base, body, incoming) });
       return;
     }
     if (this.#editor.applyExternal(incoming, base)) {
@@ -207,9 +256,18 @@ export class NoteDraft {
     }
   }
 
+  /** Nothing is left to save. */
+  #settle(): void {
+    unsaved.delete(this.id);
+    this.#set({ dirty: false });
+  }
+
   #edited(change: Partial<DraftState>): void {
+    if (this.#deleted) return;
+    this.#workspace ??= this.#access.workspace().catch(() => null);
     this.#edits++;
     this.#set(change);
+    unsaved.set(this.id, this);
     this.#saveSoon();
   }
 
@@ -251,8 +309,4 @@ function cleaned({ title, body }: NoteText): NoteText {
 /** Without the zero-width spaces that pasted text and editors leave behind. */
 function cleanBody(body: string): string {
   return body.replaceAll("\u200b", "");
-}
-
-function isSame(a: NoteText, b: NoteText): boolean {
-  return a.title === b.title && a.body === b.body;
 }

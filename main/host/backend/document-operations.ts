@@ -3,13 +3,14 @@
 
 import type {
   Document,
+  DocumentEdit,
   DocumentInput,
-  DocumentPatch,
   DocumentQuery,
   StoreSearchHit,
 } from "../../../shared/documents.ts";
 import { withEditedClaim } from "../../../shared/memory.ts";
 import { stampRingFor } from "../../../shared/ring.ts";
+import { mergeKeepingAll } from "../../../shared/text-merge.ts";
 import type { DocumentStore } from "../../documents/document-store.ts";
 import {
   createNestedDocument,
@@ -55,9 +56,12 @@ export class DocumentOperations {
   }
 
   /** What the user writes over a memory becomes the claim that the assistant reads. */
-  update(id: string, patch: DocumentPatch): Document {
-    const memory = this.#documents.get(id);
-    const edit = memory ? withEditedClaim(memory, patch) : patch;
+  update(id: string, { baseBody, ...patch }: DocumentEdit): Document {
+    const stored = this.#documents.get(id);
+    if (stored && baseBody !== undefined && patch.body !== undefined) {
+      patch.body = mergeKeepingAll(baseBody, patch.body, stored.body);
+    }
+    const edit = stored ? withEditedClaim(stored, patch) : patch;
     return this.#announced(() => this.#documents.update(id, edit));
   }
 

@@ -4,7 +4,7 @@
 import { closeHistory } from "prosemirror-history";
 import type { Node, Slice } from "prosemirror-model";
 import type { EditorState, Transaction } from "prosemirror-state";
-import { placeChange, type Placement, type Span } from "./merge.ts";
+import { placeChange, type Placement, type Span } from "../../../shared/text-merge.ts";
 
 /** Marks a transaction whose change was not made in this editor. */
 export const EXTERNAL = "external";

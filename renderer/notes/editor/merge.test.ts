@@ -5,7 +5,7 @@ import { history, redo, undo } from "prosemirror-history";
 import { describe, expect, test } from "vitest";
 import { externalChange } from "./external-change.ts";
 import { mdToDoc } from "./from-markdown.ts";
-import { mergeText, textSpan } from "./merge.ts";
+import { mergeText, textSpan } from "../../../shared/text-merge.ts";
 import { docToMarkdown } from "./to-markdown.ts";
 
 test.each([

@@ -6,7 +6,7 @@ import type { EditorView as CodeView, ViewUpdate } from "@codemirror/view";
 import type { Node } from "prosemirror-model";
 import { Selection, type Transaction } from "prosemirror-state";
 import type { Decoration, EditorView, NodeView, ViewMutationRecord } from "prosemirror-view";
-import { textSpan } from "../merge.ts";
+import { textSpan } from "../../../../shared/text-merge.ts";
 import { noteSchema } from "../schema.ts";
 import { makeInnerCM } from "./inner-editor.ts";
 
