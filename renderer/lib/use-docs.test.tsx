@@ -30,6 +30,31 @@ test("a late answer or failure never replaces a newer one", async () => {
   expect(page.text().trim()).toBe("new");
 });
 
+test("changes that come faster than they are read pile up no reads, and the last one is shown", async () => {
+  const bridge = createFakeBridge();
+  const asked: ReturnType<typeof held<Document[]>>[] = [];
+  bridge.answer({
+    docsList: () => {
+      asked.push(held<Document[]>());
+      return asked.at(-1)!.promise;
+    },
+  });
+  const page = await mountPage(<Titles />, bridge);
+  await page.settle(() => {
+    for (let change = 0; change < 20; change++) bridge.push({ type: "docs-changed" });
+  });
+  expect(asked).toHaveLength(3);
+
+  const answer = (at: number, id: string) =>
+    page.settle(() => asked[at]!.resolve([aDocument({ type: "note", id })]));
+  await answer(2, "during");
+  expect(page.text().trim()).toBe("during");
+  expect(asked).toHaveLength(4);
+  await answer(3, "after");
+  expect(page.text().trim()).toBe("after");
+  expect(asked).toHaveLength(4);
+});
+
 test("a failed read keeps the last list; types are joined in their order and read once", async () => {
   const docs = [aDocument({ type: "b", id: "b1" }), aDocument({ type: "a", id: "a1" })];
   const bridge = createFakeBridge(docs);

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import type { BackendEventType } from "../../bridge/events.ts";
 import type { Document, DocumentData } from "../../shared/documents.ts";
 import { useBridgeEvent } from "./bridge.ts";
@@ -7,6 +7,8 @@ import { useLatestOnly } from "./latest-only.ts";
 
 const DOCS_CHANGED: readonly BackendEventType[] = ["docs-changed"];
 const NO_DOCS: never[] = [];
+/** More would queue up, each outdated on arrival, when documents change faster than they are read. */
+const MAX_READS_UNDER_WAY = 3;
 
 export interface Docs<Data = DocumentData> {
   docs: Document<Data>[];
@@ -30,22 +32,37 @@ export function useDocs<Data = DocumentData>(
   const guard = useLatestOnly();
   const types = typeof docType === "string" ? docType : docType.join("\n");
 
-  const refresh = useCallback(() => {
-    const isLatest = guard.begin();
+  const refresh = useMemo(() => {
     const wanted = types.split("\n").filter(Boolean);
-    Promise.all(wanted.map((type) => assistant.docsList({ type }))).then(
-      (lists) => {
-        if (!isLatest()) return;
-        setDocs(lists.flat() as Document<Data>[]);
-        setError(null);
-        setLoaded(true);
-      },
-      (failure: unknown) => {
-        if (!isLatest()) return;
-        setError(errorText(failure));
-        setLoaded(true);
-      },
-    );
+    let underWay = 0;
+    let changedMeanwhile = false;
+
+    async function read(): Promise<void> {
+      if (underWay === MAX_READS_UNDER_WAY) {
+        changedMeanwhile = true;
+        return;
+      }
+      underWay++;
+      const isLatest = guard.begin();
+      let outcome: () => void;
+      try {
+        const lists = await Promise.all(wanted.map((type) => assistant.docsList({ type })));
+        outcome = () => {
+          setDocs(lists.flat() as Document<Data>[]);
+          setError(null);
+        };
+      } catch (failure) {
+        outcome = () => setError(errorText(failure));
+      }
+      underWay--;
+      if (!isLatest()) return;
+      outcome();
+      setLoaded(true);
+      if (!changedMeanwhile) return;
+      changedMeanwhile = false;
+      void read();
+    }
+    return () => void read();
   }, [guard, types]);
 
   useEffect(() => {
