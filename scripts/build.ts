@@ -32,7 +32,15 @@ export async function buildPageScript(): Promise<void> {
 
 async function buildInterface(): Promise<void> {
   const { build } = await import("vite");
-  await build({ configFile: join(ROOT, "vite.config.ts"), logLevel: "warn" });
+  // Vite obeys it: a build begun by a test would leave the user a slow development one.
+  const { NODE_ENV } = process.env;
+  process.env.NODE_ENV = "production";
+  try {
+    await build({ configFile: join(ROOT, "vite.config.ts"), logLevel: "warn" });
+  } finally {
+    if (NODE_ENV === undefined) delete process.env.NODE_ENV;
+    else process.env.NODE_ENV = NODE_ENV;
+  }
 }
 
 /** Names, sizes and times tell a change without reading every file. */
