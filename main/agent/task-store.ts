@@ -130,6 +130,14 @@ export class SqliteTaskStore {
     return this.#existing(id);
   }
 
+  /** For a store just opened: whatever it calls unfinished ended with the process that ran it. */
+  failUnfinished(error: string): void {
+    this.#run(
+      "UPDATE tasks SET status = 'failed', error = ? WHERE status IN ('pending', 'running')",
+      [error],
+    );
+  }
+
   /** Returns the message's place in the transcript, counted from 0. */
   appendMessage(id: string, message: TaskMessage): number {
     const seq = this.#database.transaction(() => {

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BackendEvent } from "../../../bridge/events.ts";
 import { startModelServer, type ModelServer } from "../../../tests/stand-ins/model-server.ts";
+import { SqliteTaskStore } from "../../agent/task-store.ts";
 import type { AccountManager } from "../../account/account-manager.ts";
 import { SettingsStore } from "../settings-store.ts";
 import { DesktopBackend } from "./backend.ts";
@@ -139,6 +140,21 @@ test("closing stops a run, keeps its message, and a retry after reopening answer
   server.reply({ text: "Here I am." });
   expect(await backend.chat.retry(id)).toMatchObject({ status: "completed" });
   expect(backend.chat.transcript(id).messages.at(-1)!.content).toBe("Here I am.");
+});
+
+test("a run that died with the application can be retried", async () => {
+  server.reply({ text: "Half" });
+  const { id } = await backend.chat.send({ text: "Hello" });
+  await backend.close();
+  const tasks = new SqliteTaskStore(join(folder, "tasks.db"));
+  tasks.updateTask(id, { status: "running" });
+  tasks.close();
+
+  await open();
+  expect(backend.chat.transcript(id).task).toMatchObject({
+    status: "failed",
+    error: "The application ended before this answer was complete.",
+  });
 });
 
 test("a wrong key opens nothing and leaves nothing open", async () => {

@@ -57,6 +57,8 @@ export class ChatRuns {
 
   constructor(options: ChatRunsOptions) {
     this.#with = options;
+    // Only a failed run offers to go on.
+    options.tasks.failUnfinished("The application ended before this answer was complete.");
   }
 
   async send(input: ChatSendInput): Promise<ConversationSummary> {
