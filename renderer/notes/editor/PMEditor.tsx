@@ -93,6 +93,8 @@ type Callbacks = Required<Omit<PMEditorProps, "docId" | "value" | "ref">>;
 /** A long note is read in steps short enough to type between. */
 const FIRST_STEP_MS = 60;
 const STEP_MS = 30;
+const BLOCKS_AT_ONCE = 400;
+const QUIET_MS = 300;
 const LONG_NOTE_BLOCKS = 300;
 
 class LiveEditor {
@@ -101,6 +103,7 @@ class LiveEditor {
   readonly #text = new NoteText();
   #reading: Reading;
   #nextStep: ReturnType<typeof setTimeout> | undefined;
+  #pressedAt = -Infinity;
   /** The text as it came, and its document as far as it is read. */
   #source: string;
   #sourceDoc: Node;
@@ -164,6 +167,9 @@ class LiveEditor {
       transformPastedHTML: tidyPastedHtml,
       clipboardTextSerializer: copyAsText,
     });
+    const pressed = () => void (this.#pressedAt = performance.now());
+    this.view.dom.addEventListener("keydown", pressed, true);
+    this.view.dom.addEventListener("mousedown", pressed, true);
     this.#readOn();
   }
 
@@ -202,13 +208,17 @@ class LiveEditor {
     return !this.view.state.doc.eq(incoming);
   }
 
-  #readOn(): void {
+  #readOn(delayMs = 0): void {
     if (!this.#reading.rest.length) return;
     this.#nextStep = setTimeout(() => {
-      // The page must not change under a letter that is being put together.
-      if (!this.view.composing) this.#append(this.#reading.take(STEP_MS));
+      const { ready, isRead } = this.#reading;
+      if (ready < BLOCKS_AT_ONCE && !isRead) this.#reading.readFor(STEP_MS);
+      // Somebody who types would feel it, and lose a caret or a letter that is on its way.
+      else if (this.view.composing || performance.now() - this.#pressedAt < QUIET_MS) {
+        return this.#readOn(QUIET_MS);
+      } else this.#append(this.#reading.take(0));
       this.#readOn();
-    });
+    }, delayMs);
   }
 
   #readRest(): void {

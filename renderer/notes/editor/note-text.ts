@@ -29,11 +29,12 @@ export class NoteText {
   startReading(markdown: string): Reading {
     const passages = passagesOf(markdown);
     const labels = labelsIn(passages);
+    const isLabelled = labels.size > 0;
     const before = this.#parsed;
     this.#parsed = new Map();
 
     return new Reading(passages, (text, isLast) => {
-      const used = labels.length ? labelsFor(text, labels) : [];
+      const used = isLabelled ? labelsFor(text, labels) : [];
       const prelude = preludeOf(used);
       const key = prelude + text;
       const blocks = this.#parsed.get(key) ?? before.get(key) ?? parse(prelude, text);
@@ -79,11 +80,16 @@ export class NoteText {
   }
 }
 
-/** A text on its way into a document, a few passages at a time. */
+/**
+ * A text on its way into a document, a few passages at a time. Every addition to the page
+ * costs a layout, so more can be read than is taken at once.
+ */
 export class Reading {
   readonly #passages: readonly string[];
   readonly #read: (text: string, isLast: boolean) => readonly Node[];
   #next = 0;
+  #taken = 0;
+  #blocks: Node[] = [];
 
   constructor(
     passages: readonly string[],
@@ -93,20 +99,38 @@ export class Reading {
     this.#read = read;
   }
 
+  readFor(budgetMs: number): void {
+    const end = performance.now() + budgetMs;
+    do {
+      const text = this.#passages[this.#next];
+      if (text === undefined) break;
+      this.#next++;
+      this.#blocks.push(...this.#read(text, this.isRead));
+    } while (performance.now() < end);
+  }
+
   /** The next blocks; all of them when no time is given. */
   take(budgetMs = Infinity): Node[] {
-    const end = performance.now() + budgetMs;
-    const blocks: Node[] = [];
-    while (this.#next < this.#passages.length && !(blocks.length && performance.now() > end)) {
-      const text = this.#passages[this.#next++]!;
-      blocks.push(...this.#read(text, this.#next === this.#passages.length));
-    }
+    this.readFor(budgetMs);
+    const blocks = this.#blocks;
+    this.#blocks = [];
+    this.#taken = this.#next;
     return blocks;
+  }
+
+  /** The number of blocks that wait to be taken. */
+  get ready(): number {
+    return this.#blocks.length;
+  }
+
+  /** Whether only taking is left to do. */
+  get isRead(): boolean {
+    return this.#next === this.#passages.length;
   }
 
   /** What has not been taken yet. */
   get rest(): readonly string[] {
-    return this.#passages.slice(this.#next);
+    return this.#passages.slice(this.#taken);
   }
 }
 
@@ -140,15 +164,25 @@ const isBlank = (node: Node | null): boolean =>
 
 /** A definition, which gives a meaning to its label everywhere in the note. */
 interface Label {
-  label: string;
   markdown: string;
   isFootnote: boolean;
 }
 
-function labelsIn(passages: readonly string[]): Label[] {
-  const labels: Label[] = [];
+const LONE_FOOTNOTE = /^\[\^([^\s[\]\\]+)\]:(?![^]*\]:)/;
+
+function labelsIn(passages: readonly string[]): ReadonlyMap<string, Label> {
+  const labels = new Map<string, Label>();
+  const add = (label: string, markdown: string, isFootnote: boolean) => {
+    const key = (isFootnote ? "^" : "") + comparable(label);
+    if (!labels.has(key)) labels.set(key, { markdown, isFootnote });
+  };
   for (const passage of passages) {
     if (!passage.includes("]:")) continue;
+    const footnote = LONE_FOOTNOTE.exec(passage)?.[1];
+    if (footnote) {
+      add(footnote, `[^${footnote}]: x`, true);
+      continue;
+    }
     visit(parseMarkdown(passage), (node) => {
       if (node.type !== "definition" && node.type !== "footnoteDefinition") return;
       const isFootnote = node.type === "footnoteDefinition";
@@ -157,15 +191,17 @@ function labelsIn(passages: readonly string[]): Label[] {
       const markdown = isFootnote
         ? `[^${label}]: x`
         : stringifyMdast({ type: "root", children: [node] });
-      labels.push({ label: comparable(label), markdown, isFootnote });
+      add(label, markdown, isFootnote);
     });
   }
   return labels;
 }
 
-function labelsFor(text: string, labels: readonly Label[]): Label[] {
-  const words = comparable(text);
-  return labels.filter(({ label }) => words.includes(label));
+const IN_BRACKETS = /\[((?:\\[^]|[^[\]\\])+)(?=\])/g;
+
+function labelsFor(text: string, labels: ReadonlyMap<string, Label>): Label[] {
+  const named = Array.from(text.matchAll(IN_BRACKETS), ([, label]) => comparable(label!));
+  return [...new Set(named)].flatMap((label) => labels.get(label) ?? []);
 }
 
 function preludeOf(labels: readonly Label[]): string {
@@ -176,7 +212,7 @@ function preludeOf(labels: readonly Label[]): string {
 
 /** Labels are the same in any case and spacing. */
 function comparable(text: string): string {
-  return text.replace(/\s+/g, " ").toLowerCase().toUpperCase();
+  return text.trim().replace(/\s+/g, " ").toLowerCase().toUpperCase();
 }
 
 function parse(prelude: string, text: string): Node[] {
