@@ -23,13 +23,15 @@ import "../note-page.css";
 import { CodeBlock } from "./CodeBlock.tsx";
 import { isOpenable } from "./links.ts";
 import { Mermaid } from "./Mermaid.tsx";
-import { splitPage } from "./page-pieces.ts";
+import { splitPage, type PagePiece } from "./page-pieces.ts";
 import {
   codeOf,
   rehypeCodeLanguage,
+  rehypeFootnoteList,
   rehypeMathBlock,
   rehypeSanitizeNote,
   remarkCallouts,
+  remarkFootnoteNumbers,
   remarkWikiLink,
   textOf,
 } from "./page-steps.ts";
@@ -53,6 +55,12 @@ const REHYPE: Options["rehypePlugins"] = [
   rehypeCodeLanguage,
   [rehypeHighlight, { detect: true, plainText: ["mermaid"] }],
 ];
+
+const STEPS = {
+  all: { remarkPlugins: REMARK, rehypePlugins: REHYPE },
+  numbers: { remarkPlugins: [...REMARK, remarkFootnoteNumbers], rehypePlugins: REHYPE },
+  list: { remarkPlugins: REMARK, rehypePlugins: [rehypeFootnoteList, ...REHYPE] },
+} satisfies Record<string, Options>;
 
 type Drawn<Tag extends keyof React.JSX.IntrinsicElements> = ComponentProps<Tag> & ExtraProps;
 
@@ -84,24 +92,19 @@ export const NoteMarkdown = memo(function NoteMarkdown(props: NoteMarkdownProps)
     <OpenWikiLink value={props.onOpenWikiLink}>
       <div className="zuravu">
         {splitPage(props.text).map((piece, index) =>
-          index === 0 ? (
-            <NotePage key={index} text={piece} />
-          ) : (
-            <LaterPage key={index} text={piece} />
-          ),
+          index === 0 ? <NotePage key={index} {...piece} /> : <LaterPage key={index} {...piece} />,
         )}
       </div>
     </OpenWikiLink>
   );
 });
 
-export const NotePage = memo(function NotePage({ text }: { text: string }) {
+export const NotePage = memo(function NotePage({ text, footnotes }: PagePiece) {
   return (
     <ReactMarkdown
-      remarkPlugins={REMARK}
+      {...STEPS[footnotes ?? "all"]}
       // The sanitiser prefixes all ids itself.
       remarkRehypeOptions={{ clobberPrefix: "" }}
-      rehypePlugins={REHYPE}
       components={COMPONENTS}
       // Addresses are checked by then.
       urlTransform={(address) => address}
@@ -112,14 +115,14 @@ export const NotePage = memo(function NotePage({ text }: { text: string }) {
 });
 
 /** Drawn when one scrolls near it; until then it keeps about the room it will need. */
-function LaterPage({ text }: { text: string }) {
+function LaterPage(piece: PagePiece) {
   const [isNear, setIsNear] = useState(false);
   const room = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (!isNear && room.current) return whenVisible(room.current, () => setIsNear(true));
   }, [isNear]);
-  if (isNear) return <NotePage text={text} />;
-  return <div ref={room} style={{ height: text.length / 3 }} />;
+  if (isNear) return <NotePage {...piece} />;
+  return <div ref={room} style={{ height: piece.text.length / 3 }} />;
 }
 
 function Preformatted({ node, children }: Drawn<"pre">) {

@@ -1,7 +1,7 @@
 import { renderToStaticMarkup } from "react-dom/server";
 import { expect, test, vi } from "vitest";
 import { NotePage } from "./NoteMarkdown.tsx";
-import { splitPage } from "./page-pieces.ts";
+import { splitPage, type PagePiece } from "./page-pieces.ts";
 
 const BLOCKS = [
   "## Heading",
@@ -30,7 +30,20 @@ test("the pieces of a long note draw the same page as the whole", () => {
   const pieces = splitPage(text);
   expect(pieces.length).toBeGreaterThan(5);
 
-  const draw = (part: string) =>
-    renderToStaticMarkup(<NotePage text={part} />).replaceAll("\n", "");
-  expect(pieces.map(draw).join("")).toBe(draw(text));
+  expect(pieces.map(draw).join("")).toBe(draw({ text }));
 });
+
+test("footnotes keep their numbers through the pieces of a long note", () => {
+  const blocks = Array.from(
+    { length: 900 },
+    (_, i) => `Text ${i} with a note[^n${i % 300}] and \`[^n7]\`.\n\n[^N${i}]: says *${i}*`,
+  );
+  const text = `${blocks.join("\n\n")}\n\n    indented`;
+  const pieces = splitPage(text);
+  expect(pieces.length).toBeGreaterThan(5);
+  const words = (html: string) => html.replace(/<[^>]*>/g, "").replace(/\s*↩\d*/g, "");
+  expect(words(pieces.map(draw).join(""))).toBe(words(draw({ text })));
+});
+
+const draw = (piece: PagePiece) =>
+  renderToStaticMarkup(<NotePage {...piece} />).replaceAll("\n", "");

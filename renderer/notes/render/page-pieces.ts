@@ -5,30 +5,42 @@ import { passagesOf } from "../editor/passages.ts";
 const LONG_TEXT = 30_000;
 const PIECE_LENGTH = 4_000;
 
-const FOOTNOTE = /^ {0,3}\[\^[^\]]+\]:/m;
-const DEFINITION = /^ {0,3}\[[^\]]+\]:.*/gm;
+const FOOTNOTE = /^ {0,3}\[\^([^\s\]]+)\]:/gm;
+const REFERENCE = /\[\^([^\s\]]+)\](?!:)/g;
+const DEFINITION = /^ {0,3}\[(?!\^)[^\]]+\]:.*/gm;
 const FENCE = /^ {0,3}(```|~~~)/;
 const CODE = /(`+)[^`]+\1/g;
 const TAG = /<(\/?)([a-z][\w-]*)(?:"[^"]*"|'[^']*'|[^>"'])*?(\/?)>/gi;
 const VOID_TAGS = new Set(["br", "hr", "img", "input", "source", "wbr", "col"]);
 
-/** Together the pieces draw the same page as the whole text. */
-export function splitPage(text: string): string[] {
-  // Footnotes are numbered through the whole note.
-  if (text.length < LONG_TEXT || FOOTNOTE.test(text)) return [text];
+export interface PagePiece {
+  text: string;
+  /**
+   * Footnotes are numbered through the whole note. So in its pieces each has its number for
+   * a text ("numbers"), and what they say is a piece of its own ("list").
+   */
+  footnotes?: "numbers" | "list";
+}
 
+/** Together the pieces draw the same page as the whole text. */
+export function splitPage(text: string): PagePiece[] {
+  if (text.length < LONG_TEXT) return [{ text }];
+
+  const passages = passagesOf(text);
+  const footnotes = footnotesIn(passages);
   // Links find their addresses in every piece.
   const definitions = (text.match(DEFINITION) ?? []).join("\n");
-  const pieces: string[] = [];
+  const pieces: PagePiece[] = [];
   let piece: string[] = [];
   let length = 0;
   let openTags = 0;
   const cut = () => {
-    pieces.push([...piece, definitions].join("\n\n"));
+    const body = [...piece, definitions].join("\n\n");
+    pieces.push(footnotes.length ? numbered(body, footnotes) : { text: body });
     piece = [];
     length = 0;
   };
-  for (const passage of passagesOf(text)) {
+  for (const passage of passages) {
     // What stands between two tags stays with them.
     if (length >= PIECE_LENGTH && openTags === 0) cut();
     piece.push(passage);
@@ -36,8 +48,36 @@ export function splitPage(text: string): string[] {
     openTags += tagsLeftOpen(passage);
   }
   cut();
+  if (footnotes.length) {
+    const notes = passages.filter((passage) => passage.match(FOOTNOTE));
+    const inOrder = footnotes.map((label) => `[^${label}]`).join("");
+    pieces.push({ text: [inOrder, ...notes, definitions].join("\n\n"), footnotes: "list" });
+  }
   return pieces;
 }
+
+/** The labels of all footnotes that are referred to, in the order of their numbers. */
+function footnotesIn(passages: readonly string[]): string[] {
+  const defined = new Set(
+    passages.flatMap((passage) => Array.from(passage.matchAll(FOOTNOTE), labelOf)),
+  );
+  if (!defined.size) return [];
+  const named = passages
+    .filter((passage) => !FENCE.test(passage))
+    .flatMap((passage) => Array.from(passage.replace(CODE, "").matchAll(REFERENCE), labelOf));
+  return [...new Set(named)].filter((label) => defined.has(label));
+}
+
+function numbered(text: string, footnotes: readonly string[]): PagePiece {
+  const used = new Set(Array.from(text.matchAll(REFERENCE), labelOf));
+  const numbers = footnotes.flatMap((label, index) =>
+    used.has(label) ? `[^${label}]: ${index + 1}` : [],
+  );
+  // The comment keeps an indented text out of the last footnote.
+  return { text: [...numbers, "<!-- -->", text].join("\n\n"), footnotes: "numbers" };
+}
+
+const labelOf = (match: RegExpMatchArray): string => match[1]!.toLowerCase();
 
 function tagsLeftOpen(passage: string): number {
   if (!passage.includes("<") || FENCE.test(passage)) return 0;

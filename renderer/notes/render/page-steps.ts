@@ -52,6 +52,39 @@ export function remarkWikiLink() {
     });
 }
 
+/** Draws each footnote's text, which is its number, where the footnote is referred to. */
+export function remarkFootnoteNumbers() {
+  return (tree: Root) => {
+    const numbers = new Map<string, string>();
+    visit(tree, "footnoteDefinition", (footnote, index, parent) => {
+      const text = footnote.children[0];
+      const number = text?.type === "paragraph" ? text.children[0] : undefined;
+      if (!numbers.has(footnote.identifier) && number?.type === "text") {
+        numbers.set(footnote.identifier, number.value);
+      }
+      parent!.children.splice(index!, 1);
+      return index;
+    });
+    visit(tree, "footnoteReference", (reference, index, parent) => {
+      const value = numbers.get(reference.identifier) ?? "";
+      parent!.children[index!] = {
+        type: "emphasis",
+        children: [{ type: "text", value }],
+        data: { hName: "sup" },
+      };
+    });
+  };
+}
+
+/** Leaves of the page only what its footnotes say. */
+export function rehypeFootnoteList() {
+  return (tree: PageRoot) => {
+    tree.children = tree.children.filter(
+      (node) => node.type === "element" && node.properties.dataFootnotes,
+    );
+  };
+}
+
 export function rehypeSanitizeNote() {
   return sanitizeTree;
 }
