@@ -8,6 +8,9 @@ import { Button } from "../parts/Button.tsx";
 import { Sign } from "../parts/Glyph.tsx";
 import { formatRemaining } from "./spotlight-choice.ts";
 
+/** A second moves the bar of a longer timer by less than a pixel: gliding there only costs power. */
+const MAX_GLIDING_MS = 600_000;
+
 /** Draws the caller again at each whole second that a running countdown passes. */
 export function useCountdownTick(endsAt: string | undefined, running: boolean): number {
   const [nowMs, setNowMs] = useState(Date.now);
@@ -58,7 +61,12 @@ export function TimerCard({ doc, onError }: TimerCardProps) {
         aria-label="Time passed"
         aria-valuenow={Math.round(progress * 100)}
       >
-        <div style={{ transform: `scaleX(${progress})` }} />
+        <div
+          style={{
+            transform: `scaleX(${progress})`,
+            ...(durationMs > MAX_GLIDING_MS && { transition: "none" }),
+          }}
+        />
       </div>
       <div className="timer-actions">
         {status === "ringing" ? (
