@@ -1,9 +1,23 @@
 import react from "@vitejs/plugin-react";
-import { defineConfig } from "vite";
+import { defineConfig, type Plugin } from "vite";
+
+/** Else the browser asks for the letters only when the first text is laid out, and does it twice. */
+const earlyLetters: Plugin = {
+  name: "early-letters",
+  transformIndexHtml: {
+    order: "post",
+    handler(_html, { bundle = {} }) {
+      const font = Object.keys(bundle).find((name) => name.includes("inter-latin-wght-normal"));
+      if (!font) return [];
+      const attrs = { rel: "preload", as: "font", href: `./${font}`, crossorigin: true };
+      return [{ tag: "link", attrs, injectTo: "head-prepend" }];
+    },
+  },
+};
 
 export default defineConfig({
   root: "renderer",
   base: "./",
-  plugins: [react()],
+  plugins: [react(), earlyLetters],
   build: { outDir: "../build/renderer", emptyOutDir: true, chunkSizeWarningLimit: 4000 },
 });

@@ -60,10 +60,7 @@ export function refusal(file: string, specifier: string): string | undefined {
   }
   const target = posix.join(dirname(file), specifier);
   if (isTest && target.startsWith("tests/")) return undefined;
-  if (
-    target.startsWith("main/host/") &&
-    !["main/host/", "main/application.ts"].includes(folder)
-  ) {
+  if (target.startsWith("main/host/") && !["main/host/", "main/application.ts"].includes(folder)) {
     return "only the host's own files import main/host/";
   }
   if ([folder, ...layer.imports].some((allowed) => target.startsWith(allowed))) return undefined;

@@ -1,4 +1,5 @@
 import { useEffect, useState, type ReactNode } from "react";
+import type { AccountStatus } from "../../shared/account.ts";
 import { useStore } from "../lib/store.ts";
 import { RingingBar } from "../shell/RingingBar.tsx";
 import { TourHost } from "../shell/TourHost.tsx";
@@ -8,9 +9,15 @@ import { BrandMark } from "./BrandMark.tsx";
 import { SignInScreen } from "./SignInScreen.tsx";
 import { VaultScreen } from "./VaultScreen.tsx";
 
+interface AuthGateProps {
+  /** What is known of the account when the gate appears. */
+  account: AccountStatus | null;
+  children: ReactNode;
+}
+
 /** Lets the application in once somebody is signed in and this device holds their key. */
-export function AuthGate({ children }: { children: ReactNode }) {
-  const [gate] = useState(createAccountGate);
+export function AuthGate({ account, children }: AuthGateProps) {
+  const [gate] = useState(() => createAccountGate(account));
   const { status, probe, ask, busy, failure, googleAvailable, knownEmail } = useStore(gate);
   useEffect(() => gate.start(), [gate]);
 

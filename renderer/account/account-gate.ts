@@ -57,15 +57,15 @@ export function gateStep(status: AccountStatus | null): GateStep {
   return status.vaultReady ? "done" : "vault";
 }
 
-export function createAccountGate(): AccountGate {
+export function createAccountGate(known: AccountStatus | null = null): AccountGate {
   const store = createStore<GateState>({
-    status: null,
+    status: known,
     probe: { state: "probing" },
     ask: { state: "idle" },
     busy: false,
     failure: null,
     googleAvailable: false,
-    knownEmail: null,
+    knownEmail: known?.email ?? null,
   });
   const set = (part: Partial<GateState>) => store.set((state) => ({ ...state, ...part }));
   const reads = latestOnly();

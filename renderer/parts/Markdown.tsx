@@ -1,45 +1,17 @@
-// Short texts from the assistant and from documents. The text is not trusted: HTML in it
-// stays text, a link that could run something loses its target, and pictures are named but
-// not fetched, since an address is enough to carry the user's data away.
+import { lazy, Suspense } from "react";
 
-import { memo, type ComponentProps } from "react";
-import ReactMarkdown, { type Components } from "react-markdown";
-import remarkGfm from "remark-gfm";
-
-const PLUGINS = [remarkGfm];
-
-const COMPONENTS: Components = {
-  a: ({ node: _, href, children, title }) => {
-    if (!href || !/^(https?:|mailto:)/i.test(href)) return <span title={title}>{children}</span>;
-    return (
-      <a href={href} title={title ?? href} target="_blank" rel="noreferrer noopener">
-        {children}
-      </a>
-    );
-  },
-  img: ({ node: _, src, alt }) => {
-    const address = typeof src === "string" && /^https?:/i.test(src) ? src : undefined;
-    const label = alt || "Picture";
-    if (!address) return <span>{label}</span>;
-    return (
-      <a href={address} title={address} target="_blank" rel="noreferrer noopener">
-        {label}
-      </a>
-    );
-  },
-  table: ({ node: _, ...rest }: ComponentProps<"table"> & { node?: unknown }) => (
-    <div className="markdown-table">
-      <table {...rest} />
-    </div>
-  ),
-};
-
-export const Markdown = memo(function Markdown({ text }: { text: string }) {
-  return (
-    <div className="markdown">
-      <ReactMarkdown remarkPlugins={PLUGINS} components={COMPONENTS}>
-        {text}
-      </ReactMarkdown>
-    </div>
-  );
+// The reader of markdown is a quarter of the interface's code, and the first screen
+// seldom has any.
+const MarkdownText = lazy(async () => {
+  const { MarkdownText } = await import("./MarkdownText.tsx");
+  return { default: MarkdownText };
 });
+
+/** A short text of the assistant or of a document, formatted; plain until its reader is loaded. */
+export function Markdown({ text }: { text: string }) {
+  return (
+    <Suspense fallback={<div className="markdown markdown-plain">{text}</div>}>
+      <MarkdownText text={text} />
+    </Suspense>
+  );
+}

@@ -6,7 +6,7 @@ import { useWorkspaces } from "./use-workspaces.ts";
 
 /** Decides what fills the window: the lock screen, or the sign-in gate around the shell. */
 export function App() {
-  const { state, list, lockedId, refresh, switchTo } = useWorkspaces();
+  const { state, list, account, lockedId, refresh, switchTo } = useWorkspaces();
 
   if (!state) return <div className="boot" aria-busy="true" />;
 
@@ -25,7 +25,7 @@ export function App() {
   // The key builds a new shell for every workspace: nothing of the old one stays on screen.
   return (
     <>
-      <AuthGate>
+      <AuthGate account={account}>
         <AppShell key={state.activeId ?? "boot"} workspaces={list} activeId={state.activeId} />
       </AuthGate>
       <BrowserConsentNotice />

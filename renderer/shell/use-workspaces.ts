@@ -1,6 +1,8 @@
-// Which workspace the window shows, and whether it has to be unlocked first.
+// Which workspace the window shows, and whether it has to be unlocked first. Who is
+// signed in comes along, so that the gate need not begin with a question.
 
 import { useCallback, useEffect, useState } from "react";
+import type { AccountStatus } from "../../shared/account.ts";
 import type { PublicWorkspace, WorkspaceState } from "../../shared/workspaces.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { useLatestOnly } from "../lib/latest-only.ts";
@@ -12,6 +14,7 @@ export interface Workspaces {
   /** Null until the host has answered for the first time. */
   state: WorkspaceState | null;
   list: PublicWorkspace[];
+  account: AccountStatus | null;
   /** The workspace to unlock before anything else is shown. */
   lockedId: string | null;
   refresh: () => void;
@@ -22,6 +25,7 @@ export interface Workspaces {
 export function useWorkspaces(): Workspaces {
   const [state, setState] = useState<WorkspaceState | null>(null);
   const [list, setList] = useState<PublicWorkspace[]>([]);
+  const [account, setAccount] = useState<AccountStatus | null>(null);
   /** A locked workspace the user asked for, while another one is still open. */
   const [pendingUnlock, setPendingUnlock] = useState<string | null>(null);
   const guard = useLatestOnly();
@@ -32,11 +36,13 @@ export function useWorkspaces(): Workspaces {
       const answers = Promise.all([
         assistant.workspaceState().catch(() => NOTHING_OPEN),
         assistant.workspacesList().catch(() => []),
+        assistant.accountStatus().catch(() => null),
       ]);
-      void answers.then(([nextState, nextList]) => {
+      void answers.then(([nextState, nextList, nextAccount]) => {
         if (!isLatest()) return;
         setState(nextState);
         setList(nextList);
+        setAccount(nextAccount);
         if (!keepPendingUnlock) setPendingUnlock(null);
       });
     },
@@ -54,6 +60,7 @@ export function useWorkspaces(): Workspaces {
   return {
     state,
     list,
+    account,
     lockedId: pendingUnlock ?? (state?.locked ? state.lockedId : null),
     refresh: () => read(),
     switchTo: async (id) => {

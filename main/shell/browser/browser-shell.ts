@@ -412,8 +412,8 @@ export class BrowserShell implements DesktopShell {
       send("Emulation.setDefaultBackgroundColorOverride", { color: colorOf(backgroundColor) }),
       send("Emulation.setEmulatedMedia", this.#emulatedMedia()),
       send("Runtime.runIfWaitingForDebugger"),
-      this.#resize(window),
     ]);
+    this.#resize(window).catch(() => {});
     // A window closed at once is no failure.
     this.#ready.set(
       targetId,

@@ -20,6 +20,7 @@ if (binding && self === top && location.origin === origin) {
   reportFocus(post);
   keepLinksOut(post);
   silenceBrowser(post);
+  loadDates();
 }
 
 function exposeBridge(post: (message: PageMessage) => void): void {
@@ -48,6 +49,19 @@ function exposeBridge(post: (message: PageMessage) => void): void {
     setZoomFactor: (factor) => (document.documentElement.style.zoom = String(factor)),
   });
   Object.defineProperty(globalThis, "assistant", { value: api, enumerable: true });
+}
+
+/**
+ * The first date in the user's language takes the browser as long as drawing the whole
+ * screen. Its rules are loaded while the page's own code is still on the way.
+ */
+function loadDates(): void {
+  const load = () => {
+    const now = new Date();
+    now.toLocaleDateString([], { weekday: "long", month: "long", day: "numeric" });
+    now.toLocaleTimeString([], { hour: "numeric", minute: "2-digit" });
+  };
+  document.addEventListener("readystatechange", load, { once: true });
 }
 
 function reportFocus(post: (message: PageMessage) => void): void {

@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import { mountPage } from "../../tests/stand-ins/page.tsx";
-import { Markdown } from "./Markdown.tsx";
+import { MarkdownText } from "./MarkdownText.tsx";
 
 async function drawn(text: string): Promise<HTMLElement> {
-  return (await mountPage(<Markdown text={text} />)).root;
+  return (await mountPage(<MarkdownText text={text} />)).root;
 }
 
 test("nothing a model writes runs, loads or leads into the application", async () => {

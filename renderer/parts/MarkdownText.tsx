@@ -1,0 +1,45 @@
+// Short texts from the assistant and from documents. The text is not trusted: HTML in it
+// stays text, a link that could run something loses its target, and pictures are named but
+// not fetched, since an address is enough to carry the user's data away.
+
+import { memo, type ComponentProps } from "react";
+import ReactMarkdown, { type Components } from "react-markdown";
+import remarkGfm from "remark-gfm";
+
+const PLUGINS = [remarkGfm];
+
+const COMPONENTS: Components = {
+  a: ({ node: _, href, children, title }) => {
+    if (!href || !/^(https?:|mailto:)/i.test(href)) return <span title={title}>{children}</span>;
+    return (
+      <a href={href} title={title ?? href} target="_blank" rel="noreferrer noopener">
+        {children}
+      </a>
+    );
+  },
+  img: ({ node: _, src, alt }) => {
+    const address = typeof src === "string" && /^https?:/i.test(src) ? src : undefined;
+    const label = alt || "Picture";
+    if (!address) return <span>{label}</span>;
+    return (
+      <a href={address} title={address} target="_blank" rel="noreferrer noopener">
+        {label}
+      </a>
+    );
+  },
+  table: ({ node: _, ...rest }: ComponentProps<"table"> & { node?: unknown }) => (
+    <div className="markdown-table">
+      <table {...rest} />
+    </div>
+  ),
+};
+
+export const MarkdownText = memo(function MarkdownText({ text }: { text: string }) {
+  return (
+    <div className="markdown">
+      <ReactMarkdown remarkPlugins={PLUGINS} components={COMPONENTS}>
+        {text}
+      </ReactMarkdown>
+    </div>
+  );
+});
