@@ -29,6 +29,8 @@ interface NotePaneProps {
   draft: NoteDraft;
   /** As the notebook lists it; a new note is on its way there. */
   note: Document | undefined;
+  /** Just made here: the first words typed name it. */
+  isNew: boolean;
   mode: Mode;
   onMode: (mode: Mode) => void;
   onDeleted: () => void;
@@ -40,6 +42,7 @@ interface NotePaneProps {
 export function NotePane({
   draft,
   note,
+  isNew,
   mode,
   onMode,
   onDeleted,
@@ -51,7 +54,13 @@ export function NotePane({
   const [deleteError, setDeleteError] = useState<string | null>(null);
   const [asking, setAsking] = useState(false);
   const editor = useRef<PMEditorHandle | NoteEditorHandle | null>(null);
+  const titleField = useRef<HTMLInputElement>(null);
   useKeepDraft(draft, onGone);
+  useEffect(() => {
+    if (!isNew) return;
+    titleField.current?.focus();
+    titleField.current?.select();
+  }, [isNew]);
 
   const attach = useCallback(
     (handle: PMEditorHandle | NoteEditorHandle | null) => {
@@ -88,11 +97,20 @@ export function NotePane({
     <section className="note-pane" aria-label={title || UNTITLED}>
       <div className="note-head">
         <input
+          ref={titleField}
           className="note-title"
           aria-label="Title"
           placeholder={UNTITLED}
           value={title}
           onChange={(event) => draft.setTitle(event.target.value)}
+          onKeyDown={(event) => {
+            if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+            event.preventDefault();
+            event.currentTarget
+              .closest(".note-pane")
+              ?.querySelector<HTMLElement>("[contenteditable=true]")
+              ?.focus();
+          }}
         />
         <div className="note-tools">
           <div className="segments note-modes" role="tablist" aria-label="Editor mode">

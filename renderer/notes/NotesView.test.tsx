@@ -49,6 +49,14 @@ test("deleting asks first, and says what becomes of the notes inside", async () 
   expect(callsOf("notesFolderDelete")).toEqual([]);
 });
 
+test("the first words typed after making a note are its title", async () => {
+  const bridge = await openNotebook();
+  bridge.answer({ notesCreate: (input) => aDocument({ ...input, id: "new" }) });
+  await page.click("＋ Note");
+  const field = document.activeElement as HTMLInputElement;
+  expect(field.value.slice(field.selectionStart!, field.selectionEnd!)).toBe("Untitled note");
+});
+
 test("a title being typed shows in the notebook, and deleting warns of it", async () => {
   await openNotebook();
   await page.type('input[aria-label="Title"]', "Lyon in spring");

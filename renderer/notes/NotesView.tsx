@@ -20,6 +20,7 @@ export function NotesView({ initialNoteId }: NotesViewProps) {
   const { notes } = notebook;
   const [draft, setDraft] = useState<NoteDraft | null>(null);
   const [gone, setGone] = useState<NoteDraft | null>(null);
+  const [newId, setNewId] = useState<string | null>(null);
   const [activeFolder, setActiveFolder] = useState<string | undefined>();
   const [mode, setMode] = useState<Mode>("live");
   const opening = useLatestOnly();
@@ -44,6 +45,7 @@ export function NotesView({ initialNoteId }: NotesViewProps) {
     await next.catchUp();
     if (!isLatest()) return;
     setDraft(next);
+    setNewId(null);
     setActiveFolder(parentIdOf(note));
   };
 
@@ -52,6 +54,7 @@ export function NotesView({ initialNoteId }: NotesViewProps) {
     const created = await notebook.createNote(folderId);
     if (!created) return;
     setDraft(openDraft(created));
+    setNewId(created.id);
     setActiveFolder(folderId);
     setMode("live");
   };
@@ -88,6 +91,7 @@ export function NotesView({ initialNoteId }: NotesViewProps) {
           key={open.id}
           draft={open}
           note={note}
+          isNew={open.id === newId}
           mode={mode}
           onMode={setMode}
           onDeleted={onDeleted}
