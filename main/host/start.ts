@@ -16,9 +16,10 @@ import {
   shellConsentHost,
 } from "../connections/oauth-consent.ts";
 import { createChimePlayer } from "../dispatch/chime-player.ts";
+import { settledWithin } from "../lib/async.ts";
 import { errorText } from "../lib/errors.ts";
 import type { WorkspaceToolsHost } from "../plugins/workspaces.ts";
-import type { DesktopShell } from "../shell/types.ts";
+import type { DesktopShell, ShellWindow } from "../shell/types.ts";
 import { initAppearance, registerAppearanceIpc } from "./appearance.ts";
 import { askInBox, buildBackendOptions } from "./backend-options.ts";
 import { DesktopBackend } from "./backend/backend.ts";
@@ -144,6 +145,7 @@ export async function startHost(options: HostOptions): Promise<void> {
   shell.on("before-quit", async () => {
     updater.stop();
     stopConsent();
+    await settledWithin(Promise.allSettled(shell.windows().map(sendUnsavedText)), 1000);
     await workspaces.end();
   });
 
@@ -212,6 +214,11 @@ function configureGoogleSignIn(
     authUrl: environment.GOOGLE_IDENTITY_AUTH_URL,
     tokenUrl: environment.GOOGLE_IDENTITY_TOKEN_URL,
   });
+}
+
+/** The page does this by itself when it closes, but by then the workspace has closed too. */
+function sendUnsavedText(window: ShellWindow): Promise<unknown> {
+  return window.run('dispatchEvent(new Event("pagehide"))');
 }
 
 function workspaceToolsHost(

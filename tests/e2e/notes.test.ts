@@ -147,6 +147,10 @@ const endings = [
     end: (app: OpenApplication) => app.page.close({ runBeforeUnload: true }),
   },
   {
+    name: "the application quits",
+    end: (app: OpenApplication) => app.close(),
+  },
+  {
     name: "the application is killed a few seconds later",
     end: async (app: OpenApplication) => {
       await app.page.waitForTimeout(3000);
