@@ -51,7 +51,7 @@ test("deleting asks first, and says what becomes of the notes inside", async () 
 
 test("the first words typed after making a note are its title", async () => {
   const bridge = await openNotebook();
-  bridge.answer({ notesCreate: (input) => aDocument({ ...input, id: "new" }) });
+  bridge.answer({ notesCreate: (input) => bridge.api.docsCreate(input) });
   await page.click("＋ Note");
   const field = document.activeElement as HTMLInputElement;
   expect(field.value.slice(field.selectionStart!, field.selectionEnd!)).toBe("Untitled note");
