@@ -135,7 +135,8 @@ const highlightStyle = HighlightStyle.define([
   { tag: [tags.link, tags.url], color: "var(--tok-teal)" },
   { tag: tags.monospace, color: "var(--ok)" },
   { tag: [tags.quote, tags.meta], color: "var(--text-dim)" },
-  { tag: [tags.list, tags.processingInstruction], color: "var(--tok-purple)" },
+  // Only the marks of a list: `tags.list` is all of its text.
+  { tag: tags.processingInstruction, color: "var(--tok-purple)" },
 ]);
 
 const editorTheme = EditorView.theme(

@@ -17,8 +17,10 @@ import { Button } from "../parts/Button.tsx";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { Loading } from "../parts/Loading.tsx";
 import { Menu, MenuItem, MenuLine } from "../parts/Menu.tsx";
+import { Sign } from "../parts/Glyph.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
 import { UNTITLED, type NoteDraft } from "./note-draft.ts";
+import { NoteIcon } from "./NoteIcon.tsx";
 import { buildNotesTree, parseDrag, relTime, writeDrag, type NotesTreeNode } from "./notes-tree.ts";
 import type { Notebook } from "./use-notebook.ts";
 
@@ -152,9 +154,9 @@ export function NotebookTree(props: NotebookTreeProps) {
             toggle();
           }}
         >
-          {isOpen ? "▾" : "▸"}
+          <Sign text={isOpen ? "▾" : "▸"} size={14} />
         </span>
-        <span aria-hidden="true">{isOpen ? "📂" : "📁"}</span>
+        <NoteIcon name={isOpen ? "openFolder" : "folder"} />
         <span className="notebook-title" onDoubleClick={() => setRenaming(doc.id)}>
           {doc.title}
         </span>
@@ -356,7 +358,7 @@ function NewFolderForm({ onCreate, onCancel }: NewFolderFormProps) {
       }}
     >
       <label>
-        <span aria-hidden="true">📁</span>
+        <NoteIcon name="folder" />
         <input
           autoFocus
           className="input"

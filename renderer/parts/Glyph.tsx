@@ -134,7 +134,7 @@ export function Sign({ text, size = 16 }: { text: keyof typeof SIGNS; size?: num
   );
 }
 
-function Drawing({ size, children }: { size: number; children: ReactNode }) {
+export function Drawing({ size, children }: { size: number; children: ReactNode }) {
   return (
     <svg
       width={size}

@@ -2,45 +2,52 @@
 
 import type { ReactNode } from "react";
 import type { FormatAction } from "./commands.ts";
+import { isNoteIcon, NoteIcon } from "../NoteIcon.tsx";
 import "./toolbar.css";
 
 interface ActionButton {
   id: FormatAction;
+  /** Drawn as an icon where there is one: fonts lack these signs, or colour them. */
   label: ReactNode;
   title: string;
 }
 
-const GROUPS: readonly (readonly ActionButton[])[] = [
+/** Two halves of a like length: a narrow bar has two rows. */
+const ROWS: readonly (readonly (readonly ActionButton[])[])[] = [
   [
-    { id: "bold", label: <b>B</b>, title: "Bold  ⌘B" },
-    { id: "italic", label: <i>I</i>, title: "Italic  ⌘I" },
-    { id: "strike", label: <s>S</s>, title: "Strikethrough" },
-    { id: "code", label: "</>", title: "Inline code" },
+    [
+      { id: "bold", label: <b>B</b>, title: "Bold  ⌘B" },
+      { id: "italic", label: <i>I</i>, title: "Italic  ⌘I" },
+      { id: "strike", label: <s>S</s>, title: "Strikethrough" },
+      { id: "code", label: "</>", title: "Inline code" },
+    ],
+    [
+      { id: "h1", label: "H1", title: "Heading 1" },
+      { id: "h2", label: "H2", title: "Heading 2" },
+      { id: "h3", label: "H3", title: "Heading 3" },
+    ],
+    [
+      { id: "ul", label: "•—", title: "Bullet list" },
+      { id: "ol", label: "1.", title: "Numbered list" },
+      { id: "task", label: "☑", title: "Task list" },
+    ],
   ],
   [
-    { id: "h1", label: "H1", title: "Heading 1" },
-    { id: "h2", label: "H2", title: "Heading 2" },
-    { id: "h3", label: "H3", title: "Heading 3" },
-  ],
-  [
-    { id: "ul", label: "•—", title: "Bullet list" },
-    { id: "ol", label: "1.", title: "Numbered list" },
-    { id: "task", label: "☑", title: "Task list" },
-  ],
-  [
-    { id: "quote", label: "❝", title: "Blockquote" },
-    { id: "callout", label: "!", title: "Callout" },
-    { id: "codeblock", label: "{ }", title: "Code block" },
-    { id: "table", label: "▦", title: "Table" },
-    { id: "hr", label: "―", title: "Divider" },
-  ],
-  [
-    { id: "link", label: "🔗", title: "Link  ⌘K" },
-    { id: "image", label: "🖼", title: "Image" },
-    { id: "wikilink", label: "[[ ]]", title: "Wiki link" },
-    { id: "mathInline", label: "$", title: "Inline math" },
-    { id: "mathBlock", label: "∑", title: "Math block" },
-    { id: "mermaid", label: "◈", title: "Mermaid diagram" },
+    [
+      { id: "quote", label: "❝", title: "Blockquote" },
+      { id: "callout", label: "!", title: "Callout" },
+      { id: "codeblock", label: "{ }", title: "Code block" },
+      { id: "table", label: "▦", title: "Table" },
+      { id: "hr", label: "―", title: "Divider" },
+    ],
+    [
+      { id: "link", label: "🔗", title: "Link  ⌘K" },
+      { id: "image", label: "🖼", title: "Image" },
+      { id: "wikilink", label: "[[ ]]", title: "Wiki link" },
+      { id: "mathInline", label: "$", title: "Inline math" },
+      { id: "mathBlock", label: "∑", title: "Math block" },
+      { id: "mermaid", label: "◈", title: "Mermaid diagram" },
+    ],
   ],
 ];
 
@@ -62,23 +69,49 @@ export function MarkdownToolbar(props: MarkdownToolbarProps) {
       aria-label="Formatting"
       onMouseDown={(event) => event.preventDefault()}
     >
-      <div className="format-group">
-        <BarButton title="Undo  ⌘Z" name="Undo" disabled={!canUndo} onClick={onUndo}>
-          ↶
-        </BarButton>
-        <BarButton title="Redo  ⌘⇧Z" name="Redo" disabled={!canRedo} onClick={onRedo}>
-          ↷
-        </BarButton>
+      <div className="format-rows">
+        {ROWS.map((groups, row) => (
+          <div key={row} className="format-row">
+            {row === 0 && (
+              <div className="format-group">
+                <BarButton
+                  title="Undo  ⌘Z"
+                  name="Undo"
+                  icon="undo"
+                  disabled={!canUndo}
+                  onClick={onUndo}
+                >
+                  ↶
+                </BarButton>
+                <BarButton
+                  title="Redo  ⌘⇧Z"
+                  name="Redo"
+                  icon="redo"
+                  disabled={!canRedo}
+                  onClick={onRedo}
+                >
+                  ↷
+                </BarButton>
+              </div>
+            )}
+            {groups.map((group) => (
+              <div key={group[0]!.id} className="format-group">
+                {group.map(({ id, label, title }) => (
+                  <BarButton
+                    key={id}
+                    title={title}
+                    name={title}
+                    icon={id}
+                    onClick={() => onAction(id)}
+                  >
+                    {label}
+                  </BarButton>
+                ))}
+              </div>
+            ))}
+          </div>
+        ))}
       </div>
-      {GROUPS.map((group) => (
-        <div key={group[0]!.id} className="format-group">
-          {group.map(({ id, label, title }) => (
-            <BarButton key={id} title={title} name={title} onClick={() => onAction(id)}>
-              {label}
-            </BarButton>
-          ))}
-        </div>
-      ))}
     </div>
   );
 }
@@ -86,15 +119,23 @@ export function MarkdownToolbar(props: MarkdownToolbarProps) {
 interface BarButtonProps {
   title: string;
   name: string;
+  icon: string;
   disabled?: boolean;
   onClick: () => void;
   children: ReactNode;
 }
 
-function BarButton({ name, children, ...button }: BarButtonProps) {
+function BarButton({ name, icon, children, ...button }: BarButtonProps) {
   return (
     <button type="button" className="format-button" aria-label={name} {...button}>
-      {children}
+      {isNoteIcon(icon) ? (
+        <>
+          <NoteIcon name={icon} />
+          <span className="sr-only">{children}</span>
+        </>
+      ) : (
+        children
+      )}
     </button>
   );
 }

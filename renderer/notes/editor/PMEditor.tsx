@@ -22,6 +22,7 @@ import { buildKeymap } from "./key-map.ts";
 import { docOf, NoteText, type Reading } from "./note-text.ts";
 import { noteSchema, textAttr } from "./schema.ts";
 import { caretInCode } from "./views/code-views.ts";
+import { inlineHtml } from "./views/inline-html.ts";
 import { buildNodeViews, TASK_CHECK } from "./views/node-views.ts";
 import { tableMenu } from "./views/table-menu.ts";
 import "../note-page.css";
@@ -128,6 +129,7 @@ class LiveEditor {
           tableEditing(),
           caretInCode,
           keepTypingLink,
+          inlineHtml,
           tableMenu,
         ],
       }),
