@@ -82,6 +82,7 @@ export function NotebookTree(props: NotebookTreeProps) {
         level={level}
         mark={isAt(dropTarget, "before", doc.id) ? "before" : undefined}
         aria-selected={isOpen}
+        tabIndex={isOpen || doc.id === tree[0]?.doc.id ? 0 : -1}
         onClick={() => onOpen(doc)}
         onDragStart={(event) => writeDrag(event.dataTransfer, { kind: "note", id: doc.id })}
         onDragOver={(event) => dragOver(event, { at: "before", id: doc.id })}
@@ -127,6 +128,7 @@ export function NotebookTree(props: NotebookTreeProps) {
         level={level}
         mark={mark}
         aria-expanded={isOpen}
+        tabIndex={doc.id === tree[0]?.doc.id ? 0 : -1}
         data-active={activeFolder === doc.id || undefined}
         onClick={() => onActivate(doc.id)}
         onContextMenu={(event) => {
@@ -273,6 +275,7 @@ export function NotebookTree(props: NotebookTreeProps) {
   );
 }
 
+/** Tab comes to the first row and the open note; the arrow keys lead to the others. */
 interface RowProps extends ComponentProps<"div"> {
   level: number;
   mark: "before" | "into" | undefined;
@@ -285,7 +288,6 @@ function Row({ level, mark, ...rest }: RowProps) {
       className="notebook-row"
       role="treeitem"
       aria-level={level + 1}
-      tabIndex={0}
       draggable
       data-drop={mark}
       style={indent(level)}

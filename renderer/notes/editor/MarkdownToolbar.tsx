@@ -1,6 +1,6 @@
 // The bar above both editors. It changes no text itself: an action goes to the editor in use.
 
-import type { ReactNode } from "react";
+import type { KeyboardEvent, ReactNode } from "react";
 import type { FormatAction } from "./commands.ts";
 import { isNoteIcon, NoteIcon } from "../NoteIcon.tsx";
 import "./toolbar.css";
@@ -68,6 +68,7 @@ export function MarkdownToolbar(props: MarkdownToolbarProps) {
       role="toolbar"
       aria-label="Formatting"
       onMouseDown={(event) => event.preventDefault()}
+      onKeyDown={moveFocus}
     >
       <div className="format-rows">
         {ROWS.map((groups, row) => (
@@ -102,6 +103,7 @@ export function MarkdownToolbar(props: MarkdownToolbarProps) {
                     title={title}
                     name={title}
                     icon={id}
+                    isStop={id === "bold"}
                     onClick={() => onAction(id)}
                   >
                     {label}
@@ -120,14 +122,22 @@ interface BarButtonProps {
   title: string;
   name: string;
   icon: string;
+  /** Where Tab comes to; the arrow keys lead on from there. */
+  isStop?: boolean;
   disabled?: boolean;
   onClick: () => void;
   children: ReactNode;
 }
 
-function BarButton({ name, icon, children, ...button }: BarButtonProps) {
+function BarButton({ name, icon, isStop = false, children, ...button }: BarButtonProps) {
   return (
-    <button type="button" className="format-button" aria-label={name} {...button}>
+    <button
+      type="button"
+      className="format-button"
+      aria-label={name}
+      tabIndex={isStop ? 0 : -1}
+      {...button}
+    >
       {isNoteIcon(icon) ? (
         <>
           <NoteIcon name={icon} />
@@ -138,4 +148,13 @@ function BarButton({ name, icon, children, ...button }: BarButtonProps) {
       )}
     </button>
   );
+}
+
+function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+  const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
+  if (!step) return;
+  const buttons = [...event.currentTarget.querySelectorAll<HTMLElement>("button:enabled")];
+  const index = buttons.indexOf(event.target as HTMLElement) + step;
+  buttons.at(index % buttons.length)?.focus();
+  event.preventDefault();
 }
