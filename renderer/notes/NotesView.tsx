@@ -4,6 +4,7 @@ import { parentIdOf } from "../../shared/notes-order.ts";
 import { useLatestOnly } from "../lib/latest-only.ts";
 import { publishSelection, registerDraftSaver } from "../lib/open-doc.ts";
 import { Empty } from "../parts/Empty.tsx";
+import { Loading } from "../parts/Loading.tsx";
 import { openDraft, type NoteDraft } from "./note-draft.ts";
 import { NotebookTree } from "./NotebookTree.tsx";
 import { NotePane, type Mode } from "./NotePane.tsx";
@@ -98,8 +99,10 @@ export function NotesView({ initialNoteId }: NotesViewProps) {
           onGone={() => setGone(open)}
           onOpenWikiLink={openWikiLink}
         />
+      ) : notebook.loaded ? (
+        <Empty glyph="notes" text="Select a note, or create a new one." />
       ) : (
-        notebook.loaded && <Empty glyph="notes" text="Select a note, or create a new one." />
+        <Loading text="Loading note…" />
       )}
     </div>
   );

@@ -114,6 +114,7 @@ describe("keys", () => {
       "a\n\n> [!tip] ¦b",
       "a¦\n\n> [!tip] b",
     ],
+    ["a title leads to its empty text", "Enter", "> [!tip] a¦", "> [!tip] a\n>\n> ¦"],
     ["a cell keeps its paragraph", "Enter", "| a¦ |\n| - |", "| a<br>¦ |\n| ------ |"],
     ["code keeps its lines", "Enter", "```\na¦b\n```", "```\na\n¦b\n```"],
   ];

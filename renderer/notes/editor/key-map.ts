@@ -46,6 +46,7 @@ export function buildKeymap({ onSave }: KeyMapDeps): Record<string, Command> {
     "Mod-y": redo,
     Enter: chainCommands(
       newlineInCode,
+      leaveCalloutTitle,
       splitListItemTask,
       liftEmptyBlock,
       createParagraphNear,
@@ -80,6 +81,18 @@ const newlineInCode: Command = (state, dispatch) => {
   const { $head, $anchor } = state.selection;
   if (!$head.parent.type.spec.code || !$head.sameParent($anchor)) return false;
   dispatch?.(state.tr.insertText("\n").scrollIntoView());
+  return true;
+};
+
+/** An empty line under the title is there to be written on, not to be pushed down. */
+const leaveCalloutTitle: Command = (state, dispatch) => {
+  const { $head, empty } = state.selection;
+  if ($head.parent.type.name !== "callout_title" || !empty) return false;
+  const below = $head.node(-1).maybeChild(1);
+  if ($head.parentOffset < $head.parent.content.size || !below?.isTextblock || below.content.size) {
+    return false;
+  }
+  dispatch?.(state.tr.setSelection(Selection.near(state.doc.resolve($head.after()), 1)));
   return true;
 };
 
