@@ -6,7 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DevTools } from "../main/shell/browser/devtools.ts";
 import { findBrowser } from "../main/shell/browser/find-browser.ts";
-import { browserFlags, seedBrowserProfile } from "../main/shell/browser/profile.ts";
+import { browserFlags, prepareBrowserProfile } from "../main/shell/browser/profile.ts";
 import { openApplication, startServer, waitFor } from "../tests/e2e/application.ts";
 import { median, type Measured } from "./measure.ts";
 
@@ -28,7 +28,7 @@ export default async function measureStart(): Promise<Measured[]> {
   const floor: number[] = [];
   const ours: number[] = [];
   const userData = mkdtempSync(join(tmpdir(), "bench-"));
-  seedBrowserProfile(userData);
+  prepareBrowserProfile(userData, "system");
   for (let round = 0; round < ROUNDS; round++) {
     floor.push(await blankWindow(userData));
     const started = Date.now();

@@ -3,6 +3,7 @@
 
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { initAppearance } from "./host/appearance.ts";
 import { profileFolder } from "./host/profile-folder.ts";
 import { debug } from "./lib/debug.ts";
 import { errorText } from "./lib/errors.ts";
@@ -38,6 +39,7 @@ export async function runApplication(folder: string): Promise<void> {
     // Before the host's code is loaded, so that the browser starts meanwhile. A profile
     // named on purpose may have several instances beside it.
     if (process.env.ASSISTANT_DATA_DIR || (await shell.claimSingleInstance(argv))) {
+      initAppearance(shell, profile);
       // The first window reports what goes wrong here.
       shell.startAhead(process.env.ASSISTANT_PAGE_URL).catch(() => {});
       const { startHost } = await import("./host/start.ts");

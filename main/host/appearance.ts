@@ -21,7 +21,7 @@ export function readAppearance(profile: string): Appearance {
   }
 }
 
-/** Gives the window the stored appearance at start-up. */
+/** Gives the shell the stored appearance, before its first window takes its colours. */
 export function initAppearance(shell: Pick<DesktopShell, "setTheme">, profile: string): void {
   shell.setTheme(readAppearance(profile));
 }

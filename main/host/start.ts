@@ -20,7 +20,7 @@ import { settledWithin } from "../lib/async.ts";
 import { errorText } from "../lib/errors.ts";
 import type { WorkspaceToolsHost } from "../plugins/workspaces.ts";
 import type { DesktopShell, ShellWindow } from "../shell/types.ts";
-import { initAppearance, registerAppearanceIpc } from "./appearance.ts";
+import { registerAppearanceIpc } from "./appearance.ts";
 import { askInBox, buildBackendOptions } from "./backend-options.ts";
 import { DesktopBackend } from "./backend/backend.ts";
 import { ACCOUNT_SERVER_URL } from "./environment.ts";
@@ -174,7 +174,6 @@ export async function startHost(options: HostOptions): Promise<void> {
     previewChime: (id) => void chimes.previewChime(id),
   });
   registerAppearanceIpc(shell, profile);
-  initAppearance(shell, profile);
 
   const windowContext: WindowContext = {
     shell,

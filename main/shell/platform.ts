@@ -53,6 +53,22 @@ export function beepCommand(platform = process.platform): Command {
   return { program: "canberra-gtk-play", args: ["--id=bell"] };
 }
 
+/** Whether the desktop prefers dark colours; light where nobody can say. */
+export function systemIsDark(platform = process.platform): boolean {
+  const answerOf = (program: string, ...args: string[]) =>
+    spawnSync(program, args, { encoding: "utf8" }).stdout ?? "";
+  if (platform === "darwin") {
+    return answerOf("defaults", "read", "-g", "AppleInterfaceStyle").includes("Dark");
+  }
+  if (platform === "win32") {
+    const key = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Themes\\Personalize";
+    return /\b0x0\b/.test(answerOf("reg", "query", key, "/v", "AppsUseLightTheme"));
+  }
+  return answerOf("gsettings", "get", "org.gnome.desktop.interface", "color-scheme").includes(
+    "dark",
+  );
+}
+
 /** Starts a program and leaves it to itself; `onFailure` runs when it is missing or fails. */
 export function launch(command: Command, onFailure: () => void = () => {}): void {
   const child = spawn(command.program, command.args, { stdio: "ignore", detached: true });

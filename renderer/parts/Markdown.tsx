@@ -10,7 +10,7 @@ const MarkdownText = lazy(async () => {
 /** A short text of the assistant or of a document, formatted; plain until its reader is loaded. */
 export function Markdown({ text }: { text: string }) {
   return (
-    <Suspense fallback={<div className="markdown markdown-plain">{text}</div>}>
+    <Suspense fallback={<div className="markdown">{text}</div>}>
       <MarkdownText text={text} />
     </Suspense>
   );

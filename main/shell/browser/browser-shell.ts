@@ -17,6 +17,7 @@ import {
   notifyCommand,
   openCommand,
   registerSchemes,
+  systemIsDark,
   type Command,
 } from "../platform.ts";
 import { claimInstance, type InstanceClaim } from "../single-instance.ts";
@@ -45,7 +46,7 @@ import {
 } from "./dialogs.ts";
 import { DevTools, type Params } from "./devtools.ts";
 import { PAGE_ORIGIN, readPageFile, type PageFile } from "./page-files.ts";
-import { browserFlags, rootFlags, seedBrowserProfile } from "./profile.ts";
+import { browserFlags, prepareBrowserProfile, rootFlags, themeEnvironment } from "./profile.ts";
 
 export interface BrowserShellOptions {
   app: AppInfo;
@@ -108,6 +109,8 @@ export class BrowserShell implements DesktopShell {
   #files: MadeFiles = new Map();
   #key = `_${randomBytes(8).toString("hex")}`;
   #theme: ThemeSource = "system";
+  /** The colours the browser itself was started with. */
+  #browserTheme: ThemeSource = "system";
   #accelerators = new Map<string, () => void>();
   #claim: InstanceClaim | undefined;
   #earlyLaunches: string[][] = [];
@@ -239,11 +242,13 @@ export class BrowserShell implements DesktopShell {
   async #start(): Promise<DevTools> {
     const { browser, profile } = this.#options;
     const userData = join(profile, "browser");
-    seedBrowserProfile(userData);
-    const devTools = new DevTools(browser, [
-      this.#ahead ? `--app=${this.#ahead.url}` : "--no-startup-window",
-      ...this.#flags,
-    ]);
+    this.#browserTheme = this.#theme;
+    prepareBrowserProfile(userData, this.#theme);
+    const devTools = new DevTools(
+      browser,
+      [this.#ahead ? `--app=${this.#ahead.url}` : "--no-startup-window", ...this.#flags],
+      themeEnvironment(this.#theme),
+    );
     this.#devTools = devTools;
     devTools.listen((method, params, sessionId) => this.#hear(method, params, sessionId));
 
@@ -506,7 +511,11 @@ export class BrowserShell implements DesktopShell {
   }
 
   #emulatedMedia(): Params {
-    const value = this.#theme === "system" ? "" : this.#theme;
+    let value: string = this.#theme;
+    if (value === "system") {
+      // A browser with colours of its own does not tell the system's until its next start.
+      value = this.#browserTheme === "system" ? "" : systemIsDark() ? "dark" : "light";
+    }
     return { features: [{ name: "prefers-color-scheme", value }] };
   }
 

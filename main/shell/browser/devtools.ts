@@ -37,8 +37,9 @@ export class DevTools {
   #parts: Buffer[] = [];
   #gone = false;
 
-  constructor(browser: string, flags: string[]) {
+  constructor(browser: string, flags: string[], environment: Record<string, string> = {}) {
     this.#process = spawn(browser, ["--remote-debugging-pipe", ...flags], {
+      env: { ...process.env, ...environment },
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
       // Ctrl+C in a terminal is for us alone: the page stays until the host has finished.
       detached: process.platform !== "win32",

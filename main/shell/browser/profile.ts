@@ -1,8 +1,9 @@
 // The browser's own folder inside the application's profile, and the flags that turn a
 // browser into a plain window: no first-run pages, bubbles, sign-in or phoning home.
 
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
+import { readIfThere, writeFileAtomic } from "../../lib/files.ts";
+import type { ThemeSource } from "../types.ts";
 
 export function browserFlags(userData: string): string[] {
   return [
@@ -36,31 +37,60 @@ export function rootFlags(): string[] {
   return process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
 }
 
-/** Writes the browser's settings before its first start; later it keeps them itself. */
-export function seedBrowserProfile(userData: string): void {
-  const preferences = join(userData, "Default", "Preferences");
-  if (existsSync(preferences)) return;
-  mkdirSync(dirname(preferences), { recursive: true, mode: 0o700 });
-  writeFileSync(
-    preferences,
-    JSON.stringify({
-      credentials_enable_service: false,
-      profile: {
-        password_manager_enabled: false,
-        default_content_setting_values: { notifications: 1 },
-      },
-      autofill: { profile_enabled: false, credit_card_enabled: false },
-      translate: { enabled: false },
-      search: { suggest_enabled: false },
-      // Makes a download ask for its place: that is our save dialog.
-      download: { prompt_for_download: true },
-      download_bubble: { partial_view_enabled: false },
-      browser: {
-        theme: { color_scheme: 2, color_scheme2: 2 },
-        show_home_button: false,
-        has_seen_welcome_page: true,
-      },
-      signin: { allowed: false },
-    }),
-  );
+const COLOR_SCHEMES: Record<ThemeSource, number> = { system: 0, light: 1, dark: 2 };
+
+/**
+ * Writes the browser's settings before it starts. It keeps them itself afterwards, except
+ * for the colours: an empty window has them until the page is painted.
+ */
+export function prepareBrowserProfile(userData: string, theme: ThemeSource): void {
+  const file = join(userData, "Default", "Preferences");
+  const scheme = COLOR_SCHEMES[theme];
+  const stored = readPreferences(file);
+  const known = { color_scheme: 0, color_scheme2: 0, ...stored?.browser?.theme };
+  if (stored && known.color_scheme === scheme && known.color_scheme2 === scheme) return;
+  const preferences = stored ?? FIRST_PREFERENCES;
+  const browser = {
+    ...preferences.browser,
+    theme: { ...known, color_scheme: scheme, color_scheme2: scheme },
+  };
+  writeFileAtomic(file, JSON.stringify({ ...preferences, browser }), { mode: 0o600 });
 }
+
+interface Preferences {
+  browser?: { theme?: { color_scheme?: number; color_scheme2?: number } };
+}
+
+function readPreferences(file: string): Preferences | undefined {
+  const text = readIfThere(file)?.toString();
+  try {
+    return text ? (JSON.parse(text) as Preferences) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** On Linux an empty window has the colours of the desktop's theme before the browser's own. */
+export function themeEnvironment(theme: ThemeSource): Record<string, string> {
+  if (process.platform !== "linux" || theme === "system" || process.env.GTK_THEME) return {};
+  return { GTK_THEME: theme === "dark" ? "Adwaita:dark" : "Adwaita" };
+}
+
+const FIRST_PREFERENCES = {
+  credentials_enable_service: false,
+  profile: {
+    password_manager_enabled: false,
+    default_content_setting_values: { notifications: 1 },
+  },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  translate: { enabled: false },
+  search: { suggest_enabled: false },
+  // Makes a download ask for its place: that is our save dialog.
+  download: { prompt_for_download: true },
+  download_bubble: { partial_view_enabled: false },
+  browser: {
+    show_home_button: false,
+    has_seen_welcome_page: true,
+  },
+  signin: { allowed: false },
+};
