@@ -1,7 +1,7 @@
 // The application's process: makes the desktop shell, gives it to the host and waits for
 // the end.
 
-import { readFileSync } from "node:fs";
+import { accessSync, constants, mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { initAppearance } from "./host/appearance.ts";
 import { profileFolder } from "./host/profile-folder.ts";
@@ -36,6 +36,9 @@ export async function runApplication(folder: string): Promise<void> {
   process.on("unhandledRejection", (error) => console.error("[main] unheard failure:", error));
   const argv = process.argv.slice(2);
   try {
+    // In a folder it cannot write to, the browser would end without a word.
+    mkdirSync(profile, { recursive: true, mode: 0o700 });
+    accessSync(profile, constants.W_OK);
     // Before the host's code is loaded, so that the browser starts meanwhile. A profile
     // named on purpose may have several instances beside it.
     if (process.env.ASSISTANT_DATA_DIR || (await shell.claimSingleInstance(argv))) {
@@ -50,7 +53,7 @@ export async function runApplication(folder: string): Promise<void> {
     }
   } catch (error) {
     await shell.quit();
-    return fail(errorText(error));
+    return fail(explain(error, profile));
   }
   await shell.ended;
 }
@@ -83,6 +86,13 @@ function createShell(
     // How the tests look inside; a release takes no flags from outside.
     flags: packaged ? [] : process.env.ASSISTANT_BROWSER_FLAGS?.split(" ").filter(Boolean),
   });
+}
+
+function explain(error: unknown, profile: string): string {
+  const code = (error as NodeJS.ErrnoException | null)?.code ?? "";
+  const isDisk = ["ENOSPC", "EDQUOT", "EROFS", "EACCES", "EPERM", "ENOENT"].includes(code);
+  if (!isDisk) return errorText(error);
+  return `Velmora cannot write to its folder ${profile}. Make room there, or name another folder in ASSISTANT_DATA_DIR. (${errorText(error)})`;
 }
 
 function fail(message: string): void {

@@ -22,7 +22,11 @@ const isColoured = process.stdout.isTTY;
 const types = ["shared", "main", "main/shell/page", "renderer", "."].map((project) =>
   check(`types ${project === "." ? "tests" : project}`, "tsc", ["-p", project]),
 );
-const first = await Promise.all([
+const ground = Promise.all([
+  tests("unit tests", ["--project=host", "--project=interface"]),
+  build(),
+]);
+const outcomes = await Promise.all([
   check("format", "prettier", [
     "--check",
     "--log-level=warn",
@@ -33,11 +37,10 @@ const first = await Promise.all([
   ...types,
   check("lint", "eslint", ["."]),
   check("layers", "node", ["scripts/layers.ts"]),
-  tests("unit tests", ["--project=host", "--project=interface"]),
-  build(),
+  // Afterwards, since they wait for real windows, which a crowded machine draws late.
+  ground.then(() => tests("end-to-end tests", ["--project=e2e"])),
 ]);
-// On their own: they measure nothing but they do wait for a window.
-const outcomes = [...first, await tests("end-to-end tests", ["--project=e2e"])];
+outcomes.push(...(await ground));
 
 for (const { name, failed, output } of outcomes) {
   if (failed) console.log(`\n──── ${name} ────\n${output.trim()}`);

@@ -74,23 +74,28 @@ test("a killed browser ends the application in order", async () => {
 const failures = [
   {
     name: "without a browser",
-    browser: () => "/no/such/browser",
+    environment: () => ({ ASSISTANT_BROWSER: "/no/such/browser" }),
     message: 'ASSISTANT_BROWSER names "/no/such/browser", and no program is there.',
   },
   {
     name: "with a browser that does not answer",
-    browser: () => script("exec sleep 100"),
+    environment: () => ({ ASSISTANT_BROWSER: script("exec sleep 100") }),
     message: "does not answer",
   },
   {
     name: "with a browser that ends at once",
-    browser: () => script("exit 1"),
+    environment: () => ({ ASSISTANT_BROWSER: script("exit 1") }),
     message: "ended as soon as it was started",
   },
+  {
+    name: "in a folder that cannot be written",
+    environment: () => ({ ASSISTANT_DATA_DIR: "/proc/velmora" }),
+    message: "cannot write to its folder /proc/velmora",
+  },
 ];
-for (const { name, browser, message } of failures) {
+for (const { name, environment, message } of failures) {
   test.concurrent(`${name} it says so and ends`, async () => {
-    const app = startApplication({ environment: { ASSISTANT_BROWSER: browser() } });
+    const app = startApplication({ environment: environment() });
     expect(await app.exited).toBe(1);
     expect(app.output()).toContain(message);
     expect(app.output().trim().split("\n")).toHaveLength(1);
