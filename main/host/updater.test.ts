@@ -116,6 +116,8 @@ test("a failure shows its message once, and the next check clears it", async () 
   };
   expect(await updater.check()).toMatchObject({ phase: "error", error: "offline", percent: null });
   expect(emitted).toHaveLength(1);
+  expect(await updater.download()).toMatchObject({ phase: "error", error: "offline" });
+  expect(engine.calls).not.toContain("download");
   engine.onCheck = () => engine.emit("update-not-available", { version: "1.0.0" });
   expect(await updater.check()).toMatchObject({ phase: "uptodate", error: null });
 });

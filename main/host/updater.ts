@@ -129,13 +129,17 @@ export function createUpdater(
 
   async function download(): Promise<UpdateStatus> {
     if (!supported || status.readyToInstall) return status;
-    if (status.latestVersion === null) await check();
+    if (status.latestVersion === null) {
+      const { phase, readyToInstall } = await check();
+      // Why the feed could not be read says more than that nothing was found to download.
+      if (phase === "error" || readyToInstall) return status;
+    }
     if (status.phase === "uptodate") return status;
     merge({ phase: "downloading", percent: status.percent ?? 0, error: null });
     try {
       await engine().downloadUpdate();
     } catch (error) {
-      if ((status.phase as string) !== "error" || status.error !== errorText(error)) fail(error);
+      if (status.phase !== "error" || status.error !== errorText(error)) fail(error);
     }
     return status;
   }

@@ -2,7 +2,7 @@
 // profile; a later launch finds it there, hands over its arguments and ends.
 
 import { createHash } from "node:crypto";
-import { rmSync } from "node:fs";
+import { lstatSync, rmSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { tmpdir, userInfo } from "node:os";
 import { join, resolve } from "node:path";
@@ -27,6 +27,7 @@ export async function claimInstance(
       server.unref();
       return { release: () => void server.close() };
     }
+    if (isForeign(address)) throw new Error(`Another user of this machine holds ${address}.`);
     if (await handOver(address, argv)) return undefined;
     // Nobody answers: the socket is the leaving of a killed process.
     if (process.platform !== "win32") rmSync(address, { force: true });
@@ -40,6 +41,15 @@ function socketAddress(profile: string): string {
   // Not in the profile: socket paths may hold only about a hundred characters.
   const folder = process.env.XDG_RUNTIME_DIR ?? tmpdir();
   return join(folder, `velmora-${userInfo().uid}-${tag}.sock`);
+}
+
+/** The arguments may hold a pairing secret, and anybody can make a file in a shared folder. */
+function isForeign(address: string): boolean {
+  if (process.platform === "win32") return false;
+  return (
+    (lstatSync(address, { throwIfNoEntry: false })?.uid ?? process.getuid?.()) !==
+    process.getuid?.()
+  );
 }
 
 function listen(
