@@ -68,10 +68,11 @@ export function installBrowser({ display = false } = {}) {
   process.exit(1);
 }
 
-/** The environment in which `node` is the one that npm brought. */
+/** The environment in which `node` is the one that npm brought, and remembers what it compiled. */
 export function toolEnvironment(more = {}) {
   const path = join(ROOT, "node_modules", ".bin") + delimiter + (process.env.PATH ?? "");
-  return { ...process.env, PATH: path, ...more };
+  const compiled = join(ROOT, "node_modules", ".cache", "compiled");
+  return { ...process.env, PATH: path, NODE_COMPILE_CACHE: compiled, ...more };
 }
 
 /** The Node that runs the sources: the packaged one, or this one when it is new enough. */
