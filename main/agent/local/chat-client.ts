@@ -2,9 +2,12 @@
 // request at a time; runs and workspaces that use the same model share it, since a second
 // copy of the weights would cost gigabytes.
 
+import { existsSync } from "node:fs";
+import { basename, dirname } from "node:path";
 import type { Llama, LlamaChat, LlamaChatResponse, LlamaContextSequence } from "node-llama-cpp";
 import type { ToolCall } from "../../../shared/agent.ts";
 import { SerialQueue } from "../../lib/async.ts";
+import { PermanentError } from "../retry.ts";
 import type { OnPiece } from "../server-clients.ts";
 import type { ChatCompletion, ChatRequest, ModelClient } from "../types.ts";
 import { modelPath, type LocalModelSpec } from "./catalogue.ts";
@@ -99,6 +102,11 @@ export class LocalModelClient implements ModelClient {
 
   async #load(): Promise<LoadedChat> {
     const { modelPath, gpuLayers = "max", contextSize = 8192, llama } = this.#options;
+    if (!existsSync(modelPath)) {
+      throw new PermanentError(
+        `The model file ${basename(modelPath)} is missing. Put it into ${dirname(modelPath)}, or choose a server as the assistant's model.`,
+      );
+    }
     const start = performance.now();
     const runtime = llama ?? (await sharedRuntime());
     const model = await runtime.loadModel({ modelPath, gpuLayers });

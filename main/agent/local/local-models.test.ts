@@ -95,7 +95,9 @@ describe("chat on this machine", () => {
   test("a model whose file arrives late works then", async () => {
     const file = join(folder, "late.gguf");
     const client = chatClient({ modelPath: file });
-    await expect(client.complete(ask("hi"))).rejects.toThrow();
+    await expect(client.complete(ask("hi"))).rejects.toThrow(
+      `The model file late.gguf is missing. Put it into ${folder}`,
+    );
     writeChatModel(file);
     expect((await client.complete(ask("hi"))).choices[0]!.finish_reason).toBe("stop");
   });
