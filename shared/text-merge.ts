@@ -50,28 +50,6 @@ export function mergeText(
   return { text, from: at.from, to: at.to, insert, kept: text !== incoming };
 }
 
-/**
- * The same for a text that nobody has before them, so that nothing can be undone: where both
- * sides changed the same lines, both versions of those lines stay, the other side's first.
- */
-export function mergeKeepingAll(base: string, mine: string, theirs: string): string {
-  const myChange = textSpan(base, mine);
-  const theirChange = textSpan(base, theirs);
-  if (!myChange || mine === theirs) return theirs;
-  if (!theirChange) return mine;
-  if (placeChange(theirChange, myChange)) return mergeText(base, mine, theirs)?.text ?? mine;
-
-  const changedFrom = Math.min(myChange.start, theirChange.start);
-  const changedTo = Math.max(myChange.endA, theirChange.endA);
-  const head = base.slice(0, changedFrom).replace(/[^\n]*$/, "");
-  const tail = base.slice(changedTo).replace(/^[^\n]*/, "");
-  const changedLines = (text: string) => text.slice(head.length, text.length - tail.length);
-  const [myLines, theirLines] = [changedLines(mine), changedLines(theirs)];
-  if (theirLines.includes(myLines)) return theirs;
-  if (myLines.includes(theirLines)) return mine;
-  return `${head}${theirLines}\n${myLines}${tail}`;
-}
-
 export function textSpan(a: string, b: string): Span | undefined {
   if (a === b) return undefined;
 

@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { aDocument } from "../../tests/stand-ins/fake-bridge.ts";
 import type { Document, DocumentEdit, DocumentInput } from "../../shared/documents.ts";
-import { mergeKeepingAll, mergeText } from "../../shared/text-merge.ts";
+import { mergeKeepingAll } from "../../shared/line-merge.ts";
+import { mergeText } from "../../shared/text-merge.ts";
 import { NoteDraft, openDraft, type BodyEditor } from "./note-draft.ts";
 
 /** The stored note, with writes that can be held back or refused. */
@@ -125,6 +126,15 @@ test("a change made elsewhere since the last read is not written over", async ()
   expect(store.note).toMatchObject({ title: "Plan B", body: "zero one two three four" });
   expect(editor.text).toBe("zero one two three four");
   expect(draft.state.getSnapshot()).toMatchObject({ dirty: false, title: "Plan B" });
+});
+
+test("edits in two places stay beside one made elsewhere between them", async () => {
+  const { store, draft, editor } = open(aStore("- [ ] a\n- [ ] b\n- [ ] c"));
+  editor.type("- [x] a\n- [ ] b\n- [x] c");
+  store.note = { ...store.note!, body: "- [ ] a\n- [x] b\n- [ ] c" };
+  await draft.catchUp();
+  expect(store.note?.body).toBe("- [x] a\n- [x] b\n- [x] c");
+  expect(editor.text).toBe(store.note?.body);
 });
 
 test("another device may bring back the text that was saved here before", async () => {

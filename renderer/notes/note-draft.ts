@@ -9,7 +9,7 @@
 // - A note that is deleted elsewhere while somebody writes in it comes back.
 
 import type { Document, DocumentEdit, DocumentInput } from "../../shared/documents.ts";
-import { mergeKeepingAll } from "../../shared/text-merge.ts";
+import { mergeKeepingAll } from "../../shared/line-merge.ts";
 import { errorText } from "../lib/error-text.ts";
 import { createStore, type Store } from "../lib/store.ts";
 
@@ -142,8 +142,11 @@ export class NoteDraft {
   catchUp(): Promise<boolean> {
     return this.#inTurn(async () => {
       const note = await this.#access.read(this.id, this.#stored.title);
-      if (note) this.#takeIn(note, this.#base);
-      return !!note || this.state.getSnapshot().dirty;
+      const { dirty } = this.state.getSnapshot();
+      // The host merges line by line, so that both sides may have changed several places.
+      if (note && dirty && note.body !== this.#base.body) await this.#write();
+      else if (note) this.#takeIn(note, this.#base);
+      return !!note || dirty;
       // A failed read is made up for by the next change, and by the answer to the next save.
     }).catch(() => true);
   }

@@ -1,0 +1,53 @@
+import { expect, test } from "vitest";
+import { mergeKeepingAll } from "./line-merge.ts";
+
+test.each([
+  { name: "apart", mine: "a1\nb\nc", theirs: "a\nb\nc3", merged: "a1\nb\nc3" },
+  { name: "between", mine: "a1\nb\nc1", theirs: "a\nb2\nc", merged: "a1\nb2\nc1" },
+  {
+    name: "both at the end",
+    mine: "a\nb\nc\n\nX",
+    theirs: "a\nb\nc\n\nY",
+    merged: "a\nb\nc\n\nY\n\nX",
+  },
+  { name: "lines side by side", mine: "a1\nb\nc1", theirs: "a1\nb2\nc", merged: "a1\nb2\nc1" },
+  { name: "one line, two places", mine: "a\n1b\nc", theirs: "a\nb2\nc", merged: "a\n1b2\nc" },
+  { name: "the same words", mine: "a\nX\nc", theirs: "a\nY\nc", merged: "a\nY\nX\nc" },
+  { name: "further on", mine: "a\nbXY\nc", theirs: "a\nbX\nc", merged: "a\nbXY\nc" },
+  { name: "deleted here, changed there", mine: "a\nc", theirs: "a\nb2\nc", merged: "a\nb2\nc" },
+  { name: "all deleted here", mine: "", theirs: "a\nb\nc3", merged: "a\nb\nc3" },
+])("$name", ({ mine, theirs, merged }) => {
+  expect(mergeKeepingAll("a\nb\nc", mine, theirs)).toBe(merged);
+});
+
+test("no word that either side has written is lost", () => {
+  let seed = 7;
+  const below = (limit: number) => (seed = (seed * 48271) % 2147483647) % limit;
+  for (let round = 0; round < 2000; round++) {
+    const base = Array.from({ length: 1 + below(12) }, (_, i) =>
+      below(3) ? `line ${i} of it` : "",
+    );
+    const written: string[] = [];
+    const edited = (side: string) => {
+      const lines = [...base];
+      for (let edit = below(4); edit >= 0; edit--) {
+        const at = below(lines.length + 1);
+        const word = `<${side}${edit}>`;
+        const line = lines[at];
+        if (below(4) === 0) {
+          if (!line?.includes("<")) lines.splice(at, 1);
+          continue;
+        }
+        written.push(word);
+        if (line === undefined || below(2)) lines.splice(at, 0, word);
+        else lines[at] = `${line.slice(0, below(2) * 4)}${word}${line.slice(4)}`;
+      }
+      return lines.join("\n");
+    };
+    const [mine, theirs] = [edited("m"), edited("t")];
+    const merged = mergeKeepingAll(base.join("\n"), mine, theirs);
+    const kept = written.filter((word) => (mine + theirs).includes(word));
+    const missing = kept.filter((word) => !merged.includes(word));
+    expect(missing, JSON.stringify({ round, base, mine, theirs, merged })).toEqual([]);
+  }
+});
