@@ -16,6 +16,12 @@ import { toHistory } from "./history.ts";
 // The real runtime, on models small enough to write here.
 let folder: string;
 let llama: Llama;
+/** The runtime waits at its end for every model, also for those that were forgotten. */
+const inUse: unknown[] = [];
+const kept = <Client>(client: Client) => {
+  inUse.push(client);
+  return client;
+};
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), "models-"));
   const logLevel = LlamaLogLevel.error;
@@ -29,7 +35,7 @@ afterAll(async () => {
 function chatClient(options: Partial<LocalModelClientOptions> = {}) {
   const file = join(folder, "chat.gguf");
   writeChatModel(file);
-  return new LocalModelClient({ modelPath: file, contextSize: 2048, llama, ...options });
+  return kept(new LocalModelClient({ modelPath: file, contextSize: 2048, llama, ...options }));
 }
 
 function ask(content: string, further: Partial<ChatRequest> = {}): ChatRequest {
@@ -140,7 +146,7 @@ test("calls stand with their own results, even where ids repeat", () => {
 describe("embeddings on this machine", () => {
   test("texts with words in common are near, long ones are cut, blank ones are zeros", async () => {
     const modelPath = join(folder, "embed.gguf");
-    const client = new LocalEmbeddingsClient({ modelPath, llama });
+    const client = kept(new LocalEmbeddingsClient({ modelPath, llama }));
     await expect(client.embed(["a"])).rejects.toThrow(/failed to load \(embed\.gguf\)/);
     writeEmbeddingModel(modelPath);
 
@@ -164,7 +170,7 @@ describe("embeddings on this machine", () => {
   test("a model of another width is refused for good", async () => {
     const modelPath = join(folder, "narrow.gguf");
     writeEmbeddingModel(modelPath, { dims: 64 });
-    const client = new LocalEmbeddingsClient({ modelPath, llama });
+    const client = kept(new LocalEmbeddingsClient({ modelPath, llama }));
     for (const message of [
       "catalog says 384, model reports 64",
       "returned 64 dims, expected 384",
