@@ -69,6 +69,8 @@ const unsaved = new Map<string, NoteDraft>();
 
 // The window is closing: there is time to send the texts, none to wait for answers.
 globalThis.addEventListener?.("pagehide", () => {
+  // A formula's field keeps its text to itself until it loses the focus.
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
   for (const draft of unsaved.values()) draft.sendNow();
 });
 

@@ -105,6 +105,10 @@ export class MathInlineView implements NodeView {
     this.#field = field;
     this.dom.classList.add("editing");
     this.dom.append(field);
+    // The page clips what leaves it.
+    const edge = this.#view.dom.getBoundingClientRect().right - 8;
+    const beyond = field.getBoundingClientRect().right - edge;
+    if (beyond > 0) field.style.left = `${-beyond}px`;
     field.focus();
     field.select();
   }
