@@ -9,6 +9,8 @@ const CORAL_HEAD = "255, 152, 122";
 const POINTER_REACH = 130;
 const BORDER_FADE = 48;
 const RESIZE_PAUSE_MS = 160;
+/** Such slow dots look the same at half the frames, and cost half. */
+const FRAMES_PER_DRAWING = 2;
 const AWAY = { x: -9999, y: -9999 };
 
 interface Node {
@@ -103,18 +105,17 @@ export function startField(canvas: HTMLCanvasElement): () => void {
   }
 
   function move(node: Node): void {
-    node.x = wrap(node.x + node.vx, width);
-    node.y = wrap(node.y + node.vy, height);
+    if (!still) {
+      node.x = wrap(node.x + node.vx, width);
+      node.y = wrap(node.y + node.vy, height);
+    }
+    const distance = Math.hypot(node.x - pointer.x, node.y - pointer.y);
+    const target = distance < POINTER_REACH ? 1 - distance / POINTER_REACH : 0;
+    node.lit += (target - node.lit) * 0.12;
   }
 
   function draw(t: number): void {
     context!.clearRect(0, 0, width, height);
-    for (const node of nodes) {
-      if (!still) move(node);
-      const distance = Math.hypot(node.x - pointer.x, node.y - pointer.y);
-      const target = distance < POINTER_REACH ? 1 - distance / POINTER_REACH : 0;
-      node.lit += (target - node.lit) * 0.12;
-    }
     const edges = findEdges();
     for (const edge of edges) drawLine(edge);
     for (const node of nodes) drawDot(node, t);
@@ -167,11 +168,16 @@ export function startField(canvas: HTMLCanvasElement): () => void {
     context!.fill();
   }
 
+  /** Behind another window it would go on using the processor for nobody. */
+  const isWatched = () => !document.hidden && document.hasFocus() && !listening.signal.aborted;
+
   function run(): void {
-    if (still || frame || document.hidden) return;
+    if (still || frame || !isWatched()) return;
     nextPulseAt = performance.now() + 300;
+    let count = 0;
     const onFrame = (t: number) => {
-      draw(t);
+      nodes.forEach(move);
+      if (count++ % FRAMES_PER_DRAWING === 0) draw(t);
       frame = requestAnimationFrame(onFrame);
     };
     frame = requestAnimationFrame(onFrame);
@@ -182,9 +188,18 @@ export function startField(canvas: HTMLCanvasElement): () => void {
     frame = 0;
   }
 
+  /** Leaves a still picture, without a pulse stuck on its way. */
+  function rest(): void {
+    if (!frame) return;
+    pause();
+    pulses = [];
+    nextPulseAt = Infinity;
+    draw(performance.now());
+  }
+
   function rebuild(): void {
     build();
-    if (still) draw(0);
+    if (!frame) draw(0);
   }
 
   const listening = new AbortController();
@@ -201,11 +216,11 @@ export function startField(canvas: HTMLCanvasElement): () => void {
     const onMove = (event: PointerEvent) => (pointer = { x: event.clientX, y: event.clientY });
     window.addEventListener("pointermove", onMove, options);
     document.documentElement.addEventListener("pointerleave", () => (pointer = AWAY), options);
-    document.addEventListener(
-      "visibilitychange",
-      () => (document.hidden ? pause() : run()),
-      options,
-    );
+    const follow = () => (isWatched() ? run() : rest());
+    document.addEventListener("visibilitychange", follow, options);
+    window.addEventListener("focus", follow, options);
+    // When a frame inside takes the focus, the page still has it a moment later.
+    window.addEventListener("blur", () => setTimeout(follow), options);
   }
 
   rebuild();
