@@ -419,6 +419,9 @@ export class BrowserShell implements DesktopShell {
       send("Runtime.runIfWaitingForDebugger"),
     ]);
     this.#resize(window).catch(() => {});
+    // Else each error that the page makes costs another reading of its whole script, for the
+    // line numbers; the first one is made while the interface loads.
+    devTools.tell("Runtime.setMaxCallStackSizeToCapture", { size: 0 }, sessionId);
     // A window closed at once is no failure.
     this.#ready.set(
       targetId,
