@@ -66,6 +66,20 @@ test("code is edited in its panel; undo there undoes in the note, and escape kee
   expect(await markdown()).toContain("```mermaid\none three\n");
 });
 
+test("a line made to write on between two drawings goes when it stays empty", async () => {
+  await openNote("```js\none\n```\n\n$$\nx\n$$\n\nafter\n");
+  const lines = page.locator(".ProseMirror > p");
+  for (const written of ["", "between"]) {
+    await page.locator(".zuravu-pm-code").click();
+    await press("Escape");
+    expect(await lines.count()).toBe(2);
+    await type(written);
+    await page.getByText("after").click();
+    expect(await lines.count()).toBe(written ? 2 : 1);
+  }
+  expect(await markdown()).toBe("```js\none\n```\n\nbetween\n\n$$\nx\n$$\n\nafter\n");
+});
+
 test("a press ticks the task, and links open outside", async () => {
   await openNote(
     "- [ ] a\n  - [ ] b\n\n[[Plan]] [web](https://x.org/) [own](./settings)\n\n<div><a href='/x'>raw</a></div>\n",

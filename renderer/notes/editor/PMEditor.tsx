@@ -24,6 +24,7 @@ import { noteSchema, textAttr } from "./schema.ts";
 import { caretInCode } from "./views/code-views.ts";
 import { inlineHtml } from "./views/inline-html.ts";
 import { buildNodeViews, TASK_CHECK } from "./views/node-views.ts";
+import { spareLine } from "./views/panel-view.ts";
 import { tableMenu } from "./views/table-menu.ts";
 import "../note-page.css";
 import "./editor.css";
@@ -130,6 +131,7 @@ class LiveEditor {
           caretInCode,
           keepTypingLink,
           inlineHtml,
+          spareLine,
           tableMenu,
         ],
       }),

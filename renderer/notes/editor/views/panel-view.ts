@@ -4,11 +4,41 @@
 
 import type { EditorView as CodeView, ViewUpdate } from "@codemirror/view";
 import type { Node } from "prosemirror-model";
-import { Selection, type Transaction } from "prosemirror-state";
+import { Plugin, Selection, TextSelection, type Transaction } from "prosemirror-state";
 import type { Decoration, EditorView, NodeView, ViewMutationRecord } from "prosemirror-view";
 import { textSpan } from "../../../../shared/text-merge.ts";
+import { EXTERNAL } from "../external-change.ts";
 import { noteSchema } from "../schema.ts";
 import { makeInnerCM } from "./inner-editor.ts";
+
+/** The line made below a drawing to go on writing goes again when nothing was written there. */
+export const spareLine: Plugin<number | null> = new Plugin<number | null>({
+  state: {
+    init: () => null,
+    apply(tr, pos) {
+      const made = tr.getMeta(spareLine) as number | undefined;
+      if (made !== undefined) return made;
+      const { pos: now, deleted } = tr.mapping.mapResult(pos ?? 0);
+      return pos === null || deleted ? null : now;
+    },
+  },
+  appendTransaction(_transactions, _before, state) {
+    const pos = spareLine.getState(state) ?? null;
+    const line = pos === null ? null : state.doc.nodeAt(pos);
+    if (pos === null || (line && state.selection.from === pos + 1)) return null;
+    const { tr } = state;
+    if (
+      line?.type.name === "paragraph" &&
+      !line.content.size &&
+      state.doc.resolve(pos).parent.childCount > 1
+    ) {
+      tr.delete(pos, pos + line.nodeSize)
+        .setMeta("addToHistory", false)
+        .setMeta(EXTERNAL, true);
+    }
+    return tr.setMeta(spareLine, null);
+  },
+});
 
 export type GetPos = () => number | undefined;
 
@@ -109,11 +139,11 @@ export abstract class PanelView implements NodeView {
       const { tr } = this.view.state;
       const end = start + this.node.nodeSize;
       const $end = tr.doc.resolve(end);
-      const below = Selection.findFrom($end, 1, true);
+      const below = Selection.findFrom($end, 1);
       const paragraph = noteSchema.nodes["paragraph"]!;
-      const isPlace = below && !below.$from.parent.type.spec.code;
+      const isPlace = below instanceof TextSelection && !below.$from.parent.type.spec.code;
       if (!isPlace && $end.parent.canReplaceWith($end.index(), $end.index(), paragraph)) {
-        tr.insert(end, paragraph.create()).setMeta("addToHistory", false);
+        tr.insert(end, paragraph.create()).setMeta("addToHistory", false).setMeta(spareLine, end);
       }
       this.view.dispatch(tr.setSelection(Selection.near(tr.doc.resolve(end), 1)));
     }
