@@ -11,7 +11,8 @@ export function renderKatex(element: HTMLElement, source: string, display: boole
   }
   element.className = "";
   try {
-    katex.render(formula, element, { displayMode: display, throwOnError: false });
+    // Not strict: it would log every letter it does not know, and draws them anyway.
+    katex.render(formula, element, { displayMode: display, throwOnError: false, strict: false });
   } catch (failure) {
     element.className = "zuravu-pm-math-err";
     element.textContent = errorText(failure);
