@@ -51,7 +51,7 @@ const REHYPE: Options["rehypePlugins"] = [
   rehypeRaw,
   rehypeSanitizeNote,
   rehypeMathBlock,
-  rehypeKatex,
+  [rehypeKatex, { strict: false }],
   rehypeCodeLanguage,
   [rehypeHighlight, { detect: true, plainText: ["mermaid"] }],
 ];
