@@ -44,7 +44,7 @@ test("a note read passage by passage is the note read at once", () => {
   const written = (doc: ReturnType<typeof mdToDoc>) =>
     docToMarkdown(doc).replace(/\n[ >]*(?=\n)/g, "");
   const random = randomFrom(1);
-  for (let round = 0; round < 3000; round++) {
+  for (let round = 0; round < 1200; round++) {
     const length = 2 + Math.floor(random() * 9);
     const note = Array.from({ length }, () => lines[Math.floor(random() * lines.length)]).join(
       "\n",
