@@ -1,5 +1,6 @@
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
+import { Boundary } from "./parts/Boundary.tsx";
 import { App } from "./shell/App.tsx";
 import { initTheme } from "./shell/appearance.ts";
 import "./styles/index.css";
@@ -10,6 +11,8 @@ if (!root) throw new Error("missing #root element");
 initTheme();
 createRoot(root).render(
   <StrictMode>
-    <App />
+    <Boundary>
+      <App />
+    </Boundary>
   </StrictMode>,
 );

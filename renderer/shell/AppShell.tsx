@@ -7,6 +7,7 @@ import { errorText } from "../lib/error-text.ts";
 import { useLatestOnly } from "../lib/latest-only.ts";
 import { clearOpenDoc, setActiveView } from "../lib/open-doc.ts";
 import { clearUndoStores } from "../lib/undo-store.ts";
+import { Boundary } from "../parts/Boundary.tsx";
 import { Loading } from "../parts/Loading.tsx";
 import { AssistantRail, useRailWidth } from "./AssistantRail.tsx";
 import { GrantReviewDialog } from "./GrantReviewDialog.tsx";
@@ -72,9 +73,11 @@ export function AppShell({ workspaces, activeId }: AppShellProps) {
           onOpen={openView}
         />
         <main key={shownId} ref={roomRef} className="content" aria-label={panel?.label}>
-          <Suspense fallback={<Loading />}>
-            {panel?.screen({ openView, openNote, hasView, noteToOpen, chat: chats.panel })}
-          </Suspense>
+          <Boundary>
+            <Suspense fallback={<Loading />}>
+              {panel?.screen({ openView, openNote, hasView, noteToOpen, chat: chats.panel })}
+            </Suspense>
+          </Boundary>
         </main>
         <AssistantRail
           chat={chats.rail}
