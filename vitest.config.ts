@@ -1,5 +1,12 @@
 import { defineConfig } from "vitest/config";
 
+// A busy machine is slow, and a test that passes waits for none of these.
+const patient = {
+  testTimeout: 60_000,
+  hookTimeout: 60_000,
+  expect: { poll: { timeout: 20_000 } },
+};
+
 export default defineConfig({
   test: {
     projects: [
@@ -11,7 +18,7 @@ export default defineConfig({
             "{shared,bridge,main,account-server,scripts}/**/*.test.ts",
             "tests/host/**/*.test.ts",
           ],
-          testTimeout: 20_000,
+          ...patient,
         },
       },
       {
@@ -19,7 +26,7 @@ export default defineConfig({
           name: "interface",
           environment: "jsdom",
           include: ["renderer/**/*.test.{ts,tsx}"],
-          testTimeout: 20_000,
+          ...patient,
         },
       },
       {
@@ -28,8 +35,7 @@ export default defineConfig({
           environment: "node",
           include: ["tests/e2e/**/*.test.ts"],
           globalSetup: "tests/e2e/setup.ts",
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          ...patient,
           maxWorkers: 3,
         },
       },

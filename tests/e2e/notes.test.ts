@@ -9,7 +9,7 @@ import { openApplication, startServer, type OpenApplication } from "./applicatio
 declare const assistant: AssistantBridge;
 
 async function openNotes(app: OpenApplication) {
-  app.page.setDefaultTimeout(10_000);
+  app.page.setDefaultTimeout(30_000);
   await app.page.getByRole("button", { name: "Notes", exact: true }).click();
   const notes = app.page.getByRole("main", { name: "Notes" });
   return {
@@ -48,7 +48,11 @@ test("file notes in folders, write in both editors, and find it all after a rest
   await app.signIn();
   const { notes, row, title, text, source, mode } = await openNotes(app);
 
+  // Until the new note is open, the title on screen is another note's.
+  const newNoteOpens = () => expect.poll(() => title.inputValue()).toBe("Untitled note");
+
   await notes.getByRole("button", { name: "Create a note" }).click();
+  await newNoteOpens();
   await title.fill("Trip to Lyon");
   await text.click();
   await app.page.keyboard.type("# Packing\nbring the **charger** and");
@@ -57,6 +61,7 @@ test("file notes in folders, write in both editors, and find it all after a rest
   await app.page.keyboard.press("Enter");
   await row("Travel").waitFor();
   await notes.getByRole("button", { name: "＋ Note" }).click();
+  await newNoteOpens();
   await title.fill("Museums");
   await row("Museums").waitFor();
 

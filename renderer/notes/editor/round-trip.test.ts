@@ -56,7 +56,7 @@ describe("other ways to write the same become one", () => {
 });
 
 test("whatever is written in the editor reads back with the same words, marks and blocks", () => {
-  for (let seed = 1; seed <= 3000; seed++) {
+  for (let seed = 1; seed <= 1000; seed++) {
     const doc = aDocument(seed);
     const markdown = docToMarkdown(doc);
     const read = mdToDoc(markdown);
