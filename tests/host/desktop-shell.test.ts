@@ -333,6 +333,29 @@ describe("a real window", () => {
     }
   });
 
+  test("long answers arrive whole, and nothing sent later overtakes them", async () => {
+    const desk = await browserDesk();
+    const long = "é\u0000😀".repeat(500_000);
+    desk.shell.handle("docs:list", () => envelope(() => [long, undefined]));
+    desk.shell.handle("docs:delete", () => envelope(() => true));
+    const window = await desk.shell.openWindow(windowOptions);
+    await new Promise<void>((resolve) => window.on("load", resolve));
+    try {
+      const order = await window.run(`(async () => {
+        const order = [];
+        await Promise.all([
+          assistant.docsList({}).then(([text, nothing]) => order.push(text.length, nothing === undefined)),
+          assistant.docsDelete("x").then(() => order.push("short")),
+          assistant.docsList({}).then(() => order.push("long")),
+        ]);
+        return order;
+      })()`);
+      expect(order).toEqual([long.length, true, "short", "long"]);
+    } finally {
+      await desk.shell.quit();
+    }
+  });
+
   test("ends the shell in order when its browser is killed", async () => {
     const desk = await browserDesk();
     await desk.shell.openWindow(windowOptions);

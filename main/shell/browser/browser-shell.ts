@@ -84,6 +84,9 @@ const ANSWER_LIMIT_MS = 10_000;
 const QUIT_LIMIT_MS = 5_000;
 const WAKE_LOOK_MS = 10_000;
 const WAKE_JUMP_MS = 30_000;
+/** Where long replies lie until the page has read them. */
+const ONCE = "/.once/";
+const UNREAD_LIMIT_MS = 60_000;
 
 export class BrowserShell implements DesktopShell {
   readonly app: AppInfo;
@@ -400,6 +403,7 @@ export class BrowserShell implements DesktopShell {
       origin,
       key: this.#key,
       handlerFor: (channel) => this.#handlers.get(channel),
+      serveOnce: (text) => this.#serveOnce(text),
       onAccelerator: (accelerator) => this.#accelerators.get(accelerator)?.(),
     });
     (opening.bridged ? this.#windows : this.#boxes).set(sessionId, window);
@@ -456,6 +460,15 @@ export class BrowserShell implements DesktopShell {
     if (!this.#windows.size && !this.#quitting) void this.#events.emit("all-closed", undefined);
   }
 
+  #serveOnce(text: string): string {
+    const path = `${ONCE}${randomUUID()}`;
+    const headers = { "content-type": "application/json", "access-control-allow-origin": "*" };
+    this.#files.set(path, { status: 200, headers, body: Buffer.from(text) });
+    // A page that has gone never asks for it.
+    setTimeout(() => this.#files.delete(path), UNREAD_LIMIT_MS).unref();
+    return PAGE_ORIGIN + path;
+  }
+
   async #answerRequest({ requestId, request, resourceType, frameId }: PausedRequest) {
     const devTools = this.#devTools as DevTools;
     const refuse = () => devTools.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
@@ -479,6 +492,7 @@ export class BrowserShell implements DesktopShell {
     }
     const file: PageFile =
       this.#files.get(url.pathname) ?? readPageFile(this.#options.pageFolder, url);
+    if (url.pathname.startsWith(ONCE)) this.#files.delete(url.pathname);
     devTools.tell("Fetch.fulfillRequest", {
       requestId,
       responseCode: file.status,

@@ -12,6 +12,14 @@ import type { ChannelHandler, ShellWindow, WindowEvent, WindowOptions } from "..
 import type { DevTools, Params } from "./devtools.ts";
 import { PAGE_ORIGIN } from "./page-files.ts";
 
+/**
+ * The protocol hands a text over on the page's own thread, which a long one would hold up
+ * in the middle of somebody's typing. The page fetches those like a file.
+ */
+const LONG_REPLY = 200_000;
+/** As a file a text grows by a third: what might not fit then goes the usual way. */
+const TOO_LONG_FOR_A_FILE = 25_000_000;
+
 export interface BrowserWindowOptions {
   devTools: DevTools;
   sessionId: string;
@@ -21,6 +29,8 @@ export interface BrowserWindowOptions {
   origin: string;
   key: string;
   handlerFor: (channel: string) => ChannelHandler | undefined;
+  /** Gives the address at which the page can read the text once. */
+  serveOnce: (text: string) => string;
   onAccelerator: (accelerator: string) => void;
 }
 
@@ -32,6 +42,7 @@ export class BrowserWindow implements ShellWindow {
   #devTools: DevTools;
   #key: string;
   #handlerFor: BrowserWindowOptions["handlerFor"];
+  #serveOnce: BrowserWindowOptions["serveOnce"];
   #onAccelerator: BrowserWindowOptions["onAccelerator"];
   #events = new Emitter<Record<WindowEvent, undefined>>();
   #context: number | undefined;
@@ -46,6 +57,7 @@ export class BrowserWindow implements ShellWindow {
     this.origin = options.origin;
     this.#key = options.key;
     this.#handlerFor = options.handlerFor;
+    this.#serveOnce = options.serveOnce;
     this.#onAccelerator = options.onAccelerator;
   }
 
@@ -191,12 +203,17 @@ export class BrowserWindow implements ShellWindow {
   }
 
   async #deliver(context: number, message: HostMessage): Promise<void> {
+    let text = encodeBridge(message);
+    const isLong = text.length > LONG_REPLY && text.length < TOO_LONG_FOR_A_FILE;
+    if ("reply" in message && isLong) {
+      text = encodeBridge({ id: message.id, address: this.#serveOnce(text) });
+    }
     await this.#devTools.send(
       "Runtime.callFunctionOn",
       {
         functionDeclaration: `function(text){globalThis.${this.#key}r(text)}`,
         executionContextId: context,
-        arguments: [{ value: encodeBridge(message) }],
+        arguments: [{ value: text }],
         silent: true,
         returnByValue: true,
       },

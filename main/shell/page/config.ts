@@ -14,4 +14,8 @@ export type PageMessage =
   | { tell: "navigate"; url: string; newWindow: boolean }
   | { tell: "accelerator"; accelerator: string };
 
-export type HostMessage = { id: number; reply: unknown } | { event: unknown };
+export type HostMessage =
+  | { id: number; reply: unknown }
+  /** The whole of a long message lies at this address, to be read once. */
+  | { id: number; address: string }
+  | { event: unknown };

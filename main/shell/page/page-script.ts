@@ -28,13 +28,27 @@ function exposeBridge(post: (message: PageMessage) => void): void {
   let lastId = 0;
   let deliver: (event: BackendEvent) => void = () => {};
 
+  const accept = (message: WholeMessage) => {
+    if ("event" in message) return deliver(message.event as BackendEvent);
+    const answer = waiting.get(message.id);
+    waiting.delete(message.id);
+    answer?.(message.reply as IpcEnvelope);
+  };
+  /** Set while a long reply is on its way. What follows waits, so that all arrive in order. */
+  let arriving: Promise<void> | undefined;
+
   Object.defineProperty(globalThis, `${key}r`, {
     value(text: string) {
       const message = decodeBridge(text) as HostMessage;
-      if ("event" in message) return deliver(message.event as BackendEvent);
-      const answer = waiting.get(message.id);
-      waiting.delete(message.id);
-      answer?.(message.reply as IpcEnvelope);
+      if (!arriving && !("address" in message)) return accept(message);
+      const whole = "address" in message ? readLong(message.id, message.address) : message;
+      const turn = Promise.all([whole, arriving])
+        .then(([next]) => accept(next))
+        .catch(reportError)
+        .finally(() => {
+          if (arriving === turn) arriving = undefined;
+        });
+      arriving = turn;
     },
   });
 
@@ -62,6 +76,18 @@ function loadDates(): void {
     now.toLocaleTimeString([], { hour: "numeric", minute: "2-digit" });
   };
   document.addEventListener("readystatechange", load, { once: true });
+}
+
+type WholeMessage = Exclude<HostMessage, { address: string }>;
+
+async function readLong(id: number, address: string): Promise<WholeMessage> {
+  try {
+    const answer = await fetch(address);
+    if (!answer.ok) throw new Error(`status ${answer.status}`);
+    return decodeBridge(await answer.text()) as WholeMessage;
+  } catch (error) {
+    return { id, reply: { ok: false, error: `The answer did not arrive: ${String(error)}` } };
+  }
 }
 
 function reportFocus(post: (message: PageMessage) => void): void {
