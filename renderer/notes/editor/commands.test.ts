@@ -1,5 +1,5 @@
 import type { Node } from "prosemirror-model";
-import { EditorState, TextSelection, type Command } from "prosemirror-state";
+import { AllSelection, EditorState, TextSelection, type Command } from "prosemirror-state";
 import type { EditorView } from "prosemirror-view";
 import { describe, expect, test } from "vitest";
 import { applyPmAction, type FormatAction } from "./commands.ts";
@@ -119,6 +119,11 @@ describe("keys", () => {
     ["code keeps its lines", "Enter", "```\na¦b\n```", "```\na\n¦b\n```"],
   ];
   const keys = buildKeymap({ onSave: () => {} });
+  test("no key fails while the whole note is selected", () => {
+    const state = stateOf("- [ ] a\n\n| b |\n| - |");
+    const all = state.apply(state.tr.setSelection(new AllSelection(state.doc)));
+    for (const key of Object.keys(keys)) expect(() => run(all, keys[key]!), key).not.toThrow();
+  });
   test.each(cases)("%s", (_name, key, before, after) => {
     expect(markdownWithCaret(run(stateOf(before), keys[key]!))).toBe(after);
   });

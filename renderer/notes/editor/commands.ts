@@ -298,7 +298,8 @@ export const insertHardBreak: Command = (state, dispatch) => {
 /** A cell is one paragraph, which cannot be split. */
 export const breakInCell: Command = (state, dispatch) => {
   const { $from, $to } = state.selection;
-  const isInCell = $from.node(-1).type.spec["tableRole"] !== undefined;
+  // Around the whole note, which can be selected too, there is nothing.
+  const isInCell = $from.depth > 0 && $from.node(-1).type.spec["tableRole"] !== undefined;
   return isInCell && $from.sameParent($to) && insertHardBreak(state, dispatch);
 };
 
