@@ -115,7 +115,7 @@ function openByHand(path: string) {
   database.exec(`
     CREATE TABLE documents (id TEXT PRIMARY KEY, space TEXT, type TEXT, title TEXT, body TEXT,
       data_json TEXT, created_at TEXT, updated_at TEXT);
-    CREATE INDEX by_type ON documents(type);
+    CREATE INDEX by_type ON documents(type, updated_at DESC, id);
     CREATE INDEX by_title ON documents(title COLLATE NOCASE);
     CREATE TABLE tags (document_id TEXT, tag TEXT, PRIMARY KEY (document_id, tag));
     CREATE INDEX by_tag ON tags(tag);
