@@ -39,11 +39,11 @@ export async function runApplication(folder: string): Promise<void> {
     // In a folder it cannot write to, the browser would end without a word.
     mkdirSync(profile, { recursive: true, mode: 0o700 });
     accessSync(profile, constants.W_OK);
-    // Before the host's code is loaded, so that the browser starts meanwhile. A profile
-    // named on purpose may have several instances beside it.
-    if (process.env.ASSISTANT_DATA_DIR || (await shell.claimSingleInstance(argv))) {
+    // One process for each profile: two would write over each other's files.
+    if (await shell.claimSingleInstance(argv)) {
       initAppearance(shell, profile);
-      // The first window reports what goes wrong here.
+      // Before the host's code is loaded, so that the browser starts meanwhile. The first
+      // window reports what goes wrong here.
       shell.startAhead(process.env.ASSISTANT_PAGE_URL).catch(() => {});
       const { startHost } = await import("./host/start.ts");
       debug("shell", () => "the host is loaded");

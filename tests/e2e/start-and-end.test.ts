@@ -102,11 +102,11 @@ for (const { name, environment, message } of failures) {
   });
 }
 
-test("a profile in use by another window is left alone", async () => {
+test("a profile in use is left to the copy that has it", async () => {
   await using app = await openApplication();
   const second = startApplication({ profile: app.profile });
-  expect(await second.exited).toBe(1);
-  expect(second.output()).toContain("no other copy of Velmora");
+  expect(await second.exited).toBe(0);
+  expect(second.output()).toBe("");
   expect(await app.page.evaluate(() => assistant.appearanceGet())).toBe("system");
 });
 
