@@ -5,11 +5,10 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
-import type { AccountManager } from "../main/account/account-manager.ts";
 import { DesktopBackend } from "../main/host/backend/backend.ts";
-import { SettingsStore } from "../main/host/settings-store.ts";
 import { DocumentStore } from "../main/documents/document-store.ts";
 import { openDatabase } from "../main/store/sqlite.ts";
+import { backendOptions } from "../tests/stand-ins/workspace.ts";
 import { median, timed, type Measured } from "./measure.ts";
 
 const DOCUMENTS = 10_000;
@@ -84,23 +83,5 @@ function readRows(folder: string): void {
 }
 
 function openWorkspace(folder: string): Promise<DesktopBackend> {
-  return DesktopBackend.create({
-    dataDir: folder,
-    workspaceId: "default",
-    settings: new SettingsStore(join(folder, "settings.json")),
-    accountManager: {
-      currentAccountId: () => null,
-      tokenSource: () => ({ token: async () => undefined, refresh: async () => false }),
-    } as unknown as AccountManager,
-    credentials: {} as never,
-    workspaceTools: {
-      account: () => null,
-      list: () => [],
-      activeId: () => null,
-      create: () => "",
-      changed: () => {},
-    },
-    confirmGrant: async () => false,
-    fireEffects: () => {},
-  });
+  return DesktopBackend.create(backendOptions(folder));
 }

@@ -5,39 +5,19 @@ import { getLlama, LlamaLogLevel, type Llama } from "node-llama-cpp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { JsonSchema } from "../../../shared/agent.ts";
 import { writeChatModel } from "../../../tests/stand-ins/tiny-models.ts";
-import { alarmPlugin } from "../../plugins/alarms.ts";
-import { bookmarksPlugin } from "../../plugins/bookmarks.ts";
-import { locationPlugin } from "../../plugins/location.ts";
-import { spotlightPlugin } from "../../plugins/spotlight.ts";
-import { timerPlugin } from "../../plugins/timers.ts";
-import { createToolSet } from "../../plugins/tool-set.ts";
-import { weatherPlugin } from "../../plugins/weather.ts";
-import { workspacePlugin, type WorkspaceToolsHost } from "../../plugins/workspaces.ts";
+import { builtInTools } from "../../../tests/stand-ins/workspace.ts";
 import { toChatTool, type ToolDefinition } from "../tool-registry.ts";
 import { LocalModelClient } from "./chat-client.ts";
 import { toGrammarSchema, withoutPlaceholders } from "./grammar-schema.ts";
 
 let llama: Llama;
 let folder: string;
-let builtInTools: ToolDefinition[];
+let tools: ToolDefinition[];
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), "grammar-"));
   const logLevel = LlamaLogLevel.error;
   llama = await getLlama({ gpu: false, build: "never", maxThreads: 1, logLevel });
-  const toolSet = await createToolSet({
-    dbPath: ":memory:",
-    plugins: [
-      timerPlugin(),
-      alarmPlugin(),
-      spotlightPlugin(),
-      weatherPlugin(),
-      locationPlugin(),
-      workspacePlugin({} as WorkspaceToolsHost),
-      bookmarksPlugin,
-    ],
-  });
-  builtInTools = toolSet.tools;
-  await toolSet.close();
+  tools = await builtInTools();
 });
 afterAll(async () => {
   await llama.dispose();
@@ -49,8 +29,8 @@ function grammarOf(schema: JsonSchema) {
 }
 
 test("every built-in tool can be called, with everything given or only what it needs", async () => {
-  expect(builtInTools.length).toBeGreaterThan(40);
-  for (const tool of builtInTools) {
+  expect(tools.length).toBeGreaterThan(40);
+  for (const tool of tools) {
     const { parameters } = toChatTool(tool).function;
     const grammar = await grammarOf(parameters);
     for (const everything of [true, false]) {
@@ -62,7 +42,7 @@ test("every built-in tool can be called, with everything given or only what it n
 });
 
 test("a model writes a call in which most is left out", async () => {
-  const tool = toChatTool(builtInTools.find(({ name }) => name === "todo_add")!);
+  const tool = toChatTool(tools.find(({ name }) => name === "todo_add")!);
   const { written, meant } = sampleOf(tool.function.parameters, false);
   const file = join(folder, "chat.gguf");
   writeChatModel(file, [{ say: "No." }, { when: "@now", call: "todo_add", params: written }]);
@@ -151,6 +131,7 @@ test("a schema that unfolds without end stays small", () => {
 /** A value for a schema as the built-in tools write them: what the model writes, and what the tool gets. */
 function sampleOf(schema: JsonSchema, everything: boolean): { written: unknown; meant: unknown } {
   if (Array.isArray(schema.enum)) return same(schema.enum[0]);
+  if (Array.isArray(schema.oneOf)) return sampleOf(schema.oneOf.at(-1) as JsonSchema, everything);
   if (schema.type === "array") {
     const item = sampleOf((schema.items ?? { type: "string" }) as JsonSchema, everything);
     return { written: [item.written], meant: [item.meant] };

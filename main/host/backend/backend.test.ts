@@ -4,8 +4,8 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BackendEvent } from "../../../bridge/events.ts";
 import { startModelServer, type ModelServer } from "../../../tests/stand-ins/model-server.ts";
+import { backendOptions } from "../../../tests/stand-ins/workspace.ts";
 import { SqliteTaskStore } from "../../agent/task-store.ts";
-import type { AccountManager } from "../../account/account-manager.ts";
 import { SettingsStore } from "../settings-store.ts";
 import { DesktopBackend } from "./backend.ts";
 
@@ -33,31 +33,9 @@ async function open(key?: Uint8Array) {
     activeModel: { serverId: "own", modelId: "" },
     autoContext: false,
   });
-  const account = {
-    currentAccountId: () => "ann",
-    tokenSource: () => ({ token: async () => "secret", refresh: async () => false }),
-  } as unknown as AccountManager;
-  backend = await DesktopBackend.create({
-    dataDir: folder,
-    workspaceId: "default",
-    settings,
-    accountManager: account,
-    credentials: {
-      get: async () => undefined,
-      set: async () => {},
-      delete: async () => {},
-    },
-    workspaceTools: {
-      account: () => null,
-      list: () => [],
-      activeId: () => "default",
-      create: () => "new",
-      changed: () => {},
-    },
-    confirmGrant: async () => false,
-    fireEffects: () => {},
-    ...(key && { encryption: { key } }),
-  });
+  backend = await DesktopBackend.create(
+    backendOptions(folder, { settings, ...(key && { encryption: { key } }) }),
+  );
   events = [];
   backend.onEvent((event) => events.push(event));
 }

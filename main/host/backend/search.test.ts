@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startModelServer, type ModelServer } from "../../../tests/stand-ins/model-server.ts";
 import { writeEmbeddingModel } from "../../../tests/stand-ins/tiny-models.ts";
+import { backendOptions } from "../../../tests/stand-ins/workspace.ts";
 import { DEFAULT_EMBEDDING_MODEL } from "../../agent/local/catalogue.ts";
 import { DocumentStore } from "../../documents/document-store.ts";
 import { openDatabase } from "../../store/sqlite.ts";
@@ -47,27 +48,7 @@ afterEach(async () => {
 
 /** Opens the workspace, and waits until all of it can be found by meaning. */
 async function open() {
-  backend = await DesktopBackend.create({
-    dataDir: folder,
-    workspaceId: "default",
-    settings,
-    accountManager: {
-      currentAccountId: () => "ann",
-      tokenSource: () => ({ token: async () => "secret", refresh: async () => false }),
-      attachWorkspace: () => {},
-      detachWorkspace: () => {},
-    },
-    credentials: { get: async () => undefined, set: async () => {}, delete: async () => {} },
-    workspaceTools: {
-      account: () => null,
-      list: () => [],
-      activeId: () => "default",
-      create: () => "new",
-      changed: () => {},
-    },
-    confirmGrant: async () => false,
-    fireEffects: () => {},
-  });
+  backend = await DesktopBackend.create(backendOptions(folder, { settings }));
   const index = openDatabase(join(folder, "search.db"));
   const waiting = index.prepare(
     "SELECT count(*) AS count FROM chunks WHERE embedded_hash IS NOT content_hash",

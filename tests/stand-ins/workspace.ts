@@ -1,0 +1,93 @@
+// An open workspace without the application around it.
+
+import { join } from "node:path";
+import {
+  createChatHistoryTool,
+  createExpandResultTool,
+} from "../../main/agent/transcript-tools.ts";
+import { SqliteTaskStore } from "../../main/agent/task-store.ts";
+import type { ToolDefinition } from "../../main/agent/tool-registry.ts";
+import { DocumentStore } from "../../main/documents/document-store.ts";
+import type { BackendOptions } from "../../main/host/backend/types.ts";
+import { settingsTools } from "../../main/host/settings-tools.ts";
+import { SettingsStore } from "../../main/host/settings-store.ts";
+import { alarmPlugin } from "../../main/plugins/alarms.ts";
+import { bookmarksPlugin } from "../../main/plugins/bookmarks.ts";
+import { locationPlugin } from "../../main/plugins/location.ts";
+import { spotlightPlugin } from "../../main/plugins/spotlight.ts";
+import { timerPlugin } from "../../main/plugins/timers.ts";
+import { createToolSet } from "../../main/plugins/tool-set.ts";
+import { weatherPlugin } from "../../main/plugins/weather.ts";
+import { workspacePlugin } from "../../main/plugins/workspaces.ts";
+import { SearchService } from "../../main/search/search-service.ts";
+import {
+  createMemorySearchTool,
+  createSearchTool,
+  createWebfetchTool,
+  createWebsearchTool,
+} from "../../main/search/search-tools.ts";
+
+/** What `DesktopBackend.create` takes, for somebody signed in as "ann" in this folder. */
+export function backendOptions(
+  folder: string,
+  overrides: Partial<BackendOptions> = {},
+): BackendOptions {
+  return {
+    dataDir: folder,
+    workspaceId: "default",
+    settings: new SettingsStore(join(folder, "settings.json")),
+    accountManager: {
+      currentAccountId: () => "ann",
+      tokenSource: () => ({ token: async () => "secret", refresh: async () => false }),
+      attachWorkspace: () => {},
+      detachWorkspace: () => {},
+    },
+    credentials: { get: async () => undefined, set: async () => {}, delete: async () => {} },
+    workspaceTools: NO_WORKSPACES,
+    confirmGrant: async () => false,
+    fireEffects: () => {},
+    ...overrides,
+  };
+}
+
+const NO_WORKSPACES: BackendOptions["workspaceTools"] = {
+  account: () => null,
+  list: () => [],
+  activeId: () => "default",
+  create: () => "new",
+  changed: () => {},
+};
+
+/** Every tool that the application brings, to be read and not to be run. */
+export async function builtInTools(): Promise<ToolDefinition[]> {
+  const documents = new DocumentStore(":memory:");
+  const tasks = new SqliteTaskStore(":memory:");
+  const search = new SearchService();
+  const toolSet = await createToolSet({
+    store: documents,
+    builtinSearchTool: false,
+    plugins: [
+      timerPlugin(),
+      alarmPlugin(),
+      spotlightPlugin(),
+      weatherPlugin(),
+      locationPlugin(),
+      workspacePlugin(NO_WORKSPACES),
+      bookmarksPlugin,
+    ],
+  });
+  const tools = [
+    ...toolSet.tools.filter(({ name }) => name !== "memory_search"),
+    ...settingsTools(new SettingsStore("")),
+    createSearchTool(search),
+    createWebsearchTool(search),
+    createWebfetchTool(search),
+    createMemorySearchTool(search, documents),
+    createExpandResultTool(tasks),
+    createChatHistoryTool(tasks),
+  ];
+  search.close();
+  tasks.close();
+  await toolSet.close();
+  return tools;
+}
