@@ -1,7 +1,7 @@
 // The line icons of the notebook and its toolbar.
 
 import type { ReactNode } from "react";
-import { Drawing } from "../parts/Glyph.tsx";
+import { Drawing, GLYPHS } from "../parts/Glyph.tsx";
 
 const lines = <path d="M9.5 6.5H20M9.5 12H20M9.5 17.5H20" />;
 
@@ -30,12 +30,7 @@ const ICONS = {
       />
     </>
   ),
-  task: (
-    <>
-      <rect x="4" y="4" width="16" height="16" rx="4" />
-      <path d="m8.3 12.3 2.6 2.6 4.9-5.4" />
-    </>
-  ),
+  task: GLYPHS.todos,
   quote: (
     <path d="M9.5 6.5C6.3 7.4 4.5 9.8 4.5 13v4.5h5.3V12H7M19 6.5c-3.2.9-5 3.3-5 6.5v4.5h5.3V12h-2.8" />
   ),

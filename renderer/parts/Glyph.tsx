@@ -5,7 +5,7 @@ import type { ReactNode } from "react";
 
 const bold = { strokeWidth: 2.6 };
 
-const GLYPHS = {
+export const GLYPHS = {
   today: (
     <path d="m3.5 11 8.5-7.5L20.5 11M5.5 9.4V18a2 2 0 0 0 2 2H9.6v-5.6h4.8V20h2.1a2 2 0 0 0 2-2V9.4" />
   ),
