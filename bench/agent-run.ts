@@ -9,7 +9,7 @@ import type { ToolCall } from "../shared/agent.ts";
 import { AgentRunner } from "../main/agent/agent-runner.ts";
 import { compactionMode } from "../main/agent/compaction.ts";
 import { SqliteTaskStore } from "../main/agent/task-store.ts";
-import { ToolRegistry } from "../main/agent/tool-registry.ts";
+import { ToolRegistry } from "../main/tools/tool-registry.ts";
 import type { ChatCompletion, ModelClient } from "../main/agent/types.ts";
 import { createToolSet } from "../main/plugins/tool-set.ts";
 import { median, timed, type Measured } from "./measure.ts";

@@ -2,7 +2,7 @@ import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { Boundary } from "./parts/Boundary.tsx";
 import { App } from "./shell/App.tsx";
-import { initTheme } from "./shell/appearance.ts";
+import { initTheme } from "./lib/appearance.ts";
 import "./styles/index.css";
 
 const root = document.getElementById("root");

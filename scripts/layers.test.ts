@@ -11,6 +11,8 @@ const cases = [
   { file: "tour/clip.ts", imports: "../renderer/lib/hooks.ts", allowed: false },
   { file: "main/documents/document-store.ts", imports: "../search/search.ts", allowed: false },
   { file: "main/agent/agent-runner.ts", imports: "../host/start.ts", allowed: false },
+  { file: "main/tools/plugin-host.ts", imports: "../documents/document-store.ts", allowed: true },
+  { file: "main/documents/document-store.ts", imports: "../tools/manifest.ts", allowed: false },
   { file: "main/application.ts", imports: "./host/start.ts", allowed: true },
   { file: "main/host/start.ts", imports: "../sync/sync-engine.ts", allowed: true },
   { file: "main/agent/a.test.ts", imports: "../../tests/stand-ins/clock.ts", allowed: true },

@@ -26,22 +26,26 @@ export const LAYERS: Record<string, Layer> = {
     node: true,
     packages: true,
   },
-  // Small things and the database know nobody.
-  "main/lib/": { imports: ["shared/"], node: true },
-  "main/store/": { imports: ["main/lib/"], node: true, packages: true },
-  "main/crypto/": { imports: ["shared/", "main/lib/"], node: true, packages: true },
-  // Those who follow the document store listen to it; it does not know them.
-  "main/documents/": {
-    imports: ["shared/", "main/lib/", "main/store/", "main/plugins/", "main/agent/"],
-    node: true,
-    packages: true,
-  },
-  "main/shell/": { imports: ["shared/", "bridge/", "main/lib/"], node: true, packages: true },
-  // Only the host knows every part and puts them together.
-  "main/host/": { imports: ["shared/", "bridge/", "main/"], node: true, packages: true },
   "main/application.ts": { imports: ["main/"], node: true },
   "main/": { imports: ["shared/", "bridge/", "main/"], node: true, packages: true },
 };
+
+/**
+ * The host's folders from the ground up: each may import those in the rows before its own.
+ * Who follows the document store listens to it; the store does not know them.
+ */
+const HOST_FOLDERS = [
+  ["lib"],
+  ["store", "crypto", "shell"],
+  ["sync", "connections", "documents"],
+  ["tools"],
+  ["agent"],
+  ["plugins", "search", "sandbox", "calendar"],
+  ["dispatch", "sharing"],
+  ["account"],
+  ["workspaces"],
+  ["host"],
+];
 
 const BUILT_IN = new Set(builtinModules);
 
@@ -60,11 +64,20 @@ export function refusal(file: string, specifier: string): string | undefined {
   }
   const target = posix.join(dirname(file), specifier);
   if (isTest && target.startsWith("tests/")) return undefined;
-  if (target.startsWith("main/host/") && !["main/host/", "main/application.ts"].includes(folder)) {
-    return "only the host's own files import main/host/";
+  const [own, other] = [hostRow(file), hostRow(target)];
+  if (own && other && own.folder !== other.folder && other.row >= own.row && !isTest) {
+    return `main/${own.folder}/ stands below or beside main/${other.folder}/`;
   }
   if ([folder, ...layer.imports].some((allowed) => target.startsWith(allowed))) return undefined;
   return `${folder} imports only ${[folder, ...layer.imports].join(", ")}`;
+}
+
+function hostRow(file: string): { folder: string; row: number } | undefined {
+  const [main, folder = "", ...rest] = file.split("/");
+  if (main !== "main" || rest.length === 0) return undefined;
+  const row = HOST_FOLDERS.findIndex((folders) => folders.includes(folder));
+  if (row < 0) throw new Error(`main/${folder}/ has no place in the order of scripts/layers.ts`);
+  return { folder, row };
 }
 
 export function importsOf(source: string): string[] {

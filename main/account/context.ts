@@ -6,8 +6,8 @@
 import { randomUUID } from "node:crypto";
 import { SerialQueue } from "../lib/async.ts";
 import { errorText, type OnError } from "../lib/errors.ts";
-import type { SignInResult } from "../sync/account-client.ts";
-import { SyncTransport } from "../sync/transport.ts";
+import type { SignInResult } from "../sync/client/account-client.ts";
+import { SyncTransport } from "../sync/client/transport.ts";
 import { readStoredJson, setTextAside } from "./stored-json.ts";
 import type {
   AccountManagerOptions,

@@ -5,8 +5,8 @@ import {
   AccountClient,
   type DeviceIntroduction,
   type SignInResult,
-} from "../sync/account-client.ts";
-import { DEFAULT_WORKSPACE } from "../sync/partitions.ts";
+} from "../sync/client/account-client.ts";
+import { DEFAULT_WORKSPACE } from "../sync/client/partitions.ts";
 import type { AccountContext } from "./context.ts";
 
 export interface SignInOutcome {

@@ -4,7 +4,7 @@ import type { SyncableStore } from "../../shared/documents.ts";
 import type { CredentialStore } from "../connections/credential-store.ts";
 import type { OnError } from "../lib/errors.ts";
 import type { SqlDriver } from "../store/sqlite.ts";
-import type { SessionTokens } from "../sync/account-client.ts";
+import type { SessionTokens } from "../sync/client/account-client.ts";
 import type { WorkspaceRegistryBacking } from "./workspace-partitions.ts";
 
 export interface AccountManagerOptions {

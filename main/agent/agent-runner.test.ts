@@ -11,10 +11,10 @@ import {
 } from "../../tests/stand-ins/model-server.ts";
 import { AgentRunner, type AgentRunnerDeps } from "./agent-runner.ts";
 import { compactionMode } from "./compaction.ts";
-import { PluginError } from "./retry.ts";
+import { PluginError } from "../lib/retry.ts";
 import { StreamingModelClient } from "./server-clients.ts";
 import { SqliteTaskStore } from "./task-store.ts";
-import { ToolRegistry } from "./tool-registry.ts";
+import { ToolRegistry } from "../tools/tool-registry.ts";
 import type { ModelClient } from "./types.ts";
 
 const retry = { baseDelayMs: 0, jitterMs: 0 };

@@ -19,7 +19,7 @@ import { errorText } from "../lib/errors.ts";
 import { isFallback, LlmSummarizer, prepareContext } from "./compaction.ts";
 import { cheapestModelId, isNamed, selectModel } from "./models.ts";
 import type { SqliteTaskStore } from "./task-store.ts";
-import type { CallCallbacks, ChatTool, ToolRegistry } from "./tool-registry.ts";
+import type { CallCallbacks, ChatTool, ToolRegistry } from "../tools/tool-registry.ts";
 import { createChatHistoryTool, createExpandResultTool } from "./transcript-tools.ts";
 import type {
   ChatChoice,

@@ -5,7 +5,7 @@ import type { ModelInfo, ModelPricing, RetryOptions, ToolCall } from "../../shar
 import { AttemptGuard, cancelledError } from "./attempt-guard.ts";
 import { bearer, sendAuthorized, type TokenSource } from "./account-auth.ts";
 import { sseData } from "./event-stream.ts";
-import { PermanentError, timeoutSignal, withRetry, type RetryNotice } from "./retry.ts";
+import { PermanentError, timeoutSignal, withRetry, type RetryNotice } from "../lib/retry.ts";
 import type { ChatCompletion, ChatRequest, ChatUsage, ModelClient } from "./types.ts";
 
 export const DEFAULT_IDLE_TIMEOUT_MS = 120_000;

@@ -3,9 +3,9 @@
 
 import type { TaskMessage, ToolCall } from "../../shared/agent.ts";
 import { resultsOf } from "../../shared/transcript.ts";
-import { PermanentError } from "./retry.ts";
+import { PermanentError } from "../lib/retry.ts";
 import type { SqliteTaskStore } from "./task-store.ts";
-import type { ToolDefinition } from "./tool-registry.ts";
+import type { ToolDefinition } from "../tools/tool-registry.ts";
 
 const HISTORY_TOOL = "chat_history";
 

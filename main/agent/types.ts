@@ -7,7 +7,7 @@ import type {
   TaskMessage,
   ToolCall,
 } from "../../shared/agent.ts";
-import type { ChatTool } from "./tool-registry.ts";
+import type { ChatTool } from "../tools/tool-registry.ts";
 
 export type ContentPart =
   { type: "text"; text: string } | { type: "image_url"; image_url: { url: string } };

@@ -1,3 +1,4 @@
+import { VELMORA_SERVER_URL } from "../../shared/server-address.ts";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -5,7 +6,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import type { Document } from "../../shared/documents.ts";
 import { MemoryShell } from "../shell/memory-shell.ts";
 import { buildBackendOptions, type BackendSurroundings } from "./backend-options.ts";
-import { SettingsStore } from "./settings-store.ts";
+import { SettingsStore } from "../workspaces/settings-store.ts";
 
 let dataDir: string;
 let shell: MemoryShell;
@@ -18,7 +19,7 @@ beforeEach(() => {
 afterEach(() => rmSync(dataDir, { recursive: true }));
 
 function options(surroundings: Partial<BackendSurroundings> = {}) {
-  const settings = new SettingsStore(join(dataDir, "settings.json"));
+  const settings = new SettingsStore(join(dataDir, "settings.json"), VELMORA_SERVER_URL);
   settings.update({ lastChimes: { alarm: "summit", timer: "ding" } });
   const workspace = { id: "w", dataDir, settings, pendingDb: () => join(dataDir, "pending.db") };
   return buildBackendOptions(workspace, {

@@ -11,9 +11,10 @@ import type { ChimePlayer } from "../dispatch/chime-player.ts";
 import { bookmarksPlugin } from "../plugins/bookmarks.ts";
 import type { WorkspaceToolsHost } from "../plugins/workspaces.ts";
 import type { DesktopShell } from "../shell/types.ts";
-import type { BackendAccount, BackendOptions, OpenBackend } from "./backend/types.ts";
-import type { WorkspaceToOpen } from "./lifecycle.ts";
-import type { SettingsStore } from "./settings-store.ts";
+import type { OpenBackend } from "../workspaces/types.ts";
+import type { BackendAccount, BackendOptions } from "./backend/types.ts";
+import type { WorkspaceToOpen } from "../workspaces/lifecycle.ts";
+import type { SettingsStore } from "../workspaces/settings-store.ts";
 
 export interface BackendSurroundings {
   shell: Pick<

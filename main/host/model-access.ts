@@ -9,7 +9,7 @@ import { authFor, type TokenSource } from "../agent/account-auth.ts";
 import { cancelledError } from "../agent/attempt-guard.ts";
 import { localModelInfo, resolveLocalSpec } from "../agent/local/catalogue.ts";
 import { localClientFor } from "../agent/local/chat-client.ts";
-import { PermanentError, type RetryNotice } from "../agent/retry.ts";
+import { PermanentError, type RetryNotice } from "../lib/retry.ts";
 import {
   StreamingModelClient,
   type OnPiece,

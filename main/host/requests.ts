@@ -5,17 +5,12 @@ import { IPC_CHANNELS, type BridgeCalls, type BridgeKey } from "../../bridge/cha
 import { envelope } from "../../bridge/envelope.ts";
 import type { PendingConsent, SignOutOutcome } from "../../shared/account.ts";
 import type { UpdateStatus } from "../../shared/app.ts";
-import type {
-  PublicWorkspace,
-  WorkspaceCreateInput,
-  WorkspaceOpenResult,
-  WorkspaceState,
-} from "../../shared/workspaces.ts";
 import type { AccountManager } from "../account/account-manager.ts";
 import { computerName, type GoogleSignIn } from "../connections/google-identity.ts";
 import type { DesktopShell } from "../shell/types.ts";
 import type { DesktopBackend } from "./backend/backend.ts";
-import type { SettingsStore } from "./settings-store.ts";
+import type { SettingsStore } from "../workspaces/settings-store.ts";
+import type { WorkspaceRequests } from "../workspaces/types.ts";
 
 /** What the requests reach. The first three throw a sentence for the user while there is none. */
 export interface RequestTargets {
@@ -29,24 +24,6 @@ export interface RequestTargets {
   updater: UpdateRequests;
   consent: ConsentRequests;
   previewChime(id: string): void;
-}
-
-export interface WorkspaceRequests {
-  list(): PublicWorkspace[];
-  state(): WorkspaceState;
-  create(input: WorkspaceCreateInput): Promise<WorkspaceOpenResult>;
-  switch(id: string): Promise<WorkspaceOpenResult>;
-  unlock(input: { id: string; password: string; remember?: boolean }): Promise<WorkspaceOpenResult>;
-  lock(): Promise<WorkspaceState>;
-  setPassword(input: {
-    currentPassword?: string;
-    newPassword: string;
-    remember?: boolean;
-  }): Promise<void>;
-  removePassword(input: { currentPassword: string }): Promise<void>;
-  rename(id: string, name: string): PublicWorkspace[];
-  setIcon(id: string, icon: string): PublicWorkspace[];
-  delete(id: string): Promise<PublicWorkspace[]>;
 }
 
 export interface UpdateRequests {

@@ -1,9 +1,10 @@
+import { VELMORA_SERVER_URL } from "../../shared/server-address.ts";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { ToolRegistry } from "../agent/tool-registry.ts";
-import { SettingsStore } from "./settings-store.ts";
+import { ToolRegistry } from "../tools/tool-registry.ts";
+import { SettingsStore } from "../workspaces/settings-store.ts";
 import { settingsTools } from "./settings-tools.ts";
 
 let folder: string;
@@ -11,7 +12,7 @@ let settings: SettingsStore;
 let registry: ToolRegistry;
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "settings-tools-"));
-  settings = new SettingsStore(join(folder, "settings.json"));
+  settings = new SettingsStore(join(folder, "settings.json"), VELMORA_SERVER_URL);
   const calendars = [{ id: "c1", name: "Work", primary: true }];
   registry = new ToolRegistry(settingsTools(settings, async () => [{ serverId: "s1", calendars }]));
 });

@@ -8,10 +8,10 @@ import {
   sanitizeCalendarHome,
   sanitizeSettings,
 } from "../../shared/settings-rules.ts";
-import { PermanentError } from "../agent/retry.ts";
-import type { ToolDefinition } from "../agent/tool-registry.ts";
+import { PermanentError } from "../lib/retry.ts";
+import type { ToolDefinition } from "../tools/tool-registry.ts";
 import { ACCOUNT_SERVER_URL } from "./environment.ts";
-import type { SettingsStore } from "./settings-store.ts";
+import type { SettingsStore } from "../workspaces/settings-store.ts";
 
 /** What the model may change, in the order it hears of it. */
 const CHANGEABLE = [

@@ -24,13 +24,13 @@ import { registerAppearanceIpc } from "./appearance.ts";
 import { askInBox, buildBackendOptions } from "./backend-options.ts";
 import { DesktopBackend } from "./backend/backend.ts";
 import { ACCOUNT_SERVER_URL } from "./environment.ts";
-import { WorkspaceLifecycle } from "./lifecycle.ts";
+import { WorkspaceLifecycle } from "../workspaces/lifecycle.ts";
 import { applyLoginShellPath } from "./login-shell-path.ts";
-import { migrateToAccountScoped } from "./migrations.ts";
+import { migrateToAccountScoped } from "../workspaces/migrations.ts";
 import { PAIR_SCHEMES, pairUrlIn } from "./pair-link.ts";
-import { materializeWorkspace } from "./partitions.ts";
+import { materializeWorkspace } from "../workspaces/closed-workspaces.ts";
 import { registerIpc } from "./requests.ts";
-import { SettingsStore } from "./settings-store.ts";
+import { SettingsStore } from "../workspaces/settings-store.ts";
 import { createUpdater } from "./updater.ts";
 import {
   BackgroundResetPolicy,
@@ -92,7 +92,10 @@ export async function startHost(options: HostOptions): Promise<void> {
   const credentialsIn = (file: string) =>
     new KeychainCredentialStore(join(profile, file), shell.secrets);
   const deviceCredentials = credentialsIn("device-install.json");
-  const deviceSettings = new SettingsStore(join(profile, "device-settings.json"));
+  const deviceSettings = new SettingsStore(
+    join(profile, "device-settings.json"),
+    ACCOUNT_SERVER_URL,
+  );
   try {
     migrateToAccountScoped(profile);
   } catch (error) {
@@ -126,6 +129,7 @@ export async function startHost(options: HostOptions): Promise<void> {
   });
   const workspaces: WorkspaceLifecycle<DesktopBackend> = new WorkspaceLifecycle({
     profile,
+    accountServerUrl: ACCOUNT_SERVER_URL,
     account: accountManager,
     keyStore: credentialsIn("workspace-keys.json"),
     createBackend: (workspace) =>

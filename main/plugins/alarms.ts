@@ -5,10 +5,10 @@ import { AFTER_RING_MS, computeNextFireAt } from "../../shared/alarms.ts";
 import type { AlarmData, AlarmStatus } from "../../shared/alarms.ts";
 import type { Document } from "../../shared/documents.ts";
 import { initialRingFor } from "../../shared/ring.ts";
-import { PluginError } from "../agent/retry.ts";
-import type { PluginDefinition } from "../documents/plugin-host.ts";
-import { filledText, referenceOf, textOf } from "./arguments.ts";
-import { definePlugin, docRefProps, resolveDoc, summarize } from "./define-plugin.ts";
+import { PluginError } from "../lib/retry.ts";
+import type { PluginDefinition } from "../tools/plugin-host.ts";
+import { filledText, referenceOf, textOf } from "../tools/arguments.ts";
+import { definePlugin, docRefProps, resolveDoc, summarize } from "../tools/define-plugin.ts";
 import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts";
 
 const ALARM_TYPE = "alarm";

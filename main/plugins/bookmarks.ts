@@ -2,9 +2,9 @@
 // type, tools and a screen with a form. Written out in full, as an outside plugin would be.
 
 import type { Document } from "../../shared/documents.ts";
-import { PluginError } from "../agent/retry.ts";
-import type { PluginDefinition } from "../documents/plugin-host.ts";
-import { limitOf, textOf, type ToolArguments } from "./arguments.ts";
+import { PluginError } from "../lib/retry.ts";
+import type { PluginDefinition } from "../tools/plugin-host.ts";
+import { limitOf, textOf, type ToolArguments } from "../tools/arguments.ts";
 
 const BOOKMARK_TYPE = "bookmark";
 

@@ -23,8 +23,8 @@ import { CALENDAR_TYPE, EVENT_RECURS, EVENT_TYPE, type EventData } from "../../s
 import { RecurInputError } from "../../shared/repeat-input.ts";
 import { timeMs } from "../../shared/time.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
-import { PluginError } from "../agent/retry.ts";
-import { limitOf, referenceOf, textOf, type ToolArguments } from "./arguments.ts";
+import { PluginError } from "../lib/retry.ts";
+import { limitOf, referenceOf, textOf, type ToolArguments } from "../tools/arguments.ts";
 import {
   createCommonFields,
   createCommonProps,
@@ -35,7 +35,7 @@ import {
   parseIsoInstant,
   resolveDoc,
   summarize,
-} from "./define-plugin.ts";
+} from "../tools/define-plugin.ts";
 
 const eventDataSchema = {
   type: "object",

@@ -12,8 +12,8 @@ import {
   type JobData,
 } from "../../shared/jobs.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
-import { PluginError } from "../agent/retry.ts";
-import { referenceOf, textOf, textsOf, type ToolArguments } from "./arguments.ts";
+import { PluginError } from "../lib/retry.ts";
+import { referenceOf, textOf, textsOf, type ToolArguments } from "../tools/arguments.ts";
 import {
   createCommonFields,
   createCommonProps,
@@ -23,7 +23,7 @@ import {
   parseIsoInstant,
   resolveDoc,
   summarize,
-} from "./define-plugin.ts";
+} from "../tools/define-plugin.ts";
 
 const jobDataSchema = {
   type: "object",

@@ -4,8 +4,8 @@
 import type { Document } from "../../shared/documents.ts";
 import { LIST_TYPE, type ListData, type ListItem } from "../../shared/lists.ts";
 import type { UiView } from "../../shared/ui-views.ts";
-import { PluginError } from "../agent/retry.ts";
-import { referenceOf, textOf, textsOf } from "./arguments.ts";
+import { PluginError } from "../lib/retry.ts";
+import { referenceOf, textOf, textsOf } from "../tools/arguments.ts";
 import {
   createCommonFields,
   createCommonProps,
@@ -13,7 +13,7 @@ import {
   docRefProps,
   resolveDoc,
   summarize,
-} from "./define-plugin.ts";
+} from "../tools/define-plugin.ts";
 
 const listDataSchema = {
   type: "object",

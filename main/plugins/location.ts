@@ -1,10 +1,10 @@
 // Where the user is: from the device itself when the host can tell, else the city that
 // the network connection seems to come from.
 
-import { PluginError } from "../agent/retry.ts";
+import { PluginError } from "../lib/retry.ts";
 import type { Clock } from "../lib/clock.ts";
-import type { PluginDefinition } from "../documents/plugin-host.ts";
-import { definePlugin } from "./define-plugin.ts";
+import type { PluginDefinition } from "../tools/plugin-host.ts";
+import { definePlugin } from "../tools/define-plugin.ts";
 import {
   getJson,
   httpGet,

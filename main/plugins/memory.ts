@@ -16,15 +16,15 @@ import {
 } from "../../shared/memory.ts";
 import { localDateKey, timeMs, toStoredTime, type DayKey } from "../../shared/time.ts";
 import type { UiView } from "../../shared/ui-views.ts";
-import { PluginError } from "../agent/retry.ts";
-import { filledText, limitOf, textOf, type ToolArguments } from "./arguments.ts";
+import { PluginError } from "../lib/retry.ts";
+import { filledText, limitOf, textOf, type ToolArguments } from "../tools/arguments.ts";
 import {
   createCommonFields,
   createCommonProps,
   definePlugin,
   resolveDoc,
   summarize,
-} from "./define-plugin.ts";
+} from "../tools/define-plugin.ts";
 
 const MIGRATION_LIMIT = 10_000;
 

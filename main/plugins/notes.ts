@@ -9,8 +9,8 @@ import {
   sortKeyOf,
 } from "../../shared/notes-order.ts";
 import type { UiView } from "../../shared/ui-views.ts";
-import { PluginError } from "../agent/retry.ts";
-import { filledText, limitOf, referenceOf, textOf, textsOf } from "./arguments.ts";
+import { PluginError } from "../lib/retry.ts";
+import { filledText, limitOf, referenceOf, textOf, textsOf } from "../tools/arguments.ts";
 import {
   createCommonFields,
   createCommonProps,
@@ -18,7 +18,7 @@ import {
   docRefProps,
   resolveDoc,
   summarize,
-} from "./define-plugin.ts";
+} from "../tools/define-plugin.ts";
 import {
   createNestedDocument,
   deleteFolderPreservingChildren,

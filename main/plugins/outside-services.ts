@@ -2,7 +2,7 @@
 // addresses are settings of the process, since any of them may move or close.
 
 import { errorText } from "../lib/errors.ts";
-import { timeoutSignal } from "../agent/retry.ts";
+import { timeoutSignal } from "../lib/retry.ts";
 
 export interface OutsideAddresses {
   forecastUrl: string;

@@ -6,10 +6,10 @@ import { initialRingFor } from "../../shared/ring.ts";
 import { pauseTimer, resumeTimer, startTimer, stopTimer } from "../../shared/timers.ts";
 import type { TimerData } from "../../shared/timers.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
-import { PluginError } from "../agent/retry.ts";
-import type { PluginDefinition } from "../documents/plugin-host.ts";
-import { filledText, referenceOf, textOf, type ToolArguments } from "./arguments.ts";
-import { definePlugin, docRefProps, resolveDoc, summarize } from "./define-plugin.ts";
+import { PluginError } from "../lib/retry.ts";
+import type { PluginDefinition } from "../tools/plugin-host.ts";
+import { filledText, referenceOf, textOf, type ToolArguments } from "../tools/arguments.ts";
+import { definePlugin, docRefProps, resolveDoc, summarize } from "../tools/define-plugin.ts";
 import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts";
 
 const TIMER_TYPE = "timer";

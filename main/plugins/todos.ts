@@ -24,8 +24,8 @@ import {
   type TodoData,
 } from "../../shared/todos.ts";
 import type { UiSource, UiToggle, UiView } from "../../shared/ui-views.ts";
-import { PluginError } from "../agent/retry.ts";
-import { filledText, limitOf, referenceOf, textOf } from "./arguments.ts";
+import { PluginError } from "../lib/retry.ts";
+import { filledText, limitOf, referenceOf, textOf } from "../tools/arguments.ts";
 import {
   createCommonFields,
   createCommonProps,
@@ -36,7 +36,7 @@ import {
   parseIsoInstant,
   resolveDoc,
   summarize,
-} from "./define-plugin.ts";
+} from "../tools/define-plugin.ts";
 import { deleteSeries, ensureNextInstance, nextOpenOf } from "./todo-series.ts";
 
 const todoDataSchema = {

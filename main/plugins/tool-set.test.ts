@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { DocumentStore } from "../documents/document-store.ts";
-import { parseIsoDate, parseIsoInstant, resolveDoc, summarize } from "./define-plugin.ts";
+import { parseIsoDate, parseIsoInstant, resolveDoc, summarize } from "../tools/define-plugin.ts";
 import { createToolSet } from "./tool-set.ts";
 
 test("opens a store when given a path, and closes it", async () => {

@@ -2,7 +2,7 @@
 
 import type { HostedUiView } from "../../shared/ui-views.ts";
 import { DocumentStore } from "../documents/document-store.ts";
-import { type HostedTool, type PluginDefinition, PluginHost } from "../documents/plugin-host.ts";
+import { type HostedTool, type PluginDefinition, PluginHost } from "../tools/plugin-host.ts";
 import { eventsPlugin } from "./events.ts";
 import { jobsPlugin } from "./jobs.ts";
 import { listsPlugin } from "./lists.ts";

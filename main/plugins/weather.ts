@@ -1,9 +1,9 @@
 // Current weather for a place, for coordinates, or for where the user is.
 
-import { PluginError } from "../agent/retry.ts";
-import type { PluginDefinition } from "../documents/plugin-host.ts";
-import { textOf } from "./arguments.ts";
-import { definePlugin } from "./define-plugin.ts";
+import { PluginError } from "../lib/retry.ts";
+import type { PluginDefinition } from "../tools/plugin-host.ts";
+import { textOf } from "../tools/arguments.ts";
+import { definePlugin } from "../tools/define-plugin.ts";
 import { createLocator, type LocationPluginDeps } from "./location.ts";
 import { getJson, httpGet, outsideAddresses, reasonOf } from "./outside-services.ts";
 

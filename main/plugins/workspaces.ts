@@ -3,11 +3,11 @@
 // host's `changed`, also one that failed, since it may have been done half way.
 
 import type { PublicWorkspace } from "../../shared/workspaces.ts";
-import { PluginError } from "../agent/retry.ts";
-import type { PluginDefinition } from "../documents/plugin-host.ts";
+import { PluginError } from "../lib/retry.ts";
+import type { PluginDefinition } from "../tools/plugin-host.ts";
 import { errorText } from "../lib/errors.ts";
-import { filledText, textOf, textsOf } from "./arguments.ts";
-import { definePlugin, type ToolSpecification } from "./define-plugin.ts";
+import { filledText, textOf, textsOf } from "../tools/arguments.ts";
+import { definePlugin, type ToolSpecification } from "../tools/define-plugin.ts";
 
 type MaybePromise<T> = T | Promise<T>;
 

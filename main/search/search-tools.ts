@@ -1,8 +1,8 @@
 // The search in the model's hands. The model names what it looks for and at most a
 // scope; what it may reach is decided here.
 
-import type { ToolDefinition } from "../agent/tool-registry.ts";
-import { PluginError } from "../agent/retry.ts";
+import type { ToolDefinition } from "../tools/tool-registry.ts";
+import { PluginError } from "../lib/retry.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { excerpt } from "../../shared/text.ts";
 import type { SearchService } from "./search-service.ts";

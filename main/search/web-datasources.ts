@@ -1,7 +1,7 @@
 // The live web, through a model server's own search or through a public results page.
 
 import { bearer, sendAuthorized, type TokenSource } from "../agent/account-auth.ts";
-import { timeoutSignal } from "../agent/retry.ts";
+import { timeoutSignal } from "../lib/retry.ts";
 import { errorText } from "../lib/errors.ts";
 import { decodeEntities, pageTitle, pageToText, stripTags } from "../lib/html.ts";
 import { createPublicFetch, isLocalHostname, type PublicFetch } from "../lib/public-fetch.ts";

@@ -1,7 +1,7 @@
 import { useEffect, useState, type ReactNode } from "react";
 import type { AccountStatus } from "../../shared/account.ts";
 import { useStore } from "../lib/store.ts";
-import { RingingBar } from "../shell/RingingBar.tsx";
+import { RingingBar } from "../planning/RingingBar.tsx";
 import { TourHost } from "../shell/TourHost.tsx";
 import { createAccountGate, gateStep } from "./account-gate.ts";
 import { AuthScreen, AuthText, AuthTitle } from "./auth-kit.tsx";

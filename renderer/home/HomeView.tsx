@@ -1,6 +1,6 @@
 import { useMinuteTick } from "../lib/time-labels.ts";
 import type { Navigation } from "../shell/panels.tsx";
-import { InterruptRecall } from "../shell/InterruptButtons.tsx";
+import { InterruptRecall } from "../parts/InterruptButtons.tsx";
 import { CalendarCard, NextUp, useEvents } from "./calendar-cards.tsx";
 import { RecentNotes } from "./RecentNotes.tsx";
 import { SpotlightPanel } from "./SpotlightPanel.tsx";

@@ -16,7 +16,7 @@ import { Sidebar } from "./Sidebar.tsx";
 import { useGrantRequests } from "./use-grant-requests.ts";
 import { useFramePart, useRoomRef } from "./use-room.ts";
 import { VelmoraField } from "./VelmoraField.tsx";
-import { WorkspaceSharedContext, isWorkspaceShared } from "./workspace-shared.ts";
+import { WorkspaceSharedContext, isWorkspaceShared } from "../lib/workspace-shared.ts";
 import "./shell.css";
 
 interface AppShellProps {

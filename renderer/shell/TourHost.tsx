@@ -1,7 +1,7 @@
 import { useEffect, useRef } from "react";
 import { TOUR_DONE } from "../../shared/tour.ts";
-import { getTheme } from "./appearance.ts";
-import { closeTour, useTour } from "./tour.ts";
+import { getTheme } from "../lib/appearance.ts";
+import { closeTour, useTour } from "../lib/tour.ts";
 
 /** The tips page in a frame over the application, while the tour is open. */
 export function TourHost() {

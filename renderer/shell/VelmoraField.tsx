@@ -1,5 +1,5 @@
 import { useEffect, useRef, useSyncExternalStore } from "react";
-import { onThemeChange } from "./appearance.ts";
+import { onThemeChange } from "../lib/appearance.ts";
 import { startField } from "./field.ts";
 
 const isActive = () => document.documentElement.dataset.theme === "velmora";

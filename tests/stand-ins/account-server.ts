@@ -16,8 +16,8 @@ import {
   exchangeCodeForIdentity,
 } from "../../main/connections/google-identity.ts";
 import { generateDeviceKeyPair } from "../../main/crypto/keys.ts";
-import { AccountClient, type SignInResult } from "../../main/sync/account-client.ts";
-import { SyncTransport } from "../../main/sync/transport.ts";
+import { AccountClient, type SignInResult } from "../../main/sync/client/account-client.ts";
+import { SyncTransport } from "../../main/sync/client/transport.ts";
 
 export interface TestServer extends AccountServer {
   /** The variables that point the application at it. */

@@ -7,7 +7,7 @@
 import { AgentRunner } from "../../main/agent/agent-runner.ts";
 import { StreamingModelClient } from "../../main/agent/server-clients.ts";
 import { SqliteTaskStore } from "../../main/agent/task-store.ts";
-import { ToolRegistry } from "../../main/agent/tool-registry.ts";
+import { ToolRegistry } from "../../main/tools/tool-registry.ts";
 
 const [file = "", baseUrl = ""] = process.argv.slice(2);
 

@@ -2,9 +2,9 @@
 // registry, over a real store in memory.
 
 import { randomUUID } from "node:crypto";
-import { ToolRegistry } from "../../main/agent/tool-registry.ts";
+import { ToolRegistry } from "../../main/tools/tool-registry.ts";
 import { DocumentStore } from "../../main/documents/document-store.ts";
-import type { PluginDefinition } from "../../main/documents/plugin-host.ts";
+import type { PluginDefinition } from "../../main/tools/plugin-host.ts";
 import { createToolSet } from "../../main/plugins/tool-set.ts";
 
 export async function openTools(plugins: PluginDefinition[] = []) {

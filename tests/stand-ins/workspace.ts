@@ -1,16 +1,17 @@
 // An open workspace without the application around it.
 
+import { VELMORA_SERVER_URL } from "../../shared/server-address.ts";
 import { join } from "node:path";
 import {
   createChatHistoryTool,
   createExpandResultTool,
 } from "../../main/agent/transcript-tools.ts";
 import { SqliteTaskStore } from "../../main/agent/task-store.ts";
-import type { ToolDefinition } from "../../main/agent/tool-registry.ts";
+import type { ToolDefinition } from "../../main/tools/tool-registry.ts";
 import { DocumentStore } from "../../main/documents/document-store.ts";
 import type { BackendOptions } from "../../main/host/backend/types.ts";
 import { settingsTools } from "../../main/host/settings-tools.ts";
-import { SettingsStore } from "../../main/host/settings-store.ts";
+import { SettingsStore } from "../../main/workspaces/settings-store.ts";
 import { alarmPlugin } from "../../main/plugins/alarms.ts";
 import { bookmarksPlugin } from "../../main/plugins/bookmarks.ts";
 import { locationPlugin } from "../../main/plugins/location.ts";
@@ -35,7 +36,7 @@ export function backendOptions(
   return {
     dataDir: folder,
     workspaceId: "default",
-    settings: new SettingsStore(join(folder, "settings.json")),
+    settings: new SettingsStore(join(folder, "settings.json"), VELMORA_SERVER_URL),
     accountManager: {
       currentAccountId: () => "ann",
       tokenSource: () => ({ token: async () => "secret", refresh: async () => false }),
@@ -78,7 +79,7 @@ export async function builtInTools(): Promise<ToolDefinition[]> {
   });
   const tools = [
     ...toolSet.tools.filter(({ name }) => name !== "memory_search"),
-    ...settingsTools(new SettingsStore("")),
+    ...settingsTools(new SettingsStore("", VELMORA_SERVER_URL)),
     createSearchTool(search),
     createWebsearchTool(search),
     createWebfetchTool(search),

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import type { JsonSchema } from "../../../shared/agent.ts";
 import { writeChatModel } from "../../../tests/stand-ins/tiny-models.ts";
 import { builtInTools } from "../../../tests/stand-ins/workspace.ts";
-import { toChatTool, type ToolDefinition } from "../tool-registry.ts";
+import { toChatTool, type ToolDefinition } from "../../tools/tool-registry.ts";
 import { LocalModelClient } from "./chat-client.ts";
 import { toGrammarSchema, withoutPlaceholders } from "./grammar-schema.ts";
 

@@ -3,7 +3,7 @@
 
 import type { ChatHistoryItem, ChatModelFunctions, ChatModelResponse } from "node-llama-cpp";
 import { resultsOf } from "../../../shared/transcript.ts";
-import type { ChatTool } from "../tool-registry.ts";
+import type { ChatTool } from "../../tools/tool-registry.ts";
 import type { ProviderMessage } from "../types.ts";
 import { toGrammarSchema } from "./grammar-schema.ts";
 

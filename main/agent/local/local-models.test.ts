@@ -6,7 +6,7 @@ import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { writeChatModel, writeEmbeddingModel } from "../../../tests/stand-ins/tiny-models.ts";
 import { AgentRunner } from "../agent-runner.ts";
 import { SqliteTaskStore } from "../task-store.ts";
-import { ToolRegistry } from "../tool-registry.ts";
+import { ToolRegistry } from "../../tools/tool-registry.ts";
 import type { ChatRequest } from "../types.ts";
 import { listLocalModels, resolveLocalSpec } from "./catalogue.ts";
 import { contextSizeFrom, LocalModelClient, type LocalModelClientOptions } from "./chat-client.ts";

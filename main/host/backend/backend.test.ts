@@ -1,3 +1,4 @@
+import { VELMORA_SERVER_URL } from "../../../shared/server-address.ts";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -6,7 +7,7 @@ import type { BackendEvent } from "../../../bridge/events.ts";
 import { startModelServer, type ModelServer } from "../../../tests/stand-ins/model-server.ts";
 import { backendOptions } from "../../../tests/stand-ins/workspace.ts";
 import { SqliteTaskStore } from "../../agent/task-store.ts";
-import { SettingsStore } from "../settings-store.ts";
+import { SettingsStore } from "../../workspaces/settings-store.ts";
 import { DesktopBackend } from "./backend.ts";
 
 let folder: string;
@@ -27,7 +28,7 @@ afterEach(async () => {
 });
 
 async function open(key?: Uint8Array) {
-  const settings = new SettingsStore(join(folder, "settings.json"));
+  const settings = new SettingsStore(join(folder, "settings.json"), VELMORA_SERVER_URL);
   settings.update({
     servers: [{ id: "own", name: "Own", url: server.url, models: [] }],
     activeModel: { serverId: "own", modelId: "" },

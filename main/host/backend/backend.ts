@@ -8,7 +8,7 @@ import { spotlightExpired } from "../../../shared/spotlight.ts";
 import type { HostedUiView } from "../../../shared/ui-views.ts";
 import { localEmbeddings } from "../../agent/local/embeddings.ts";
 import { SqliteTaskStore } from "../../agent/task-store.ts";
-import { ToolRegistry } from "../../agent/tool-registry.ts";
+import { ToolRegistry } from "../../tools/tool-registry.ts";
 import { DocumentStore } from "../../documents/document-store.ts";
 import { settledWithin } from "../../lib/async.ts";
 import { errorText } from "../../lib/errors.ts";
@@ -29,7 +29,8 @@ import { DocumentOperations } from "./document-operations.ts";
 import { EventHub } from "./event-hub.ts";
 import { GrantQuestions } from "./grant-questions.ts";
 import { HOST_SCOPES, startSearch } from "./search.ts";
-import type { BackendOptions, OpenBackend } from "./types.ts";
+import type { OpenBackend } from "../../workspaces/types.ts";
+import type { BackendOptions } from "./types.ts";
 
 /** Together with the limit for chat runs less than what a quitting application gets. */
 const INDEXING_LIMIT_MS = 1_000;

@@ -3,14 +3,14 @@
 
 import type { Document } from "../../../shared/documents.ts";
 import { ringsFor } from "../../../shared/ring.ts";
-import type { ToolRegistry } from "../../agent/tool-registry.ts";
+import type { ToolRegistry } from "../../tools/tool-registry.ts";
 import { AlarmWatcher } from "../../dispatch/alarm-watcher.ts";
 import { JobScheduler } from "../../dispatch/job-scheduler.ts";
 import { TimerWatcher } from "../../dispatch/timer-watcher.ts";
 import type { DocumentStore } from "../../documents/document-store.ts";
 import { migrateMemoryDocs } from "../../plugins/memory.ts";
 import { startRecurringTodos } from "../../plugins/todo-series.ts";
-import type { SettingsStore } from "../settings-store.ts";
+import type { SettingsStore } from "../../workspaces/settings-store.ts";
 import type { ChatRuns } from "./chat-runs.ts";
 import type { EventHub } from "./event-hub.ts";
 import type { BackendOptions } from "./types.ts";

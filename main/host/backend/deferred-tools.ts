@@ -8,7 +8,7 @@ import {
   toChatTool,
   type ChatTool,
   type ToolDefinition,
-} from "../../agent/tool-registry.ts";
+} from "../../tools/tool-registry.ts";
 
 export const LOAD_TOOLS_NAME = "load_tools";
 

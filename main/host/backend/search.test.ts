@@ -1,3 +1,4 @@
+import { VELMORA_SERVER_URL } from "../../../shared/server-address.ts";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -8,7 +9,7 @@ import { backendOptions } from "../../../tests/stand-ins/workspace.ts";
 import { DEFAULT_EMBEDDING_MODEL } from "../../agent/local/catalogue.ts";
 import { DocumentStore } from "../../documents/document-store.ts";
 import { openDatabase } from "../../store/sqlite.ts";
-import { SettingsStore } from "../settings-store.ts";
+import { SettingsStore } from "../../workspaces/settings-store.ts";
 import { DesktopBackend } from "./backend.ts";
 
 let folder: string;
@@ -32,7 +33,7 @@ beforeEach(async () => {
         results: [{ url: "https://a.test/", title: "Page", snippet: `about ${String(query)}` }],
       },
   });
-  settings = new SettingsStore(join(folder, "settings.json"));
+  settings = new SettingsStore(join(folder, "settings.json"), VELMORA_SERVER_URL);
   settings.update({
     servers: [{ id: "own", name: "Own", url: server.url, models: [] }],
     activeModel: { serverId: "own", modelId: "" },

@@ -3,7 +3,7 @@
 
 import { resolveActiveServer } from "../../../shared/settings-rules.ts";
 import type { SqliteTaskStore } from "../../agent/task-store.ts";
-import type { ToolRegistry } from "../../agent/tool-registry.ts";
+import type { ToolRegistry } from "../../tools/tool-registry.ts";
 import type { DocumentStore } from "../../documents/document-store.ts";
 import { documentStoreDatasource, transcriptDatasource } from "../../search/datasources.ts";
 import type { SearchService } from "../../search/search-service.ts";
@@ -16,7 +16,7 @@ import {
 import type { SearchFilter } from "../../search/types.ts";
 import { duckDuckGoDatasource, webDatasource } from "../../search/web-datasources.ts";
 import { tokenSourceFor } from "../model-access.ts";
-import type { SettingsStore } from "../settings-store.ts";
+import type { SettingsStore } from "../../workspaces/settings-store.ts";
 import type { BackendOptions } from "./types.ts";
 
 /** What a search can be narrowed to by name. */

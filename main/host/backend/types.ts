@@ -2,15 +2,15 @@
 // backend belongs to whoever opened the workspace; the account and the settings store
 // outlive it.
 
-import type { BackendEvent } from "../../../bridge/events.ts";
 import type { Document } from "../../../shared/documents.ts";
 import type { GrantRequest } from "../../../shared/grants.ts";
 import type { AccountManager } from "../../account/account-manager.ts";
 import type { CredentialStore } from "../../connections/credential-store.ts";
 import type { GoogleSignIn } from "../../connections/google-identity.ts";
-import type { PluginDefinition } from "../../documents/plugin-host.ts";
+import type { PluginDefinition } from "../../tools/plugin-host.ts";
 import type { WorkspaceToolsHost } from "../../plugins/workspaces.ts";
-import type { SettingsStore } from "../settings-store.ts";
+import type { SettingsStore } from "../../workspaces/settings-store.ts";
+import type { OpenBackend } from "../../workspaces/types.ts";
 
 /** What the backend uses of the account. */
 export type BackendAccount = Pick<
@@ -39,17 +39,6 @@ export interface BackendOptions {
   plugins?: PluginDefinition[];
   confirmGrant: (request: GrantRequest) => Promise<boolean>;
   fireEffects: (effects: readonly string[], document: Document) => void;
-}
-
-/** An open workspace, as far as the lifecycle, the window and the quit need it. */
-export interface OpenBackend {
-  onEvent(listener: (event: BackendEvent) => void): () => void;
-  /** Removes Spotlight cards whose time has passed. */
-  sweepExpiredCards(): void;
-  /** Asks the user in the window. */
-  requestGrantDecision(request: GrantRequest): Promise<boolean>;
-  /** Ends what is running, then closes every store. */
-  close(): Promise<void>;
 }
 
 /** `DesktopBackend.create`; another one in tests. Closes what it opened when it fails. */

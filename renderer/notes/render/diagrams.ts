@@ -3,7 +3,7 @@
 
 import type { Mermaid } from "mermaid";
 import { useSyncExternalStore } from "react";
-import { onThemeChange } from "../../shell/appearance.ts";
+import { onThemeChange } from "../../lib/appearance.ts";
 
 const THEME_VARIABLES = {
   background: "--bg-deep",

@@ -9,7 +9,11 @@ import type { CredentialStore } from "../connections/credential-store.ts";
 import { DocumentStore } from "../documents/document-store.ts";
 import { openDatabase } from "../store/sqlite.ts";
 import { WorkspaceLifecycle, type WorkspaceToOpen } from "./lifecycle.ts";
-import { backgroundPartitions, bufferedPartitions, materializeWorkspace } from "./partitions.ts";
+import {
+  backgroundPartitions,
+  bufferedPartitions,
+  materializeWorkspace,
+} from "./closed-workspaces.ts";
 import { createLock } from "./workspace-lock.ts";
 
 const scratch = mkdtempSync(join(tmpdir(), "lifecycle-"));
@@ -45,6 +49,7 @@ async function start() {
   openIds = [];
   fails = () => false;
   const workspaces = new WorkspaceLifecycle({
+    accountServerUrl: "http://server",
     profile,
     keyStore,
     account: {

@@ -1,5 +1,5 @@
-import { createStore, useStore } from "../lib/store.ts";
-import { readStored, writeStored } from "../lib/stored.ts";
+import { createStore, useStore } from "./store.ts";
+import { readStored, writeStored } from "./stored.ts";
 
 const SEEN_KEY = "assistant-tour-seen";
 

@@ -3,8 +3,8 @@
 // changes with each renewal and only the last two are good, so all who meet a 401 at the
 // same time share one renewal.
 
-import { fromBase64, toBase64 } from "../crypto/encodings.ts";
-import { singleFlight } from "../lib/async.ts";
+import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
+import { singleFlight } from "../../lib/async.ts";
 import { isSessionTokens, type SessionTokens } from "./account-client.ts";
 import {
   answerOf,

@@ -2,9 +2,9 @@
 // claim the same document type, screen or tool.
 
 import type { HostedUiView, PluginManifest } from "../../shared/ui-views.ts";
-import type { ToolDefinition } from "../agent/tool-registry.ts";
-import { PluginError } from "../agent/retry.ts";
-import type { DocumentStore } from "./document-store.ts";
+import type { ToolDefinition } from "./tool-registry.ts";
+import { PluginError } from "../lib/retry.ts";
+import type { DocumentStore } from "../documents/document-store.ts";
 import { validateManifest } from "./manifest.ts";
 
 export interface PluginContext {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { definePlugin } from "../plugins/define-plugin.ts";
-import { DocumentStore } from "./document-store.ts";
+import { definePlugin } from "./define-plugin.ts";
+import { DocumentStore } from "../documents/document-store.ts";
 import { type PluginDefinition, PluginHost } from "./plugin-host.ts";
 
 const aPlugin = (id: string, toolNames: string[] = [], docType = id) =>

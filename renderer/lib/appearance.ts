@@ -1,8 +1,8 @@
 // How the application looks on this device: skin, opacity of the cards, size of the text.
 // Everything drawn with colours of its own follows "themechange".
 
-import { onBridgeEvent } from "../lib/bridge.ts";
-import { readStored, writeStored } from "../lib/stored.ts";
+import { onBridgeEvent } from "./bridge.ts";
+import { readStored, writeStored } from "./stored.ts";
 
 export interface Theme {
   id: string;

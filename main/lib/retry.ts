@@ -2,7 +2,7 @@
 // the attempts at once: a refusal or a wrong argument stays wrong.
 
 import type { RetryOptions } from "../../shared/agent.ts";
-import { systemTimers, type Timers } from "../lib/clock.ts";
+import { systemTimers, type Timers } from "./clock.ts";
 
 export const DEFAULT_RETRY: Required<RetryOptions> = {
   retries: 3,

@@ -1,3 +1,4 @@
+import { VELMORA_SERVER_URL } from "../../shared/server-address.ts";
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -5,7 +6,7 @@ import { afterAll, expect, test } from "vitest";
 import { killedAtEveryWrite } from "../../tests/stand-ins/killed-process.ts";
 import { fromHex, toHex } from "../crypto/encodings.ts";
 import { openDatabase } from "../store/sqlite.ts";
-import type { LockWithKey } from "./crash-operations.ts";
+import type { LockWithKey } from "../../tests/stand-ins/crash-operations.ts";
 import { WorkspaceManager } from "./registry.ts";
 import { SettingsStore } from "./settings-store.ts";
 import { noteLock, rekeyFolder, WORKSPACE_DBS } from "./workspace-files.ts";
@@ -34,7 +35,11 @@ function anAccount(lock: LockWithKey | null): string {
     driver.prepare("INSERT INTO kept VALUES (?)").run(`secret of ${name}`);
     driver.close();
   }
-  new SettingsStore(join(folder, "settings.json"), key && settingsCipher(key)).update({
+  new SettingsStore(
+    join(folder, "settings.json"),
+    VELMORA_SERVER_URL,
+    key && settingsCipher(key),
+  ).update({
     maxSteps: 12,
   });
   return root;
@@ -59,7 +64,11 @@ function readBack(root: string, candidates: (LockWithKey | null)[]) {
     }
   });
   expect(texts).toEqual(WORKSPACE_DBS.map((name) => `secret of ${name}`));
-  const settings = new SettingsStore(join(folder, "settings.json"), key && settingsCipher(key));
+  const settings = new SettingsStore(
+    join(folder, "settings.json"),
+    VELMORA_SERVER_URL,
+    key && settingsCipher(key),
+  );
   expect(settings.get().maxSteps).toBe(12);
   for (const left of ["rekey", "rekey.json"]) expect(existsSync(join(folder, left))).toBe(false);
   return used;
@@ -73,7 +82,7 @@ const changes = [
 for (const { name, from, to } of changes) {
   test(`killed at any moment while a password is ${name}, everything opens at the next start`, async () => {
     const folders = await killedAtEveryWrite({
-      module: new URL("./crash-operations.ts", import.meta.url).href,
+      module: new URL("../../tests/stand-ins/crash-operations.ts", import.meta.url).href,
       operation: "changePassword",
       folder: anAccount(from),
       args: [from, to],

@@ -1,10 +1,10 @@
 // Operations that the crash tests run in a process of their own.
 
-import { fromHex } from "../crypto/encodings.ts";
-import { migrateToAccountScoped } from "./migrations.ts";
-import { WorkspaceManager } from "./registry.ts";
-import { rekeyFolder } from "./workspace-files.ts";
-import type { WorkspaceLock } from "./workspace-lock.ts";
+import { fromHex } from "../../main/crypto/encodings.ts";
+import { migrateToAccountScoped } from "../../main/workspaces/migrations.ts";
+import { WorkspaceManager } from "../../main/workspaces/registry.ts";
+import { rekeyFolder } from "../../main/workspaces/workspace-files.ts";
+import type { WorkspaceLock } from "../../main/workspaces/workspace-lock.ts";
 
 export interface LockWithKey {
   lock: WorkspaceLock;

@@ -6,7 +6,6 @@ import { readFileSync } from "node:fs";
 import type { Settings } from "../../shared/settings.ts";
 import { defaultSettings, sanitizeSettings } from "../../shared/settings-rules.ts";
 import { readIfThere, setAside, writeFileAtomic } from "../lib/files.ts";
-import { ACCOUNT_SERVER_URL } from "./environment.ts";
 
 /** Seals the whole text of a protected workspace's file. */
 export interface TextCipher {
@@ -23,7 +22,7 @@ export class SettingsStore {
   readonly #listeners = new Set<SettingsListener>();
   #closed = false;
 
-  constructor(path: string, cipher?: TextCipher, accountServerUrl = ACCOUNT_SERVER_URL) {
+  constructor(path: string, accountServerUrl: string, cipher?: TextCipher) {
     this.#path = path;
     this.#cipher = cipher;
     this.#accountServerUrl = accountServerUrl;

@@ -5,10 +5,10 @@ import type { JsonSchema } from "../../shared/agent.ts";
 import type { Document, DocumentInput } from "../../shared/documents.ts";
 import { toStoredTime, toUtcInstant } from "../../shared/time.ts";
 import type { DocType, PluginManifest } from "../../shared/ui-views.ts";
-import { PluginError } from "../agent/retry.ts";
-import type { ToolContext } from "../agent/tool-registry.ts";
+import { PluginError } from "../lib/retry.ts";
+import type { ToolContext } from "./tool-registry.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
-import type { PluginContext, PluginDefinition } from "../documents/plugin-host.ts";
+import type { PluginContext, PluginDefinition } from "./plugin-host.ts";
 import { textsOf } from "./arguments.ts";
 
 export type PluginMeta = Pick<PluginManifest, "id" | "name" | "version" | "description">;

@@ -12,7 +12,7 @@ import {
   PermanentError,
   withRetry,
   type RetryNotice,
-} from "./retry.ts";
+} from "../lib/retry.ts";
 
 export interface ToolContext {
   taskId: string;

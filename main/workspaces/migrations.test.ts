@@ -79,7 +79,7 @@ function expectSplit(root: string) {
 
 test("killed at any moment, the split of an old profile is carried through at the next start", async () => {
   const folders = await killedAtEveryWrite({
-    module: new URL("./crash-operations.ts", import.meta.url).href,
+    module: new URL("../../tests/stand-ins/crash-operations.ts", import.meta.url).href,
     operation: "migrateToAccountScoped",
     folder: aFolder(oldProfile),
   });

@@ -16,11 +16,10 @@ import { isSafeId } from "../account/workspace-partitions.ts";
 import type { CredentialStore } from "../connections/credential-store.ts";
 import { SerialQueue } from "../lib/async.ts";
 import { errorText } from "../lib/errors.ts";
-import type { OpenBackend } from "./backend/types.ts";
 import { lockOf, REGISTRY_SYNC_DB, WorkspaceManager, type WorkspaceMeta } from "./registry.ts";
 import { RememberedKeys } from "./remembered-keys.ts";
-import type { WorkspaceRequests } from "./requests.ts";
 import { SettingsStore } from "./settings-store.ts";
+import type { OpenBackend, WorkspaceRequests } from "./types.ts";
 import { rekeyFolder, SETTINGS_FILE } from "./workspace-files.ts";
 import {
   createLock,
@@ -33,6 +32,8 @@ import {
 
 export interface LifecycleOptions<Backend extends OpenBackend> {
   profile: string;
+  /** The model server that a new workspace starts with. */
+  accountServerUrl: string;
   account: Pick<AccountManager, "attachAccountScope" | "detachWorkspace" | "status">;
   /** Where the keys of workspaces are remembered. */
   keyStore: CredentialStore;
@@ -156,7 +157,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       const { id } = registry.create({ name, icon, lock });
       try {
         if (copySettings && this.#open) {
-          settingsOf(registry.dirFor(id), key).update(this.#open.settings.get());
+          this.#settingsOf(registry.dirFor(id), key).update(this.#open.settings.get());
         }
         await this.#moveTo(id, { key });
       } catch (error) {
@@ -330,7 +331,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       this.#newKeys.delete(id);
     }
 
-    const settings = settingsOf(dataDir, key);
+    const settings = this.#settingsOf(dataDir, key);
     const pendingDb = () => pendingDbPath(registry, id);
     const backend = await this.#options.createBackend({ id, dataDir, settings, key, pendingDb });
     this.#open = { id, key, settings, backend };
@@ -378,6 +379,15 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     return undefined;
   }
 
+  #settingsOf(dataDir: string, key?: Uint8Array): SettingsStore {
+    const { accountServerUrl } = this.#options;
+    return new SettingsStore(
+      join(dataDir, SETTINGS_FILE),
+      accountServerUrl,
+      key && settingsCipher(key),
+    );
+  }
+
   #isProtected(meta: WorkspaceMeta): boolean {
     return meta.encrypted || this.#requireAccount().registry.fileLock(meta.id) !== null;
   }
@@ -407,10 +417,6 @@ async function settleKey(id: string, change: Promise<void>): Promise<void> {
   await change.catch((error: unknown) => {
     console.error(`[account] the remembered key of workspace ${id}: ${errorText(error)}`);
   });
-}
-
-function settingsOf(dataDir: string, key?: Uint8Array): SettingsStore {
-  return new SettingsStore(join(dataDir, SETTINGS_FILE), key && settingsCipher(key));
 }
 
 function requireMeta(registry: WorkspaceManager, id: string): WorkspaceMeta {

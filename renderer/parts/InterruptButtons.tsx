@@ -1,6 +1,6 @@
-import { restoreInterrupts, useHiddenInterrupts } from "./interrupts.ts";
-import { IconButton } from "../parts/Button.tsx";
-import { Sign, WarningTriangle } from "../parts/Glyph.tsx";
+import { restoreInterrupts, useHiddenInterrupts } from "../lib/interrupts.ts";
+import { IconButton } from "./Button.tsx";
+import { Sign, WarningTriangle } from "./Glyph.tsx";
 
 interface BannerDismissProps {
   onDismiss: () => void;

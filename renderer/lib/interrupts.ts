@@ -3,7 +3,7 @@
 // start asks again.
 
 import { useEffect } from "react";
-import { createStore, useStore } from "../lib/store.ts";
+import { createStore, useStore } from "./store.ts";
 
 export type InterruptKind = "device-request" | "sync-bootstrap" | "vault-key-request";
 

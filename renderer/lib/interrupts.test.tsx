@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { mountPage } from "../../tests/stand-ins/page.tsx";
-import { BannerDismiss, InterruptRecall } from "./InterruptButtons.tsx";
+import { BannerDismiss, InterruptRecall } from "../parts/InterruptButtons.tsx";
 import { dismissInterrupt, useVisibleInterrupts } from "./interrupts.ts";
 
 function Banner({ devices }: { devices: Record<string, string> }) {

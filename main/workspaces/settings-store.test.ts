@@ -16,7 +16,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-const open = () => new SettingsStore(file, undefined, SERVER);
+const open = () => new SettingsStore(file, SERVER);
 const store = (record: unknown) => writeFileSync(file, JSON.stringify(record));
 
 test("without a file the defaults hold, and the first update writes them all", () => {

@@ -52,7 +52,7 @@ test("a password opens its own workspace only, and its salt stays out of what sc
 test("killed at any moment of a write, the list is still there", async () => {
   registry.create({ name: "First" });
   const folders = await killedAtEveryWrite({
-    module: new URL("./crash-operations.ts", import.meta.url).href,
+    module: new URL("../../tests/stand-ins/crash-operations.ts", import.meta.url).href,
     operation: "addWorkspace",
     folder: root,
   });

@@ -1,0 +1,39 @@
+// What the workspaces of the account ask of whoever runs one, and what they offer.
+
+import type { BackendEvent } from "../../bridge/events.ts";
+import type { GrantRequest } from "../../shared/grants.ts";
+import type {
+  PublicWorkspace,
+  WorkspaceCreateInput,
+  WorkspaceOpenResult,
+  WorkspaceState,
+} from "../../shared/workspaces.ts";
+
+/** An open workspace, as far as the lifecycle, the window and the quit need it. */
+export interface OpenBackend {
+  onEvent(listener: (event: BackendEvent) => void): () => void;
+  /** Removes Spotlight cards whose time has passed. */
+  sweepExpiredCards(): void;
+  /** Asks the user in the window. */
+  requestGrantDecision(request: GrantRequest): Promise<boolean>;
+  /** Ends what is running, then closes every store. */
+  close(): Promise<void>;
+}
+
+export interface WorkspaceRequests {
+  list(): PublicWorkspace[];
+  state(): WorkspaceState;
+  create(input: WorkspaceCreateInput): Promise<WorkspaceOpenResult>;
+  switch(id: string): Promise<WorkspaceOpenResult>;
+  unlock(input: { id: string; password: string; remember?: boolean }): Promise<WorkspaceOpenResult>;
+  lock(): Promise<WorkspaceState>;
+  setPassword(input: {
+    currentPassword?: string;
+    newPassword: string;
+    remember?: boolean;
+  }): Promise<void>;
+  removePassword(input: { currentPassword: string }): Promise<void>;
+  rename(id: string, name: string): PublicWorkspace[];
+  setIcon(id: string, icon: string): PublicWorkspace[];
+  delete(id: string): Promise<PublicWorkspace[]>;
+}
