@@ -81,5 +81,16 @@ export interface SyncableStore {
   create(input: DocumentInput): Document;
   update(id: string, patch: DocumentPatch): Document;
   delete(id: string): boolean;
+  /**
+   * One commit for many writes, undone together. Changes are announced only when the
+   * outermost one has returned, so an echo guard is held until then.
+   */
+  transaction<T>(work: () => T): T;
+  hasDataOutside(types: string[], field: string, values: string[]): boolean;
+  /**
+   * Names this store for as long as its file lives. Another name than last time means that
+   * the file was lost and made anew: what is missing from it was not deleted by anybody.
+   */
+  storeId(): string;
   onChange(listener: (change: DocumentChange) => void): () => void;
 }

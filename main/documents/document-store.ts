@@ -57,6 +57,11 @@ const SCHEMA = `
     name TEXT PRIMARY KEY,
     created_at TEXT NOT NULL
   );
+  CREATE TABLE IF NOT EXISTS store_identity (
+    only_row INTEGER PRIMARY KEY CHECK (only_row = 1),
+    id TEXT NOT NULL
+  );
+  INSERT OR IGNORE INTO store_identity VALUES (1, lower(hex(randomblob(16))));
   CREATE TABLE IF NOT EXISTS documents (
     id TEXT PRIMARY KEY,
     space TEXT NOT NULL REFERENCES spaces(name),
@@ -133,6 +138,9 @@ export class DocumentStore implements SyncableStore {
     } catch {
       // The store works in any journal mode.
     }
+    // What is announced here is noted by others in files of their own: after a power cut
+    // this one must not have fallen behind theirs.
+    this.#database.exec("PRAGMA synchronous = FULL;");
     this.#database.exec("PRAGMA foreign_keys = ON;");
     this.#database.exec(SCHEMA);
     this.createSpace(DEFAULT_SPACE);
@@ -160,6 +168,11 @@ export class DocumentStore implements SyncableStore {
       for (const change of changes) this.#announce(change);
     }
     return result;
+  }
+
+  storeId(): string {
+    const row = this.#database.prepare("SELECT id FROM store_identity").get() as { id: string };
+    return row.id;
   }
 
   createSpace(name: string): void {
