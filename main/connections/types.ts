@@ -1,0 +1,40 @@
+// What a connection to a tool server is for everyone who uses one. The calendar adapter
+// fulfils the same contract without a server of its own, so the mirror, the calendar
+// and the agent never ask which kind they hold.
+
+import type { JsonSchema } from "../../shared/agent.ts";
+import type { ConnectionInfo, McpServerConfig } from "../../shared/connections.ts";
+
+/** A tool under the server's own name. */
+export interface McpToolInfo {
+  name: string;
+  description: string;
+  inputSchema: JsonSchema;
+  outputSchema?: JsonSchema;
+}
+
+export interface McpConnectionLike {
+  readonly config: McpServerConfig;
+  readonly status: ConnectionInfo["status"];
+  /** Why the last connect failed. */
+  readonly error: string | undefined;
+  /** Found at the last successful connect. */
+  readonly tools: readonly McpToolInfo[];
+  /** True when one call of its event listing gives every event of a window. */
+  readonly paginatedEventList?: boolean;
+  /** Rejects with the failure that `error` then tells. */
+  connect(): Promise<void>;
+  /**
+   * By the server's own name of the tool. Gives its structured result, else its text.
+   * A failure the server reports is a PluginError: trying again would not help.
+   */
+  callTool(name: string, args: Record<string, unknown>): Promise<unknown>;
+  /** Never rejects. */
+  close(): Promise<void>;
+}
+
+/** The connections of the open workspace, connected or not, in the order they came. */
+export interface Connections {
+  get(id: string): McpConnectionLike | undefined;
+  list(): readonly McpConnectionLike[];
+}
