@@ -3,7 +3,7 @@
 
 import { spawn } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
-import { join, relative } from "node:path";
+import { join } from "node:path";
 import { buildIfChanged } from "./build.ts";
 
 const ROOT = join(import.meta.dirname, "..");
@@ -73,37 +73,22 @@ async function tests(name: string, args: string[]): Promise<Outcome> {
   const { code, output } = await run("vitest", [
     "run",
     ...args,
+    "--silent=passed-only",
+    // The results keep silent about errors outside of a test, which fail the run as well.
+    "--reporter=dot",
     "--reporter=json",
-    `--outputFile=${results}`,
+    `--outputFile.json=${results}`,
   ]);
   if (!existsSync(results)) return report({ name, passed: 0, failed: 1, output }, started);
 
-  const { numPassedTests, testResults } = JSON.parse(readFileSync(results, "utf8")) as TestResults;
-  const failures = testResults.flatMap((file) => [
-    // A file that does not even load has a message of its own.
-    ...(file.message ? [`${relative(ROOT, file.name)}\n${file.message}`] : []),
-    ...file.assertionResults
-      .filter((test) => test.status === "failed")
-      .map((test) => `${test.fullName}\n${test.failureMessages.join("\n")}`),
-  ]);
-  return report(
-    {
-      name,
-      passed: numPassedTests,
-      failed: code ? Math.max(1, failures.length) : 0,
-      output: failures.join("\n\n") || output,
-    },
-    started,
-  );
+  const counted = JSON.parse(readFileSync(results, "utf8")) as TestResults;
+  const failed = code ? Math.max(1, counted.numFailedTests) : 0;
+  return report({ name, passed: counted.numPassedTests, failed, output }, started);
 }
 
 interface TestResults {
   numPassedTests: number;
-  testResults: {
-    name: string;
-    message: string;
-    assertionResults: { status: string; fullName: string; failureMessages: string[] }[];
-  }[];
+  numFailedTests: number;
 }
 
 function report(outcome: Outcome, startedMs: number): Outcome {

@@ -1,7 +1,8 @@
 // Mounts a piece of the interface on a fake bridge, in a page without layout.
 
 import { act, type ReactNode } from "react";
-import { createRoot } from "react-dom/client";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach } from "vitest";
 import { createFakeBridge, type FakeBridge } from "./fake-bridge.ts";
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
@@ -12,6 +13,15 @@ globalThis.ResizeObserver ??= class {
   disconnect() {}
 };
 Element.prototype.scrollTo ??= () => {};
+
+// A screen left standing goes on ticking after its page is gone.
+const mounted = new Set<Root>();
+afterEach(async () => {
+  await act(async () => {
+    for (const root of mounted) root.unmount();
+  });
+  mounted.clear();
+});
 
 export interface Page {
   bridge: FakeBridge;
@@ -34,6 +44,7 @@ export async function mountPage(
   const root = document.createElement("div");
   document.body.replaceChildren(root);
   const react = createRoot(root);
+  mounted.add(react);
 
   const settle: Page["settle"] = (change) =>
     act(async () => {
@@ -69,7 +80,10 @@ export async function mountPage(
         field.dispatchEvent(new Event("input", { bubbles: true }));
       }),
     settle,
-    unmount: () => settle(() => react.unmount()),
+    unmount: () => {
+      mounted.delete(react);
+      return settle(() => react.unmount());
+    },
   };
 }
 
