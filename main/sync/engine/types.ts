@@ -1,0 +1,246 @@
+// What a sync engine takes, asks of others, and says of itself. One engine keeps one
+// partition of the account's log in step with one store of documents.
+
+import type {
+  Document,
+  DocumentChange,
+  DocumentData,
+  SyncableStore,
+} from "../../../shared/documents.ts";
+import type { OnError } from "../../lib/errors.ts";
+import type { Clock, Timers } from "../../lib/clock.ts";
+import type { SqlDriver } from "../../store/sqlite.ts";
+import type { RemoteChange, SyncTransport } from "../client/transport.ts";
+
+export interface SyncEngineOptions {
+  /** The engine's own database, as an open handle or a path; one of them is needed. */
+  db?: SqlDriver;
+  dbPath?: string;
+  store: SyncedStore;
+  transport: EngineTransport;
+  /** The partition's name on the server. */
+  workspaceId?: string;
+  /** 32 bytes. */
+  vaultKey: Uint8Array;
+  /** Present when the partition is, or may become, a shared workspace. */
+  shared?: SharedPartition;
+  /** Signs every local change; hexadecimal. */
+  actorId?: string;
+  /** Document types that never leave the device. */
+  excludeTypes?: string[];
+  /** Reads the partition before anything of the store is captured. */
+  readBeforeReconcile?: boolean;
+  /** Skips a gap in a pruned log, and fills it from the copies of the devices. */
+  resumeAtFloor?: boolean;
+  accountId?: string;
+  onError?: OnError;
+  /** A local edit, or without an argument a whole history, waits to be pushed. */
+  onLocalChange?: (change?: DocumentChange) => void;
+  /** `bootstrapRequired` changed, or whether the last round failed. */
+  onStatusChange?: () => void;
+  now?: Clock;
+  timers?: Timers;
+}
+
+/** A store that can lose its content and be made anew says so, or else names itself anew. */
+export interface SyncedStore extends SyncableStore {
+  /** True while what is missing from the store was not deleted by anybody. */
+  isRebuilt?(): boolean;
+  /** All that was lost has been written again. */
+  markComplete?(): void;
+}
+
+export interface SharedPartition {
+  /** The account that owns the partition, when it is another one. */
+  owner?: string;
+  keyring: WorkspaceKeyring;
+  /** The engine brings a kept copy back into a workspace that was joined again. */
+  carriesCopy?: boolean;
+}
+
+/** The keys of a shared workspace, one for each epoch. */
+export interface WorkspaceKeyring {
+  /** Null when the workspace is not shared, or not shared with this account any more. */
+  current(): Promise<{ epoch: number; key: Uint8Array } | null>;
+  key(epoch: number): Promise<Uint8Array | undefined>;
+  refresh(): Promise<void>;
+}
+
+/** Where reading of a partition stands; the parking store goes on from here. */
+export interface ReadPosition {
+  cursor: number;
+  /** Up to here this device reads its own changes as well; null before the first read. */
+  ownUntil: number | null;
+}
+
+/** Changes that were read while the workspace could not be written into. */
+export interface ParkedChanges {
+  /** Everything above `heldAfter` up to `cursor` is in the list, or was this device's own. */
+  cursor(): number;
+  /**
+   * Where the parked reading began, and after `clearUpTo` never below what was cleared. An
+   * engine that has not come that far must read the log itself.
+   */
+  heldAfter(): number;
+  /** Oldest first. */
+  list(): RemoteChange[];
+  hasKeyedChanges(): boolean;
+  clearUpTo(seq: number): void;
+}
+
+export interface SharedWithMeRow {
+  collectionId: string;
+  role: "editor" | "viewer";
+  /** Base64 of the collection key, sealed to this account's sharing key. */
+  wrappedKey: string;
+  /** The workspace of this account that takes the collection. */
+  workspace?: string | null;
+}
+
+export interface CollectionPage {
+  changes: { seq: number; data: Uint8Array }[];
+  latest: number;
+  /** Rises when the owner empties the log; reading then starts again. */
+  epoch: number;
+}
+
+export interface EngineTransport extends Pick<SyncTransport, "pushChanges" | "listChanges"> {
+  createCollection(id: string): Promise<unknown>;
+  resetCollection(id: string): Promise<{ epoch: number }>;
+  pushCollectionChanges(id: string, blobs: Uint8Array[]): Promise<unknown>;
+  pullCollectionChanges(id: string, since: number, limit?: number): Promise<CollectionPage>;
+  listSharedWithMe(): Promise<SharedWithMeRow[]>;
+}
+
+export interface SyncEngineStatus {
+  /** Records, and documents not captured yet, that no other device can have. */
+  pendingPush: number;
+  pendingCollections: number;
+  changeCursor: number;
+  lastSyncAt: string | null;
+  lastError: string | null;
+  /** The server has pruned changes that this device never read. */
+  bootstrapRequired: boolean;
+  strandedFloor: number;
+}
+
+export type ReadToEnd = "read" | "stranded" | "failed";
+
+/** Which documents a shared collection covers. */
+export type ShareRule = { collectionId: string } & (
+  | { kind: "folder"; rootId: string }
+  | { kind: "list"; docId: string }
+  | { kind: "tag"; tag: string }
+);
+
+/** What sync carries of a document; its id is the key it is kept under. */
+export interface DocSnapshot {
+  space: string;
+  type: string;
+  title: string;
+  body: string;
+  data: DocumentData;
+  tags: string[];
+  createdAt: string;
+  updatedAt?: string;
+}
+
+// Records of the partition's log, each sealed as a whole.
+
+/** `change` is base64 of one CRDT change. */
+export interface ChangeRecord {
+  docId: string;
+  change: string;
+}
+
+/** Hands a collection's key to the owner's other devices. */
+export interface CkRecord {
+  collectionId: string;
+  ckWrap: string;
+  rule: ShareRule;
+}
+
+/** Hands a document's key to the owner's other devices. */
+export interface DkRecord {
+  docId: string;
+  gen: number;
+  dkWrap: string;
+}
+
+export type LogRecord = ChangeRecord | CkRecord | DkRecord;
+
+/** A whole partition as one device holds it; bytes are base64. */
+export interface SnapshotPayload {
+  v: 1;
+  accountId: string;
+  /** A position in this partition's own log, and in no other. */
+  upToSeq: number;
+  createdAt: string;
+  docs: { docId: string; state: string }[];
+  sharing?: {
+    registry: {
+      collectionId: string;
+      rule: string | null;
+      own: number;
+      role: string;
+      ck: string;
+    }[];
+    docKeys: { docId: string; gen: number; dk: string }[];
+    membership: { docId: string; collectionId: string }[];
+    docCols: { docId: string; collectionId: string }[];
+  };
+  /** Only in a readable export. */
+  documents?: Document[];
+}
+
+export interface InstallOptions {
+  /** Leaves a gap up to the server's floor a gap, and so visible. */
+  keepGap?: boolean;
+  /** False when nobody knows which partition the copy came from: its position then counts for nothing. */
+  isFromThisPartition?: boolean;
+}
+
+/**
+ * The class `SyncEngine` in sync-engine.ts, as the account and sharing see it.
+ * Rounds, reads to the end and re-reads run one after the other.
+ */
+export interface Engine {
+  start(): void;
+  stop(): void;
+  close(): void;
+  status(): SyncEngineStatus;
+  isDeleted(docId: string): boolean;
+  hasReadPartition(): boolean;
+  /** For the parking store, when the workspace closes. */
+  readPosition(): ReadPosition;
+
+  /** Never fails; see `status().lastError`. */
+  syncNow(): Promise<void>;
+  readToEnd(): Promise<ReadToEnd>;
+  rereadPartition(): Promise<void>;
+  requestReemit(afterSeq: number): void;
+  reemitOwed(): boolean;
+  refusedAsShared(): boolean;
+  /** Resolves with the number of changes taken over; the parked store may be closed then. */
+  drainPending(pending: ParkedChanges): Promise<number>;
+
+  snapshotPayload(accountId: string, readable?: boolean): SnapshotPayload;
+  applySnapshotPayload(
+    payload: unknown,
+    options?: InstallOptions,
+  ): Promise<{ docs: number; upToSeq: number }>;
+
+  ensureOwnedCollection(collectionId: string, rule: ShareRule): Promise<void>;
+  collectionKey(collectionId: string): Uint8Array;
+  ownsCollection(collectionId: string): boolean;
+  perItemShares(): { owned: string[]; received: string[] };
+  sharedCollections(): { collectionId: string; role: string }[];
+  stopSharing(collectionId: string): void;
+  reEncryptCollection(collectionId: string): Promise<void>;
+  pendingReencrypt(): string[];
+  resumePendingReencrypt(): Promise<void>;
+  holdsCollection(collectionId: string): boolean;
+  refreshSharedCollections(): Promise<void>;
+  forgetDocuments(docIds: string[]): void;
+  forgetDocument(docId: string): void;
+}
