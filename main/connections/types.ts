@@ -3,7 +3,7 @@
 // and the agent never ask which kind they hold.
 
 import type { JsonSchema } from "../../shared/agent.ts";
-import type { ConnectionInfo, McpServerConfig } from "../../shared/connections.ts";
+import type { ConnectionInfo, McpServerConfig, PendingCalendar } from "../../shared/connections.ts";
 
 /** A tool under the server's own name. */
 export interface McpToolInfo {
@@ -37,4 +37,20 @@ export interface McpConnectionLike {
 export interface Connections {
   get(id: string): McpConnectionLike | undefined;
   list(): readonly McpConnectionLike[];
+}
+
+/** How the calendar follows the connections. Only `adopt` and `mirror` may reach a server. */
+export interface CalendarFollower {
+  /** Reads one server's events into the documents; true when that changed any. */
+  mirror(serverId: string): Promise<boolean>;
+  /** One pass over every connected calendar. */
+  refresh(): Promise<unknown>;
+  /** New events go to this server's primary calendar from now on, when it has one. */
+  adopt(serverId: string): Promise<void>;
+  /** New events no longer go to this server. */
+  release(serverId: string): void;
+  /** The connection is gone for good, and with it the events that only it brought. */
+  forget(serverId: string): void;
+  /** What this account has connected on other devices and not here. */
+  pending(connections: readonly McpServerConfig[]): PendingCalendar[];
 }
