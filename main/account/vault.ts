@@ -6,7 +6,8 @@ import { fromHex, toHex } from "../crypto/encodings.ts";
 import { deriveSharingPrivateKey, generateVaultKey, sharingPublicKey } from "../crypto/keys.ts";
 import { SyncApiError } from "../sync/client/net.ts";
 import { DEFAULT_WORKSPACE, REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
-import type { DeviceRow, SharedWorkspaceRow, SyncTransport } from "../sync/client/transport.ts";
+import type { SharedWorkspaceRow } from "../sync/client/sharing-calls.ts";
+import type { DeviceRow, SyncTransport } from "../sync/client/transport.ts";
 import type { AccountContext } from "./context.ts";
 
 export async function hasVaultElsewhere(account: AccountContext): Promise<boolean> {

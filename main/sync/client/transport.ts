@@ -1,20 +1,8 @@
-// The signed-in client of the account server. Every request carries the session's bearer;
-// one that is refused with 401 renews the tokens and is sent once more. The refresh token
-// changes with each renewal and only the last two are good, so all who meet a 401 at the
-// same time share one renewal.
+// The signed-in client of the account server: the change log, copies between devices,
+// pairing, devices and the account itself. Its calls for sharing stand in a file of their own.
 
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
-import { singleFlight } from "../../lib/async.ts";
-import { isSessionTokens, type SessionTokens } from "./account-client.ts";
-import {
-  answerOf,
-  errorMessage,
-  hasTexts,
-  KeyRotatedError,
-  netFetch,
-  REQUEST_TIMEOUT_MS,
-  SyncApiError,
-} from "./net.ts";
+import { answerOf, hasTexts, KeyRotatedError, SyncApiError } from "./net.ts";
 import {
   DEFAULT_WORKSPACE,
   partitionMembers,
@@ -22,17 +10,10 @@ import {
   workspaceQuery,
   type PartitionAddress,
 } from "./partitions.ts";
+import { SharingCalls } from "./sharing-calls.ts";
+import { jsonPost } from "./signed-in-calls.ts";
 
 const CHUNK_TIMEOUT_MS = 120_000;
-
-export interface SyncTransportOptions {
-  baseUrl: string;
-  tokens: SessionTokens;
-  timeoutMs?: number;
-  /** Saves the session before its refresh token is spent. */
-  beforeRefresh?: () => Promise<void>;
-  onTokens?: (tokens: SessionTokens) => void;
-}
 
 export interface RemoteChange {
   seq: number;
@@ -90,87 +71,10 @@ export interface AccountRow {
   identities?: IdentitiesRow;
 }
 
-export interface SharedWorkspaceRow {
-  owner: string;
-  workspace: string;
-  role: "owner" | "member";
-  status: string;
-  memberStatus: string;
-  inviteId: string | null;
-  keyEpoch: number;
-  sharedFromSeq: number;
-}
-
 export type KeyRequestAnswer = { ok: true } | { ok: false; message: string };
 export type DeletionOutcome = { deleted: true } | { deleted: false; scheduledFor: string };
 
-export class SyncTransport {
-  readonly refresh = singleFlight(() => this.exchangeRefreshToken());
-  readonly #options: SyncTransportOptions;
-  #tokens: SessionTokens;
-
-  constructor(options: SyncTransportOptions) {
-    this.#options = options;
-    this.#tokens = options.tokens;
-  }
-
-  currentTokens(): SessionTokens {
-    return this.#tokens;
-  }
-
-  /** Resolves with a success, or with one of the statuses named in `allow`. */
-  async request(
-    path: string,
-    init: RequestInit = {},
-    retried = false,
-    timeoutMs = this.#options.timeoutMs ?? REQUEST_TIMEOUT_MS,
-    allow: number[] = [],
-  ): Promise<Response> {
-    const headers = new Headers({ "content-type": "application/json" });
-    new Headers(init.headers).forEach((value, name) => headers.set(name, value));
-    headers.set("authorization", `Bearer ${this.#tokens.accessToken}`);
-
-    const response = await netFetch(this.#options.baseUrl + path, { ...init, headers }, timeoutMs);
-    if (response.status === 401 && !retried) {
-      await this.refresh();
-      return this.request(path, init, true, timeoutMs, allow);
-    }
-    if (!response.ok && !allow.includes(response.status)) {
-      throw new SyncApiError(response.status, await errorMessage(response));
-    }
-    return response;
-  }
-
-  async exchangeRefreshToken(): Promise<void> {
-    await this.#options.beforeRefresh?.();
-    const response = await netFetch(
-      `${this.#options.baseUrl}/v1/auth/refresh`,
-      jsonPost({ refreshToken: this.#tokens.refreshToken }),
-      this.#options.timeoutMs,
-    );
-    if (response.status === 401) throw new SyncApiError(401, "Session expired; sign in again");
-    const tokens = response.ok
-      ? await answerOf<SessionTokens>(response, isSessionTokens).catch(() => undefined)
-      : undefined;
-    if (!tokens) {
-      throw new SyncApiError(
-        response.status,
-        `The server couldn't renew this session (HTTP ${response.status}). It will try again.`,
-      );
-    }
-    const { accessToken, accessExpiresAt, refreshToken, refreshExpiresAt } = tokens;
-    this.#tokens = { accessToken, accessExpiresAt, refreshToken, refreshExpiresAt };
-    this.#options.onTokens?.(this.#tokens);
-  }
-
-  /** Never fails: a server out of reach must not keep anybody signed in. */
-  async logout(): Promise<void> {
-    await netFetch(
-      `${this.#options.baseUrl}/v1/auth/logout`,
-      jsonPost({ refreshToken: this.#tokens.refreshToken }),
-    ).catch(() => {});
-  }
-
+export class SyncTransport extends SharingCalls {
   // The change log
 
   async pushChanges(
@@ -205,7 +109,7 @@ export class SyncTransport {
     if (limit) query.push(`limit=${limit}`);
     query.push(...partitionMembers(workspaceId, owner));
 
-    const page = await this.#read<{
+    const page = await this.read<{
       changes: (Omit<RemoteChange, "data"> & { data: string })[];
       latest: number;
       floor?: number;
@@ -231,7 +135,7 @@ export class SyncTransport {
   }
 
   async listTransfers(workspaceId = DEFAULT_WORKSPACE): Promise<RelayTransferRow[]> {
-    return this.#list(`/v1/sync/transfers${workspaceQuery(workspaceId)}`, "transfers");
+    return this.list(`/v1/sync/transfers${workspaceQuery(workspaceId)}`, "transfers");
   }
 
   async uploadTransferChunk(id: string, index: number, data: Uint8Array): Promise<void> {
@@ -267,7 +171,7 @@ export class SyncTransport {
   async getPairing(
     pairingId: string,
   ): Promise<{ status: string; deviceName?: string; newDevicePublicKey?: string }> {
-    return this.#read(`/v1/auth/pairings/${encodeURIComponent(pairingId)}`, (body) =>
+    return this.read(`/v1/auth/pairings/${encodeURIComponent(pairingId)}`, (body) =>
       hasTexts(body, "status"),
     );
   }
@@ -287,7 +191,7 @@ export class SyncTransport {
   // Devices
 
   async listDevices(): Promise<DeviceRow[]> {
-    return this.#list("/v1/auth/devices", "devices");
+    return this.list("/v1/auth/devices", "devices");
   }
 
   async renameDevice(deviceId: string, name: string): Promise<void> {
@@ -314,7 +218,7 @@ export class SyncTransport {
   async pollVaultKeyRequest(
     requestId: string,
   ): Promise<{ status: string; sealedPayload?: string; approvedByDevice?: string }> {
-    return this.#read(vaultRequestPath(requestId), (body) => hasTexts(body, "status"));
+    return this.read(vaultRequestPath(requestId), (body) => hasTexts(body, "status"));
   }
 
   /** The server then destroys the sealed key. */
@@ -327,7 +231,7 @@ export class SyncTransport {
   }
 
   async listVaultKeyRequests(): Promise<VaultKeyRequestRow[]> {
-    return this.#list("/v1/auth/vault-requests", "requests");
+    return this.list("/v1/auth/vault-requests", "requests");
   }
 
   async approveVaultKeyRequest(
@@ -361,7 +265,7 @@ export class SyncTransport {
   // The account
 
   async me(): Promise<AccountRow> {
-    return this.#read("/v1/auth/me", () => true);
+    return this.read("/v1/auth/me", () => true);
   }
 
   async linkGoogle(idToken: string): Promise<IdentitiesRow> {
@@ -444,46 +348,6 @@ export class SyncTransport {
   }): Promise<unknown> {
     return (await this.request("/v1/reports/ai-response", jsonPost(input))).json();
   }
-
-  // Sharing
-
-  /** The account's own published key, as hex; nobody else's can be looked up. */
-  async getSharingKey(): Promise<{ publicKey: string | null }> {
-    return this.#read("/v1/sharing/key", (body) => {
-      return body.publicKey === null || hasTexts(body, "publicKey");
-    });
-  }
-
-  async publishSharingKey(publicKey: string): Promise<void> {
-    const init = { method: "PUT", body: JSON.stringify({ publicKey }) };
-    await this.request("/v1/sharing/key", init);
-  }
-
-  async listSharedWorkspaces(): Promise<SharedWorkspaceRow[]> {
-    return this.#list("/v1/shared-workspaces", "workspaces");
-  }
-
-  async #read<Answer>(
-    path: string,
-    isAnswer: (body: Record<string, unknown>) => boolean,
-  ): Promise<Answer> {
-    return answerOf(await this.request(path), isAnswer);
-  }
-
-  async #list<Row>(path: string, name: string): Promise<Row[]> {
-    const answer = await this.#read<Record<string, Row[]>>(path, (body) =>
-      Array.isArray(body[name]),
-    );
-    return answer[name]!;
-  }
-}
-
-function jsonPost(body: object): RequestInit {
-  return {
-    method: "POST",
-    headers: { "content-type": "application/json" },
-    body: JSON.stringify(body),
-  };
 }
 
 function vaultRequestPath(requestId: string, step?: string): string {

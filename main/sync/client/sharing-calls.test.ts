@@ -1,0 +1,65 @@
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { SyncTransport } from "./transport.ts";
+
+let asked: string[];
+let answer: unknown;
+let server: Server;
+let transport: SyncTransport;
+
+beforeEach(async () => {
+  asked = [];
+  server = createServer((request, response) => {
+    asked.push(`${request.method} ${request.url}`);
+    response.end(JSON.stringify(answer));
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const tokens = { accessToken: "", accessExpiresAt: "", refreshToken: "", refreshExpiresAt: "" };
+  transport = new SyncTransport({ baseUrl, tokens });
+});
+afterEach(() => void server.close().closeAllConnections());
+
+test("ids and addresses stay one segment each, whatever they hold", async () => {
+  answer = { workspaces: [], members: [] };
+  await transport.acceptInvite("i/1");
+  await transport.acceptInvite("i", "a b");
+  await transport.unblockSender("a+b/c@home.example");
+  await transport.revokeGrant("c/1", "x y");
+  await transport.addWorkspaceMember("o/1", "w 2", "i", []);
+  expect(asked).toEqual([
+    "POST /v1/invites/i%2F1/accept",
+    "POST /v1/invites/i/accept?workspace=a%20b",
+    "DELETE /v1/sharing/blocks/a%2Bb%2Fc%40home.example",
+    "POST /v1/collections/c%2F1/grants/x%20y/revoke",
+    "POST /v1/shared-workspaces/o%2F1/w%202/members",
+    "GET /v1/shared-workspaces/o%2F1/w%202/members",
+  ]);
+});
+
+test("bytes are read from the form each field travels in, what is missing as nothing", async () => {
+  const member = { account: "a", email: null, role: "member" };
+  answer = {
+    members: [
+      { ...member, publicKey: "0aff" },
+      { ...member, publicKey: null },
+    ],
+  };
+  expect(await transport.sharedWorkspaceRoster("o", "w")).toEqual({
+    members: [
+      { ...member, publicKey: new Uint8Array([10, 255]) },
+      { ...member, publicKey: null },
+    ],
+    spentInvites: [],
+    departed: [],
+  });
+  answer = { keys: [{ epoch: 1, wrappedKey: "Cv8=" }] };
+  expect(await transport.sharedWorkspaceKeys("o", "w")).toEqual({
+    keyEpoch: null,
+    keys: [{ epoch: 1, wrappedKey: new Uint8Array([10, 255]) }],
+  });
+  answer = { changes: [], latest: 4 };
+  expect(await transport.pullCollectionChanges("c", 3, 0)).toMatchObject({ latest: 4, epoch: 0 });
+  expect(asked.at(-1)).toBe("GET /v1/collections/c/changes?since=3");
+});

@@ -1,0 +1,337 @@
+// The part of the signed-in client that reaches other people: invites, blocked senders,
+// shared collections and shared workspaces. Records and wrapped keys pass through sealed;
+// public keys travel as hex, everything else made of bytes as base64.
+
+import { fromBase64, fromHex, toBase64 } from "../../crypto/encodings.ts";
+import { answerOf, hasTexts } from "./net.ts";
+import { DEFAULT_WORKSPACE, workspaceQuery } from "./partitions.ts";
+import { jsonPost, SignedInCalls } from "./signed-in-calls.ts";
+
+export interface IncomingInvite {
+  id: string;
+  fromEmail: string | null;
+  fromAccount: string;
+  /** Whatever the sender put there; check it before use. */
+  payload: unknown;
+  createdAt: string;
+  expiresAt: string;
+}
+
+export interface OutgoingInvite {
+  id: string;
+  targetEmail: string;
+  status: string;
+  payload: unknown;
+  /** Hex; of an accepted invite whose acceptor has published a key. */
+  acceptorPublicKey?: string;
+  createdAt: string;
+  expiresAt: string;
+}
+
+export interface BlockedSender {
+  email: string;
+  createdAt: string;
+}
+
+export interface SenderReport {
+  email: string;
+  reason: "spam" | "harassment" | "sexual" | "violence" | "illegal" | "other";
+  note?: string;
+  inviteId?: string;
+}
+
+export type CollectionRole = "viewer" | "editor";
+
+export interface CollectionGrant {
+  granteeAccount: string;
+  status: string;
+}
+
+export interface SharedWithMe {
+  collectionId: string;
+  role: CollectionRole;
+  /** Base64 of the collection key, sealed to this account's sharing key. */
+  wrappedKey: string;
+  /** The workspace it was accepted into. */
+  workspace?: string;
+}
+
+export interface CollectionChange {
+  seq: number;
+  authorAccount: string;
+  deviceId: string;
+  data: Uint8Array;
+}
+
+export interface CollectionPage {
+  changes: CollectionChange[];
+  latest: number;
+  /** Rises when the owner starts the log afresh; the reader then begins at 0 again. */
+  epoch: number;
+}
+
+export interface SharedWorkspaceRow {
+  owner: string;
+  workspace: string;
+  role: "owner" | "member";
+  status: string;
+  memberStatus: string;
+  inviteId: string | null;
+  keyEpoch: number;
+  sharedFromSeq: number;
+}
+
+export interface WorkspaceKeys {
+  /** Null while the workspace is not shared. */
+  keyEpoch: number | null;
+  keys: { epoch: number; wrappedKey: Uint8Array }[];
+}
+
+export interface RosterMember {
+  account: string;
+  email: string | null;
+  role: "owner" | "member";
+  publicKey: Uint8Array | null;
+}
+
+export interface WorkspaceRoster {
+  /** The owner first. */
+  members: RosterMember[];
+  /** Invites that have done their work; told to the owner only, like those who have gone. */
+  spentInvites: string[];
+  departed: { account: string; status: string; removedEpoch: number }[];
+}
+
+export abstract class SharingCalls extends SignedInCalls {
+  // The key that others seal to, and invites
+
+  /** The account's own published key, as hex; nobody else's can be looked up. */
+  async getSharingKey(): Promise<{ publicKey: string | null }> {
+    return this.read("/v1/sharing/key", (body) => {
+      return body.publicKey === null || hasTexts(body, "publicKey");
+    });
+  }
+
+  async publishSharingKey(publicKey: string): Promise<void> {
+    const init = { method: "PUT", body: JSON.stringify({ publicKey }) };
+    await this.request("/v1/sharing/key", init);
+  }
+
+  async createInvite(targetEmail: string, payload: object): Promise<OutgoingInvite> {
+    const response = await this.request("/v1/invites", jsonPost({ targetEmail, payload }));
+    return answerOf(response, (body) => hasTexts(body, "id"));
+  }
+
+  async listIncomingInvites(): Promise<IncomingInvite[]> {
+    return this.list("/v1/invites/incoming", "invites");
+  }
+
+  async listOutgoingInvites(): Promise<OutgoingInvite[]> {
+    return this.list("/v1/invites/outgoing", "invites");
+  }
+
+  /** Only the named workspace will sync what the invite shares. */
+  async acceptInvite(id: string, workspaceId = DEFAULT_WORKSPACE): Promise<unknown> {
+    const path = `${invitePath(id, "accept")}${workspaceQuery(workspaceId)}`;
+    return (await this.request(path, POST)).json();
+  }
+
+  /** For good: the invite does not come back. */
+  async declineInvite(id: string): Promise<unknown> {
+    return (await this.request(invitePath(id, "decline"), POST)).json();
+  }
+
+  /** Withdraws an own invite; 404 once the invitee has answered. */
+  async cancelInvite(id: string): Promise<unknown> {
+    return (await this.request(invitePath(id, "cancel"), POST)).json();
+  }
+
+  // Blocked senders
+
+  async listBlockedSenders(): Promise<BlockedSender[]> {
+    return this.list("/v1/sharing/blocks", "blocks");
+  }
+
+  /** Hides the invites that are still open, too. */
+  async blockSender(email: string): Promise<unknown> {
+    return (await this.request("/v1/sharing/blocks", jsonPost({ email }))).json();
+  }
+
+  async unblockSender(email: string): Promise<void> {
+    const path = `/v1/sharing/blocks/${encodeURIComponent(email)}`;
+    await this.request(path, { method: "DELETE" });
+  }
+
+  /** Blocks the sender as well. */
+  async reportSender({ email, reason, note, inviteId }: SenderReport): Promise<unknown> {
+    const report = jsonPost({ email, reason, note, inviteId });
+    return (await this.request("/v1/sharing/reports", report)).json();
+  }
+
+  // Shared collections
+
+  /** Registers an id made on this device; may be repeated. */
+  async createCollection(id: string): Promise<unknown> {
+    return (await this.request("/v1/collections", jsonPost({ id }))).json();
+  }
+
+  /** The server knows the grantee from the accepted invite. A repeated grant replaces the key. */
+  async createGrant(
+    collectionId: string,
+    { inviteId, role, wrappedKey }: { inviteId: string; role: CollectionRole; wrappedKey: string },
+  ): Promise<CollectionGrant> {
+    const grant = jsonPost({ inviteId, role, wrappedKey });
+    const response = await this.request(collectionPath(collectionId, "grants"), grant);
+    return answerOf(response, (body) => hasTexts(body, "granteeAccount"));
+  }
+
+  /** All of them for the owner, their own for a grantee. */
+  async listGrants(collectionId: string): Promise<CollectionGrant[]> {
+    return this.list(collectionPath(collectionId, "grants"), "grants");
+  }
+
+  async revokeGrant(collectionId: string, granteeAccount: string): Promise<void> {
+    const grants = collectionPath(collectionId, "grants");
+    await this.request(`${grants}/${encodeURIComponent(granteeAccount)}/revoke`, POST);
+  }
+
+  async listSharedWithMe(): Promise<SharedWithMe[]> {
+    return this.list("/v1/shared-with-me", "collections");
+  }
+
+  async pushCollectionChanges(collectionId: string, blobs: Uint8Array[]): Promise<unknown> {
+    const push = jsonPost({ changes: blobs.map(toBase64) });
+    return (await this.request(collectionPath(collectionId, "changes"), push)).json();
+  }
+
+  async pullCollectionChanges(
+    collectionId: string,
+    since: number,
+    limit?: number,
+  ): Promise<CollectionPage> {
+    const query = limit ? `since=${since}&limit=${limit}` : `since=${since}`;
+    const page = await this.read<{
+      changes: (Omit<CollectionChange, "data"> & { data: string })[];
+      latest: number;
+      epoch?: number;
+    }>(`${collectionPath(collectionId, "changes")}?${query}`, (body) => {
+      return Array.isArray(body.changes) && typeof body.latest === "number";
+    });
+    return {
+      changes: page.changes.map((change) => ({ ...change, data: fromBase64(change.data) })),
+      latest: page.latest,
+      epoch: page.epoch ?? 0,
+    };
+  }
+
+  /** Empties the log and raises its epoch, so that the owner can push all anew. */
+  async resetCollection(collectionId: string): Promise<{ epoch: number }> {
+    const response = await this.request(collectionPath(collectionId, "reset"), POST);
+    return answerOf(response, (body) => typeof body.epoch === "number");
+  }
+
+  // Shared workspaces
+
+  /** The key is the first epoch's, sealed to the owner itself. */
+  async shareWorkspace(workspaceId: string, wrappedKey: Uint8Array): Promise<SharedWorkspaceRow> {
+    const share = jsonPost({ workspace: workspaceId, wrappedKey: toBase64(wrappedKey) });
+    const response = await this.request("/v1/shared-workspaces", share);
+    return answerOf(response, (body) => hasTexts(body, "owner", "workspace"));
+  }
+
+  /** Those it owns, belongs to, or once belonged to. */
+  async listSharedWorkspaces(): Promise<SharedWorkspaceRow[]> {
+    return this.list("/v1/shared-workspaces", "workspaces");
+  }
+
+  async sharedWorkspaceKeys(owner: string, workspaceId: string): Promise<WorkspaceKeys> {
+    const answer = await this.read<{
+      keyEpoch?: number | null;
+      keys: { epoch: number; wrappedKey: string }[];
+    }>(sharedWorkspacePath(owner, workspaceId, "keys"), (body) => Array.isArray(body.keys));
+    return {
+      keyEpoch: answer.keyEpoch ?? null,
+      keys: answer.keys.map(({ epoch, wrappedKey }) => {
+        return { epoch, wrappedKey: fromBase64(wrappedKey) };
+      }),
+    };
+  }
+
+  async sharedWorkspaceRoster(owner: string, workspaceId: string): Promise<WorkspaceRoster> {
+    const answer = await this.read<
+      Partial<Omit<WorkspaceRoster, "members">> & {
+        members: (Omit<RosterMember, "publicKey"> & { publicKey: string | null })[];
+      }
+    >(sharedWorkspacePath(owner, workspaceId, "members"), (body) => Array.isArray(body.members));
+    return {
+      members: answer.members.map((member) => {
+        return { ...member, publicKey: member.publicKey ? fromHex(member.publicKey) : null };
+      }),
+      spentInvites: answer.spentInvites ?? [],
+      departed: answer.departed ?? [],
+    };
+  }
+
+  async sharedWorkspaceMembers(owner: string, workspaceId: string): Promise<RosterMember[]> {
+    return (await this.sharedWorkspaceRoster(owner, workspaceId)).members;
+  }
+
+  /** Hands the account of an accepted invite every epoch's key. */
+  async addWorkspaceMember(
+    owner: string,
+    workspaceId: string,
+    inviteId: string,
+    wrappedKeys: { epoch: number; wrappedKey: Uint8Array }[],
+  ): Promise<RosterMember[]> {
+    const admission = jsonPost({
+      inviteId,
+      wrappedKeys: wrappedKeys.map(({ epoch, wrappedKey }) => {
+        return { epoch, wrappedKey: toBase64(wrappedKey) };
+      }),
+    });
+    await this.request(sharedWorkspacePath(owner, workspaceId, "members"), admission);
+    return this.sharedWorkspaceMembers(owner, workspaceId);
+  }
+
+  /** Takes members out and moves everybody else to the next key, in one step. */
+  async rotateWorkspaceKey(
+    owner: string,
+    workspaceId: string,
+    remove: string[],
+    epoch: number,
+    wrappedKeys: { member: string; wrappedKey: Uint8Array }[],
+  ): Promise<unknown> {
+    const rotation = jsonPost({
+      remove,
+      epoch,
+      wrappedKeys: wrappedKeys.map(({ member, wrappedKey }) => {
+        return { member, wrappedKey: toBase64(wrappedKey) };
+      }),
+    });
+    return (await this.request(sharedWorkspacePath(owner, workspaceId, "rotate"), rotation)).json();
+  }
+
+  async leaveSharedWorkspace(owner: string, workspaceId: string): Promise<void> {
+    await this.request(sharedWorkspacePath(owner, workspaceId, "leave"), POST);
+  }
+
+  /** Makes the owner's workspace private again. */
+  async unshareWorkspace(owner: string, workspaceId: string): Promise<void> {
+    await this.request(sharedWorkspacePath(owner, workspaceId, "unshare"), POST);
+  }
+}
+
+const POST: RequestInit = { method: "POST" };
+
+function invitePath(id: string, step: string): string {
+  return `/v1/invites/${encodeURIComponent(id)}/${step}`;
+}
+
+function collectionPath(collectionId: string, part: string): string {
+  return `/v1/collections/${encodeURIComponent(collectionId)}/${part}`;
+}
+
+function sharedWorkspacePath(owner: string, workspaceId: string, part: string): string {
+  const workspace = `${encodeURIComponent(owner)}/${encodeURIComponent(workspaceId)}`;
+  return `/v1/shared-workspaces/${workspace}/${part}`;
+}

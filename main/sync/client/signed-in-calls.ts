@@ -1,0 +1,107 @@
+// What every signed-in call to the account server shares. Each carries the session's bearer;
+// one that is refused with 401 renews the tokens and is sent once more. The refresh token
+// changes with each renewal and only the last two are good, so all who meet a 401 at the
+// same time share one renewal.
+
+import { singleFlight } from "../../lib/async.ts";
+import { isSessionTokens, type SessionTokens } from "./account-client.ts";
+import { answerOf, errorMessage, netFetch, REQUEST_TIMEOUT_MS, SyncApiError } from "./net.ts";
+
+export interface SessionOptions {
+  baseUrl: string;
+  tokens: SessionTokens;
+  timeoutMs?: number;
+  /** Saves the session before its refresh token is spent. */
+  beforeRefresh?: () => Promise<void>;
+  onTokens?: (tokens: SessionTokens) => void;
+}
+
+export abstract class SignedInCalls {
+  readonly refresh = singleFlight(() => this.exchangeRefreshToken());
+  readonly #options: SessionOptions;
+  #tokens: SessionTokens;
+
+  constructor(options: SessionOptions) {
+    this.#options = options;
+    this.#tokens = options.tokens;
+  }
+
+  currentTokens(): SessionTokens {
+    return this.#tokens;
+  }
+
+  /** Resolves with a success, or with one of the statuses named in `allow`. */
+  async request(
+    path: string,
+    init: RequestInit = {},
+    retried = false,
+    timeoutMs = this.#options.timeoutMs ?? REQUEST_TIMEOUT_MS,
+    allow: number[] = [],
+  ): Promise<Response> {
+    const headers = new Headers({ "content-type": "application/json" });
+    new Headers(init.headers).forEach((value, name) => headers.set(name, value));
+    headers.set("authorization", `Bearer ${this.#tokens.accessToken}`);
+
+    const response = await netFetch(this.#options.baseUrl + path, { ...init, headers }, timeoutMs);
+    if (response.status === 401 && !retried) {
+      await this.refresh();
+      return this.request(path, init, true, timeoutMs, allow);
+    }
+    if (!response.ok && !allow.includes(response.status)) {
+      throw new SyncApiError(response.status, await errorMessage(response));
+    }
+    return response;
+  }
+
+  async exchangeRefreshToken(): Promise<void> {
+    await this.#options.beforeRefresh?.();
+    const response = await netFetch(
+      `${this.#options.baseUrl}/v1/auth/refresh`,
+      jsonPost({ refreshToken: this.#tokens.refreshToken }),
+      this.#options.timeoutMs,
+    );
+    if (response.status === 401) throw new SyncApiError(401, "Session expired; sign in again");
+    const tokens = response.ok
+      ? await answerOf<SessionTokens>(response, isSessionTokens).catch(() => undefined)
+      : undefined;
+    if (!tokens) {
+      throw new SyncApiError(
+        response.status,
+        `The server couldn't renew this session (HTTP ${response.status}). It will try again.`,
+      );
+    }
+    const { accessToken, accessExpiresAt, refreshToken, refreshExpiresAt } = tokens;
+    this.#tokens = { accessToken, accessExpiresAt, refreshToken, refreshExpiresAt };
+    this.#options.onTokens?.(this.#tokens);
+  }
+
+  /** Never fails: a server out of reach must not keep anybody signed in. */
+  async logout(): Promise<void> {
+    await netFetch(
+      `${this.#options.baseUrl}/v1/auth/logout`,
+      jsonPost({ refreshToken: this.#tokens.refreshToken }),
+    ).catch(() => {});
+  }
+
+  protected async read<Answer>(
+    path: string,
+    isAnswer: (body: Record<string, unknown>) => boolean,
+  ): Promise<Answer> {
+    return answerOf(await this.request(path), isAnswer);
+  }
+
+  protected async list<Row>(path: string, name: string): Promise<Row[]> {
+    const answer = await this.read<Record<string, Row[]>>(path, (body) =>
+      Array.isArray(body[name]),
+    );
+    return answer[name]!;
+  }
+}
+
+export function jsonPost(body: object): RequestInit {
+  return {
+    method: "POST",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify(body),
+  };
+}
