@@ -74,6 +74,14 @@ export interface DocumentLinks {
   incoming: { id: string; title: string; type: string }[];
 }
 
+/** What sync tells of the changes it brings from other devices. */
+export interface RemoteWrites {
+  /** Whether this document is being written on behalf of another device just now. */
+  isApplying(documentId: string): boolean;
+  /** Called after each round that brought changes; gives the way to stop. */
+  onRoundEnd(listener: () => void): () => void;
+}
+
 /** What sync writes through: the document store, seen from outside. */
 export interface SyncableStore {
   list(query?: DocumentQuery): Document[];

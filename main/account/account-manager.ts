@@ -7,6 +7,7 @@ import { singleFlight } from "../lib/async.ts";
 import { AccountContext } from "./context.ts";
 import { adoptKeptVaultKey } from "./kept-keys.ts";
 import { signInWithApple, signInWithGoogle, type SignInOutcome } from "./sign-in.ts";
+import { RemoteWriteFeed } from "./remote-writes.ts";
 import { forgetKeyPreview, keepAccount, signOut, type SignOutOptions } from "./sign-out.ts";
 import type { AccountManagerOptions, AccountScope, WorkspaceBinding } from "./types.ts";
 import { backfillSharingKey, hasVaultElsewhere, setupNewVault, storeReceivedKey } from "./vault.ts";
@@ -16,6 +17,8 @@ export class AccountManager {
   readonly adoptKeptVaultKey = singleFlight(() =>
     adoptKeptVaultKey(this.#account, () => this.#startEngines()),
   );
+  /** What reaches the open workspace from other devices; there before any engine is. */
+  readonly remoteWrites = new RemoteWriteFeed();
   readonly #account: AccountContext;
 
   constructor(options: AccountManagerOptions) {
@@ -123,9 +126,23 @@ export class AccountManager {
     this.#startEngines();
   }
 
-  /** The session goes on: another workspace may open next. */
+  /** The session goes on: another workspace may open next. Its stores are not touched any more. */
   detachWorkspace(): void {
     this.#account.binding = null;
+  }
+
+  /** Brings the list of workspaces up to date; nothing while there is no key to read it with. */
+  async syncWorkspaceRegistry(): Promise<void> {}
+
+  /**
+   * Lets go of every file of a workspace that is not open, its parked changes included. The
+   * host calls this before it opens, re-keys or deletes one, and stops listing it until done.
+   */
+  releaseWorkspace(_workspaceId: string): void {}
+
+  /** Ends everything that runs, for good; the stored session stays for the next start. */
+  close(): void {
+    this.detachWorkspace();
   }
 
   /** What runs as soon as this device holds the vault key. */

@@ -1,11 +1,16 @@
 // What the account keeps and what the host hands it.
 
+import type { SyncNotice } from "../../shared/account.ts";
 import type { SyncableStore } from "../../shared/documents.ts";
 import type { CredentialStore } from "../connections/credential-store.ts";
 import type { OnError } from "../lib/errors.ts";
 import type { SqlDriver } from "../store/sqlite.ts";
 import type { SessionTokens } from "../sync/client/account-client.ts";
-import type { WorkspaceRegistryBacking } from "./workspace-partitions.ts";
+import type {
+  BackgroundPartition,
+  BufferedPartition,
+  WorkspaceRegistryBacking,
+} from "./workspace-partitions.ts";
 
 export interface AccountManagerOptions {
   /** Read at each use. */
@@ -14,8 +19,19 @@ export interface AccountManagerOptions {
   credentials: CredentialStore;
   /** Holds the install id, which outlives every sign-out; the same store when absent. */
   installCredentials?: CredentialStore;
+  /** Null: no connection for the server's notices is ever opened. */
+  syncIntervalMs?: number | null;
   /** Anything about the account changed: read `status` again. */
   onEvent?: () => void;
+  onNotice?: (notice: SyncNotice) => void;
+  /** The connection for notices was made or lost. */
+  onRealtimeChange?: (connected: boolean) => void;
+  /** The closed workspaces that can be written into now. Opens nothing: ask it as often as you like. */
+  backgroundPartitions?: () => BackgroundPartition[];
+  /** The closed workspaces whose changes can only be parked. */
+  bufferedPartitions?: () => BufferedPartition[];
+  /** Gives a workspace that came from another device its files; false when its key is missing. */
+  materializeWorkspace?: (workspaceId: string) => boolean;
   onError?: OnError;
 }
 
@@ -49,7 +65,10 @@ export interface AccountScope {
   registrySyncDb: () => string | SqlDriver;
 }
 
-/** The workspace that is open, attached by the host. */
+/**
+ * The workspace that is open, attached by its backend and detached before its stores close.
+ * By then the account has let go of its files, for `releaseWorkspace` comes first.
+ */
 export interface WorkspaceBinding {
   workspaceId: string;
   store: SyncableStore;

@@ -54,10 +54,13 @@ export interface WorkspaceRegistryBacking {
   removeJoined(id: string): boolean;
 }
 
-/** A workspace that is not open but can be written into. The account closes what it got. */
+export type ClosableStore = SyncableStore & { close(): void };
+
+/** A workspace that is not open but can be written into. */
 export interface BackgroundPartition {
   workspaceId: string;
-  store: SyncableStore & { close(): void };
+  /** Opens its documents; whoever does closes them. Throws when they cannot be read. */
+  openStore: () => ClosableStore;
   syncDb: () => string | SqlDriver;
   /** Where changes are parked while the workspace cannot be written into. */
   pendingDb: () => string;

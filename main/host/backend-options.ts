@@ -36,15 +36,13 @@ export function buildBackendOptions(
 ): BackendOptions {
   const { id, dataDir, settings, key, pendingDb } = workspace;
   const { shell, accountManager, googleSignIn, workspaceTools, environment } = surroundings;
-  const syncIntervalMs = Number(environment.ASSISTANT_SYNC_INTERVAL_MS);
   return {
     dataDir,
     workspaceId: id,
     settings,
     accountManager,
     pendingDb,
-    // Anything but a positive number would make the timer spin.
-    ...(syncIntervalMs > 0 && { syncIntervalMs }),
+    ...syncInterval(environment),
     ...(key && { encryption: { key } }),
     credentials: new KeychainCredentialStore(join(dataDir, "mcp-credentials.json"), shell.secrets),
     ...(googleSignIn && { googleSignIn }),
@@ -53,6 +51,12 @@ export function buildBackendOptions(
     confirmGrant: (request) => confirmGrant(request, surroundings),
     fireEffects: (effects, document) => fireEffects(effects, document, settings, surroundings),
   };
+}
+
+/** Anything but a positive number would make the timer spin. */
+export function syncInterval(environment: NodeJS.ProcessEnv): { syncIntervalMs?: number } {
+  const syncIntervalMs = Number(environment.ASSISTANT_SYNC_INTERVAL_MS);
+  return syncIntervalMs > 0 ? { syncIntervalMs } : {};
 }
 
 /** Asks in the window, or in a box of its own while there is none. */

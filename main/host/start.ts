@@ -21,14 +21,18 @@ import { errorText } from "../lib/errors.ts";
 import type { WorkspaceToolsHost } from "../plugins/workspaces.ts";
 import type { DesktopShell, ShellWindow } from "../shell/types.ts";
 import { registerAppearanceIpc } from "./appearance.ts";
-import { askInBox, buildBackendOptions } from "./backend-options.ts";
+import { askInBox, buildBackendOptions, syncInterval } from "./backend-options.ts";
 import { DesktopBackend } from "./backend/backend.ts";
 import { ACCOUNT_SERVER_URL } from "./environment.ts";
 import { WorkspaceLifecycle } from "../workspaces/lifecycle.ts";
 import { applyLoginShellPath } from "./login-shell-path.ts";
 import { migrateToAccountScoped } from "../workspaces/migrations.ts";
 import { PAIR_SCHEMES, pairUrlIn } from "./pair-link.ts";
-import { materializeWorkspace } from "../workspaces/closed-workspaces.ts";
+import {
+  backgroundPartitions,
+  bufferedPartitions,
+  materializeWorkspace,
+} from "../workspaces/closed-workspaces.ts";
 import { registerIpc } from "./requests.ts";
 import { SettingsStore } from "../workspaces/settings-store.ts";
 import { createUpdater } from "./updater.ts";
@@ -117,6 +121,12 @@ export async function startHost(options: HostOptions): Promise<void> {
     serverUrl: () => ACCOUNT_SERVER_URL,
     credentials: deviceCredentials,
     installCredentials: deviceCredentials,
+    ...syncInterval(environment),
+    backgroundPartitions: () => backgroundPartitions(workspaces.account),
+    bufferedPartitions: () => bufferedPartitions(workspaces.account),
+    materializeWorkspace: (id) => materializeWorkspace(workspaces.account, id),
+    onNotice: (notice) => forwardEvent({ type: "sync-notice", notice }),
+    onRealtimeChange: (connected) => forwardEvent({ type: "sync-socket", connected }),
     onEvent() {
       forwardEvent({ type: "account-changed" });
       void openAccount();
@@ -151,6 +161,7 @@ export async function startHost(options: HostOptions): Promise<void> {
     stopConsent();
     await settledWithin(Promise.allSettled(shell.windows().map(sendUnsavedText)), 1000);
     await workspaces.end();
+    accountManager.close();
   });
 
   await accountManager.resume();

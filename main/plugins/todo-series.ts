@@ -5,7 +5,7 @@
 // must not revive a series that has ended. Changes from other devices arrive one
 // document at a time, so a series is judged when their round has ended and it is whole.
 
-import type { Document, SyncableStore } from "../../shared/documents.ts";
+import type { Document, RemoteWrites, SyncableStore } from "../../shared/documents.ts";
 import { localDateKey, type DayKey } from "../../shared/time.ts";
 import {
   instanceId,
@@ -18,14 +18,6 @@ import {
   type TodoData,
 } from "../../shared/todos.ts";
 import type { OnError } from "../lib/errors.ts";
-
-/** What sync tells of the changes it brings from other devices. */
-export interface RemoteWrites {
-  /** Whether this document is being written on behalf of another device just now. */
-  isApplying(documentId: string): boolean;
-  /** Called after each round that brought changes; gives the way to stop. */
-  onRoundEnd(listener: () => void): () => void;
-}
 
 export interface RecurringTodosOptions {
   /** Without it every write counts as made here. */

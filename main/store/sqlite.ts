@@ -2,7 +2,7 @@
 // prepared once and kept: the stores call the same few over and over, and preparing
 // costs more than most of them take to run.
 
-import { mkdirSync } from "node:fs";
+import { mkdirSync, rmSync } from "node:fs";
 import { dirname } from "node:path";
 import Database from "better-sqlite3-multiple-ciphers";
 
@@ -44,6 +44,11 @@ export function openDatabase(path: string, key?: Uint8Array): SqlDriver {
     throw error;
   }
   return driverOf(database);
+}
+
+/** Removes a closed database with everything that SQLite keeps beside it. */
+export function deleteDatabase(path: string): void {
+  for (const suffix of ["", "-wal", "-shm"]) rmSync(path + suffix, { force: true });
 }
 
 /** Stores take a path or a driver that somebody opened for them. */

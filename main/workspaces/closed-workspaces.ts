@@ -6,11 +6,10 @@ import { join } from "node:path";
 import type { BackgroundPartition, BufferedPartition } from "../account/workspace-partitions.ts";
 import { DocumentStore } from "../documents/document-store.ts";
 import { openDatabase } from "../store/sqlite.ts";
-import { pendingDbPath, type OpenAccount } from "./lifecycle.ts";
+import type { OpenAccount } from "./lifecycle.ts";
 import type { WorkspaceMeta } from "./registry.ts";
 import { keyFits } from "./workspace-lock.ts";
 
-/** Opens a store for each; whoever asked closes them. */
 export function backgroundPartitions(account: OpenAccount | undefined): BackgroundPartition[] {
   if (!account) return [];
   const { registry } = account;
@@ -21,9 +20,9 @@ export function backgroundPartitions(account: OpenAccount | undefined): Backgrou
     const syncDb = file("sync.db");
     return {
       workspaceId: meta.id,
-      store: new DocumentStore(openDatabase(file("documents.db"), access.key)),
+      openStore: () => new DocumentStore(openDatabase(file("documents.db"), access.key)),
       syncDb: () => (access.key ? openDatabase(syncDb, access.key) : syncDb),
-      pendingDb: () => pendingDbPath(registry, meta.id),
+      pendingDb: () => registry.pendingDb(meta.id),
     };
   });
 }
@@ -34,7 +33,7 @@ export function bufferedPartitions(account: OpenAccount | undefined): BufferedPa
     .filter((meta) => !accessTo(account, meta))
     .map(({ id }) => ({
       workspaceId: id,
-      pendingDb: () => pendingDbPath(account.registry, id),
+      pendingDb: () => account.registry.pendingDb(id),
     }));
 }
 
@@ -50,9 +49,10 @@ export function materializeWorkspace(account: OpenAccount | undefined, id: strin
   return true;
 }
 
-function closedWorkspaces({ registry }: OpenAccount): WorkspaceMeta[] {
-  const activeId = registry.getActiveId();
-  return registry.entries().filter((meta) => meta.id !== activeId);
+/** Not the one in the window either while it is locked, or on its way there. */
+function closedWorkspaces({ registry, frontId }: OpenAccount): WorkspaceMeta[] {
+  const inUse = frontId ?? registry.getActiveId();
+  return registry.entries().filter((meta) => meta.id !== inUse);
 }
 
 /** How its files can be written now; undefined while they cannot. */

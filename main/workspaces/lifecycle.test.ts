@@ -36,11 +36,16 @@ let openIds: string[];
 let fails: (id: string) => boolean;
 let signedInAs: string | null;
 let scope: AccountScope;
+/** Workspaces whose files the account was told to let go of. */
+let released: string[];
+let firstSync: () => Promise<void>;
 
 beforeEach(() => {
   profile = mkdtempSync(join(scratch, "profile-"));
   keyStore = new StoredKeys();
   signedInAs = "ann";
+  released = [];
+  firstSync = async () => {};
 });
 
 /** The real files with the smallest backend that holds them open. */
@@ -55,7 +60,8 @@ async function start() {
     account: {
       status: () => ({ signedIn: signedInAs !== null, accountId: signedInAs }) as AccountStatus,
       attachAccountScope: (attached) => (scope = attached),
-      detachWorkspace: () => {},
+      releaseWorkspace: (id) => void released.push(id),
+      syncWorkspaceRegistry: () => firstSync(),
     },
     createBackend,
     emit: (event) => events.push(event),
@@ -211,6 +217,43 @@ test("when a workspace does not open, the one before is there again and the erro
   expect(workspaces.state().activeId).toBe(broken);
 });
 
+test("the list of the other devices decides what opens, and a silent server holds nothing up", async () => {
+  let workspaces = await start();
+  await workspaces.create({ name: "Old" });
+  const old = idOf(workspaces, "Old");
+  await workspaces.end();
+
+  firstSync = async () => scope.workspaceRegistry.removeRemote(old);
+  workspaces = await start();
+  expect(workspaces.state().activeId).toBe("default");
+  expect(workspaces.list()).toHaveLength(1);
+  await workspaces.end();
+
+  firstSync = () => new Promise(() => {});
+  workspaces = await start();
+  expect(workspaces.state().activeId).toBe("default");
+});
+
+test("background sync lets go of a workspace before it opens, moves or goes, and leaves it alone", async () => {
+  const workspaces = await start();
+  await workspaces.create({ name: "Other" });
+  const other = idOf(workspaces, "Other");
+  const listed = () =>
+    backgroundPartitions(workspaces.account).map(({ workspaceId }) => workspaceId);
+  expect(listed()).toEqual(["default"]);
+
+  const listedWhileOpening: string[][] = [];
+  released = [];
+  fails = () => (listedWhileOpening.push(listed()), false);
+  await workspaces.switch("default");
+  await workspaces.setPassword({ newPassword: "one" });
+  expect(released).toEqual(["default", "default"]);
+  expect(listedWhileOpening).toEqual([[other], [other]]);
+
+  await workspaces.delete(other);
+  expect(released).toEqual(["default", "default", other]);
+});
+
 test("a failed creation leaves no workspace behind", async () => {
   const workspaces = await start();
   fails = (id) => id !== "default";
@@ -292,7 +335,8 @@ test("closed workspaces sync on when they can be written into, and wait when the
   const nameOf = (id: string) => workspaces.list().find((row) => row.id === id)!.name;
   const written = () => {
     const partitions = backgroundPartitions(workspaces.account);
-    for (const { store } of partitions) {
+    for (const { openStore } of partitions) {
+      const store = openStore();
       store.create({ type: "note", title: "from afar" });
       store.close();
     }

@@ -2,7 +2,6 @@
 // the open workspace runs one at a time and closes the old one completely first, so no
 // file is put under another key while somebody still writes to it.
 
-import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { BackendEvent } from "../../bridge/events.ts";
 import type {
@@ -14,7 +13,7 @@ import type {
 import type { AccountManager } from "../account/account-manager.ts";
 import { isSafeId } from "../account/workspace-partitions.ts";
 import type { CredentialStore } from "../connections/credential-store.ts";
-import { SerialQueue } from "../lib/async.ts";
+import { SerialQueue, settledWithin } from "../lib/async.ts";
 import { errorText } from "../lib/errors.ts";
 import { lockOf, REGISTRY_SYNC_DB, WorkspaceManager, type WorkspaceMeta } from "./registry.ts";
 import { RememberedKeys } from "./remembered-keys.ts";
@@ -34,7 +33,10 @@ export interface LifecycleOptions<Backend extends OpenBackend> {
   profile: string;
   /** The model server that a new workspace starts with. */
   accountServerUrl: string;
-  account: Pick<AccountManager, "attachAccountScope" | "detachWorkspace" | "status">;
+  account: Pick<
+    AccountManager,
+    "attachAccountScope" | "releaseWorkspace" | "status" | "syncWorkspaceRegistry"
+  >;
   /** Where the keys of workspaces are remembered. */
   keyStore: CredentialStore;
   createBackend: (workspace: WorkspaceToOpen) => Promise<Backend>;
@@ -54,6 +56,8 @@ export interface OpenAccount {
   id: string;
   registry: WorkspaceManager;
   keys: RememberedKeys;
+  /** The workspace in the window: open, on its way there, or locked. The account leaves its files alone. */
+  frontId?: string;
 }
 
 interface OpenWorkspace<Backend> {
@@ -68,6 +72,12 @@ interface Opening {
   key?: Uint8Array;
   rekeyTo?: { lock: WorkspaceLock | null; key?: Uint8Array };
 }
+
+/**
+ * How long the first screen waits for the list of workspaces. The browser takes about as
+ * long to start, so a dead network is hardly noticed.
+ */
+const LIST_PATIENCE_MS = 800;
 
 const PASSWORD_CHANGED_ELSEWHERE =
   "The password of this workspace was changed on another device. To open it here, enter the earlier password once.";
@@ -229,10 +239,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     return this.#exclusive(async ({ registry, keys }) => {
       // First what may refuse, last what cannot be undone.
       registry.remove(id);
+      this.#options.account.releaseWorkspace(id);
       registry.deleteFiles(id);
-      for (const suffix of ["", "-wal", "-shm"]) {
-        rmSync(pendingDbPath(registry, id) + suffix, { force: true });
-      }
       await settleKey(id, keys.forget(id));
       return registry.list();
     });
@@ -247,15 +255,18 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     await this.#closeAccount();
     if (!isSafeId(accountId)) throw new Error("The account has an id that cannot be used.");
 
-    const registry = new WorkspaceManager(join(this.#options.profile, "accounts", accountId));
-    registry.settleRemovedElsewhere();
-    const ids = registry.list().map(({ id }) => id);
-    const keys = await RememberedKeys.load(this.#options.keyStore, accountId, ids);
-    this.#account = { id: accountId, registry, keys };
-    this.#options.account.attachAccountScope({
+    const { account, keyStore, profile } = this.#options;
+    const registry = new WorkspaceManager(join(profile, "accounts", accountId));
+    account.attachAccountScope({
       workspaceRegistry: registry.syncBacking(),
       registrySyncDb: () => join(registry.rootDir(), REGISTRY_SYNC_DB),
     });
+    // What other devices did to the list decides which workspace opens, and which keys count.
+    await settledWithin(account.syncWorkspaceRegistry(), LIST_PATIENCE_MS);
+    registry.settleRemovedElsewhere();
+    const ids = registry.list().map(({ id }) => id);
+    const keys = await RememberedKeys.load(keyStore, accountId, ids);
+    this.#account = { id: accountId, registry, keys };
     await this.#openActive(this.#account);
   }
 
@@ -279,7 +290,6 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   async #closeAccount(): Promise<void> {
     if (!this.#account) return;
     await this.#teardown();
-    this.#options.account.detachWorkspace();
     this.#account = undefined;
     this.#newKeys.clear();
   }
@@ -318,7 +328,10 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   }
 
   async #activate(id: string, { key, rekeyTo }: Opening): Promise<void> {
-    const { registry } = this.#requireAccount();
+    const account = this.#requireAccount();
+    const { registry } = account;
+    account.frontId = id;
+    this.#options.account.releaseWorkspace(id);
     const dataDir = registry.prepareFolder(id);
     if (rekeyTo) {
       rekeyFolder(dataDir, {
@@ -332,7 +345,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     }
 
     const settings = this.#settingsOf(dataDir, key);
-    const pendingDb = () => pendingDbPath(registry, id);
+    const pendingDb = () => registry.pendingDb(id);
     const backend = await this.#options.createBackend({ id, dataDir, settings, key, pendingDb });
     this.#open = { id, key, settings, backend };
     backend.onEvent(this.#options.emit);
@@ -400,13 +413,6 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   #exclusive<T>(operation: (account: OpenAccount) => Promise<T>): Promise<T> {
     return this.#queue.run(() => operation(this.#requireAccount()));
   }
-}
-
-/** Where changes are kept that arrive for a workspace nobody can write into. */
-export function pendingDbPath(registry: WorkspaceManager, id: string): string {
-  const folder = join(registry.rootDir(), "pending");
-  mkdirSync(folder, { recursive: true });
-  return join(folder, `${id}.db`);
 }
 
 /**

@@ -5,7 +5,7 @@
 
 import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { PublicWorkspace, WorkspaceSharing } from "../../shared/workspaces.ts";
 import {
   isSafeId,
@@ -15,6 +15,7 @@ import {
   type WorkspaceRegistryBacking,
 } from "../account/workspace-partitions.ts";
 import { readIfThere, setAside, writeFileAtomic } from "../lib/files.ts";
+import { deleteDatabase } from "../store/sqlite.ts";
 import { adoptFlatFiles } from "./migrations.ts";
 import { finishRekeying, lockOfFiles, noteLock } from "./workspace-files.ts";
 import { sameLock, unlock, type WorkspaceLock } from "./workspace-lock.ts";
@@ -149,6 +150,14 @@ export class WorkspaceManager {
 
   deleteFiles(id: string): void {
     rmSync(this.dirFor(id), { recursive: true, force: true });
+    deleteDatabase(this.#pendingFile(id));
+  }
+
+  /** Where changes are kept that arrive while nobody can write into the workspace. */
+  pendingDb(id: string): string {
+    const file = this.#pendingFile(id);
+    mkdirSync(dirname(file), { recursive: true });
+    return file;
   }
 
   /** The key, when the password is right. */
@@ -226,6 +235,10 @@ export class WorkspaceManager {
       addWorkspace: (workspace) => this.addJoined(workspace),
       removeJoined: (id) => this.removeJoined(id),
     };
+  }
+
+  #pendingFile(id: string): string {
+    return join(this.#root, "pending", `${id}.db`);
   }
 
   #applyRemote(workspace: SyncedWorkspace): void {

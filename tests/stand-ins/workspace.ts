@@ -42,6 +42,7 @@ export function backendOptions(
       tokenSource: () => ({ token: async () => "secret", refresh: async () => false }),
       attachWorkspace: () => {},
       detachWorkspace: () => {},
+      remoteWrites: { isApplying: () => false, onRoundEnd: () => () => {} },
     },
     credentials: { get: async () => undefined, set: async () => {}, delete: async () => {} },
     workspaceTools: NO_WORKSPACES,

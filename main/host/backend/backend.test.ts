@@ -6,6 +6,8 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BackendEvent } from "../../../bridge/events.ts";
 import { startModelServer, type ModelServer } from "../../../tests/stand-ins/model-server.ts";
 import { backendOptions } from "../../../tests/stand-ins/workspace.ts";
+import type { WorkspaceBinding } from "../../account/types.ts";
+import { DocumentStore } from "../../documents/document-store.ts";
 import { SqliteTaskStore } from "../../agent/task-store.ts";
 import { SettingsStore } from "../../workspaces/settings-store.ts";
 import { DesktopBackend } from "./backend.ts";
@@ -146,6 +148,25 @@ test("a wrong key opens nothing and leaves nothing open", async () => {
   await expect(open(new Uint8Array(32).fill(2))).rejects.toThrow();
   await open(new Uint8Array(32).fill(1));
   expect(backend.documents.list({ type: "note" })).toHaveLength(1);
+});
+
+test("the account has the workspace exactly as long as its documents can be written", async () => {
+  const options = backendOptions(mkdtempSync(join(folder, "bound-")));
+  let binding: WorkspaceBinding | undefined;
+  const accountManager = {
+    ...options.accountManager,
+    attachWorkspace: (attached: WorkspaceBinding) => void (binding = attached),
+    detachWorkspace: () => void binding!.store.create({ type: "note", title: "Last words" }),
+  };
+  const bound = await DesktopBackend.create({ ...options, accountManager });
+  binding!.store.create({ type: "note", title: "From afar" });
+  expect(bound.documents.list({ type: "note" })).toHaveLength(1);
+  await bound.close();
+  expect(() => binding!.store.list()).toThrow();
+
+  const store = new DocumentStore(join(options.dataDir, "documents.db"));
+  expect(store.list({ type: "note" })).toHaveLength(2);
+  store.close();
 });
 
 test("questions to the user are told apart, and closing refuses what waits", async () => {

@@ -20,7 +20,7 @@ import { createToolSet, type ToolSet } from "../../plugins/tool-set.ts";
 import { weatherPlugin } from "../../plugins/weather.ts";
 import { workspacePlugin } from "../../plugins/workspaces.ts";
 import { SearchService } from "../../search/search-service.ts";
-import { openDatabase, type SqlDriver } from "../../store/sqlite.ts";
+import { deleteDatabase, openDatabase, type SqlDriver } from "../../store/sqlite.ts";
 import { defaultModelAccess } from "../model-access.ts";
 import { settingsTools } from "../settings-tools.ts";
 import { startBackground } from "./background.ts";
@@ -163,6 +163,15 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     (stop) => stops.push(stop),
   );
   closing.first("grants", () => grants.refuseAll());
+
+  account.attachWorkspace({
+    workspaceId: options.workspaceId,
+    store,
+    syncDb: () => (encryption ? open("sync.db") : join(dataDir, "sync.db")),
+    wipeSyncDb: () => deleteDatabase(join(dataDir, "sync.db")),
+    pendingDb: options.pendingDb,
+  });
+  closing.first("sync", () => account.detachWorkspace());
 
   const documents = new DocumentOperations({
     documents: store,

@@ -59,7 +59,7 @@ export function startBackground(setup: BackgroundSetup, started: (stop: () => vo
   started(() => alarms.stop());
   alarms.start();
 
-  started(startRecurringTodos(documents));
+  started(startRecurringTodos(documents, { remoteWrites: account.remoteWrites }));
   started(events.follow(documents));
   started(settings.onUpdate(() => events.emit({ type: "settings-changed" })));
 }

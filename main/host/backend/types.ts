@@ -2,7 +2,7 @@
 // backend belongs to whoever opened the workspace; the account and the settings store
 // outlive it.
 
-import type { Document } from "../../../shared/documents.ts";
+import type { Document, RemoteWrites } from "../../../shared/documents.ts";
 import type { GrantRequest } from "../../../shared/grants.ts";
 import type { AccountManager } from "../../account/account-manager.ts";
 import type { CredentialStore } from "../../connections/credential-store.ts";
@@ -16,7 +16,7 @@ import type { OpenBackend } from "../../workspaces/types.ts";
 export type BackendAccount = Pick<
   AccountManager,
   "attachWorkspace" | "currentAccountId" | "detachWorkspace" | "tokenSource"
->;
+> & { remoteWrites: RemoteWrites };
 
 export interface BackendOptions {
   /** The workspace's folder. */

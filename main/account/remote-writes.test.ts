@@ -1,0 +1,32 @@
+import { expect, test } from "vitest";
+import { RemoteWriteFeed } from "./remote-writes.ts";
+
+test("whoever listened before there was an engine hears each one in its turn", () => {
+  const feed = new RemoteWriteFeed();
+  let rounds = 0;
+  const stop = feed.onRoundEnd(() => rounds++);
+  expect(feed.isApplying("a")).toBe(false);
+
+  const engine = (applying: string) => {
+    const listeners = new Set<() => void>();
+    return {
+      isApplying: (id: string) => id === applying,
+      onRoundEnd: (listener: () => void) => {
+        listeners.add(listener);
+        return () => void listeners.delete(listener);
+      },
+      endRound: () => listeners.forEach((listener) => listener()),
+    };
+  };
+  const [first, second] = [engine("a"), engine("b")];
+  feed.follow(first);
+  first.endRound();
+  feed.follow(second);
+  first.endRound();
+  second.endRound();
+  expect([feed.isApplying("a"), feed.isApplying("b"), rounds]).toEqual([false, true, 2]);
+
+  stop();
+  second.endRound();
+  expect(rounds).toBe(2);
+});
