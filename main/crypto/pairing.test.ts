@@ -1,0 +1,97 @@
+import { expect, test } from "vitest";
+import { toBase64, toBase64Url, utf8Encode } from "./encodings.ts";
+import { wrapKeyForRecipient } from "./sealed-box.ts";
+import {
+  confirmationCode,
+  decodePairingInvite,
+  decodePairingPublicKey,
+  encodePairingInvite,
+  generatePairingKeyPair,
+  generatePairingSecret,
+  isAcceptableServerUrl,
+  keyFingerprint,
+  PAIRING_SEAL_LABEL,
+  redeemTokenHash,
+  sealPairingPayload,
+  unsealPairingPayload,
+} from "./pairing.ts";
+
+const vaultKeyHex = "0f".repeat(32);
+
+test("the vault key opens on the device it was sealed for, and on no other", () => {
+  const [joining, other] = [generatePairingKeyPair(), generatePairingKeyPair()];
+  const sealed = sealPairingPayload({ vaultKeyHex }, joining.publicKeyB64);
+  expect(unsealPairingPayload(sealed, joining)).toEqual({ v: 1, vaultKeyHex });
+  expect(() => unsealPairingPayload(sealed, other)).toThrow();
+});
+
+test("only a whole vault key of a known version is taken", () => {
+  const joining = generatePairingKeyPair();
+  const open = (payload: unknown) => {
+    const bytes = utf8Encode(JSON.stringify(payload));
+    const box = wrapKeyForRecipient(bytes, joining.publicKey, PAIRING_SEAL_LABEL);
+    return () => unsealPairingPayload(toBase64(box), joining);
+  };
+  expect(open({ v: 2, vaultKeyHex })).toThrow("unsupported pairing payload version 2");
+  expect(open({ v: 1 })).toThrow("pairing payload missing vaultKeyHex");
+  expect(open({ v: 1, vaultKeyHex: "0f" })).toThrow("pairing payload missing vaultKeyHex");
+});
+
+test("codes and fingerprints never change, or two versions could not pair", () => {
+  const secret = toBase64Url(new Uint8Array(32).fill(7));
+  const key = toBase64(new Uint8Array(32).fill(9));
+  expect(redeemTokenHash(secret)).toMatchInlineSnapshot(
+    `"b067fce582f3127271a2214cf078d4320c5f352cb8993b6afb0340864bbb9450"`,
+  );
+  expect(confirmationCode(secret, "pairing", key)).toMatchInlineSnapshot(`"946023"`);
+  expect(keyFingerprint(key)).toMatchInlineSnapshot(`"513D-2863"`);
+  const pair = generatePairingKeyPair();
+  expect(pair.publicKeyB64).toHaveLength(60);
+  expect(keyFingerprint(pair.publicKeyB64)).toBe(keyFingerprint(toBase64(pair.publicKey)));
+  expect(generatePairingSecret()).toMatch(/^[\w-]{43}$/);
+});
+
+test("a key in another form is refused", () => {
+  expect(() => decodePairingPublicKey(toBase64(new Uint8Array(44)))).toThrow(
+    "unsupported pairing public key (expected SPKI x25519)",
+  );
+});
+
+test("an invite is read as people paste it", () => {
+  const invite = { id: "p", secret: "s", serverUrl: "https://sync.example:8443" };
+  const link = encodePairingInvite(invite);
+  const payload = link.split("#")[1]!;
+  for (const text of [link, payload, `<${link}>`, `"'${link}'"`, ` \n${link} `, `a#b#${payload}`]) {
+    expect(decodePairingInvite(text)).toEqual(invite);
+  }
+});
+
+const encoded = (value: unknown) => toBase64Url(utf8Encode(JSON.stringify(value)));
+const badInvites = [
+  ["velmora://pair#", "not a pairing invite (empty payload)"],
+  ["velmora://pair#?", "not a pairing invite (unreadable payload)"],
+  [encoded(null), "not a pairing invite (unreadable payload)"],
+  [encoded([]), "unsupported pairing invite version undefined"],
+  [encoded({ v: 1, id: "p", s: 1, u: "" }), "not a pairing invite (missing fields)"],
+  [
+    encoded({ v: 1, id: "p", s: "s", u: "http://sync.example" }),
+    "pairing invite points at an unsupported server URL",
+  ],
+] as const;
+test.each(badInvites)("%s is refused", (text, message) => {
+  expect(() => decodePairingInvite(text)).toThrow(message);
+});
+
+test("an invite names a server over an encrypted line, or this machine", () => {
+  const accepted = ["https://a.example:1/x", "HTTP://LocalHost:80", "http://[::1]", " https://a "];
+  const refused = [
+    "https://ada@a.example",
+    "http://localhost.evil.example",
+    "http://localhost:80@evil.example",
+    "http://127.0.0.2",
+    "ftp://a",
+    "https://",
+  ];
+  expect(accepted.filter((url) => !isAcceptableServerUrl(url))).toEqual([]);
+  expect(refused.filter(isAcceptableServerUrl)).toEqual([]);
+});

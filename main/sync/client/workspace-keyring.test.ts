@@ -1,0 +1,66 @@
+import { expect, test, vi } from "vitest";
+import { generateSharingKeyPair } from "../../crypto/keys.ts";
+import { unwrapKey } from "../../crypto/sealed-box.ts";
+import { SyncApiError } from "./net.ts";
+import type { WorkspaceKeys } from "./sharing-calls.ts";
+import {
+  generateWorkspaceKey,
+  memberWorkspaceId,
+  ServerWorkspaceKeyring,
+  wrapWorkspaceKey,
+} from "./workspace-keyring.ts";
+
+const member = generateSharingKeyPair();
+const keys = [generateWorkspaceKey(), generateWorkspaceKey()];
+const wrapped = keys.map((key, index) => {
+  return { epoch: index + 1, wrappedKey: wrapWorkspaceKey(key, member.publicKey) };
+});
+
+function keyringOf(answer: () => Promise<WorkspaceKeys>) {
+  const sharedWorkspaceKeys = vi.fn(answer);
+  const source = { sharedWorkspaceKeys };
+  const keyring = new ServerWorkspaceKeyring(source, "owner", "home", member.privateKey);
+  return { keyring, sharedWorkspaceKeys };
+}
+
+test("everybody shares one request, until the keys are asked for anew", async () => {
+  const answer: WorkspaceKeys = { keyEpoch: 1, keys: wrapped.slice(0, 1) };
+  const { keyring, sharedWorkspaceKeys } = keyringOf(() => Promise.resolve(answer));
+  const [current, first, second] = await Promise.all([
+    keyring.current(),
+    keyring.key(1),
+    keyring.key(2),
+  ]);
+  expect([current, first, second]).toEqual([{ epoch: 1, key: keys[0] }, keys[0], undefined]);
+  expect(sharedWorkspaceKeys).toHaveBeenCalledOnce();
+
+  Object.assign(answer, { keyEpoch: 2, keys: wrapped });
+  await keyring.refresh();
+  expect(await keyring.current()).toEqual({ epoch: 2, key: keys[1] });
+});
+
+test("a workspace no longer shared has no current key, but its old ones still open records", async () => {
+  const ended = keyringOf(() => Promise.resolve({ keyEpoch: null, keys: wrapped }));
+  expect([await ended.keyring.current(), await ended.keyring.key(2)]).toEqual([null, keys[1]]);
+  const gone = keyringOf(() => Promise.reject(new SyncApiError(404, "gone")));
+  expect([await gone.keyring.current(), await gone.keyring.key(2)]).toEqual([null, undefined]);
+});
+
+test("a failed load is not kept, and a damaged key fails it whole", async () => {
+  const { keyring, sharedWorkspaceKeys } = keyringOf(() => {
+    return Promise.resolve({ keyEpoch: 3, keys: wrapped });
+  });
+  sharedWorkspaceKeys.mockRejectedValueOnce(new SyncApiError(503, "busy"));
+  const damaged = { epoch: 1, wrappedKey: new Uint8Array(93) };
+  sharedWorkspaceKeys.mockResolvedValueOnce({ keyEpoch: 1, keys: [damaged] });
+  await expect(keyring.key(1)).rejects.toThrow("busy");
+  await expect(keyring.key(1)).rejects.toThrow("unsupported sealed-box version 0");
+  expect(await keyring.key(1)).toEqual(keys[0]);
+  await expect(keyring.current()).rejects.toThrow("no key for the current epoch 3 of home");
+});
+
+test("a workspace key is no collection key, and each stay has an id of its own", () => {
+  expect(() => unwrapKey(wrapped[0]!.wrappedKey, member.privateKey)).toThrow();
+  expect(memberWorkspaceId("o", "w", "i")).toMatch(/^s-[0-9a-f]{40}$/);
+  expect(memberWorkspaceId("o", "w", "j")).not.toBe(memberWorkspaceId("o", "w", "i"));
+});

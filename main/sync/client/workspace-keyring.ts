@@ -1,0 +1,107 @@
+// The keys of a shared workspace. Nobody's vault key can seal what several accounts read,
+// so the owner makes a key for each epoch, and a new one whenever somebody who held the
+// last has gone. The server keeps them sealed to each member; here they are in memory only.
+
+import { createHash, randomBytes } from "node:crypto";
+import { utf8Encode } from "../../crypto/encodings.ts";
+import { KEY_BYTES } from "../../crypto/envelope.ts";
+import { unwrapKey, wrapKeyForRecipient } from "../../crypto/sealed-box.ts";
+import { SyncApiError } from "./net.ts";
+import type { WorkspaceKeys } from "./sharing-calls.ts";
+
+export const SHARED_WORKSPACE_KEY_LABEL = utf8Encode("assistant/shared-workspace/key/v1");
+
+export function generateWorkspaceKey(): Uint8Array {
+  return new Uint8Array(randomBytes(KEY_BYTES));
+}
+
+export function wrapWorkspaceKey(key: Uint8Array, recipientPublicKey: Uint8Array): Uint8Array {
+  return wrapKeyForRecipient(key, recipientPublicKey, SHARED_WORKSPACE_KEY_LABEL);
+}
+
+export function unwrapWorkspaceKey(blob: Uint8Array, sharingPrivateKey: Uint8Array): Uint8Array {
+  return unwrapKey(blob, sharingPrivateKey, SHARED_WORKSPACE_KEY_LABEL);
+}
+
+/**
+ * The id a joined workspace has on the member's devices: the same on each of them, and
+ * another one when the account leaves and is invited again.
+ */
+export function memberWorkspaceId(owner: string, workspace: string, inviteId: string): string {
+  const hash = createHash("sha256").update(`${owner}|${workspace}|${inviteId}`).digest("hex");
+  return `s-${hash.slice(0, 40)}`;
+}
+
+export interface WorkspaceKeySource {
+  sharedWorkspaceKeys(owner: string, workspace: string): Promise<WorkspaceKeys>;
+}
+
+interface LoadedKeys {
+  currentEpoch: number | null;
+  keys: Map<number, Uint8Array>;
+}
+
+/** Asks the server on first use, and then only when told to. */
+export class ServerWorkspaceKeyring {
+  readonly #source: WorkspaceKeySource;
+  readonly #owner: string;
+  readonly #workspace: string;
+  readonly #sharingPrivateKey: Uint8Array;
+  #loaded: Promise<LoadedKeys> | undefined;
+
+  constructor(
+    source: WorkspaceKeySource,
+    owner: string,
+    workspace: string,
+    sharingPrivateKey: Uint8Array,
+  ) {
+    this.#source = source;
+    this.#owner = owner;
+    this.#workspace = workspace;
+    this.#sharingPrivateKey = sharingPrivateKey;
+  }
+
+  /** Null when the workspace is not shared, or not with this account. */
+  async current(): Promise<{ epoch: number; key: Uint8Array } | null> {
+    const { currentEpoch: epoch, keys } = await this.#load();
+    if (epoch === null) return null;
+    const key = keys.get(epoch);
+    if (!key) throw new Error(`no key for the current epoch ${epoch} of ${this.#workspace}`);
+    return { epoch, key };
+  }
+
+  async key(epoch: number): Promise<Uint8Array | undefined> {
+    return (await this.#load()).keys.get(epoch);
+  }
+
+  async refresh(): Promise<void> {
+    this.#loaded = undefined;
+    await this.#load();
+  }
+
+  #load(): Promise<LoadedKeys> {
+    if (this.#loaded) return this.#loaded;
+    const load = this.#fetch();
+    this.#loaded = load;
+    load.catch(() => {
+      // The next caller asks again, unless a newer load has begun.
+      if (this.#loaded === load) this.#loaded = undefined;
+    });
+    return load;
+  }
+
+  async #fetch(): Promise<LoadedKeys> {
+    try {
+      const answer = await this.#source.sharedWorkspaceKeys(this.#owner, this.#workspace);
+      const keys = answer.keys.map(({ epoch, wrappedKey }) => {
+        return [epoch, unwrapWorkspaceKey(wrappedKey, this.#sharingPrivateKey)] as const;
+      });
+      return { currentEpoch: answer.keyEpoch, keys: new Map(keys) };
+    } catch (error) {
+      if (error instanceof SyncApiError && error.status === 404) {
+        return { currentEpoch: null, keys: new Map() };
+      }
+      throw error;
+    }
+  }
+}

@@ -1,0 +1,72 @@
+// A whole copy on its way from one of the account's devices to another. The server keeps
+// the pieces until they are fetched; it cannot open them.
+
+import { joinBytes } from "../../crypto/envelope.ts";
+import { systemClock, systemTimers, type Clock, type Timers } from "../../lib/clock.ts";
+import type { SyncTransport } from "../client/transport.ts";
+import { DEFAULT_WORKSPACE } from "../client/partitions.ts";
+
+export const TRANSFER_CHUNK_BYTES = 512 * 1024;
+export const TRANSFER_TIMEOUT_MS = 10 * 60_000;
+
+export interface TransferProgress {
+  chunks: number;
+  totalChunks: number;
+  bytes: number;
+  totalBytes: number;
+}
+
+export async function serveSnapshotTransfer(
+  transport: Pick<SyncTransport, "uploadTransferChunk" | "completeTransfer">,
+  transferId: string,
+  snapshot: Uint8Array,
+  onChunk?: (progress: TransferProgress) => void,
+): Promise<{ chunks: number; bytes: number }> {
+  const totalBytes = snapshot.length;
+  const totalChunks = Math.max(1, Math.ceil(totalBytes / TRANSFER_CHUNK_BYTES));
+  for (let index = 0; index < totalChunks; index++) {
+    const start = index * TRANSFER_CHUNK_BYTES;
+    const end = Math.min(start + TRANSFER_CHUNK_BYTES, totalBytes);
+    await transport.uploadTransferChunk(transferId, index, snapshot.subarray(start, end));
+    onChunk?.({ chunks: index + 1, totalChunks, bytes: end, totalBytes });
+  }
+  await transport.completeTransfer(transferId, totalChunks);
+  return { chunks: totalChunks, bytes: totalBytes };
+}
+
+export interface FetchTransferOptions {
+  pollMs?: number;
+  timeoutMs?: number;
+  /** The workspace the copy was asked for in. */
+  workspaceId?: string;
+  now?: Clock;
+  timers?: Timers;
+}
+
+/** Waits until another device has served the copy; the limit is for that wait alone. */
+export async function fetchSnapshotTransfer(
+  transport: Pick<SyncTransport, "listTransfers" | "downloadTransferChunk">,
+  transferId: string,
+  options: FetchTransferOptions = {},
+): Promise<Uint8Array> {
+  const { pollMs = 2_000, timeoutMs = TRANSFER_TIMEOUT_MS } = options;
+  const { workspaceId = DEFAULT_WORKSPACE, now = systemClock, timers = systemTimers } = options;
+  const deadlineMs = now() + timeoutMs;
+
+  for (;;) {
+    const listed = await transport.listTransfers(workspaceId);
+    const transfer = listed.find(({ id }) => id === transferId);
+    if (!transfer) throw new Error("Transfer expired or was cancelled");
+    if (transfer.status === "complete" && transfer.chunkCount !== null) {
+      const chunks: Uint8Array[] = [];
+      while (chunks.length < transfer.chunkCount) {
+        chunks.push(await transport.downloadTransferChunk(transferId, chunks.length));
+      }
+      return joinBytes(...chunks);
+    }
+    if (now() > deadlineMs) {
+      throw new Error("Timed out waiting for another device to serve the transfer");
+    }
+    await new Promise<void>((resolve) => void timers.after(pollMs, resolve));
+  }
+}

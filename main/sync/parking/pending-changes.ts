@@ -1,0 +1,183 @@
+// Changes that arrive for a workspace whose databases cannot be written now: it is locked,
+// or was never opened here. The server may drop what this device has read, so the sealed
+// records wait in a file beside the workspace until its engine takes them over.
+//
+// The parked records continue a reading that began somewhere. An engine that has not come
+// that far must read the log itself, or it would miss what lies between for good.
+
+import { resolveDatabase, type SqlDriver } from "../../store/sqlite.ts";
+import type { RemoteChange, SyncTransport } from "../client/transport.ts";
+import type { ParkedChanges, ReadPosition } from "../engine/types.ts";
+
+const SCHEMA = `
+  CREATE TABLE IF NOT EXISTS pending_changes (
+    seq INTEGER PRIMARY KEY,
+    device_id TEXT NOT NULL,
+    data BLOB NOT NULL
+  );
+  CREATE TABLE IF NOT EXISTS pending_meta (key TEXT PRIMARY KEY, value INTEGER NOT NULL);
+  CREATE TABLE IF NOT EXISTS pending_partition (
+    id INTEGER PRIMARY KEY CHECK (id = 1),
+    stamp TEXT NOT NULL
+  );
+`;
+
+type MetaKey = "cursor" | "ownUntil" | "heldAfter";
+
+interface PendingRow {
+  seq: number;
+  device_id: string;
+  data: Uint8Array;
+  key_epoch: number | null;
+}
+
+export class PendingChangeStore implements ParkedChanges {
+  readonly #db: SqlDriver;
+
+  constructor(database: string | SqlDriver) {
+    this.#db = resolveDatabase(database);
+    this.#db.exec(SCHEMA);
+    const columns = this.#db.prepare("PRAGMA table_info(pending_changes)").all();
+    if (!columns.some((column) => (column as { name: string }).name === "key_epoch")) {
+      this.#db.exec("ALTER TABLE pending_changes ADD COLUMN key_epoch INTEGER");
+    }
+  }
+
+  /**
+   * Claims the store for a partition; true when it held another one's. Positions and records
+   * of that one mean nothing here, and its keys may be out of reach: they go.
+   */
+  adoptPartition(stamp: string): boolean {
+    const stored = this.#db.prepare("SELECT stamp FROM pending_partition").get() as
+      { stamp: string } | undefined;
+    if (stored?.stamp === stamp) return false;
+    this.#db.transaction(() => {
+      if (stored) {
+        this.#db.exec("DELETE FROM pending_changes");
+        this.#db.exec("DELETE FROM pending_meta");
+      }
+      this.#db.prepare("INSERT OR REPLACE INTO pending_partition VALUES (1, ?)").run(stamp);
+    });
+    return stored !== undefined;
+  }
+
+  /**
+   * Goes on from where the workspace's own engine stopped. Without it a locked workspace
+   * would start at the log's beginning, and a pruned log has none.
+   */
+  continueFrom({ cursor, ownUntil }: ReadPosition): void {
+    if (ownUntil === null && cursor === 0) return;
+    this.#db.transaction(() => {
+      const reachesParked = cursor >= this.heldAfter();
+      this.#db.prepare("DELETE FROM pending_changes WHERE seq <= ?").run(cursor);
+      // Records further on are kept; read again, they only replace themselves.
+      this.#setMeta("cursor", reachesParked ? Math.max(cursor, this.cursor()) : cursor);
+      this.#setMeta("heldAfter", cursor);
+      if (ownUntil === null) {
+        this.#db.prepare("DELETE FROM pending_meta WHERE key = 'ownUntil'").run();
+      } else {
+        this.#setMeta("ownUntil", ownUntil);
+      }
+    });
+  }
+
+  cursor(): number {
+    return this.#meta("cursor") ?? 0;
+  }
+
+  /** A file that never noted it holds nothing that can be counted on. */
+  heldAfter(): number {
+    return this.#meta("heldAfter") ?? this.cursor();
+  }
+
+  /** Up to here this device's own changes are read, too. */
+  ownUntil(): number | null {
+    return this.#meta("ownUntil") ?? null;
+  }
+
+  setOwnUntil(seq: number): void {
+    this.#setMeta("ownUntil", seq);
+  }
+
+  /** One write: a position that moved without its records would lose them. */
+  stage(changes: RemoteChange[], cursor: number): void {
+    this.#db.transaction(() => {
+      this.#setMeta("heldAfter", this.heldAfter());
+      const insert = this.#db.prepare(
+        "INSERT OR REPLACE INTO pending_changes (seq, device_id, data, key_epoch) VALUES (?, ?, ?, ?)",
+      );
+      for (const { seq, deviceId, data, keyEpoch } of changes) {
+        insert.run(seq, deviceId, data, keyEpoch ?? null);
+      }
+      this.#setMeta("cursor", cursor);
+    });
+  }
+
+  list(): RemoteChange[] {
+    const rows = this.#db.prepare("SELECT * FROM pending_changes ORDER BY seq").all();
+    return (rows as PendingRow[]).map(({ seq, device_id: deviceId, data, key_epoch: epoch }) => {
+      const change = { seq, deviceId, data: new Uint8Array(data) };
+      return epoch === null ? change : { ...change, keyEpoch: epoch };
+    });
+  }
+
+  hasKeyedChanges(): boolean {
+    const keyed = "SELECT 1 FROM pending_changes WHERE key_epoch IS NOT NULL LIMIT 1";
+    return this.#db.prepare(keyed).get() !== undefined;
+  }
+
+  /** How many updates wait beside the locked workspace. */
+  count(): number {
+    const row = this.#db.prepare("SELECT count(*) AS count FROM pending_changes").get();
+    return (row as { count: number }).count;
+  }
+
+  /** The reading goes on where it stands; only what is held now begins later. */
+  clearUpTo(seq: number): void {
+    this.#db.transaction(() => {
+      this.#setMeta("heldAfter", Math.max(this.heldAfter(), seq));
+      this.#db.prepare("DELETE FROM pending_changes WHERE seq <= ?").run(seq);
+    });
+  }
+
+  close(): void {
+    this.#db.close();
+  }
+
+  #meta(key: MetaKey): number | undefined {
+    const row = this.#db.prepare("SELECT value FROM pending_meta WHERE key = ?").get(key);
+    return (row as { value: number } | undefined)?.value;
+  }
+
+  #setMeta(key: MetaKey, value: number): void {
+    this.#db.prepare("INSERT OR REPLACE INTO pending_meta VALUES (?, ?)").run(key, value);
+  }
+}
+
+/** Reads on in the partition's log and parks what comes. */
+export async function parkPartition(
+  transport: Pick<SyncTransport, "listChanges">,
+  store: PendingChangeStore,
+  workspaceId: string,
+  address: { owner?: string } = {},
+): Promise<{ parked: number; stranded: boolean }> {
+  for (let parked = 0; ;) {
+    const cursor = store.cursor();
+    const ownUntil = store.ownUntil();
+    // The first reading takes own changes as well: this store has none of those that the
+    // device pushed from the workspace's own databases.
+    const excludeSelf = ownUntil !== null && cursor >= ownUntil;
+    const page = await transport.listChanges(cursor, excludeSelf, undefined, workspaceId, address);
+    if (ownUntil === null) store.setOwnUntil(page.latest);
+    if (page.floor > cursor) return { parked, stranded: true };
+
+    const last = page.changes.at(-1);
+    if (!last) {
+      if (page.latest > cursor) store.stage([], page.latest);
+      return { parked, stranded: false };
+    }
+    store.stage(page.changes, last.seq);
+    parked += page.changes.length;
+    if (last.seq >= page.latest) return { parked, stranded: false };
+  }
+}
