@@ -3,12 +3,14 @@
 import type { HarnessEvent } from "../shared/agent.ts";
 import type { PendingConsent, SyncNotice } from "../shared/account.ts";
 import type { UpdateStatus } from "../shared/app.ts";
+import type { ChangedDocuments } from "../shared/documents.ts";
 import type { GrantRequest } from "../shared/grants.ts";
 
 export const EVENT_CHANNEL = "backend-event";
 
 export type BackendEvent =
-  | { type: "docs-changed" }
+  /** Without `changed`, any document may have changed. */
+  | { type: "docs-changed"; changed?: ChangedDocuments }
   | { type: "settings-changed" }
   | { type: "mcp-changed" }
   | { type: "account-changed" }

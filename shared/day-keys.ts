@@ -78,3 +78,24 @@ function writeKey(year: number, month: number, day: number): DayKey {
   const twoDigits = (value: number) => String(value).padStart(2, "0");
   return `${String(year).padStart(4, "0")}-${twoDigits(month)}-${twoDigits(day)}`;
 }
+
+export interface MonthWeeks {
+  year: number;
+  /** 0 is January. */
+  month: number;
+  /** Rows of seven, Sunday first: the days by number, empty before the first and after the last. */
+  weeks: (number | undefined)[][];
+}
+
+/** `month` counts from 0. */
+export function calendarMonth(year: number, month: number): MonthWeeks {
+  const lead = weekdayOfKey(monthDayKey(year, month, 1));
+  const length = daysInMonth(year, month + 1);
+  const weeks = Array.from({ length: Math.ceil((lead + length) / 7) }, (_, week) =>
+    Array.from({ length: 7 }, (_, weekday) => {
+      const day = week * 7 + weekday - lead + 1;
+      return day >= 1 && day <= length ? day : undefined;
+    }),
+  );
+  return { year, month, weeks };
+}

@@ -52,12 +52,26 @@ export interface DocumentQuery {
   space?: string;
   title?: string;
   tag?: string;
+  /** Only these documents. */
+  ids?: readonly string[];
   limit?: number;
+  /** Answers empty bodies: a list of titles need not carry every text. */
+  withoutBody?: boolean;
 }
+
+/** A document as a long list has it: its text is read when it is opened. */
+export type DocumentHead<Data = DocumentData> = Omit<Document<Data>, "body">;
 
 export interface DocumentChange {
   id: string;
+  docType: string;
   kind: "create" | "update" | "delete";
+}
+
+/** What has changed since it was last told; without ids, any document of these types. */
+export interface ChangedDocuments {
+  types: readonly string[];
+  ids?: readonly string[];
 }
 
 export interface StoreSearchHit {

@@ -96,8 +96,12 @@ const SCHEMA = `
   ${STAMPS}
 `;
 
-const COLUMNS = `rowid, id, space, type, title, body, data_json, created_at, updated_at,
+const columns = (
+  body: string,
+) => `rowid, id, space, type, title, ${body}, data_json, created_at, updated_at,
   (SELECT json_group_array(tag ORDER BY tag) FROM document_tags WHERE document_id = id) AS tags`;
+const COLUMNS = columns("body");
+const COLUMNS_WITHOUT_BODY = columns("'' AS body");
 
 export interface ContentVersion {
   id: string;
@@ -212,7 +216,7 @@ export class DocumentStore implements SyncableStore {
       this.#addFullText(lastInsertRowid, document, text.text);
       this.#addLinks(id, text.linkTargets);
       this.#resolveDanglingLinks(document);
-      this.#unannounced.push({ id, kind: "create" });
+      this.#unannounced.push({ id, docType: document.type, kind: "create" });
       return document;
     });
   }
@@ -252,7 +256,7 @@ export class DocumentStore implements SyncableStore {
       if (document.title.toLowerCase() !== old.title.toLowerCase()) {
         this.#resolveDanglingLinks(document);
       }
-      this.#unannounced.push({ id, kind: "update" });
+      this.#unannounced.push({ id, docType: document.type, kind: "update" });
       return document;
     });
   }
@@ -265,7 +269,7 @@ export class DocumentStore implements SyncableStore {
       this.#removeFullText(old.rowid, id);
       this.#run("DELETE FROM documents WHERE id = ?", id);
       this.#run("UPDATE document_links SET to_id = NULL WHERE to_id = ?", id);
-      this.#unannounced.push({ id, kind: "delete" });
+      this.#unannounced.push({ id, docType: old.type, kind: "delete" });
       return true;
     });
   }
@@ -280,16 +284,17 @@ export class DocumentStore implements SyncableStore {
       values.push(value);
     };
     // The index by type serves the order; with a title or tag it would be the slow way.
-    const isNarrow = query.title !== undefined || query.tag !== undefined;
+    const isNarrow = [query.title, query.tag, query.ids].some((value) => value !== undefined);
     where(isNarrow ? "+type = ?" : "type = ?", query.type);
     where("space = ?", query.space);
     where("title = ? COLLATE NOCASE", query.title);
     where("id IN (SELECT document_id FROM document_tags WHERE tag = ?)", query.tag);
+    where("id IN (SELECT value FROM json_each(?))", query.ids && JSON.stringify(query.ids));
     if (query.limit !== undefined) values.push(query.limit);
 
     const rows = this.#database
       .prepare(
-        `SELECT ${COLUMNS} FROM documents
+        `SELECT ${query.withoutBody ? COLUMNS_WITHOUT_BODY : COLUMNS} FROM documents
          ${conditions.length ? `WHERE ${conditions.join(" AND ")}` : ""}
          ORDER BY updated_at DESC, id ${query.limit === undefined ? "" : "LIMIT ?"}`,
       )

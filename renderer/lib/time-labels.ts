@@ -23,6 +23,18 @@ export function relative(time: string | number, nowMs: number = Date.now()): str
   return ms > nowMs ? `in ${length}` : `${length} ago`;
 }
 
+/** The same in little room: "5m ago", and the day once it is longer ago. */
+export function relTime(iso: string, nowMs: number): string {
+  const ms = Date.parse(iso);
+  if (Number.isNaN(ms)) return "";
+  const minutes = Math.round((nowMs - ms) / 60_000);
+  if (minutes < 1) return "just now";
+  if (minutes < 60) return `${minutes}m ago`;
+  const hours = Math.round(minutes / 60);
+  if (hours < 24) return `${hours}h ago`;
+  return new Date(ms).toLocaleDateString(undefined, { month: "short", day: "numeric" });
+}
+
 /** A due date is a whole day, not its midnight: one due today is not "15 hours ago". */
 export function dueLabel(due: string, nowMs: number = Date.now()): string {
   if (!isDateOnly(due)) return relative(due, nowMs);
@@ -35,6 +47,30 @@ export function dueLabel(due: string, nowMs: number = Date.now()): string {
 /** Local hour and minute. */
 export function timeOfDay(ms: number): string {
   return new Date(ms).toLocaleTimeString([], { hour: "numeric", minute: "2-digit" });
+}
+
+/** "1 h 5 min"; seconds only under an hour. */
+export function durationLabel(ms: number): string {
+  const total = Math.max(0, Math.round((Number.isFinite(ms) ? ms : 0) / 1000));
+  const hours = Math.floor(total / 3600);
+  const minutes = Math.floor((total % 3600) / 60);
+  const seconds = total % 60;
+  const parts = [
+    hours > 0 && `${hours} h`,
+    minutes > 0 && `${minutes} min`,
+    hours === 0 && seconds > 0 && `${seconds} s`,
+  ].filter(Boolean);
+  return parts.join(" ") || "0 s";
+}
+
+/** "3:07 PM". */
+export function clockLabel(hour: number, minute: number): string {
+  return `${hour % 12 || 12}:${String(minute).padStart(2, "0")} ${hour < 12 ? "AM" : "PM"}`;
+}
+
+/** Epoch milliseconds, 0 for a missing or unreadable time. */
+export function instant(text: string | undefined): number {
+  return text ? timeMs(text) || 0 : 0;
 }
 
 /** Draws its caller again twice a minute, and gives the time. */

@@ -38,6 +38,56 @@ export function clearUndoStores(): void {
   for (const store of all) store.clear();
 }
 
+export interface UndoEntry {
+  id: string;
+  /** Epoch milliseconds. */
+  at: number;
+  /** Names the action: "Deleted “Milk”". */
+  label: string;
+  revert: () => Promise<unknown>;
+}
+
+export interface UndoStack extends Omit<UndoStore<UndoEntry>, "push"> {
+  /** Call it when all writes of the action have landed. */
+  push(action: Pick<UndoEntry, "label" | "revert">): void;
+  /**
+   * Reverts the newest action that is not being reverted already; false when there is none.
+   * One whose revert fails stays, and can be tried again.
+   */
+  undo: (onError: (failure: unknown) => void) => boolean;
+}
+
+let pushed = 0;
+
+/** A stack of actions, each of which knows how to revert itself. */
+export function createUndoStack(): UndoStack {
+  const store = createUndoStore<UndoEntry>();
+  const reverting = new Set<string>();
+  // An action rests on those before it, so its revert has to land before theirs begin.
+  let last: Promise<unknown> = Promise.resolve();
+
+  async function revert({ id, revert }: UndoEntry): Promise<void> {
+    try {
+      await revert();
+      store.remove((entry) => entry.id === id);
+    } finally {
+      reverting.delete(id);
+    }
+  }
+
+  return {
+    ...store,
+    push: ({ label, revert }) => store.push({ id: `u${pushed++}`, at: Date.now(), label, revert }),
+    undo(onError) {
+      const entry = store.getSnapshot().findLast(({ id }) => !reverting.has(id));
+      if (!entry) return false;
+      reverting.add(entry.id);
+      last = last.then(() => revert(entry)).catch(onError);
+      return true;
+    },
+  };
+}
+
 /** Whether the keyboard is writing text, where the undo key keeps its own meaning. */
 export function isTextTarget(target: EventTarget | null): boolean {
   if (!(target instanceof HTMLElement)) return false;

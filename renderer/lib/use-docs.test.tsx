@@ -13,23 +13,6 @@ function Titles({ types = ["note"] }: { types?: string[] }) {
   );
 }
 
-test("a late answer or failure never replaces a newer one", async () => {
-  const bridge = createFakeBridge();
-  const asked = [held<Document[]>(), held<Document[]>(), held<Document[]>()];
-  let next = 0;
-  bridge.answer({ docsList: () => asked[next++]!.promise });
-  const page = await mountPage(<Titles />, bridge);
-  await page.settle(() => {
-    bridge.push({ type: "docs-changed" });
-    bridge.push({ type: "docs-changed" });
-  });
-
-  await page.settle(() => asked[2]!.resolve([aDocument({ type: "note", id: "new" })]));
-  await page.settle(() => asked[0]!.resolve([aDocument({ type: "note", id: "old" })]));
-  await page.settle(() => asked[1]!.reject(new Error("gone")));
-  expect(page.text().trim()).toBe("new");
-});
-
 test("changes that come faster than they are read pile up no reads, and the last one is shown", async () => {
   const bridge = createFakeBridge();
   const asked: ReturnType<typeof held<Document[]>>[] = [];
@@ -43,16 +26,44 @@ test("changes that come faster than they are read pile up no reads, and the last
   await page.settle(() => {
     for (let change = 0; change < 20; change++) bridge.push({ type: "docs-changed" });
   });
-  expect(asked).toHaveLength(3);
+  expect(asked).toHaveLength(1);
 
   const answer = (at: number, id: string) =>
     page.settle(() => asked[at]!.resolve([aDocument({ type: "note", id })]));
-  await answer(2, "during");
+  await answer(0, "during");
   expect(page.text().trim()).toBe("during");
-  expect(asked).toHaveLength(4);
-  await answer(3, "after");
+  expect(asked).toHaveLength(2);
+  await answer(1, "after");
   expect(page.text().trim()).toBe("after");
-  expect(asked).toHaveLength(4);
+  expect(asked).toHaveLength(2);
+});
+
+test("a change asks only for the documents it names, and not at all for other types", async () => {
+  const at = (minute: number) => `2026-03-02T08:0${minute}:00.000Z`;
+  const note = (id: string, minute: number) =>
+    aDocument({ type: "note", id, updatedAt: at(minute) });
+  const bridge = createFakeBridge([note("c", 3), note("b", 2), note("a", 1)]);
+  const page = await mountPage(<Titles />, bridge);
+  const change = (types: string[], ids: string[]) =>
+    page.settle(() => bridge.push({ type: "docs-changed", changed: { types, ids } }));
+
+  await change(["todo"], ["milk"]);
+  expect(bridge.calls).toHaveLength(1);
+
+  bridge.docs.delete("b");
+  bridge.docs.set("a", note("a", 5));
+  bridge.docs.set("new", note("new", 4));
+  await change(["note"], ["a", "b", "new"]);
+  expect(page.text().trim()).toBe("a new c");
+  expect(bridge.calls.at(-1)!.args).toEqual([{ type: "note", ids: ["a", "b", "new"] }]);
+
+  // What a failed read missed is made up for by the next one.
+  bridge.answer({ docsList: () => Promise.reject(new Error("busy")) });
+  await change(["note"], ["c"]);
+  bridge.answer({ docsList: () => [note("whole", 1)] });
+  await change(["note"], ["a"]);
+  expect(bridge.calls.at(-1)!.args).toEqual([{ type: "note" }]);
+  expect(page.text().trim()).toBe("whole");
 });
 
 test("a failed read keeps the last list; types are joined in their order and read once", async () => {

@@ -1,17 +1,24 @@
+// The documents a screen shows, kept up with the host's. The first read brings the list;
+// after that a change costs as much as what changed, not as much as the list is long.
+
 import { useEffect, useMemo, useState } from "react";
 import type { BackendEventType } from "../../bridge/events.ts";
-import type { Document, DocumentData } from "../../shared/documents.ts";
+import type {
+  ChangedDocuments,
+  Document,
+  DocumentData,
+  DocumentHead,
+  DocumentQuery,
+} from "../../shared/documents.ts";
 import { useBridgeEvent } from "./bridge.ts";
 import { errorText } from "./error-text.ts";
-import { useLatestOnly } from "./latest-only.ts";
 
 const DOCS_CHANGED: readonly BackendEventType[] = ["docs-changed"];
 const NO_DOCS: never[] = [];
-/** More would queue up, each outdated on arrival, when documents change faster than they are read. */
-const MAX_READS_UNDER_WAY = 3;
 
-export interface Docs<Data = DocumentData> {
-  docs: Document<Data>[];
+export interface Docs<Data = DocumentData, Doc = Document<Data>> {
+  /** Latest edit first, type by type. */
+  docs: Doc[];
   /** False until the first answer or failure: the time to show that something is coming. */
   loaded: boolean;
   error: string | null;
@@ -19,57 +26,118 @@ export interface Docs<Data = DocumentData> {
 }
 
 /**
- * The documents of one type or several, joined in the order of the types, read again on
- * every event of `refreshOn`. A failed read keeps the last good list.
+ * The documents of one type or several, joined in the order of the types, followed through
+ * the events of `refreshOn`. A failed read keeps the last good list.
  */
 export function useDocs<Data = DocumentData>(
   docType: string | readonly string[],
   refreshOn: readonly BackendEventType[] = DOCS_CHANGED,
 ): Docs<Data> {
-  const [docs, setDocs] = useState<Document<Data>[]>(NO_DOCS);
-  const [loaded, setLoaded] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-  const guard = useLatestOnly();
-  const types = typeof docType === "string" ? docType : docType.join("\n");
+  return useDocuments(docType, {}, refreshOn) as Docs<Data>;
+}
 
-  const refresh = useMemo(() => {
-    const wanted = types.split("\n").filter(Boolean);
-    let underWay = 0;
-    let changedMeanwhile = false;
+/** The same without the texts, and on request only the latest: for lists that grow with the years. */
+export function useDocHeads<Data = DocumentData>(
+  docType: string | readonly string[],
+  limit?: number,
+): Docs<Data, DocumentHead<Data>> {
+  return useDocuments(docType, { withoutBody: true, limit }, DOCS_CHANGED) as Docs<
+    Data,
+    DocumentHead<Data>
+  >;
+}
 
-    async function read(): Promise<void> {
-      if (underWay === MAX_READS_UNDER_WAY) {
-        changedMeanwhile = true;
-        return;
-      }
-      underWay++;
-      const isLatest = guard.begin();
-      let outcome: () => void;
+interface Shown {
+  docs: Document[];
+  loaded: boolean;
+  error: string | null;
+}
+
+type Part = Pick<DocumentQuery, "withoutBody" | "limit">;
+
+function useDocuments(
+  docType: string | readonly string[],
+  { withoutBody, limit }: Part,
+  refreshOn: readonly BackendEventType[],
+): Docs {
+  const [shown, setShown] = useState<Shown>({ docs: NO_DOCS, loaded: false, error: null });
+  const key = typeof docType === "string" ? docType : docType.join("\n");
+  const reader = useMemo(() => {
+    const types = key.split("\n").filter(Boolean);
+    return createReader(types, { withoutBody, limit }, setShown);
+  }, [key, withoutBody, limit]);
+
+  useEffect(() => reader.start(), [reader]);
+  useBridgeEvent(refreshOn, (event) =>
+    reader.follow(event.type === "docs-changed" ? event.changed : undefined),
+  );
+
+  return { ...shown, refresh: reader.refresh };
+}
+
+/** Reads one at a time, so that no answer is older than what is shown. */
+function createReader(
+  types: readonly string[],
+  part: Part,
+  show: (change: (shown: Shown) => Shown) => void,
+) {
+  let lists: Document[][] | undefined;
+  /** What to read next: all, or the documents with these ids. */
+  let wanted: "all" | Set<string> | undefined;
+  let reading = false;
+  let stopped = false;
+
+  async function read(): Promise<void> {
+    if (reading) return;
+    reading = true;
+    while (wanted && !stopped) {
+      const ids = wanted === "all" ? undefined : [...wanted];
+      wanted = undefined;
       try {
-        const lists = await Promise.all(wanted.map((type) => assistant.docsList({ type })));
-        outcome = () => {
-          setDocs(lists.flat() as Document<Data>[]);
-          setError(null);
-        };
+        const answers = await Promise.all(
+          types.map((type) => assistant.docsList({ type, ...part, ...(ids && { ids }) })),
+        );
+        const known = ids && lists;
+        lists = known ? answers.map((answer, i) => merged(known[i]!, ids, answer)) : answers;
+        const docs = lists.flat();
+        if (!stopped) show(() => ({ docs, loaded: true, error: null }));
       } catch (failure) {
-        outcome = () => setError(errorText(failure));
+        // The change that was to be read is still missing in the list.
+        lists = undefined;
+        if (!stopped) show(({ docs }) => ({ docs, loaded: true, error: errorText(failure) }));
       }
-      underWay--;
-      if (!isLatest()) return;
-      outcome();
-      setLoaded(true);
-      if (!changedMeanwhile) return;
-      changedMeanwhile = false;
-      void read();
     }
-    return () => void read();
-  }, [guard, types]);
+    reading = false;
+  }
 
-  useEffect(() => {
-    refresh();
-    return guard.drop;
-  }, [refresh, guard]);
-  useBridgeEvent(refreshOn, refresh);
+  function follow(changed: ChangedDocuments | undefined): void {
+    if (changed && !changed.types.some((type) => types.includes(type))) return;
+    // What moves up into a list of the latest is known only to the host.
+    if (!changed?.ids || !lists || part.limit !== undefined) wanted = "all";
+    else if (wanted !== "all") wanted = new Set([...(wanted ?? []), ...changed.ids]);
+    void read();
+  }
 
-  return { docs, loaded, error, refresh };
+  return {
+    follow,
+    refresh: () => follow(undefined),
+    /** Gives the way to stop. */
+    start() {
+      stopped = false;
+      follow(undefined);
+      return () => void (stopped = true);
+    },
+  };
+}
+
+/** The list with these documents as they are now; one without an answer is gone. */
+function merged(list: Document[], ids: readonly string[], answer: readonly Document[]): Document[] {
+  const outdated = new Set(ids);
+  const rest = list.filter((doc) => !outdated.has(doc.id));
+  return answer.length ? [...rest, ...answer].sort(latestFirst) : rest;
+}
+
+function latestFirst(a: Document, b: Document): number {
+  if (a.updatedAt !== b.updatedAt) return a.updatedAt < b.updatedAt ? 1 : -1;
+  return a.id < b.id ? -1 : 1;
 }

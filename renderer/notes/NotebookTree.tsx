@@ -12,7 +12,7 @@ import {
 import type { Document } from "../../shared/documents.ts";
 import { parentIdOf } from "../../shared/notes-order.ts";
 import { useStore } from "../lib/store.ts";
-import { useMinuteTick } from "../lib/time-labels.ts";
+import { relTime, useMinuteTick } from "../lib/time-labels.ts";
 import { Button } from "../parts/Button.tsx";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { Loading } from "../parts/Loading.tsx";
@@ -21,7 +21,7 @@ import { Sign } from "../parts/Glyph.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
 import { UNTITLED, type NoteDraft } from "./note-draft.ts";
 import { NoteIcon } from "./NoteIcon.tsx";
-import { buildNotesTree, parseDrag, relTime, writeDrag, type NotesTreeNode } from "./notes-tree.ts";
+import { buildNotesTree, parseDrag, writeDrag, type NotesTreeNode } from "./notes-tree.ts";
 import type { Notebook } from "./use-notebook.ts";
 
 interface NotebookTreeProps {

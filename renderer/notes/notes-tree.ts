@@ -101,15 +101,3 @@ export function parseDrag(data: Pick<DataTransfer, "getData">): NoteDragPayload 
   }
   return undefined;
 }
-
-/** How long ago a note was changed, for its row. */
-export function relTime(iso: string, nowMs: number): string {
-  const ms = Date.parse(iso);
-  if (Number.isNaN(ms)) return "";
-  const minutes = Math.round((nowMs - ms) / 60_000);
-  if (minutes < 1) return "just now";
-  if (minutes < 60) return `${minutes}m ago`;
-  const hours = Math.round(minutes / 60);
-  if (hours < 24) return `${hours}h ago`;
-  return new Date(ms).toLocaleDateString(undefined, { month: "short", day: "numeric" });
-}

@@ -43,3 +43,13 @@ export function ErrorBanner({ message, onRetry, onDismiss }: ErrorBannerProps) {
   );
   return <Notice tone="bad" text={message} actions={actions} />;
 }
+
+/** The same in one line; a click hides it. */
+export function ErrorLine({ message, onHide }: { message: string | null; onHide: () => void }) {
+  if (!message) return null;
+  return (
+    <button type="button" className="error-line" role="alert" title="Hide" onClick={onHide}>
+      {message}
+    </button>
+  );
+}

@@ -2,7 +2,8 @@ import { expect, test } from "vitest";
 import type { DocumentData } from "../../shared/documents.ts";
 import { aDocument, createFakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
 import { held, mountPage } from "../../tests/stand-ins/page.tsx";
-import { clockLabel, durationLabel, ringingNow } from "./ringing.ts";
+import { clockLabel, durationLabel } from "../lib/time-labels.ts";
+import { ringingNow } from "./ringing.ts";
 import { RingingBar } from "./RingingBar.tsx";
 
 function timer(id: string, data: DocumentData = {}) {

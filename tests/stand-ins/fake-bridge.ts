@@ -69,7 +69,13 @@ export function createFakeBridge(
   };
 
   let answers: Answers = {
-    docsList: ({ type }) => [...docs.values()].filter((doc) => !type || doc.type === type),
+    docsList: ({ type, title, ids, limit, withoutBody }) =>
+      [...docs.values()]
+        .filter((doc) => !type || doc.type === type)
+        .filter((doc) => !title || doc.title.toLowerCase() === title.toLowerCase())
+        .filter((doc) => !ids || ids.includes(doc.id))
+        .slice(0, limit)
+        .map((doc) => (withoutBody ? { ...doc, body: "" } : doc)),
     docsCreate: create,
     docsUpdate: update,
     docsDelete: (id) => {

@@ -1,3 +1,4 @@
+import type { Document } from "../../../shared/documents.ts";
 import { VELMORA_SERVER_URL } from "../../../shared/server-address.ts";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -61,7 +62,10 @@ test("a message runs through its tools to the answer, and the screens hear of it
   ]);
   const streamed = events.filter((event) => event.type === "chat-delta");
   expect(streamed.map((event) => event.delta).join("")).toBe("Done, it is in your notes.");
-  expect(events.filter((event) => event.type === "docs-changed")).toHaveLength(1);
+  const [{ id }] = backend.documents.list({ type: "note" }) as [Document];
+  expect(events.filter((event) => event.type === "docs-changed")).toEqual([
+    { type: "docs-changed", changed: { types: ["note"], ids: [id] } },
+  ]);
   expect(backend.taskEvents(conversation.id).some((event) => event.type === "harness")).toBe(true);
   // The account's token is for its own server alone.
   expect(new Set(server.tokens)).toEqual(new Set([undefined]));

@@ -35,12 +35,15 @@ export class DocumentOperations {
     this.#onChanged = onChanged;
   }
 
-  list({ type, space, title }: DocumentQuery = {}): Document[] {
+  /** Empty texts in the query count as left out. */
+  list({ type, space, title, ids, limit, withoutBody }: DocumentQuery = {}): Document[] {
     return this.#documents.list({
       ...(type && { type }),
       ...(space && { space }),
-      // Finds the open note before each save without reading the whole notebook.
       ...(title && { title }),
+      ...(ids && { ids }),
+      ...(limit !== undefined && { limit }),
+      ...(withoutBody && { withoutBody }),
     });
   }
 

@@ -2,11 +2,13 @@
 // run from here, and a burst of document changes becomes one event.
 
 import type { BackendEvent } from "../../../bridge/events.ts";
-import type { DocumentChange } from "../../../shared/documents.ts";
+import type { ChangedDocuments, DocumentChange } from "../../../shared/documents.ts";
 import { systemTimers, type Timers } from "../../lib/clock.ts";
 
 export const EVENT_BUFFER_CAP = 500;
 const FEED_DELAY_MS = 150;
+/** With more, reading the list again is the shorter way. */
+const MAX_CHANGED_IDS = 200;
 
 export interface EventHubOptions {
   /** Runs before listeners hear that documents changed: what is built from documents follows them. */
@@ -20,6 +22,8 @@ export class EventHub {
   readonly #beforeDocsChanged: () => void;
   readonly #timers: Timers;
   #cancelFeed: (() => void) | undefined;
+  /** Types by document id, since the last event; undefined while no store is followed. */
+  #changed: Map<string, string> | undefined;
 
   constructor(options: EventHubOptions = {}) {
     this.#beforeDocsChanged = options.beforeDocsChanged ?? (() => {});
@@ -37,6 +41,8 @@ export class EventHub {
       // This event stands for the one that was waiting.
       this.#dropFeedEvent();
       this.#beforeDocsChanged();
+      const changed = event.changed ?? this.#takeChanged();
+      if (changed) event = { ...event, changed };
     }
     for (const listener of [...this.#listeners]) listener(event);
 
@@ -51,7 +57,9 @@ export class EventHub {
 
   /** Tells of changes from any writer, at most once in 150 ms. Gives the way to stop. */
   follow(store: { onChange(listener: (change: DocumentChange) => void): () => void }): () => void {
-    const unsubscribe = store.onChange(() => {
+    this.#changed = new Map();
+    const unsubscribe = store.onChange((change) => {
+      this.#changed?.set(change.id, change.docType);
       this.#cancelFeed ??= this.#timers.after(FEED_DELAY_MS, () => {
         this.#cancelFeed = undefined;
         this.emit({ type: "docs-changed" });
@@ -59,8 +67,17 @@ export class EventHub {
     });
     return () => {
       unsubscribe();
+      this.#changed = undefined;
       this.#dropFeedEvent();
     };
+  }
+
+  #takeChanged(): ChangedDocuments | undefined {
+    const changed = this.#changed;
+    if (!changed) return undefined;
+    this.#changed = new Map();
+    const types = [...new Set(changed.values())];
+    return changed.size > MAX_CHANGED_IDS ? { types } : { types, ids: [...changed.keys()] };
   }
 
   #dropFeedEvent(): void {

@@ -1,0 +1,60 @@
+import { beforeEach, expect, test } from "vitest";
+import { aDocument, createFakeBridge, type FakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
+import { changeData, deleteDocs, restoreDocs } from "./document-changes.ts";
+import { createUndoStack } from "./undo-store.ts";
+
+let bridge: FakeBridge;
+beforeEach(() => {
+  const list = aDocument({ type: "list", id: "list", data: { items: ["milk"], color: "red" } });
+  bridge = createFakeBridge([list, aDocument({ type: "todo", id: "todo", body: "its text" })]);
+  globalThis.assistant = bridge.api;
+});
+
+const add = (item: string) =>
+  changeData<{ items: string[] }>("list", (data) => ({ ...data, items: [...data.items, item] }));
+
+test("two quick changes of one document both land, and a revert spares what others wrote", async () => {
+  const [, eggs] = await Promise.all([add("bread"), add("eggs")]);
+  expect(bridge.docs.get("list")!.data.items).toEqual(["milk", "bread", "eggs"]);
+
+  await assistant.docsUpdate("list", { data: { items: ["milk", "bread", "eggs"], color: "blue" } });
+  await eggs!.revert();
+  expect(bridge.docs.get("list")!.data).toEqual({ items: ["milk", "bread"], color: "blue" });
+});
+
+test("a document that is gone fails its change, and holds up no later one", async () => {
+  await expect(changeData("nothing", (data) => data)).rejects.toThrow("deleted");
+  await expect(add("tea")).resolves.toBeDefined();
+});
+
+test("what was deleted comes back whole, though part of it is there again", async () => {
+  bridge.answer({
+    docsDelete: (id) => {
+      if (id === "list") throw new Error("busy");
+      return bridge.docs.delete(id);
+    },
+  });
+  const { deleted, failure } = await deleteDocs(["todo", "list"]);
+  expect(failure).toEqual(new Error("busy"));
+  expect([...bridge.docs.keys()]).toEqual(["list"]);
+
+  await restoreDocs([bridge.docs.get("list")!, ...deleted]);
+  expect(bridge.docs.get("todo")).toMatchObject({ body: "its text" });
+});
+
+test("undo reverts the newest first, each once, and keeps what failed", async () => {
+  const stack = createUndoStack();
+  const reverted: string[] = [];
+  const errors: unknown[] = [];
+  const action = (label: string, revert = () => Promise.resolve()) =>
+    stack.push({ label, revert: () => revert().then(() => reverted.push(label)) });
+  action("first");
+  action("second", () => Promise.reject(new Error("offline")));
+  action("third");
+
+  const undo = () => stack.undo((failure) => errors.push(failure));
+  expect([undo(), undo(), undo(), undo()]).toEqual([true, true, true, false]);
+  await expect.poll(() => reverted).toEqual(["third", "first"]);
+  expect(errors).toEqual([new Error("offline")]);
+  expect(stack.getSnapshot().map(({ label }) => label)).toEqual(["second"]);
+});

@@ -1,0 +1,64 @@
+import {
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type ReactNode,
+} from "react";
+
+interface SidePanelProps {
+  /** Its accessible name. */
+  label: string;
+  /** The panel has slid out and can be removed. */
+  onClose: () => void;
+  /** What is inside closes the panel by the function it gets. */
+  children: (close: () => void) => ReactNode;
+}
+
+/**
+ * A form that slides in over the right edge of the nearest positioned element. A press beside
+ * it or Escape closes it.
+ */
+export function SidePanel({ label, onClose, children }: SidePanelProps) {
+  const [closing, setClosing] = useState(false);
+  const panel = useRef<HTMLDivElement>(null);
+  const onGone = useEffectEvent(onClose);
+  const close = () => setClosing(true);
+
+  useEffect(() => {
+    const before = document.activeElement;
+    const element = panel.current;
+    if (element && !element.contains(before)) {
+      (element.querySelector<HTMLElement>("input, textarea, select") ?? element).focus();
+    }
+    return () => {
+      if (before instanceof HTMLElement) before.focus();
+    };
+  }, []);
+
+  useEffect(() => {
+    if (!closing) return;
+    let removed = false;
+    const sliding = panel.current?.getAnimations?.() ?? [];
+    void Promise.allSettled(sliding.map(({ finished }) => finished)).then(() => {
+      if (!removed) onGone();
+    });
+    return () => void (removed = true);
+  }, [closing]);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== "Escape" || event.defaultPrevented) return;
+    event.stopPropagation();
+    close();
+  };
+
+  return (
+    <div className="side-panel-room" data-closing={closing || undefined} onKeyDown={onKeyDown}>
+      <div className="side-panel-scrim" onClick={close} />
+      <div ref={panel} className="side-panel" role="dialog" aria-label={label} tabIndex={-1}>
+        {children(close)}
+      </div>
+    </div>
+  );
+}
