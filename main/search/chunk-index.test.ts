@@ -109,6 +109,21 @@ describe("filters", () => {
   }
 });
 
+test("a filter finds what it admits, however much else is nearer", () => {
+  index.ensureVectorTable(2);
+  put("note", "Anna from the choir, who sings alto and lives by the mill", { type: "note" });
+  embedAll([0, 1]);
+  index.transaction(() => {
+    for (let n = 0; n < 100; n++) put(`chat ${n}`, "Anna");
+  });
+  while (embedAll()) continue;
+  const only = { types: ["note"] };
+  expect(found("Anna", only)).toEqual(["note"]);
+  const near = index.vectorSearch([1, 0], only, 8);
+  expect(near.map(({ id }) => index.chunkById(id)?.docId)).toEqual(["note"]);
+  expect(index.vectorSearch([1, 0], {}, 8)).toHaveLength(8);
+});
+
 test("what has expired is not found, and goes with the next clean-up", () => {
   put("a", "text", {}, "2024-01-01T00:10:00.000Z");
   put("b", "text");

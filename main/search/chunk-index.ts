@@ -13,6 +13,8 @@ import type { SearchFilter, SourceDocument } from "./types.ts";
 export const KEYWORD_FLOOR = 0;
 
 const MOST_WORDS = 64;
+/** More than the vector table gives at once. */
+const MOST_NEIGHBOURS = 4096;
 
 export interface ChunkIndexOptions {
   /** In memory when neither is given. */
@@ -84,7 +86,7 @@ const RECORD = `id, source, doc_id AS docId, seq, title, text, space, type, tags
   expires_at AS expiresAt`;
 
 type StoredRecord = Omit<ChunkRecord, "tags"> & { tags: string };
-type FilteredFields = Pick<StoredRecord, "source" | "space" | "type" | "tags">;
+type VectorHit = { id: number; distance: number };
 
 export class ChunkIndex {
   readonly #database: SqlDriver;
@@ -342,26 +344,20 @@ export class ChunkIndex {
     const match = quoteFullText(wordsOf(query), " OR ");
     if (match === "") return [];
 
+    const admitted = this.#admitted(filter);
     const page = this.#database
       .prepare(
-        `SELECT id, source, space, type, chunks.tags AS tags,
-           snippet(chunks_fts, 1, '', '', ' … ', 16) AS snippet
+        `SELECT id, snippet(chunks_fts, 1, '', '', ' … ', 16) AS snippet
          FROM chunks_fts JOIN chunks ON id = chunks_fts.rowid
-         WHERE chunks_fts MATCH ? AND (expires_at IS NULL OR expires_at > ?)
+         WHERE chunks_fts MATCH ? AND ${admitted.condition}
          ORDER BY rank LIMIT ?`,
       )
-      .all(match, this.#stamp(), pageSize(limit)) as (FilteredFields & {
-      id: number;
-      snippet: string;
-    })[];
+      .all(match, ...admitted.values, pageSize(limit)) as { id: number; snippet: string }[];
     const passing = this.#aboveKeywordFloor(
       query,
       page.map((row) => row.id),
     );
-    return page
-      .filter((row) => passing.has(row.id) && admits(filter, row))
-      .slice(0, limit)
-      .map(({ id, snippet }) => ({ id, snippet }));
+    return page.filter((row) => passing.has(row.id)).slice(0, limit);
   }
 
   /** Passages near in meaning, nearest first. */
@@ -369,29 +365,31 @@ export class ChunkIndex {
     vector: ArrayLike<number>,
     filter: SearchFilter,
     limit: number,
-  ): { id: number; distance: number }[] {
+  ): VectorHit[] {
     if (!this.vectorReady) return [];
+    const admitted = this.#admitted(filter);
+    const blob = vectorBlob(vector);
+    const count = Math.min(pageSize(limit), MOST_NEIGHBOURS);
     const near = this.#database
       .prepare(
         "SELECT rowid AS id, distance FROM chunks_vec WHERE embedding MATCH ? AND k = ? ORDER BY distance",
       )
-      .all(vectorBlob(vector), Math.min(pageSize(limit), 4096)) as {
-      id: number;
-      distance: number;
-    }[];
-
-    const now = this.#stamp();
-    const stored = this.#database.prepare(
-      `SELECT source, space, type, tags FROM chunks
-       WHERE id = ? AND (expires_at IS NULL OR expires_at > ?)`,
+      .all(blob, count) as VectorHit[];
+    const passes = this.#database.prepare(
+      `SELECT 1 FROM chunks WHERE id = ? AND ${admitted.condition}`,
     );
-    const hits: { id: number; distance: number }[] = [];
-    for (const { id, distance } of near) {
-      if (hits.length >= limit) break;
-      const chunk = stored.get(id, now) as FilteredFields | undefined;
-      if (chunk && admits(filter, chunk)) hits.push({ id, distance });
-    }
-    return hits;
+    const hits = near.filter(({ id }) => passes.get(id, ...admitted.values)).slice(0, limit);
+    if (hits.length === limit || near.length < count) return hits;
+
+    // What the filter admits lies further away than the nearest of all.
+    return this.#database
+      .prepare(
+        `SELECT rowid AS id, distance FROM chunks_vec
+         WHERE embedding MATCH ? AND k = ?
+           AND rowid IN (SELECT id FROM chunks WHERE embedded_hash IS NOT NULL AND ${admitted.condition})
+         ORDER BY distance`,
+      )
+      .all(blob, Math.min(limit, MOST_NEIGHBOURS), ...admitted.values) as VectorHit[];
   }
 
   chunkById(id: number): ChunkRecord | undefined {
@@ -418,6 +416,29 @@ export class ChunkIndex {
 
   close(): void {
     this.#database.close();
+  }
+
+  /**
+   * The condition of a search on chunks, inside its query: what was filtered out of a page
+   * of best hits could be all of it, and the page would hide everything after it.
+   */
+  #admitted(filter: SearchFilter): { condition: string; values: SqlValue[] } {
+    const conditions = ["(expires_at IS NULL OR expires_at > ?)"];
+    const values: SqlValue[] = [this.#stamp()];
+    const given = "(SELECT value FROM json_each(?))";
+    const require = (condition: string, list: string[] | undefined) => {
+      if (!list) return;
+      conditions.push(condition);
+      values.push(JSON.stringify(list));
+    };
+    require(`source IN ${given}`, filter.sources);
+    require(`space IN ${given}`, filter.spaces);
+    require(`type IN ${given}`, filter.types);
+    require(
+      `EXISTS (SELECT 1 FROM json_each(chunks.tags) AS tag WHERE tag.value IN ${given})`,
+      filter.tags,
+    );
+    return { condition: conditions.join(" AND "), values };
   }
 
   // Words joined by OR also find passages that share one common word with the query.
@@ -537,20 +558,13 @@ function wordsOf(query: string): string[] {
   return words.length <= MOST_WORDS ? words : [...new Set(words)].slice(0, MOST_WORDS);
 }
 
-// Filters work on a page already fetched, so a page holds more than was asked for.
+// Some of a page can fall to the floor or the filter, so it holds more than was asked for.
 function pageSize(limit: number): number {
   return Math.max(limit * 8, 64);
 }
 
 function recordOf(row: StoredRecord): ChunkRecord {
   return { ...row, tags: JSON.parse(row.tags) as string[] };
-}
-
-function admits(filter: SearchFilter, chunk: FilteredFields): boolean {
-  return matchesFilter(filter, {
-    ...chunk,
-    tags: filter.tags ? (JSON.parse(chunk.tags) as string[]) : [],
-  });
 }
 
 export function matchesFilter(

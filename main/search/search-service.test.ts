@@ -4,8 +4,9 @@ import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { controlledClock } from "../../tests/stand-ins/clock.ts";
 import { wordEmbeddings } from "../../tests/stand-ins/embeddings.ts";
+import { SqliteTaskStore } from "../agent/task-store.ts";
 import { DocumentStore } from "../documents/document-store.ts";
-import { documentStoreDatasource } from "./datasources.ts";
+import { documentStoreDatasource, transcriptDatasource } from "./datasources.ts";
 import { fuseHits, SearchService, type SearchServiceOptions } from "./search-service.ts";
 import { type Datasource, LiveSearchUnavailableError, type SourceDocument } from "./types.ts";
 
@@ -166,6 +167,21 @@ describe("scopes", () => {
     expect(await titles("basil")).toContain("Page");
     expect(web.queries).toEqual(["basil"]);
   });
+});
+
+test("the note about somebody is found among a hundred chats that mention her", async () => {
+  const tasks = new SqliteTaskStore(":memory:");
+  for (let n = 0; n < 100; n++) {
+    tasks.createTask(`${n}`, JSON.stringify({ prompt: "Anna" }));
+    tasks.appendMessage(`${n}`, { role: "user", content: "Anna" });
+  }
+  note("Choir", "Anna sings alto. She lives by the mill and has two cats.");
+  await service.addDatasource(documentStoreDatasource(store));
+  await service.addDatasource(transcriptDatasource(tasks));
+  for (const filter of [{}, { types: ["note"] }, { sources: ["docs"] }]) {
+    expect(await titles("Anna", { filter })).toContain("Choir");
+  }
+  tasks.close();
 });
 
 describe("the web", () => {

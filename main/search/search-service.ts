@@ -216,8 +216,17 @@ export class SearchService {
     return this.#onIndex((index) => {
       const fused = fuseHits(
         {
-          keyword: strategy === "semantic" ? [] : index.keywordSearch(query, filter, limit),
-          semantic: vector ? index.vectorSearch(vector, filter, limit) : [],
+          keyword:
+            strategy === "semantic"
+              ? []
+              : this.#ofEverySource(filter, limit, (within) =>
+                  index.keywordSearch(query, within, limit),
+                ),
+          semantic: vector
+            ? this.#ofEverySource(filter, limit, (within) =>
+                index.vectorSearch(vector, within, limit),
+              )
+            : [],
           live: live.flatMap(({ source, docId }) => {
             const first = index.docChunks(source, docId)[0];
             return first && matchesFilter(filter, first) ? [{ id: first.id }] : [];
@@ -386,6 +395,23 @@ export class SearchService {
     console.warn(trouble);
   }
 
+  // Conversations grow without end and repeat the words of the notes that they are about.
+  // A source that a full list leaves out gets every second place with its own best.
+  #ofEverySource<Hit extends { id: number }>(
+    filter: SearchFilter,
+    limit: number,
+    find: (filter: SearchFilter) => Hit[],
+  ): Hit[] {
+    const best = find(filter);
+    if (best.length < limit) return best;
+    const heard = new Set(best.map(({ id }) => this.#index.chunkById(id)?.source));
+    return [...this.#sources.values()]
+      .filter(({ id, capability }) => capability === "enumerable" && !heard.has(id))
+      .filter(({ id }) => !filter.sources || filter.sources.includes(id))
+      .map(({ id }) => find({ ...filter, sources: [id] }))
+      .reduce(alternate, best);
+  }
+
   #filterOf({ scope, filter = {} }: SearchRequest): SearchFilter {
     if (scope === undefined) return filter;
     const scoped = this.#scopes.get(scope);
@@ -529,6 +555,14 @@ function pauses(before = () => {}): () => Promise<void> {
     since = performance.now();
     steps = 0;
   };
+}
+
+function alternate<Hit>(first: Hit[], second: Hit[]): Hit[] {
+  const longest = Math.max(first.length, second.length);
+  return Array.from({ length: longest }, (_, at) => [
+    ...first.slice(at, at + 1),
+    ...second.slice(at, at + 1),
+  ]).flat();
 }
 
 function intersect(first: SearchFilter, second: SearchFilter): SearchFilter {
