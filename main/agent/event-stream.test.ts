@@ -22,3 +22,14 @@ test.each(["\n", "\r\n", "\r"])("events are found with line end %j, cut anywhere
     expect(found).toEqual(["one", "two", "three"]);
   }
 });
+
+test("a line without end is refused before it holds anything up", () => {
+  const parser = new EventStreamParser();
+  const piece = "x".repeat(1000);
+  const start = performance.now();
+  expect(() => {
+    for (;;) parser.push(piece);
+  }).toThrow("without end");
+  // Read again with each piece, it took minutes.
+  expect(performance.now() - start).toBeLessThan(5000);
+});

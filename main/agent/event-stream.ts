@@ -1,10 +1,16 @@
 // Reads the data lines of server-sent events. Servers end lines with LF, CR LF or CR,
 // and any of them may fall on the border of two chunks.
 
+import { PermanentError } from "../lib/retry.ts";
+
+/** Far more than one piece of an answer needs. */
+const MAX_EVENT_LENGTH = 16 * 1024 * 1024;
+
 /** Turns decoded text, in whatever pieces it arrives, into the data lines of finished events. */
 export class EventStreamParser {
   #line = "";
   #event: string[] = [];
+  #eventLength = 0;
   #endedWithCr = false;
 
   push(text: string): string[] {
@@ -13,16 +19,28 @@ export class EventStreamParser {
     const fresh = this.#endedWithCr && text.startsWith("\n") ? text.slice(1) : text;
     this.#endedWithCr = text.endsWith("\r");
 
-    const lines = (this.#line + fresh).split(/\r\n|\r|\n/);
-    this.#line = lines.pop() ?? "";
+    // Only the new text is looked through: an endless line must not be read again each time.
+    const lines = fresh.split(/\r\n|\r|\n/);
+    const rest = lines.pop() ?? "";
+    if (lines.length === 0) {
+      this.#line += rest;
+    } else {
+      lines[0] = this.#line + (lines[0] ?? "");
+      this.#line = rest;
+    }
     const finished: string[] = [];
     for (const line of lines) {
       if (line === "") {
         finished.push(...this.#event);
         this.#event = [];
+        this.#eventLength = 0;
       } else if (line.startsWith("data:")) {
         this.#event.push(line.slice("data:".length).trim());
+        this.#eventLength += line.length;
       }
+    }
+    if (this.#eventLength + this.#line.length > MAX_EVENT_LENGTH) {
+      throw new PermanentError("the model server sent one piece of an answer without end");
     }
     return finished;
   }

@@ -1,3 +1,6 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { afterEach, describe, expect, test } from "vitest";
 import {
   startModelServer,
@@ -163,6 +166,20 @@ describe("the account's token", () => {
     }
     expect(authFor("", "", source)).toBeUndefined();
   });
+});
+
+test("a conversation never follows a redirect to another address", async () => {
+  const { server } = await connect([]);
+  const elsewhere = createServer((_request, response) =>
+    response.writeHead(307, { location: `${server.url}/v1/chat/completions` }).end(),
+  );
+  await once(elsewhere.listen(0, "127.0.0.1"), "listening");
+  const baseUrl = `http://127.0.0.1:${(elsewhere.address() as AddressInfo).port}`;
+  const client = new StreamingModelClient({ baseUrl, retry });
+  await expect(client.complete(request)).rejects.toThrow("to another address (307)");
+  await expect(client.listModels()).rejects.toThrow("to another address (307)");
+  expect(server.tokens).toEqual([]);
+  elsewhere.close();
 });
 
 test("a silent client shows its answer to nobody", async () => {

@@ -40,8 +40,9 @@ export class HttpModelClient implements ModelClient {
         method: "POST",
         headers: this.#headers(),
         body: JSON.stringify({ ...request, stream: false }),
+        redirect: "manual",
       });
-      if (!response.ok) throw refusal(response.status, await response.text().catch(() => ""));
+      if (!response.ok) throw refusal(response.status, await beginningOf(response));
       return (await response.json()) as ChatCompletion;
     };
     return withRetry(attempt, retry, onRetry);
@@ -53,10 +54,12 @@ export class HttpModelClient implements ModelClient {
       response = await this.#fetch(`${this.#baseUrl}/v1/models`, {
         headers: this.#headers(),
         signal: timeoutSignal(MODEL_LIST_TIMEOUT_MS),
+        redirect: "manual",
       });
     } catch (error) {
       throw new Error(unreachable(this.#options.baseUrl, error), { cause: error });
     }
+    if (isRedirect(response.status)) throw new Error(redirected(response.status));
     if (!response.ok) throw new Error(`GET /v1/models returned ${response.status}`);
     const { data } = asRecord(await response.json());
     return Array.isArray(data) ? data.flatMap((entry) => modelOf(asRecord(entry))) : [];
@@ -129,7 +132,7 @@ export class StreamingModelClient implements ModelClient {
       guard.heard();
       if (!response.ok || !response.body) {
         const body = response.body
-          ? await guard.race(response.text().catch(() => ""))
+          ? await guard.race(beginningOf(response))
           : "no response body";
         throw refusal(response.status, body);
       }
@@ -161,6 +164,7 @@ export class StreamingModelClient implements ModelClient {
         headers: { "content-type": "application/json", ...key, ...authorization },
         body: JSON.stringify({ ...request, stream: true }),
         signal,
+        redirect: "manual",
       }),
     );
   }
@@ -291,8 +295,34 @@ function parseChunk(data: string): StreamChunk | undefined {
   }
 }
 
+/** As much of a refusal's body as is shown: it may have no end. */
+async function beginningOf(response: Response): Promise<string> {
+  const decoder = new TextDecoder();
+  let text = "";
+  try {
+    for await (const piece of response.body ?? []) {
+      text += decoder.decode(piece as Uint8Array, { stream: true });
+      if (text.length >= ERROR_BODY_LENGTH) break;
+    }
+  } catch {
+    // The status is told all the same.
+  }
+  return text;
+}
+
+// A redirect would take the whole conversation, and perhaps a key, to an address that the
+// user never entered.
+function isRedirect(status: number): boolean {
+  return status >= 300 && status < 400;
+}
+
+function redirected(status: number): string {
+  return `The model server sends requests on to another address (${status}). Enter that address itself in the settings.`;
+}
+
 /** Busy or broken servers may answer later; every other refusal would only repeat itself. */
 function refusal(status: number, body: string): Error {
+  if (isRedirect(status)) return new PermanentError(redirected(status));
   const message = `model server returned ${status}: ${body.slice(0, ERROR_BODY_LENGTH)}`;
   const mayPass = status === 408 || status === 429 || status >= 500;
   return mayPass ? new Error(message) : new PermanentError(message);

@@ -46,7 +46,8 @@ export function pageToText(html: string): string {
 
 /** Undefined when the page names none. */
 export function pageTitle(html: string): string | undefined {
-  const start = /<title\b[^>]*>/i.exec(html);
+  // Up to the next tag at most: a page of nothing but openings would be read once for each.
+  const start = /<title(?:\s[^<>]*)?>/i.exec(html);
   if (!start) return undefined;
   const rest = html.slice(start.index + start[0].length);
   const end = rest.search(/<\/title/i);
@@ -60,10 +61,11 @@ function withoutUnread(html: string): string {
   let at = 0;
   for (let opening = start.exec(html); opening; opening = start.exec(html)) {
     pieces.push(html.slice(at, opening.index));
-    const end = opening[1] ? new RegExp(`</${opening[1]}[^>]*>`, "gi") : /-->/g;
-    end.lastIndex = start.lastIndex;
-    if (!end.exec(html)) return pieces.join(" ");
-    at = start.lastIndex = end.lastIndex;
+    const closing = opening[1] ? new RegExp(`</${opening[1]}`, "gi") : /--(?=>)/g;
+    closing.lastIndex = start.lastIndex;
+    const end = closing.exec(html) ? html.indexOf(">", closing.lastIndex) : -1;
+    if (end < 0) return pieces.join(" ");
+    at = start.lastIndex = end + 1;
   }
   pieces.push(html.slice(at));
   return pieces.join(" ");

@@ -8,9 +8,10 @@ describe("local and private hosts", () => {
   const hosts = {
     refused: `localhost localhost. a.localhost printer.local 0.0.0.0 10.1.2.3 127.9.9.9 169.254.1.1
       172.16.0.1 172.31.0.1 192.168.0.1 100.64.0.1 [::1] [::] [fc00::1] [fdff::1] [fe80::1] [febf::1]
-      [::ffff:127.0.0.1] [::7f00:1] 0x7f.1 2130706433`,
+      [::ffff:127.0.0.1] [::7f00:1] [::ffff:0:10.0.0.1]
+      [64:ff9b::192.168.0.1] [2002:a00:1::] [2001::f5ff:fffe] 0x7f.1 2130706433`,
     allowed:
-      "a.test local.test 172.32.0.1 100.128.0.1 8.8.8.8 [2001:db8::1] [::ffff:8.8.8.8] [fec0::1]",
+      "a.test local.test 172.32.0.1 100.128.0.1 8.8.8.8 [2001:db8::1] [::ffff:8.8.8.8] [64:ff9b::8.8.8.8] [2002:808:808::] [fec0::1]",
   };
   for (const [verdict, list] of Object.entries(hosts)) {
     for (const host of list.split(/\s+/)) {
@@ -27,7 +28,7 @@ describe("reading a page", () => {
   let server: Server;
   afterEach(() => new Promise((resolve) => server.close(resolve)));
 
-  // Names resolve to the test's own machine; only "trap.test" counts as private.
+  // Names resolve to the test's own machine; "trap.test" has a private address beside.
   let asked: string[];
   const serve = async (answer: RequestListener) => {
     asked = [];
@@ -41,7 +42,8 @@ describe("reading a page", () => {
       maxBytes: 1000,
       lookup: ((name: string, _options: object, done: (...answer: unknown[]) => void) =>
         done(null, [
-          { address: name === "trap.test" ? "127.0.0.2" : "127.0.0.1", family: 4 },
+          { address: "127.0.0.1", family: 4 },
+          ...(name === "trap.test" ? [{ address: "127.0.0.2", family: 4 }] : []),
         ])) as never,
       isRefused: (address) => address === "127.0.0.2",
     });
@@ -100,6 +102,14 @@ describe("reading a page", () => {
     await new Promise((resolve) => setTimeout(resolve, 50));
     process.off("uncaughtException", listener);
     expect(uncaught).toEqual([]);
+  });
+
+  test("fails at once when a server changes the protocol", async () => {
+    const read = await serve(() => {});
+    server.on("connection", (socket) =>
+      socket.end("HTTP/1.1 101 Switching Protocols\r\nconnection: upgrade\r\nupgrade: x\r\n\r\n"),
+    );
+    await expect(read("http://a.test:PORT/")).rejects.toThrow("without an answer");
   });
 
   test("fails on a page cut off in the middle, and on redirects without end", async () => {

@@ -80,6 +80,9 @@ function get(
       agent: false,
     });
     request.on("error", reject);
+    // An answer that is none, such as a change of protocol, ends the connection and says
+    // nothing else: neither the time limit nor a stop would be heard any more.
+    request.on("close", () => reject(new Error("the connection ended without an answer")));
     request.on("response", (message) => {
       const { statusCode = 0 } = message;
       const received = new Headers();
@@ -156,17 +159,34 @@ function isPrivateIpv4(address: string): boolean {
 }
 
 function isPrivateIpv6(address: string): boolean {
-  if (address === "::" || address === "::1") return true;
-  const firstGroup = parseInt(address.split(":")[0] || "0", 16);
-  if (firstGroup >= 0xfc00 && firstGroup <= 0xfdff) return true;
-  if (firstGroup >= 0xfe80 && firstGroup <= 0xfebf) return true;
+  const groups = ipv6Groups(address);
+  const [first = 0] = groups;
+  if (first >= 0xfc00 && first <= 0xfdff) return true;
+  if (first >= 0xfe80 && first <= 0xfebf) return true;
+  const inner = carriedIpv4(groups);
+  return inner !== undefined && isPrivateIpv4(inner);
+}
 
-  // An IPv4 address inside, as a dotted quad or as two groups.
-  const inner = /^::(?:ffff:)?(?:(\d+\.\d+\.\d+\.\d+)|([\da-f]{1,4}):([\da-f]{1,4}))$/.exec(
-    address,
-  );
-  if (!inner) return false;
-  if (inner[1]) return isPrivateIpv4(inner[1]);
-  const [high, low] = [parseInt(inner[2] ?? "", 16), parseInt(inner[3] ?? "", 16)];
-  return isPrivateIpv4([high >> 8, high & 255, low >> 8, low & 255].join("."));
+/** The IPv4 address that traffic to an IPv6 address ends up at. */
+function carriedIpv4(groups: number[]): string | undefined {
+  const [first, second] = groups;
+  const dotted = ([high = 0, low = 0]: number[]) =>
+    [high >> 8, high & 255, low >> 8, low & 255].join(".");
+  // Mapped, translated and compatible addresses; "::" and "::1" come out as 0.0.0.x.
+  if (groups.slice(0, 4).every((group) => group === 0)) return dotted(groups.slice(6));
+  if (first === 0x64 && second === 0xff9b) return dotted(groups.slice(6));
+  if (first === 0x2002) return dotted(groups.slice(1, 3));
+  // A tunnel that writes the address of its far end inverted.
+  if (first === 0x2001 && second === 0) return dotted(groups.slice(6).map((g) => g ^ 0xffff));
+  return undefined;
+}
+
+/** The eight groups of an address that may be written in any way. */
+function ipv6Groups(address: string): number[] {
+  // A zone names the network card, which URLs don't take.
+  const { hostname } = new URL(`http://[${address.split("%")[0]}]/`);
+  const [start = "", end] = hostname.slice(1, -1).split("::");
+  const read = (text = "") => (text ? text.split(":").map((group) => parseInt(group, 16)) : []);
+  const [before, after] = [read(start), read(end)];
+  return [...before, ...Array<number>(8 - before.length - after.length).fill(0), ...after];
 }

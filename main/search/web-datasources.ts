@@ -59,6 +59,8 @@ export function webDatasource(options: WebDatasourceOptions): WebDatasource {
         },
         body: JSON.stringify(body),
         signal: timeoutSignal(WEB_TIMEOUT_MS),
+        // What the user looks for, and the token, are for this address alone.
+        redirect: "manual",
       }),
     );
 
