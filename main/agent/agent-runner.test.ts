@@ -100,7 +100,7 @@ test("a conversation with tool calls and a stumbling server runs to its answer",
   expect(store.getUsage("t")).toMatchObject({ calls: 3, costUsd: 0.003 + 0.0001 });
   expect(events.map((event) => event.type)).toEqual([
     "task-start",
-    ...["step", "context", "assistant", "tool-start", "tool-start", "tool-end", "tool-end"],
+    ...["step", "context", "assistant", "tool-start", "tool-end", "tool-start", "tool-end"],
     ...["step", "context", "assistant"],
     ...["step", "context", "assistant", "task-complete"],
   ]);

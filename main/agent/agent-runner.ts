@@ -49,6 +49,8 @@ export interface AgentRunnerDeps {
   localTime?: () => string;
   now?: Clock;
   onEvent?: (event: HarnessEvent) => void;
+  /** Ends the wait for a tool; the client has its own. */
+  signal?: AbortSignal;
 }
 
 /**
@@ -264,6 +266,7 @@ export class AgentRunner {
         this.#append(taskId, messages, { role: "tool", content, tool_call_id: callId });
       },
       this.#callEvents(taskId),
+      this.#with.signal,
     );
     return true;
   }

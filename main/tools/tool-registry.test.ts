@@ -96,6 +96,42 @@ test("parallel outcomes are told as they end and returned in call order", async 
   expect(told).toEqual(["30", "1"]);
 });
 
+test("a call that only writes is told before the next one starts", async () => {
+  const log: string[] = [];
+  const write = aTool(async (input) => void log.push(`write ${String(input)}`));
+  const calls = ["1", "2"].map((text) => aCall(text));
+  const tell = () => void log.push("stored");
+  await new ToolRegistry([write]).executeBatch(calls, "t", "parallel", undefined, tell);
+  expect(log).toEqual(["write 1", "stored", "write 2", "stored"]);
+});
+
+test("nobody waits for a tool after a stop, and it is not tried again", async () => {
+  const stop = new AbortController();
+  let fail = (_: Error) => {};
+  let runs = 0;
+  const hanging = aTool(() => new Promise((_resolve, reject) => (runs++, (fail = reject))));
+  const told: string[] = [];
+  const batch = new ToolRegistry([hanging]).executeBatch(
+    [aCall(), aCall()],
+    "t",
+    "sequential",
+    fast,
+    ({ content }) => void told.push(content),
+    {},
+    stop.signal,
+  );
+  await Promise.resolve();
+  stop.abort();
+  await batch;
+  expect(told).toEqual([
+    expect.stringContaining("stopped before the tool answered"),
+    expect.stringContaining("stopped before this call"),
+  ]);
+  fail(new Error("late"));
+  await new Promise((resolve) => setTimeout(resolve, 10));
+  expect(runs).toBe(1);
+});
+
 test("parameters are always an object schema", () => {
   const schema = { type: "object", required: ["a"] };
   const parameters = [undefined, schema, { anyOf: [] }].map((inputSchema) => {

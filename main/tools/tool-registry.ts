@@ -17,6 +17,8 @@ import {
 export interface ToolContext {
   taskId: string;
   callId: string;
+  /** The run's stop switch. Whoever ignores it works on, but nobody waits for it. */
+  signal?: AbortSignal;
 }
 
 export interface ToolDefinition {
@@ -95,6 +97,7 @@ export class ToolRegistry {
     taskId: string,
     retry?: RetryOptions,
     callbacks: CallCallbacks = {},
+    signal?: AbortSignal,
   ): Promise<ToolOutcome> {
     const tool = this.get(call.function.name);
     if (!tool) return failure(call, `unknown tool: ${call.function.name}`);
@@ -106,8 +109,12 @@ export class ToolRegistry {
       return failure(call, "tool arguments are not valid JSON");
     }
 
+    if (signal?.aborted) return failure(call, "the run was stopped before this call");
+
     callbacks.onStart?.(call);
-    const outcome = await runTool(tool, input, call, taskId, retry, callbacks.onRetry);
+    const context: ToolContext = { taskId, callId: call.id, ...(signal && { signal }) };
+    const running = runTool(tool, input, call, context, retry, callbacks.onRetry);
+    const outcome = await unlessStopped(running, call, signal);
     callbacks.onEnd?.(outcome);
     return outcome;
   }
@@ -123,9 +130,10 @@ export class ToolRegistry {
     retry: RetryOptions | undefined,
     onOutcome: (outcome: ToolOutcome) => void,
     callbacks?: CallCallbacks,
+    signal?: AbortSignal,
   ): Promise<ToolOutcome[]> {
     const execute = async (call: ToolCall) => {
-      const outcome = await this.executeCall(call, taskId, retry, callbacks);
+      const outcome = await this.executeCall(call, taskId, retry, callbacks, signal);
       onOutcome(outcome);
       return outcome;
     };
@@ -136,8 +144,16 @@ export class ToolRegistry {
       return outcomes;
     }
 
+    // Most tools write a document and are done within their first turn. Their outcomes are
+    // told before the next call starts, so that a process that ends here repeats at most one.
+    const running: Promise<ToolOutcome>[] = [];
+    for (const call of calls) {
+      const end = execute(call);
+      running.push(end);
+      await Promise.race([end.catch(() => {}), new Promise((resolve) => setImmediate(resolve))]);
+    }
     // A callback that throws must not leave the other calls running behind the caller's back.
-    const settled = await Promise.allSettled(calls.map(execute));
+    const settled = await Promise.allSettled(running);
     return settled.map((end) => {
       if (end.status === "rejected") throw end.reason;
       return end.value;
@@ -149,13 +165,16 @@ async function runTool(
   tool: ToolDefinition,
   input: unknown,
   call: ToolCall,
-  taskId: string,
+  context: ToolContext,
   retry: RetryOptions | undefined,
   onRetry: CallCallbacks["onRetry"],
 ): Promise<ToolOutcome> {
   try {
     const result = await withRetry(
-      async () => tool.execute(input, { taskId, callId: call.id }),
+      async () => {
+        if (context.signal?.aborted) throw new PermanentError("stopped");
+        return tool.execute(input, context);
+      },
       overrideRetry(retry ?? {}, tool.retry),
       (notice) => onRetry?.(call, notice),
     );
@@ -169,6 +188,21 @@ async function runTool(
     const kind = isPermanent(error) ? "permanent" : "exhausted retries";
     return failure(call, `tool failed (${kind}): ${errorText(error)}`);
   }
+}
+
+/** The outcome, or what the model is told when the run is stopped while the tool works. */
+function unlessStopped(
+  running: Promise<ToolOutcome>,
+  call: ToolCall,
+  signal: AbortSignal | undefined,
+): Promise<ToolOutcome> {
+  if (!signal) return running;
+  return new Promise((resolve, reject) => {
+    const stopped = () =>
+      resolve(failure(call, "the run was stopped before the tool answered; it may have acted"));
+    signal.addEventListener("abort", stopped, { once: true });
+    running.then(resolve, reject).finally(() => signal.removeEventListener("abort", stopped));
+  });
 }
 
 function resultText(result: unknown): string {

@@ -220,6 +220,7 @@ export class ChatRuns {
       contextProvider: ({ prompt }) => this.#retrieveContext(prompt),
       localTime: localNowLabel,
       onEvent: (event) => events.emit({ type: "harness", event }),
+      signal,
     });
   }
 
