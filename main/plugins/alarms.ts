@@ -7,7 +7,7 @@ import type { Document } from "../../shared/documents.ts";
 import { initialRingFor } from "../../shared/ring.ts";
 import { PluginError } from "../lib/retry.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
-import { filledText, referenceOf, textOf } from "../tools/arguments.ts";
+import { filledText, referenceOf, switchOf, textOf } from "../tools/arguments.ts";
 import { definePlugin, docRefProps, resolveDoc, summarize } from "../tools/define-plugin.ts";
 import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts";
 
@@ -152,8 +152,8 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           const title = textOf(input.title)?.trim();
           if (title === undefined) throw new PluginError("an alarm needs a title");
           const data = {
-            ...withStatus(input.enabled === false ? "disabled" : "enabled", time, now()),
-            ...initialRingFor(currentAccount?.(), input.silent === true),
+            ...withStatus(switchOf(input.enabled, true) ? "enabled" : "disabled", time, now()),
+            ...initialRingFor(currentAccount?.(), switchOf(input.silent, false)),
           };
           return alarmSummary(store.create({ type: ALARM_TYPE, title: title || "Alarm", data }));
         },
@@ -217,10 +217,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
         run(input, { store }) {
           const alarm = resolveDoc(store, ALARM_TYPE, referenceOf(input), "alarm");
           const before = alarm.data as AlarmData;
-          // Models also write the switch as text.
-          const enable = isGiven(input.enabled)
-            ? !!input.enabled && input.enabled !== "false"
-            : before.status !== "enabled";
+          const enable = switchOf(input.enabled, before.status !== "enabled");
           const fromMs = now() + (before.status === "ringing" ? AFTER_RING_MS : 0);
           const data = withStatus(enable ? "enabled" : "disabled", before, fromMs);
           return alarmSummary(store.update(alarm.id, { data }));

@@ -24,7 +24,7 @@ import { RecurInputError } from "../../shared/repeat-input.ts";
 import { timeMs } from "../../shared/time.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/retry.ts";
-import { limitOf, referenceOf, textOf, type ToolArguments } from "../tools/arguments.ts";
+import { filledText, limitOf, referenceOf, textOf, type ToolArguments } from "../tools/arguments.ts";
 import {
   createCommonFields,
   createCommonProps,
@@ -308,14 +308,14 @@ export const eventsPlugin = definePlugin(
       },
       run(input, { store }) {
         const event = resolveDoc(store, EVENT_TYPE, referenceOf(input), "event");
-        const start = textOf(input.start);
+        const start = filledText(input.start);
         const end = textOf(input.end);
         const data = editedEventData(event.data, {
           start: start === undefined ? undefined : parseIsoDate(start, "start"),
           end: end ? parseIsoDate(end, "end") : end,
           location: textOf(input.location),
         });
-        return eventSummary(store.update(event.id, { data, title: textOf(input.new_title) }));
+        return eventSummary(store.update(event.id, { data, title: filledText(input.new_title) }));
       },
     },
     {

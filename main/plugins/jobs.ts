@@ -13,7 +13,7 @@ import {
 } from "../../shared/jobs.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/retry.ts";
-import { referenceOf, textOf, textsOf, type ToolArguments } from "../tools/arguments.ts";
+import { referenceOf, switchOf, textOf, textsOf, type ToolArguments } from "../tools/arguments.ts";
 import {
   createCommonFields,
   createCommonProps,
@@ -120,6 +120,8 @@ export function recordJobRun(store: SyncableStore, id: string, ranAtMs = Date.no
 }
 
 const isGiven = (value: unknown) => value !== undefined && value !== null;
+
+const isScheduled = (job: Document) => job.data.status === "scheduled";
 
 /** The data of a new job, out of what the model asked for. */
 function jobDataFrom(input: ToolArguments, nowMs: number): JobData {
@@ -247,12 +249,12 @@ export const jobsPlugin = definePlugin(
       },
       run(input, { store }) {
         const jobs =
-          input.due_only === true
+          switchOf(input.due_only, false)
             ? dueJobs(store)
             : store
                 .list({ type: JOB_TYPE })
                 .filter(
-                  ({ data }) => input.include_cancelled === true || data.status === "scheduled",
+                  ({ data }) => switchOf(input.include_cancelled, false) || data.status === "scheduled",
                 );
         return { jobs: jobs.map(jobSummary) };
       },
@@ -262,7 +264,7 @@ export const jobsPlugin = definePlugin(
       description: "Cancel a scheduled job by id or title.",
       inputSchema: { type: "object", properties: docRefProps },
       run(input, { store }) {
-        const job = resolveDoc(store, JOB_TYPE, referenceOf(input), "job");
+        const job = resolveDoc(store, JOB_TYPE, referenceOf(input), "job", isScheduled);
         return jobSummary(store.update(job.id, { data: { ...job.data, status: "cancelled" } }));
       },
     },

@@ -5,7 +5,7 @@ import type { Document } from "../../shared/documents.ts";
 import { LIST_TYPE, type ListData, type ListItem } from "../../shared/lists.ts";
 import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/retry.ts";
-import { referenceOf, textOf, textsOf } from "../tools/arguments.ts";
+import { referenceOf, switchOf, textOf, textsOf } from "../tools/arguments.ts";
 import {
   createCommonFields,
   createCommonProps,
@@ -202,8 +202,7 @@ export const listsPlugin = definePlugin(
         const list = resolveDoc(store, LIST_TYPE, referenceOf(input), "list");
         const items = itemsOf(list);
         const found = findItem(items, requiredItem(input.item), list.title);
-        // Models also write the switch as text.
-        const done = input.done !== false && input.done !== "false";
+        const done = switchOf(input.done, true);
         const checked = items.map((item, at) => (at === found ? { text: item.text, done } : item));
         return listView(store.update(list.id, { data: { ...list.data, items: checked } }));
       },

@@ -4,6 +4,7 @@
 import { PluginError } from "../lib/retry.ts";
 import type { Clock } from "../lib/clock.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
+import { switchOf } from "../tools/arguments.ts";
 import { definePlugin } from "../tools/define-plugin.ts";
 import {
   getJson,
@@ -146,7 +147,7 @@ export function locationPlugin(deps: LocationPluginDeps = {}): PluginDefinition 
           },
         },
         async run(input) {
-          const fix = await locate({ refresh: input.refresh === true });
+          const fix = await locate({ refresh: switchOf(input.refresh, false) });
           const { place, latitude, longitude, source, accuracyMeters } = fix;
           return {
             place,

@@ -233,7 +233,7 @@ export const memoryPlugin = definePlugin(
       },
       run(input, { store }, call) {
         const memory = memoryById(store, input, "memory_update");
-        const claim = textOf(input.claim);
+        const claim = filledText(input.claim);
         const heldSince = claim === undefined ? memory.data.trueAsOf : undefined;
         const data = validateMemoryData(
           {

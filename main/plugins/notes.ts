@@ -164,12 +164,14 @@ export const notesPlugin = definePlugin(
       run(input, { store }) {
         const note = resolveDoc(store, NOTE_TYPE, referenceOf(input), "note");
         const patch: DocumentPatch = {
-          title: textOf(input.new_title),
+          title: filledText(input.new_title),
           body: textOf(input.body),
           tags: textsOf(input.tags),
         };
         const append = textOf(input.append);
-        if (append !== undefined) patch.body = `${patch.body ?? note.body}\n\n${append}`.trim();
+        // Models fill in every argument: beside `append` an empty body is none.
+        if (append !== undefined && !patch.body) delete patch.body;
+        if (append) patch.body = `${patch.body ?? note.body}\n\n${append}`.trim();
 
         const folder = textOf(input.folder);
         if (folder !== undefined) {

@@ -8,7 +8,7 @@ import type { TimerData } from "../../shared/timers.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/retry.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
-import { filledText, referenceOf, textOf, type ToolArguments } from "../tools/arguments.ts";
+import { filledText, referenceOf, switchOf, textOf, type ToolArguments } from "../tools/arguments.ts";
 import { definePlugin, docRefProps, resolveDoc, summarize } from "../tools/define-plugin.ts";
 import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts";
 
@@ -109,7 +109,7 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
         run(input, { store }) {
           const data = {
             ...startTimer(durationOf(input), now()),
-            ...initialRingFor(currentAccount?.(), input.silent === true),
+            ...initialRingFor(currentAccount?.(), switchOf(input.silent, false)),
           };
           const title = textOf(input.label) ?? "Timer";
           return timerSummary(store.create({ type: TIMER_TYPE, title, data }));
@@ -120,7 +120,7 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
         description: "Pause a running timer, by id or title.",
         inputSchema: { type: "object", properties: docRefProps },
         run(input, { store }) {
-          const timer = resolveDoc(store, TIMER_TYPE, referenceOf(input), "timer");
+          const timer = resolveDoc(store, TIMER_TYPE, referenceOf(input), "timer", isActive);
           const data = timer.data as TimerData;
           if (data.status !== "running") {
             throw new PluginError(`timer "${timer.title}" is not running`);
@@ -133,7 +133,7 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
         description: "Resume a paused timer, by id or title.",
         inputSchema: { type: "object", properties: docRefProps },
         run(input, { store }) {
-          const timer = resolveDoc(store, TIMER_TYPE, referenceOf(input), "timer");
+          const timer = resolveDoc(store, TIMER_TYPE, referenceOf(input), "timer", isActive);
           const data = timer.data as TimerData;
           if (data.status !== "paused") {
             throw new PluginError(`timer "${timer.title}" is not paused`);
@@ -146,7 +146,7 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
         description: "Stop (end) a timer, by id or title. Also dismisses a ringing alarm.",
         inputSchema: { type: "object", properties: docRefProps },
         run(input, { store }) {
-          const timer = resolveDoc(store, TIMER_TYPE, referenceOf(input), "timer");
+          const timer = resolveDoc(store, TIMER_TYPE, referenceOf(input), "timer", isActive);
           const data = stopTimer(timer.data as TimerData, now());
           return timerSummary(store.update(timer.id, { data }));
         },

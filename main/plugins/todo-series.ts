@@ -103,7 +103,15 @@ export function ensureNextInstance(
     (last, other) => (seriesIndexOf(other.data) > seriesIndexOf(last.data) ? other : last),
     todo,
   );
-  const next = nextInstance(latest.data, today);
+  let next = nextInstance(latest.data, today);
+  // The days of the rule that instances have had: one moved to an earlier day would else
+  // be its own successor, and the series would end with it.
+  while (next) {
+    const taken = store.get(instanceId(seriesId, next.day));
+    if (!taken) break;
+    if (taken.id !== todo.id && isOpen(taken)) return taken;
+    next = nextInstance(latest.data, next.day);
+  }
   if (!next) return undefined;
 
   const id = instanceId(seriesId, next.day);
@@ -117,7 +125,7 @@ export function ensureNextInstance(
     seriesIndex: next.seriesIndex,
   };
   const { title, body, space, tags } = latest;
-  return store.get(id) ?? store.create({ id, type: TODO_TYPE, title, body, space, tags, data });
+  return store.create({ id, type: TODO_TYPE, title, body, space, tags, data });
 }
 
 /** The open instance of a to-do's series, other than itself. */
@@ -181,6 +189,6 @@ function seriesIdOf(todo: Document): string | undefined {
   return repeats && typeof seriesId === "string" && seriesId !== "" ? seriesId : undefined;
 }
 
-function isOpen(todo: Document): boolean {
+export function isOpen(todo: Document): boolean {
   return todo.data.status !== "done";
 }

@@ -51,6 +51,19 @@ test("a repeating to-do starts on its rule's first day and comes back once", asy
   stop();
 });
 
+test("an instance moved to an earlier day still has a next one, done or deleted", async () => {
+  const { call, store } = await openTools();
+  await call("todo_add", { title: "Bins", due: "2098-01-06", repeat: everyMonday });
+  // By title each time: what is done keeps it.
+  expect(await call("todo_complete", { title: "Bins" })).toMatchObject({ next_due: "2098-01-13" });
+  await call("todo_update", { title: "Bins", new_title: "", due: "2098-01-10" });
+  expect(await call("todo_complete", { title: "Bins" })).toMatchObject({ next_due: "2098-01-20" });
+  await call("todo_update", { title: "Bins", due: "2098-01-14" });
+  expect(await call("todo_delete", { title: "Bins" })).toMatchObject({ next_due: "2098-01-27" });
+  const open = store.list({ type: "todo" }).filter(({ data }) => data.status === "open");
+  expect(open).toMatchObject([{ title: "Bins", data: { due: "2098-01-27", seriesIndex: 3 } }]);
+});
+
 test("a series that has ended stays ended, whatever happens to its history", async () => {
   const { call, store } = await openTools();
   const stop = startRecurringTodos(store);

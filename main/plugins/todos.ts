@@ -37,7 +37,7 @@ import {
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
-import { deleteSeries, ensureNextInstance, nextOpenOf } from "./todo-series.ts";
+import { deleteSeries, ensureNextInstance, isOpen, nextOpenOf } from "./todo-series.ts";
 
 const todoDataSchema = {
   type: "object",
@@ -330,7 +330,7 @@ export const todosPlugin = definePlugin(
         'Mark a todo done, by id or title. Use whenever the user signals a task is finished — "mark X done", "check X off", "cross X off", "I finished/did/already did X", "done with X", "that\'s handled/taken care of".',
       inputSchema: { type: "object", properties: docRefProps },
       run(input, { store }) {
-        const todo = resolveDoc(store, TODO_TYPE, referenceOf(input), "todo");
+        const todo = resolveDoc(store, TODO_TYPE, referenceOf(input), "todo", isOpen);
         const completedAt = new Date().toISOString();
         const done = store.update(todo.id, {
           data: { ...todo.data, status: "done", completedAt },
@@ -356,7 +356,9 @@ export const todosPlugin = definePlugin(
         },
       },
       run(input, { store }) {
-        const todo = resolveDoc(store, TODO_TYPE, referenceOf(input), "todo");
+        const status = filledText(input.status);
+        const meant = status === "open" ? undefined : isOpen;
+        const todo = resolveDoc(store, TODO_TYPE, referenceOf(input), "todo", meant);
         const data = { ...todo.data } as TodoData;
 
         const due = textOf(input.due);
@@ -366,7 +368,6 @@ export const todosPlugin = definePlugin(
         const priority = filledText(input.priority);
         if (priority) data.priority = checkPriority(priority);
 
-        const status = filledText(input.status);
         if (status) data.status = checkStatus(status);
         if (status === "open") delete data.completedAt;
 
@@ -374,7 +375,7 @@ export const todosPlugin = definePlugin(
         if (repeatGiven) applyRepeat(data, input.repeat);
         if (repeatGiven && data.recur) data.seriesId ??= todo.id;
 
-        const title = textOf(input.new_title);
+        const title = filledText(input.new_title);
         const updated = store.update(todo.id, { data, title });
         if (status === "done" && todo.data.status !== "done") ensureNextInstance(store, updated);
         return { ...todoSummary(updated), ...(repeatGiven && { repeats: repeatsOf(updated) }) };
@@ -396,7 +397,7 @@ export const todosPlugin = definePlugin(
         },
       },
       run(input, { store }) {
-        const todo = resolveDoc(store, TODO_TYPE, referenceOf(input), "todo");
+        const todo = resolveDoc(store, TODO_TYPE, referenceOf(input), "todo", isOpen);
         const { seriesId, status } = todo.data as TodoData;
         if (seriesId && recurOf(todo.data) && filledText(input.scope) === "series") {
           const { deleted, kept } = deleteSeries(store, seriesId);

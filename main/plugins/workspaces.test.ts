@@ -229,7 +229,7 @@ test("an invite is taken up by id, workspace name or inviter", async () => {
     id: "w9",
     sharing: "joining",
   });
-  expect(await call("workspace_join", { invite: "book club", decline: true })).toEqual({
+  expect(await call("workspace_join", { invite: "book club", decline: "true" })).toEqual({
     workspace: "Book club",
     declined: true,
   });

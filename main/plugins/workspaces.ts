@@ -6,7 +6,7 @@ import type { PublicWorkspace } from "../../shared/workspaces.ts";
 import { PluginError } from "../lib/retry.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import { errorText } from "../lib/errors.ts";
-import { filledText, textOf, textsOf } from "../tools/arguments.ts";
+import { filledText, switchOf, textOf, textsOf } from "../tools/arguments.ts";
 import { definePlugin, type ToolSpecification } from "../tools/define-plugin.ts";
 
 type MaybePromise<T> = T | Promise<T>;
@@ -397,7 +397,7 @@ export function workspacePlugin(host: WorkspaceToolsHost): PluginDefinition {
         if (!reference) throw new PluginError("Say which invite (see workspace_list).");
         const service = requireShared();
         const invite = findInvite(await service.incomingInvites(), reference);
-        if (input.decline === true) {
+        if (switchOf(input.decline, false)) {
           await host.account()?.declineInvite(invite.id);
           return { workspace: invite.name, declined: true };
         }

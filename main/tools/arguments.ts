@@ -19,6 +19,12 @@ export function textsOf(value: unknown): string[] | undefined {
   return (Array.isArray(value) ? value : [value]).map((entry) => textOf(entry) ?? "");
 }
 
+/** A switch; models also write it as text. */
+export function switchOf(value: unknown, byDefault: boolean): boolean {
+  const text = filledText(value)?.toLowerCase();
+  return text === undefined ? byDefault : !["false", "no", "off", "0"].includes(text);
+}
+
 /** How many rows a listing may give. */
 export function limitOf(value: unknown, byDefault: number): number {
   const limit = value === null || value === "" ? Number.NaN : Number(value);

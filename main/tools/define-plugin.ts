@@ -58,12 +58,16 @@ export const docRefProps = {
 export const isoDateTimeDesc =
   "ISO-8601 date/datetime, local (no Z/offset) — the device's timezone is applied";
 
-/** The one document of a type that a tool call names; `label` is the user's word for it. */
+/**
+ * The one document of a type that a tool call names; `label` is the user's word for it.
+ * What has ended keeps its title: of several, the only one that `isCurrent` is meant.
+ */
 export function resolveDoc(
   store: Pick<DocumentStore, "get" | "list">,
   type: string,
   reference: { id?: string; title?: string },
   label: string,
+  isCurrent?: (document: Document) => boolean,
 ): Document {
   const { id, title } = reference;
   if (id) {
@@ -73,7 +77,9 @@ export function resolveDoc(
   }
   if (!title) throw new PluginError(`provide id or title of the ${label}`);
 
-  const [found, ...others] = store.list({ type, title });
+  const titled = store.list({ type, title });
+  const current = isCurrent && titled.length > 1 ? titled.filter(isCurrent) : [];
+  const [found, ...others] = current.length === 1 ? current : titled;
   if (!found) throw new PluginError(`no ${label} titled "${title}"`);
   if (others.length) {
     const ids = [found, ...others].map((document) => document.id).join(", ");
