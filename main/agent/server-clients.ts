@@ -131,9 +131,7 @@ export class StreamingModelClient implements ModelClient {
       const response = await guard.race(this.#send(request, guard.signal));
       guard.heard();
       if (!response.ok || !response.body) {
-        const body = response.body
-          ? await guard.race(beginningOf(response))
-          : "no response body";
+        const body = response.body ? await guard.race(beginningOf(response)) : "no response body";
         throw refusal(response.status, body);
       }
 

@@ -82,8 +82,6 @@ function withStatus(status: AlarmStatus, time: AlarmTime, now: number): AlarmDat
   return buildData(status, time.hour, time.minute, time.second, time.days, now);
 }
 
-const isGiven = (value: unknown) => value !== undefined && value !== null;
-
 /** The alarm's time as a call gives it; what the call leaves out stays as it was. */
 function readTime(input: Record<string, unknown>, before: Partial<AlarmTime>): AlarmTime {
   const { hour, minute, second, days } = input;

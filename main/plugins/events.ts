@@ -24,7 +24,13 @@ import { RecurInputError } from "../../shared/repeat-input.ts";
 import { timeMs } from "../../shared/time.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/retry.ts";
-import { filledText, limitOf, referenceOf, textOf, type ToolArguments } from "../tools/arguments.ts";
+import {
+  filledText,
+  limitOf,
+  referenceOf,
+  textOf,
+  type ToolArguments,
+} from "../tools/arguments.ts";
 import {
   createCommonFields,
   createCommonProps,

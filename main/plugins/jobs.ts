@@ -248,14 +248,14 @@ export const jobsPlugin = definePlugin(
         },
       },
       run(input, { store }) {
-        const jobs =
-          switchOf(input.due_only, false)
-            ? dueJobs(store)
-            : store
-                .list({ type: JOB_TYPE })
-                .filter(
-                  ({ data }) => switchOf(input.include_cancelled, false) || data.status === "scheduled",
-                );
+        const jobs = switchOf(input.due_only, false)
+          ? dueJobs(store)
+          : store
+              .list({ type: JOB_TYPE })
+              .filter(
+                ({ data }) =>
+                  switchOf(input.include_cancelled, false) || data.status === "scheduled",
+              );
         return { jobs: jobs.map(jobSummary) };
       },
     },

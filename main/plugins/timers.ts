@@ -8,7 +8,13 @@ import type { TimerData } from "../../shared/timers.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/retry.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
-import { filledText, referenceOf, switchOf, textOf, type ToolArguments } from "../tools/arguments.ts";
+import {
+  filledText,
+  referenceOf,
+  switchOf,
+  textOf,
+  type ToolArguments,
+} from "../tools/arguments.ts";
 import { definePlugin, docRefProps, resolveDoc, summarize } from "../tools/define-plugin.ts";
 import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts";
 

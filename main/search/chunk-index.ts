@@ -361,11 +361,7 @@ export class ChunkIndex {
   }
 
   /** Passages near in meaning, nearest first. */
-  vectorSearch(
-    vector: ArrayLike<number>,
-    filter: SearchFilter,
-    limit: number,
-  ): VectorHit[] {
+  vectorSearch(vector: ArrayLike<number>, filter: SearchFilter, limit: number): VectorHit[] {
     if (!this.vectorReady) return [];
     const admitted = this.#admitted(filter);
     const blob = vectorBlob(vector);
@@ -434,10 +430,7 @@ export class ChunkIndex {
     require(`source IN ${given}`, filter.sources);
     require(`space IN ${given}`, filter.spaces);
     require(`type IN ${given}`, filter.types);
-    require(
-      `EXISTS (SELECT 1 FROM json_each(chunks.tags) AS tag WHERE tag.value IN ${given})`,
-      filter.tags,
-    );
+    require(`EXISTS (SELECT 1 FROM json_each(chunks.tags) AS tag WHERE tag.value IN ${given})`, filter.tags);
     return { condition: conditions.join(" AND "), values };
   }
 
