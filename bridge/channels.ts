@@ -176,6 +176,8 @@ export interface BridgeCalls {
   calendarDelete(input: RemoteEventRef): void;
   workspacesList(): PublicWorkspace[];
   workspaceState(): WorkspaceState;
+  /** Tries again to open what did not open. */
+  workspaceRetry(): WorkspaceState;
   workspaceCreate(input: WorkspaceCreateInput): WorkspaceOpenResult;
   workspaceSwitch(id: string): WorkspaceOpenResult;
   workspaceUnlock(input: { id: string; password: string; remember?: boolean }): WorkspaceOpenResult;
@@ -312,6 +314,7 @@ export const IPC_CHANNELS = {
   calendarDelete: "calendar:delete",
   workspacesList: "workspaces:list",
   workspaceState: "workspaces:state",
+  workspaceRetry: "workspaces:retry",
   workspaceCreate: "workspaces:create",
   workspaceSwitch: "workspaces:switch",
   workspaceUnlock: "workspaces:unlock",

@@ -29,6 +29,16 @@ export interface WorkspaceState {
   activeId: string | null;
   locked: boolean;
   lockedId: string | null;
+  /** Why nothing is open although somebody is signed in. */
+  failure?: WorkspaceFailure;
+  /** What the user should know of the open workspace: something of it was lost. */
+  warning?: string;
+}
+
+export interface WorkspaceFailure {
+  /** The workspace that did not open; null when not even their list could be read. */
+  id: string | null;
+  message: string;
 }
 
 export interface WorkspaceCreateInput {

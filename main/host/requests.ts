@@ -190,6 +190,7 @@ function handlersFor(targets: RequestTargets): Omit<Handlers, NotAvailable | App
 
     workspacesList: () => workspaces.list(),
     workspaceState: () => workspaces.state(),
+    workspaceRetry: () => workspaces.retry(),
     workspaceCreate: (input) => workspaces.create(input),
     workspaceSwitch: (id) => workspaces.switch(id),
     workspaceUnlock: (input) => workspaces.unlock(input),

@@ -113,10 +113,6 @@ export async function startHost(options: HostOptions): Promise<void> {
   loadLocalEnv([join(profile, "assistant.env"), join(process.cwd(), ".env")], environment);
   const googleSignIn = configureGoogleSignIn(shell, environment);
 
-  const openAccount = () =>
-    workspaces.syncOpenAccount().catch((error: unknown) => {
-      console.error("[account] open failed:", error);
-    });
   const accountManager = new AccountManager({
     serverUrl: () => ACCOUNT_SERVER_URL,
     credentials: deviceCredentials,
@@ -129,7 +125,7 @@ export async function startHost(options: HostOptions): Promise<void> {
     onRealtimeChange: (connected) => forwardEvent({ type: "sync-socket", connected }),
     onEvent() {
       forwardEvent({ type: "account-changed" });
-      void openAccount();
+      void workspaces.syncOpenAccount();
     },
   });
   const chimes = createChimePlayer({
@@ -208,7 +204,7 @@ export async function startHost(options: HostOptions): Promise<void> {
     workspaces.backend?.grants.askElsewhere((request) => askInBox(shell, request));
   });
   // The account opens while the browser is still starting: its page then finds everything.
-  const opened = Promise.all([openWindow(), openAccount()]);
+  const opened = Promise.all([openWindow(), workspaces.syncOpenAccount()]);
   updater.start();
   await opened;
 

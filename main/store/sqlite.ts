@@ -2,9 +2,12 @@
 // prepared once and kept: the stores call the same few over and over, and preparing
 // costs more than most of them take to run.
 
-import { mkdirSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, renameSync, rmSync } from "node:fs";
 import { dirname } from "node:path";
 import Database from "better-sqlite3-multiple-ciphers";
+
+/** What SQLite keeps a database in. */
+const SUFFIXES = ["", "-wal", "-shm"];
 
 export type SqlValue = string | number | bigint | null | Uint8Array;
 
@@ -46,9 +49,38 @@ export function openDatabase(path: string, key?: Uint8Array): SqlDriver {
   return driverOf(database);
 }
 
+/** Opens a store on a file of its own; a file that it cannot use is closed again. */
+export function openStore<Store>(
+  path: string,
+  key: Uint8Array | undefined,
+  open: (database: SqlDriver) => Store,
+): Store {
+  const database = openDatabase(path, key);
+  try {
+    return open(database);
+  } catch (error) {
+    database.close();
+    throw error;
+  }
+}
+
+/** The file is no database any more, or is under another key. */
+export function isDamage(error: unknown): boolean {
+  const { code } = (error ?? {}) as { code?: unknown };
+  return typeof code === "string" && /^SQLITE_(CORRUPT|NOTADB)/.test(code);
+}
+
+/** Keeps an unreadable database, with everything beside it, out of the way of a new one. */
+export function setDatabaseAside(path: string): void {
+  const kept = `${path}.unreadable-${Date.now()}`;
+  for (const suffix of SUFFIXES) {
+    if (existsSync(path + suffix)) renameSync(path + suffix, kept + suffix);
+  }
+}
+
 /** Removes a closed database with everything that SQLite keeps beside it. */
 export function deleteDatabase(path: string): void {
-  for (const suffix of ["", "-wal", "-shm"]) rmSync(path + suffix, { force: true });
+  for (const suffix of SUFFIXES) rmSync(path + suffix, { force: true });
 }
 
 /** Stores take a path or a driver that somebody opened for them. */

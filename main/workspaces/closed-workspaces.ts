@@ -5,7 +5,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { BackgroundPartition, BufferedPartition } from "../account/workspace-partitions.ts";
 import { DocumentStore } from "../documents/document-store.ts";
-import { openDatabase } from "../store/sqlite.ts";
+import { openDatabase, openStore } from "../store/sqlite.ts";
 import type { OpenAccount } from "./lifecycle.ts";
 import type { WorkspaceMeta } from "./registry.ts";
 import { keyFits } from "./workspace-lock.ts";
@@ -20,7 +20,8 @@ export function backgroundPartitions(account: OpenAccount | undefined): Backgrou
     const syncDb = file("sync.db");
     return {
       workspaceId: meta.id,
-      openStore: () => new DocumentStore(openDatabase(file("documents.db"), access.key)),
+      openStore: () =>
+        openStore(file("documents.db"), access.key, (database) => new DocumentStore(database)),
       syncDb: () => (access.key ? openDatabase(syncDb, access.key) : syncDb),
       pendingDb: () => registry.pendingDb(meta.id),
     };
@@ -44,7 +45,11 @@ export function materializeWorkspace(account: OpenAccount | undefined, id: strin
   const access = accessTo(account, { ...meta, pendingSetup: undefined });
   if (!access) return false;
   const folder = account.registry.prepareFolder(id);
-  new DocumentStore(openDatabase(join(folder, "documents.db"), access.key)).close();
+  openStore(
+    join(folder, "documents.db"),
+    access.key,
+    (database) => new DocumentStore(database),
+  ).close();
   account.registry.markMaterialized(id);
   return true;
 }

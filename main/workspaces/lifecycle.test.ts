@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, test } from "vitest";
@@ -38,6 +38,7 @@ let signedInAs: string | null;
 let scope: AccountScope;
 /** Workspaces whose files the account was told to let go of. */
 let released: string[];
+let nowMs = 0;
 let firstSync: () => Promise<void>;
 
 beforeEach(() => {
@@ -65,6 +66,7 @@ async function start() {
     },
     createBackend,
     emit: (event) => events.push(event),
+    now: () => nowMs,
   });
   await workspaces.syncOpenAccount();
   return workspaces;
@@ -197,7 +199,7 @@ test("a new workspace takes the settings along, sealed when it has a password", 
 });
 
 test("when a workspace does not open, the one before is there again and the error is told", async () => {
-  let workspaces = await start();
+  const workspaces = await start();
   await workspaces.create({ name: "Broken" });
   const broken = idOf(workspaces, "Broken");
   await workspaces.switch("default");
@@ -207,14 +209,70 @@ test("when a workspace does not open, the one before is there again and the erro
   await expect(workspaces.switch(broken)).rejects.toThrow("the disk is full");
   expect(workspaces.state().activeId).toBe("default");
   expect(events).toEqual([{ type: "workspace-switched", activeId: "default" }]);
+});
 
-  // At the next start the active one is damaged, and the other opens in its place.
+test("a workspace that does not open is named, tried again at longer pauses, and at once by its user", async () => {
+  let workspaces = await start();
+  await workspaces.create({ name: "Other" });
   await workspaces.switch("default");
   await workspaces.end();
-  const documents = join(profile, "accounts/ann/workspaces/default/documents.db");
-  writeFileSync(documents, "SQLite format 3\0 and then nothing that makes sense");
+
+  let attempts = 0;
+  firstSync = async () => void (fails = () => ++attempts > 0);
   workspaces = await start();
-  expect(workspaces.state().activeId).toBe(broken);
+  const failure = { id: "default", message: "the disk is full" };
+  const nothing = { activeId: null, locked: false, lockedId: null };
+  expect(workspaces.state()).toEqual({ ...nothing, failure });
+  for (let event = 0; event < 100; event++) await workspaces.syncOpenAccount();
+  expect(attempts).toBe(1);
+  for (const pauseMs of [1_000, 2_000, 4_000]) {
+    nowMs += pauseMs - 1;
+    await workspaces.syncOpenAccount();
+    nowMs += 1;
+    await workspaces.syncOpenAccount();
+  }
+  expect(attempts).toBe(4);
+
+  expect((await workspaces.retry()).failure).toEqual(failure);
+  expect(attempts).toBe(5);
+  fails = () => false;
+  expect(await workspaces.retry()).toEqual({ ...nothing, activeId: "default" });
+});
+
+test("an account whose folder cannot be used says so, and another account is not held up", async () => {
+  const folder = join(profile, "accounts/ann");
+  writeFileSync(join(profile, "accounts"), "in the way");
+  const workspaces = await start();
+  expect(workspaces.state().failure).toMatchObject({ id: null });
+  rmSync(join(profile, "accounts"));
+  signedInAs = "bob";
+  await workspaces.syncOpenAccount();
+  expect(workspaces.state().activeId).toBe("default");
+  signedInAs = null;
+  await workspaces.syncOpenAccount();
+  expect(workspaces.state().failure).toBeUndefined();
+  expect(existsSync(folder)).toBe(false);
+});
+
+test("a new password counts although its workspace does not open with it at first", async () => {
+  const workspaces = await start();
+  write(workspaces, "kept");
+  let attempts = 0;
+  fails = () => ++attempts === 1;
+  await workspaces.setPassword({ newPassword: "one" });
+  expect(titles(workspaces)).toEqual(["kept"]);
+  await expect(workspaces.removePassword({ currentPassword: "two" })).rejects.toThrow("Incorrect");
+
+  // Nothing can be noted in the list, so the change stays half done for a while.
+  const backup = join(profile, "accounts/ann/workspaces.json.bak");
+  rmSync(backup);
+  mkdirSync(join(backup, "in the way"), { recursive: true });
+  await workspaces.setPassword({ currentPassword: "one", newPassword: "two" });
+  expect(workspaces.state().activeId).toBeNull();
+  rmSync(backup, { recursive: true });
+  await expect(workspaces.unlock({ id: "default", password: "one" })).rejects.toThrow("Incorrect");
+  await workspaces.unlock({ id: "default", password: "two" });
+  expect(titles(workspaces)).toEqual(["kept"]);
 });
 
 test("the list of the other devices decides what opens, and a silent server holds nothing up", async () => {

@@ -7,6 +7,7 @@ import type { BackendEvent } from "../../bridge/events.ts";
 import type {
   PublicWorkspace,
   WorkspaceCreateInput,
+  WorkspaceFailure,
   WorkspaceOpenResult,
   WorkspaceState,
 } from "../../shared/workspaces.ts";
@@ -14,6 +15,7 @@ import type { AccountManager } from "../account/account-manager.ts";
 import { isSafeId } from "../account/workspace-partitions.ts";
 import type { CredentialStore } from "../connections/credential-store.ts";
 import { SerialQueue, settledWithin } from "../lib/async.ts";
+import { systemClock, type Clock } from "../lib/clock.ts";
 import { errorText } from "../lib/errors.ts";
 import { lockOf, REGISTRY_SYNC_DB, WorkspaceManager, type WorkspaceMeta } from "./registry.ts";
 import { RememberedKeys } from "./remembered-keys.ts";
@@ -41,6 +43,7 @@ export interface LifecycleOptions<Backend extends OpenBackend> {
   keyStore: CredentialStore;
   createBackend: (workspace: WorkspaceToOpen) => Promise<Backend>;
   emit: (event: BackendEvent) => void;
+  now?: Clock;
 }
 
 export interface WorkspaceToOpen {
@@ -67,10 +70,22 @@ interface OpenWorkspace<Backend> {
   backend: Backend;
 }
 
+/** What did not open, and when the next event may make us try again. */
+interface Failure extends WorkspaceFailure {
+  accountId: string | null;
+  retryAtMs: number;
+  pauseMs: number;
+}
+
 /** How a workspace opens: the key its files are under, and the lock they still have to get. */
 interface Opening {
   key?: Uint8Array;
-  rekeyTo?: { lock: WorkspaceLock | null; key?: Uint8Array };
+  rekeyTo?: NewLock;
+}
+
+interface NewLock {
+  lock: WorkspaceLock | null;
+  key?: Uint8Array;
 }
 
 /**
@@ -78,6 +93,12 @@ interface Opening {
  * long to start, so a dead network is hardly noticed.
  */
 const LIST_PATIENCE_MS = 800;
+
+/**
+ * The account speaks up often, and each attempt may make it speak again: what fails is left
+ * alone for longer each time. The user may try at once.
+ */
+const RETRY_PAUSES_MS = { first: 1_000, longest: 300_000 };
 
 const PASSWORD_CHANGED_ELSEWHERE =
   "The password of this workspace was changed on another device. To open it here, enter the earlier password once.";
@@ -89,6 +110,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   readonly #newKeys = new Map<string, Uint8Array>();
   #account: OpenAccount | undefined;
   #open: OpenWorkspace<Backend> | undefined;
+  #failure: Failure | undefined;
   #ended = false;
 
   constructor(options: LifecycleOptions<Backend>) {
@@ -107,13 +129,20 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     return this.#open?.settings;
   }
 
-  /** Opens or closes the account's workspaces to match who is signed in now. */
+  /**
+   * Opens or closes the account's workspaces to match who is signed in now. Never fails:
+   * `state` tells what did not open.
+   */
   syncOpenAccount(): Promise<void> {
+    return this.#queue.run(() => this.#followAccount());
+  }
+
+  /** The user's own wish to try again. */
+  retry(): Promise<WorkspaceState> {
     return this.#queue.run(async () => {
-      const { signedIn, accountId } = this.#options.account.status();
-      if (this.#ended) return;
-      if (signedIn && accountId) await this.#openAccount(accountId);
-      else await this.#closeAccount();
+      if (this.#failure) this.#failure.retryAtMs = 0;
+      await this.#followAccount();
+      return this.state();
     });
   }
 
@@ -128,8 +157,16 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   }
 
   state(): WorkspaceState {
+    if (this.#open) {
+      const { warning } = this.#open.backend;
+      const state = { activeId: this.#open.id, locked: false, lockedId: null };
+      return { ...state, ...(warning && { warning }) };
+    }
+    if (this.#failure) {
+      const { id, message } = this.#failure;
+      return { activeId: null, locked: false, lockedId: null, failure: { id, message } };
+    }
     const active = this.#account?.registry.getActive();
-    if (this.#open) return { activeId: this.#open.id, locked: false, lockedId: null };
     const locked = active !== undefined && this.#isProtected(active);
     return { activeId: null, locked, lockedId: locked ? active.id : null };
   }
@@ -207,7 +244,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       }
 
       const next = createLock(newPassword);
-      await this.#moveTo(active.id, { key, rekeyTo: next });
+      await this.#changeLock(active.id, key, next);
       const { id } = active;
       await settleKey(id, remember ? keys.remember(id, next.key) : keys.forget(id));
     });
@@ -219,7 +256,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       if (!this.#isProtected(active)) throw new Error("This workspace is not password-protected.");
       const opening = this.#findOpening(active, currentPassword);
       if (!opening) throw new Error("Incorrect password.");
-      await this.#moveTo(active.id, { key: opening.key, rekeyTo: { lock: null } });
+      await this.#changeLock(active.id, opening.key, { lock: null });
       await settleKey(active.id, keys.forget(active.id));
     });
   }
@@ -239,19 +276,51 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     return this.#exclusive(async ({ registry, keys }) => {
       // First what may refuse, last what cannot be undone.
       registry.remove(id);
-      this.#options.account.releaseWorkspace(id);
-      registry.deleteFiles(id);
       await settleKey(id, keys.forget(id));
+      this.#options.account.releaseWorkspace(id);
+      try {
+        registry.deleteFiles(id);
+      } catch (error) {
+        console.error(
+          `[account] files of workspace ${id} go at the next start: ${errorText(error)}`,
+        );
+      }
       return registry.list();
     });
   }
 
-  async #openAccount(accountId: string): Promise<void> {
+  async #followAccount(): Promise<void> {
+    const { signedIn, accountId } = this.#options.account.status();
+    if (this.#ended) return;
+    if (this.#failure?.accountId !== accountId) this.#failure = undefined;
+    if (!signedIn || !accountId) return this.#closeAccount();
     if (this.#account?.id === accountId) {
-      // Also when its workspace failed to open: whatever was wrong may have passed.
-      if (!this.#open && !this.state().locked) await this.#openActive(this.#account);
+      if (this.#isRetryDue()) await this.#openActive(this.#account);
       return;
     }
+    if (this.#failure && !this.#isRetryDue()) return;
+    try {
+      await this.#openAccount(accountId);
+    } catch (error) {
+      this.#fail(null, error);
+      this.#options.emit({ type: "account-changed" });
+    }
+  }
+
+  #isRetryDue(): boolean {
+    return this.#failure !== undefined && this.#now() >= this.#failure.retryAtMs;
+  }
+
+  #fail(id: string | null, error: unknown): void {
+    console.error(`[account] open failed: ${id ?? "the list of workspaces"}: ${errorText(error)}`);
+    const { first, longest } = RETRY_PAUSES_MS;
+    const pauseMs = Math.min(this.#failure ? this.#failure.pauseMs * 2 : first, longest);
+    const { accountId } = this.#options.account.status();
+    const retryAtMs = this.#now() + pauseMs;
+    this.#failure = { accountId, id, message: errorText(error), pauseMs, retryAtMs };
+  }
+
+  async #openAccount(accountId: string): Promise<void> {
     await this.#closeAccount();
     if (!isSafeId(accountId)) throw new Error("The account has an id that cannot be used.");
 
@@ -270,18 +339,15 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     await this.#openActive(this.#account);
   }
 
-  /** One that cannot be opened must not keep the account's other workspaces closed. */
+  /** Never another one in its place: the user would take it for the one they know, emptied. */
   async #openActive({ registry }: OpenAccount): Promise<void> {
     const active = registry.getActive();
-    const opening = this.#findOpening(active);
     try {
+      const opening = this.#findOpening(active);
       if (opening) await this.#activate(active.id, opening);
+      else this.#failure = undefined;
     } catch (error) {
-      const others = registry.entries().filter((meta) => meta.id !== active.id);
-      const next = others.find((meta) => !meta.shared && !this.#isProtected(meta));
-      if (!next) throw error;
-      console.error(`[account] workspace ${active.id} did not open: ${errorText(error)}`);
-      await this.#activate(next.id, {});
+      this.#fail(active.id, error);
     } finally {
       this.#options.emit({ type: "workspace-switched", activeId: registry.getActiveId() });
     }
@@ -317,13 +383,22 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     }
   }
 
+  /** Once the new lock counts the change is made, whatever then keeps the workspace closed. */
+  async #changeLock(id: string, key: Uint8Array | undefined, rekeyTo: NewLock): Promise<void> {
+    try {
+      await this.#moveTo(id, { key, rekeyTo });
+    } catch (error) {
+      if (!sameLock(this.#requireAccount().registry.fileLock(id), rekeyTo.lock)) throw error;
+    }
+  }
+
   async #reopen(before: OpenWorkspace<Backend>, newKey?: Uint8Array): Promise<void> {
     try {
       const lock = this.#requireAccount().registry.fileLock(before.id);
       const key = [before.key, newKey].find((known) => lock && known && keyFits(lock, known));
       await this.#activate(before.id, { key });
     } catch (error) {
-      console.error(`[account] workspace ${before.id} did not open again: ${errorText(error)}`);
+      this.#fail(before.id, error);
     }
   }
 
@@ -342,6 +417,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       });
       key = rekeyTo.key;
       this.#newKeys.delete(id);
+      registry.prepareFolder(id);
     }
 
     const settings = this.#settingsOf(dataDir, key);
@@ -352,6 +428,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     try {
       registry.setActive(id);
       registry.markMaterialized(id);
+      this.#failure = undefined;
     } catch (error) {
       await this.#teardown();
       throw error;
@@ -365,7 +442,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
    */
   #findOpening(meta: WorkspaceMeta, password?: string): Opening | undefined {
     const { registry, keys } = this.#requireAccount();
-    const wanted = lockOf(meta);
+    registry.settleFiles(meta.id);
+    const wanted = lockOf(registry.get(meta.id));
     const files = registry.fileLock(meta.id);
     const typed = (lock: WorkspaceLock | null) =>
       lock && password !== undefined ? unlock(lock, password) : undefined;
@@ -403,6 +481,10 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
 
   #isProtected(meta: WorkspaceMeta): boolean {
     return meta.encrypted || this.#requireAccount().registry.fileLock(meta.id) !== null;
+  }
+
+  #now(): number {
+    return (this.#options.now ?? systemClock)();
   }
 
   #requireAccount(): OpenAccount {

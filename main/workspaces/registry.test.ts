@@ -60,6 +60,48 @@ test("killed at any moment of a write, the list is still there", async () => {
   expect(new Set(lists)).toEqual(new Set(["Family,First", "Family,First,Second"]));
 });
 
+test("killed at any moment of a deletion, the workspace is whole or its files go", async () => {
+  const { id } = registry.create({ name: "Secret" });
+  const written = (root: string) => [
+    join(root, "workspaces", id, "documents.db"),
+    join(root, "pending", `${id}.db`),
+  ];
+  registry.pendingDb(id);
+  for (const path of written(root)) openDatabase(path).close();
+  const folders = await killedAtEveryWrite({
+    module: new URL("../../tests/stand-ins/crash-operations.ts", import.meta.url).href,
+    operation: "deleteWorkspace",
+    folder: root,
+    args: [id],
+  });
+  const ends = folders.map((folder) => {
+    const isListed = names(new WorkspaceManager(folder)).includes("Secret");
+    expect(written(folder).map((path) => existsSync(path))).toEqual([isListed, isListed]);
+    return isListed;
+  });
+  expect(new Set(ends)).toEqual(new Set([true, false]));
+});
+
+test("a workspace that comes back is not taken by its old deletion", () => {
+  const { id } = registry.create({ name: "Back" });
+  registry.remove(id);
+  registry.syncBacking().applyRemote({ ...fromElsewhere, id });
+  writeFileSync(join(registry.prepareFolder(id), "documents.db"), "");
+  registry = new WorkspaceManager(root);
+  expect(existsSync(join(registry.dirFor(id), "documents.db"))).toBe(true);
+});
+
+test("a listener that fails breaks neither the change nor the others", () => {
+  const heard: string[] = [];
+  const backing = registry.syncBacking();
+  backing.onLocalChange(() => {
+    throw new Error("out of order");
+  });
+  backing.onLocalChange(({ kind }) => heard.push(kind));
+  registry.rename("default", "Home");
+  expect([names(), heard]).toEqual([["Home"], ["update"]]);
+});
+
 test("a damaged list gives way to its backup, and the next change mends it", () => {
   registry.create({ name: "One" });
   registry.create({ name: "Two" });

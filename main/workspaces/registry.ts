@@ -14,6 +14,7 @@ import {
   type WorkspaceChange,
   type WorkspaceRegistryBacking,
 } from "../account/workspace-partitions.ts";
+import { errorText } from "../lib/errors.ts";
 import { readIfThere, setAside, writeFileAtomic } from "../lib/files.ts";
 import { deleteDatabase } from "../store/sqlite.ts";
 import { adoptFlatFiles } from "./migrations.ts";
@@ -29,6 +30,8 @@ export interface WorkspaceRegistry {
    * one: a workspace that is missing here was not deleted.
    */
   rebuilt?: true;
+  /** Deleted workspaces whose files are still to go. */
+  deleted?: string[];
 }
 
 export interface WorkspaceMeta extends SyncedWorkspace {
@@ -55,7 +58,9 @@ export class WorkspaceManager {
     this.#root = accountRoot;
     this.#file = join(accountRoot, REGISTRY_FILE);
     adoptFlatFiles(accountRoot, () => this.#write(this.#rebuild()));
-    for (const { id } of this.#read().workspaces) this.#settleFiles(id);
+    const { workspaces, deleted = [] } = this.#read();
+    for (const id of deleted) guarded(id, () => this.deleteFiles(id));
+    for (const { id } of workspaces) guarded(id, () => this.settleFiles(id));
   }
 
   rootDir(): string {
@@ -130,7 +135,10 @@ export class WorkspaceManager {
     this.#change(id, (meta) => (meta.icon = icon || meta.icon));
   }
 
-  /** Takes the workspace off the list; its files go with `deleteFiles`, once nobody has them open. */
+  /**
+   * Takes the workspace off the list. Its files go with `deleteFiles`, once nobody has them
+   * open, or at the next start.
+   */
   remove(id: string): void {
     const registry = this.#read();
     if (registry.workspaces.length <= 1) throw new Error("cannot delete the last workspace");
@@ -144,13 +152,17 @@ export class WorkspaceManager {
   /** Makes the workspace's folder ready for its databases; run before they are opened. */
   prepareFolder(id: string): string {
     mkdirSync(this.dirFor(id), { recursive: true });
-    this.#settleFiles(id);
+    this.settleFiles(id);
     return this.dirFor(id);
   }
 
   deleteFiles(id: string): void {
     rmSync(this.dirFor(id), { recursive: true, force: true });
     deleteDatabase(this.#pendingFile(id));
+    const { deleted, ...registry } = this.#read();
+    const left = deleted?.filter((other) => other !== id);
+    if (left?.length === deleted?.length) return;
+    this.#write({ ...registry, ...(left?.length && { deleted: left }) });
   }
 
   /** Where changes are kept that arrive while nobody can write into the workspace. */
@@ -243,6 +255,7 @@ export class WorkspaceManager {
 
   #applyRemote(workspace: SyncedWorkspace): void {
     if (!isSafeId(workspace.id)) return;
+    this.#finishDeletion(workspace.id);
     const registry = this.#read();
     const incoming = toSynced(workspace);
     const meta = registry.workspaces.find((known) => known.id === workspace.id);
@@ -265,7 +278,13 @@ export class WorkspaceManager {
     this.#write(registry);
   }
 
+  /** A workspace that comes back must not lose its new files to an old deletion. */
+  #finishDeletion(id: string): void {
+    if (this.#read().deleted?.includes(id)) this.deleteFiles(id);
+  }
+
   #append(meta: WorkspaceMeta): void {
+    this.#finishDeletion(meta.id);
     mkdirSync(this.dirFor(meta.id), { recursive: true });
     const registry = this.#read();
     registry.workspaces.push(meta);
@@ -275,6 +294,7 @@ export class WorkspaceManager {
 
   #drop(registry: WorkspaceRegistry, id: string): void {
     registry.workspaces = registry.workspaces.filter((meta) => meta.id !== id);
+    registry.deleted = [...(registry.deleted ?? []), id];
     this.#write(registry);
     this.#announce({ id, kind: "delete" });
   }
@@ -287,11 +307,14 @@ export class WorkspaceManager {
   }
 
   #announce(change: WorkspaceChange): void {
-    for (const listener of [...this.#listeners]) listener(change);
+    for (const listener of [...this.#listeners]) {
+      // The change stands, and the next listener still needs to hear of it.
+      guarded(change.id, () => listener(change));
+    }
   }
 
   /** Ends a change of password that was cut short, and keeps the lock beside the files. */
-  #settleFiles(id: string): void {
+  settleFiles(id: string): void {
     const folder = this.dirFor(id);
     if (!existsSync(folder)) return;
     finishRekeying(folder, (lock) => this.setLock(id, lock));
@@ -344,6 +367,15 @@ export class WorkspaceManager {
     if (parseRegistry(current)) writeFileAtomic(`${this.#file}.bak`, current!);
     else if (current) setAside(this.#file);
     writeFileAtomic(this.#file, JSON.stringify(registry, null, 2));
+  }
+}
+
+/** What fails for one workspace must not stand in the way of the others. */
+function guarded(id: string, work: () => void): void {
+  try {
+    work();
+  } catch (error) {
+    console.error(`[account] workspace ${id}: ${errorText(error)}`);
   }
 }
 

@@ -16,6 +16,8 @@ export interface OpenBackend {
   sweepExpiredCards(): void;
   /** Asks the user in the window. */
   requestGrantDecision(request: GrantRequest): Promise<boolean>;
+  /** What of the workspace was found missing or damaged while it opened, for the user. */
+  readonly warning?: string;
   /** Ends what is running, then closes every store. */
   close(): Promise<void>;
 }
@@ -23,6 +25,7 @@ export interface OpenBackend {
 export interface WorkspaceRequests {
   list(): PublicWorkspace[];
   state(): WorkspaceState;
+  retry(): Promise<WorkspaceState>;
   create(input: WorkspaceCreateInput): Promise<WorkspaceOpenResult>;
   switch(id: string): Promise<WorkspaceOpenResult>;
   unlock(input: { id: string; password: string; remember?: boolean }): Promise<WorkspaceOpenResult>;

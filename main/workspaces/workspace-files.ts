@@ -18,6 +18,7 @@ import {
   rmSync,
 } from "node:fs";
 import { join } from "node:path";
+import { errorText } from "../lib/errors.ts";
 import { readIfThere, readJson, writeFileAtomic, writeJson } from "../lib/files.ts";
 import { openDatabase, type SqlDriver } from "../store/sqlite.ts";
 import { settingsCipher, type WorkspaceLock } from "./workspace-lock.ts";
@@ -34,6 +35,8 @@ const PLAIN_HEADER = "SQLite format 3\0";
 
 /** Undefined: there are no databases yet, or nothing says what they are under. */
 export function lockOfFiles(folder: string): WorkspaceLock | null | undefined {
+  const journal = readJournal(folder);
+  if (journal) return journal.lock;
   const database = join(folder, "documents.db");
   const header = headerOf(database);
   if (header === "") return undefined;
@@ -59,7 +62,8 @@ export interface Rekeying {
 
 /**
  * Puts every file of a workspace under another key, or none. Nobody may have them open.
- * When it throws before the new files count, nothing has changed.
+ * When it throws, nothing has changed; else the new key counts, and `finishRekeying` does
+ * what is left of it, if anything is.
  */
 export function rekeyFolder(folder: string, rekeying: Rekeying): void {
   const { oldKey, newKey, newLock, record } = rekeying;
@@ -78,14 +82,17 @@ export function rekeyFolder(folder: string, rekeying: Rekeying): void {
     rmSync(side, { recursive: true, force: true });
     throw error;
   }
-  finishRekeying(folder, record);
+  try {
+    finishRekeying(folder, record);
+  } catch (error) {
+    console.error(`[account] a change of password is not finished yet: ${errorText(error)}`);
+  }
 }
 
 /** Carries a change of key through that was cut short; run before anything opens the files. */
 export function finishRekeying(folder: string, record: Rekeying["record"]): void {
   const side = join(folder, NEW_FILES);
-  const journalFile = join(folder, JOURNAL_FILE);
-  const journal = readJson(journalFile) as { lock: WorkspaceLock | null } | undefined;
+  const journal = readJournal(folder);
 
   if (journal) {
     for (const name of existsSync(side) ? readdirSync(side) : []) {
@@ -95,9 +102,13 @@ export function finishRekeying(folder: string, record: Rekeying["record"]): void
     }
     noteLock(folder, journal.lock);
     record(journal.lock);
-    rmSync(journalFile);
+    rmSync(join(folder, JOURNAL_FILE));
   }
   rmSync(side, { recursive: true, force: true });
+}
+
+function readJournal(folder: string): { lock: WorkspaceLock | null } | undefined {
+  return readJson(join(folder, JOURNAL_FILE)) as { lock: WorkspaceLock | null } | undefined;
 }
 
 /** Puts one database under another key, or none. */

@@ -25,4 +25,10 @@ export function addWorkspace(root: string) {
   new WorkspaceManager(root).create({ name: "Second" });
 }
 
+export function deleteWorkspace(root: string, id: string) {
+  const registry = new WorkspaceManager(root);
+  registry.remove(id);
+  registry.deleteFiles(id);
+}
+
 export { migrateToAccountScoped };

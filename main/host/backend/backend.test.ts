@@ -1,6 +1,6 @@
 import type { Document } from "../../../shared/documents.ts";
 import { VELMORA_SERVER_URL } from "../../../shared/server-address.ts";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -152,6 +152,27 @@ test("a wrong key opens nothing and leaves nothing open", async () => {
   await expect(open(new Uint8Array(32).fill(2))).rejects.toThrow();
   await open(new Uint8Array(32).fill(1));
   expect(backend.documents.list({ type: "note" })).toHaveLength(1);
+});
+
+test("documents that are gone, and conversations that cannot be read, are told of", async () => {
+  backend.documents.create({ type: "note", title: "Precious" });
+  expect(backend.warning).toBe("");
+  await backend.close();
+  rmSync(join(folder, "documents.db"));
+  writeFileSync(join(folder, "tasks.db"), "no database");
+  await open();
+  expect(backend.warning).toMatch(/opened empty.*conversations.*set aside/);
+  expect(backend.chat.conversations()).toEqual([]);
+  expect(readdirSync(folder).join()).toContain("tasks.db.unreadable-");
+  await backend.close();
+  await open();
+  expect(backend.warning).toBe("");
+
+  await backend.close();
+  writeFileSync(join(folder, "documents.db"), "no database");
+  await expect(open()).rejects.toThrow(/documents\.db is damaged/);
+  rmSync(join(folder, "documents.db"));
+  await open();
 });
 
 test("the account has the workspace exactly as long as its documents can be written", async () => {

@@ -7,7 +7,6 @@ import type { GrantRequest } from "../../../shared/grants.ts";
 import { spotlightExpired } from "../../../shared/spotlight.ts";
 import type { HostedUiView } from "../../../shared/ui-views.ts";
 import { localEmbeddings } from "../../agent/local/embeddings.ts";
-import { SqliteTaskStore } from "../../agent/task-store.ts";
 import { ToolRegistry } from "../../tools/tool-registry.ts";
 import { DocumentStore } from "../../documents/document-store.ts";
 import { settledWithin } from "../../lib/async.ts";
@@ -20,7 +19,7 @@ import { createToolSet, type ToolSet } from "../../plugins/tool-set.ts";
 import { weatherPlugin } from "../../plugins/weather.ts";
 import { workspacePlugin } from "../../plugins/workspaces.ts";
 import { SearchService } from "../../search/search-service.ts";
-import { deleteDatabase, openDatabase, type SqlDriver } from "../../store/sqlite.ts";
+import { deleteDatabase, openDatabase } from "../../store/sqlite.ts";
 import { defaultModelAccess } from "../model-access.ts";
 import { settingsTools } from "../settings-tools.ts";
 import { startBackground } from "./background.ts";
@@ -28,6 +27,7 @@ import { ChatRuns } from "./chat-runs.ts";
 import { DocumentOperations } from "./document-operations.ts";
 import { EventHub } from "./event-hub.ts";
 import { GrantQuestions } from "./grant-questions.ts";
+import { DOCUMENTS_LOST, openDocuments, openTasks, TASKS_SET_ASIDE } from "./open-stores.ts";
 import { HOST_SCOPES, startSearch } from "./search.ts";
 import type { OpenBackend } from "../../workspaces/types.ts";
 import type { BackendOptions } from "./types.ts";
@@ -43,6 +43,7 @@ interface Parts {
   store: DocumentStore;
   toolSet: ToolSet;
   closing: ClosingSteps;
+  warning: string;
 }
 
 export class DesktopBackend implements OpenBackend {
@@ -67,6 +68,10 @@ export class DesktopBackend implements OpenBackend {
       await closing.run();
       throw error;
     }
+  }
+
+  get warning(): string {
+    return this.#parts.warning;
   }
 
   onEvent(listener: (event: BackendEvent) => void): () => void {
@@ -100,9 +105,9 @@ export class DesktopBackend implements OpenBackend {
 
 async function build(options: BackendOptions, closing: ClosingSteps): Promise<Parts> {
   const { dataDir, settings, accountManager: account, encryption, fireEffects } = options;
-  const open = (file: string): SqlDriver => openDatabase(join(dataDir, file), encryption?.key);
+  const key = encryption?.key;
 
-  const store = new DocumentStore(open("documents.db"));
+  const { store, isLost } = openDocuments(dataDir, key);
   closing.last("documents", () => store.close());
 
   const currentAccount = () => account.currentAccountId();
@@ -123,12 +128,12 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   // The tool set closes the document store itself.
   closing.replace("documents", () => toolSet.close());
 
-  const tasks = new SqliteTaskStore(open("tasks.db"));
+  const { tasks, isDamaged } = openTasks(dataDir, key);
   closing.last("tasks", () => tasks.close());
 
   const search = new SearchService({
     indexPath: join(dataDir, "search.db"),
-    key: encryption?.key,
+    key,
     embeddings: localEmbeddings(),
     scopes: HOST_SCOPES,
   });
@@ -164,11 +169,12 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   );
   closing.first("grants", () => grants.refuseAll());
 
+  const syncDb = join(dataDir, "sync.db");
   account.attachWorkspace({
     workspaceId: options.workspaceId,
     store,
-    syncDb: () => (encryption ? open("sync.db") : join(dataDir, "sync.db")),
-    wipeSyncDb: () => deleteDatabase(join(dataDir, "sync.db")),
+    syncDb: () => (key ? openDatabase(syncDb, key) : syncDb),
+    wipeSyncDb: () => deleteDatabase(syncDb),
     pendingDb: options.pendingDb,
   });
   closing.first("sync", () => account.detachWorkspace());
@@ -178,7 +184,10 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     currentAccountId: currentAccount,
     onChanged: () => events.emit({ type: "docs-changed" }),
   });
-  return { events, grants, chat, documents, store, toolSet, closing };
+  const warning = [isLost && DOCUMENTS_LOST, isDamaged && TASKS_SET_ASIDE]
+    .filter(Boolean)
+    .join(" ");
+  return { events, grants, chat, documents, store, toolSet, closing, warning };
 }
 
 /** The way back out of `build`, also from its middle. One failing step never keeps a store open. */

@@ -1,0 +1,59 @@
+// Opens the databases a workspace cannot do without, and finds out what became of them
+// since last time: a file that is gone would pass for an emptied workspace, and a damaged
+// one must not take the others with it.
+
+import { join } from "node:path";
+import { SqliteTaskStore } from "../../agent/task-store.ts";
+import { DocumentStore } from "../../documents/document-store.ts";
+import { errorText } from "../../lib/errors.ts";
+import { readJson, writeJson } from "../../lib/files.ts";
+import { isDamage, openStore, setDatabaseAside } from "../../store/sqlite.ts";
+
+export const DOCUMENTS_LOST =
+  "The notes, to-dos and other documents of this workspace were missing on this computer, so it opened empty. If you have a copy of its folder, quit Velmora and put the file documents.db back.";
+export const TASKS_SET_ASIDE =
+  "The conversations of this workspace could not be read. The damaged file was set aside, and everything else is here.";
+
+/** Names the document store that was here last time. */
+const NOTE_FILE = "store.json";
+
+export function openDocuments(folder: string, key?: Uint8Array) {
+  const path = join(folder, "documents.db");
+  const store = naming(path, () => openStore(path, key, (database) => new DocumentStore(database)));
+  const noteFile = join(folder, NOTE_FILE);
+  const known = (readJson(noteFile) as { documents?: string } | undefined)?.documents;
+  const id = store.storeId();
+  if (known !== id) writeJson(noteFile, { documents: id });
+  const isLost = known !== undefined && known !== id && store.list({ limit: 1 }).length === 0;
+  return { store, isLost };
+}
+
+/** To be called after the documents have opened: then the key is right. */
+export function openTasks(folder: string, key?: Uint8Array) {
+  const path = join(folder, "tasks.db");
+  const open = () =>
+    openStore(path, key, (database) => {
+      const tasks = new SqliteTaskStore(database);
+      // Passes over every conversation, where the damage may lie.
+      database.prepare("SELECT count(*) FROM tasks WHERE status = 'running'").get();
+      return tasks;
+    });
+  try {
+    return { tasks: open(), isDamaged: false };
+  } catch (error) {
+    if (!isDamage(error)) throw error;
+    console.error(`[backend] conversations set aside: ${errorText(error)}`);
+    setDatabaseAside(path);
+    return { tasks: open(), isDamaged: true };
+  }
+}
+
+/** SQLite does not say which file it means. */
+function naming<T>(path: string, open: () => T): T {
+  try {
+    return open();
+  } catch (error) {
+    if (!isDamage(error)) throw error;
+    throw new Error(`Its file ${path} is damaged (${errorText(error)}).`, { cause: error });
+  }
+}
