@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import react from "@vitejs/plugin-react";
 import { defineConfig, type Plugin } from "vite";
 
@@ -19,5 +20,11 @@ export default defineConfig({
   root: "renderer",
   base: "./",
   plugins: [react(), earlyLetters],
-  build: { outDir: "../build/renderer", emptyOutDir: true, chunkSizeWarningLimit: 4000 },
+  resolve: { alias: { "/tour": join(import.meta.dirname, "tour") } },
+  build: {
+    outDir: "../build/renderer",
+    emptyOutDir: true,
+    chunkSizeWarningLimit: 4000,
+    rolldownOptions: { input: ["renderer/index.html", "renderer/tour.html"] },
+  },
 });

@@ -25,7 +25,7 @@ export default defineConfig({
         test: {
           name: "interface",
           environment: "jsdom",
-          include: ["renderer/**/*.test.{ts,tsx}"],
+          include: ["{renderer,tour}/**/*.test.{ts,tsx}"],
           ...patient,
         },
       },

@@ -19,7 +19,7 @@ interface Outcome {
 mkdirSync(CACHE, { recursive: true });
 const isColoured = process.stdout.isTTY;
 
-const types = ["shared", "main", "main/shell/page", "renderer", "."].map((project) =>
+const types = ["shared", "main", "main/shell/page", "renderer", "tour", "."].map((project) =>
   check(`types ${project === "." ? "tests" : project}`, "tsc", ["-p", project]),
 );
 const ground = Promise.all([

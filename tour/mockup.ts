@@ -1,0 +1,241 @@
+// The pieces that clips draw miniature screens with. Each returns markup in design pixels;
+// what it is given goes in as markup too, since clips pass bold names and small icons.
+// Elements that a clip moves carry a key.
+
+import { icon } from "./icons.ts";
+import { chainOf, stopCss, WHEEL_LABEL, wheelLit, type Space } from "./wheel.ts";
+
+export { icon };
+
+const key = (k: string | undefined) => (k ? ` data-k="${k}"` : "");
+/** A key made from another; none without that one. */
+const part = (k: string | undefined, name: string) => (k ? key(`${k}-${name}`) : "");
+
+export function esc(text: string): string {
+  return text.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
+}
+
+interface PhoneOptions {
+  k?: string;
+  x?: number;
+  y?: number;
+  tab?: Space;
+  page?: string | null;
+  composer?: boolean;
+  tabs?: boolean | Space[];
+  name?: string;
+  pgk?: string;
+}
+
+export function phone(options: PhoneOptions): string {
+  const { k = "p", x = 75, y = 20, tab = "today", page = "", composer: asks = true } = options;
+  const { tabs = true, name, pgk } = options;
+  const bottom = tabs === false ? 0 : asks ? 102 : 56;
+  const bars =
+    tabs === false
+      ? ""
+      : (asks ? composer(k) : "") + tabbar(k, tab, Array.isArray(tabs) ? tabs : undefined);
+  return `<div class="phone" style="left:${x}px;top:${y}px"${key(k)}>
+    ${name ? `<span class="phone-name">${name}</span>` : ""}
+    <div class="screen"${part(k, "scr")}>
+      <div class="pages" style="bottom:${bottom}px"${part(k, "pages")}>
+        ${page === null ? "" : `<div class="page"${key(pgk)}>${page}</div>`}
+      </div>
+      ${bars}
+      <i class="island"></i>${status()}<i class="home-bar"></i>
+    </div>
+  </div>`;
+}
+
+export function status(): string {
+  const bars = [4, 6, 8, 10].map((height) => `<i style="height:${height}px"></i>`).join("");
+  return `<div class="status"><b>9:41</b><span class="signal">${bars}</span><span class="battery"></span></div>`;
+}
+
+export function composer(k: string): string {
+  return `<div class="ask">${askField(k)}<span class="go"${part(k, "send")}>${icon("mic")}</span></div>`;
+}
+
+function askField(k: string): string {
+  return `<div class="field"${part(k, "cmp")}><span class="txt"></span><span class="ph">Ask your assistant…</span></div>`;
+}
+
+export function tabbar(
+  k: string,
+  on: Space,
+  tabs: (Space | "more")[] = ["today", "calendar", "chat", "notes"],
+): string {
+  const chain = chainOf(tabs);
+  const lit = Math.max(0, chain.indexOf(on));
+  const stops = chain.map(
+    (space, i) =>
+      `<div class="stop" style="${stopCss(lit, chain.length, i)}"${part(k, `tab-${space}`)}>` +
+      `${icon(space)}<span>${WHEEL_LABEL[space]}</span></div>`,
+  );
+  return `<div class="wheel"${part(k, "tabs")}>
+    <i class="lit" style="left:${wheelLit(lit, chain.length)}px"></i>${stops.join("")}</div>`;
+}
+
+export function large(
+  title: string,
+  { sub = "", right = "", k }: { sub?: string; right?: string; k?: string } = {},
+): string {
+  return `<div class="large"${key(k)}><div><h2>${title}</h2>${sub && `<small>${sub}</small>`}</div>${right}</div>`;
+}
+
+export function nb(inner: string, k?: string, cls = ""): string {
+  const content = inner.startsWith("<") ? inner : icon(inner) || inner;
+  return `<span class="nb ${cls}"${key(k)}>${content}</span>`;
+}
+
+export function sec(t: string, { k, right = "" }: { k?: string; right?: string } = {}): string {
+  return `<div class="sec"${key(k)}><span>${t}</span>${right}</div>`;
+}
+
+export function list(rows: string[], k?: string): string {
+  return `<div class="rows"${key(k)}>${rows.join("")}</div>`;
+}
+
+export interface RowOptions {
+  k?: string;
+  t?: string;
+  s?: string;
+  ic?: string;
+  tr?: string;
+  chev?: boolean;
+  check?: boolean;
+  pri?: "high" | "med" | "low" | "none";
+  grip?: boolean;
+  cls?: string;
+}
+
+export function row(options: RowOptions): string {
+  const { k, t = "", s = "", ic = "", tr = "", chev, check, pri, grip: grips, cls = "" } = options;
+  return `<div class="row ${cls}"${key(k)}>
+    ${pri ? `<i class="pri ${pri}"></i>` : ""}
+    ${check === undefined ? "" : `<i class="ck${check ? " on" : ""}"${part(k, "ck")}></i>`}
+    ${ic && `<span class="lead">${ic}</span>`}
+    <div class="words"><b>${t}</b>${s && `<small${part(k, "s")}>${s}</small>`}</div>
+    ${tr}${chev ? '<span class="chev">›</span>' : ""}${grips ? grip(k) : ""}
+  </div>`;
+}
+
+export function grip(k?: string): string {
+  return `<span class="grip"${part(k, "grip")}>${"<i></i>".repeat(6)}</span>`;
+}
+
+export function chip(t: string, on = false, k?: string): string {
+  return `<span class="chip${on ? " on" : ""}"${key(k)}>${t}</span>`;
+}
+
+export function chips(items: string[]): string {
+  return `<div class="chips">${items.join("")}</div>`;
+}
+
+export function seg(options: string[], on: string, k?: string): string {
+  const parts = options.map(
+    (option, i) =>
+      `<span class="${option === on ? "on" : ""}"${part(k, String(i))}>${option}</span>`,
+  );
+  return `<div class="seg"${key(k)}>${parts.join("")}</div>`;
+}
+
+export type PillKind = "" | "blue" | "green" | "orange" | "red" | "purple";
+
+export function pill(t: string, kind: PillKind = "", k?: string): string {
+  return `<span class="pill ${kind}"${key(k)}>${t}</span>`;
+}
+
+export function btn(
+  t: string,
+  { k, kind = "", wide = false }: { k?: string; kind?: string; wide?: boolean } = {},
+): string {
+  return `<span class="btn ${kind}${wide ? " wide" : ""}"${key(k)}>${t}</span>`;
+}
+
+export function field(ph: string, k?: string, val = ""): string {
+  return `<div class="field"${key(k)}><span class="txt">${val}</span><span class="ph">${ph}</span></div>`;
+}
+
+export function slab(title: string, hue: string, items: string[], k?: string): string {
+  const lines = items.map((item) => (item.startsWith("<div") ? item : `<div>${item}</div>`));
+  return `<div class="slab" style="--hue:var(--a-${hue});--pale:var(--a-${hue}-bg)"${key(k)}><h3>${title}</h3>${lines.join("")}</div>`;
+}
+
+const DESK_NAV = [
+  ["home", "🏠", "Home"],
+  ["chat", "💬", "Chat"],
+  ["notes", "📝", "Notes"],
+  ["todos", "✅", "To-Dos"],
+  ["lists", "🗒️", "Lists"],
+  ["calendar", "📅", "Calendar"],
+  ["timers", "⏱️", "Timers"],
+  ["account", "👤", "Account"],
+  ["settings", "⚙️", "Settings"],
+] as const;
+
+interface DeskOptions {
+  k?: string;
+  x?: number;
+  y?: number;
+  w?: number;
+  h?: number;
+  ws?: string;
+  nav?: (typeof DESK_NAV)[number][0];
+  main?: string;
+  rail?: string;
+  side?: string;
+  title?: string;
+}
+
+export function desk(options: DeskOptions = {}): string {
+  const { k = "d" } = options;
+  return deskFrame(options, deskBody({ ...options, k }));
+}
+
+/** The window alone: its frame and title bar around any body. */
+export function deskFrame(options: DeskOptions, body: string): string {
+  const { k = "d", x = 20, y = 20, w = 760, h = 500, title = "Velmora" } = options;
+  return `<div class="desk" style="left:${x}px;top:${y}px;width:${w}px;height:${h}px"${key(k)}>
+    <div class="title-bar"><i></i><i></i><i></i><span>${title}</span></div>
+    <div class="desk-body"${part(k, "body")}>${body}</div>
+  </div>`;
+}
+
+export function deskBody(options: DeskOptions = {}): string {
+  const { k = "d", ws = "🏠 Personal", nav = "home", main = "", rail: chat, side = "" } = options;
+  const items = DESK_NAV.map(
+    ([id, emoji, label]) =>
+      `<div class="nav${id === nav ? " on" : ""}"${part(k, `nav-${id}`)}><span>${emoji}</span>${label}</div>`,
+  );
+  return `<div class="side"${part(k, "side")}>
+      <div class="ws"${part(k, "ws")}><span${part(k, "wsname")}>${ws}</span><i>▾</i></div>
+      ${items.join("")}${side}
+    </div>
+    <div class="main"${part(k, "main")}>${main}</div>
+    ${chat === undefined ? "" : rail(k, chat)}`;
+}
+
+export function rail(k: string, inner = ""): string {
+  return `<div class="rail"${part(k, "rail")}>
+    <div class="rail-head"><b>💬 Assistant</b><span>⇥</span></div>
+    <div class="talk"${part(k, "chat")}>${inner}</div>
+    <div class="ask">${askField(k)}<span class="go"${part(k, "send")}>${icon("send")}</span></div>
+  </div>`;
+}
+
+export function dh(title: string, right = ""): string {
+  return `<div class="dh"><h2>${title}</h2>${right}</div>`;
+}
+
+export function u(t: string): string {
+  return `<div class="user">${t}</div>`;
+}
+
+export function a(t: string): string {
+  return `<div class="answer">${t}</div>`;
+}
+
+export function tool(t: string, s = "", ok = true): string {
+  return `<div class="tool${ok ? " ok" : ""}"><i></i><span>${t}</span>${s && `<small>${s}</small>`}</div>`;
+}

@@ -1,0 +1,84 @@
+// The phone's bar of spaces is a wheel: the lit stop stands large in the middle where the
+// ends allow, its neighbours fade with distance.
+
+export const WHEEL = { stride: 37, len: 254 };
+
+export const WHEEL_LABEL = {
+  today: "Today",
+  calendar: "Calendar",
+  chat: "Chat",
+  notes: "Notes",
+  todos: "To-Dos",
+  lists: "Lists",
+  timers: "Timers",
+  connections: "Connections",
+  plugins: "Plugins",
+  memory: "Memory",
+  workspaces: "Workspaces",
+  account: "Account",
+  settings: "Settings",
+};
+
+export type Space = keyof typeof WHEEL_LABEL;
+
+export const SPACES = Object.keys(WHEEL_LABEL) as Space[];
+
+/** The user's own slots, then every other space. */
+export function chainOf(slots: readonly (Space | "more")[]): Space[] {
+  const chosen = slots.filter((slot) => slot !== "more");
+  return [...chosen, ...SPACES.filter((space) => !chosen.includes(space))];
+}
+
+/** How far the strip of n stops is moved left to bring this position into the band. */
+export function wheelShift(position: number, n: number): number {
+  const { stride, len } = WHEEL;
+  const within = clamp(position, 0, n - 1);
+  const pulled = (position - within) * stride;
+  const room = n * stride - len;
+  if (room <= 0) return room / 2 + pulled;
+  return clamp((within + 0.5) * stride - len / 2, 0, room) + pulled;
+}
+
+/** The centre of the mark over the lit stop. */
+export function wheelLit(position: number, n: number): number {
+  const within = clamp(position, 0, n - 1);
+  return (within + 0.5) * WHEEL.stride - wheelShift(within, n);
+}
+
+export function stopLook(position: number, n: number, i: number) {
+  const distance = Math.abs(position - i);
+  const nearness = Math.max(0, 1 - distance);
+  const far = distance <= 3 ? 0.75 - 0.15 * (distance - 1) : 0.45;
+  return {
+    x: i * WHEEL.stride - wheelShift(position, n),
+    scale: 0.92 + 0.26 * nearness,
+    opacity: distance <= 1 ? 1 - 0.25 * distance : far,
+    tint: nearness,
+    label: clamp((nearness - 0.5) / 0.5, 0, 1),
+  };
+}
+
+export function stopCss(position: number, n: number, i: number): string {
+  const { x, scale, opacity, tint, label } = stopLook(position, n, i);
+  const percent = Math.round(tint * 100);
+  return `--x:${x}px;--scale:${scale};--tint:${percent}%;--label:${label};opacity:${opacity}`;
+}
+
+const LABEL_PX = 8.5;
+
+/** Makes a stop's label smaller where it is wider than its room. */
+export function fitLabels(scene: HTMLElement): void {
+  for (const bar of scene.querySelectorAll(".wheel")) {
+    const labels = [...bar.querySelectorAll<HTMLElement>(".stop span")];
+    labels.forEach((label, i) => {
+      const room = i === 0 || i === labels.length - 1 ? 27 : 36;
+      label.style.fontSize = `${LABEL_PX}px`;
+      const width = label.offsetWidth;
+      if (width > room) label.style.fontSize = `${(LABEL_PX * room) / width}px`;
+    });
+  }
+}
+
+function clamp(value: number, least: number, most: number): number {
+  return Math.min(most, Math.max(least, value));
+}
