@@ -3,6 +3,7 @@
 import { randomUUID } from "node:crypto";
 import { enrolDevice, readDeviceIntroduction } from "./devices.ts";
 import { verifyIdToken, type Identity, type IdentityProvider } from "./identity.ts";
+import { announceSharingKey } from "./invites.ts";
 import {
   DAY_MS,
   isoTime,
@@ -14,6 +15,7 @@ import {
   type Route,
   type ServerContext,
 } from "./routes.ts";
+import { leaveAllWorkspaces } from "./shared-workspaces.ts";
 
 export interface AccountRow {
   id: string;
@@ -76,12 +78,15 @@ export function accountRoutes(server: ServerContext, provider: IdentityProvider)
     route("GET", "/v1/sharing/key", ({ account }) => ({
       publicKey: accountOf(account).sharing_key,
     })),
-    route("PUT", "/v1/sharing/key", ({ account, body }) => {
+    route("PUT", "/v1/sharing/key", (call) => {
+      const { account, body } = call;
       const publicKey = textOf(body, "publicKey");
       if (!/^[0-9a-f]{64}$/.test(publicKey)) {
         throw new Refusal(400, "A sharing key is 64 hex digits.", "malformed");
       }
+      if (publicKey === accountOf(account).sharing_key) return;
       store.run("UPDATE accounts SET sharing_key = ? WHERE id = ?", publicKey, account);
+      announceSharingKey(server, call);
     }),
 
     route("DELETE", "/v1/auth/account", ({ account }) => {
@@ -116,7 +121,9 @@ export function eraseDueAccounts(server: ServerContext): void {
   for (const { id } of due) eraseAccount(server, id);
 }
 
-function eraseAccount({ store, disconnect }: ServerContext, account: string): void {
+function eraseAccount(server: ServerContext, account: string): void {
+  const { store, disconnect } = server;
+  leaveAllWorkspaces(server, { account, device: "" });
   const devices = store.all<{ id: string }>("SELECT id FROM devices WHERE account = ?", account);
   store.run("DELETE FROM accounts WHERE id = ?", account);
   for (const { id } of devices) disconnect(id);

@@ -1,19 +1,26 @@
 // The logs of sealed changes. Each partition, a workspace of its owner, counts its own
-// records; the counter never falls, also when old records are pruned.
+// records; the counter never falls, also when old records are pruned. The members of a
+// shared workspace read and write its owner's log, under the key of the present epoch only.
 
+import { pageOf, recordLimit } from "./log-pages.ts";
 import {
   DAY_MS,
   isoTime,
-  notFound,
   Refusal,
   route,
+  textsOf,
+  wholeNumber,
   type Route,
   type ServerContext,
   type SignedInCall,
 } from "./routes.ts";
+import {
+  activeMembers,
+  requirePartition,
+  sharedWorkspaceOf,
+  type SharedWorkspace,
+} from "./sharing-access.ts";
 
-const PAGE_RECORDS = 500;
-const PAGE_BYTES = 8 * 1024 * 1024;
 const BACKUP_HOLD_DAYS = 30;
 
 interface PartitionRow {
@@ -34,25 +41,22 @@ export function changeLogRoutes(server: ServerContext): Route[] {
   return [
     route("POST", "/v1/sync/changes", (call) => {
       const { owner, workspace } = partitionOf(call);
-      const { changes, keyEpoch } = call.body;
-      if (!Array.isArray(changes) || !changes.every((change) => typeof change === "string")) {
-        throw new Refusal(400, "The request needs its list of changes.", "malformed");
-      }
-      if (keyEpoch !== undefined) {
-        // Sealed under the key of a shared workspace, and this one is private.
-        throw new Refusal(409, "The workspace key has changed", "key_rotated");
-      }
+      const { shared } = requirePartition(server, call.account, owner, workspace);
+      const changes = textsOf(call.body, "changes");
+      requireCurrentEpoch(shared, call.body.keyEpoch ?? null);
+
       let { latest } = readPartition(server, owner, workspace);
       if (changes.length === 0) return { latest };
 
       store.run("INSERT OR IGNORE INTO partitions VALUES (?, ?, 0, 0)", owner, workspace);
       for (const change of changes) {
         store.run(
-          "INSERT INTO changes VALUES (?, ?, ?, ?, NULL, ?)",
+          "INSERT INTO changes VALUES (?, ?, ?, ?, ?, ?)",
           owner,
           workspace,
           ++latest,
           call.device,
+          shared?.key_epoch ?? null,
           Buffer.from(change, "base64"),
         );
       }
@@ -62,7 +66,9 @@ export function changeLogRoutes(server: ServerContext): Route[] {
         owner,
         workspace,
       );
-      server.notify(call, { type: "changes", latest, workspace });
+      const notice = { type: "changes", latest, workspace };
+      server.notify(call, notice, [owner]);
+      if (shared) server.notify(call, { ...notice, owner }, activeMembers(server, shared));
       return { latest };
     }),
 
@@ -70,28 +76,26 @@ export function changeLogRoutes(server: ServerContext): Route[] {
     // goes on from `latest`, and would never see what lies between.
     route("GET", "/v1/sync/changes", (call) => {
       const { owner, workspace } = partitionOf(call);
-      const limit = numberIn(call, "limit") || PAGE_RECORDS;
+      const { shared, isMember } = requirePartition(server, call.account, owner, workspace);
+      // What is older than the sharing is the owner's alone, and sealed under its own key.
+      const firstSeq = isMember && shared ? shared.shared_from_seq : 0;
       const rows = store.each<ChangeRow>(
         "SELECT * FROM changes WHERE owner = ? AND workspace = ? AND seq > ? AND device <> ? ORDER BY seq LIMIT ?",
         owner,
         workspace,
-        numberIn(call, "since"),
+        Math.max(wholeNumber(call, "since"), firstSeq),
         call.query.get("exclude") === "self" ? call.device : "",
-        limit,
+        recordLimit(wholeNumber(call, "limit")),
       );
-      const changes: Record<string, unknown>[] = [];
-      let bytes = 0;
-      for (const row of rows) {
-        bytes += row.data.length;
-        if (changes.length > 0 && bytes > PAGE_BYTES) break;
-        changes.push({
-          seq: row.seq,
-          deviceId: row.device,
-          data: Buffer.from(row.data).toString("base64"),
-          keyEpoch: row.key_epoch ?? undefined,
-        });
-      }
-      return { changes, ...readPartition(server, owner, workspace) };
+      const changes = pageOf(rows).map((row) => ({
+        seq: row.seq,
+        deviceId: row.device,
+        data: Buffer.from(row.data).toString("base64"),
+        keyEpoch: row.key_epoch ?? undefined,
+      }));
+      const { latest, floor } = readPartition(server, owner, workspace);
+      // Nothing that a member may read was ever pruned; an old floor would turn it away.
+      return { changes, latest, floor: isMember ? 0 : floor };
     }),
   ];
 }
@@ -104,6 +108,9 @@ export function pruneLog(
   upToSeq: number,
 ): void {
   if (workspace === "_registry") throw new Error("The workspace list is kept whole.");
+  if (sharedWorkspaceOf(server, owner, workspace)?.status === "active") {
+    throw new Error("The log of a shared workspace is kept whole.");
+  }
   const { store, now } = server;
   const { latest, floor } = readPartition(server, owner, workspace);
   const hold = store.one<{ up_to_seq: number }>(
@@ -127,14 +134,29 @@ export function pruneLog(
   );
 }
 
-/** An account reaches its own partitions; to anybody else they do not exist. */
-function partitionOf({ account, query }: SignedInCall): { owner: string; workspace: string } {
-  const owner = query.get("owner") ?? account;
-  if (owner !== account) throw notFound();
-  return { owner, workspace: query.get("workspace") ?? "default" };
+/**
+ * A record under an old key could be read by somebody who has gone; one under no key, by
+ * nobody but its author. The refusal names the epoch that counts, none for a private log.
+ */
+function requireCurrentEpoch(shared: SharedWorkspace | undefined, keyEpoch: unknown): void {
+  const current = shared?.key_epoch ?? null;
+  if (keyEpoch === current) return;
+  const more = current === null ? {} : { keyEpoch: current };
+  throw new Refusal(409, "The workspace key has changed", "key_rotated", more);
 }
 
-function readPartition({ store }: ServerContext, owner: string, workspace: string): PartitionRow {
+function partitionOf({ account, query }: SignedInCall): { owner: string; workspace: string } {
+  return {
+    owner: query.get("owner") ?? account,
+    workspace: query.get("workspace") ?? "default",
+  };
+}
+
+export function readPartition(
+  { store }: ServerContext,
+  owner: string,
+  workspace: string,
+): PartitionRow {
   return (
     store.one<PartitionRow>(
       "SELECT latest, floor FROM partitions WHERE owner = ? AND workspace = ?",
@@ -142,12 +164,4 @@ function readPartition({ store }: ServerContext, owner: string, workspace: strin
       workspace,
     ) ?? { latest: 0, floor: 0 }
   );
-}
-
-function numberIn({ query }: SignedInCall, name: string): number {
-  const value = Number(query.get(name) ?? 0);
-  if (!Number.isInteger(value) || value < 0) {
-    throw new Refusal(400, `"${name}" must be a whole number.`, "malformed");
-  }
-  return value;
 }

@@ -4,7 +4,6 @@
 import { randomUUID } from "node:crypto";
 import {
   isoTime,
-  notFound,
   optionalText,
   Refusal,
   route,
@@ -12,8 +11,10 @@ import {
   type Route,
   type ServerContext,
 } from "./routes.ts";
+import { requirePartition } from "./sharing-access.ts";
 
-export function otherRoutes({ store, now }: ServerContext): Route[] {
+export function otherRoutes(server: ServerContext): Route[] {
+  const { store, now } = server;
   const accepted = () => {};
   const noWeb = () => {
     throw new Refusal(501, "Web search is not configured on this account server.", "not_offered");
@@ -26,7 +27,8 @@ export function otherRoutes({ store, now }: ServerContext): Route[] {
     route("POST", "/v1/live-activities/forget", accepted),
     // The label in it is readable text, so it is neither kept nor logged.
     route("POST", "/v1/live-activities/timer", ({ account, body }) => {
-      if ((optionalText(body, "owner") ?? account) !== account) throw notFound();
+      const workspace = optionalText(body, "workspace") ?? "default";
+      requirePartition(server, account, optionalText(body, "owner") ?? account, workspace);
     }),
 
     route("POST", "/v1/reports/ai-response", ({ account, body }) => {

@@ -42,11 +42,11 @@ export class NoticeHub {
     });
   }
 
-  /** Tells the account's connected devices, but for the one it came from. */
-  send({ account, device }: Caller, notice: Notice): void {
+  /** Tells the accounts' connected devices, but for the one it came from. */
+  send({ account, device }: Caller, notice: Notice, accounts = [account]): void {
     const text = JSON.stringify({ ...notice, from: device });
     for (const [client, to] of this.#open) {
-      if (to.account === account && to.device !== device) client.send(text);
+      if (accounts.includes(to.account) && to.device !== device) client.send(text);
     }
   }
 

@@ -11,8 +11,11 @@ export interface ServerContext {
   url: () => string;
   accessTtlMs: number;
   deletionDays: number;
-  /** Tells the other connected devices of the account, once the transaction is committed. */
-  notify: (from: Caller, notice: Notice) => void;
+  /**
+   * Tells the connected devices of these accounts, the caller's own unless others are named,
+   * once the transaction is committed. The device it came from hears nothing.
+   */
+  notify: (from: Caller, notice: Notice, accounts?: string[]) => void;
   /** Ends what a device has open once its session is over. */
   disconnect: (device: string) => void;
 }
@@ -100,6 +103,46 @@ export function textOf(body: Record<string, unknown>, name: string): string {
 
 export function optionalText(body: Record<string, unknown>, name: string): string | null {
   return body[name] === undefined || body[name] === null ? null : textOf(body, name);
+}
+
+export function textsOf(body: Record<string, unknown>, name: string): string[] {
+  const list = listOf(body, name);
+  if (list.every((entry) => typeof entry === "string")) return list;
+  throw new Refusal(400, `The list "${name}" holds something else.`, "malformed");
+}
+
+/** The records of a list, each with its texts and whole numbers checked. */
+export function rowsOf<Row>(
+  body: Record<string, unknown>,
+  name: string,
+  fields: Record<keyof Row & string, "string" | "number">,
+): Row[] {
+  const rows = listOf(body, name);
+  const isRow = (row: unknown) =>
+    typeof row === "object" &&
+    row !== null &&
+    Object.entries(fields).every(([field, type]) => {
+      const value = (row as Record<string, unknown>)[field];
+      return typeof value === type && (type === "string" || Number.isInteger(value));
+    });
+  if (!rows.every(isRow)) {
+    throw new Refusal(400, `The list "${name}" holds something else.`, "malformed");
+  }
+  return rows as Row[];
+}
+
+function listOf(body: Record<string, unknown>, name: string): unknown[] {
+  const value = body[name];
+  if (Array.isArray(value)) return value;
+  throw new Refusal(400, `The request needs the list "${name}".`, "malformed");
+}
+
+export function wholeNumber({ query }: Call, name: string): number {
+  const value = Number(query.get(name) ?? 0);
+  if (!Number.isInteger(value) || value < 0) {
+    throw new Refusal(400, `"${name}" must be a whole number.`, "malformed");
+  }
+  return value;
 }
 
 export function isoTime(ms: number): string {

@@ -144,6 +144,17 @@ describe("change log", () => {
     expect((await transport.listChanges(0, false, 1, "w")).latest).toBe(0);
   });
 
+  test("a test can lose an answer, or refuse a request before it does anything", async () => {
+    const { transport } = await server.signIn("ada@home.example");
+    const push = () => transport.pushChanges([bytes("a")]);
+    server.fail("POST /v1/sync/changes", "lose answer");
+    await expect(push()).rejects.toThrow("Cannot reach");
+    server.fail(/changes$/, { status: 503 });
+    await expect(push()).rejects.toMatchObject({ status: 503 });
+    await push();
+    expect((await transport.listChanges(0, false)).latest).toBe(2);
+  });
+
   test("pruning raises the floor, never above a backup's mark", async () => {
     const { session, transport } = await server.signIn("ada@home.example");
     await transport.pushChanges(["a", "b", "c"].map(bytes));

@@ -9,9 +9,11 @@ import { accountPages } from "./account-page.ts";
 import { accountRoutes, eraseDueAccounts } from "./accounts.ts";
 import { backupRoutes } from "./backups.ts";
 import { changeLogRoutes, pruneLog } from "./change-log.ts";
+import { collectionRoutes } from "./collections.ts";
 import { consentPages } from "./consent.ts";
 import { callerOf, deviceRoutes, dropSilentDevices } from "./devices.ts";
 import { localProvider, outsideProvider, type OutsideProvider } from "./identity.ts";
+import { inviteRoutes } from "./invites.ts";
 import { completeChat, listModels, type ModelOptions } from "./models.ts";
 import { otherRoutes } from "./not-offered.ts";
 import { NoticeHub } from "./notices.ts";
@@ -26,7 +28,9 @@ import {
   type Route,
   type ServerContext,
 } from "./routes.ts";
+import { sharedWorkspaceRoutes } from "./shared-workspaces.ts";
 import { openStore } from "./store.ts";
+import { dropOldTransfers, transferRoutes } from "./transfers.ts";
 import { dropOldRequests, vaultRequestRoutes } from "./vault-requests.ts";
 
 export interface AccountServerOptions extends ModelOptions {
@@ -41,9 +45,19 @@ export interface AccountServerOptions extends ModelOptions {
   autoSignInAs?: string;
   /** Whose identities count, in place of this server's own consent page. */
   provider?: OutsideProvider;
+  /** The largest request that is taken. */
+  maxBodyBytes?: number;
+  /** For tests: makes a request go wrong. It gets the method and path, and the device. */
+  fault?: (line: string, device?: string) => Fault | undefined;
   /** Gets a line for each request: method, path and status. */
   log?: (line: string) => void;
 }
+
+/**
+ * A refusal before anything is done; no answer at all; an answer that breaks off; or one
+ * that is lost although the request was carried out.
+ */
+export type Fault = { status: number } | "stall" | "stall body" | "lose answer";
 
 export interface AccountServer {
   url: string;
@@ -71,7 +85,8 @@ export async function startAccountServer(options: AccountServerOptions): Promise
     url,
     accessTtlMs: options.accessTtlMs ?? 60 * MINUTE_MS,
     deletionDays: options.deletionDays ?? 0,
-    notify: (from: Caller, notice: Notice) => afterCommit.push(() => hub.send(from, notice)),
+    notify: (from: Caller, notice: Notice, accounts?: string[]) =>
+      afterCommit.push(() => hub.send(from, notice, accounts)),
     disconnect: (device) => afterCommit.push(() => hub.disconnect(device)),
   };
   /** Everything a request changes is kept together, and told only once it is. */
@@ -92,6 +107,10 @@ export async function startAccountServer(options: AccountServerOptions): Promise
     ...pairingRoutes(context),
     ...vaultRequestRoutes(context),
     ...changeLogRoutes(context),
+    ...transferRoutes(context),
+    ...inviteRoutes(context),
+    ...collectionRoutes(context),
+    ...sharedWorkspaceRoutes(context),
     ...backupRoutes(context),
     ...otherRoutes(context),
   ].map((route) => ({ route, pattern: patternOf(route.path) }));
@@ -110,7 +129,9 @@ export async function startAccountServer(options: AccountServerOptions): Promise
       const query = new URLSearchParams(search);
       const page = pages.find((page) => page.path === path && page.method === request.method);
       if (page) {
-        const form = new URLSearchParams((await readBody(request)).toString("utf8"));
+        const form = new URLSearchParams(
+          (await readBody(request, MAX_BODY_BYTES)).toString("utf8"),
+        );
         return await page.answer({ request, response, query, form });
       }
       await answerJson(request, response, path, query);
@@ -125,7 +146,7 @@ export async function startAccountServer(options: AccountServerOptions): Promise
     path: string,
     query: URLSearchParams,
   ): Promise<void> {
-    const body = await readJsonBody(request);
+    const body = await readJsonBody(request, options.maxBodyBytes ?? MAX_BODY_BYTES);
     const models = path === "/v1/models" || path === "/v1/chat/completions";
     const found = models ? undefined : findRoute(routes, request.method ?? "", path);
     if (!found && !models) throw notFound();
@@ -136,8 +157,14 @@ export async function startAccountServer(options: AccountServerOptions): Promise
       return completeChat(options, body, response);
     }
     const call = { ...caller!, params: found.params, query, body };
+    const fault = options.fault?.(`${request.method} ${path}`, caller?.device);
+    if (fault === "stall") return;
+    if (typeof fault === "object") throw new Refusal(fault.status, "A test made this fail.");
+
     const prepared = await found.route.prepare?.(call);
     const answer = commit(() => found.route.handle(call, prepared));
+    if (fault === "lose answer") return void response.destroy();
+    if (fault === "stall body") return void response.writeHead(200).write("{");
     send(response, 200, answer ?? { ok: true });
   }
 
@@ -167,6 +194,7 @@ export async function startAccountServer(options: AccountServerOptions): Promise
       dropSilentDevices(context);
       dropOldPairings(context);
       dropOldRequests(context);
+      dropOldTransfers(context);
     });
   }, SWEEP_MS);
 
@@ -216,12 +244,15 @@ function decode(segment: string): string {
 }
 
 /** Web pages can send forms across sites, but no JSON. */
-async function readJsonBody(request: IncomingMessage): Promise<Record<string, unknown>> {
+async function readJsonBody(
+  request: IncomingMessage,
+  maxBytes: number,
+): Promise<Record<string, unknown>> {
   const type = request.headers["content-type"] ?? "";
   if (request.method !== "GET" && !type.startsWith("application/json")) {
     throw new Refusal(400, "This address takes JSON only.", "malformed");
   }
-  const text = (await readBody(request)).toString("utf8");
+  const text = (await readBody(request, maxBytes)).toString("utf8");
   if (text.trim() === "") return {};
   try {
     const body: unknown = JSON.parse(text);
@@ -234,14 +265,14 @@ async function readJsonBody(request: IncomingMessage): Promise<Record<string, un
   throw new Refusal(400, "The request is not a JSON object.", "malformed");
 }
 
-async function readBody(request: IncomingMessage): Promise<Buffer> {
+async function readBody(request: IncomingMessage, maxBytes: number): Promise<Buffer> {
   // Said before the reading starts, so that the answer still arrives.
-  if (Number(request.headers["content-length"]) > MAX_BODY_BYTES) throw tooLarge();
+  if (Number(request.headers["content-length"]) > maxBytes) throw tooLarge();
   const pieces: Buffer[] = [];
   let length = 0;
   for await (const piece of request as AsyncIterable<Buffer>) {
     length += piece.length;
-    if (length > MAX_BODY_BYTES) throw tooLarge();
+    if (length > maxBytes) throw tooLarge();
     pieces.push(piece);
   }
   return Buffer.concat(pieces);

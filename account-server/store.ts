@@ -74,6 +74,111 @@ const SCHEMA = `
     FOREIGN KEY (owner, workspace) REFERENCES partitions ON DELETE CASCADE
   ) STRICT;
 
+  CREATE TABLE IF NOT EXISTS transfers (
+    id TEXT PRIMARY KEY,
+    account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    workspace TEXT NOT NULL,
+    requester TEXT NOT NULL REFERENCES devices ON DELETE CASCADE,
+    target TEXT REFERENCES devices ON DELETE CASCADE,
+    status TEXT NOT NULL,
+    chunk_count INTEGER,
+    served_by TEXT,
+    created_at TEXT NOT NULL,
+    expires_at TEXT NOT NULL
+  ) STRICT;
+
+  CREATE TABLE IF NOT EXISTS transfer_chunks (
+    transfer TEXT NOT NULL REFERENCES transfers ON DELETE CASCADE,
+    device TEXT NOT NULL,
+    idx INTEGER NOT NULL,
+    data BLOB NOT NULL,
+    PRIMARY KEY (transfer, device, idx)
+  ) STRICT;
+
+  -- The payload is the sender's; of it only the last three members are read here.
+  CREATE TABLE IF NOT EXISTS invites (
+    id TEXT PRIMARY KEY,
+    from_account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    target_email TEXT NOT NULL,
+    target_key TEXT NOT NULL,
+    payload TEXT NOT NULL,
+    status TEXT NOT NULL,
+    to_account TEXT,
+    into_workspace TEXT,
+    spent INTEGER NOT NULL,
+    created_at TEXT NOT NULL,
+    expires_at TEXT NOT NULL,
+    workspace TEXT,
+    collection TEXT
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS invites_by_target ON invites (target_key);
+
+  CREATE TABLE IF NOT EXISTS blocks (
+    account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    email TEXT NOT NULL,
+    created_at TEXT NOT NULL,
+    PRIMARY KEY (account, email)
+  ) STRICT;
+
+  CREATE TABLE IF NOT EXISTS collections (
+    id TEXT PRIMARY KEY,
+    owner TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    latest INTEGER NOT NULL,
+    epoch INTEGER NOT NULL
+  ) STRICT;
+
+  CREATE TABLE IF NOT EXISTS grants (
+    collection TEXT NOT NULL REFERENCES collections ON DELETE CASCADE,
+    invite TEXT NOT NULL,
+    grantee TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    role TEXT NOT NULL,
+    wrapped_key TEXT NOT NULL,
+    status TEXT NOT NULL,
+    created_at TEXT NOT NULL,
+    PRIMARY KEY (collection, invite)
+  ) STRICT;
+
+  CREATE TABLE IF NOT EXISTS collection_changes (
+    collection TEXT NOT NULL REFERENCES collections ON DELETE CASCADE,
+    seq INTEGER NOT NULL,
+    account TEXT NOT NULL,
+    device TEXT NOT NULL,
+    data BLOB NOT NULL,
+    PRIMARY KEY (collection, seq)
+  ) STRICT;
+
+  CREATE TABLE IF NOT EXISTS shared_workspaces (
+    owner TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    workspace TEXT NOT NULL,
+    status TEXT NOT NULL,
+    key_epoch INTEGER NOT NULL,
+    shared_from_seq INTEGER NOT NULL,
+    PRIMARY KEY (owner, workspace)
+  ) STRICT;
+
+  -- One for each time that an account was a member; it outlives the account itself, so
+  -- that the owner learns whose key to replace.
+  CREATE TABLE IF NOT EXISTS stints (
+    invite TEXT PRIMARY KEY,
+    owner TEXT NOT NULL,
+    workspace TEXT NOT NULL,
+    account TEXT NOT NULL,
+    status TEXT NOT NULL,
+    removed_epoch INTEGER,
+    created_at TEXT NOT NULL,
+    FOREIGN KEY (owner, workspace) REFERENCES shared_workspaces ON DELETE CASCADE
+  ) STRICT;
+
+  CREATE TABLE IF NOT EXISTS workspace_keys (
+    owner TEXT NOT NULL,
+    workspace TEXT NOT NULL,
+    epoch INTEGER NOT NULL,
+    account TEXT NOT NULL,
+    wrapped_key TEXT NOT NULL,
+    PRIMARY KEY (owner, workspace, epoch, account),
+    FOREIGN KEY (owner, workspace) REFERENCES shared_workspaces ON DELETE CASCADE
+  ) STRICT;
+
   CREATE TABLE IF NOT EXISTS backup_shares (
     account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
     share_id TEXT NOT NULL,

@@ -10,6 +10,7 @@ import {
   startAccountServer,
   type AccountServer,
   type AccountServerOptions,
+  type Fault,
 } from "../../account-server/server.ts";
 import {
   buildIdentityAuthUrl,
@@ -26,6 +27,15 @@ export interface TestServer extends AccountServer {
   identityOf(email: string): Promise<string>;
   /** A new device of the person, signed in. */
   signIn(email: string, device?: { installId?: string; deviceName?: string }): Promise<TestDevice>;
+  /**
+   * Lets the next requests go wrong whose method and path match, such as
+   * "POST /v1/sync/changes". Returns the way to call it off.
+   */
+  fail(
+    route: string | RegExp,
+    fault: Fault,
+    more?: { times?: number; device?: string },
+  ): () => void;
 }
 
 export interface TestDevice {
@@ -37,7 +47,21 @@ export async function startTestServer(
   options: Partial<AccountServerOptions> = {},
 ): Promise<TestServer> {
   const dataDir = options.dataDir ?? mkdtempSync(join(tmpdir(), "account-server-"));
-  const server = await startAccountServer({ port: 0, ...options, dataDir });
+  const failures = new Set<{
+    matches: (line: string, device?: string) => boolean;
+    fault: Fault;
+    left: number;
+  }>();
+  const server = await startAccountServer({
+    port: 0,
+    fault(line, device) {
+      const failure = [...failures].find(({ matches }) => matches(line, device));
+      if (failure && --failure.left <= 0) failures.delete(failure);
+      return failure?.fault;
+    },
+    ...options,
+    dataDir,
+  });
 
   const identityOf = async (email: string) => {
     const code = await consentCode(server.url, email);
@@ -55,6 +79,14 @@ export async function startTestServer(
     ...server,
     settings: clientSettings(server.url),
     identityOf,
+    fail(route, fault, { times = 1, device } = {}) {
+      const matches = (line: string, from?: string) =>
+        (typeof route === "string" ? line === route : route.test(line)) &&
+        (!device || device === from);
+      const failure = { matches, fault, left: times };
+      failures.add(failure);
+      return () => void failures.delete(failure);
+    },
     async signIn(email, { installId = randomUUID(), deviceName = "Test device" } = {}) {
       const session = await new AccountClient(server.url).signInWithGoogle({
         idToken: await identityOf(email),

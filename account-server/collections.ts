@@ -1,0 +1,197 @@
+// Items that one account shares with others: a log of its own beside the owner's, and a
+// grant for each person. A revoked grant stays revoked; only a new invite lets them back in.
+
+import { pageOf, recordLimit } from "./log-pages.ts";
+import { inviteOf } from "./invites.ts";
+import {
+  isoTime,
+  notFound,
+  Refusal,
+  route,
+  textOf,
+  textsOf,
+  wholeNumber,
+  type Route,
+  type ServerContext,
+  type SignedInCall,
+} from "./routes.ts";
+
+interface CollectionRow {
+  id: string;
+  owner: string;
+  latest: number;
+  epoch: number;
+}
+
+interface GrantRow {
+  collection: string;
+  invite: string;
+  grantee: string;
+  role: "viewer" | "editor";
+  wrapped_key: string;
+  status: "active" | "revoked";
+}
+
+interface ChangeRow {
+  seq: number;
+  account: string;
+  device: string;
+  data: Uint8Array;
+}
+
+export function collectionRoutes(server: ServerContext): Route[] {
+  const { store, now } = server;
+
+  const find = (id: string) =>
+    store.one<CollectionRow>("SELECT * FROM collections WHERE id = ?", id);
+  const grantsOf = (id: string) =>
+    store.all<GrantRow>(
+      "SELECT * FROM grants WHERE collection = ? ORDER BY created_at DESC, rowid DESC",
+      id,
+    );
+  const owned = ({ account, params }: SignedInCall): CollectionRow => {
+    const row = find(params.id!);
+    if (row?.owner !== account) throw notFound();
+    return row;
+  };
+  const reachable = ({ account, params }: SignedInCall) => {
+    const row = find(params.id!);
+    const grant = grantsOf(params.id!).find(
+      ({ grantee, status }) => grantee === account && status === "active",
+    );
+    if (!row || (row.owner !== account && !grant)) throw notFound();
+    return { ...row, role: row.owner === account ? "owner" : grant!.role };
+  };
+  const answerOf = ({ grantee, invite, role, status }: GrantRow) => {
+    return { granteeAccount: grantee, inviteId: invite, role, status };
+  };
+
+  return [
+    route("POST", "/v1/collections", ({ account, body }) => {
+      const id = textOf(body, "id");
+      store.run("INSERT OR IGNORE INTO collections VALUES (?, ?, 0, 0)", id, account);
+      const row = find(id)!;
+      if (row.owner !== account) throw new Refusal(409, "That id is taken.", "conflict");
+      return { id, epoch: row.epoch };
+    }),
+
+    route("POST", "/v1/collections/:id/grants", (call) => {
+      const { id } = owned(call);
+      const invite = inviteOf(server, textOf(call.body, "inviteId"));
+      const role = textOf(call.body, "role");
+      if (role !== "viewer" && role !== "editor") {
+        throw new Refusal(400, "A role is viewer or editor.", "malformed");
+      }
+      if (invite?.from_account !== call.account || invite.collection !== id) throw notFound();
+      if (invite.status !== "accepted" || !invite.to_account) {
+        throw new Refusal(409, "This invite has not been accepted.", "not_accepted");
+      }
+      const earlier = grantsOf(id).find((grant) => grant.invite === invite.id);
+      if (earlier?.status === "revoked") {
+        throw new Refusal(409, "This person was removed. Invite them again.", "revoked");
+      }
+      store.run(
+        "INSERT INTO grants VALUES (?, ?, ?, ?, ?, 'active', ?) ON CONFLICT DO UPDATE SET role = excluded.role, wrapped_key = excluded.wrapped_key",
+        id,
+        invite.id,
+        invite.to_account,
+        role,
+        textOf(call.body, "wrappedKey"),
+        isoTime(now()),
+      );
+      store.run("UPDATE invites SET spent = 1 WHERE id = ?", invite.id);
+      const notice = { type: "share", change: "granted", collection: id };
+      server.notify(call, notice, [invite.to_account]);
+      return answerOf(grantsOf(id).find((grant) => grant.invite === invite.id)!);
+    }),
+
+    route("GET", "/v1/collections/:id/grants", (call) => {
+      const { id, role } = reachable(call);
+      const grants = grantsOf(id).filter(
+        ({ grantee }) => role === "owner" || grantee === call.account,
+      );
+      return { grants: grants.map(answerOf) };
+    }),
+
+    route("POST", "/v1/collections/:id/grants/:account/revoke", (call) => {
+      const { id } = owned(call);
+      const grantee = call.params.account!;
+      if (!grantsOf(id).some((grant) => grant.grantee === grantee)) throw notFound();
+      store.run(
+        "UPDATE grants SET status = 'revoked' WHERE collection = ? AND grantee = ?",
+        id,
+        grantee,
+      );
+      server.notify(call, { type: "share", change: "revoked", collection: id }, [grantee]);
+    }),
+
+    route("GET", "/v1/shared-with-me", ({ account }) => {
+      const grants = store.all<GrantRow & { into_workspace: string }>(
+        "SELECT grants.*, into_workspace FROM grants JOIN invites ON invites.id = invite WHERE grantee = ? AND grants.status = 'active' ORDER BY grants.created_at, grants.rowid",
+        account,
+      );
+      // The newest grant of each collection counts.
+      const newest = new Map(grants.map((grant) => [grant.collection, grant]));
+      return {
+        collections: [...newest.values()].map((grant) => ({
+          collectionId: grant.collection,
+          role: grant.role,
+          wrappedKey: grant.wrapped_key,
+          workspace: grant.into_workspace,
+        })),
+      };
+    }),
+
+    route("POST", "/v1/collections/:id/changes", (call) => {
+      const { id, role, owner, ...row } = reachable(call);
+      if (role === "viewer") {
+        throw new Refusal(403, "You can read this, but not change it.", "read_only");
+      }
+      const changes = textsOf(call.body, "changes");
+      let { latest } = row;
+      if (changes.length === 0) return { latest };
+      for (const change of changes) {
+        store.run(
+          "INSERT INTO collection_changes VALUES (?, ?, ?, ?, ?)",
+          id,
+          ++latest,
+          call.account,
+          call.device,
+          Buffer.from(change, "base64"),
+        );
+      }
+      store.run("UPDATE collections SET latest = ? WHERE id = ?", latest, id);
+      const readers = grantsOf(id).filter(({ status }) => status === "active");
+      server.notify(call, { type: "share", change: "changes", collection: id }, [
+        owner,
+        ...readers.map(({ grantee }) => grantee),
+      ]);
+      return { latest };
+    }),
+
+    route("GET", "/v1/collections/:id/changes", (call) => {
+      const { id, latest, epoch } = reachable(call);
+      const rows = store.each<ChangeRow>(
+        "SELECT * FROM collection_changes WHERE collection = ? AND seq > ? ORDER BY seq LIMIT ?",
+        id,
+        wholeNumber(call, "since"),
+        recordLimit(wholeNumber(call, "limit")),
+      );
+      const changes = pageOf(rows).map(({ seq, account, device, data }) => ({
+        seq,
+        authorAccount: account,
+        deviceId: device,
+        data: Buffer.from(data).toString("base64"),
+      }));
+      return { changes, latest, epoch };
+    }),
+
+    // Numbers go on counting; readers see the higher epoch and start again.
+    route("POST", "/v1/collections/:id/reset", (call) => {
+      const { id, epoch } = owned(call);
+      store.run("DELETE FROM collection_changes WHERE collection = ?", id);
+      store.run("UPDATE collections SET epoch = ? WHERE id = ?", epoch + 1, id);
+      return { epoch: epoch + 1 };
+    }),
+  ];
+}

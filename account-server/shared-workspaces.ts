@@ -1,0 +1,335 @@
+// Whole workspaces that several accounts write into. The owner hands out the keys: a new
+// member gets every epoch's, and when somebody goes, those who stay move on to a new one.
+
+import {
+  notFound,
+  Refusal,
+  route,
+  rowsOf,
+  textOf,
+  textsOf,
+  type Caller,
+  type Route,
+  type ServerContext,
+  type SignedInCall,
+} from "./routes.ts";
+import { readPartition } from "./change-log.ts";
+import { inviteOf } from "./invites.ts";
+import {
+  activeMembers,
+  liveStints,
+  sharedWorkspaceOf,
+  type SharedWorkspace,
+  type Stint,
+} from "./sharing-access.ts";
+
+const SAFE_ID = /^[A-Za-z0-9_-]{1,64}$/;
+const RESERVED_IDS = ["_registry", "_all"];
+
+interface KeyRow {
+  epoch: number;
+  account: string;
+  wrapped_key: string;
+}
+
+export function sharedWorkspaceRoutes(server: ServerContext): Route[] {
+  const { store } = server;
+
+  const find = ({ params }: SignedInCall): SharedWorkspace => {
+    const row = sharedWorkspaceOf(server, params.owner!, params.workspace!);
+    if (!row) throw notFound();
+    return row;
+  };
+  const owned = (call: SignedInCall): SharedWorkspace => {
+    if (call.params.owner !== call.account) throw notFound();
+    return find(call);
+  };
+  const ownedActive = (call: SignedInCall): SharedWorkspace => {
+    const row = owned(call);
+    if (row.status === "active") return row;
+    throw new Refusal(409, "This workspace is not shared any more.", "not_shared");
+  };
+  const readable = (call: SignedInCall): SharedWorkspace => {
+    const row = find(call);
+    const isMember = row.status === "active" && activeMembers(server, row).includes(call.account);
+    if (row.owner !== call.account && !isMember) throw notFound();
+    return row;
+  };
+  const keysOf = ({ owner, workspace }: SharedWorkspace, account: string) =>
+    store.all<KeyRow>(
+      "SELECT * FROM workspace_keys WHERE owner = ? AND workspace = ? AND account = ? ORDER BY epoch",
+      owner,
+      workspace,
+      account,
+    );
+  const keepKey = (
+    { owner, workspace }: SharedWorkspace,
+    account: string,
+    epoch: number,
+    wrappedKey: string,
+  ) => {
+    store.run(
+      "INSERT OR REPLACE INTO workspace_keys VALUES (?, ?, ?, ?, ?)",
+      owner,
+      workspace,
+      epoch,
+      account,
+      wrappedKey,
+    );
+  };
+  const tell = (
+    call: Caller,
+    { owner, workspace }: SharedWorkspace,
+    change: string,
+    accounts: string[],
+  ) => {
+    const notice = { type: "shared-workspace", owner, workspace, change };
+    server.notify(call, notice, [owner, ...accounts]);
+  };
+
+  return [
+    route("POST", "/v1/shared-workspaces", ({ account, body }) => {
+      const workspace = textOf(body, "workspace");
+      const wrappedKey = textOf(body, "wrappedKey");
+      if (!SAFE_ID.test(workspace) || RESERVED_IDS.includes(workspace)) {
+        throw new Refusal(400, "This workspace can't be shared.", "malformed");
+      }
+      const earlier = sharedWorkspaceOf(server, account, workspace);
+      if (earlier?.status !== "active") {
+        // Old records go on naming the epochs before.
+        const epoch = (earlier?.key_epoch ?? 0) + 1;
+        store.run(
+          "INSERT INTO shared_workspaces VALUES (?, ?, 'active', ?, ?) ON CONFLICT DO UPDATE SET status = 'active', key_epoch = excluded.key_epoch, shared_from_seq = excluded.shared_from_seq",
+          account,
+          workspace,
+          epoch,
+          readPartition(server, account, workspace).latest,
+        );
+        keepKey(sharedWorkspaceOf(server, account, workspace)!, account, epoch, wrappedKey);
+      }
+      return ownerRow(sharedWorkspaceOf(server, account, workspace)!);
+    }),
+
+    route("GET", "/v1/shared-workspaces", ({ account }) => {
+      const own = store.all<SharedWorkspace>(
+        "SELECT * FROM shared_workspaces WHERE owner = ? ORDER BY workspace",
+        account,
+      );
+      const stints = store.all<Stint>(
+        "SELECT * FROM stints WHERE account = ? ORDER BY created_at DESC, rowid DESC",
+        account,
+      );
+      return {
+        workspaces: [
+          ...own.map(ownerRow),
+          ...stints.map((stint) => ({
+            ...ownerRow(sharedWorkspaceOf(server, stint.owner, stint.workspace)!),
+            role: "member",
+            memberStatus: stint.status,
+            inviteId: stint.invite,
+          })),
+        ],
+      };
+    }),
+
+    // The owner keeps its keys after the end of the sharing: old records need them.
+    route("GET", "/v1/shared-workspaces/:owner/:workspace/keys", (call) => {
+      const row = readable(call);
+      return {
+        keyEpoch: row.status === "active" ? row.key_epoch : null,
+        keys: keysOf(row, call.account).map(({ epoch, wrapped_key: wrappedKey }) => {
+          return { epoch, wrappedKey };
+        }),
+      };
+    }),
+
+    route("GET", "/v1/shared-workspaces/:owner/:workspace/members", (call) => {
+      const row = readable(call);
+      const active = activeMembers(server, row);
+      const members = [row.owner, ...active].map((account) => {
+        const person = store.one<{ email: string | null; sharing_key: string | null }>(
+          "SELECT email, sharing_key FROM accounts WHERE id = ?",
+          account,
+        )!;
+        return {
+          account,
+          email: person.email,
+          role: account === row.owner ? "owner" : "member",
+          publicKey: person.sharing_key,
+        };
+      });
+      if (row.owner !== call.account) return { members };
+
+      const spent = store.all<{ id: string }>(
+        "SELECT id FROM invites WHERE from_account = ? AND workspace = ? AND spent = 1",
+        row.owner,
+        row.workspace,
+      );
+      return {
+        members,
+        spentInvites: spent.map(({ id }) => id),
+        departed: departedOf(server, row, active),
+      };
+    }),
+
+    route("POST", "/v1/shared-workspaces/:owner/:workspace/members", (call) => {
+      const row = ownedActive(call);
+      const invite = inviteOf(server, textOf(call.body, "inviteId"));
+      if (invite?.from_account !== row.owner || invite.workspace !== row.workspace) {
+        throw notFound();
+      }
+      const wraps = rowsOf<{ epoch: number; wrappedKey: string }>(call.body, "wrappedKeys", {
+        epoch: "number",
+        wrappedKey: "string",
+      });
+      const stint = liveStints(server, row).find((live) => live.invite === invite.id);
+      if (!stint) throw new Refusal(409, "This invite does not wait for keys.", "settled");
+      if (stint.status === "active") return;
+      const isComplete = keysOf(row, row.owner).every(({ epoch }) =>
+        wraps.some((wrap) => wrap.epoch === epoch),
+      );
+      if (!isComplete) throw rotated(row);
+
+      for (const { epoch, wrappedKey } of wraps) keepKey(row, stint.account, epoch, wrappedKey);
+      store.run("UPDATE stints SET status = 'active' WHERE invite = ?", invite.id);
+      store.run("UPDATE invites SET spent = 1 WHERE id = ?", invite.id);
+      tell(call, row, "admitted", activeMembers(server, row));
+    }),
+
+    // One step for both, so that of two devices that see somebody go only one makes the key.
+    route("POST", "/v1/shared-workspaces/:owner/:workspace/rotate", (call) => {
+      const row = ownedActive(call);
+      const remove = textsOf(call.body, "remove");
+      const wraps = rowsOf<{ member: string; wrappedKey: string }>(call.body, "wrappedKeys", {
+        member: "string",
+        wrappedKey: "string",
+      });
+      const epoch = row.key_epoch + 1;
+      const before = activeMembers(server, row);
+      const staying = [row.owner, ...before.filter((account) => !remove.includes(account))];
+      const named = new Set(wraps.map(({ member }) => member));
+      const isForAll = named.size === staying.length && staying.every((one) => named.has(one));
+      if (call.body.epoch !== epoch || !isForAll) throw rotated(row);
+
+      const leaving = liveStints(server, row).filter(({ account }) => remove.includes(account));
+      for (const stint of leaving) endStint(server, stint, "removed", row.key_epoch);
+      store.run(
+        "UPDATE shared_workspaces SET key_epoch = ? WHERE owner = ? AND workspace = ?",
+        epoch,
+        row.owner,
+        row.workspace,
+      );
+      for (const { member, wrappedKey } of wraps) keepKey(row, member, epoch, wrappedKey);
+      if (leaving.length > 0) {
+        const removed = leaving.map(({ account }) => account);
+        tell(call, row, "removed", [...staying, ...removed]);
+      }
+    }),
+
+    route("POST", "/v1/shared-workspaces/:owner/:workspace/leave", (call) => {
+      const row = find(call);
+      const stint = liveStints(server, row).find(({ account }) => account === call.account);
+      if (!stint) throw notFound();
+      endStint(server, stint, "left", row.key_epoch);
+      tell(call, row, "left", [call.account, ...activeMembers(server, row)]);
+    }),
+
+    route("POST", "/v1/shared-workspaces/:owner/:workspace/unshare", (call) => {
+      const row = owned(call);
+      if (row.status !== "active") return;
+      const live = liveStints(server, row);
+      for (const stint of live) endStint(server, stint, "removed", row.key_epoch);
+      // Only those who go in a present sharing make the owner change its key.
+      store.run(
+        "UPDATE stints SET removed_epoch = NULL WHERE owner = ? AND workspace = ?",
+        row.owner,
+        row.workspace,
+      );
+      store.run(
+        "UPDATE invites SET status = 'cancelled' WHERE from_account = ? AND workspace = ? AND status = 'pending'",
+        row.owner,
+        row.workspace,
+      );
+      store.run(
+        "UPDATE shared_workspaces SET status = 'unshared' WHERE owner = ? AND workspace = ?",
+        row.owner,
+        row.workspace,
+      );
+      const members = live.map(({ account }) => account);
+      tell(call, row, "unshared", members);
+    }),
+  ];
+}
+
+/** An account that goes leaves the workspaces of others, whose owners then change the key. */
+export function leaveAllWorkspaces(server: ServerContext, caller: Caller): void {
+  const stints = server.store.all<Stint>(
+    "SELECT * FROM stints WHERE account = ? AND status IN ('invited', 'active')",
+    caller.account,
+  );
+  for (const stint of stints) {
+    const { owner, workspace } = stint;
+    const epoch = sharedWorkspaceOf(server, owner, workspace)!.key_epoch;
+    endStint(server, stint, "left", epoch);
+    const notice = { type: "shared-workspace", owner, workspace, change: "left" };
+    server.notify(caller, notice, [owner, ...activeMembers(server, stint)]);
+  }
+}
+
+/** Who never got the keys takes none along, and the owner must not let them in any more. */
+function endStint(
+  { store }: ServerContext,
+  stint: Stint,
+  status: "left" | "removed",
+  epoch: number,
+): void {
+  store.run(
+    "UPDATE stints SET status = ?, removed_epoch = ? WHERE invite = ?",
+    status,
+    stint.status === "active" ? epoch : null,
+    stint.invite,
+  );
+  store.run("UPDATE invites SET spent = 1 WHERE id = ?", stint.invite);
+  store.run(
+    "DELETE FROM workspace_keys WHERE owner = ? AND workspace = ? AND account = ?",
+    stint.owner,
+    stint.workspace,
+    stint.account,
+  );
+}
+
+/** Everybody who held a key of this sharing and is not a member now, each once. */
+function departedOf(
+  { store }: ServerContext,
+  { owner, workspace }: SharedWorkspace,
+  active: string[],
+) {
+  const ended = store.all<Stint>(
+    "SELECT * FROM stints WHERE owner = ? AND workspace = ? AND removed_epoch IS NOT NULL ORDER BY created_at, rowid",
+    owner,
+    workspace,
+  );
+  const newest = new Map(ended.map((stint) => [stint.account, stint]));
+  return [...newest.values()]
+    .filter(({ account }) => !active.includes(account))
+    .map(({ account, status, removed_epoch: removedEpoch }) => {
+      return { account, status, removedEpoch };
+    });
+}
+
+function ownerRow(row: SharedWorkspace): Record<string, unknown> {
+  return {
+    owner: row.owner,
+    workspace: row.workspace,
+    role: "owner",
+    status: row.status,
+    memberStatus: "active",
+    inviteId: null,
+    keyEpoch: row.key_epoch,
+    sharedFromSeq: row.shared_from_seq,
+  };
+}
+
+function rotated({ key_epoch: keyEpoch }: SharedWorkspace): Refusal {
+  return new Refusal(409, "The members have changed. Try again.", "key_rotated", { keyEpoch });
+}

@@ -1,0 +1,174 @@
+// Whole copies from one of an account's devices to another, in sealed pieces. Several
+// devices may answer one request; the first that has sent everything counts.
+
+import { randomUUID } from "node:crypto";
+import {
+  isoTime,
+  MINUTE_MS,
+  notFound,
+  optionalText,
+  Refusal,
+  route,
+  textOf,
+  type Caller,
+  type Route,
+  type ServerContext,
+  type SignedInCall,
+} from "./routes.ts";
+
+/** Longer than a device waits, so that it can say what happened in its own words. */
+const LIFE_MS = 15 * MINUTE_MS;
+
+interface TransferRow {
+  id: string;
+  account: string;
+  workspace: string;
+  requester: string;
+  target: string | null;
+  status: "pending" | "complete";
+  chunk_count: number | null;
+  served_by: string | null;
+  created_at: string;
+  expires_at: string;
+}
+
+export function transferRoutes(server: ServerContext): Route[] {
+  const { store, now } = server;
+
+  const transfersOf = ({ account, device }: Caller) =>
+    store
+      .all<TransferRow>(
+        "SELECT * FROM transfers WHERE account = ? AND expires_at > ? ORDER BY created_at, rowid",
+        account,
+        isoTime(now()),
+      )
+      .filter(({ requester, target }) => [requester, target ?? device].includes(device));
+  const find = (call: SignedInCall, isAllowed: (row: TransferRow) => boolean): TransferRow => {
+    const row = transfersOf(call).find(({ id }) => id === call.params.id);
+    if (!row || !isAllowed(row)) throw notFound();
+    return row;
+  };
+  const toServe = (call: SignedInCall): TransferRow => {
+    const row = find(call, ({ requester }) => requester !== call.device);
+    if (row.status === "pending") return row;
+    throw new Refusal(409, "Another device has already sent this copy.", "settled");
+  };
+  const keepAlive = ({ id }: TransferRow) =>
+    store.run("UPDATE transfers SET expires_at = ? WHERE id = ?", isoTime(now() + LIFE_MS), id);
+  /** A request to one device is that device's alone; it hears of it another way. */
+  const announce = (call: Caller, { id, target, workspace }: TransferRow) => {
+    if (!target) server.notify(call, { type: "relay-request", transferId: id, workspace });
+  };
+
+  return [
+    route("POST", "/v1/sync/transfers", (call) => {
+      const { account, device, body, query } = call;
+      const target = optionalText(body, "targetDeviceId");
+      const other = store.one(
+        "SELECT 1 FROM devices WHERE id = ? AND account = ? AND id <> ?",
+        target,
+        account,
+        device,
+      );
+      if (target && !other) throw notFound();
+
+      const id = randomUUID();
+      store.run(
+        "INSERT INTO transfers VALUES (?, ?, ?, ?, ?, 'pending', NULL, NULL, ?, ?)",
+        id,
+        account,
+        query.get("workspace") ?? "default",
+        device,
+        target,
+        isoTime(now()),
+        isoTime(now() + LIFE_MS),
+      );
+      const row = store.one<TransferRow>("SELECT * FROM transfers WHERE id = ?", id)!;
+      announce(call, row);
+      return answerOf(row);
+    }),
+
+    route("GET", "/v1/sync/transfers", (call) => {
+      const workspace = call.query.get("workspace") ?? "default";
+      const rows = transfersOf(call).filter((row) => row.workspace === workspace);
+      return { transfers: rows.map(answerOf) };
+    }),
+
+    route("POST", "/v1/sync/transfers/:id/chunks", (call) => {
+      const row = toServe(call);
+      const index = indexOf(call.body.index);
+      const data = typeof call.body.data === "string" ? call.body.data : textOf(call.body, "data");
+      store.run(
+        "INSERT OR REPLACE INTO transfer_chunks VALUES (?, ?, ?, ?)",
+        row.id,
+        call.device,
+        index,
+        Buffer.from(data, "base64"),
+      );
+      keepAlive(row);
+    }),
+
+    route("POST", "/v1/sync/transfers/:id/complete", (call) => {
+      const row = toServe(call);
+      const count = indexOf(call.body.chunks);
+      const held = store.one<{ count: number }>(
+        "SELECT count(*) AS count FROM transfer_chunks WHERE transfer = ? AND device = ? AND idx < ?",
+        row.id,
+        call.device,
+        count,
+      )!.count;
+      if (count === 0 || held < count) {
+        throw new Refusal(409, "A part of this copy is missing.", "incomplete");
+      }
+      store.run(
+        "UPDATE transfers SET status = 'complete', chunk_count = ?, served_by = ? WHERE id = ?",
+        count,
+        call.device,
+        row.id,
+      );
+      keepAlive(row);
+      announce(call, row);
+    }),
+
+    route("GET", "/v1/sync/transfers/:id/chunks/:index", (call) => {
+      const row = find(call, ({ requester }) => requester === call.device);
+      const chunk = store.one<{ data: Uint8Array }>(
+        "SELECT data FROM transfer_chunks WHERE transfer = ? AND device = ? AND idx = ?",
+        row.id,
+        row.served_by,
+        Number(call.params.index),
+      );
+      if (!chunk) throw notFound();
+      keepAlive(row);
+      return { data: Buffer.from(chunk.data).toString("base64") };
+    }),
+
+    route("DELETE", "/v1/sync/transfers/:id", (call) => {
+      const row = transfersOf(call).find(({ id }) => id === call.params.id);
+      if (row?.requester !== call.device) return;
+      store.run("DELETE FROM transfers WHERE id = ?", row.id);
+      announce(call, row);
+    }),
+  ];
+}
+
+export function dropOldTransfers({ store, now }: ServerContext): void {
+  store.run("DELETE FROM transfers WHERE expires_at <= ?", isoTime(now()));
+}
+
+function answerOf(row: TransferRow): Record<string, unknown> {
+  return {
+    id: row.id,
+    status: row.status,
+    chunkCount: row.chunk_count,
+    requesterDeviceId: row.requester,
+    targetDeviceId: row.target,
+    createdAt: row.created_at,
+    expiresAt: row.expires_at,
+  };
+}
+
+function indexOf(value: unknown): number {
+  if (typeof value === "number" && Number.isInteger(value) && value >= 0) return value;
+  throw new Refusal(400, "A part of a copy is named by a whole number.", "malformed");
+}
