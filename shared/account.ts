@@ -17,6 +17,8 @@ export interface AccountStatus {
    * that only the user's own account can read.
    */
   encryptsAtRest: boolean;
+  /** The server no longer knows this sign-in: the device was removed, or away for too long. */
+  sessionEnded?: true;
   deletionScheduledAt: string | null;
   sync: AccountSyncStatus | null;
   pairing?: PairingProgress;

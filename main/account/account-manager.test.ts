@@ -254,8 +254,18 @@ describe("a server that does not do its part", () => {
 
     await (await computer()).account.signOut();
     await credentials.set("account.session", session!);
-    await expect((await computer()).account.hasVaultElsewhere()).rejects.toThrow(
-      "Session expired; sign in again",
-    );
+    const ended = await computer();
+    expect(ended.account.status().sessionEnded).toBeUndefined();
+    for (let attempt = 0; attempt < 3; attempt++) {
+      await expect(ended.account.hasVaultElsewhere()).rejects.toThrow(
+        "Session expired; sign in again",
+      );
+    }
+    expect(ended.account.status()).toMatchObject({ signedIn: true, sessionEnded: true });
+    expect(await ended.account.tokenSource().token()).toBeUndefined();
+    expect(ended.onEvent).toHaveBeenCalledTimes(1);
+    await ended.account.signOut({ force: true });
+    await ended.signIn();
+    expect(ended.account.status().sessionEnded).toBeUndefined();
   });
 });

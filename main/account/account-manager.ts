@@ -43,6 +43,7 @@ export class AccountManager {
       accountUrl: this.accountUrl(),
       vaultReady: session?.vaultKeyHex !== undefined,
       encryptsAtRest: options.credentials.encryptsAtRest?.() ?? true,
+      ...(session && this.#account.sessionEnded && { sessionEnded: true }),
       deletionScheduledAt: session?.deletionScheduledAt ?? null,
       sync: null,
     };
@@ -65,7 +66,9 @@ export class AccountManager {
   tokenSource(): TokenSource {
     const account = this.#account;
     return {
-      token: async () => account.transport?.currentTokens().accessToken,
+      // An ended session is as good as none, and whoever asks can say so.
+      token: async () =>
+        account.sessionEnded ? undefined : account.transport?.currentTokens().accessToken,
       refresh: async () => {
         if (!account.transport) return false;
         return account.transport.refresh().then(

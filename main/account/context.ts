@@ -24,6 +24,8 @@ export class AccountContext {
   readonly options: AccountManagerOptions;
   session: AccountSession | null = null;
   transport: SyncTransport | null = null;
+  /** The server will not have this session any more. */
+  sessionEnded = false;
   scope: AccountScope | null = null;
   binding: WorkspaceBinding | null = null;
   /** Never fails. */
@@ -134,12 +136,18 @@ export class AccountContext {
   }
 
   #buildTransport(session: AccountSession): SyncTransport {
+    this.sessionEnded = false;
     return new SyncTransport({
       baseUrl: this.serverUrl(),
       tokens: session.tokens,
       // A pair whose saving failed earlier is saved before it is spent: the server knows
       // only the last two.
       beforeRefresh: () => this.persistSession(),
+      onEnded: () => {
+        if (this.sessionEnded || this.session !== session) return;
+        this.sessionEnded = true;
+        this.changed();
+      },
       onTokens: (tokens) => {
         session.tokens = tokens;
         this.persistSession().catch((error) => this.onError("persist rotated tokens", error));

@@ -92,9 +92,14 @@ function serverAccess(settings: Settings, handlers: RunHandlers, tokens: TokenSo
   });
   return {
     client: signedIn(streaming),
-    listModels: async () =>
-      server && server.models.length > 0
-        ? serverModelsToModelInfo(server.models)
-        : streaming.listModels(),
+    listModels: async () => {
+      if (server && server.models.length > 0) return serverModelsToModelInfo(server.models);
+      try {
+        return await streaming.listModels();
+      } catch (error) {
+        // The attempt itself may have shown that the session is over.
+        throw (await tokens.token()) ? error : new PermanentError(SIGNED_OUT_MESSAGE);
+      }
+    },
   };
 }

@@ -3,12 +3,13 @@ import type { PublicWorkspace } from "../../shared/workspaces.ts";
 import { errorText } from "../lib/error-text.ts";
 import { Button } from "../parts/Button.tsx";
 import { CheckField } from "../parts/Field.tsx";
+import { OtherWorkspaces } from "./OtherWorkspaces.tsx";
 import "./lock-screen.css";
 
 interface WorkspaceLockScreenProps {
   lockedId: string;
   workspaces: PublicWorkspace[];
-  onUnlocked: () => void;
+  onUnlocked: () => Promise<void>;
   onSwitch: (id: string) => Promise<void>;
 }
 
@@ -20,7 +21,6 @@ export function WorkspaceLockScreen(props: WorkspaceLockScreenProps) {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const locked = workspaces.find((workspace) => workspace.id === lockedId);
-  const others = workspaces.filter((workspace) => workspace.id !== lockedId);
 
   const unlock = async () => {
     if (busy || !password) return;
@@ -28,13 +28,13 @@ export function WorkspaceLockScreen(props: WorkspaceLockScreenProps) {
     setError(null);
     try {
       await assistant.workspaceUnlock({ id: lockedId, password, remember });
-      // Stays busy: the opened workspace takes this screen's place.
-      onUnlocked();
+      // Busy until the opened workspace has taken this screen's place.
+      await onUnlocked();
     } catch (failure) {
       setError(errorText(failure));
-      setPassword("");
-      setBusy(false);
     }
+    setPassword("");
+    setBusy(false);
   };
 
   return (
@@ -75,24 +75,14 @@ export function WorkspaceLockScreen(props: WorkspaceLockScreenProps) {
           {busy ? "Unlocking…" : "Unlock"}
         </Button>
       </form>
-      {others.length > 0 && (
-        <section className="lock-others">
-          <h2>Or open another workspace</h2>
-          {others.map((workspace) => (
-            <Button
-              key={workspace.id}
-              look="quiet"
-              onClick={() => {
-                setError(null);
-                onSwitch(workspace.id).catch((failure: unknown) => setError(errorText(failure)));
-              }}
-            >
-              {workspace.icon} {workspace.name}
-              {workspace.encrypted && " 🔒"}
-            </Button>
-          ))}
-        </section>
-      )}
+      <OtherWorkspaces
+        exceptId={lockedId}
+        workspaces={workspaces}
+        onSwitch={(id) => {
+          setError(null);
+          onSwitch(id).catch((failure: unknown) => setError(errorText(failure)));
+        }}
+      />
     </main>
   );
 }

@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from "vitest";
 import type { GrantRequest } from "../../shared/grants.ts";
 import type { PublicWorkspace } from "../../shared/workspaces.ts";
 import { createFakeBridge, type FakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
+import { createUndoStack } from "../lib/undo-store.ts";
 import { held, mountPage } from "../../tests/stand-ins/page.tsx";
 import { App } from "./App.tsx";
 
@@ -58,6 +59,90 @@ test("a slow answer about the workspace left behind does not bring it back", asy
   await page.settle(() => bridge.push({ type: "workspace-locked", id: "Diary" }));
   await page.settle(() => late.resolve(open("Home")));
   expect(page.text()).toContain("password-protected");
+});
+
+test("an unlocked workspace appears whichever of two readings comes through", async () => {
+  const page = await mountPage(<App />, bridge);
+  bridge.answer({
+    workspaceSwitch: (id) => ({ status: "needs-password", id }),
+    workspaceState: () => ({ activeId: "Diary", locked: true, lockedId: "Diary" }),
+  });
+  await page.settle(() => bridge.push({ type: "workspace-locked", id: "Diary" }));
+  await page.click("🌿 Home");
+
+  // The workspace is open, and at the same moment the account has something to say.
+  bridge.answer({
+    workspaceUnlock: (input) => ({ status: "open", activeId: input.id }),
+    workspaceState: () => open("Home"),
+  });
+  await page.type("input[type=password]", "right");
+  await page.settle(() => {
+    bridge.push({ type: "workspace-switched", activeId: "Home" });
+    bridge.push({ type: "account-changed" });
+  });
+  expect(page.text()).not.toContain("password-protected");
+});
+
+test("a workspace that did not open says why, and can be tried again or left", async () => {
+  const failure = { id: "Home", message: "Its file documents.db is damaged." };
+  bridge.answer({
+    workspaceState: () => ({ activeId: null, locked: false, lockedId: null, failure }),
+    workspaceRetry: () => {
+      throw new Error("The disk is gone.");
+    },
+  });
+  const page = await mountPage(<App />, bridge);
+  expect(page.text()).toContain("Home didn't open");
+  expect(page.text()).toContain("documents.db is damaged");
+  expect(page.button("🌿 Diary 🔒").disabled).toBe(false);
+  await page.click("Try again");
+  expect(page.text()).toContain("The disk is gone.");
+
+  bridge.answer({ workspaceRetry: () => open("Home"), workspaceState: () => open("Home") });
+  await page.click("Try again");
+  expect(page.text()).toContain("Today");
+});
+
+test("a sign-in that ended elsewhere is said, and signing in again begins with one click", async () => {
+  const status = await bridge.api.accountStatus();
+  bridge.answer({
+    accountStatus: () => ({ ...status, sessionEnded: true }),
+    workspaceState: () => ({ ...open("Home"), warning: "The conversations were set aside." }),
+    accountSignOut: () => ({ ok: true }),
+  });
+  const page = await mountPage(<App />, bridge);
+  expect(page.text()).toContain("You are no longer signed in on this computer.");
+  await page.click("Dismiss");
+  expect(page.text()).not.toContain("set aside");
+  await page.click("Sign in again");
+  expect(bridge.calls.findLast(({ key }) => key === "accountSignOut")?.args).toEqual([
+    { force: true },
+  ]);
+});
+
+test("what can be undone ends with its workspace", async () => {
+  const undo = createUndoStack();
+  const page = await mountPage(<App />, bridge);
+  undo.push({ label: "Deleted “Milk”", revert: async () => {} });
+  bridge.answer({ workspaceState: () => open("Diary") });
+  await page.settle(() => bridge.push({ type: "workspace-switched", activeId: "Diary" }));
+  expect(undo.getSnapshot()).toEqual([]);
+});
+
+test("a question of a script waits behind the lock screen of another workspace", async () => {
+  const request: GrantRequest = {
+    scriptName: "weather",
+    description: "Reads the weather.",
+    grant: { tools: [], docTypes: ["note"], network: [] },
+    expansions: [],
+  };
+  bridge.answer({ workspaceState: () => ({ activeId: null, locked: true, lockedId: "Diary" }) });
+  const page = await mountPage(<App />, bridge);
+  await page.settle(() => bridge.push({ type: "grant-request", id: "one", request }));
+  expect(page.text()).not.toContain("weather");
+  bridge.answer({ workspaceState: () => open("Home") });
+  await page.settle(() => bridge.push({ type: "account-changed" }));
+  expect(page.text()).toContain("Allow script “weather”?");
 });
 
 test("capabilities are asked for one after the other, and a reopened workspace asks anew", async () => {

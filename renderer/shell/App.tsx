@@ -1,12 +1,18 @@
 import { AuthGate } from "../account/AuthGate.tsx";
 import { BrowserConsentNotice } from "../account/BrowserConsentNotice.tsx";
 import { WorkspaceLockScreen } from "../account/WorkspaceLockScreen.tsx";
+import { WorkspaceFailureScreen } from "../account/WorkspaceFailureScreen.tsx";
 import { AppShell } from "./AppShell.tsx";
+import { GrantReviewDialog } from "./GrantReviewDialog.tsx";
+import { ShellNotices } from "./ShellNotices.tsx";
+import { useGrantRequests } from "./use-grant-requests.ts";
 import { useWorkspaces } from "./use-workspaces.ts";
 
 /** Decides what fills the window: the lock screen, or the sign-in gate around the shell. */
 export function App() {
-  const { state, list, account, lockedId, refresh, switchTo } = useWorkspaces();
+  const { state, list, account, lockedId, refresh, retry, switchTo } = useWorkspaces();
+  // Here, since a lock screen may take the shell's place while a script waits for its answer.
+  const grants = useGrantRequests();
 
   if (!state) return <div className="boot" aria-busy="true" />;
 
@@ -22,11 +28,31 @@ export function App() {
     );
   }
 
+  if (state.failure) {
+    return (
+      <WorkspaceFailureScreen
+        failure={state.failure}
+        workspaces={list}
+        onRetry={retry}
+        onSwitch={switchTo}
+      />
+    );
+  }
+
   // The key builds a new shell for every workspace: nothing of the old one stays on screen.
   return (
     <>
       <AuthGate account={account}>
+        <ShellNotices account={account} warning={state.warning} />
         <AppShell key={state.activeId ?? "boot"} workspaces={list} activeId={state.activeId} />
+        {grants.first && (
+          <GrantReviewDialog
+            key={grants.first.id}
+            request={grants.first.request}
+            busy={grants.busy}
+            onDecide={grants.decide}
+          />
+        )}
       </AuthGate>
       <BrowserConsentNotice />
     </>

@@ -10,10 +10,8 @@ import { clearUndoStores } from "../lib/undo-store.ts";
 import { Boundary } from "../parts/Boundary.tsx";
 import { Loading } from "../parts/Loading.tsx";
 import { AssistantRail, useRailWidth } from "./AssistantRail.tsx";
-import { GrantReviewDialog } from "./GrantReviewDialog.tsx";
 import { buildPanels } from "./panels.tsx";
 import { Sidebar } from "./Sidebar.tsx";
-import { useGrantRequests } from "./use-grant-requests.ts";
 import { useFramePart, useRoomRef } from "./use-room.ts";
 import { VelmoraField } from "./VelmoraField.tsx";
 import { WorkspaceSharedContext, isWorkspaceShared } from "../lib/workspace-shared.ts";
@@ -31,7 +29,6 @@ export function AppShell({ workspaces, activeId }: AppShellProps) {
   const [noteToOpen, setNoteToOpen] = useState<string | null>(null);
   const railPart = useFramePart("assistant-rail-open", 860);
   const rail = useRailWidth();
-  const grants = useGrantRequests();
   const roomRef = useRoomRef();
 
   const panels = buildPanels(views);
@@ -90,14 +87,6 @@ export function AppShell({ workspaces, activeId }: AppShellProps) {
           onResizeStep={rail.step}
           onOpenSettings={hasView("settings") ? () => openView("settings") : undefined}
         />
-        {grants.first && (
-          <GrantReviewDialog
-            key={grants.first.id}
-            request={grants.first.request}
-            busy={grants.busy}
-            onDecide={grants.decide}
-          />
-        )}
       </div>
     </WorkspaceSharedContext>
   );

@@ -55,9 +55,13 @@ export const ASSISTANT_GROUP_IDS = ["timeline", "memory", "jobs", "scripts", "pl
 export const FOOT_IDS = ["settings", "account"];
 
 export function buildPanels(views: readonly HostedUiView[]): Panel[] {
+  const taken = new Set([...BEFORE_VIEWS, ...AFTER_VIEWS].map(({ id }) => id));
   const declared = views.flatMap((view): Panel[] => {
+    // A plugin must not put itself in place of the application's own screens.
+    if (taken.has(view.id)) return [];
     const screen = Object.hasOwn(VIEW_SCREENS, view.id) ? VIEW_SCREENS[view.id] : undefined;
     if (!screen) return [];
+    taken.add(view.id);
     const { id, label, icon } = view;
     return [{ id, label, icon, screen: () => screen(view) }];
   });

@@ -17,8 +17,8 @@ export function useGrantRequests() {
   useBridgeEvent(["grant-request"], ({ id, request }) =>
     setQueue((all) => (all.some((known) => known.id === id) ? all : [...all, { id, request }])),
   );
-  // A reopened workspace has declined whatever was waiting.
-  useBridgeEvent(["workspace-switched"], () => setQueue([]));
+  // A workspace that closes has declined whatever was waiting.
+  useBridgeEvent(["workspace-switched", "workspace-locked"], () => setQueue([]));
 
   const decide = async (approved: boolean) => {
     if (!first || busy) return;

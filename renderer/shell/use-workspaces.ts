@@ -1,7 +1,7 @@
 // Which workspace the window shows, and whether it has to be unlocked first. Who is
 // signed in comes along, so that the gate need not begin with a question.
 
-import { useCallback, useEffect, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import type { AccountStatus } from "../../shared/account.ts";
 import type { PublicWorkspace, WorkspaceState } from "../../shared/workspaces.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
@@ -17,7 +17,9 @@ export interface Workspaces {
   account: AccountStatus | null;
   /** The workspace to unlock before anything else is shown. */
   lockedId: string | null;
-  refresh: () => void;
+  refresh: () => Promise<void>;
+  /** Has the host try again to open what did not open. */
+  retry: () => Promise<void>;
   /** Fails with the host's reason when the workspace cannot be opened. */
   switchTo: (id: string) => Promise<void>;
 }
@@ -29,44 +31,53 @@ export function useWorkspaces(): Workspaces {
   /** A locked workspace the user asked for, while another one is still open. */
   const [pendingUnlock, setPendingUnlock] = useState<string | null>(null);
   const guard = useLatestOnly();
+  /** Owed from the reading that should have forgotten the request to whichever wins. */
+  const forgetsUnlock = useRef(false);
 
   const read = useCallback(
     ({ keepPendingUnlock = false } = {}) => {
+      if (!keepPendingUnlock) forgetsUnlock.current = true;
       const isLatest = guard.begin();
       const answers = Promise.all([
         assistant.workspaceState().catch(() => NOTHING_OPEN),
         assistant.workspacesList().catch(() => []),
         assistant.accountStatus().catch(() => null),
       ]);
-      void answers.then(([nextState, nextList, nextAccount]) => {
+      return answers.then(([nextState, nextList, nextAccount]) => {
         if (!isLatest()) return;
         setState(nextState);
         setList(nextList);
         setAccount(nextAccount);
-        if (!keepPendingUnlock) setPendingUnlock(null);
+        if (forgetsUnlock.current) setPendingUnlock(null);
+        forgetsUnlock.current = false;
       });
     },
     [guard],
   );
 
   useEffect(() => {
-    read();
+    void read();
     return guard.drop;
   }, [read, guard]);
-  useBridgeEvent(["workspace-switched", "workspace-locked"], () => read());
+  useBridgeEvent(["workspace-switched", "workspace-locked"], () => void read());
   // The session may have ended behind the lock screen, where no password would help.
-  useBridgeEvent(["account-changed"], () => read({ keepPendingUnlock: true }));
+  useBridgeEvent(["account-changed"], () => void read({ keepPendingUnlock: true }));
 
   return {
     state,
     list,
     account,
     lockedId: pendingUnlock ?? (state?.locked ? state.lockedId : null),
-    refresh: () => read(),
+    refresh: read,
+    retry: async () => {
+      await assistant.workspaceRetry();
+      await read();
+    },
     switchTo: async (id) => {
       // Once the host has switched, there is no store left to save the open note in.
       await saveOpenDraft();
       const result = await assistant.workspaceSwitch(id);
+      forgetsUnlock.current = false;
       setPendingUnlock(result.status === "needs-password" ? result.id : null);
     },
   };

@@ -14,6 +14,8 @@ export interface SessionOptions {
   /** Saves the session before its refresh token is spent. */
   beforeRefresh?: () => Promise<void>;
   onTokens?: (tokens: SessionTokens) => void;
+  /** The server refuses to renew the session: only a new sign-in helps. */
+  onEnded?: () => void;
 }
 
 export abstract class SignedInCalls {
@@ -60,7 +62,10 @@ export abstract class SignedInCalls {
       jsonPost({ refreshToken: this.#tokens.refreshToken }),
       this.#options.timeoutMs,
     );
-    if (response.status === 401) throw new SyncApiError(401, "Session expired; sign in again");
+    if (response.status === 401) {
+      this.#options.onEnded?.();
+      throw new SyncApiError(401, "Session expired; sign in again");
+    }
     const tokens = response.ok
       ? await answerOf<SessionTokens>(response, isSessionTokens).catch(() => undefined)
       : undefined;

@@ -1,0 +1,26 @@
+import type { PublicWorkspace } from "../../shared/workspaces.ts";
+import { Button } from "../parts/Button.tsx";
+
+interface OtherWorkspacesProps {
+  /** The one that the window is about. */
+  exceptId: string | null;
+  workspaces: PublicWorkspace[];
+  onSwitch: (id: string) => void;
+}
+
+/** The way out while one workspace cannot be shown. */
+export function OtherWorkspaces({ exceptId, workspaces, onSwitch }: OtherWorkspacesProps) {
+  const others = workspaces.filter((workspace) => workspace.id !== exceptId);
+  if (others.length === 0) return null;
+  return (
+    <section className="lock-others">
+      <h2>Or open another workspace</h2>
+      {others.map((workspace) => (
+        <Button key={workspace.id} look="quiet" onClick={() => onSwitch(workspace.id)}>
+          {workspace.icon} {workspace.name}
+          {workspace.encrypted && " 🔒"}
+        </Button>
+      ))}
+    </section>
+  );
+}

@@ -1,0 +1,61 @@
+import { useState } from "react";
+import type { AccountStatus } from "../../shared/account.ts";
+import { errorText } from "../lib/error-text.ts";
+import { saveOpenDraft } from "../lib/open-doc.ts";
+import { Button } from "../parts/Button.tsx";
+import { Notice } from "../parts/Notice.tsx";
+
+interface ShellNoticesProps {
+  account: AccountStatus | null;
+  /** What of the open workspace was lost. */
+  warning: string | undefined;
+}
+
+/** What the user has to know whichever screen they are on. */
+export function ShellNotices({ account, warning }: ShellNoticesProps) {
+  const [dismissed, setDismissed] = useState<string>();
+  const [error, setError] = useState<string | null>(null);
+
+  // Signing out keeps the documents and the key here, so the next sign-in finds both.
+  const signInAgain = async () => {
+    await saveOpenDraft();
+    try {
+      await assistant.accountSignOut({ force: true });
+    } catch (failure) {
+      setError(errorText(failure));
+    }
+  };
+
+  const isEnded = account?.sessionEnded === true;
+  const isWarned = warning !== undefined && warning !== dismissed;
+  if (!isEnded && !isWarned) return null;
+  return (
+    <div className="shell-notices">
+      {isEnded && (
+        <Notice
+          tone="warn"
+          text={
+            error ??
+            "You are no longer signed in on this computer. Everything you wrote is here; sign in again to chat and to sync."
+          }
+          actions={
+            <Button small onClick={() => void signInAgain()}>
+              Sign in again
+            </Button>
+          }
+        />
+      )}
+      {isWarned && (
+        <Notice
+          tone="warn"
+          text={warning}
+          actions={
+            <Button small look="quiet" onClick={() => setDismissed(warning)}>
+              Dismiss
+            </Button>
+          }
+        />
+      )}
+    </div>
+  );
+}
