@@ -8,8 +8,8 @@ export interface WorkspaceSharing {
   /** Pending: joined, and not let in yet. Unshared: private again. */
   status: "active" | "pending" | "unshared";
   inviteId?: string;
-  /** A kept private copy that a new stint returns into. */
-  keptCopy?: string;
+  /** The id of a kept private copy that a new stint returns into. */
+  into?: string;
   rejoined?: boolean;
 }
 

@@ -10,7 +10,7 @@ import type {
   BackgroundPartition,
   BufferedPartition,
   WorkspaceRegistryBacking,
-} from "./workspace-partitions.ts";
+} from "../sharing/workspace-partitions.ts";
 
 export interface AccountManagerOptions {
   /** Read at each use. */

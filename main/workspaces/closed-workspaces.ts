@@ -3,7 +3,7 @@
 
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import type { BackgroundPartition, BufferedPartition } from "../account/workspace-partitions.ts";
+import type { BackgroundPartition, BufferedPartition } from "../sharing/workspace-partitions.ts";
 import { DocumentStore } from "../documents/document-store.ts";
 import { openDatabase, openStore } from "../store/sqlite.ts";
 import type { OpenAccount } from "./lifecycle.ts";

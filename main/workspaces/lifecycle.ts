@@ -12,7 +12,7 @@ import type {
   WorkspaceState,
 } from "../../shared/workspaces.ts";
 import type { AccountManager } from "../account/account-manager.ts";
-import { isSafeId } from "../account/workspace-partitions.ts";
+import { isSafeId } from "../sharing/workspace-partitions.ts";
 import type { CredentialStore } from "../connections/credential-store.ts";
 import { SerialQueue, settledWithin } from "../lib/async.ts";
 import { systemClock, type Clock } from "../lib/clock.ts";

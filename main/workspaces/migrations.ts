@@ -3,7 +3,7 @@
 
 import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { isSafeId } from "../account/workspace-partitions.ts";
+import { isSafeId } from "../sharing/workspace-partitions.ts";
 import { errorText } from "../lib/errors.ts";
 import { writeJson } from "../lib/files.ts";
 

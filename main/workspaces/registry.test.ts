@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, test } from "vitest";
 import { killedAtEveryWrite } from "../../tests/stand-ins/killed-process.ts";
-import type { WorkspaceChange } from "../account/workspace-partitions.ts";
+import type { WorkspaceChange } from "../sharing/workspace-partitions.ts";
 import { openDatabase } from "../store/sqlite.ts";
 import { createLock } from "./workspace-lock.ts";
 import { WorkspaceManager, type WorkspaceRegistry } from "./registry.ts";

@@ -13,7 +13,7 @@ import {
   type SyncedWorkspace,
   type WorkspaceChange,
   type WorkspaceRegistryBacking,
-} from "../account/workspace-partitions.ts";
+} from "../sharing/workspace-partitions.ts";
 import { errorText } from "../lib/errors.ts";
 import { readIfThere, setAside, writeFileAtomic } from "../lib/files.ts";
 import { deleteDatabase } from "../store/sqlite.ts";

@@ -2,7 +2,7 @@
 // a password can be proved right without opening a database. The record travels to the
 // account's other devices, so all of them make the same key from the same password.
 
-import type { KdfParams } from "../account/workspace-partitions.ts";
+import type { KdfParams } from "../sharing/workspace-partitions.ts";
 import { fromBase64, fromHex, toBase64, toHex } from "../crypto/encodings.ts";
 import { decryptJson, decryptString, encryptJson, encryptString } from "../crypto/envelope.ts";
 import { DEFAULT_SCRYPT_PARAMS, deriveKeyFromPassword, generateSalt } from "../crypto/keys.ts";

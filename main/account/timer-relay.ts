@@ -1,0 +1,148 @@
+// Tells the server of timers that were started or changed here, so that phones can show
+// them on their lock screens. This is the only content that leaves the device readable, so
+// it says no more than what is shown there, and nothing when that has not changed.
+
+import type { Document, DocumentChange, SyncableStore } from "../../shared/documents.ts";
+import { RING_FOR_KEY, RING_FOR_PERSON_PREFIX } from "../../shared/ring.ts";
+import { timeMs } from "../../shared/time.ts";
+import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
+import type { OnError } from "../lib/errors.ts";
+
+export const DEFAULT_DELAY_MS = 250;
+
+export interface TimerRelayBody {
+  timerId: string;
+  label: string;
+  status: "running" | "paused" | "ringing" | "ended";
+  /** While it runs; milliseconds since 1970. */
+  endsAt?: number;
+  /** While it rings. */
+  endedAt?: number;
+  remainingMs: number;
+  durationMs: number;
+  /** Accounts that hear it; null means everyone but those in `silent`. */
+  heard: string[] | null;
+  silent: string[];
+}
+
+export interface TimerPartition {
+  workspace: string;
+  /** When the workspace is another account's. */
+  owner?: string;
+}
+
+export interface TimerRelayOptions {
+  send: (body: TimerRelayBody & TimerPartition) => Promise<void>;
+  onError?: OnError;
+  delayMs?: number;
+  now?: Clock;
+  timers?: Timers;
+}
+
+type TimerStore = Pick<SyncableStore, "get">;
+
+export class TimerRelay {
+  readonly #options: TimerRelayOptions;
+  /** By timer: the way to cancel what is about to be said. */
+  readonly #waiting = new Map<string, () => void>();
+  /** By timer: what the server was told last. */
+  readonly #said = new Map<string, string>();
+
+  constructor(options: TimerRelayOptions) {
+    this.#options = options;
+  }
+
+  /** A local edit; several in a row are told as one. */
+  changed(partition: TimerPartition, store: TimerStore, { id }: Pick<DocumentChange, "id">): void {
+    const { delayMs = DEFAULT_DELAY_MS, timers = systemTimers } = this.#options;
+    const key = [partition.owner ?? "", partition.workspace, id].join("|");
+    const document = store.get(id);
+    if (document ? document.type !== "timer" : !this.#said.has(key)) return;
+
+    this.#waiting.get(key)?.();
+    const cancel = timers.after(delayMs, () => {
+      this.#waiting.delete(key);
+      this.#tell(key, partition, store, id);
+    });
+    this.#waiting.set(key, cancel);
+  }
+
+  close(): void {
+    for (const cancel of this.#waiting.values()) cancel();
+    this.#waiting.clear();
+  }
+
+  #tell(key: string, { workspace, owner }: TimerPartition, store: TimerStore, id: string): void {
+    const { send, onError = () => {}, now = systemClock } = this.#options;
+    const report = (error: unknown) => onError(`timer-relay:${id}`, error);
+    try {
+      const document = store.get(id);
+      // Made and deleted before anybody heard of it.
+      if (!document && !this.#said.has(key)) return;
+      const body = timerRelayBody(document, id, now());
+      if (!body) return;
+      const said = fingerprintOf(body);
+      if (said === this.#said.get(key)) return;
+      if (body.status === "ended") this.#said.delete(key);
+      else this.#said.set(key, said);
+      send({ ...body, workspace, ...(owner && { owner }) }).catch(report);
+    } catch (error) {
+      report(error);
+    }
+  }
+}
+
+/** What a lock screen shows of the timer; undefined for any other document. */
+export function timerRelayBody(
+  document: Document | undefined,
+  timerId: string,
+  nowMs: number,
+): TimerRelayBody | undefined {
+  if (document && document.type !== "timer") return undefined;
+  const data = document?.data ?? {};
+  const timer = {
+    timerId,
+    label: document?.title || "Timer",
+    durationMs: typeof data.durationMs === "number" ? data.durationMs : 0,
+    remainingMs: 0,
+  };
+  const { status } = data;
+  if (status !== "running" && status !== "paused" && status !== "ringing") {
+    return { ...timer, status: "ended", heard: null, silent: [] };
+  }
+
+  const audience = audienceOf(data);
+  if (status === "paused") {
+    const left = typeof data.remainingMs === "number" ? Math.max(0, data.remainingMs) : 0;
+    return { ...timer, status, remainingMs: left, ...audience };
+  }
+  const endsAt = instantOf(data.endsAt);
+  if (status === "running" && endsAt !== undefined) {
+    return { ...timer, status, endsAt, remainingMs: Math.max(0, endsAt - nowMs), ...audience };
+  }
+  const endedAt = instantOf(data.completedAt);
+  return { ...timer, status: "ringing", ...(endedAt !== undefined && { endedAt }), ...audience };
+}
+
+function audienceOf(data: Document["data"]): Pick<TimerRelayBody, "heard" | "silent"> {
+  const choosing = (choice: boolean) =>
+    Object.keys(data)
+      .filter((key) => key.startsWith(RING_FOR_PERSON_PREFIX) && data[key] === choice)
+      .map((key) => key.slice(RING_FOR_PERSON_PREFIX.length));
+  const list = data[RING_FOR_KEY];
+  const listed = Array.isArray(list) ? list.filter((account) => typeof account === "string") : null;
+  return {
+    heard: listed && [...new Set([...choosing(true), ...listed])],
+    silent: choosing(false),
+  };
+}
+
+/** The time left of a running timer changes by itself. */
+function fingerprintOf(body: TimerRelayBody): string {
+  return JSON.stringify(body.status === "running" ? { ...body, remainingMs: undefined } : body);
+}
+
+function instantOf(value: unknown): number | undefined {
+  const ms = typeof value === "string" ? timeMs(value) : NaN;
+  return Number.isNaN(ms) ? undefined : ms;
+}

@@ -1,0 +1,54 @@
+import { beforeEach, expect, test } from "vitest";
+import { DocumentStore } from "../documents/document-store.ts";
+import { copyDocuments } from "./copy-documents.ts";
+
+let source: DocumentStore;
+let target: DocumentStore;
+beforeEach(() => {
+  source = new DocumentStore(":memory:");
+  target = new DocumentStore(":memory:");
+  source.create({ id: "trip", type: "folder", title: "Trip", data: { sortKey: "a0" } });
+  source.create({ id: "days", type: "folder", title: "Days", data: { parentId: "trip" } });
+  source.create({ id: "one", type: "note", title: "One", body: "# 1", data: { parentId: "days" } });
+  source.create({ id: "two", type: "note", title: "Two", data: { parentId: "days" } });
+});
+
+const tree = () =>
+  target
+    .list()
+    .map(({ title, data }) => [title, target.get(String(data.parentId))?.title])
+    .sort();
+
+test("a folder comes with all below it, each item once", () => {
+  const { copied, rootIds } = copyDocuments(source, ["one", "trip", "gone", "trip"], target);
+  expect([copied, rootIds.map((id) => target.get(id)!.title)]).toEqual([4, ["Trip"]]);
+  expect(tree()).toEqual([
+    ["Days", "Trip"],
+    ["One", "Days"],
+    ["Trip", undefined],
+    ["Two", "Days"],
+  ]);
+  expect(target.list({ title: "Trip" })[0]!.data).toEqual({ sortKey: "a0" });
+  expect(target.list({ title: "One" })[0]!.body).toBe("# 1");
+});
+
+test("an item out of a folder lands at the top, and nobody is shared in", () => {
+  const data = { parentId: "trip", share: { collectionId: "c" }, items: [] };
+  source.create({ id: "list", type: "list", title: "Packing", tags: ["sun"], data });
+  copyDocuments(source, ["list"], target);
+  expect(target.list()).toMatchObject([{ title: "Packing", tags: ["sun"], data: { items: [] } }]);
+  expect(target.list()[0]!.data).toEqual({ items: [] });
+});
+
+test("a copy that fails half-way leaves nothing behind", () => {
+  let left = 2;
+  const full = {
+    transaction: <T>(work: () => T) => target.transaction(work),
+    create(input: Parameters<DocumentStore["create"]>[0]) {
+      if (left-- === 0) throw new Error("disk full");
+      return target.create(input);
+    },
+  };
+  expect(() => copyDocuments(source, ["trip"], full)).toThrow("disk full");
+  expect(target.list()).toEqual([]);
+});

@@ -1,0 +1,74 @@
+// Copies items, with everything below the folders among them, from one workspace's store
+// into another's. The copies stand on their own: nobody is shared in, and links to parents
+// lead to copies.
+
+import type { Document, SyncableStore } from "../../shared/documents.ts";
+
+export interface CopyResult {
+  copied: number;
+  /** The copies of the chosen items, in the order chosen. */
+  rootIds: string[];
+}
+
+export function copyDocuments(
+  source: Pick<SyncableStore, "list" | "get">,
+  ids: string[],
+  target: Pick<SyncableStore, "create" | "transaction">,
+): CopyResult {
+  const heads = source.list({ withoutBody: true });
+  const folders = heads.filter(({ type }) => type === "folder");
+  const children = new Map(folders.map(({ id }) => [id, [] as string[]]));
+  const parents = new Map<string, string | undefined>();
+  for (const { id, data } of heads) {
+    const parent = children.has(String(data.parentId)) ? String(data.parentId) : undefined;
+    parents.set(id, parent);
+    if (parent) children.get(parent)!.push(id);
+  }
+
+  const chosen = new Set(ids.filter((id) => parents.has(id)));
+  const rootIds: string[] = [];
+  const copies = new Map<string, string>();
+
+  // Undone together, so that a second attempt doesn't meet half of the first.
+  target.transaction(() => {
+    for (const root of chosen) {
+      if (liesUnderAnother(root, chosen, parents)) continue;
+      const queue = [root];
+      for (const id of queue) {
+        const document = copies.has(id) ? undefined : source.get(id);
+        if (!document) continue;
+        const parent = id === root ? undefined : copies.get(parents.get(id)!);
+        const copy = target.create(copyOf(document, parent));
+        copies.set(id, copy.id);
+        if (id === root) rootIds.push(copy.id);
+        for (const child of children.get(id) ?? []) queue.push(child);
+      }
+    }
+  });
+  return { copied: copies.size, rootIds };
+}
+
+function copyOf({ space, type, title, body, tags, data }: Document, parentId?: string) {
+  const { share: _share, parentId: _parentId, ...kept } = data;
+  return {
+    space,
+    type,
+    title,
+    body,
+    tags: [...tags],
+    data: parentId ? { ...kept, parentId } : kept,
+  };
+}
+
+function liesUnderAnother(
+  root: string,
+  chosen: Set<string>,
+  parents: Map<string, string | undefined>,
+): boolean {
+  const seen = new Set([root]);
+  for (let id = parents.get(root); id && !seen.has(id); id = parents.get(id)) {
+    if (chosen.has(id)) return true;
+    seen.add(id);
+  }
+  return false;
+}

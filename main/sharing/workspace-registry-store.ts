@@ -1,0 +1,166 @@
+// The list of workspaces as a store of documents. The account's devices keep one list, and
+// it travels like any other content; so the engine that syncs it finds a document for each
+// workspace. What it writes here came from other devices: nothing of it is announced again.
+
+import type {
+  Document,
+  DocumentChange,
+  DocumentData,
+  DocumentInput,
+  DocumentPatch,
+} from "../../shared/documents.ts";
+import type { WorkspaceSharing } from "../../shared/workspaces.ts";
+import type { SyncedStore } from "../sync/engine/types.ts";
+import {
+  isSafeId,
+  type KdfParams,
+  type SyncedWorkspace,
+  type WorkspaceRegistryBacking,
+} from "./workspace-partitions.ts";
+
+const DOCUMENT_TYPE = "workspace";
+const DEFAULT_ICON = "📁";
+/** The furthest instant a date can hold. */
+const MAX_DATE_MS = 8.64e15;
+
+export class WorkspaceRegistryStore implements SyncedStore {
+  readonly #backing: WorkspaceRegistryBacking;
+  readonly #onRemoteApplied: (id: string) => void;
+
+  constructor(backing: WorkspaceRegistryBacking, onRemoteApplied: (id: string) => void = () => {}) {
+    this.#backing = backing;
+    this.#onRemoteApplied = onRemoteApplied;
+  }
+
+  get(id: string): Document | undefined {
+    const workspace = this.#backing.get(id);
+    return workspace && workspaceToDocument(workspace);
+  }
+
+  list(): Document[] {
+    return this.#backing.list().map(workspaceToDocument);
+  }
+
+  create({ id, title, data = {} }: DocumentInput): Document {
+    if (!id) throw new Error("a workspace document needs its workspace id");
+    const now = new Date().toISOString();
+    return this.#apply(documentToWorkspace({ id, title, data, createdAt: now }));
+  }
+
+  update(id: string, { title, data }: DocumentPatch): Document {
+    const current = this.get(id);
+    if (!current) throw new Error(`unknown workspace ${id}`);
+    return this.#apply(
+      documentToWorkspace({
+        ...current,
+        title: title ?? current.title,
+        data: data ?? current.data,
+      }),
+    );
+  }
+
+  delete(id: string): boolean {
+    const isListed = this.#backing.get(id) !== undefined;
+    this.#backing.removeRemote(id);
+    this.#onRemoteApplied(id);
+    return isListed;
+  }
+
+  /** Each entry is written whole, and none depends on another. */
+  transaction<T>(work: () => T): T {
+    return work();
+  }
+
+  hasDataOutside(): boolean {
+    return true;
+  }
+
+  /** The list itself says when it was lost and made anew. */
+  storeId(): string {
+    return DOCUMENT_TYPE;
+  }
+
+  isRebuilt(): boolean {
+    return this.#backing.isRebuilt();
+  }
+
+  markComplete(): void {
+    this.#backing.markComplete();
+  }
+
+  onChange(listener: (change: DocumentChange) => void): () => void {
+    return this.#backing.onLocalChange(({ id, kind }) => {
+      listener({ id, kind, docType: DOCUMENT_TYPE });
+    });
+  }
+
+  #apply(workspace: SyncedWorkspace): Document {
+    // Ids become folders. One that could lead elsewhere is left out of the list.
+    if (isSafeId(workspace.id)) {
+      this.#backing.applyRemote(workspace);
+      this.#onRemoteApplied(workspace.id);
+    }
+    return workspaceToDocument(workspace);
+  }
+}
+
+export function workspaceToDocument(workspace: SyncedWorkspace): Document {
+  const { id, name, ...data } = workspace;
+  const createdAt = new Date(workspace.createdAt).toISOString();
+  return {
+    id,
+    space: "default",
+    type: DOCUMENT_TYPE,
+    title: name,
+    body: "",
+    data,
+    tags: [],
+    createdAt,
+    updatedAt: createdAt,
+  };
+}
+
+export function documentToWorkspace({
+  id,
+  title,
+  data,
+  createdAt,
+}: Pick<Document, "id" | "title" | "data" | "createdAt">): SyncedWorkspace {
+  const { icon, encrypted, kdf, verifier } = data;
+  const shared = parseWorkspaceSharing(data.shared);
+  return {
+    id,
+    name: title,
+    icon: typeof icon === "string" ? icon : DEFAULT_ICON,
+    encrypted: encrypted === true,
+    createdAt: instantOf(data.createdAt) ?? instantOf(Date.parse(createdAt)) ?? 0,
+    ...(isRecord(kdf) && { kdf: kdf as unknown as KdfParams }),
+    ...(typeof verifier === "string" && { verifier }),
+    ...(shared && { shared }),
+  };
+}
+
+/** Another device's word on where a workspace syncs; undefined unless it is whole. */
+export function parseWorkspaceSharing(value: unknown): WorkspaceSharing | undefined {
+  if (!isRecord(value)) return undefined;
+  const { owner, workspace, role, status, inviteId, into, rejoined } = value;
+  if (!isSafeId(owner) || !isSafeId(workspace)) return undefined;
+  if (role !== "owner" && role !== "member") return undefined;
+  return {
+    owner,
+    workspace,
+    role,
+    status: status === "pending" || status === "unshared" ? status : "active",
+    ...(typeof inviteId === "string" && { inviteId }),
+    ...(isSafeId(into) && { into }),
+    ...(rejoined === true && { rejoined }),
+  };
+}
+
+function instantOf(value: unknown): number | undefined {
+  return typeof value === "number" && Math.abs(value) <= MAX_DATE_MS ? value : undefined;
+}
+
+function isRecord(value: unknown): value is DocumentData {
+  return typeof value === "object" && value !== null;
+}
