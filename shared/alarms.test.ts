@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { inTimeZone, TIME_ZONES } from "../tests/stand-ins/time-zone.ts";
-import { computeNextFireAt, ringDismissal } from "./alarms.ts";
+import { computeNextFireAt, longestWaitMs, ringDismissal } from "./alarms.ts";
 import type { Document } from "./documents.ts";
 import { timeMs, toLocalNaive } from "./time.ts";
 
@@ -144,4 +144,11 @@ describe("dismissing a ring", () => {
       status: "disabled",
     });
   });
+});
+
+test("the longest wait follows the largest gap between an alarm's days", () => {
+  const inDays = (days?: number[]) => Math.floor(longestWaitMs(days) / 86_400_000);
+  expect([[], undefined, [3], [1, 2, 3, 4, 5], [6, 0], [0, 1, 2, 3, 4, 5, 6]].map(inDays)).toEqual([
+    1, 1, 7, 3, 6, 1,
+  ]);
 });

@@ -44,6 +44,15 @@ export function computeNextFireAt(
   throw Object.assign(new Error("could not compute next fire time"), { permanent: true });
 }
 
+/** No sound next time of an alarm is further away than this, in whatever time zone it was set. */
+export function longestWaitMs(days: readonly number[] | undefined): number {
+  const [first = 0, ...rest] = [...new Set(days)].sort((a, b) => a - b);
+  const following = days?.length ? [...rest, first + 7] : [1];
+  const gaps = following.map((day, at) => day - (at === 0 ? first : (following[at - 1] ?? 0)));
+  const clockChangeHours = 2;
+  return (Math.max(...gaps) * 24 + clockChangeHours) * 3_600_000;
+}
+
 /** An alarm whose occurrence is spent: a one-shot is off, a repeating one waits for its next. */
 export function alarmAfterRing(data: AlarmData, nowMs: number): AlarmData {
   const { hour, minute, second, days, sound } = data;

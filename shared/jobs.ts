@@ -1,6 +1,7 @@
 // Work that the system does later, on its own. Jobs never leave the device that holds
 // them, so each runs in one place.
 
+import type { Document } from "./documents.ts";
 import { timeMs } from "./time.ts";
 
 export const JOB_TYPE = "job";
@@ -41,6 +42,15 @@ export function jobIntervalMs(
   const ms =
     job.everySeconds !== undefined ? job.everySeconds * 1000 : Number(job.everyMinutes) * 60_000;
   return Number.isFinite(ms) && ms > 0 ? ms : undefined;
+}
+
+/**
+ * Names one run of a job until it is recorded, so that a run which was cut off is found
+ * again at the next start.
+ */
+export function jobRunId({ id, data }: Pick<Document, "id" | "data">): string {
+  const { runs = 0, nextRun } = data as JobData;
+  return `job:${id}:${runs}:${nextRun}`;
 }
 
 /** NaN when it cannot be read. Scripts write jobs too, and may leave the time out. */

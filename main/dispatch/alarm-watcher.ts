@@ -2,7 +2,12 @@
 // without a ring; its past `nextFireAt` is the only sign of that, so it is never moved
 // before it has been spent.
 
-import { AFTER_RING_MS, alarmAfterRing, computeNextFireAt } from "../../shared/alarms.ts";
+import {
+  AFTER_RING_MS,
+  alarmAfterRing,
+  computeNextFireAt,
+  longestWaitMs,
+} from "../../shared/alarms.ts";
 import type { AlarmData } from "../../shared/alarms.ts";
 import type { Document } from "../../shared/documents.ts";
 import { silentForEveryone } from "../../shared/ring.ts";
@@ -26,12 +31,21 @@ export class AlarmWatcher extends RingWatcher {
   retime(): void {
     for (const doc of this.store.list({ type: "alarm" })) {
       if (!this.isWaiting(doc)) continue;
-      this.guarded(`retime:${doc.id}`, () => {
-        const nextFireAt = nextFireOf(doc, this.now());
-        if (nextFireAt !== doc.data.nextFireAt) this.write(doc.id, { ...doc.data, nextFireAt });
-      });
+      this.guarded(`retime:${doc.id}`, () => this.#retime(doc));
     }
     this.rearmAll();
+  }
+
+  #retime(doc: Document): void {
+    const nextFireAt = nextFireOf(doc, this.now());
+    if (nextFireAt !== doc.data.nextFireAt) this.write(doc.id, { ...doc.data, nextFireAt });
+  }
+
+  // A clock that was ahead for a moment leaves times as far ahead. They are looked at when a
+  // timeout wakes, not at each change: a device whose clock stays wrong would answer at once.
+  protected override waitOn(doc: Document, delayMs: number): void {
+    if (delayMs > longestWaitMs(alarmOf(doc).days)) this.#retime(doc);
+    else super.waitOn(doc, delayMs);
   }
 
   protected isWaiting(doc: Document): boolean {

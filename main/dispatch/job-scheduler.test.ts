@@ -168,6 +168,47 @@ test("a failed run is reported and the job goes on", async () => {
   expect(data(id)).toMatchObject({ status: "scheduled", nextRun: at(6) });
 });
 
+test("a run cut off by closing goes on at the next start, even one that is skipped when late", async () => {
+  let cutOff = (_: Error) => {};
+  const begun = new Set<string>();
+  const runs: string[] = [];
+  const { clock, scheduler, log, at, add, data } = scheduling({
+    hasBegun: ({ id }) => begun.has(id),
+    runPrompt: (prompt, { id }) => {
+      runs.push(prompt);
+      if (begun.has(id)) return Promise.resolve();
+      begun.add(id);
+      return new Promise((_resolve, reject) => (cutOff = reject));
+    },
+  });
+  scheduler.start();
+  const id = add({ prompt: "Letter", effects: ["sound"], missedPolicy: "skip" }, "Letter");
+  await clock.advance(MINUTE);
+  scheduler.stop();
+  cutOff(new Error("Run cancelled"));
+  await clock.advance(MINUTE);
+  expect(data(id)).toMatchObject({ status: "scheduled", nextRun: at(1) });
+
+  scheduler.start();
+  await clock.advance(0);
+  expect(runs).toEqual(["Letter", "Letter"]);
+  expect(log).toEqual(["Letter: sound"]);
+  expect(data(id)).toMatchObject({ status: "cancelled", runs: 1 });
+});
+
+test("a clock that was a year ahead for a moment costs a repeating job one interval", async () => {
+  const { clock, scheduler, log, at, add, data } = scheduling();
+  const aYear = 365 * 24 * 60;
+  const times = { lastRun: at(aYear), nextRun: at(aYear + 10) };
+  const id = add({ prompt: "Tidy", everyMinutes: 10, ...times });
+  const planned = add({ prompt: "New year", everyMinutes: 10, nextRun: at(aYear) });
+  scheduler.start();
+  expect(data(id).nextRun).toBe(at(10));
+  expect(data(planned).nextRun).toBe(at(aYear));
+  await clock.advance(10 * MINUTE);
+  expect(log).toEqual(["Tidy"]);
+});
+
 test("a hook whose plugin is gone makes no sound", async () => {
   const { clock, scheduler, log, add } = scheduling({
     hookReady: (pluginId) => pluginId === "here",

@@ -39,6 +39,8 @@ export interface JobSchedulerDeps {
    * notification; its run still tells why it was refused.
    */
   hookReady?: (pluginId: string, hook: string) => boolean;
+  /** Whether the run that is due began before and was cut off by the end of the application. */
+  hasBegun?: (job: Document) => boolean;
   fireEffects?: (effects: readonly Effect[], job: Document) => void;
   scheduleEffects?: (effects: ScheduledEffects) => void;
   cancelScheduledEffects?: (jobId: string) => void;
@@ -72,7 +74,7 @@ export class JobScheduler {
     this.rearmAll();
   }
 
-  /** A run in progress still ends, and is recorded if the store allows it. */
+  /** A run in progress that this cuts off is not recorded: it goes on at the next start. */
   stop(): void {
     this.#stopped = true;
     this.#unsubscribe();
@@ -100,8 +102,15 @@ export class JobScheduler {
 
     const dueAt = nextRunMs(data);
     const delayMs = dueAt - nowMs;
-    if (delayMs <= 0 && data.missedPolicy === "skip") {
+    if (delayMs <= 0 && data.missedPolicy === "skip" && !this.#deps.hasBegun?.(job)) {
       this.#skipMissed(job, dueAt);
+      return;
+    }
+    const intervalMs = jobIntervalMs(data);
+    if (intervalMs && data.lastRun && delayMs > intervalMs) {
+      // The clock was ahead when it last ran. The change that this write announces arms it.
+      const nextRun = new Date(nowMs + intervalMs).toISOString();
+      this.#deps.store.update(job.id, { data: { ...data, nextRun } });
       return;
     }
 
@@ -136,7 +145,7 @@ export class JobScheduler {
     const report: JobRunReport = { job, ok: true };
     this.#running.add(id);
     try {
-      this.#fireEffects(job, data);
+      if (!this.#deps.hasBegun?.(job)) this.#fireEffects(job, data);
       await this.#runTarget(job, data);
     } catch (error) {
       report.ok = false;
@@ -144,6 +153,7 @@ export class JobScheduler {
     } finally {
       this.#running.delete(id);
     }
+    if (this.#stopped && !report.ok) return;
 
     try {
       recordJobRun(this.#deps.store, id, this.now());

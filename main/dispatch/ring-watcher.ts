@@ -134,7 +134,7 @@ export abstract class RingWatcher {
     // A capped timeout wakes early. Arming anew would look at the clock again, and could
     // find the item a moment overdue and silence it.
     const delayMs = timeMs(dueAt) - this.now();
-    if (delayMs > 0) return this.#wait(id, delayMs);
+    if (delayMs > 0) return this.waitOn(doc, delayMs);
 
     this.completing.add(id);
     try {
@@ -153,6 +153,11 @@ export abstract class RingWatcher {
       return this.complete(id, -delayMs > (this.deps.ringGraceMs ?? 0));
     }
     this.#wait(id, delayMs);
+  }
+
+  /** A timeout has ended before the item was due. */
+  protected waitOn(doc: Document, delayMs: number): void {
+    this.#wait(doc.id, delayMs);
   }
 
   #wait(id: string, delayMs: number): void {

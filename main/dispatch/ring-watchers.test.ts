@@ -106,6 +106,18 @@ test("a wait longer than one timeout holds still ends on time", async () => {
   expect(heard).toEqual([`Wine: ${ALERT}`]);
 });
 
+test("a clock that was ahead for a moment does not silence an alarm", async () => {
+  const { clock, start, alarm, heard, data } = device();
+  const nextYear = new Date(2025, 0, 3, 12, 5).toISOString();
+  const daily = alarm("Pill", 5, { days: [0, 1, 2, 3, 4, 5, 6], nextFireAt: nextYear });
+  const weekly = alarm("Bins", 5, { days: [2], nextFireAt: new Date(2024, 0, 9, 12, 5) });
+  start();
+  await clock.advance(5 * 60_000);
+  expect(heard).toEqual([`Pill: ${ALERT}`]);
+  expect(data(daily)?.status).toBe("ringing");
+  expect(data(weekly)?.nextFireAt).toEqual(new Date(2024, 0, 9, 12, 5).toISOString());
+});
+
 test("what fell due while the computer slept rings soon after it wakes", async () => {
   const { clock, start, timer, alarm, heard } = device();
   start();

@@ -107,7 +107,9 @@ test("a conversation answers one message at a time; stopping ends only the one u
   expect(await first).toMatchObject({ status: "failed", error: "Run cancelled" });
   expect(await second).toMatchObject({ status: "completed", error: null });
 
+  expect(backend.taskEvents(id)).not.toEqual([]);
   backend.chat.delete(id);
+  expect(backend.taskEvents(id)).toEqual([]);
   expect(() => backend.chat.delete(id)).toThrow(`conversation not found: ${id}`);
   expect(backend.chat.restore(id).id).toBe(id);
   expect(backend.chat.transcript(id).messages.filter((m) => m.role === "user")).toHaveLength(2);
@@ -125,6 +127,27 @@ test("closing stops a run, keeps its message, and a retry after reopening answer
   server.reply({ text: "Here I am." });
   expect(await backend.chat.retry(id)).toMatchObject({ status: "completed" });
   expect(backend.chat.transcript(id).messages.at(-1)!.content).toBe("Here I am.");
+});
+
+test("a job cut off by closing goes on in its own conversation", async () => {
+  server.reply({ calls: [{ name: "note_create", arguments: { title: "Report" } }] });
+  server.reply({ text: "never ".repeat(500), pieceDelayMs: 20 });
+  const nextRun = new Date().toISOString();
+  const data = { prompt: "Write the report", status: "scheduled", nextRun };
+  const job = backend.documents.create({ type: "job", title: "Report", data });
+  await vi.waitFor(() => expect(events.some((event) => event.type === "chat-delta")).toBe(true));
+  await backend.close();
+
+  server.reply({ text: "Written." });
+  await open();
+  await vi.waitFor(() => {
+    const [stored] = backend.documents.list({ type: "job" });
+    expect(stored).toMatchObject({ id: job.id, data: { status: "cancelled", runs: 1 } });
+  });
+  expect(backend.chat.conversations()).toMatchObject([
+    { title: "Write the report", status: "completed" },
+  ]);
+  expect(backend.documents.list({ type: "note" })).toHaveLength(1);
 });
 
 test("a run that died with the application can be retried", async () => {

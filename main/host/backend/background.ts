@@ -2,6 +2,7 @@
 // repeating to-dos. All of it is armed from the documents again at each start.
 
 import type { Document } from "../../../shared/documents.ts";
+import { jobRunId } from "../../../shared/jobs.ts";
 import { ringsFor } from "../../../shared/ring.ts";
 import type { ToolRegistry } from "../../tools/tool-registry.ts";
 import { AlarmWatcher } from "../../dispatch/alarm-watcher.ts";
@@ -32,8 +33,9 @@ export function startBackground(setup: BackgroundSetup, started: (stop: () => vo
 
   const scheduler = new JobScheduler({
     store: documents,
-    runPrompt: async (prompt) => {
-      const { status, error } = await chat.send({ text: prompt });
+    hasBegun: (job) => chat.has(jobRunId(job)),
+    runPrompt: async (prompt, job) => {
+      const { status, error } = await chat.startOrResume(jobRunId(job), prompt);
       if (status === "failed") throw new Error(error ?? "the run failed");
     },
     runScript: (name, params) => runScript(setup.registry, name, params),

@@ -85,6 +85,17 @@ export class ChatRuns {
     return this.#run(id, (runner) => runner.resumeTask(id));
   }
 
+  has(id: string): boolean {
+    return this.#with.tasks.getTask(id) !== undefined;
+  }
+
+  /** For a run that must happen once: one cut off goes on, one that has ended is left alone. */
+  startOrResume(id: string, prompt: string): Promise<ConversationSummary> {
+    return this.#run(id, (runner) =>
+      this.has(id) ? runner.resumeTask(id) : runner.startTask(this.#newConversation(prompt), id),
+    );
+  }
+
   /** False when nothing of the conversation runs, or it was told to stop already. */
   cancel(id: string): boolean {
     const stop = this.#switches.get(id);
@@ -111,6 +122,7 @@ export class ChatRuns {
     const snapshot = this.#with.tasks.detachTask(id);
     if (!snapshot) throw new Error(`conversation not found: ${id}`);
     this.#deleted.set(id, snapshot);
+    this.#with.events.forget(id);
   }
 
   /** Possible until the workspace closes. */

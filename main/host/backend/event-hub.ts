@@ -55,6 +55,11 @@ export class EventHub {
     return [...(this.#buffers.get(taskId) ?? [])];
   }
 
+  /** The task is gone; nobody will ask for its events. */
+  forget(taskId: string): void {
+    this.#buffers.delete(taskId);
+  }
+
   /** Tells of changes from any writer, at most once in 150 ms. Gives the way to stop. */
   follow(store: { onChange(listener: (change: DocumentChange) => void): () => void }): () => void {
     this.#changed = new Map();

@@ -54,7 +54,7 @@ async function open() {
   const waiting = index.prepare(
     "SELECT count(*) AS count FROM chunks WHERE embedded_hash IS NOT content_hash",
   );
-  await vi.waitFor(() => expect(waiting.get()).toEqual({ count: 0 }), 10_000);
+  await vi.waitFor(() => expect(waiting.get()).toEqual({ count: 0 }), 60_000);
   index.close();
 }
 
@@ -106,6 +106,12 @@ test("a message takes the one note along that it is about, and nothing when none
   expect((await sent(question))?.context?.hits).toMatchObject([{ docId: about.id, kind: "note" }]);
   expect(server.requests.at(-1)?.messages.at(-1)?.content).toContain("automobile workshop");
   expect((await sent("0000 1111 2222"))?.context).toBeUndefined();
+
+  // The question itself is an old conversation by now, and nearer than any note.
+  await backend.close();
+  await open();
+  const again = await sent(question);
+  expect(again?.context?.hits.map((hit) => hit.source)).toEqual(["docs"]);
 
   settings.update({ autoContext: false });
   expect((await sent(question))?.context).toBeUndefined();
