@@ -1,27 +1,22 @@
-// Brings a change made elsewhere into a text that is being edited. Both sides are seen as one
-// replacement each, measured against the version that they started from. When the two do not
-// overlap, both stay; when they do, the incoming text wins whole.
+// Brings what others have written into a text that was changed as well. No word that either
+// side has written is lost, and every letter typed here stays behind the one it was typed
+// after: what only one side changed comes from that side, and where both wrote the same words
+// anew, both versions of the lines stay.
 //
-// Offsets count UTF-16 units, and no replacement begins or ends inside a surrogate pair.
+// The host merges what is saved by these rules, and the editors what they are told.
 
-/** From `start`, the first text up to `endA` became the second text up to `endB`. */
-export interface Span {
-  start: number;
-  endA: number;
-  endB: number;
-}
+import { changedItems, changedLetters, offsetsOf, type Hunk } from "./text-diff.ts";
 
-export interface Placement {
+export interface TextChange {
   from: number;
   to: number;
+  insert: string;
 }
 
 export interface MergeResult {
   text: string;
-  /** The one replacement that turns the current text into `text`. */
-  from: number;
-  to: number;
-  insert: string;
+  /** What turns the current text into `text`: in order, with letters between any two. */
+  changes: TextChange[];
   /** Whether edits made here live on beside the incoming ones. */
   kept: boolean;
 }
@@ -32,55 +27,198 @@ export function mergeText(
   current: string,
   incoming: string,
 ): MergeResult | undefined {
-  const start = base ?? current;
-  const theirs = textSpan(start, incoming);
-  if (!theirs) return undefined;
-
-  const mine = textSpan(start, current);
-  const at = placeChange(theirs, mine);
-  if (!mine || !at) {
-    const span = textSpan(current, incoming);
-    if (!span) return undefined;
-    const insert = incoming.slice(span.start, span.endB);
-    return { text: incoming, from: span.start, to: span.endA, insert, kept: false };
-  }
-
-  const insert = incoming.slice(theirs.start, theirs.endB);
-  const text = current.slice(0, at.from) + insert + current.slice(at.to);
-  return { text, from: at.from, to: at.to, insert, kept: text !== incoming };
+  if (base === incoming || current === incoming) return undefined;
+  const changes = incomingChanges(base ?? current, current, incoming);
+  if (!changes.length) return undefined;
+  const text = withChanges(current, changes);
+  return { text, changes, kept: text !== incoming };
 }
 
-export function textSpan(a: string, b: string): Span | undefined {
-  if (a === b) return undefined;
+/** Where both wrote anew at one place, the other side's words come first. */
+export function mergeKeepingAll(base: string, mine: string, theirs: string): string {
+  return mergeText(base, mine, theirs)?.text ?? mine;
+}
 
-  const shorter = Math.min(a.length, b.length);
-  let start = 0;
-  while (start < shorter && a.charCodeAt(start) === b.charCodeAt(start)) start++;
-  if (start > 0 && isHighSurrogate(a.charCodeAt(start - 1))) start--;
-
-  let endA = a.length;
-  let endB = b.length;
-  while (endA > start && endB > start && a.charCodeAt(endA - 1) === b.charCodeAt(endB - 1)) {
-    endA--;
-    endB--;
+function withChanges(text: string, changes: readonly TextChange[]): string {
+  let result = "";
+  let done = 0;
+  for (const { from, to, insert } of changes) {
+    result += text.slice(done, from) + insert;
+    done = to;
   }
-  if (endA < a.length && isLowSurrogate(a.charCodeAt(endA))) {
-    endA++;
-    endB++;
-  }
-  return { start, endA, endB };
+  return result + text.slice(done);
 }
 
 /**
- * Where a change lands in a text that was itself changed; undefined when the two overlap. At
- * one place the incoming change comes first.
+ * Inside, every line begins with its line ending, the first one too. So a new line goes to the
+ * end of the one before it, and a caret at the start of a line stays there.
  */
-export function placeChange(theirs: Span, mine: Span | undefined): Placement | undefined {
-  if (!mine || theirs.endA <= mine.start) return { from: theirs.start, to: theirs.endA };
-  if (theirs.start < mine.endA) return undefined;
-  const growth = mine.endB - mine.endA;
-  return { from: theirs.start + growth, to: theirs.endA + growth };
+function incomingChanges(base: string, mine: string, theirs: string): TextChange[] {
+  const [was, my, their] = [base, mine, theirs].map((text) =>
+    text.split("\n").map((line) => `\n${line}`),
+  ) as [string[], string[], string[]];
+  const myOffsets = offsetsOf(my);
+  const myLines = followLines(changedItems(was, my));
+  const theirLines = followLines(changedItems(was, their));
+
+  const changes: TextChange[] = [];
+  const add = (change: TextChange) => {
+    const last = changes.at(-1);
+    if (last?.to !== change.from) changes.push(change);
+    else Object.assign(last, { to: change.to, insert: last.insert + change.insert });
+  };
+  for (const { from, to } of changedPlaces([...myLines.hunks, ...theirLines.hunks])) {
+    const here = myLines.rangeOf(from, to);
+    const there = theirLines.rangeOf(from, to);
+    const offset = myOffsets[here.start]!;
+    const found = mergePlace(
+      was.slice(from, to).join(""),
+      my.slice(here.start, here.end).join(""),
+      their.slice(there.start, there.end).join(""),
+    );
+    for (const change of found) {
+      add({ ...change, from: change.from + offset, to: change.to + offset });
+    }
+  }
+  return changes.map((change) => withoutFirstEnding(change, mine.length));
 }
 
-const isHighSurrogate = (unit: number): boolean => unit >= 0xd800 && unit <= 0xdbff;
-const isLowSurrogate = (unit: number): boolean => unit >= 0xdc00 && unit <= 0xdfff;
+/** The text itself lacks the first line ending, so what begins there moves one letter on. */
+function withoutFirstEnding({ from, to, insert }: TextChange, length: number): TextChange {
+  if (from > 0) return { from: from - 1, to: to - 1, insert };
+  const isToEnd = to > length;
+  const ending = insert && !isToEnd ? "\n" : "";
+  return { from: 0, to: Math.min(to, length), insert: insert.slice(1) + ending };
+}
+
+interface Place {
+  from: number;
+  to: number;
+}
+
+const byPlace = (a: Place, b: Place): number => a.from - b.from || a.to - b.to;
+
+/** The places where anything has changed; changes that meet are one place. */
+function changedPlaces(hunks: Hunk[]): Place[] {
+  const places: Place[] = [];
+  for (const { from, to } of hunks.sort(byPlace)) {
+    const last = places.at(-1);
+    const isSameSpot = last?.from === from && last.to === to;
+    if (last && (from < last.to || isSameSpot)) last.to = Math.max(last.to, to);
+    else places.push({ from, to });
+  }
+  return places;
+}
+
+/** Finds the places, asked for in their order, in the text that the hunks lead to. */
+function followLines(changed: Hunk[]) {
+  const hunks = changed.sort(byPlace);
+  let next = 0;
+  let growth = 0;
+  return {
+    hunks,
+    rangeOf(from: number, to: number): { start: number; end: number } {
+      const start = from + growth;
+      for (let hunk = hunks[next]; hunk; hunk = hunks[++next]) {
+        if (hunk.to > to || (hunk.from === to && from < to)) break;
+        growth += hunk.end - hunk.start - (hunk.to - hunk.from);
+      }
+      return { start, end: to + growth };
+    },
+  };
+}
+
+function mergePlace(was: string, my: string, their: string): TextChange[] {
+  if (their === was || my === their) return [];
+  // Deleted by one side, written in by the other.
+  if (!their && my !== was) return [];
+  if (!my) return [{ from: 0, to: 0, insert: their }];
+
+  const changes = mergeLetters(was, my, their);
+  if (changes) return changes;
+  if (my.startsWith(their)) return [];
+  if (their.startsWith(my)) {
+    return [{ from: my.length, to: my.length, insert: their.slice(my.length) }];
+  }
+  return [{ from: 0, to: 0, insert: their }];
+}
+
+/** Undefined when both have written the same words anew. */
+function mergeLetters(was: string, my: string, their: string): TextChange[] | undefined {
+  const edits = (text: string): Edit[] =>
+    changedLetters(was, text).map(({ from, to, start, end }) => ({
+      from,
+      to,
+      insert: text.slice(start, end),
+    }));
+  const myEdits = edits(my);
+  const changes: TextChange[] = [];
+  for (const theirs of edits(their)) {
+    const inTheWay = myEdits.filter((mine) => collide(was, mine, theirs));
+    if (inTheWay.length) {
+      // Words that they deleted stay when somebody has written among them.
+      if (!theirs.insert || inTheWay.every((mine) => isSame(mine, theirs))) continue;
+      return undefined;
+    }
+
+    let { from } = theirs;
+    let isThere = false;
+    for (const mine of myEdits) {
+      if (mine.to > theirs.from) break;
+      if (mine.from === theirs.to) {
+        // An earlier version of what was typed here, on its way back.
+        isThere = mine.insert.startsWith(theirs.insert);
+        if (!isThere && areOneWord(was, mine, theirs)) return undefined;
+        if (!isThere && !goesOn(was, mine, theirs)) break;
+      }
+      from += mine.insert.length - (mine.to - mine.from);
+    }
+    if (!isThere) changes.push({ from, to: from + theirs.to - theirs.from, insert: theirs.insert });
+  }
+  return changes;
+}
+
+/** In the version that both sides started from. */
+type Edit = TextChange;
+
+const isSame = (a: Edit, b: Edit): boolean =>
+  a.from === b.from && a.to === b.to && a.insert === b.insert;
+
+/** Whether two edits change the same words. */
+function collide(was: string, a: Edit, b: Edit): boolean {
+  if (a.from < b.to && b.from < a.to) return true;
+  const [first, second] = a.to <= b.from ? [a, b] : [b, a];
+  if (first.to !== second.from || (first.from === first.to && second.from === second.to)) {
+    return false;
+  }
+  // One takes letters away, the other adds some to the same word.
+  const before = first.from < first.to ? was.slice(first.from, first.to) : first.insert;
+  const after = second.from < second.to ? was.slice(second.from, second.to) : second.insert;
+  return ENDS_IN_WORD.test(before) && STARTS_IN_WORD.test(after);
+}
+
+const ENDS_IN_WORD = /[\p{L}\p{M}\p{N}]$/u;
+const STARTS_IN_WORD = /^[\p{L}\p{M}\p{N}]/u;
+
+/** Whether words written at one place, where nothing followed, would run into each other. */
+function areOneWord(was: string, mine: Edit, theirs: Edit): boolean {
+  const [before, after] = [was.slice(0, mine.from), was.slice(mine.from)];
+  if (!theirs.insert || STARTS_IN_WORD.test(after)) return false;
+  const isEmptyLine = before.endsWith("\n") && /^(?:\n|$)/.test(after);
+  const edits = [mine.insert, theirs.insert];
+  return isEmptyLine
+    ? edits.every((insert) => !insert.startsWith("\n"))
+    : ENDS_IN_WORD.test(before) && edits.every((insert) => STARTS_IN_WORD.test(insert));
+}
+
+/** Whether the words typed here go on with what stood there, so that nothing may come between. */
+function goesOn(was: string, mine: Edit, theirs: Edit): boolean {
+  const before = was.slice(0, mine.from);
+  const isAtLineEnd = /^(?:\n|$)/.test(was.slice(mine.from));
+  if (isAtLineEnd && before && !before.endsWith("\n")) return !mine.insert.startsWith("\n");
+  return (
+    ENDS_IN_WORD.test(before) &&
+    STARTS_IN_WORD.test(mine.insert) &&
+    !STARTS_IN_WORD.test(theirs.insert)
+  );
+}

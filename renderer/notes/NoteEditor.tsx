@@ -17,7 +17,8 @@ import { EditorState, type ChangeSpec, type Extension } from "@codemirror/state"
 import { EditorView, keymap } from "@codemirror/view";
 import { tags } from "@lezer/highlight";
 import { useEffect, useEffectEvent, useImperativeHandle, useRef, type Ref } from "react";
-import { mergeText, textSpan } from "../../shared/text-merge.ts";
+import { textSpan } from "../../shared/text-diff.ts";
+import { mergeText } from "../../shared/text-merge.ts";
 import { applyAction, type SourceAction } from "./source-actions.ts";
 
 export interface NoteEditorHandle {
@@ -111,9 +112,17 @@ function takeIn(view: EditorView, incoming: string, base?: string): boolean {
     incoming,
   );
   if (merged) {
-    const { from, to, insert } = merged;
-    // Undo takes the change from elsewhere back alone.
-    view.dispatch({ changes: { from, to, insert }, annotations: isolateHistory.of("full") });
+    const changes = view.state.changes(merged.changes);
+    // The next letter belongs behind the one before it, whatever was added there.
+    const moved = (pos: number) =>
+      changes.mapPos(pos, pos > view.state.doc.lineAt(pos).from ? -1 : 1);
+    const { anchor, head } = view.state.selection.main;
+    view.dispatch({
+      changes,
+      selection: { anchor: moved(anchor), head: moved(head) },
+      // Undo takes the change from elsewhere back alone.
+      annotations: isolateHistory.of("full"),
+    });
   }
   return (merged?.text ?? current) !== incoming;
 }

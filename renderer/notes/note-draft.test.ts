@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { aDocument } from "../../tests/stand-ins/fake-bridge.ts";
 import type { Document, DocumentEdit, DocumentInput } from "../../shared/documents.ts";
-import { mergeKeepingAll } from "../../shared/line-merge.ts";
+import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import { mergeText } from "../../shared/text-merge.ts";
 import { NoteDraft, openDraft, type BodyEditor } from "./note-draft.ts";
 

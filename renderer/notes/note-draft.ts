@@ -9,7 +9,7 @@
 // - A note that is deleted elsewhere while somebody writes in it comes back.
 
 import type { Document, DocumentEdit, DocumentInput } from "../../shared/documents.ts";
-import { mergeKeepingAll } from "../../shared/line-merge.ts";
+import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import { errorText } from "../lib/error-text.ts";
 import { createStore, type Store } from "../lib/store.ts";
 

@@ -138,6 +138,49 @@ test("the assistant edits the open note while its user types", async () => {
   await model.close();
 });
 
+test("every letter stays in its place while others change the note above, below and beside it", async () => {
+  await using server = await startServer();
+  await using app = await openApplication({ environment: server.settings });
+  await app.signIn();
+  const { row, text, source, mode } = await openNotes(app);
+  const tasks = Array.from({ length: 9 }, (_, index) => `- [ ] task ${index}`);
+
+  for (const [editor, name] of [
+    [text, "Live"],
+    [source, "Source"],
+  ] as const) {
+    await addNote(app, `Tasks ${name}`, `# Today\n\n${tasks.join("\n")}\n\nThe end.\n`);
+    await row(`Tasks ${name}`).click();
+    await mode(name);
+    await editor.getByText("task 4").click();
+    await app.page.waitForTimeout(250);
+    await app.page.keyboard.press("End");
+
+    const writing = app.page.evaluate(async (title) => {
+      for (let round = 0; round < 9; round++) {
+        await new Promise((resolve) => setTimeout(resolve, 350 + 90 * (round % 4)));
+        const note = (await assistant.docsList({ type: "note", title }))[0]!;
+        const body = note.body
+          .replace(`[ ] task ${round}`, `[x] task ${round}`)
+          .replace(`[ ] task ${8 - round}`, `[x] task ${8 - round}`)
+          .replace("# Today", `# Today ${round}`)
+          .replace("The end.", `New ${round}.\n\nThe end.`);
+        await assistant.docsUpdate(note.id, { body, baseBody: note.body });
+      }
+    }, `Tasks ${name}`);
+    const words = Array.from({ length: 70 }, (_, index) => ` w${index}`).join("");
+    await app.page.keyboard.type(words, { delay: 18 });
+    await writing;
+    await app.page.keyboard.type(" done");
+
+    const done = tasks.map((task) => task.replace("[ ]", "[x]").replace("4", `4${words} done`));
+    const added = Array.from({ length: 9 }, (_, round) => `New ${round}.\n\n`).join("");
+    await expect
+      .poll(() => storedBody(app, `Tasks ${name}`))
+      .toBe(`# Today 8 7 6 5 4 3 2 1 0\n\n${done.join("\n")}\n\n${added}The end.\n`);
+  }
+});
+
 const endings = [
   {
     name: "another panel is shown",

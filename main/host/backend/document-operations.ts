@@ -10,7 +10,7 @@ import type {
 } from "../../../shared/documents.ts";
 import { withEditedClaim } from "../../../shared/memory.ts";
 import { stampRingFor } from "../../../shared/ring.ts";
-import { mergeKeepingAll } from "../../../shared/line-merge.ts";
+import { mergeKeepingAll } from "../../../shared/text-merge.ts";
 import type { DocumentStore } from "../../documents/document-store.ts";
 import {
   createNestedDocument,

@@ -209,7 +209,8 @@ class LiveEditor {
     }
     this.#source = markdown;
     this.#sourceDoc = incoming;
-    return !this.view.state.doc.eq(incoming);
+    // A blank or an empty line just typed differs from it only on the page.
+    return this.getMarkdown() !== markdown;
   }
 
   #readOn(delayMs = 0): void {

@@ -1,65 +1,206 @@
-// Brings a change made elsewhere into a document that is being edited: merge.ts for trees.
-// Where the two sides do not overlap, both stay; where they do, the incoming document wins.
+// Brings a change made elsewhere into a document that is being edited, by the rules of
+// text-merge.ts. Only what others have changed is touched, each place by a step of its own, so
+// the caret and everything typed meanwhile stay where they are.
 
 import { closeHistory } from "prosemirror-history";
-import type { Node, Slice } from "prosemirror-model";
-import type { EditorState, Transaction } from "prosemirror-state";
-import { placeChange, type Placement, type Span } from "../../../shared/text-merge.ts";
+import { Fragment, Mark, Slice, type Node, type NodeType } from "prosemirror-model";
+import { TextSelection, type EditorState, type Transaction } from "prosemirror-state";
+import { ReplaceStep } from "prosemirror-transform";
+import { alignItems } from "../../../shared/text-diff.ts";
+import { mergeKeepingAll, mergeText } from "../../../shared/text-merge.ts";
+import { mdToDoc } from "./from-markdown.ts";
+import { InlineText } from "./inline-text.ts";
+import { docToMarkdown } from "./to-markdown.ts";
 
 /** Marks a transaction whose change was not made in this editor. */
 export const EXTERNAL = "external";
 
-/** In document positions; undefined when the two are equal. */
-export function docSpan(a: Node, b: Node): Span | undefined {
-  const start = a.content.findDiffStart(b.content);
-  const end = a.content.findDiffEnd(b.content);
-  if (start === null || !end) return undefined;
-  // With repeated characters the equal head and tail overlap.
-  const overlap = Math.max(0, start - Math.min(end.a, end.b));
-  return { start, endA: end.a + overlap, endB: end.b + overlap };
-}
-
-/** The change that brings `incoming` in, or undefined when there is nothing to do. */
+/**
+ * The change that brings `incoming` in, or undefined when there is nothing to do. `base` is what
+ * both sides started from; without it the incoming document wins whole.
+ */
 export function externalChange(
   state: EditorState,
   incoming: Node,
-  base?: Node,
+  base: Node = state.doc,
 ): Transaction | undefined {
-  const current = state.doc;
-  const theirs = docSpan(base ?? current, incoming);
-  if (!theirs) return undefined;
-
-  const mine = base && docSpan(base, current);
-  const at = mine && placeChange(theirs, mine);
-  const merged = at && replaced(state, at, incoming.slice(theirs.start, theirs.endB));
-  if (merged) return asOwnStep(merged);
-
-  const direct = docSpan(current, incoming);
-  if (!direct) return undefined;
-  const tr =
-    replaced(
-      state,
-      { from: direct.start, to: direct.endA },
-      incoming.slice(direct.start, direct.endB),
-    ) ?? state.tr;
-  if (!tr.doc.eq(incoming)) tr.replaceWith(0, tr.doc.content.size, incoming.content);
-  return asOwnStep(tr);
+  const tr = mergedByBlocks(state, incoming, base) ?? mergedByLines(state, incoming, base);
+  if (!tr.docChanged) return undefined;
+  keepCaret(state, tr);
+  tr.setStoredMarks(state.storedMarks);
+  return closeHistory(tr.setMeta(EXTERNAL, true));
 }
 
-/** Undefined when the piece does not fit there. */
-function replaced(
-  state: EditorState,
-  { from, to }: Placement,
-  slice: Slice,
-): Transaction | undefined {
+/** Undefined when the two sides' blocks do not go together, such as half a table. */
+function mergedByBlocks(state: EditorState, incoming: Node, base: Node): Transaction | undefined {
+  const { tr } = state;
   try {
-    const tr = state.tr.replace(from, to, slice);
-    return tr.docChanged ? tr : undefined;
+    // From the end, so that the places before stay valid.
+    for (const edit of blockEdits(base, state.doc, incoming, 0).toReversed()) edit(tr);
+    tr.doc.check();
+    return tr;
   } catch {
     return undefined;
   }
 }
 
-function asOwnStep(tr: Transaction): Transaction {
-  return closeHistory(tr.setMeta(EXTERNAL, true));
+function mergedByLines(state: EditorState, incoming: Node, base: Node): Transaction {
+  const [was, my, their] = [base, state.doc, incoming].map(docToMarkdown) as [
+    string,
+    string,
+    string,
+  ];
+  return state.tr.replaceWith(
+    0,
+    state.doc.content.size,
+    mdToDoc(mergeKeepingAll(was, my, their)).content,
+  );
+}
+
+/** The next letter belongs behind the one before it, whatever was added there. */
+function keepCaret({ selection }: EditorState, tr: Transaction): void {
+  if (!(selection instanceof TextSelection)) return;
+  const moved = ({ pos, parentOffset }: { pos: number; parentOffset: number }) =>
+    tr.doc.resolve(tr.mapping.map(pos, parentOffset > 0 ? -1 : 1));
+  const [$anchor, $head] = [moved(selection.$anchor), moved(selection.$head)];
+  if ($anchor.parent.inlineContent && $head.parent.inlineContent) {
+    tr.setSelection(new TextSelection($anchor, $head));
+  }
+}
+
+type Edit = (tr: Transaction) => void;
+
+/** What has become of the blocks of one node. */
+interface Version {
+  /** Undefined for a block that is gone. */
+  blocks: (Node | undefined)[];
+  /** The new ones before each of these blocks, and at the end. */
+  added: Node[][];
+}
+
+function versionOf(was: readonly Node[], now: readonly Node[]): Version {
+  const text = (node: Node) => `${node.type.name} ${node.textContent}`;
+  const aligned = alignItems(was.map(text), now.map(text), (at, nowAt) =>
+    canBecome(was[at]!, now[nowAt]!),
+  );
+  const version: Version = { blocks: [], added: [] };
+  let done = 0;
+  for (let at = 0; at <= was.length; at++) {
+    const next = at === was.length ? now.length : aligned.get(at);
+    version.added.push(now.slice(done, next ?? done));
+    if (at < was.length) version.blocks.push(next === undefined ? undefined : now[next]);
+    if (next !== undefined) done = next + 1;
+  }
+  return version;
+}
+
+function canBecome(a: Node, b: Node): boolean {
+  const kind = ({ name }: NodeType) =>
+    name === "heading" ? "paragraph" : name.replace(/^(bullet|ordered)_/, "");
+  return kind(a.type) === kind(b.type);
+}
+
+/** All three are versions of one node; its content in the document begins at `pos`. */
+function blockEdits(base: Node, mine: Node, theirs: Node, pos: number): Edit[] {
+  if (base.eq(theirs)) return [];
+  const my = versionOf(base.children, mine.children);
+  const their = versionOf(base.children, theirs.children);
+
+  const edits: Edit[] = [];
+  /** Blocks side by side change in one step: half of it might not be allowed. */
+  let place: { from: number; to: number; blocks: Node[] } | undefined;
+  const replace = (from: number, to: number, blocks: readonly Node[]) => {
+    if (place?.to === from) {
+      place.to = to;
+      place.blocks.push(...blocks);
+      return;
+    }
+    const made = (place = { from, to, blocks: [...blocks] });
+    edits.push((tr) => {
+      const slice = new Slice(Fragment.from(made.blocks), 0, 0);
+      tr.step(new ReplaceStep(made.from, made.to, slice));
+    });
+  };
+
+  for (const [index, added] of their.added.entries()) {
+    const addedHere = my.added[index]!;
+    const isHere = added.every((block, at) => addedHere[at]?.eq(block));
+    if (!isHere) replace(pos, pos, added);
+    for (const block of addedHere) pos += block.nodeSize;
+
+    const was = base.maybeChild(index);
+    if (!was) break;
+    const here = my.blocks[index];
+    const there = their.blocks[index];
+    const size = here?.nodeSize ?? 0;
+    if (!there) {
+      if (here?.eq(was)) replace(pos, pos + size, []);
+    } else if (!there.eq(was)) {
+      if (here) edits.push(...editsWithin(was, here, there, pos));
+      else replace(pos, pos, [there]);
+    }
+    pos += size;
+  }
+  return edits;
+}
+
+/** The same for one block that stands at `pos`. */
+function editsWithin(base: Node, mine: Node, theirs: Node, pos: number): Edit[] {
+  const edits: Edit[] = [];
+  if (theirs.type !== base.type && theirs.type !== mine.type) {
+    edits.push((tr) => tr.setNodeMarkup(pos, theirs.type, theirs.attrs));
+  } else if (theirs.type === mine.type) {
+    for (const [name, value] of changedAttrs(base, mine, theirs)) {
+      edits.push((tr) => tr.setNodeAttribute(pos, name, value));
+    }
+  }
+  const inside = mine.isTextblock ? letterEdits : blockEdits;
+  return mine.isLeaf ? edits : [...edits, ...inside(base, mine, theirs, pos + 1)];
+}
+
+function changedAttrs(base: Node, mine: Node, theirs: Node): [name: string, value: unknown][] {
+  return Object.entries(theirs.attrs).flatMap(([name, there]): [string, unknown][] => {
+    const [was, here] = [base.attrs[name], mine.attrs[name]] as unknown[];
+    if (there === was || there === here) return [];
+    const isText = [was, here, there].every((value) => typeof value === "string");
+    return [
+      [name, isText ? mergeKeepingAll(was as string, here as string, there as string) : there],
+    ];
+  });
+}
+
+function letterEdits(base: Node, mine: Node, theirs: Node, pos: number): Edit[] {
+  const inline = new InlineText();
+  const text = inline.write(mine);
+  const merged = mergeText(inline.write(base), text, inline.write(theirs));
+  if (!merged) return [];
+
+  const isCode = !!mine.type.spec.code;
+  const content = Fragment.fromArray(inline.read(merged.text, isCode));
+  let growth = 0;
+  const letters = merged.changes.map(({ from, to, insert }): Edit => {
+    const start = inline.sizeOf(text.slice(0, from));
+    const end = start + inline.sizeOf(text.slice(from, to));
+    const size = inline.sizeOf(insert);
+    const added = content.cut(start + growth, start + growth + size);
+    growth += size - (end - start);
+    if (start === end && !size) return () => {};
+    return (tr) => tr.step(new ReplaceStep(pos + start, pos + end, new Slice(added, 0, 0)));
+  });
+  // Comes last: the letters stand, and some have other marks.
+  return isCode ? letters : [(tr) => setMarks(tr, content, pos), ...letters];
+}
+
+function setMarks(tr: Transaction, content: Fragment, start: number): void {
+  content.forEach((wanted, offset) => {
+    const from = start + offset;
+    const to = from + wanted.nodeSize;
+    tr.doc.nodesBetween(from, to, (node, pos) => {
+      if (!node.isInline || node.type.name === "hard_break") return;
+      if (Mark.sameSet(node.marks, wanted.marks)) return;
+      const range = [Math.max(from, pos), Math.min(to, pos + node.nodeSize)] as const;
+      tr.removeMark(...range);
+      for (const mark of wanted.marks) tr.addMark(...range, mark);
+    });
+  });
 }

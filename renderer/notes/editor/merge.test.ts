@@ -5,14 +5,15 @@ import { history, redo, undo } from "prosemirror-history";
 import { describe, expect, test } from "vitest";
 import { externalChange } from "./external-change.ts";
 import { mdToDoc } from "./from-markdown.ts";
-import { mergeText, textSpan } from "../../../shared/text-merge.ts";
+import { textSpan } from "../../../shared/text-diff.ts";
+import { mergeText } from "../../../shared/text-merge.ts";
 import { docToMarkdown } from "./to-markdown.ts";
 
 test.each([
   { base: "abc", current: "abXc", incoming: "Zabc", merged: "ZabXc", kept: true },
   { base: "abc", current: "Zabc", incoming: "abXc", merged: "ZabXc", kept: true },
   { base: "abc", current: "abXc", incoming: "abYc", merged: "abYXc", kept: true },
-  { base: "abc", current: "aXc", incoming: "aYc", merged: "aYc", kept: false },
+  { base: "abc", current: "aXc", incoming: "aYc", merged: "aYc\naXc", kept: true },
   { base: "abc", current: "abc", incoming: "abYc", merged: "abYc", kept: false },
   { base: "abc", current: "abXc", incoming: "abc", merged: undefined, kept: undefined },
   { base: undefined, current: "abXc", incoming: "abc", merged: "abc", kept: false },
@@ -47,7 +48,12 @@ function sourceEditor(start: string, caretAfter: string): Editor {
     takeIn(incoming, base) {
       const merged = mergeText(base, text, incoming);
       if (!merged) return;
-      if (merged.to <= caret) caret += merged.insert.length - (merged.to - merged.from);
+      const isAtStart = text.lastIndexOf("\n", caret - 1) === caret - 1;
+      for (const { from, to, insert } of merged.changes.toReversed()) {
+        if (to < caret || (to === caret && (from < to || isAtStart))) {
+          caret += insert.length - (to - from);
+        }
+      }
       text = merged.text;
     },
     beforeCaret: () => text.slice(text.lastIndexOf("\n", caret - 1) + 1, caret),
@@ -80,45 +86,58 @@ describe.each([
   { name: "source", open: sourceEditor },
   { name: "live", open: liveEditor },
 ])("the $name editor", ({ open }) => {
-  test("loses no words while others write elsewhere in the note, and keeps the caret", () => {
+  test("keeps every letter in its place while others write all around it", () => {
     for (let seed = 1; seed <= 300; seed++) {
       const random = randomFrom(seed);
       const upTo = (limit: number) => Math.floor(random() * limit);
-      const paragraphs = Array.from({ length: 8 }, (_, index) => `😀w${index} 😀x${index} end`);
+      const lines = Array.from({ length: 8 }, (_, line) => `- [ ] 😀w${line} 😀x${line} end`);
       const home = upTo(8);
-      let stored = `${paragraphs.join("\n\n")}\n`;
+      const isHome = (line: string) => line.includes(`w${home} `);
+      let stored = `Things to do\n\n${lines.join("\n")}\n`;
       const editor = open(stored, `x${home}`);
       let typed = `😀w${home} 😀x${home}`;
       const expected: string[] = [];
 
       for (let step = 0; step < 12; step++) {
         if (random() < 0.5) {
-          const word = ` l${step}😁`;
-          editor.typeAtCaret(word);
-          typed += word;
+          const letters = pick(random, [`l${step}😁`, " ", " and", "."]);
+          editor.typeAtCaret(letters);
+          typed += letters;
         } else {
-          const blocks = stored.trimEnd().split("\n\n");
-          const mine = blocks.findIndex((block) => block.includes(`w${home} `));
-          const at = upTo(blocks.length);
-          const word = `r${step}😂`;
-          if (at === mine || random() < 0.3) blocks.splice(at, 0, `${word} new`);
-          else blocks[at] = `${word} ${blocks[at]!.replace("😀", "😃")}`;
-          expected.push(word);
-          const incoming = `${blocks.join("\n\n")}\n`;
+          const [head, list] = stored.trimEnd().split("\n\n");
+          const lines = list!.split("\n");
+          for (let change = upTo(4); change >= 0; change--) {
+            const at = upTo(lines.length);
+            const word = `r${step}_${change}😂`;
+            const line = lines[at]!;
+            if (random() < 0.4) lines[at] = line.replace("[ ]", "[x]");
+            else {
+              if (random() < 0.3) lines.splice(at, 0, `- [ ] ${word} new`);
+              else if (isHome(line) || random() < 0.5) lines[at] = `${line} ${word}`;
+              else lines[at] = line.replace("] ", `] ${word} `);
+              expected.push(word);
+            }
+          }
+          const incoming = `${head}\n\n${lines.join("\n")}\n`;
           editor.takeIn(incoming, stored);
           stored = incoming;
+          // As saved: both sides start anew from what is written here.
+          if (random() < 0.5) stored = editor.text();
         }
         const text = editor.text();
         expect(text.isWellFormed(), `seed ${seed}`).toBe(true);
-        expect(editor.beforeCaret(), `seed ${seed}\n${text}`).toBe(typed);
+        expect(editor.beforeCaret().replace(/^- \[.\] /, ""), `seed ${seed}\n${text}`).toBe(typed);
         expect(
-          expected.filter((word) => !text.includes(word)),
+          expected.filter((word) => text.split(word).length !== 2),
           `seed ${seed}\n${text}`,
         ).toEqual([]);
       }
     }
   });
 });
+
+const pick = <Item>(random: () => number, items: readonly Item[]): Item =>
+  items[Math.floor(random() * items.length)]!;
 
 test("undo takes back a change from elsewhere, and then the words typed before it", () => {
   const base = mdToDoc("one\n\ntwo\n");
@@ -137,11 +156,14 @@ test("undo takes back a change from elsewhere, and then the words typed before i
   expect(now()).toBe("my one\n\ntwo three\n");
 });
 
-test("where both sides changed the same, the live editor takes the note as it came", () => {
-  const base = mdToDoc("# a\n\n- b\n- c\n");
-  const state = EditorState.create({ doc: mdToDoc("# a\n\n- b1\n- c1\n") });
-  const incoming = mdToDoc("| b |\n| - |\n\n> c\n");
-  expect(state.apply(externalChange(state, incoming, base)!).doc.eq(incoming)).toBe(true);
+test("where both sides wrote the same anew, both versions stay", () => {
+  const base = mdToDoc("# a\n\n- b\n- c\n\n| d |\n| - |\n");
+  const state = EditorState.create({ doc: mdToDoc("# a\n\n- red\n- c1\n\n| deep |\n| - |\n") });
+  const incoming = mdToDoc("| new |\n| - |\n\n- blue\n- c\n\n| dark |\n| - |\n");
+  const merged = state.apply(externalChange(state, incoming, base)!).doc;
+  expect(docToMarkdown(merged)).toBe(
+    "| new |\n| --- |\n\n- blue\n  red\n- c1\n\n| dark<br>deep |\n| ------------ |\n",
+  );
 });
 
 function randomFrom(seed: number): () => number {

@@ -6,7 +6,7 @@ import type { EditorView as CodeView, ViewUpdate } from "@codemirror/view";
 import type { Node } from "prosemirror-model";
 import { Plugin, Selection, TextSelection, type Transaction } from "prosemirror-state";
 import type { Decoration, EditorView, NodeView, ViewMutationRecord } from "prosemirror-view";
-import { textSpan } from "../../../../shared/text-merge.ts";
+import { textSpan } from "../../../../shared/text-diff.ts";
 import { EXTERNAL } from "../external-change.ts";
 import { noteSchema } from "../schema.ts";
 import { makeInnerCM } from "./inner-editor.ts";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { mergeKeepingAll } from "./line-merge.ts";
+import { mergeKeepingAll } from "./text-merge.ts";
 
 test.each([
   { name: "apart", mine: "a1\nb\nc", theirs: "a\nb\nc3", merged: "a1\nb\nc3" },

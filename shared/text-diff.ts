@@ -1,0 +1,256 @@
+// What differs between two versions of a sequence: of a text's lines, its words, or a note's
+// blocks. Offsets in text count UTF-16 units, and none lies inside a surrogate pair.
+
+/** From `start`, the first text up to `endA` became the second text up to `endB`. */
+export interface Span {
+  start: number;
+  endA: number;
+  endB: number;
+}
+
+/** The range of the first version that became `start` to `end` of the second. */
+export interface Hunk {
+  from: number;
+  to: number;
+  start: number;
+  end: number;
+}
+
+/** The one range that holds every difference; undefined when the texts are equal. */
+export function textSpan(a: string, b: string): Span | undefined {
+  if (a === b) return undefined;
+
+  const shorter = Math.min(a.length, b.length);
+  let start = 0;
+  while (start < shorter && a.charCodeAt(start) === b.charCodeAt(start)) start++;
+  if (start > 0 && isHighSurrogate(a.charCodeAt(start - 1))) start--;
+
+  let endA = a.length;
+  let endB = b.length;
+  while (endA > start && endB > start && a.charCodeAt(endA - 1) === b.charCodeAt(endB - 1)) {
+    endA--;
+    endB--;
+  }
+  if (endA < a.length && isLowSurrogate(a.charCodeAt(endA))) {
+    endA++;
+    endB++;
+  }
+  return { start, endA, endB };
+}
+
+const isHighSurrogate = (unit: number): boolean => unit >= 0xd800 && unit <= 0xdbff;
+const isLowSurrogate = (unit: number): boolean => unit >= 0xdc00 && unit <= 0xdfff;
+
+/** The differing ranges, in order. An item that is still much the same is a range of its own. */
+export function changedItems(a: readonly string[], b: readonly string[]): Hunk[] {
+  const aligned = alignItems(a, b);
+  return hunksOf(a, b, aligned).concat(
+    [...aligned].flatMap(([at, start]) =>
+      a[at] === b[start] ? [] : { from: at, to: at + 1, start, end: start + 1 },
+    ),
+  );
+}
+
+/**
+ * Which item of `b` each item of `a` has become, in order: the same one, or one with much of
+ * its words. Where `canBecome` forbids it, an item is gone and another has come.
+ */
+export function alignItems(
+  a: readonly string[],
+  b: readonly string[],
+  canBecome: (aAt: number, bAt: number) => boolean = () => true,
+): Map<number, number> {
+  const aligned = matchItems(a, b);
+  for (const { from, to, start, end } of hunksOf(a, b, aligned)) {
+    const [rows, columns] = [to - from, end - start];
+    if (rows * columns < 2 || rows * columns > MOST_PAIRS) continue;
+    const wordsOfA = a.slice(from, to).map(wordsIn);
+    const wordsOfB = b.slice(start, end).map(wordsIn);
+    const pairs = bestPairs(rows, columns, (row, column) =>
+      canBecome(from + row, start + column) ? likeness(wordsOfA[row]!, wordsOfB[column]!) : 0,
+    );
+    for (const [row, column] of pairs) aligned.set(from + row, start + column);
+  }
+  // What is left has changed beyond recognition: as many here as there are the same ones.
+  for (const { from, to, start, end } of hunksOf(a, b, aligned)) {
+    if (to - from !== end - start) continue;
+    for (let at = 0; at < to - from; at++) {
+      if (canBecome(from + at, start + at)) aligned.set(from + at, start + at);
+    }
+  }
+  return aligned;
+}
+
+/** More pairs than these are not compared by their words. */
+const MOST_PAIRS = 10_000;
+
+type Words = ReadonlyMap<string, number>;
+
+function wordsIn(text: string): Words {
+  const words = new Map<string, number>();
+  for (const [word] of text.matchAll(/[\p{L}\p{M}\p{N}]+/gu)) {
+    words.set(word, (words.get(word) ?? 0) + 1);
+  }
+  return words;
+}
+
+/** From 0 to 1, by the letters of the words that stand in both; 0 also when it is little. */
+function likeness(a: Words, b: Words): number {
+  let common = 0;
+  let all = 0;
+  for (const [word, count] of a) {
+    common += 2 * word.length * Math.min(count, b.get(word) ?? 0);
+    all += word.length * count;
+  }
+  for (const [word, count] of b) all += word.length * count;
+  return all && common / all > 0.3 ? common / all : 0;
+}
+
+/** The pairs, in order on both sides, that are most alike together. */
+function bestPairs(
+  rows: number,
+  columns: number,
+  likenessOf: (row: number, column: number) => number,
+): Pair[] {
+  /** For the items from a row and a column on. */
+  const best = Array.from({ length: rows + 1 }, () => new Float64Array(columns + 1));
+  const alike = Array.from({ length: rows }, () => new Float64Array(columns));
+  for (let row = rows - 1; row >= 0; row--) {
+    for (let column = columns - 1; column >= 0; column--) {
+      const value = (alike[row]![column] = likenessOf(row, column));
+      best[row]![column] = Math.max(
+        best[row + 1]![column]!,
+        best[row]![column + 1]!,
+        value && value + best[row + 1]![column + 1]!,
+      );
+    }
+  }
+  const pairs: Pair[] = [];
+  for (let row = 0, column = 0; row < rows && column < columns;) {
+    const value = best[row]![column]!;
+    if (value === best[row + 1]![column]) row++;
+    else if (value === best[row]![column + 1]) column++;
+    else pairs.push([row++, column++]);
+  }
+  return pairs;
+}
+
+const WORDS = /[\p{L}\p{M}\p{N}_]+|[^]/gu;
+const HAS_WORD = /[\p{L}\p{N}\p{Co}]/u;
+
+/** The differing ranges of two texts, found by their words and narrowed to the letters. */
+export function changedLetters(a: string, b: string): Hunk[] {
+  const wordsOfA = a.match(WORDS) ?? [];
+  const wordsOfB = b.match(WORDS) ?? [];
+  const [atA, atB] = [offsetsOf(wordsOfA), offsetsOf(wordsOfB)];
+  const matches = matchItems(wordsOfA, wordsOfB, (word) => HAS_WORD.test(word));
+  return hunksOf(wordsOfA, wordsOfB, matches).flatMap((hunk) => {
+    const from = atA[hunk.from]!;
+    const start = atB[hunk.start]!;
+    const span = textSpan(a.slice(from, atA[hunk.to]), b.slice(start, atB[hunk.end]));
+    if (!span) return [];
+    return {
+      from: from + span.start,
+      to: from + span.endA,
+      start: start + span.start,
+      end: start + span.endB,
+    };
+  });
+}
+
+/** Where each item begins in the joined text, and where the last one ends. */
+export function offsetsOf(items: readonly string[]): number[] {
+  const offsets = [0];
+  for (const item of items) offsets.push(offsets.at(-1)! + item.length);
+  return offsets;
+}
+
+/** The ranges between the matches. */
+function hunksOf(
+  a: readonly string[],
+  b: readonly string[],
+  matches: ReadonlyMap<number, number>,
+): Hunk[] {
+  const hunks: Hunk[] = [];
+  let from = 0;
+  let start = 0;
+  for (let to = 0; to <= a.length; to++) {
+    const end = to === a.length ? b.length : matches.get(to);
+    if (end === undefined) continue;
+    if (to > from || end > start) hunks.push({ from, to, start, end });
+    from = to + 1;
+    start = end + 1;
+  }
+  return hunks;
+}
+
+/** Which item of `b` each item of `a` has become, in order; changed items have none. */
+function matchItems(
+  a: readonly string[],
+  b: readonly string[],
+  isAnchor: (item: string) => boolean = () => true,
+): Map<number, number> {
+  const matches = new Map<number, number>();
+  const match = (aFrom: number, aTo: number, bFrom: number, bTo: number) => {
+    while (aFrom < aTo && bFrom < bTo && a[aFrom] === b[bFrom]) matches.set(aFrom++, bFrom++);
+    while (aFrom < aTo && bFrom < bTo && a[aTo - 1] === b[bTo - 1]) matches.set(--aTo, --bTo);
+    if (aFrom === aTo || bFrom === bTo) return;
+    const single = itemsOnlyOnce(a, aFrom, aTo, b, bFrom, bTo);
+    const anchors = longestRise(single.filter(([at]) => isAnchor(a[at]!)));
+    if (!anchors.length) return;
+    for (const [aAt, bAt] of anchors) {
+      match(aFrom, aAt, bFrom, bAt);
+      matches.set(aAt, bAt);
+      aFrom = aAt + 1;
+      bFrom = bAt + 1;
+    }
+    match(aFrom, aTo, bFrom, bTo);
+  };
+  match(0, a.length, 0, b.length);
+  return matches;
+}
+
+type Pair = readonly [aAt: number, bAt: number];
+
+/** Items that stand once in each part: they are sure to be the same ones. */
+function itemsOnlyOnce(
+  a: readonly string[],
+  aFrom: number,
+  aTo: number,
+  b: readonly string[],
+  bFrom: number,
+  bTo: number,
+): Pair[] {
+  const places = new Map<string, { a: number[]; b: number[] }>();
+  for (let at = aFrom; at < aTo; at++) {
+    const known = places.get(a[at]!);
+    if (known) known.a.push(at);
+    else places.set(a[at]!, { a: [at], b: [] });
+  }
+  for (let at = bFrom; at < bTo; at++) places.get(b[at]!)?.b.push(at);
+  return [...places.values()].flatMap((item) =>
+    item.a.length === 1 && item.b.length === 1 ? [[item.a[0]!, item.b[0]!] as const] : [],
+  );
+}
+
+/** The most pairs that are in order on both sides. */
+function longestRise(pairs: readonly Pair[]): Pair[] {
+  interface Link {
+    pair: Pair;
+    before: Link | undefined;
+  }
+  /** For each length, the row that ends lowest. */
+  const rows: Link[] = [];
+  for (const pair of pairs) {
+    let low = 0;
+    for (let high = rows.length; low < high;) {
+      const middle = (low + high) >> 1;
+      if (rows[middle]!.pair[1] < pair[1]) low = middle + 1;
+      else high = middle;
+    }
+    rows[low] = { pair, before: rows[low - 1] };
+  }
+  const longest: Pair[] = [];
+  for (let link = rows.at(-1); link; link = link.before) longest.push(link.pair);
+  return longest.reverse();
+}
