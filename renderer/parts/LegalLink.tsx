@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { legalUrl } from "../../shared/product.ts";
 
 interface LegalLinkProps {
-  page: "terms" | "privacy" | "eula";
+  page: "terms" | "privacy" | "eula" | "support";
   children: ReactNode;
 }
 

@@ -3,7 +3,8 @@ import { useRef, type KeyboardEvent } from "react";
 interface SegmentsProps<Value extends string> {
   /** What is being chosen. */
   label: string;
-  value: Value;
+  /** Null while it is not known. */
+  value: Value | null;
   options: readonly { value: Value; label: string }[];
   onChange: (value: Value) => void;
 }
@@ -39,7 +40,7 @@ export function Segments<Value extends string>(props: SegmentsProps<Value>) {
           type="button"
           role="radio"
           aria-checked={option.value === value}
-          tabIndex={option.value === value ? 0 : -1}
+          tabIndex={option.value === (value ?? options[0]?.value) ? 0 : -1}
           onClick={() => onChange(option.value)}
         >
           {option.label}

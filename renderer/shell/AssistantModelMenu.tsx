@@ -7,7 +7,7 @@ import { Sign } from "../parts/Glyph.tsx";
 import { Notice } from "../parts/Notice.tsx";
 import { Segments } from "../parts/Segments.tsx";
 import { useDismiss } from "../parts/use-dismiss.ts";
-import { fmtSize, modelOptions, selectedModelId } from "./model-options.ts";
+import { fmtSize, modelOptions, selectedModelId } from "../settings/model-options.ts";
 import "./model-menu.css";
 
 const LABEL = "Assistant model settings";

@@ -6,6 +6,8 @@ import type { HostedUiView } from "../../shared/ui-views.ts";
 import type { ChatSession } from "../chat/chat-session.ts";
 import { ChatView } from "../chat/ChatView.tsx";
 import { HomeView } from "../home/HomeView.tsx";
+import { SettingsView } from "../settings/SettingsView.tsx";
+import { TimelineView } from "../timeline/TimelineView.tsx";
 
 // The editors are large, and the window should not wait for them.
 const NotesView = lazy(async () => {
@@ -45,7 +47,10 @@ const BEFORE_VIEWS: readonly Panel[] = [
   },
 ];
 
-const AFTER_VIEWS: readonly Panel[] = [];
+const AFTER_VIEWS: readonly Panel[] = [
+  { id: "timeline", label: "Timeline", icon: "📜", screen: () => <TimelineView /> },
+  { id: "settings", label: "Settings", icon: "⚙️", screen: () => <SettingsView /> },
+];
 
 /** Screens of declared views, by view id. */
 const VIEW_SCREENS: Readonly<Record<string, (view: HostedUiView) => ReactNode>> = {};

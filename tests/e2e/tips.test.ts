@@ -1,25 +1,20 @@
 import type { Frame } from "playwright-core";
 import { expect, test } from "vitest";
-import { openApplication } from "./application.ts";
+import { openApplication, startServer } from "./application.ts";
 
-test("every tip plays to its end without a failure, and closing the tour says so once", async () => {
-  await using app = await openApplication();
+test("every tip plays to its end without a failure, and the last button ends the tour", async () => {
+  await using server = await startServer();
+  await using app = await openApplication({ environment: server.settings });
+  await app.signIn();
   const { page } = app;
   const failures: string[] = [];
   page.on("console", (message) => {
     if (message.type() === "error") failures.push(message.text());
   });
   await page.clock.install();
-  await page.evaluate(() => {
-    const frame = document.createElement("iframe");
-    frame.style.cssText = "position:fixed;inset:0;width:100%;height:100%;z-index:99";
-    frame.setAttribute("sandbox", "allow-scripts");
-    frame.src = "./tour.html?first=1&dark=0";
-    const heard: unknown[] = [];
-    Object.assign(window, { heard });
-    addEventListener("message", (event) => heard.push(event.data));
-    document.body.append(frame);
-  });
+  await page.getByRole("button", { name: "Settings", exact: true }).click();
+  await page.getByRole("button", { name: "About" }).click();
+  await page.getByRole("button", { name: "Show tips" }).click();
   const tips = (await page
     .waitForSelector("iframe")
     .then((frame) => frame.contentFrame())) as Frame;
@@ -43,6 +38,6 @@ test("every tip plays to its end without a failure, and closing the tour says so
     if (i === 3) await app.screenshot("tips");
     await tips.locator(".next").click();
   }
-  expect(await page.evaluate("heard")).toEqual([{ type: "velmora-tour-done" }]);
+  await page.waitForSelector("iframe", { state: "detached" });
   expect(failures).toEqual([]);
 });

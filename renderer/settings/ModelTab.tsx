@@ -1,0 +1,145 @@
+import { useEffect, useState } from "react";
+import type { LocalModelRow, ModelServer, Settings } from "../../shared/settings.ts";
+import { resolveActiveServer } from "../../shared/settings-rules.ts";
+import { CheckField, Field, SelectField } from "../parts/Field.tsx";
+import { fmtSize, modelOptions, selectedModelId } from "./model-options.ts";
+import { ModelServers } from "./ModelServers.tsx";
+import { catalogRoutes } from "./server-draft.ts";
+import type { PatchSettings } from "./use-settings.ts";
+
+export interface ModelTabProps {
+  settings: Settings;
+  patch: PatchSettings;
+  /** Shows the record that a request of its own answers with, or its failure. */
+  follow: (request: Promise<Settings>) => Promise<boolean>;
+}
+
+const BACKENDS = [
+  { id: "local", label: "On device", line: "runs a local model in-process — no server" },
+  { id: "server", label: "Model servers", line: "one or more remote, OpenAI-compatible" },
+] as const;
+
+export function ModelTab(props: ModelTabProps) {
+  const { settings, patch } = props;
+  return (
+    <>
+      <div className="field">
+        <h2 className="field-label">Model backend</h2>
+        <div className="backends">
+          {BACKENDS.map(({ id, label, line }) => (
+            <button
+              key={id}
+              type="button"
+              aria-pressed={settings.modelProvider === id}
+              onClick={() => patch({ modelProvider: id })}
+            >
+              <b>{label}</b>
+              <span>{line}</span>
+            </button>
+          ))}
+        </div>
+      </div>
+      {settings.modelProvider === "local" ? <OnDevice {...props} /> : <OnServers {...props} />}
+    </>
+  );
+}
+
+function OnDevice({ settings, patch }: ModelTabProps) {
+  const [models, setModels] = useState<LocalModelRow[]>([]);
+  useEffect(() => void assistant.localModelsList().then(setModels, () => {}), []);
+  const chosen = models.find(({ id }) => id === settings.localModel);
+  return (
+    <>
+      <SelectField
+        label="Local model"
+        hint={
+          chosen &&
+          !chosen.ready && (
+            <>
+              Not downloaded — put its file <code>{chosen.file}</code> into the folder for models.
+            </>
+          )
+        }
+        value={settings.localModel}
+        onChange={(event) => patch({ localModel: event.target.value })}
+      >
+        {models.map((model) => (
+          <option key={model.id} value={model.id}>
+            {model.label} · {fmtSize(model.sizeBytes)}
+            {!model.ready && " · not downloaded"}
+          </option>
+        ))}
+      </SelectField>
+      <CheckField
+        label="Allow thinking (recommended — small models are far more reliable with it on)"
+        checked={settings.localThinking}
+        onChange={(event) => patch({ localThinking: event.target.checked })}
+      />
+    </>
+  );
+}
+
+function OnServers(props: ModelTabProps) {
+  const { settings, patch } = props;
+  const { servers, activeModel } = settings;
+  const active = resolveActiveServer(settings);
+  return (
+    <>
+      <ModelServers {...props} />
+      <Field
+        label="Active server & route"
+        hint={
+          <>
+            Chat uses whichever server + route is picked here. A route is the server's own alias
+            (like <code>auto</code>) — it decides which model answers. Each server's routes are
+            listed above.
+          </>
+        }
+      >
+        {(control) => (
+          <div className="active-model">
+            <select
+              className="input"
+              {...control}
+              value={active?.id ?? ""}
+              onChange={(event) =>
+                patch({ activeModel: { serverId: event.target.value, modelId: "" } })
+              }
+            >
+              {servers.map((server) => (
+                <option key={server.id} value={server.id}>
+                  {serverOptionLabel(server)}
+                </option>
+              ))}
+            </select>
+            <select
+              className="input"
+              aria-label="Route"
+              value={selectedModelId(activeModel.modelId)}
+              disabled={Boolean(active?.lastError)}
+              onChange={(event) =>
+                patch({ activeModel: { ...activeModel, modelId: event.target.value } })
+              }
+            >
+              {modelOptions(active, activeModel.modelId).map(({ id, label }) => (
+                <option key={id} value={id}>
+                  {label}
+                </option>
+              ))}
+            </select>
+          </div>
+        )}
+      </Field>
+    </>
+  );
+}
+
+function serverOptionLabel(server: ModelServer): string {
+  if (server.lastError) return `${server.name} · error`;
+  return `${server.name} · ${routeCount(server)}`;
+}
+
+export function routeCount(server: ModelServer): string {
+  const { length } = catalogRoutes(server);
+  return `${length} ${length === 1 ? "route" : "routes"}`;
+}

@@ -1,0 +1,205 @@
+import { useEffect, useState, type ReactNode } from "react";
+import type { CalendarHome, CalendarTarget } from "../../shared/calendar.ts";
+import type { Settings } from "../../shared/settings.ts";
+import { useBridgeEvent } from "../lib/bridge.ts";
+import { openTour } from "../lib/tour.ts";
+import { Button } from "../parts/Button.tsx";
+import { CheckField, SelectField, TextField } from "../parts/Field.tsx";
+import { Glyph } from "../parts/Glyph.tsx";
+import { LegalLink } from "../parts/LegalLink.tsx";
+import { Loading } from "../parts/Loading.tsx";
+import { ErrorBanner } from "../parts/Notice.tsx";
+import { AppearancePanel } from "./AppearancePanel.tsx";
+import { ModelTab } from "./ModelTab.tsx";
+import { UpdatePanel } from "./UpdatePanel.tsx";
+import { useSettings, type PatchSettings } from "./use-settings.ts";
+import "./settings.css";
+
+const TABS = [
+  { id: "model", label: "Model", icon: "🧠" },
+  { id: "appearance", label: "Appearance", icon: "🎨" },
+  { id: "harness", label: "Harness", icon: "🧭" },
+  { id: "calendar", label: "Calendar", icon: "🗓" },
+  { id: "about", label: "About", icon: "ℹ\uFE0F" },
+] as const;
+
+type Tab = (typeof TABS)[number]["id"];
+
+/** Every control writes at once; Save writes the whole record again. */
+export function SettingsView() {
+  const store = useSettings();
+  const { settings, patch, error } = store;
+  const [tab, setTab] = useState<Tab>("model");
+  if (!settings) return error ? <ErrorBanner message={error} /> : <Loading />;
+
+  const fields: Record<Tab, () => ReactNode> = {
+    model: () => <ModelTab settings={settings} patch={patch} follow={store.follow} />,
+    appearance: () => <AppearancePanel />,
+    harness: () => <HarnessTab settings={settings} patch={patch} />,
+    calendar: () => <CalendarTab settings={settings} patch={patch} />,
+    about: () => <AboutTab />,
+  };
+  return (
+    <div className="settings">
+      <header className="panel-head">
+        <Glyph name="settings" size={22} />
+        <h1>Settings</h1>
+      </header>
+      {error && <ErrorBanner message={error} onDismiss={store.dismissError} />}
+      <div className="settings-body">
+        <nav className="settings-tabs" aria-label="Settings">
+          {TABS.map(({ id, label, icon }) => (
+            <button
+              key={id}
+              type="button"
+              aria-current={id === tab ? "page" : undefined}
+              onClick={() => setTab(id)}
+            >
+              <span aria-hidden="true">{icon}</span>
+              {label}
+            </button>
+          ))}
+        </nav>
+        <div key={tab} className="settings-fields">
+          {fields[tab]()}
+        </div>
+      </div>
+      <footer className="settings-foot">
+        {store.isSaved && <span role="status">Saved.</span>}
+        <Button look="primary" onClick={() => void store.save()}>
+          Save
+        </Button>
+      </footer>
+    </div>
+  );
+}
+
+interface TabProps {
+  settings: Settings;
+  patch: PatchSettings;
+}
+
+function HarnessTab({ settings, patch }: TabProps) {
+  const [steps, setSteps] = useState<string | null>(null);
+  return (
+    <>
+      <p className="settings-lead">
+        How the agent loop runs a chat turn — independent of which model answers it.
+      </p>
+      <TextField
+        type="number"
+        min={1}
+        label="Max steps per chat turn (runaway guard)"
+        hint="Hard stop if the model keeps calling tools without producing a final answer."
+        value={steps ?? settings.maxSteps}
+        onChange={(event) => {
+          setSteps(event.target.value);
+          const maxSteps = Number(event.target.value);
+          if (Number.isFinite(maxSteps) && maxSteps > 0) patch({ maxSteps });
+        }}
+        // What was typed and is no number gives way to what is stored.
+        onBlur={() => setSteps(null)}
+      />
+      <SelectField
+        label="Context management"
+        value={settings.contextMode}
+        onChange={(event) => patch({ contextMode: event.target.value as Settings["contextMode"] })}
+      >
+        <option value="prioritize-cache">
+          Prioritize cache (verbatim until ~90%, then compact deep)
+        </option>
+        <option value="aggressive-squash">
+          Aggressive squash (elide tool output early, small tail)
+        </option>
+        <option value="off">Off (send whole transcript verbatim)</option>
+      </SelectField>
+      <div className="field">
+        <CheckField
+          label="Look up your own data for each message"
+          checked={settings.autoContext}
+          onChange={(event) => patch({ autoContext: event.target.checked })}
+        />
+        <p className="field-hint">
+          Matches what you type against your saved memories, notes, todos, events and lists, and
+          attaches anything clearly relevant. The bar is deliberately high, so most messages match
+          nothing and are sent exactly as written. Anything attached is shown in the conversation.
+        </p>
+      </div>
+      <SelectField
+        label="Web search"
+        hint={
+          <>
+            Powers <code>websearch</code> and <code>webfetch</code>. Pick DuckDuckGo to search and
+            read the web with an on-device model or no server configured.
+          </>
+        }
+        value={settings.webSearch.provider}
+        onChange={(event) =>
+          patch({
+            webSearch: { provider: event.target.value as Settings["webSearch"]["provider"] },
+          })
+        }
+      >
+        <option value="server">Model server (keys stay server-side)</option>
+        <option value="duckduckgo">DuckDuckGo — keyless, no server needed</option>
+      </SelectField>
+    </>
+  );
+}
+
+function CalendarTab({ settings, patch }: TabProps) {
+  const [targets, setTargets] = useState<CalendarTarget[]>([]);
+  const read = () => void assistant.calendarTargets().then(setTargets, () => {});
+  useEffect(read, []);
+  useBridgeEvent(["mcp-changed"], read);
+  return (
+    <>
+      <p className="settings-lead">
+        Where the assistant and calendar UI create new events by default.
+      </p>
+      <SelectField
+        label="Default calendar for new events"
+        hint="Creates go here. List/edit/delete still see every connected calendar."
+        value={homeKey(settings.defaultCalendarHome)}
+        onChange={(event) => patch({ defaultCalendarHome: parseHomeKey(event.target.value) })}
+      >
+        <option value="local">Personal (local only)</option>
+        {targets.flatMap(({ serverId, calendars }) =>
+          calendars.map(({ id, name, primary }) => (
+            <option key={`${serverId}::${id}`} value={`${serverId}::${id}`}>
+              {name}
+              {primary && " (primary)"} — {serverId}
+            </option>
+          )),
+        )}
+      </SelectField>
+    </>
+  );
+}
+
+function AboutTab() {
+  return (
+    <>
+      <section className="field">
+        <h2 className="field-label">Tips</h2>
+        <p className="field-hint">Short clips that show how Velmora works.</p>
+        <Button onClick={openTour}>Show tips</Button>
+      </section>
+      <UpdatePanel />
+      <section className="field">
+        <h2 className="field-label">Help</h2>
+        <LegalLink page="support">Velmora Support</LegalLink>
+      </section>
+    </>
+  );
+}
+
+export function homeKey(home: CalendarHome): string {
+  return home.kind === "local" ? "local" : `${home.serverId}::${home.calendarId}`;
+}
+
+export function parseHomeKey(key: string): CalendarHome {
+  if (key === "local") return { kind: "local" };
+  const [serverId = "", calendarId = ""] = key.split("::");
+  return { kind: "mcp", serverId, calendarId };
+}

@@ -1,0 +1,141 @@
+import { useEffect, useState } from "react";
+import type { UpdateStatus } from "../../shared/app.ts";
+import { useBridgeEvent } from "../lib/bridge.ts";
+import { errorText } from "../lib/error-text.ts";
+import { Button } from "../parts/Button.tsx";
+import { ErrorBanner } from "../parts/Notice.tsx";
+
+/** What the updater is doing, and the one step that makes sense next. */
+export function UpdatePanel() {
+  const [status, setStatus] = useState<UpdateStatus | null>(null);
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const [dismissed, setDismissed] = useState<string | null>(null);
+  useBridgeEvent(["update-status"], (event) => setStatus(event.status));
+
+  useEffect(() => {
+    let isOpen = true;
+    const show = (next: UpdateStatus) => {
+      if (isOpen) setStatus(next);
+    };
+    const begin = async () => {
+      const now = await assistant.updateStatus();
+      show(now);
+      if (isOpen && now.phase === "idle") show(await assistant.updateCheck());
+    };
+    begin().catch(() => {});
+    return () => void (isOpen = false);
+  }, []);
+
+  const run = async (request: () => Promise<UpdateStatus | void>) => {
+    setBusy(true);
+    setError(null);
+    try {
+      const next = await request();
+      if (next) setStatus(next);
+    } catch (failure) {
+      setError(errorText(failure));
+    }
+    setBusy(false);
+  };
+
+  const {
+    phase = "idle",
+    currentVersion = "",
+    latestVersion,
+    notes,
+    percent,
+    checkedAt,
+  } = status ?? {};
+  const latest = latestVersion ?? "";
+  const step = nextStep(phase, latest);
+  const shownError = error ?? (status?.error !== dismissed ? status?.error : null);
+  const hasNews = phase === "available" || phase === "downloading" || phase === "downloaded";
+  return (
+    <section className="field update">
+      <h2 className="field-label">Updates</h2>
+      <p className="field-hint">
+        Velmora keeps itself up to date: it checks for new versions in the background, downloads
+        them automatically, and installs them when you quit.
+      </p>
+      {shownError && (
+        <ErrorBanner
+          message={shownError}
+          onDismiss={() => (error ? setError(null) : setDismissed(shownError))}
+        />
+      )}
+      <p>
+        Version {currentVersion || "…"}
+        {latest && latest !== currentVersion && (
+          <span className="chip">
+            {phase === "downloaded" ? "ready to install →" : "update available →"} {latest}
+          </span>
+        )}
+      </p>
+      {notes && hasNews && (
+        <>
+          <h3 className="field-label">What's new in {latest}</h3>
+          <p className="update-notes">{notes}</p>
+        </>
+      )}
+      {phase === "downloading" ? (
+        <>
+          <progress max={100} value={percent ?? 0} />
+          <p className="field-hint">
+            Downloading {latest}… {percent ?? 0}%
+          </p>
+        </>
+      ) : (
+        <PhaseNote phase={phase} latest={latest} current={currentVersion} />
+      )}
+      {checkedAt && phase !== "unsupported" && (
+        <p className="field-hint">Last checked {new Date(checkedAt).toLocaleString()}</p>
+      )}
+      <div className="form-buttons">
+        <Button
+          look="primary"
+          disabled={busy || !step.run}
+          onClick={() => step.run && void run(step.run)}
+        >
+          {step.label}
+        </Button>
+        <Button onClick={() => void run(() => assistant.updateOpenDownloadPage())}>
+          Open download page
+        </Button>
+      </div>
+    </section>
+  );
+}
+
+type Phase = UpdateStatus["phase"];
+
+function PhaseNote({ phase, latest, current }: { phase: Phase; latest: string; current: string }) {
+  const notes: Partial<Record<Phase, string>> = {
+    unsupported: "Automatic updates apply to the installed app — this one is running from source.",
+    checking: "Checking for updates…",
+    available: `Version ${latest} is available and will download in the background.`,
+    uptodate: `You're running the latest version (${current}).`,
+    downloaded: `Version ${latest} is ready. It installs the next time you quit Velmora — or restart now.`,
+  };
+  const note = notes[phase];
+  return note ? <p className="field-hint">{note}</p> : null;
+}
+
+function nextStep(
+  phase: Phase,
+  latest: string,
+): { label: string; run?: () => Promise<UpdateStatus | void> } {
+  switch (phase) {
+    case "checking":
+      return { label: "Checking…" };
+    case "unsupported":
+    case "downloading":
+      return { label: "Check for updates" };
+    case "available":
+      return { label: `Download ${latest} now`, run: () => assistant.updateDownload() };
+    case "downloaded":
+      return { label: `Restart & install ${latest}`, run: () => assistant.updateInstallNow() };
+    default:
+      return { label: "Check for updates", run: () => assistant.updateCheck() };
+  }
+}

@@ -1,0 +1,65 @@
+import { useEffect, useState } from "react";
+import type { Settings } from "../../shared/settings.ts";
+import { useBridgeEvent } from "../lib/bridge.ts";
+import { errorText } from "../lib/error-text.ts";
+import { useLatestOnly } from "../lib/latest-only.ts";
+
+export type PatchSettings = (patch: Partial<Settings>) => void;
+
+/** The open workspace's settings. A control moves at once; the newest answer then settles it. */
+export function useSettings() {
+  const [settings, setSettings] = useState<Settings | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const [isSaved, setSaved] = useState(false);
+  const guard = useLatestOnly();
+
+  // The host answers in the order it was asked, so the newest answer holds every change.
+  const follow = async (request: Promise<Settings>): Promise<boolean> => {
+    const isLatest = guard.begin();
+    try {
+      const stored = await request;
+      if (isLatest()) setSettings(stored);
+      return true;
+    } catch (failure) {
+      setError(errorText(failure));
+      return false;
+    }
+  };
+  useEffect(() => {
+    const isLatest = guard.begin();
+    assistant.settingsGet().then(
+      (stored) => isLatest() && setSettings(stored),
+      (failure) => setError(errorText(failure)),
+    );
+  }, [guard]);
+  useBridgeEvent(["settings-changed"], () => {
+    const isLatest = guard.begin();
+    assistant.settingsGet().then(
+      (stored) => isLatest() && setSettings(stored),
+      () => {},
+    );
+  });
+
+  const patch: PatchSettings = (changes) => {
+    setSettings((known) => known && { ...known, ...changes });
+    setSaved(false);
+    void follow(assistant.settingsUpdate(changes));
+  };
+
+  return {
+    settings,
+    patch,
+    follow: (request: Promise<Settings>) => {
+      setError(null);
+      return follow(request);
+    },
+    async save() {
+      if (!settings) return;
+      setError(null);
+      setSaved(await follow(assistant.settingsUpdate(settings)));
+    },
+    isSaved,
+    error,
+    dismissError: () => setError(null),
+  };
+}
