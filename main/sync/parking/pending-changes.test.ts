@@ -1,3 +1,4 @@
+import fc from "fast-check";
 import { beforeEach, expect, test } from "vitest";
 import { openDatabase } from "../../store/sqlite.ts";
 import type { ChangePage, RemoteChange } from "../client/transport.ts";
@@ -95,4 +96,62 @@ test("a file of an earlier version opens, and a failed write moves nothing", () 
   const broken = aChange(3, { deviceId: null as unknown as string });
   expect(() => old.stage([aChange(2), broken], 3)).toThrow();
   expect([old.count(), old.cursor()]).toEqual([1, 0]);
+});
+
+// A workspace that is opened, locked, restored from nothing and cut off in any order must
+// have every change in the end, its own among them.
+test("whatever happens to the workspace, no change is missed", async () => {
+  const step = fc.constantFrom("other", "own", "pull", "close", "park", "open", "lose", "crash");
+  await fc.assert(
+    fc.asyncProperty(fc.array(step, { maxLength: 40 }), async (steps) => {
+      const log = aLog([]);
+      const parked = new PendingChangeStore(":memory:");
+      parked.adoptPartition("|w");
+      const nothing = () => ({
+        cursor: 0,
+        ownUntil: null as number | null,
+        has: new Set<number>(),
+      });
+      let engine = nothing();
+      let isOpen = true;
+
+      const pull = async () => {
+        const since = engine.cursor;
+        const excludeSelf = engine.ownUntil !== null && since >= engine.ownUntil;
+        const page = await log.listChanges(since, excludeSelf);
+        engine.ownUntil ??= page.latest;
+        for (const { seq } of page.changes) engine.has.add(seq);
+        engine.cursor = page.changes.at(-1)?.seq ?? page.latest;
+      };
+      const open = () => {
+        isOpen = true;
+        const [cursor, heldAfter, list] = [parked.cursor(), parked.heldAfter(), parked.list()];
+        for (const { seq } of list) engine.has.add(seq);
+        if (list.length > 0) parked.clearUpTo(list.at(-1)!.seq);
+        if (engine.cursor >= heldAfter) engine.cursor = Math.max(engine.cursor, cursor);
+      };
+
+      for (const name of [...steps, "open"]) {
+        const seq = log.changes.length + 1;
+        if (name === "other") log.changes.push(aChange(seq));
+        if (name === "own" && isOpen) {
+          log.changes.push(aChange(seq, { deviceId: "own" }));
+          engine.has.add(seq);
+        }
+        if (name === "pull" && isOpen) await pull();
+        if (name === "close" && isOpen) {
+          isOpen = false;
+          parked.continueFrom(engine);
+        }
+        // The process ended before the position could be handed over.
+        if (name === "crash") isOpen = false;
+        if (name === "park" && !isOpen) await parkPartition(log, parked, "w");
+        if (name === "open" && !isOpen) open();
+        if (name === "lose") engine = nothing();
+      }
+      for (let round = 0; round <= log.changes.length; round++) await pull();
+      expect([...engine.has].sort((a, b) => a - b)).toEqual(log.changes.map(({ seq }) => seq));
+    }),
+    { numRuns: 2000 },
+  );
 });
