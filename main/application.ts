@@ -1,10 +1,11 @@
 // The application's process: makes the desktop shell, gives it to the host and waits for
 // the end.
 
-import { accessSync, constants, mkdirSync, readFileSync } from "node:fs";
+import { accessSync, constants, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { initAppearance } from "./host/appearance.ts";
-import { profileFolder } from "./host/profile-folder.ts";
+import { developmentPage } from "./host/environment.ts";
+import { makePrivateFolder, profileFolder } from "./host/profile-folder.ts";
 import { debug } from "./lib/debug.ts";
 import { errorText } from "./lib/errors.ts";
 import { BrowserShell } from "./shell/browser/browser-shell.ts";
@@ -37,14 +38,14 @@ export async function runApplication(folder: string): Promise<void> {
   const argv = process.argv.slice(2);
   try {
     // In a folder it cannot write to, the browser would end without a word.
-    mkdirSync(profile, { recursive: true, mode: 0o700 });
+    makePrivateFolder(profile);
     accessSync(profile, constants.W_OK);
     // One process for each profile: two would write over each other's files.
     if (await shell.claimSingleInstance(argv)) {
       initAppearance(shell, profile);
       // Before the host's code is loaded, so that the browser starts meanwhile. The first
       // window reports what goes wrong here.
-      shell.startAhead(process.env.ASSISTANT_PAGE_URL).catch(() => {});
+      shell.startAhead(developmentPage(shell.app)).catch(() => {});
       const { startHost } = await import("./host/start.ts");
       debug("shell", () => "the host is loaded");
       await startHost({ shell, profile, argv });

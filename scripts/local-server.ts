@@ -2,8 +2,9 @@
 // ends with its parent, and its work never holds up the application's.
 
 import { fork } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { makePrivateFolder } from "../main/host/profile-folder.ts";
 
 export interface LocalServer {
   url: string;
@@ -16,7 +17,8 @@ export async function startLocalServer(
   dataDir: string,
   environment: Record<string, string> = {},
 ): Promise<LocalServer> {
-  mkdirSync(dataDir, { recursive: true });
+  // It may be the first to make the profile, which is its user's alone.
+  makePrivateFolder(dataDir);
   // The same port as last time where it is free: devices know the server by its address.
   const portFile = join(dataDir, "port");
   const lastPort = existsSync(portFile) ? readFileSync(portFile, "utf8").trim() : "";

@@ -3,4 +3,11 @@
 
 import { VELMORA_SERVER_URL } from "../../shared/server-address.ts";
 
+const PAGE_URL = process.env.ASSISTANT_PAGE_URL;
+
+/** A server whose page takes the place of the built one. The page can do all the user can, so a release has none. */
+export function developmentPage({ packaged }: { packaged: boolean }): string | undefined {
+  return packaged ? undefined : PAGE_URL;
+}
+
 export const ACCOUNT_SERVER_URL = process.env.ASSISTANT_SERVER_URL?.trim() || VELMORA_SERVER_URL;

@@ -1,5 +1,6 @@
 // Where the application keeps everything it writes.
 
+import { chmodSync, mkdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 
@@ -7,6 +8,12 @@ export function profileFolder(packaged: boolean): string {
   const named = process.env.ASSISTANT_DATA_DIR;
   if (named) return resolve(named);
   return join(applicationData(), packaged ? "velmora" : "velmora-development");
+}
+
+/** What lies in it is its user's alone, also where an earlier version left it open to others. */
+export function makePrivateFolder(path: string): void {
+  mkdirSync(path, { recursive: true, mode: 0o700 });
+  if (process.platform !== "win32" && statSync(path).mode & 0o077) chmodSync(path, 0o700);
 }
 
 function applicationData(): string {

@@ -1,7 +1,6 @@
 // The application from its first moment to its last: what is made in which order, who
 // hears of what, and how everything ends.
 
-import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import type { BackendEvent } from "../../bridge/events.ts";
 import { AccountManager } from "../account/account-manager.ts";
@@ -23,7 +22,7 @@ import type { DesktopShell, ShellWindow } from "../shell/types.ts";
 import { registerAppearanceIpc } from "./appearance.ts";
 import { askInBox, buildBackendOptions, syncInterval } from "./backend-options.ts";
 import { DesktopBackend } from "./backend/backend.ts";
-import { ACCOUNT_SERVER_URL } from "./environment.ts";
+import { ACCOUNT_SERVER_URL, developmentPage } from "./environment.ts";
 import { WorkspaceLifecycle } from "../workspaces/lifecycle.ts";
 import { applyLoginShellPath } from "./login-shell-path.ts";
 import { migrateToAccountScoped } from "../workspaces/migrations.ts";
@@ -33,6 +32,7 @@ import {
   bufferedPartitions,
   materializeWorkspace,
 } from "../workspaces/closed-workspaces.ts";
+import { makePrivateFolder } from "./profile-folder.ts";
 import { registerIpc } from "./requests.ts";
 import { SettingsStore } from "../workspaces/settings-store.ts";
 import { createUpdater } from "./updater.ts";
@@ -92,7 +92,7 @@ export async function startHost(options: HostOptions): Promise<void> {
   installAppMenu(shell, platform);
   if (shell.app.packaged) applyLoginShellPath({ platform }, environment);
 
-  mkdirSync(profile, { recursive: true, mode: 0o700 });
+  makePrivateFolder(profile);
   const credentialsIn = (file: string) =>
     new KeychainCredentialStore(join(profile, file), shell.secrets);
   const deviceCredentials = credentialsIn("device-install.json");
@@ -192,7 +192,7 @@ export async function startHost(options: HostOptions): Promise<void> {
     pendingPairLink: () => pairLink,
     forwardEvent,
     backgroundReset: new BackgroundResetPolicy(),
-    ...(environment.ASSISTANT_PAGE_URL && { pageUrl: environment.ASSISTANT_PAGE_URL }),
+    pageUrl: developmentPage(shell.app),
   };
   const openWindow = async () => {
     const window = await createWindow(windowContext);

@@ -7,12 +7,13 @@ import {
   fsyncSync,
   mkdirSync,
   openSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
   writeSync,
 } from "node:fs";
-import { dirname } from "node:path";
+import { basename, dirname, join } from "node:path";
 
 export interface WriteOptions {
   /** Permission bits; 0o600 for secrets. */
@@ -26,8 +27,9 @@ export function writeFileAtomic(
 ): void {
   const { mode = 0o644 } = options;
   mkdirSync(dirname(path), { recursive: true, mode: mode === 0o600 ? 0o700 : 0o755 });
-  const temporary = `${path}.tmp`;
-  // A leftover of a killed process would keep its old permission bits.
+  removeLeftovers(path);
+  // Of its own, so that not even a second process could mix its bytes in.
+  const temporary = `${path}.${process.pid}.tmp`;
   rmSync(temporary, { force: true });
   const file = openSync(temporary, "wx", mode);
   try {
@@ -38,6 +40,20 @@ export function writeFileAtomic(
     closeSync(file);
   }
   renameSync(temporary, path);
+}
+
+const cleared = new Set<string>();
+
+/** What killed processes had half written may hold secrets that were deleted since. */
+function removeLeftovers(path: string): void {
+  if (cleared.has(path)) return;
+  cleared.add(path);
+  const [folder, name] = [dirname(path), basename(path)];
+  for (const other of readdirSync(folder)) {
+    const isLeftover =
+      other.startsWith(`${name}.`) && /^\.\d+\.tmp$/.test(other.slice(name.length));
+    if (isLeftover) rmSync(join(folder, other), { force: true });
+  }
 }
 
 export function writeJson(path: string, value: unknown, options?: WriteOptions): void {

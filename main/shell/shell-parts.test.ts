@@ -1,6 +1,8 @@
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { spawn } from "node:child_process";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { fileURLToPath } from "node:url";
 import { expect, test } from "vitest";
 import { notifyCommand, registerSchemes } from "./platform.ts";
 import { createSecretBox } from "./secret-box.ts";
@@ -19,6 +21,49 @@ test("the second launch hands its arguments to the first, and a free profile is 
   const next = await claimInstance(profile, [], () => {});
   expect(next).toBeDefined();
   next?.release();
+  rmSync(profile, { recursive: true });
+});
+
+test("of many launches at one moment one holds the profile, also after a crash and by other roads", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "velmora-race-"));
+  const profile = join(folder, "profile");
+  mkdirSync(profile);
+  symlinkSync(profile, join(folder, "link"));
+  const program = fileURLToPath(new URL("../../tests/stand-ins/claim-process.ts", import.meta.url));
+  const launch = (road: string) => {
+    const child = spawn(process.execPath, ["--no-warnings", program, join(folder, road)], {
+      env: { ...process.env, ...(road === "link" && { XDG_RUNTIME_DIR: folder }) },
+      stdio: ["ignore", "pipe", "inherit"],
+    });
+    const said = new Promise<string>((resolve) => {
+      child.stdout.once("data", (bytes: Buffer) => resolve(bytes.toString()));
+      child.once("exit", () => resolve("nothing"));
+    });
+    return { child, said };
+  };
+
+  for (let crash = 0; crash < 3; crash++) {
+    const launches = ["profile", "link", "profile", "link"].map(launch);
+    const said = await Promise.all(launches.map((each) => each.said));
+    const holders = launches.filter((_, at) => said[at] === "held");
+    expect(holders).toHaveLength(1);
+    expect(said.filter((word) => word === "handed over")).toHaveLength(3);
+    holders[0]!.child.kill("SIGKILL");
+  }
+  rmSync(folder, { recursive: true });
+}, 60_000);
+
+test("a launch while the holder quits gets the profile after it", async () => {
+  const profile = mkdtempSync(join(tmpdir(), "velmora-quit-"));
+  const heard: string[][] = [];
+  const first = await claimInstance(profile, [], (argv) => heard.push(argv));
+  first!.retire();
+  const next = claimInstance(profile, ["late"], () => {});
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  first!.release();
+  expect(await next).toBeDefined();
+  expect(heard).toEqual([]);
+  (await next)?.release();
   rmSync(profile, { recursive: true });
 });
 

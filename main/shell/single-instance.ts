@@ -1,18 +1,31 @@
-// One process for each profile. The first one listens on a socket named after the
-// profile; a later launch finds it there, hands over its arguments and ends.
+// One process for each profile. Who holds it is decided by a lock on a file in the profile
+// itself: the system gives it to one process only, whatever path led there, and takes it
+// back when that process dies. The holder listens for later launches, which hand over their
+// arguments and end.
 
-import { createHash } from "node:crypto";
-import { lstatSync, rmSync } from "node:fs";
+import { randomUUID } from "node:crypto";
+import { mkdtempSync, readFileSync, rmdirSync, rmSync, writeFileSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
-import { tmpdir, userInfo } from "node:os";
-import { join, resolve } from "node:path";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import Database from "better-sqlite3-multiple-ciphers";
 
 export interface InstanceClaim {
+  /** From now on later launches wait for the profile instead of handing over their arguments. */
+  retire(): void;
   /** Frees the profile for the next launch. */
   release(): void;
 }
 
+const LOCK_FILE = "instance.lock";
+/** Says where the holder listens. */
+const ADDRESS_FILE = "instance";
+
 const HANDOVER_LIMIT_MS = 3_000;
+/** Longer than an application takes to quit. */
+const PATIENCE_MS = 15_000;
+const RETRY_MS = 50;
 
 /** Undefined when another process holds the profile; it has the arguments then. */
 export async function claimInstance(
@@ -20,42 +33,87 @@ export async function claimInstance(
   argv: string[],
   onSecondLaunch: (argv: string[]) => void,
 ): Promise<InstanceClaim | undefined> {
-  const address = socketAddress(profile);
-  for (let attempt = 0; attempt < 3; attempt++) {
-    const server = await listen(address, onSecondLaunch);
-    if (server) {
-      server.unref();
-      return { release: () => void server.close() };
+  const addressFile = join(profile, ADDRESS_FILE);
+  const deadline = performance.now() + PATIENCE_MS;
+  while (performance.now() < deadline) {
+    const unlock = lockFile(join(profile, LOCK_FILE));
+    if (unlock) {
+      try {
+        return await holdProfile(addressFile, unlock, onSecondLaunch);
+      } catch (error) {
+        unlock();
+        throw error;
+      }
     }
-    if (isForeign(address)) throw new Error(`Another user of this machine holds ${address}.`);
-    if (await handOver(address, argv)) return undefined;
-    // Nobody answers: the socket is the leaving of a killed process.
-    if (process.platform !== "win32") rmSync(address, { force: true });
+    const address = readText(addressFile);
+    if (address && (await handOver(address, argv))) return undefined;
+    // The holder is not listening yet, or is on its way out.
+    await sleep(RETRY_MS);
   }
   throw new Error("Another copy of Velmora holds this profile and does not answer.");
 }
 
-function socketAddress(profile: string): string {
-  const tag = createHash("sha256").update(resolve(profile)).digest("hex").slice(0, 16);
-  if (process.platform === "win32") return `\\\\.\\pipe\\velmora-${tag}`;
-  // Not in the profile: socket paths may hold only about a hundred characters.
-  const folder = process.env.XDG_RUNTIME_DIR ?? tmpdir();
-  return join(folder, `velmora-${userInfo().uid}-${tag}.sock`);
+/**
+ * Gives the way to unlock it, or nothing when another process has it. SQLite asks the
+ * system for the lock, which Node itself cannot do; nothing is ever written into the file.
+ */
+function lockFile(path: string): (() => void) | undefined {
+  const database = new Database(path, { timeout: 0 });
+  try {
+    database.exec("BEGIN EXCLUSIVE");
+  } catch (error) {
+    database.close();
+    if ((error as { code?: string }).code === "SQLITE_BUSY") return undefined;
+    throw error;
+  }
+  return () => void database.close();
 }
 
-/** The arguments may hold a pairing secret, and anybody can make a file in a shared folder. */
-function isForeign(address: string): boolean {
-  if (process.platform === "win32") return false;
-  return (
-    (lstatSync(address, { throwIfNoEntry: false })?.uid ?? process.getuid?.()) !==
-    process.getuid?.()
-  );
-}
-
-function listen(
-  address: string,
+async function holdProfile(
+  addressFile: string,
+  unlock: () => void,
   onSecondLaunch: (argv: string[]) => void,
-): Promise<Server | undefined> {
+): Promise<InstanceClaim> {
+  const left = readText(addressFile);
+  if (left) removeAddress(left);
+  const address = newAddress();
+  const server = await listen(address, onSecondLaunch);
+  server.unref();
+  writeFileSync(addressFile, address, { mode: 0o600 });
+
+  const retire = () => {
+    if (!server.listening) return;
+    server.close();
+    removeAddress(address);
+  };
+  return {
+    retire,
+    release() {
+      retire();
+      unlock();
+    },
+  };
+}
+
+/** Where nobody else can listen or knock: the arguments may hold a pairing secret. */
+function newAddress(): string {
+  if (process.platform === "win32") return `\\\\.\\pipe\\velmora-${randomUUID()}`;
+  // Not in the profile: socket paths may hold only about a hundred characters.
+  const folder = mkdtempSync(join(process.env.XDG_RUNTIME_DIR ?? tmpdir(), "velmora-"));
+  return join(folder, "socket");
+}
+
+function removeAddress(address: string): void {
+  if (process.platform === "win32") return;
+  try {
+    rmSync(address, { force: true });
+    rmdirSync(dirname(address));
+  } catch {
+    // Gone already, or another user's by now.
+  }
+}
+
+function listen(address: string, onSecondLaunch: (argv: string[]) => void): Promise<Server> {
   const server = createServer((socket) => {
     let text = "";
     socket.setEncoding("utf8");
@@ -68,8 +126,8 @@ function listen(
       if (argv) onSecondLaunch(argv);
     });
   });
-  return new Promise((resolve) => {
-    server.once("error", () => resolve(undefined));
+  return new Promise((resolve, reject) => {
+    server.once("error", reject);
     server.listen(address, () => resolve(server));
   });
 }
@@ -78,6 +136,14 @@ function readArguments(text: string): string[] | undefined {
   try {
     const value: unknown = JSON.parse(text);
     return Array.isArray(value) ? value.map(String) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function readText(path: string): string | undefined {
+  try {
+    return readFileSync(path, "utf8");
   } catch {
     return undefined;
   }

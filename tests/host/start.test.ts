@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, readdirSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readlinkSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
@@ -94,6 +103,18 @@ test("opening, using and quitting leaves no timer, file or connection open", asy
     });
     expect(open.filter((path) => path.startsWith(profile))).toEqual([]);
   }
+});
+
+test("the profile is its user's alone, and no file in it can bring another page into the window", async () => {
+  chmodSync(profile, 0o755);
+  const settings = "ASSISTANT_PAGE_URL=http://127.0.0.1:9/\nASSISTANT_SYNC_INTERVAL_MS=60000";
+  writeFileSync(join(profile, "assistant.env"), settings);
+  const environment: NodeJS.ProcessEnv = {};
+  await startHost({ shell, profile, argv: [], environment, platform: "linux" });
+  expect(environment.ASSISTANT_SYNC_INTERVAL_MS).toBe("60000");
+  expect(shell.windows()[0]!.options.pageUrl).toBeUndefined();
+  if (process.platform !== "win32") expect(statSync(profile).mode & 0o777).toBe(0o700);
+  await shell.quit();
 });
 
 test("a pair link among the arguments reaches the page, and is handed over once", async () => {

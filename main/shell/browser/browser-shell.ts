@@ -297,6 +297,8 @@ export class BrowserShell implements DesktopShell {
   }
 
   async #quit(): Promise<void> {
+    // A launch that comes now would hand its arguments to nobody.
+    this.#claim?.retire();
     clearInterval(this.#wakeTimer);
     if (!(await settledWithin(this.#events.emit("before-quit", undefined), QUIT_LIMIT_MS))) {
       console.error("[shell] something was still at work when Velmora had to close");
