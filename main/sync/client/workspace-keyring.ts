@@ -6,6 +6,7 @@ import { createHash, randomBytes } from "node:crypto";
 import { utf8Encode } from "../../crypto/encodings.ts";
 import { KEY_BYTES } from "../../crypto/envelope.ts";
 import { unwrapKey, wrapKeyForRecipient } from "../../crypto/sealed-box.ts";
+import type { WorkspaceKeyring } from "../engine/types.ts";
 import { SyncApiError } from "./net.ts";
 import type { WorkspaceKeys } from "./sharing-calls.ts";
 
@@ -42,7 +43,7 @@ interface LoadedKeys {
 }
 
 /** Asks the server on first use, and then only when told to. */
-export class ServerWorkspaceKeyring {
+export class ServerWorkspaceKeyring implements WorkspaceKeyring {
   readonly #source: WorkspaceKeySource;
   readonly #owner: string;
   readonly #workspace: string;
