@@ -3,6 +3,7 @@ import { createServer, type RequestListener, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { startTestServer, type TestServer } from "../../tests/stand-ins/account-server.ts";
 import { FileCredentialStore } from "../connections/credential-store.ts";
@@ -236,6 +237,45 @@ describe("a server that does not do its part", () => {
     expect(account.status().signedIn).toBe(false);
     expect(await credentials.get("account.session")).toBeUndefined();
     expect(await credentials.get("account.keptVaultKeys")).toContain(key);
+  });
+
+  test("slow: a key found after its sign-in has ended does not land in the next one", async () => {
+    const { promise: isAsked, resolve: asked } = Promise.withResolvers<void>();
+    const { promise: answer, resolve: answerNow } = Promise.withResolvers<void>();
+    const url = await impostor((request, response) => {
+      void (async () => {
+        const { method, headers } = request;
+        const real = await fetch(server.url + request.url, {
+          method,
+          headers: {
+            "content-type": "application/json",
+            authorization: headers.authorization ?? "",
+          },
+          ...(method !== "GET" && { body: await text(request) }),
+        });
+        const body = await real.text();
+        if (method === "GET" && request.url === "/v1/sharing/key") {
+          asked();
+          await answer;
+        }
+        response.writeHead(real.status).end(body);
+      })();
+    });
+    const before = await computer();
+    await before.signIn();
+    await before.account.setupNewVault();
+    await before.account.signOut();
+
+    const { account, credentials, signIn } = await computer("laptop", url);
+    await signIn();
+    const late = account.adoptKeptVaultKey();
+    await isAsked;
+    await account.signOut({ force: true });
+    await signIn("ben@home.example");
+    answerNow();
+    expect(await late).toBe(false);
+    expect(account.status()).toMatchObject({ email: "ben@home.example", vaultReady: false });
+    expect(await vaultKeyOf(credentials)).toBeUndefined();
   });
 
   test("an expired session says so, and its renewal survives an answer that is none", async () => {

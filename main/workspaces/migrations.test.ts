@@ -72,10 +72,28 @@ function expectSplit(root: string) {
     "tasks.db",
   ]);
   expect(readJson(root, "workspace-keys.json")["workspace.ann.a1.key"]).toBe("sealed-a1");
-  expect(readJson(root, "device-install.json")).toEqual({ "account.session": "session of a2" });
+  expect(readJson(root, "device-install.json")["account.session"]).toBe("session of a2");
   expect(existsSync(join(root, "workspaces/a1/documents.db"))).toBe(true);
   expect(existsSync(join(root, "workspaces.json"))).toBe(false);
 }
+
+test("an old session is taken over once, and a damaged file of secrets is kept", () => {
+  for (const device of [undefined, { "account.session": "own session" }]) {
+    const root = aFolder({ ...oldProfile, ...(device && { "device-install.json": device }) });
+    migrateToAccountScoped(root);
+    const { "account.session": session, ...rest } = readJson(root, "device-install.json");
+    expect(session).toBe(device ? "own session" : "session of a2");
+    // The user signs out.
+    writeFileSync(join(root, "device-install.json"), JSON.stringify(rest));
+    migrateToAccountScoped(root);
+    expect(readJson(root, "device-install.json")).toEqual(rest);
+  }
+
+  const root = aFolder({ ...oldProfile, "device-install.json": '{"account.keptVaultKeys": "key' });
+  migrateToAccountScoped(root);
+  const kept = readdirSync(root).find((name) => name.startsWith("device-install.json.unreadable"));
+  expect(readFileSync(join(root, kept!), "utf8")).toContain("keptVaultKeys");
+});
 
 test("killed at any moment, the split of an old profile is carried through at the next start", async () => {
   const folders = await killedAtEveryWrite({
@@ -102,12 +120,6 @@ test("an account that already has its list is left alone", () => {
   cpSync(aFolder({ "workspaces.json": list }), join(root, "accounts/ann"), { recursive: true });
   migrateToAccountScoped(root);
   expect(readJson(root, "accounts/ann/workspaces.json")).toEqual(list);
-});
-
-test("a session on the device is never replaced", () => {
-  const root = aFolder({ ...oldProfile, "device-install.json": { "account.session": "mine" } });
-  migrateToAccountScoped(root);
-  expect(readJson(root, "device-install.json")).toEqual({ "account.session": "mine" });
 });
 
 test("a list without accounts stays as it is", () => {

@@ -5,7 +5,7 @@ import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSy
 import { basename, dirname, join } from "node:path";
 import { isSafeId } from "../sharing/workspace-partitions.ts";
 import { errorText } from "../lib/errors.ts";
-import { writeJson } from "../lib/files.ts";
+import { readJson, writeJson } from "../lib/files.ts";
 
 const MIGRATE_FILES = [
   "documents.db",
@@ -27,6 +27,8 @@ const REGISTRY_FILE = "workspaces.json";
 const V2_VERSION = 2;
 
 const SESSION_ID = "account.session";
+/** Says that the old session was taken over. */
+const SESSION_TAKEN_ID = "account.session.taken";
 const DEVICE_CREDENTIALS_FILE = "device-install.json";
 const WORKSPACE_CREDENTIALS_FILE = "mcp-credentials.json";
 const WORKSPACE_KEYS_FILE = "workspace-keys.json";
@@ -111,22 +113,36 @@ export function migrateToAccountScoped(root: string): void {
   renameSync(registryFile, `${registryFile}.v1`);
 }
 
-/** The session once lay with a workspace's secrets; now the device holds it. Entries stay sealed as they are. */
+/**
+ * The session once lay with a workspace's secrets; now the device holds it. Entries stay
+ * sealed as they are. Taken over once only: the old copy stays, and must not sign a user
+ * in again who has left.
+ */
 function migrateSessionToDevice(root: string): void {
   const deviceFile = join(root, DEVICE_CREDENTIALS_FILE);
-  const device = readRecord(deviceFile);
-  if (device[SESSION_ID] !== undefined) return;
-
   const registryFile = join(root, REGISTRY_FILE);
   const registry = readRegistry(registryFile) ?? readRegistry(`${registryFile}.v1`);
   const ids = (registry?.workspaces ?? []).map(({ id }) => id).filter(isSafeId);
+  if (ids.length === 0) return;
+
+  // Kept vault keys may be in it: one that cannot be read is set aside, not written over.
+  const device = recordOf(readJson(deviceFile));
+  if (device[SESSION_TAKEN_ID] !== undefined) return;
+  const take = (session: unknown) =>
+    writeJson(
+      deviceFile,
+      { ...device, [SESSION_ID]: session, [SESSION_TAKEN_ID]: { enc: false, value: "" } },
+      { mode: 0o600 },
+    );
+  if (device[SESSION_ID] !== undefined) return take(device[SESSION_ID]);
+
   const isActive = (id: string) => id === registry?.activeId;
   for (const id of [...ids.filter(isActive), ...ids.filter((other) => !isActive(other))]) {
     const file = join(root, "workspaces", id, WORKSPACE_CREDENTIALS_FILE);
     const session = readRecord(file)[SESSION_ID];
     if (session === undefined) continue;
 
-    writeJson(deviceFile, { ...device, [SESSION_ID]: session }, { mode: 0o600 });
+    take(session);
     if (readRecord(deviceFile)[SESSION_ID] === undefined) {
       throw new Error(
         "session migration aborted: the session did not survive the copy; the legacy copy was not touched",
@@ -193,9 +209,12 @@ function readRegistry(path: string): OldRegistry | undefined {
 /** Empty when missing or unreadable: an old file is never touched for that. */
 function readRecord(path: string): JsonRecord {
   try {
-    const value: unknown = JSON.parse(readFileSync(path, "utf8"));
-    return value && typeof value === "object" && !Array.isArray(value) ? (value as JsonRecord) : {};
+    return recordOf(JSON.parse(readFileSync(path, "utf8")));
   } catch {
     return {};
   }
+}
+
+function recordOf(value: unknown): JsonRecord {
+  return value && typeof value === "object" && !Array.isArray(value) ? (value as JsonRecord) : {};
 }

@@ -54,6 +54,19 @@ async function countResources() {
   return process.getActiveResourcesInfo().filter((name) => !passing.includes(name)).length;
 }
 
+/** Those of the profile. */
+function openFiles(): string[] {
+  if (process.platform !== "linux") return [];
+  const open = readdirSync("/proc/self/fd").map((fd) => {
+    try {
+      return readlinkSync(`/proc/self/fd/${fd}`);
+    } catch {
+      return "";
+    }
+  });
+  return open.filter((path) => path.startsWith(profile));
+}
+
 test("signed out, the window asks and is answered, and the device keeps its settings", async () => {
   await start();
   expect(await page().workspacesList()).toEqual([]);
@@ -93,16 +106,7 @@ test("opening, using and quitting leaves no timer, file or connection open", asy
   await shell.quit();
 
   expect(await countResources()).toBeLessThanOrEqual(before);
-  if (process.platform === "linux") {
-    const open = readdirSync("/proc/self/fd").map((fd) => {
-      try {
-        return readlinkSync(`/proc/self/fd/${fd}`);
-      } catch {
-        return "";
-      }
-    });
-    expect(open.filter((path) => path.startsWith(profile))).toEqual([]);
-  }
+  expect(openFiles()).toEqual([]);
 });
 
 test("the profile is its user's alone, and no file in it can bring another page into the window", async () => {
@@ -114,6 +118,24 @@ test("the profile is its user's alone, and no file in it can bring another page 
   expect(environment.ASSISTANT_SYNC_INTERVAL_MS).toBe("60000");
   expect(shell.windows()[0]!.options.pageUrl).toBeUndefined();
   if (process.platform !== "win32") expect(statSync(profile).mode & 0o777).toBe(0o700);
+  await shell.quit();
+});
+
+test("going from one workspace to another and back leaves nothing of it running", async () => {
+  await start();
+  await signIn();
+  const { id } = (await page().workspacesList())[0]!;
+  await page().workspaceCreate({ name: "Other" });
+  const { activeId } = await page().workspaceState();
+  const thereAndBack = async () => {
+    await page().workspaceSwitch(id);
+    await page().docsCreate({ type: "note", title: "Hello" });
+    await page().workspaceSwitch(activeId!);
+  };
+  await thereAndBack();
+  const before = [await countResources(), openFiles().length];
+  for (let times = 0; times < 4; times++) await thereAndBack();
+  expect([await countResources(), openFiles().length]).toEqual(before);
   await shell.quit();
 });
 

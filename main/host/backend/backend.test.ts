@@ -201,16 +201,22 @@ test("documents that are gone, and conversations that cannot be read, are told o
 test("the account has the workspace exactly as long as its documents can be written", async () => {
   const options = backendOptions(mkdtempSync(join(folder, "bound-")));
   let binding: WorkspaceBinding | undefined;
+  let listeners = 0;
   const accountManager = {
     ...options.accountManager,
     attachWorkspace: (attached: WorkspaceBinding) => void (binding = attached),
     detachWorkspace: () => void binding!.store.create({ type: "note", title: "Last words" }),
+    remoteWrites: {
+      isApplying: () => false,
+      onRoundEnd: () => (listeners++, () => listeners--),
+    },
   };
   const bound = await DesktopBackend.create({ ...options, accountManager });
   binding!.store.create({ type: "note", title: "From afar" });
   expect(bound.documents.list({ type: "note" })).toHaveLength(1);
   await bound.close();
   expect(() => binding!.store.list()).toThrow();
+  expect(listeners).toBe(0);
 
   const store = new DocumentStore(join(options.dataDir, "documents.db"));
   expect(store.list({ type: "note" })).toHaveLength(2);
