@@ -4,13 +4,15 @@
 import { execFile } from "node:child_process";
 import { hostname } from "node:os";
 import { promisify } from "node:util";
+import {
+  exchangeGoogleCode,
+  GOOGLE_AUTH_URL,
+  GOOGLE_TOKEN_URL,
+  type GoogleClient,
+} from "./google-token.ts";
 import { authorizeViaLoopback, type ConsentHost } from "./oauth-consent.ts";
 
 export const GOOGLE_IDENTITY_SCOPES = "openid email profile";
-export const GOOGLE_IDENTITY_AUTH_URL = "https://accounts.google.com/o/oauth2/v2/auth";
-export const GOOGLE_IDENTITY_TOKEN_URL = "https://oauth2.googleapis.com/token";
-
-const EXCHANGE_TIMEOUT_MS = 20_000;
 
 export interface IdentityGrant {
   idToken: string;
@@ -26,11 +28,7 @@ export interface GoogleIdentityOptions {
   tokenUrl?: string;
 }
 
-export interface IdentityClient {
-  clientId: string;
-  clientSecret: string;
-  redirectUri: string;
-}
+export type IdentityClient = GoogleClient & { redirectUri: string };
 
 export function createGoogleIdentitySignIn(
   clientId: string,
@@ -54,7 +52,7 @@ export function buildIdentityAuthUrl(
   clientId: string,
   redirectUri: string,
   state: string,
-  authUrl = GOOGLE_IDENTITY_AUTH_URL,
+  authUrl = GOOGLE_AUTH_URL,
 ): string {
   const query = new URLSearchParams({
     client_id: clientId,
@@ -69,24 +67,10 @@ export function buildIdentityAuthUrl(
 
 export async function exchangeCodeForIdentity(
   code: string,
-  { clientId, clientSecret, redirectUri }: IdentityClient,
-  tokenUrl = GOOGLE_IDENTITY_TOKEN_URL,
+  client: IdentityClient,
+  tokenUrl = GOOGLE_TOKEN_URL,
 ): Promise<IdentityGrant> {
-  const answer = await fetch(tokenUrl, {
-    method: "POST",
-    signal: AbortSignal.timeout(EXCHANGE_TIMEOUT_MS),
-    body: new URLSearchParams({
-      code,
-      client_id: clientId,
-      client_secret: clientSecret,
-      redirect_uri: redirectUri,
-      grant_type: "authorization_code",
-    }),
-  });
-  const body = await answer.text();
-  if (!answer.ok) throw new Error(`Google token exchange failed (${answer.status}): ${body}`);
-
-  const idToken = (JSON.parse(body) as { id_token?: unknown } | null)?.id_token;
+  const { id_token: idToken } = await exchangeGoogleCode(code, client, { tokenUrl });
   if (typeof idToken !== "string" || !idToken) {
     throw new Error("Google didn't return an identity token. Try again, or use your phone number.");
   }

@@ -1,5 +1,7 @@
 // What the browser shows once a sign-in page has sent the user back.
 
+import type { ServerResponse } from "node:http";
+
 export interface LandingPage {
   mark: "done" | "stop";
   heading: string;
@@ -40,4 +42,38 @@ p { margin: 0; color: var(--dim) }
 </body>
 </html>
 `;
+}
+
+/** How a sign-in can end, as the browser shows it. */
+export const CONSENT_PAGES = {
+  done: {
+    mark: "done",
+    heading: "You're signed in",
+    text: "Return to Velmora to carry on. You can close this tab.",
+  },
+  declined: {
+    mark: "stop",
+    heading: "Sign-in cancelled",
+    text: "Nothing was shared with Velmora. You can close this tab.",
+  },
+  failed: {
+    mark: "stop",
+    heading: "Sign-in didn't finish",
+    text: "Return to Velmora to try again. You can close this tab.",
+  },
+  stale: {
+    mark: "stop",
+    heading: "This sign-in link has expired",
+    text: "Start again from Velmora. You can close this tab.",
+  },
+} satisfies Record<string, LandingPage>;
+
+export function sendPage(response: ServerResponse, status: number, page: LandingPage): void {
+  response
+    .writeHead(status, {
+      "content-type": "text/html; charset=utf-8",
+      "cache-control": "no-store",
+      connection: "close",
+    })
+    .end(landingPage(page));
 }

@@ -7,7 +7,7 @@ import type { AddressInfo } from "node:net";
 import type { PendingConsent } from "../../shared/account.ts";
 import { errorText } from "../lib/errors.ts";
 import type { DesktopShell } from "../shell/types.ts";
-import { landingPage, type LandingPage } from "./landing-page.ts";
+import { CONSENT_PAGES, sendPage } from "./landing-page.ts";
 
 export const CONSENT_TIMEOUT_MS = 10 * 60_000;
 export const CONSENT_EXPIRED = "Google sign-in wasn't finished in the browser in time. Try again.";
@@ -38,29 +38,6 @@ interface RunningConsent {
   url?: string;
   cancel: () => void;
 }
-
-const PAGES = {
-  done: {
-    mark: "done",
-    heading: "You're signed in",
-    text: "Return to Velmora to carry on. You can close this tab.",
-  },
-  declined: {
-    mark: "stop",
-    heading: "Sign-in cancelled",
-    text: "Nothing was shared with Velmora. You can close this tab.",
-  },
-  failed: {
-    mark: "stop",
-    heading: "Sign-in didn't finish",
-    text: "Return to Velmora to try again. You can close this tab.",
-  },
-  stale: {
-    mark: "stop",
-    heading: "This sign-in link has expired",
-    text: "Start again from Velmora. You can close this tab.",
-  },
-} satisfies Record<string, LandingPage>;
 
 let running: RunningConsent | undefined;
 const listeners = new Set<(pending: PendingConsent | null) => void>();
@@ -157,24 +134,24 @@ export function authorizeViaLoopback<Result>(
       response.writeHead(204, { connection: "close" }).end();
       return;
     }
-    if (ended || query.get("state") !== state) return respond(response, 400, PAGES.stale);
+    if (ended || query.get("state") !== state) return sendPage(response, 400, CONSENT_PAGES.stale);
     answered = true;
 
     if (error) {
       const declined = error === "access_denied";
-      respond(response, 200, declined ? PAGES.declined : PAGES.failed);
+      sendPage(response, 200, declined ? CONSENT_PAGES.declined : CONSENT_PAGES.failed);
       host.returnToApp();
       return fail(new Error(declined ? CONSENT_CANCELLED : `Google sign-in failed: ${error}`));
     }
 
     try {
       const result = await flow.exchange(code!, redirectUri);
-      if (ended) return respond(response, 200, PAGES.failed);
-      respond(response, 200, PAGES.done);
+      if (ended) return sendPage(response, 200, CONSENT_PAGES.failed);
+      sendPage(response, 200, CONSENT_PAGES.done);
       host.returnToApp();
       end(() => resolve(result));
     } catch (failure) {
-      respond(response, 200, PAGES.failed);
+      sendPage(response, 200, CONSENT_PAGES.failed);
       if (!ended) host.returnToApp();
       fail(failure);
     }
@@ -186,14 +163,4 @@ export function authorizeViaLoopback<Result>(
 function announce(): void {
   const pending = pendingConsent();
   for (const listener of [...listeners]) listener(pending);
-}
-
-function respond(response: ServerResponse, status: number, page: LandingPage): void {
-  response
-    .writeHead(status, {
-      "content-type": "text/html; charset=utf-8",
-      "cache-control": "no-store",
-      connection: "close",
-    })
-    .end(landingPage(page));
 }

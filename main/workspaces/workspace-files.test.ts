@@ -7,6 +7,8 @@ import { killedAtEveryWrite } from "../../tests/stand-ins/killed-process.ts";
 import { fromHex, toHex } from "../crypto/encodings.ts";
 import { openDatabase } from "../store/sqlite.ts";
 import type { LockWithKey } from "../../tests/stand-ins/crash-operations.ts";
+import type { McpServerConfig } from "../../shared/connections.ts";
+import { McpConfigStore } from "../connections/config-store.ts";
 import { WorkspaceManager } from "./registry.ts";
 import { SettingsStore } from "./settings-store.ts";
 import { noteLock, rekeyFolder, WORKSPACE_DBS } from "./workspace-files.ts";
@@ -20,6 +22,12 @@ function aPassword(password: string): LockWithKey {
   return { lock, key: toHex(key) };
 }
 const locks = { plain: null, old: aPassword("old"), new: aPassword("new") };
+
+const connection: McpServerConfig = {
+  id: "files",
+  label: "Files",
+  transport: { type: "stdio", command: "server", env: { TOKEN: "secret" } },
+};
 
 /** An account whose one workspace has a row in each database and a setting. */
 function anAccount(lock: LockWithKey | null): string {
@@ -42,6 +50,7 @@ function anAccount(lock: LockWithKey | null): string {
   ).update({
     maxSteps: 12,
   });
+  new McpConfigStore(join(folder, "mcp.json"), key && settingsCipher(key)).put(connection);
   return root;
 }
 
@@ -70,6 +79,8 @@ function readBack(root: string, candidates: (LockWithKey | null)[]) {
     key && settingsCipher(key),
   );
   expect(settings.get().maxSteps).toBe(12);
+  const connections = new McpConfigStore(join(folder, "mcp.json"), key && settingsCipher(key));
+  expect(connections.list()).toEqual([connection]);
   for (const left of ["rekey", "rekey.json"]) expect(existsSync(join(folder, left))).toBe(false);
   return used;
 }
@@ -102,6 +113,7 @@ test("without the key the files of a protected workspace show nothing", () => {
     expect(() => openDatabase(join(folder, name), fromHex(locks.new.key))).toThrow();
   }
   expect(readFileSync(join(folder, "settings.json"), "utf8")).not.toContain("maxSteps");
+  expect(readFileSync(join(folder, "mcp.json"), "utf8")).not.toContain("TOKEN");
 });
 
 test("a change that cannot be made leaves everything as it was", () => {

@@ -19,6 +19,7 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { errorText } from "../lib/errors.ts";
+import { CONNECTIONS_FILE, McpConfigStore } from "../connections/config-store.ts";
 import { readIfThere, readJson, writeFileAtomic, writeJson } from "../lib/files.ts";
 import { openDatabase, type SqlDriver } from "../store/sqlite.ts";
 import { settingsCipher, type WorkspaceLock } from "./workspace-lock.ts";
@@ -73,6 +74,7 @@ export function rekeyFolder(folder: string, rekeying: Rekeying): void {
   try {
     mkdirSync(side);
     rekeySettings(folder, side, oldKey, newKey);
+    rekeyConnections(folder, side, oldKey, newKey);
     for (const name of WORKSPACE_DBS.filter((name) => existsSync(join(folder, name)))) {
       copyClosedDatabase(join(folder, name), join(side, name), oldKey);
       rekeyDatabase(join(side, name), oldKey, newKey);
@@ -160,6 +162,13 @@ function rekeySettings(folder: string, side: string, oldKey?: Uint8Array, newKey
   }
   const sealed = newKey ? settingsCipher(newKey).encrypt(text) : text;
   writeFileAtomic(join(side, SETTINGS_FILE), sealed);
+}
+
+function rekeyConnections(folder: string, side: string, oldKey?: Uint8Array, newKey?: Uint8Array) {
+  if (!existsSync(join(folder, CONNECTIONS_FILE))) return;
+  const storeIn = (place: string, key?: Uint8Array) =>
+    new McpConfigStore(join(place, CONNECTIONS_FILE), key && settingsCipher(key));
+  storeIn(side, newKey).replaceAll(storeIn(folder, oldKey).list());
 }
 
 function rawKey(key: Uint8Array): string {

@@ -1,0 +1,26 @@
+// How a saved connection says that it is the built-in Google Calendar one.
+
+import type { McpServerConfig } from "../../../shared/connections.ts";
+import {
+  GOOGLE_CALENDAR_ID,
+  GOOGLE_CALENDAR_SCOPE,
+} from "../../connections/google-calendar-auth.ts";
+
+export const GOOGLE_CALENDAR_API = "https://www.googleapis.com/calendar/v3";
+
+export function googleCalendarConfig(
+  id = GOOGLE_CALENDAR_ID,
+  label = "Google Calendar",
+): McpServerConfig {
+  return {
+    id,
+    label,
+    // A mark only: nothing there speaks the protocol of tool servers.
+    transport: { type: "http", url: `${GOOGLE_CALENDAR_API}/` },
+    auth: { kind: "oauth", scopes: [GOOGLE_CALENDAR_SCOPE] },
+  };
+}
+
+export function isGoogleCalendarConfig({ transport }: McpServerConfig): boolean {
+  return transport.type === "http" && transport.url.startsWith(`${GOOGLE_CALENDAR_API}/`);
+}

@@ -1,0 +1,195 @@
+// Requests to Google Calendar, and the few lookups that every tool needs. What Google
+// refuses is told apart from what went wrong on the way: only the latter may have happened
+// all the same, and only that is worth another try.
+
+import { textsOf } from "../../tools/arguments.ts";
+import { errorText } from "../../lib/errors.ts";
+import { PluginError } from "../../lib/retry.ts";
+import { deviceTimeZone } from "../../../shared/time.ts";
+import type { GoogleTokens } from "../../connections/google-calendar-auth.ts";
+import { GOOGLE_CALENDAR_API } from "./config.ts";
+import type { GoogleCalendarRow, GoogleEvent, ToolInput } from "./types.ts";
+import { dayOfWeek } from "./zones.ts";
+
+const REQUEST_TIMEOUT_MS = 30_000;
+const PAGE_LIMIT = 50;
+
+export type Query = Record<string, string | string[] | undefined>;
+
+/** Google has refused the request. */
+export class GoogleRefusal extends PluginError {
+  readonly status: number;
+
+  constructor(message: string, status: number) {
+    super(message);
+    this.status = status;
+  }
+}
+
+export interface GoogleApiOptions {
+  tokens: GoogleTokens;
+  fetch?: typeof fetch;
+}
+
+export class GoogleApi {
+  readonly #tokens: GoogleTokens;
+  readonly #fetch: typeof fetch;
+
+  constructor({ tokens, fetch: send = fetch }: GoogleApiOptions) {
+    this.#tokens = tokens;
+    this.#fetch = send;
+  }
+
+  /** Undefined for an empty answer. */
+  async request<Answer = unknown>(
+    method: string,
+    path: string,
+    query: Query = {},
+    body?: unknown,
+  ): Promise<Answer> {
+    let response = await this.#send(method, path, query, body);
+    if (response.status === 401) {
+      await response.body?.cancel();
+      this.#tokens.invalidate?.();
+      response = await this.#send(method, path, query, body);
+    }
+    const text = response.status === 204 ? "" : await response.text();
+    if (response.ok) return (text ? JSON.parse(text) : undefined) as Answer;
+
+    const message = `Google Calendar ${method} ${path} failed (${response.status}): ${errorDetail(text)}`;
+    if (response.status >= 400 && response.status < 500) {
+      throw new GoogleRefusal(message, response.status);
+    }
+    throw new Error(message);
+  }
+
+  async pages<Item>(path: string, query: Query = {}): Promise<Item[]> {
+    const items: Item[] = [];
+    let pageToken: string | undefined;
+    for (let page = 0; page < PAGE_LIMIT; page++) {
+      const answer = await this.request<{ items?: Item[]; nextPageToken?: string }>("GET", path, {
+        ...query,
+        pageToken,
+      });
+      items.push(...(answer.items ?? []));
+      pageToken = answer.nextPageToken;
+      if (!pageToken) break;
+    }
+    return items;
+  }
+
+  calendarList(): Promise<GoogleCalendarRow[]> {
+    return this.pages("/users/me/calendarList");
+  }
+
+  /** The ids of calendars named by id or by name; the main one when none is named. */
+  async calendarIdsFor(raw: unknown): Promise<string[]> {
+    const given = stringList(raw) ?? [];
+    const named = given.length ? given : ["primary"];
+    const isId = (value: string) => value === "primary" || value.includes("@");
+    if (named.every(isId)) return named;
+
+    const rows = await this.calendarList();
+    const byName = (name: string, field: "summary" | "summaryOverride") =>
+      rows.find((row) => row[field]?.toLowerCase() === name.toLowerCase());
+    return named.map((value) => {
+      if (isId(value)) return value;
+      const row =
+        rows.find(({ id }) => id === value) ??
+        byName(value, "summaryOverride") ??
+        byName(value, "summary");
+      // Unknown names stay, so that Google's refusal carries them.
+      return row?.id ?? value;
+    });
+  }
+
+  async calendarFor(raw: unknown): Promise<string> {
+    const [id] = await this.calendarIdsFor(filled(raw) ?? "primary");
+    return id ?? "primary";
+  }
+
+  async #send(method: string, path: string, query: Query, body: unknown): Promise<Response> {
+    const url = new URL(GOOGLE_CALENDAR_API + path);
+    for (const [name, value] of Object.entries(query)) {
+      for (const single of textsOf(value) ?? []) url.searchParams.append(name, single);
+    }
+    const token = await this.#tokens.accessToken();
+    return this.#fetch(url, {
+      method,
+      signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+      headers: {
+        authorization: `Bearer ${token}`,
+        ...(body !== undefined && { "content-type": "application/json" }),
+      },
+      ...(body !== undefined && { body: JSON.stringify(body) }),
+    });
+  }
+}
+
+function errorDetail(text: string): string {
+  try {
+    const { error } = JSON.parse(text) as { error?: string | { message?: string } };
+    const detail = typeof error === "string" ? error : error?.message;
+    if (detail) return detail;
+  } catch {
+    // A page of some server on the way.
+  }
+  return text.slice(0, 300);
+}
+
+export function eventsPath(calendarId: string): string {
+  return `/calendars/${encodeURIComponent(calendarId)}/events`;
+}
+
+export function eventPath(calendarId: string, eventId: string): string {
+  return `${eventsPath(calendarId)}/${encodeURIComponent(eventId)}`;
+}
+
+/** The event as Google gave it, with what the model would have to work out. */
+export function decorate(row: GoogleEvent | undefined, calendarId: string) {
+  const zone = deviceTimeZone();
+  const startDayOfWeek = dayOfWeek(row?.start, zone);
+  const endDayOfWeek = dayOfWeek(row?.end, zone);
+  return {
+    ...row,
+    calendarId,
+    ...(startDayOfWeek && { startDayOfWeek }),
+    ...(endDayOfWeek && { endDayOfWeek }),
+  };
+}
+
+/** A text that says something. */
+export function filled(value: unknown): string | undefined {
+  return typeof value === "string" && value ? value : undefined;
+}
+
+/** Models write lists as lists, as one text, or as a text that looks like a list. */
+export function stringList(raw: unknown): string[] | undefined {
+  if (Array.isArray(raw)) return raw.filter((item) => filled(item) !== undefined) as string[];
+  const text = filled(raw)?.trim();
+  if (!text) return undefined;
+  if (text.startsWith("[") && text.endsWith("]")) {
+    try {
+      const list: unknown = JSON.parse(text.replaceAll("'", '"'));
+      if (Array.isArray(list)) return list.filter((item) => typeof item === "string");
+    } catch {
+      // Then it is a name with brackets.
+    }
+  }
+  return [text];
+}
+
+export function requireEventId(tool: string, args: ToolInput): string {
+  const id = filled(args.eventId);
+  if (!id) throw new PluginError(`${tool} needs an eventId`);
+  return id;
+}
+
+/** Runs a step that reads the model's input: what fails there would fail again. */
+export function invalid<Result>(build: () => Result): Result {
+  try {
+    return build();
+  } catch (error) {
+    throw error instanceof PluginError ? error : new PluginError(errorText(error));
+  }
+}

@@ -1,0 +1,171 @@
+// Google Calendar in the shape of a tool server's connection, without a server: the host
+// lists it, the agent calls its tools, and the mirror reads its events as anybody else's.
+
+import type { ConnectionInfo, McpServerConfig } from "../../../shared/connections.ts";
+import type { GoogleTokens } from "../../connections/google-calendar-auth.ts";
+import type { McpConnectionLike, McpToolInfo } from "../../connections/types.ts";
+import { debug } from "../../lib/debug.ts";
+import { errorText } from "../../lib/errors.ts";
+import { PluginError } from "../../lib/retry.ts";
+import { googleCalendarConfig } from "./config.ts";
+import { EventWrites } from "./event-writes.ts";
+import {
+  decorate,
+  eventPath,
+  eventsPath,
+  filled,
+  GoogleApi,
+  invalid,
+  requireEventId,
+  stringList,
+} from "./google-api.ts";
+import { freeBusy } from "./overlaps.ts";
+import type { SplitSeams } from "./series-split.ts";
+import { GOOGLE_CALENDAR_TOOLS } from "./tools.ts";
+import type { GoogleEvent, ToolInput } from "./types.ts";
+import { boundIn, currentTime, toRfc3339 } from "./zones.ts";
+
+export interface GoogleCalendarOptions {
+  id: string;
+  label: string;
+  tokens: GoogleTokens;
+  fetch?: typeof fetch;
+  /** The clock, and how the steps of a longer change wait between tries. */
+  seams?: SplitSeams;
+}
+
+export class GoogleCalendarConnection implements McpConnectionLike {
+  readonly config: McpServerConfig;
+  readonly paginatedEventList = true;
+  readonly #api: GoogleApi;
+  readonly #writes: EventWrites;
+  #status: ConnectionInfo["status"] = "disconnected";
+  #error: string | undefined;
+
+  constructor({ id, label, tokens, fetch: send, seams }: GoogleCalendarOptions) {
+    this.config = googleCalendarConfig(id, label);
+    this.#api = new GoogleApi({ tokens, ...(send && { fetch: send }) });
+    this.#writes = new EventWrites(this.#api, seams);
+  }
+
+  get status(): ConnectionInfo["status"] {
+    return this.#status;
+  }
+
+  get error(): string | undefined {
+    return this.#error;
+  }
+
+  get tools(): readonly McpToolInfo[] {
+    return this.#status === "connected" ? GOOGLE_CALENDAR_TOOLS : [];
+  }
+
+  async connect(): Promise<void> {
+    this.#status = "connecting";
+    this.#error = undefined;
+    try {
+      await this.#api.request("GET", "/users/me/calendarList", { maxResults: "1" });
+      this.#status = "connected";
+    } catch (error) {
+      this.#status = "error";
+      this.#error = errorText(error);
+      throw error;
+    }
+    this.#finishEarlierChanges().catch((error: unknown) => {
+      debug("calendar", () => `looking for unfinished changes failed: ${errorText(error)}`);
+    });
+  }
+
+  async close(): Promise<void> {
+    if (this.#status !== "error") this.#status = "disconnected";
+  }
+
+  async callTool(name: string, args: ToolInput): Promise<unknown> {
+    if (this.#status !== "connected") throw new Error("Google Calendar is not connected");
+    await this.#writes.splits.finishOpen();
+    const api = this.#api;
+    switch (name) {
+      case "list-calendars":
+        return { calendars: await api.calendarList() };
+      case "list-events":
+        return { events: await this.#listEvents(args) };
+      case "search-events": {
+        const query = filled(args.query);
+        if (!query) throw new PluginError("search-events needs a query");
+        const events = await this.#listEvents(args, query);
+        return { events, totalCount: events.length };
+      }
+      case "get-event": {
+        const eventId = requireEventId(name, args);
+        const calendarId = await api.calendarFor(args.calendarId);
+        const event = await api.request<GoogleEvent>("GET", eventPath(calendarId, eventId));
+        return { event: decorate(event, calendarId) };
+      }
+      case "list-colors":
+        return this.#listColors();
+      case "create-event":
+        return this.#writes.createEvent(args);
+      case "create-events":
+        return this.#writes.createEvents(args);
+      case "update-event":
+        return this.#writes.updateEvent(args);
+      case "delete-event":
+        return this.#writes.deleteEvent(args);
+      case "respond-to-event":
+        return this.#writes.respond(args);
+      case "get-freebusy":
+        return freeBusy(api, args);
+      case "get-current-time":
+        return invalid(() => currentTime(filled(args.timeZone)));
+      default:
+        throw new PluginError(`Unknown Google Calendar tool "${name}"`);
+    }
+  }
+
+  async #listEvents(args: ToolInput, q?: string) {
+    const zone = filled(args.timeZone);
+    const bound = (value: unknown) => {
+      const given = filled(value);
+      return given && invalid(() => (zone ? boundIn(given, zone) : toRfc3339(given)));
+    };
+    const query = {
+      singleEvents: "true",
+      orderBy: "startTime",
+      maxResults: "2500",
+      timeMin: bound(args.timeMin),
+      timeMax: bound(args.timeMax),
+      timeZone: zone,
+      q,
+      privateExtendedProperty: stringList(args.privateExtendedProperty),
+      sharedExtendedProperty: stringList(args.sharedExtendedProperty),
+    };
+    const events: ReturnType<typeof decorate>[] = [];
+    for (const calendarId of await this.#api.calendarIdsFor(args.calendarId)) {
+      const rows = await this.#api.pages<GoogleEvent>(eventsPath(calendarId), query);
+      for (const row of rows) events.push(decorate(row, calendarId));
+    }
+    return events;
+  }
+
+  async #listColors() {
+    type Colours = Record<string, { background?: string; foreground?: string }>;
+    const answer = await this.#api.request<{ event?: Colours; calendar?: Colours }>(
+      "GET",
+      "/colors",
+    );
+    const plain = (colours: Colours = {}) =>
+      Object.fromEntries(
+        Object.entries(colours).map(([id, { background = "", foreground = "" }]) => [
+          id,
+          { background, foreground },
+        ]),
+      );
+    return { event: plain(answer.event), calendar: plain(answer.calendar) };
+  }
+
+  async #finishEarlierChanges(): Promise<void> {
+    const calendars = await this.#api.calendarList();
+    const own = calendars.filter(({ accessRole }) => /^(owner|writer)$/.test(accessRole ?? ""));
+    await this.#writes.splits.findOpen(own.flatMap(({ id }) => id ?? []));
+  }
+}

@@ -1,0 +1,228 @@
+// Repeat rules of a series that is cut in two or moved to other days. A series repeats by
+// the wall clock of its own zone: "one day earlier" is a step on that clock, which on the
+// days of a clock change is not 24 hours.
+
+import { PluginError } from "../../lib/retry.ts";
+import type { GoogleTime } from "./types.ts";
+import {
+  addDays,
+  instantMs,
+  naiveMs,
+  utcText,
+  wallClockMs,
+  wallText,
+  zonedInstant,
+} from "./zones.ts";
+
+const RULE = "RRULE:";
+const WEEKDAYS = ["SU", "MO", "TU", "WE", "TH", "FR", "SA"];
+const DAY_MS = 86_400_000;
+
+/** "20260701T140000Z" */
+export function basicUtc(ms: number): string {
+  return new Date(ms).toISOString().replace(/[-:]|\.\d+/g, "");
+}
+
+/** The occurrence's id: Google names it after the day or the instant the rule gives it. */
+export function googleInstanceId(seriesId: string, originalStart: GoogleTime, zone: string) {
+  const { date } = originalStart;
+  const ms = instantMs(originalStart, zone);
+  if (Number.isNaN(ms)) throw new PluginError("originalStartTime must be a date or a time");
+  return `${seriesId}_${date ? date.replaceAll("-", "") : basicUtc(ms)}`;
+}
+
+const INSTANCE_END = /_\d{8}(T\d{6}Z)?$/;
+
+export function isInstanceId(id: string): boolean {
+  return INSTANCE_END.test(id);
+}
+
+export function seriesIdOf(id: string): string {
+  return id.replace(INSTANCE_END, "");
+}
+
+/** The rules without the occurrence that starts then and all after it. */
+export function truncateRecurrence(rules: readonly string[], from: GoogleTime, zone: string) {
+  if (!rules.some((rule) => rule.startsWith(RULE))) {
+    throw new PluginError("No RRULE found in recurrence rules");
+  }
+  return rules.map((rule) => {
+    if (!rule.startsWith(RULE)) return rule;
+    const until = from.date
+      ? addDays(from.date, -1).replaceAll("-", "")
+      : basicUtc(lastBefore(rule, from, zone));
+    return withEnd(rule, `UNTIL=${until}`);
+  });
+}
+
+function lastBefore(rule: string, from: GoogleTime, zone: string): number {
+  // With several occurrences on a day, one may stand anywhere in the day before.
+  if (/FREQ=(HOURLY|MINUTELY|SECONDLY)|BYHOUR=|BYMINUTE=/.test(rule)) {
+    return instantMs(from, zone) - 1000;
+  }
+  const slot = slotOf(from, zone);
+  return Date.parse(zonedInstant(wallText(slot.wallMs - DAY_MS), slot.zone));
+}
+
+function withEnd(rule: string, end: string): string {
+  const parts = rule.slice(RULE.length).split(";");
+  return RULE + [...parts.filter((part) => !/^(UNTIL|COUNT)=/.test(part)), end].join(";");
+}
+
+/** How many occurrences the rule has in all, when it counts them. */
+export function countOf(rules: readonly string[]): number | undefined {
+  const count = rules.map((rule) => /^RRULE:.*\bCOUNT=(\d+)/.exec(rule)?.[1]).find(Boolean);
+  return count === undefined ? undefined : Number(count);
+}
+
+export function withCount(rules: readonly string[], count: number): string[] {
+  return rules.map((rule) => (rule.startsWith(RULE) ? withEnd(rule, `COUNT=${count}`) : rule));
+}
+
+/** When an occurrence starts, on the clock that its series repeats by. */
+export interface Slot {
+  /** The wall time as if it were UTC. */
+  wallMs: number;
+  isDay: boolean;
+  zone: string;
+}
+
+export function slotOf(time: GoogleTime, zone: string): Slot {
+  const ownZone = time.timeZone || zone;
+  const ms = instantMs(time, ownZone);
+  if (Number.isNaN(ms)) throw new PluginError(`"${time.dateTime ?? time.date}" is not a time`);
+  const isDay = Boolean(time.date);
+  return { wallMs: isDay ? ms : wallClockMs(ms, ownZone), isDay, zone: ownZone };
+}
+
+/** A time that was given on another clock, on the one of the series. */
+export function slotIn(time: GoogleTime, readIn: string, zone: string): Slot {
+  if (time.date) return slotOf(time, zone);
+  const ms = instantMs(time, readIn);
+  return slotOf({ dateTime: Number.isNaN(ms) ? time.dateTime : utcText(ms) }, zone);
+}
+
+/** The time object of a slot; the zone goes along, since a series needs one. */
+export function timeOf({ wallMs, isDay, zone }: Slot): GoogleTime {
+  if (isDay) return { date: wallText(wallMs).slice(0, 10) };
+  return { dateTime: wallText(wallMs), timeZone: zone };
+}
+
+/**
+ * The rules of a series whose occurrences move: a Monday meeting that moves to Tuesday
+ * repeats on Tuesdays, still ends with the same week, and skips what was cancelled.
+ */
+export function movedRecurrence(rules: readonly string[], from: Slot, to: Slot): string[] {
+  if (from.wallMs === to.wallMs && from.isDay === to.isDay && from.zone === to.zone) {
+    return [...rules];
+  }
+  return rules.map((rule) => {
+    if (rule.startsWith(RULE)) return movedRule(rule, from, to);
+    const [name = ""] = rule.split(/[;:]/, 1);
+    const moved = datesOf(rule).map((date) => movedStamp(dayOf(date, from), from, to));
+    return `${name}${to.isDay ? ";VALUE=DATE" : ""}:${moved.join(",")}`;
+  });
+}
+
+/** How many of the rule's own dates before an occurrence are struck out of the series. */
+export function excludedBefore(rules: readonly string[], first: Slot): number {
+  return rules
+    .filter((rule) => rule.startsWith("EXDATE"))
+    .flatMap((rule) => datesOf(rule))
+    .filter((date) => dayOf(date, first) < dayNumber(first.wallMs)).length;
+}
+
+function datesOf(rule: string): string[] {
+  return /:(.*)$/.exec(rule)?.[1]?.split(",") ?? [];
+}
+
+function dayNumber(ms: number): number {
+  return Math.floor(ms / DAY_MS);
+}
+
+/** The day of a date in a rule, on the clock of the series. */
+function dayOf(stamp: string, { zone }: Slot): number {
+  return dayNumber(wallOf(stamp, zone));
+}
+
+function wallOf(stamp: string, zone: string): number {
+  const text = stamp.replace(
+    /^(\d{4})(\d{2})(\d{2})(?:T(\d{2})(\d{2})(\d{2})(Z)?)?$/,
+    (_, ...parts: (string | undefined)[]) => {
+      const [year, month, day, hour = "00", minute = "00", second = "00"] = parts;
+      return `${year}-${month}-${day}T${hour}:${minute}:${second}`;
+    },
+  );
+  const ms = naiveMs(text);
+  return stamp.endsWith("Z") ? wallClockMs(ms, zone) : ms;
+}
+
+/** An occurrence of that old day, written as the moved series has it. */
+function movedStamp(day: number, from: Slot, to: Slot): string {
+  const newDay = day + dayNumber(to.wallMs) - dayNumber(from.wallMs);
+  const wallMs = newDay * DAY_MS + (to.wallMs % DAY_MS);
+  if (to.isDay) return basicUtc(wallMs).slice(0, 8);
+  return basicUtc(Date.parse(zonedInstant(wallText(wallMs), to.zone)));
+}
+
+function movedRule(rule: string, from: Slot, to: Slot): string {
+  const parts = rule
+    .slice(RULE.length)
+    .split(";")
+    .map((part) => part.split("=") as [string, string]);
+  const frequency = parts.find(([name]) => name === "FREQ")?.[1];
+  const days = dayNumber(to.wallMs) - dayNumber(from.wallMs);
+  const moved = parts.map(([name, value]): [string, string] => {
+    if (name === "UNTIL") return [name, movedUntil(value, from, to)];
+    return [name, days === 0 ? value : movedPart(name, value, frequency, days, to)];
+  });
+  return RULE + moved.map((part) => part.join("=")).join(";");
+}
+
+/** The end names the last day on which an occurrence could start. */
+function movedUntil(until: string, from: Slot, to: Slot): string {
+  const wallMs = wallOf(until, from.zone);
+  const endsBefore = until.length > 8 && wallMs % DAY_MS < from.wallMs % DAY_MS;
+  return movedStamp(dayNumber(wallMs) - (endsBefore ? 1 : 0), from, to);
+}
+
+function movedPart(
+  name: string,
+  value: string,
+  frequency: string | undefined,
+  days: number,
+  to: Slot,
+): string {
+  const date = new Date(to.wallMs);
+  const isSingle = !value.includes(",");
+  if (name === "BYDAY" && frequency === "WEEKLY") {
+    const shifted = (day: string) => WEEKDAYS[(WEEKDAYS.indexOf(day) + (days % 7) + 7) % 7];
+    return value.split(",").map(shifted).join(",");
+  }
+  const place = /^([+-]?\d+)[A-Z]{2}$/.exec(value)?.[1];
+  if (name === "BYDAY" && place) {
+    return `${placeInMonth(Number(place), date)}${WEEKDAYS[date.getUTCDay()]}`;
+  }
+  if (name === "BYMONTHDAY" && isSingle && !value.startsWith("-")) return `${date.getUTCDate()}`;
+  if (name === "BYMONTH" && isSingle) return `${date.getUTCMonth() + 1}`;
+  if (!name.startsWith("BY")) return value;
+  throw new PluginError(
+    "It isn't clear on which days this series repeats once it has moved. Give its new recurrence as well.",
+  );
+}
+
+/** A last Friday stays a last one where the new day is one. */
+function placeInMonth(place: number, date: Date): number {
+  const day = date.getUTCDate();
+  const days = new Date(Date.UTC(date.getUTCFullYear(), date.getUTCMonth() + 1, 0)).getUTCDate();
+  return place < 0 && day + 7 > days ? -1 : Math.ceil(day / 7);
+}
+
+/** Leaves these occurrences out of a series. */
+export function exceptionDates(starts: readonly GoogleTime[], zone: string): string[] {
+  return starts.map((start) =>
+    start.date
+      ? `EXDATE;VALUE=DATE:${start.date.replaceAll("-", "")}`
+      : `EXDATE:${basicUtc(instantMs(start, zone))}`,
+  );
+}

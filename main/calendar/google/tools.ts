@@ -1,0 +1,248 @@
+// What the model reads of the Google Calendar tools. Their names are those that calendar
+// tool servers use, so the mirror and the agent's own event tools call either alike.
+
+import type { JsonSchema } from "../../../shared/agent.ts";
+import type { McpToolInfo } from "../../connections/types.ts";
+
+const text = (description?: string): JsonSchema => ({
+  type: "string",
+  ...(description && { description }),
+});
+const choice = (values: string[], description?: string): JsonSchema => ({
+  type: "string",
+  enum: values,
+  ...(description && { description }),
+});
+const list = (items: JsonSchema, description?: string): JsonSchema => ({
+  type: "array",
+  items,
+  ...(description && { description }),
+});
+const object = (
+  properties: Record<string, JsonSchema>,
+  required: string[] = [],
+  description?: string,
+): JsonSchema => ({
+  type: "object",
+  properties,
+  ...(required.length && { required }),
+  ...(description && { description }),
+});
+const flag = (description?: string): JsonSchema => ({
+  type: "boolean",
+  ...(description && { description }),
+});
+const anyObject = (description?: string): JsonSchema => ({
+  type: "object",
+  additionalProperties: true,
+  ...(description && { description }),
+});
+
+const time = (label: string) =>
+  text(
+    `${label}: '2026-01-01T10:00:00' (read in timeZone), or '2026-01-01' for all-day (an end date is exclusive). For a zone on this field alone, a JSON object: '{"dateTime": "2026-01-01T10:00:00", "timeZone": "America/Los_Angeles"}'.`,
+  );
+
+const calendarIds: JsonSchema = {
+  anyOf: [{ type: "string" }, { type: "array", items: { type: "string" } }],
+  description:
+    "Calendar ids or names: 'primary', an e-mail-style calendar id, a calendar name such as 'Work', or an array of them. Defaults to the primary calendar.",
+};
+const calendarId = text("Calendar id; 'primary' for the main calendar.");
+const eventId = text();
+const timeZone = text("IANA zone, e.g. America/Los_Angeles. Defaults to this device's zone.");
+const timeMin = text("Start of the window, ISO 8601 ('2026-01-01T00:00:00').");
+const timeMax = text("End of the window, ISO 8601 ('2026-01-31T23:59:59').");
+const updates = (description: string) => choice(["all", "externalOnly", "none"], description);
+const sendUpdates = updates("Who Google emails about the change.");
+const calendarsToCheck = list(text(), "Calendars to check for overlaps; defaults to the target.");
+const originalStartTime = text("The occurrence's original start, for thisEventOnly.");
+const responses = ["needsAction", "declined", "tentative", "accepted"];
+
+const eventFields: Record<string, JsonSchema> = {
+  summary: text("Title."),
+  description: text(),
+  location: text(),
+  timeZone,
+  attendees: list(
+    object(
+      {
+        email: text(),
+        displayName: text(),
+        optional: flag(),
+        responseStatus: choice(responses),
+        comment: text(),
+        additionalGuests: { type: "integer" },
+      },
+      ["email"],
+    ),
+    "Guests.",
+  ),
+  colorId: text("Event colour id; see list-colors."),
+  reminders: object(
+    {
+      useDefault: flag(),
+      overrides: list(object({ method: choice(["email", "popup"]), minutes: { type: "integer" } })),
+    },
+    [],
+    "Reminders: { useDefault: false, overrides: [{ method: 'popup' | 'email', minutes: 10 }] }.",
+  ),
+  recurrence: list(text(), "RFC 5545 rules, e.g. ['RRULE:FREQ=WEEKLY;COUNT=5']."),
+  transparency: choice(
+    ["opaque", "transparent"],
+    "'opaque' blocks time; 'transparent' shows as free.",
+  ),
+  visibility: choice(["default", "public", "private", "confidential"]),
+  guestsCanInviteOthers: flag(),
+  guestsCanModify: flag(),
+  guestsCanSeeOtherGuests: flag(),
+  anyoneCanAddSelf: flag(),
+  conferenceData: anyObject(
+    "Add a Google Meet link with { createRequest: { requestId: '<unique>', conferenceSolutionKey: { type: 'hangoutsMeet' } } }.",
+  ),
+  extendedProperties: anyObject("{ private: {k: v}, shared: {k: v} }."),
+  attachments: list(object({ fileUrl: text(), title: text(), mimeType: text() })),
+  sendUpdates,
+};
+
+function tool(
+  name: string,
+  description: string,
+  properties: Record<string, JsonSchema>,
+  required?: string[],
+): McpToolInfo {
+  return { name, description, inputSchema: object(properties, required) };
+}
+
+const filters = list(text(), "key=value filters.");
+
+export const GOOGLE_CALENDAR_TOOLS: readonly McpToolInfo[] = [
+  tool(
+    "list-calendars",
+    "List every Google calendar this account can see, with its colour, time zone and which is primary.",
+    {},
+  ),
+  tool(
+    "list-events",
+    "List events across one or more calendars in a time window. Recurring events are expanded into individual occurrences (each with its own id and the series' recurringEventId).",
+    {
+      calendarId: calendarIds,
+      timeMin,
+      timeMax,
+      timeZone,
+      privateExtendedProperty: filters,
+      sharedExtendedProperty: filters,
+    },
+  ),
+  tool(
+    "search-events",
+    "Free-text search (title, description, location, attendees) across calendars in a time window.",
+    { calendarId: calendarIds, query: text(), timeMin, timeMax, timeZone },
+    ["query"],
+  ),
+  tool("get-event", "Fetch one event by id.", { calendarId, eventId }, ["eventId"]),
+  tool(
+    "list-colors",
+    "The colour ids available for events and calendars, with their hex values.",
+    {},
+  ),
+  tool(
+    "create-event",
+    "Create an event. Refuses an exact duplicate of an existing event unless allowDuplicates is true, and reports overlapping events as conflicts.",
+    {
+      calendarId,
+      eventId: text("Optional custom id (base32hex: a-v, 0-9; 5-1024 chars)."),
+      start: time("Start"),
+      end: time(
+        "End (defaults to an hour after a timed start, or the next day for an all-day one)",
+      ),
+      ...eventFields,
+      eventType: choice(["default", "focusTime", "outOfOffice", "workingLocation"]),
+      focusTimeProperties: anyObject(),
+      outOfOfficeProperties: anyObject(),
+      workingLocationProperties: anyObject(),
+      calendarsToCheck,
+      duplicateSimilarityThreshold: {
+        type: "number",
+        description: "0-1; matches above it are reported. Default 0.7.",
+      },
+      allowDuplicates: flag("Create even when an exact duplicate exists."),
+    },
+    ["summary", "start"],
+  ),
+  tool(
+    "create-events",
+    "Create up to 50 events in one call. Top-level calendarId / timeZone / sendUpdates are defaults each event can override.",
+    {
+      calendarId,
+      timeZone,
+      sendUpdates,
+      events: list(
+        object({ calendarId, start: time("Start"), end: time("End"), ...eventFields }, [
+          "summary",
+          "start",
+        ]),
+      ),
+    },
+    ["events"],
+  ),
+  tool(
+    "update-event",
+    "Change an event; only the fields you pass are modified. For a recurring event, modificationScope picks 'thisEventOnly' (needs originalStartTime), 'thisAndFollowing' (needs futureStartDate) or 'all'.",
+    {
+      calendarId,
+      eventId,
+      start: time("New start"),
+      end: time("New end"),
+      ...eventFields,
+      modificationScope: choice(["thisEventOnly", "thisAndFollowing", "all"]),
+      originalStartTime,
+      futureStartDate: text("First occurrence to change, for thisAndFollowing."),
+      checkConflicts: flag("Report overlaps when the time changes (default true)."),
+      calendarsToCheck,
+    },
+    ["eventId"],
+  ),
+  tool(
+    "delete-event",
+    "Delete an event.",
+    {
+      calendarId,
+      eventId,
+      sendUpdates: updates("Who is told it was cancelled (default all)."),
+    },
+    ["eventId"],
+  ),
+  tool(
+    "get-freebusy",
+    "Busy intervals for calendars over a window of at most three months.",
+    {
+      calendars: list(object({ id: text() }, ["id"])),
+      timeMin,
+      timeMax,
+      timeZone,
+      groupExpansionMax: { type: "integer" },
+      calendarExpansionMax: { type: "integer" },
+    },
+    ["calendars", "timeMin", "timeMax"],
+  ),
+  tool(
+    "get-current-time",
+    "The current date and time, with offset and weekday, in a zone (default this device's).",
+    { timeZone },
+  ),
+  tool(
+    "respond-to-event",
+    "RSVP to an invitation: accepted, declined, tentative or needsAction, with an optional note.",
+    {
+      calendarId,
+      eventId,
+      response: choice(["accepted", "declined", "tentative", "needsAction"]),
+      comment: text(),
+      modificationScope: choice(["thisEventOnly", "all"]),
+      originalStartTime,
+      sendUpdates: updates("Who Google emails about the response (default none)."),
+    },
+    ["eventId", "response"],
+  ),
+];

@@ -1,0 +1,141 @@
+// Wall times in any zone of the world, and the forms in which Google reads them.
+
+import { deviceTimeZone, hasZone, isDateOnly, timeMs, toLocalIso } from "../../../shared/time.ts";
+import type { GoogleTime } from "./types.ts";
+
+const DAY_MS = 86_400_000;
+const formats = new Map<string, Intl.DateTimeFormat>();
+
+/** Throws for a zone that the platform does not know. */
+function formatFor(zone: string): Intl.DateTimeFormat {
+  let format = formats.get(zone);
+  if (!format) {
+    format = new Intl.DateTimeFormat("en-US", {
+      timeZone: zone,
+      hourCycle: "h23",
+      year: "numeric",
+      month: "numeric",
+      day: "numeric",
+      hour: "numeric",
+      minute: "numeric",
+      second: "numeric",
+    });
+    formats.set(zone, format);
+  }
+  return format;
+}
+
+/** The zone's calendar date and time at an instant, as if that were a UTC time. */
+export function wallClockMs(ms: number, zone: string): number {
+  const fields: Record<string, number> = {};
+  for (const { type, value } of formatFor(zone).formatToParts(ms)) fields[type] = Number(value);
+  const { year = 0, month = 1, day = 1, hour = 0, minute = 0, second = 0 } = fields;
+  return Date.UTC(year, month - 1, day, hour, minute, second);
+}
+
+const WALL_TIME = /^(\d{4}-\d{2}-\d{2})T(\d{2}:\d{2})(?::(\d{2}))?/;
+
+/** The text's date and time as if they were UTC; NaN for another kind of text. */
+export function naiveMs(text: string): number {
+  const parts = WALL_TIME.exec(text);
+  return parts ? Date.parse(`${parts[1]}T${parts[2]}:${parts[3] ?? "00"}Z`) : Number.NaN;
+}
+
+/** "2026-07-01T14:00:00Z" */
+export function utcText(ms: number): string {
+  return new Date(ms).toISOString().replace(/\.\d+Z$/, "Z");
+}
+
+/** The wall time of an as-if-UTC figure: "2026-07-01T14:00:00". */
+export function wallText(ms: number): string {
+  return utcText(ms).slice(0, -1);
+}
+
+/** The instant of a wall time in a zone; a text that holds none is given back. */
+export function zonedInstant(naive: string, zone: string): string {
+  const target = naiveMs(naive);
+  if (Number.isNaN(target)) return naive;
+  try {
+    let guess = target;
+    for (let round = 0; round < 2; round++) guess += target - wallClockMs(guess, zone);
+    return utcText(guess);
+  } catch {
+    return utcText(timeMs(wallText(target)));
+  }
+}
+
+/** "Z", or such as "+05:30". */
+export function zoneOffset(ms: number, zone: string): string {
+  const minutes = offsetMinutes(ms, zone);
+  if (minutes === 0) return "Z";
+  const size = Math.abs(minutes);
+  const [hours, rest] = [Math.floor(size / 60), size % 60].map((value) =>
+    String(value).padStart(2, "0"),
+  );
+  return `${minutes < 0 ? "-" : "+"}${hours}:${rest}`;
+}
+
+function offsetMinutes(ms: number, zone: string): number {
+  return Math.round((wallClockMs(ms, zone) - Math.floor(ms / 1000) * 1000) / 60_000);
+}
+
+/** One end of a window, for a call that names its zone. */
+export function boundIn(value: string, zone: string): string {
+  if (hasZone(value)) return withColon(value);
+  return zonedInstant(isDateOnly(value) ? `${value}T00:00:00` : value, zone);
+}
+
+/** One end of a window, on this device's clock. */
+export function toRfc3339(value: string): string {
+  if (hasZone(value)) return withColon(value);
+  return toLocalIso(timeMs(value)) || value;
+}
+
+/** Google refuses "+0200". */
+function withColon(value: string): string {
+  return value.replace(/([+-]\d{2})(\d{2})$/, "$1:$2");
+}
+
+/** NaN when there is no time to read. A day begins at its midnight in UTC. */
+export function instantMs(time: GoogleTime | null | undefined, zone: string): number {
+  if (time?.dateTime) {
+    const { dateTime } = time;
+    return timeMs(hasZone(dateTime) ? dateTime : zonedInstant(dateTime, time.timeZone || zone));
+  }
+  return time?.date ? Date.parse(`${time.date}T00:00:00Z`) : Number.NaN;
+}
+
+const DAYS = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"];
+
+function dayName(asIfUtcMs: number): string | undefined {
+  return DAYS[new Date(asIfUtcMs).getUTCDay()];
+}
+
+export function dayOfWeek(time: GoogleTime | null | undefined, zone: string): string | undefined {
+  if (time?.date) return dayName(Date.parse(`${time.date}T12:00:00Z`));
+  try {
+    return dayName(wallClockMs(instantMs(time, zone), time?.timeZone || zone));
+  } catch {
+    return undefined;
+  }
+}
+
+/** Throws for a zone that the platform does not know. */
+export function currentTime(zone = deviceTimeZone(), now = Date.now()) {
+  const offset = zoneOffset(now, zone);
+  const year = new Date(now).getUTCFullYear();
+  const [january, july] = [0, 6].map((month) => offsetMinutes(Date.UTC(year, month), zone));
+  const wall = wallClockMs(now, zone);
+  return {
+    currentTime: wallText(wall) + offset,
+    timezone: zone,
+    offset,
+    // South of the equator too, summer time is the half of the year further ahead.
+    isDST: january !== july && offsetMinutes(now, zone) === Math.max(january!, july!),
+    dayOfWeek: dayName(wall),
+  };
+}
+
+export function addDays(day: string, days: number): string {
+  return new Date(Date.parse(`${day}T00:00:00Z`) + days * DAY_MS).toISOString().slice(0, 10);
+}

@@ -1,0 +1,273 @@
+// Access to the user's Google calendars: a consent once, then short-lived tokens made from
+// the refresh token it gave. Google can end a grant at any time; the stored token is then
+// dropped, so that the next connect asks the user again.
+
+import { existsSync, readdirSync, readFileSync, rmdirSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import type { McpServerConfig } from "../../shared/connections.ts";
+import { systemClock, type Clock } from "../lib/clock.ts";
+import type { CredentialStore } from "./credential-store.ts";
+import {
+  exchangeGoogleCode,
+  GOOGLE_AUTH_URL,
+  GOOGLE_TOKEN_URL,
+  TOKEN_TIMEOUT_MS,
+  type GoogleClient,
+} from "./google-token.ts";
+import { authorizeViaLoopback, type ConsentHost } from "./oauth-consent.ts";
+
+export const GOOGLE_CALENDAR_SCOPE = "https://www.googleapis.com/auth/calendar";
+export const GOOGLE_CALENDAR_ID = "google-calendar";
+export const EXPIRY_SKEW_MS = 60_000;
+
+const DEFAULT_LIFE_SECONDS = 3600;
+const RECONNECT =
+  "Google Calendar needs to be connected again — this computer's authorization is no longer valid.";
+
+export interface GoogleTokenSet {
+  access_token: string;
+  refresh_token?: string;
+  scope: string;
+  token_type: string;
+  /** Epoch milliseconds. */
+  expiry_date: number;
+}
+
+export interface GoogleCalendarOAuth extends GoogleClient {
+  /** Runs the consent in the user's browser. */
+  authorize(): Promise<GoogleTokenSet>;
+  /** Another way to Google than the network. */
+  fetch?: typeof fetch;
+}
+
+export interface GoogleCalendarOAuthOptions {
+  host: ConsentHost;
+  authUrl?: string;
+  fetch?: typeof fetch;
+}
+
+export function createGoogleCalendarOAuth(
+  clientId: string,
+  clientSecret: string,
+  { host, authUrl, fetch: send }: GoogleCalendarOAuthOptions,
+): GoogleCalendarOAuth {
+  const client = { clientId, clientSecret };
+  return {
+    ...client,
+    ...(send && { fetch: send }),
+    authorize: () =>
+      authorizeViaLoopback(
+        {
+          title: "Connect Google Calendar",
+          authUrl: (redirectUri, state) => buildAuthUrl(clientId, redirectUri, state, authUrl),
+          exchange: (code, redirectUri) =>
+            exchangeCodeForTokens(code, { ...client, redirectUri }, { fetch: send }),
+        },
+        { host },
+      ),
+  };
+}
+
+export function buildAuthUrl(
+  clientId: string,
+  redirectUri: string,
+  state: string,
+  authUrl = GOOGLE_AUTH_URL,
+): string {
+  const query = new URLSearchParams({
+    client_id: clientId,
+    redirect_uri: redirectUri,
+    response_type: "code",
+    scope: GOOGLE_CALENDAR_SCOPE,
+    access_type: "offline",
+    prompt: "select_account consent",
+    state,
+  });
+  return `${authUrl}?${query.toString()}`;
+}
+
+export async function exchangeCodeForTokens(
+  code: string,
+  client: GoogleClient & { redirectUri: string },
+  { fetch: send, now = systemClock }: { fetch?: typeof fetch; now?: Clock } = {},
+): Promise<GoogleTokenSet> {
+  const answer = await exchangeGoogleCode(code, client, { fetch: send });
+  const { access_token, refresh_token, scope, token_type } = answer as Partial<GoogleTokenSet>;
+  if (!access_token) throw new Error("Google token exchange returned no access_token");
+  return {
+    access_token,
+    ...(refresh_token && { refresh_token }),
+    scope: scope ?? GOOGLE_CALENDAR_SCOPE,
+    token_type: token_type ?? "Bearer",
+    expiry_date: now() + lifeMs(answer),
+  };
+}
+
+function lifeMs({ expires_in }: Record<string, unknown>): number {
+  return (Number(expires_in) || DEFAULT_LIFE_SECONDS) * 1000;
+}
+
+/** Where a connection's refresh token is kept. */
+export function googleRefreshKey(connectionId = GOOGLE_CALENDAR_ID): string {
+  return `${connectionId}.refresh`;
+}
+
+export interface GoogleTokens {
+  accessToken(): Promise<string>;
+  /** Google refused the last one. */
+  invalidate?(): void;
+}
+
+export interface TokenSourceOptions {
+  client: GoogleClient;
+  refreshToken: string;
+  store: CredentialStore;
+  /** The credential that holds the refresh token. */
+  key: string;
+  /** What the consent has just given. */
+  initial?: { accessToken: string; expiresAt: number };
+  fetch?: typeof fetch;
+  now?: Clock;
+}
+
+export class DesktopGoogleTokenSource implements GoogleTokens {
+  readonly #options: TokenSourceOptions;
+  #cached: { accessToken: string; expiresAt: number } | undefined;
+
+  constructor(options: TokenSourceOptions) {
+    this.#options = options;
+    this.#cached = options.initial;
+  }
+
+  async accessToken(): Promise<string> {
+    const { client, refreshToken, fetch: send = fetch, now = systemClock } = this.#options;
+    if (this.#cached && now() < this.#cached.expiresAt - EXPIRY_SKEW_MS) {
+      return this.#cached.accessToken;
+    }
+    const response = await send(GOOGLE_TOKEN_URL, {
+      method: "POST",
+      signal: AbortSignal.timeout(TOKEN_TIMEOUT_MS),
+      body: new URLSearchParams({
+        client_id: client.clientId,
+        client_secret: client.clientSecret,
+        refresh_token: refreshToken,
+        grant_type: "refresh_token",
+      }),
+    });
+    const text = await response.text();
+    const answer = parsed(text);
+    if (!response.ok || typeof answer.access_token !== "string") {
+      if (answer.error === "invalid_grant" || answer.error === "unauthorized_client") {
+        await this.#forgetGrant();
+        throw new Error(RECONNECT);
+      }
+      const { error_description: description, error } = answer as Record<string, string>;
+      const detail = description ?? error ?? text.slice(0, 200);
+      throw new Error(`Google token refresh failed (${response.status}): ${detail}`);
+    }
+    this.#cached = { accessToken: answer.access_token, expiresAt: now() + lifeMs(answer) };
+    return answer.access_token;
+  }
+
+  invalidate(): void {
+    this.#cached = undefined;
+  }
+
+  /** The user may have signed in anew since this source was made. */
+  async #forgetGrant(): Promise<void> {
+    const { store, key, refreshToken } = this.#options;
+    try {
+      if ((await store.get(key)) === refreshToken) await store.delete(key);
+    } catch {
+      // The next refresh finds it dead again.
+    }
+  }
+}
+
+function parsed(text: string): Record<string, unknown> {
+  try {
+    return (JSON.parse(text) ?? {}) as Record<string, unknown>;
+  } catch {
+    return {};
+  }
+}
+
+// An earlier version ran an outside calendar server, which kept its sign-in in plain files.
+
+const LEGACY_FOLDER = "google-calendar";
+const LEGACY_TOKENS = /^(.+)-tokens\.json$/;
+const LEGACY_PACKAGE = "@cocal/google-calendar-mcp";
+
+/** The profile's own folder and those of its workspaces, where such files are left. */
+export function findLegacyGoogleCalendarDirs(root: string): string[] {
+  const accounts = foldersIn(join(root, "accounts"));
+  return [
+    root,
+    ...[root, ...accounts].flatMap((base) => foldersIn(join(base, "workspaces"))),
+  ].filter(
+    (folder) =>
+      foldersIn(folder).includes(join(folder, LEGACY_FOLDER)) &&
+      readdirSync(join(folder, LEGACY_FOLDER)).some((name) => LEGACY_TOKENS.test(name)),
+  );
+}
+
+function foldersIn(folder: string): string[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true })
+      .filter((entry) => entry.isDirectory())
+      .map((entry) => join(folder, entry.name));
+  } catch {
+    return [];
+  }
+}
+
+/**
+ * Moves the sign-ins of a folder into its credential store, and gives the connections they
+ * belong to. Without a keychain they are only deleted: the user signs in once it is there.
+ */
+export async function adoptLegacyGoogleCalendarFiles(
+  folder: string,
+  store: CredentialStore,
+): Promise<string[]> {
+  const legacy = join(folder, LEGACY_FOLDER);
+  if (!existsSync(legacy)) return [];
+  const adopted: string[] = [];
+  for (const name of readdirSync(legacy)) {
+    const connectionId = LEGACY_TOKENS.exec(name)?.[1];
+    if (!connectionId) continue;
+    const token = legacyRefreshToken(join(legacy, name));
+    const key = googleRefreshKey(connectionId);
+    if (token && store.encryptsAtRest?.() !== false && (await store.get(key)) === undefined) {
+      await store.set(key, token);
+      adopted.push(connectionId);
+    }
+    rmSync(join(legacy, name), { force: true });
+    rmSync(join(legacy, `${connectionId}-oauth.keys.json`), { force: true });
+  }
+  try {
+    rmdirSync(legacy);
+  } catch {
+    // Something else lies in it.
+  }
+  return adopted;
+}
+
+function legacyRefreshToken(file: string): string | undefined {
+  try {
+    const stored = JSON.parse(readFileSync(file, "utf8")) as {
+      refresh_token?: unknown;
+      normal?: { refresh_token?: unknown };
+    };
+    const token = (stored.normal ?? stored).refresh_token;
+    return typeof token === "string" && token ? token : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export function isLegacyGoogleCalendarConfig({ transport }: McpServerConfig): boolean {
+  return (
+    transport.type === "stdio" &&
+    (transport.args ?? []).some((argument) => argument.startsWith(LEGACY_PACKAGE))
+  );
+}

@@ -1,0 +1,191 @@
+// Tool servers that run as a command on this machine. Applications started from a desktop
+// get a short PATH without the folders where package and version managers put commands,
+// so the usual ones are added and the command is looked up here, where a missing one can
+// be explained.
+
+import { execFileSync } from "node:child_process";
+import { accessSync, constants, existsSync, readdirSync, statSync } from "node:fs";
+import { homedir } from "node:os";
+import { delimiter, join } from "node:path";
+import {
+  getDefaultEnvironment,
+  StdioClientTransport,
+} from "@modelcontextprotocol/sdk/client/stdio.js";
+import type { McpServerConfig } from "../../shared/connections.ts";
+import { settledWithin } from "../lib/async.ts";
+
+export interface FileProbe {
+  exists(path: string): boolean;
+  isExecutableFile(path: string): boolean;
+  /** Empty for a folder that cannot be read. */
+  list(path: string): string[];
+}
+
+export const realProbe: FileProbe = {
+  exists: existsSync,
+  isExecutableFile(path) {
+    try {
+      accessSync(path, constants.X_OK);
+      return statSync(path).isFile();
+    } catch {
+      return false;
+    }
+  },
+  list(path) {
+    try {
+      return readdirSync(path);
+    } catch {
+      return [];
+    }
+  },
+};
+
+export interface PathOptions {
+  probe?: FileProbe;
+  home?: string;
+}
+
+/** The user's own entries keep their order, ahead of the folders added. */
+export function enrichPath(
+  basePath: string | undefined,
+  { probe = realProbe, home = homedir() }: PathOptions = {},
+): string {
+  const own = (basePath ?? "").split(delimiter).filter(Boolean);
+  return [...new Set([...own, ...candidateDirs(home, probe)])].join(delimiter);
+}
+
+export function candidateDirs(home: string, probe: FileProbe): string[] {
+  const usual = [
+    "/opt/homebrew/bin",
+    "/usr/local/bin",
+    join(home, ".local/bin"),
+    join(home, ".volta/bin"),
+    join(home, ".bun/bin"),
+    join(home, "n/bin"),
+    "/opt/local/bin",
+    "/usr/bin",
+    "/bin",
+  ];
+  const nodeVersions = [".nvm/versions/node", ".fnm/node-versions"].flatMap((root) =>
+    probe
+      .list(join(home, root))
+      .flatMap((version) =>
+        ["bin", "installation/bin"].map((folder) => join(home, root, version, folder)),
+      ),
+  );
+  return [...usual, ...nodeVersions].filter((folder) => probe.exists(folder));
+}
+
+export interface LookupOptions {
+  probe?: FileProbe;
+  /** Windows' list of the extensions that can be run. */
+  pathExt?: string;
+}
+
+/** A command given as a path is taken at its word. */
+export function resolveCommand(
+  command: string,
+  path: string,
+  { probe = realProbe, pathExt }: LookupOptions = {},
+): string | undefined {
+  if (!command) return undefined;
+  if (/[\\/]/.test(command)) return command;
+
+  const known = (pathExt ?? "").split(";").filter(Boolean);
+  const hasExtension = known.some((end) => command.toLowerCase().endsWith(end.toLowerCase()));
+  // Beside npx.cmd lies a shell script "npx" that Windows cannot run.
+  const extensions = hasExtension ? ["", ...known] : [...known, ""];
+  for (const folder of path.split(delimiter).filter(Boolean)) {
+    for (const extension of extensions) {
+      const candidate = join(folder, command + extension);
+      if (probe.isExecutableFile(candidate)) return candidate;
+    }
+  }
+  return undefined;
+}
+
+export function missingCommandMessage(command: string): string {
+  const needsNode = ["npx", "node", "npm"].includes(command);
+  return [
+    `Couldn't find "${command}" on PATH.`,
+    needsNode &&
+      " This connector runs a Node-based server, so Node.js must be installed (e.g. from https://nodejs.org or `brew install node`).",
+    ` If it is installed, set the connection's command to its full path (run \`which ${command}\` in a terminal).`,
+  ]
+    .filter(Boolean)
+    .join("");
+}
+
+export interface StdioTransportRequest {
+  config: Extract<McpServerConfig["transport"], { type: "stdio" }>;
+  /** The connection's API key, and the variable that carries it. */
+  secret?: string;
+  secretEnvVar?: string;
+  /** Hears everything the command writes to its standard error. */
+  onStderr: (text: string) => void;
+}
+
+/** Not started yet. Throws a sentence for the user when there is no such command. */
+export function buildStdioTransport(request: StdioTransportRequest): StdioClientTransport {
+  const { config, secret, secretEnvVar = "API_KEY", onStderr } = request;
+  const env = { ...getDefaultEnvironment(), ...config.env };
+  if (secret) env[secretEnvVar] = secret;
+  // Windows spells it "Path" and takes either.
+  const pathName = Object.keys(env).find((name) => name.toUpperCase() === "PATH") ?? "PATH";
+  const path = enrichPath(env[pathName] ?? process.env.PATH);
+  env[pathName] = path;
+
+  const command = resolveCommand(config.command, path, { pathExt: process.env.PATHEXT });
+  if (!command) throw new Error(missingCommandMessage(config.command));
+  const transport = new LocalCommandTransport({
+    command,
+    ...(config.args && { args: config.args }),
+    env,
+    stderr: "pipe",
+  });
+  transport.stderr?.on("data", (chunk: Buffer) => onStderr(chunk.toString("utf8")));
+  return transport;
+}
+
+/** A quitting application has 5 s for everything. */
+const GOODBYE_MS = 500;
+
+/** A command that does not end when its input does is ended, with what it has started. */
+class LocalCommandTransport extends StdioClientTransport {
+  override async close(): Promise<void> {
+    const { pid } = this;
+    const closed = super.close();
+    if (pid && !(await settledWithin(closed, GOODBYE_MS))) killWithChildren(pid);
+  }
+}
+
+/** npx and its like start the server as a child that would outlive them. */
+function killWithChildren(pid: number): void {
+  if (process.platform === "win32") {
+    tryTo(() => execFileSync("taskkill", ["/pid", String(pid), "/T", "/F"], { stdio: "ignore" }));
+    return;
+  }
+  const parents = new Map<number, number>();
+  tryTo(() => {
+    for (const line of execFileSync("ps", ["-A", "-o", "pid=,ppid="], { encoding: "utf8" }).split(
+      "\n",
+    )) {
+      const [child, parent] = line.trim().split(/\s+/).map(Number);
+      if (child && parent) parents.set(child, parent);
+    }
+  });
+  const family = new Set([pid]);
+  for (const member of family) {
+    for (const [child, parent] of parents) if (parent === member) family.add(child);
+  }
+  for (const member of family) tryTo(() => process.kill(member, "SIGKILL"));
+}
+
+/** The process may have ended by itself in the meantime. */
+function tryTo(action: () => void): void {
+  try {
+    action();
+  } catch {
+    // Nothing is left to end.
+  }
+}
