@@ -6,7 +6,9 @@ import type { Document } from "../../shared/documents.ts";
 import { resolveChime } from "../../shared/chimes.ts";
 import type { GrantRequest } from "../../shared/grants.ts";
 import { KeychainCredentialStore } from "../connections/credential-store.ts";
+import type { GoogleCalendarOAuth } from "../connections/google-calendar-auth.ts";
 import type { GoogleSignIn } from "../connections/google-identity.ts";
+import { createRemoteOAuthProvider } from "../connections/remote-oauth.ts";
 import type { ChimePlayer } from "../dispatch/chime-player.ts";
 import { bookmarksPlugin } from "../plugins/bookmarks.ts";
 import type { WorkspaceToolsHost } from "../plugins/workspaces.ts";
@@ -19,10 +21,11 @@ import type { SettingsStore } from "../workspaces/settings-store.ts";
 export interface BackendSurroundings {
   shell: Pick<
     DesktopShell,
-    "dialogs" | "notificationsSupported" | "notify" | "secrets" | "windows"
+    "dialogs" | "notificationsSupported" | "notify" | "openExternal" | "secrets" | "windows"
   >;
   accountManager: BackendAccount;
   googleSignIn?: GoogleSignIn;
+  googleCalendarOAuth?: GoogleCalendarOAuth;
   workspaceTools: WorkspaceToolsHost;
   chimes: Pick<ChimePlayer, "playAlarmSound">;
   /** The open workspace's. */
@@ -35,7 +38,8 @@ export function buildBackendOptions(
   surroundings: BackendSurroundings,
 ): BackendOptions {
   const { id, dataDir, settings, key, pendingDb } = workspace;
-  const { shell, accountManager, googleSignIn, workspaceTools, environment } = surroundings;
+  const { shell, accountManager, workspaceTools, environment } = surroundings;
+  const { googleSignIn, googleCalendarOAuth } = surroundings;
   return {
     dataDir,
     workspaceId: id,
@@ -46,6 +50,12 @@ export function buildBackendOptions(
     ...(key && { encryption: { key } }),
     credentials: new KeychainCredentialStore(join(dataDir, "mcp-credentials.json"), shell.secrets),
     ...(googleSignIn && { googleSignIn }),
+    ...(googleCalendarOAuth && { googleCalendarOAuth }),
+    remoteOAuth: (config, credentials, interactive) =>
+      createRemoteOAuthProvider(config, credentials, {
+        openBrowser: (url) => shell.openExternal(url),
+        interactive,
+      }),
     workspaceTools,
     ...(environment.ASSISTANT_EXAMPLE_PLUGINS && { plugins: [bookmarksPlugin] }),
     confirmGrant: (request) => confirmGrant(request, surroundings),

@@ -9,6 +9,7 @@ import type { AccountManager } from "../account/account-manager.ts";
 import { computerName, type GoogleSignIn } from "../connections/google-identity.ts";
 import type { DesktopShell } from "../shell/types.ts";
 import type { DesktopBackend } from "./backend/backend.ts";
+import { MCP_CATALOG } from "./backend/connection-catalogue.ts";
 import type { SettingsStore } from "../workspaces/settings-store.ts";
 import type { WorkspaceRequests } from "../workspaces/types.ts";
 
@@ -48,14 +49,6 @@ type Handlers = {
 
 /** Requests whose subsystem the application does not have yet. */
 const NOT_AVAILABLE = [
-  "mcpList",
-  "mcpCatalog",
-  "mcpAdd",
-  "mcpOAuthConnect",
-  "mcpConnect",
-  "mcpDisconnect",
-  "mcpRemove",
-  "mcpPendingCalendars",
   "pluginsList",
   "pluginSetEnabled",
   "pluginSetCapability",
@@ -171,6 +164,15 @@ function handlersFor(targets: RequestTargets): Omit<Handlers, NotAvailable | App
     notesCreate: (input, parentId) => backend().documents.createNote(input, parentId),
     notesMove: (id, parentId, sortKey) => backend().documents.moveNote(id, parentId, sortKey),
     notesFolderDelete: (id) => backend().documents.deleteFolder(id),
+
+    mcpList: () => backend().connections.list(),
+    mcpCatalog: () => MCP_CATALOG,
+    mcpAdd: (input) => backend().connections.add(input),
+    mcpOAuthConnect: (key) => backend().connections.connectFromCatalogue(key),
+    mcpConnect: (id) => backend().connections.connect(id),
+    mcpDisconnect: (id) => backend().connections.disconnect(id),
+    mcpRemove: (id) => backend().connections.remove(id),
+    mcpPendingCalendars: () => backend().connections.pendingCalendars(),
 
     accountStatus: () => account().status(),
     accountSignInWithGoogle: async ({ deviceName }) => {

@@ -6,13 +6,11 @@ import type { BackendEvent } from "../../bridge/events.ts";
 import { AccountManager } from "../account/account-manager.ts";
 import { KeychainCredentialStore } from "../connections/credential-store.ts";
 import { loadLocalEnv } from "../connections/env-file.ts";
-import { createGoogleIdentitySignIn, type GoogleSignIn } from "../connections/google-identity.ts";
 import {
   cancelConsent,
   onConsentChange,
   pendingConsent,
   reopenConsent,
-  shellConsentHost,
 } from "../connections/oauth-consent.ts";
 import { createChimePlayer } from "../dispatch/chime-player.ts";
 import { settledWithin } from "../lib/async.ts";
@@ -23,6 +21,11 @@ import { registerAppearanceIpc } from "./appearance.ts";
 import { askInBox, buildBackendOptions, syncInterval } from "./backend-options.ts";
 import { DesktopBackend } from "./backend/backend.ts";
 import { ACCOUNT_SERVER_URL, developmentPage } from "./environment.ts";
+import {
+  adoptLegacyCalendars,
+  configureGoogleCalendar,
+  configureGoogleSignIn,
+} from "./google-clients.ts";
 import { WorkspaceLifecycle } from "../workspaces/lifecycle.ts";
 import { applyLoginShellPath } from "./login-shell-path.ts";
 import { migrateToAccountScoped } from "../workspaces/migrations.ts";
@@ -110,8 +113,10 @@ export async function startHost(options: HostOptions): Promise<void> {
     });
     return shell.quit();
   }
+  await adoptLegacyCalendars(shell, profile);
   loadLocalEnv([join(profile, "assistant.env"), join(process.cwd(), ".env")], environment);
   const googleSignIn = configureGoogleSignIn(shell, environment);
+  const googleCalendarOAuth = configureGoogleCalendar(shell, environment);
 
   const accountManager = new AccountManager({
     serverUrl: () => ACCOUNT_SERVER_URL,
@@ -144,6 +149,7 @@ export async function startHost(options: HostOptions): Promise<void> {
           shell,
           accountManager,
           googleSignIn,
+          googleCalendarOAuth,
           workspaceTools: workspaceToolsHost(() => workspaces, forwardEvent),
           chimes,
           backend: () => workspaces.backend,
@@ -210,20 +216,6 @@ export async function startHost(options: HostOptions): Promise<void> {
 
   shell.on("activate", () => (shell.windows().length === 0 ? openWindow() : undefined));
   shell.on("resume", () => refreshBackend(workspaces.backend));
-}
-
-/** Without both values there is no Google button; a release brings its own. */
-function configureGoogleSignIn(
-  shell: DesktopShell,
-  environment: NodeJS.ProcessEnv,
-): GoogleSignIn | undefined {
-  const { GOOGLE_OAUTH_CLIENT_ID: id, GOOGLE_OAUTH_CLIENT_SECRET: secret } = environment;
-  if (!id || !secret) return undefined;
-  return createGoogleIdentitySignIn(id, secret, {
-    host: shellConsentHost(shell),
-    authUrl: environment.GOOGLE_IDENTITY_AUTH_URL,
-    tokenUrl: environment.GOOGLE_IDENTITY_TOKEN_URL,
-  });
 }
 
 /** The page does this by itself when it closes, but by then the workspace has closed too. */

@@ -244,13 +244,11 @@ export async function freeBusy(api: GoogleApi, args: ToolInput) {
       ...Object.fromEntries(expansions.map((name) => [name, args[name]])),
     },
   );
-  const calendars = named.map((name, index) => {
-    const entry = answer.calendars?.[ids[index]!];
-    if (!entry) return [name, { busy: [], errors: [{ reason: "notFound" }] }] as const;
-    return [
-      name,
-      { busy: entry.busy ?? [], ...(entry.errors?.length && { errors: entry.errors }) },
-    ] as const;
-  });
-  return { timeMin, timeMax, calendars: Object.fromEntries(calendars) };
+  const busyOf = (id: string | undefined): Busy => {
+    const entry = id === undefined ? undefined : answer.calendars?.[id];
+    if (!entry) return { busy: [], errors: [{ reason: "notFound" }] };
+    return { busy: entry.busy ?? [], ...(entry.errors?.length && { errors: entry.errors }) };
+  };
+  const calendars = Object.fromEntries(named.map((name, index) => [name, busyOf(ids[index])]));
+  return { timeMin, timeMax, calendars };
 }

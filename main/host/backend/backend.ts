@@ -8,6 +8,8 @@ import { spotlightExpired } from "../../../shared/spotlight.ts";
 import type { HostedUiView } from "../../../shared/ui-views.ts";
 import { localEmbeddings } from "../../agent/local/embeddings.ts";
 import { ToolRegistry } from "../../tools/tool-registry.ts";
+import { McpHost } from "../../connections/mcp-host.ts";
+import type { CalendarFollower } from "../../connections/types.ts";
 import { DocumentStore } from "../../documents/document-store.ts";
 import { settledWithin } from "../../lib/async.ts";
 import { errorText } from "../../lib/errors.ts";
@@ -24,12 +26,14 @@ import { defaultModelAccess } from "../model-access.ts";
 import { settingsTools } from "../settings-tools.ts";
 import { startBackground } from "./background.ts";
 import { ChatRuns } from "./chat-runs.ts";
+import { ConnectionOperations } from "./connections.ts";
 import { DocumentOperations } from "./document-operations.ts";
 import { EventHub } from "./event-hub.ts";
 import { GrantQuestions } from "./grant-questions.ts";
 import { DOCUMENTS_LOST, openDocuments, openTasks, TASKS_SET_ASIDE } from "./open-stores.ts";
 import { HOST_SCOPES, startSearch } from "./search.ts";
 import type { OpenBackend } from "../../workspaces/types.ts";
+import { settingsCipher } from "../../workspaces/workspace-lock.ts";
 import type { BackendOptions } from "./types.ts";
 
 /** Together with the limit for chat runs less than what a quitting application gets. */
@@ -40,6 +44,7 @@ interface Parts {
   grants: GrantQuestions;
   chat: ChatRuns;
   documents: DocumentOperations;
+  connections: ConnectionOperations;
   store: DocumentStore;
   toolSet: ToolSet;
   closing: ClosingSteps;
@@ -50,6 +55,7 @@ export class DesktopBackend implements OpenBackend {
   readonly chat: ChatRuns;
   readonly documents: DocumentOperations;
   readonly grants: GrantQuestions;
+  readonly connections: ConnectionOperations;
   readonly #parts: Parts;
 
   private constructor(parts: Parts) {
@@ -57,6 +63,7 @@ export class DesktopBackend implements OpenBackend {
     this.chat = parts.chat;
     this.documents = parts.documents;
     this.grants = parts.grants;
+    this.connections = parts.connections;
   }
 
   /** Opens the stores, builds the tools and starts what runs in the background. */
@@ -156,6 +163,8 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     account,
     modelAccess: defaultModelAccess,
   });
+  const connections = buildConnections(options, registry, events);
+  closing.first("connections", () => connections.close());
   closing.first("chat", () => chat.close());
 
   for (const tool of settingsTools(settings)) registry.register(tool);
@@ -168,6 +177,9 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     (stop) => stops.push(stop),
   );
   closing.first("grants", () => grants.refuseAll());
+  connections.reconnectSaved().catch((error: unknown) => {
+    console.error("[backend] MCP reconnect failed:", error);
+  });
 
   const syncDb = join(dataDir, "sync.db");
   account.attachWorkspace({
@@ -187,8 +199,41 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   const warning = [isLost && DOCUMENTS_LOST, isDamaged && TASKS_SET_ASIDE]
     .filter(Boolean)
     .join(" ");
-  return { events, grants, chat, documents, store, toolSet, closing, warning };
+  return { events, grants, chat, documents, connections, store, toolSet, closing, warning };
 }
+
+function buildConnections(
+  options: BackendOptions,
+  registry: ToolRegistry,
+  events: EventHub,
+): ConnectionOperations {
+  const { dataDir, credentials, encryption, remoteOAuth, googleCalendarOAuth } = options;
+  const host = new McpHost({
+    credentials,
+    ...(remoteOAuth && { oauthProvider: remoteOAuth }),
+    onStatus: () => connections.changed(),
+  });
+  const connections: ConnectionOperations = new ConnectionOperations({
+    dataDir,
+    ...(encryption && { seal: settingsCipher(encryption.key) }),
+    host,
+    credentials,
+    registry,
+    events,
+    calendar: NO_CALENDAR,
+    ...(googleCalendarOAuth && { googleCalendarOAuth }),
+  });
+  return connections;
+}
+
+const NO_CALENDAR: CalendarFollower = {
+  mirror: async () => false,
+  refresh: async () => {},
+  adopt: async () => {},
+  release: () => {},
+  forget: () => {},
+  pending: () => [],
+};
 
 /** The way back out of `build`, also from its middle. One failing step never keeps a store open. */
 class ClosingSteps {

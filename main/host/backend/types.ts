@@ -6,7 +6,9 @@ import type { Document, RemoteWrites } from "../../../shared/documents.ts";
 import type { GrantRequest } from "../../../shared/grants.ts";
 import type { AccountManager } from "../../account/account-manager.ts";
 import type { CredentialStore } from "../../connections/credential-store.ts";
+import type { GoogleCalendarOAuth } from "../../connections/google-calendar-auth.ts";
 import type { GoogleSignIn } from "../../connections/google-identity.ts";
+import type { OAuthProviderFactory } from "../../connections/remote-oauth.ts";
 import type { PluginDefinition } from "../../tools/plugin-host.ts";
 import type { WorkspaceToolsHost } from "../../plugins/workspaces.ts";
 import type { SettingsStore } from "../../workspaces/settings-store.ts";
@@ -34,6 +36,9 @@ export interface BackendOptions {
   /** The secrets of the workspace's connections. */
   credentials: CredentialStore;
   googleSignIn?: GoogleSignIn;
+  googleCalendarOAuth?: GoogleCalendarOAuth;
+  /** How a connection signs in to a remote server; without it none can. */
+  remoteOAuth?: OAuthProviderFactory;
   workspaceTools: WorkspaceToolsHost;
   /** Added after the built-in plugins. */
   plugins?: PluginDefinition[];

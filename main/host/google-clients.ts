@@ -1,0 +1,67 @@
+// The ways to Google that this installation has been given. A release brings its own
+// values; without them the features say that they aren't configured.
+
+import { join } from "node:path";
+import { KeychainCredentialStore } from "../connections/credential-store.ts";
+import {
+  adoptLegacyGoogleCalendarFiles,
+  createGoogleCalendarOAuth,
+  findLegacyGoogleCalendarDirs,
+  type GoogleCalendarOAuth,
+} from "../connections/google-calendar-auth.ts";
+import { createGoogleIdentitySignIn, type GoogleSignIn } from "../connections/google-identity.ts";
+import { shellConsentHost } from "../connections/oauth-consent.ts";
+import type { DesktopShell } from "../shell/types.ts";
+
+/** Without both values there is no Google button. */
+export function configureGoogleSignIn(
+  shell: DesktopShell,
+  environment: NodeJS.ProcessEnv,
+): GoogleSignIn | undefined {
+  const { GOOGLE_OAUTH_CLIENT_ID: id, GOOGLE_OAUTH_CLIENT_SECRET: secret } = environment;
+  if (!id || !secret) return undefined;
+  return createGoogleIdentitySignIn(id, secret, {
+    host: shellConsentHost(shell),
+    authUrl: environment.GOOGLE_IDENTITY_AUTH_URL,
+    tokenUrl: environment.GOOGLE_IDENTITY_TOKEN_URL,
+  });
+}
+
+export function configureGoogleCalendar(
+  shell: DesktopShell,
+  environment: NodeJS.ProcessEnv,
+): GoogleCalendarOAuth | undefined {
+  const { GOOGLE_CALENDAR_OAUTH_CLIENT_ID: id, GOOGLE_CALENDAR_OAUTH_CLIENT_SECRET: secret } =
+    environment;
+  if (!id || !secret) return undefined;
+  const standIn = shell.app.packaged ? undefined : loopback(environment.GOOGLE_STAND_IN_URL);
+  return createGoogleCalendarOAuth(id, secret, {
+    host: shellConsentHost(shell),
+    ...(standIn && {
+      authUrl: `${standIn}/o/oauth2/v2/auth`,
+      fetch: (input, init) => {
+        const { pathname, search } = new URL(input instanceof Request ? input.url : input);
+        return fetch(standIn + pathname + search, init);
+      },
+    }),
+  });
+}
+
+/** The user's tokens go nowhere but to Google, or to a server of a developer's own machine. */
+function loopback(address: string | undefined): string | undefined {
+  const url = URL.parse(address ?? "");
+  return url?.protocol === "http:" && url.hostname === "127.0.0.1" ? url.origin : undefined;
+}
+
+/** An earlier version left sign-ins in plain files; they move into the keychain or go. */
+export async function adoptLegacyCalendars(
+  shell: Pick<DesktopShell, "secrets">,
+  profile: string,
+): Promise<void> {
+  for (const folder of findLegacyGoogleCalendarDirs(profile)) {
+    const store = new KeychainCredentialStore(join(folder, "mcp-credentials.json"), shell.secrets);
+    await adoptLegacyGoogleCalendarFiles(folder, store).catch((error: unknown) => {
+      console.error("[main] adopting a legacy Google Calendar token failed:", error);
+    });
+  }
+}
