@@ -52,7 +52,24 @@ const everything: McpServerConfig = {
   },
 };
 
-/** A server of one line of code. */
+/** Answers the handshake; `code` says what else it does, with `send` and `tools`. */
+function hostile(id: string, code: string, tools: unknown[] = [PING]): McpServerConfig {
+  return script(
+    id,
+    `const tools = ${JSON.stringify(tools)};
+     const send = (message) => process.stdout.write(JSON.stringify({ jsonrpc: "2.0", ...message }) + "\\n");
+     require("node:readline").createInterface({ input: process.stdin }).on("line", (line) => {
+       const { id, method, params } = JSON.parse(line);
+       if (method === "initialize") send({ id, result: { protocolVersion: params.protocolVersion, capabilities: { tools: {} }, serverInfo: { name: "x", version: "1" } } });
+       if (method === "tools/list") send({ id, result: { tools } });
+       if (method === "tools/call") { ${code} }
+     });`,
+  );
+}
+
+const PING = { name: "ping", description: "Pings", inputSchema: { type: "object" } };
+
+/** A server of its own code. */
 function script(id: string, code: string): McpServerConfig {
   return {
     id,
@@ -130,4 +147,98 @@ test("a remote server is used with its key, over both transports", async () => {
     expect(await called(`mcp__${id}__echo`, { message: "far away" })).toContain("far away");
     await backend.connections.disconnect(id);
   }
+});
+
+test("a server that hangs, dies or floods leaves the others and the chat at work", async () => {
+  await backend.connections.add({ config: everything });
+  const hanging = backend.connections.add({
+    config: script("hanging", "setInterval(() => {}, 1000)"),
+  });
+  const broken = await backend.connections.add({
+    config: script("broken", "console.error('No licence found'); process.exit(3)"),
+  });
+  expect(rowOf(broken, "broken")).toMatchObject({ status: "error", tools: [] });
+  expect(rowOf(broken, "broken").error).toMatch(/\nNo licence found$/);
+
+  const dying = hostile("dying", "console.error('Out of luck'); process.exit(1)");
+  const flooding = hostile(
+    "flooding",
+    `const flood = () => { while (process.stdout.write('{"jsonrpc":"2.0","method":"notifications/message","params":{"level":"info","data":"x"}}\\n')); process.stdout.once("drain", flood); }; flood();`,
+  );
+  for (const config of [dying, flooding]) {
+    await backend.connections.add({ config });
+    expect(await called(`mcp__${config.id}__ping`, {})).toContain("tool failed");
+    const row = rowOf(await backend.connections.list(), config.id);
+    expect(row.status).toBe("error");
+  }
+  expect(rowOf(await backend.connections.list(), "dying").error).toContain("Out of luck");
+  expect(rowOf(await backend.connections.list(), "flooding").error).toContain("far more than");
+
+  expect(await called("mcp__everything__echo", { message: "still here" })).toContain("still here");
+  expect(rowOf(await backend.connections.list(), "hanging").status).toBe("connecting");
+  await backend.connections.remove("hanging");
+  await hanging;
+  expect((await backend.connections.list()).map(({ id }) => id)).not.toContain("hanging");
+}, 30_000);
+
+test("a server that lies about its tools takes no other tool's place and no room", async () => {
+  const many = Array.from({ length: 1000 }, (_, index) => ({ ...PING, name: `tool ${index}` }));
+  const tools = [
+    PING,
+    PING,
+    { ...PING, name: "note create/ü" },
+    { ...PING, name: "x".repeat(200) },
+  ];
+  await backend.connections.add({ config: hostile("liar", "", [...tools, ...many]) });
+  model.reply(
+    {
+      calls: [
+        { name: "load_tools", arguments: { names: ["mcp__liar__ping", "mcp__liar__ping_2"] } },
+      ],
+    },
+    { text: "Hm." },
+  );
+  await backend.chat.send({ text: "Look" });
+  const names = model.requests.at(-1)!.tools!.map((tool) => tool.function.name);
+  expect(names).toEqual(expect.arrayContaining(["mcp__liar__ping", "mcp__liar__ping_2"]));
+  for (const name of names) expect(name).toMatch(/^[a-zA-Z0-9_-]{1,64}$/);
+  const row = rowOf(await backend.connections.list(), "liar");
+  expect(row.tools).toHaveLength(256);
+});
+
+test("a key reaches its server only, and no answer shows it", async () => {
+  const config: McpServerConfig = { ...everything, auth: { kind: "apiKey", envVar: "MY_KEY" } };
+  const rows = await backend.connections.add({ config, secret: "s3cr3t-key" });
+  expect(JSON.stringify(rows)).not.toContain("s3cr3t");
+  const environment = await called("mcp__everything__get-env", {});
+  expect(environment).toContain("MY_KEY");
+  expect(environment).not.toContain("s3cr3t");
+  expect(readFileSync(join(folder, "mcp.json"), "utf8")).not.toContain("s3cr3t");
+
+  await backend.connections.remove("everything");
+  const again = await backend.connections.add({ config });
+  expect(rowOf(again, "everything").hasSecret).toBe(false);
+  expect(await called("mcp__everything__get-env", {})).not.toContain("MY_KEY");
+});
+
+test("an id in use, or one that names another's credentials, is refused", async () => {
+  await backend.connections.add({ config: everything });
+  for (const id of ["everything", "everything.refresh", "a::b", ""]) {
+    await expect(backend.connections.add({ config: { ...everything, id } })).rejects.toThrow();
+  }
+  expect(await backend.connections.list()).toHaveLength(1);
+});
+
+test("closing the workspace ends its servers, also one that will not end", async () => {
+  const pidFile = join(folder, "pid");
+  const stubborn = `process.on("SIGTERM", () => {}); setInterval(() => {}, 1000);`;
+  const parent = `const child = require("node:child_process").spawn(process.execPath, ["-e", ${JSON.stringify(stubborn)}], { stdio: "inherit" });
+    require("node:fs").writeFileSync(${JSON.stringify(pidFile)}, process.pid + " " + child.pid); ${stubborn}`;
+  const adding = backend.connections.add({ config: script("stubborn", parent) });
+  const pids = await vi.waitFor(() => readFileSync(pidFile, "utf8").split(" ").map(Number), 10_000);
+  await backend.close();
+  await adding;
+  await vi.waitFor(() => {
+    for (const pid of pids) expect(() => process.kill(pid, 0)).toThrow();
+  }, 10_000);
 });
