@@ -18,15 +18,12 @@ export class PermanentError extends Error {
 }
 
 /** A tool's refusal, in words for the model or the user. Never retried. */
-export class PluginError extends Error {
-  readonly permanent = true;
-}
+export class PluginError extends PermanentError {}
 
-/** True for any thrown object that carries the flag, whatever its class. */
+/** True for any thrown object that says so, whatever its class. */
 export function isPermanent(error: unknown): boolean {
-  return typeof error === "object" && error !== null && "permanent" in error
-    ? error.permanent === true
-    : false;
+  const { permanent, retryable } = (error ?? {}) as { permanent?: unknown; retryable?: unknown };
+  return permanent === true || retryable === false;
 }
 
 export interface RetryNotice {

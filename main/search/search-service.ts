@@ -3,11 +3,11 @@
 // search. What words find, what is near in meaning and what the web gives are three
 // ranked lists, joined by rank, since their scores can't be compared.
 
-import { rmSync } from "node:fs";
 import { SerialQueue } from "../lib/async.ts";
 import { type Clock, systemClock, systemTimers, type Timers } from "../lib/clock.ts";
 import { errorText } from "../lib/errors.ts";
-import { openDatabase, type SqlDriver } from "../store/sqlite.ts";
+import { isPermanent } from "../lib/retry.ts";
+import { deleteDatabase, isDamage, openDatabase, type SqlDriver } from "../store/sqlite.ts";
 import { type ChunkerOptions, chunkDocument, contentHash } from "./chunker.ts";
 import { ChunkIndex, matchesFilter } from "./chunk-index.ts";
 import {
@@ -495,7 +495,7 @@ export class SearchService {
       if (this.#closed || indexPath === undefined || db || !isDamage(error)) throw error;
       console.error(`[search] index damaged, building it anew: ${errorText(error)}`);
       this.#index.close();
-      removeIndex(indexPath);
+      deleteDatabase(indexPath);
       this.#index = openIndex(this.#options);
       this.#searchedLive.clear();
       for (const id of this.#sources.keys()) this.#enqueue(() => this.resync(id));
@@ -516,31 +516,14 @@ function openIndex(options: SearchServiceOptions): ChunkIndex {
   } catch (error) {
     if (db || indexPath === undefined || !(isDamage(error) || isForeign(error))) throw error;
     console.error(`[search] index unreadable, building it anew: ${errorText(error)}`);
-    removeIndex(indexPath);
+    deleteDatabase(indexPath);
     return open();
   }
 }
 
-function removeIndex(path: string): void {
-  for (const suffix of ["", "-wal", "-shm"]) rmSync(path + suffix, { force: true });
-}
-
-/** True as well for an index under another key. */
-function isDamage(error: unknown): boolean {
-  return /^SQLITE_(CORRUPT|NOTADB)/.test(codeOf(error));
-}
-
 /** Tables of these names that are not ours. */
 function isForeign(error: unknown): boolean {
-  return codeOf(error) === "SQLITE_ERROR";
-}
-
-function codeOf(error: unknown): string {
-  return String((error as { code?: unknown } | null)?.code);
-}
-
-function isPermanent(error: unknown): boolean {
-  return (error as { retryable?: unknown } | null)?.retryable === false;
+  return (error as { code?: unknown } | null)?.code === "SQLITE_ERROR";
 }
 
 /** Lets others have the event loop whenever the work between two calls has held it long enough. */
