@@ -52,6 +52,20 @@ const STAMPS = `
     WHERE NOT EXISTS (SELECT 1 FROM document_stamps);
 `;
 
+// A missing document may also never have been in this file, as when it was put back from a
+// backup. Only what stands here was deleted, and may be deleted on other devices too.
+const DELETIONS = `
+  CREATE TABLE IF NOT EXISTS document_deletions (document_id TEXT PRIMARY KEY) WITHOUT ROWID;
+  CREATE TRIGGER IF NOT EXISTS note_deleted AFTER DELETE ON documents BEGIN
+    INSERT OR IGNORE INTO document_deletions VALUES (old.id);
+  END;
+  CREATE TRIGGER IF NOT EXISTS note_created AFTER INSERT ON documents BEGIN
+    DELETE FROM document_deletions WHERE document_id = new.id;
+  END;
+`;
+
+const MARKS = `CREATE TABLE IF NOT EXISTS commit_marks (mark TEXT PRIMARY KEY) WITHOUT ROWID;`;
+
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS spaces (
     name TEXT PRIMARY KEY,
@@ -94,6 +108,8 @@ const SCHEMA = `
     doc_id UNINDEXED, space UNINDEXED, type UNINDEXED, title, body_text, data_text
   );
   ${STAMPS}
+  ${DELETIONS}
+  ${MARKS}
 `;
 
 const columns = (
@@ -177,6 +193,21 @@ export class DocumentStore implements SyncableStore {
   storeId(): string {
     const row = this.#database.prepare("SELECT id FROM store_identity").get() as { id: string };
     return row.id;
+  }
+
+  /** Set in a transaction, a mark says ever after that this one was committed. */
+  setMark(mark: string): void {
+    this.#run("INSERT OR IGNORE INTO commit_marks VALUES (?)", mark);
+  }
+
+  hasMark(mark: string): boolean {
+    return (
+      this.#database.prepare("SELECT 1 FROM commit_marks WHERE mark = ?").get(mark) !== undefined
+    );
+  }
+
+  dropMarks(): void {
+    this.#run("DELETE FROM commit_marks");
   }
 
   createSpace(name: string): void {
@@ -272,6 +303,12 @@ export class DocumentStore implements SyncableStore {
       this.#unannounced.push({ id, docType: old.type, kind: "delete" });
       return true;
     });
+  }
+
+  /** False as well when the document was never here. */
+  wasDeleted(id: string): boolean {
+    const sql = "SELECT 1 FROM document_deletions WHERE document_id = ?";
+    return this.#database.prepare(sql).get(id) !== undefined;
   }
 
   /** Latest edit first. */

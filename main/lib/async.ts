@@ -62,3 +62,8 @@ export async function settledWithin(work: Promise<unknown>, limitMs: number): Pr
   );
   return Promise.race([ended, limit]).finally(() => clearTimeout(timer));
 }
+
+/** Lets everybody else have the event loop; long work asks for it between its slices. */
+export function nextTurn(): Promise<void> {
+  return new Promise((resolve) => setImmediate(resolve));
+}

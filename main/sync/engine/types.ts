@@ -40,10 +40,26 @@ export interface SyncEngineOptions {
   onStatusChange?: () => void;
   now?: Clock;
   timers?: Timers;
+  /** Hexadecimal that no run has used yet; it tells the runs of one device apart. */
+  nextRunId?: () => string;
 }
 
-/** A store that can lose its content and be made anew says so, or else names itself anew. */
+/**
+ * A document that is missing from the store is taken for deleted, and then deleted on every
+ * device. So a store says what it knows of that; the more it knows, the better.
+ */
 export interface SyncedStore extends SyncableStore {
+  /** Whether this very document was deleted here. A file put back from a backup lacks some too. */
+  wasDeleted?(id: string): boolean;
+  /** Every id, in pages; without it `list` is asked once. */
+  contentVersions?(): Iterable<{ id: string }[]>;
+  /**
+   * A mark that is committed with the transaction it is set in. It tells, after a crash,
+   * whether a change from elsewhere had reached the store before somebody edited it there.
+   */
+  setMark?(mark: string): void;
+  hasMark?(mark: string): boolean;
+  dropMarks?(): void;
   /** True while what is missing from the store was not deleted by anybody. */
   isRebuilt?(): boolean;
   /** All that was lost has been written again. */
@@ -88,29 +104,16 @@ export interface ParkedChanges {
   clearUpTo(seq: number): void;
 }
 
-export interface SharedWithMeRow {
-  collectionId: string;
-  role: "editor" | "viewer";
-  /** Base64 of the collection key, sealed to this account's sharing key. */
-  wrappedKey: string;
-  /** The workspace of this account that takes the collection. */
-  workspace?: string | null;
-}
-
-export interface CollectionPage {
-  changes: { seq: number; data: Uint8Array }[];
-  latest: number;
-  /** Rises when the owner empties the log; reading then starts again. */
-  epoch: number;
-}
-
-export interface EngineTransport extends Pick<SyncTransport, "pushChanges" | "listChanges"> {
-  createCollection(id: string): Promise<unknown>;
-  resetCollection(id: string): Promise<{ epoch: number }>;
-  pushCollectionChanges(id: string, blobs: Uint8Array[]): Promise<unknown>;
-  pullCollectionChanges(id: string, since: number, limit?: number): Promise<CollectionPage>;
-  listSharedWithMe(): Promise<SharedWithMeRow[]>;
-}
+export type EngineTransport = Pick<
+  SyncTransport,
+  | "pushChanges"
+  | "listChanges"
+  | "createCollection"
+  | "resetCollection"
+  | "pushCollectionChanges"
+  | "pullCollectionChanges"
+  | "listSharedWithMe"
+>;
 
 export interface SyncEngineStatus {
   /** Records, and documents not captured yet, that no other device can have. */

@@ -1,0 +1,172 @@
+// How changes from elsewhere come in, whichever way they took: the log, a parked batch, a
+// shared collection or a snapshot. Only what cannot be opened or is no change is skipped.
+// When this device cannot write, the whole step fails, and its caller must read it again.
+
+import type { Document } from "../../../shared/documents.ts";
+import { nextTurn } from "../../lib/async.ts";
+import type { RemoteChange } from "../client/transport.ts";
+import { captureDocument, captureFound } from "./capture.ts";
+import { ingestCkRecord } from "./collections.ts";
+import { storeVaultWrappedDk } from "./collection-keys.ts";
+import { isDeviceFailure, type EngineContext } from "./context.ts";
+import { mergeChanges } from "./crdt-document.ts";
+import { openRecord } from "./log-records.ts";
+import { SLICE_MS } from "./slices.ts";
+import { announceWrites, writeToStore, type StoreWrite } from "./store-copy.ts";
+import type { ParkedChanges } from "./types.ts";
+
+export type EpochKeys = Map<number, Uint8Array>;
+
+/** The keys of shared epochs that a batch needs; all of them, or it must not be applied. */
+export async function epochKeys(
+  engine: EngineContext,
+  changes: RemoteChange[],
+): Promise<EpochKeys | undefined> {
+  const epochs = new Set(changes.flatMap((change) => change.keyEpoch ?? []));
+  if (epochs.size === 0) return undefined;
+  const { shared, workspaceId } = engine;
+  if (!shared) throw new Error(`workspace-key records in ${workspaceId}, which is not shared here`);
+
+  const keys: EpochKeys = new Map();
+  let isRefreshed = false;
+  for (const epoch of epochs) {
+    let key = await shared.keyring.key(epoch);
+    if (!key && !isRefreshed) {
+      isRefreshed = true;
+      await shared.keyring.refresh();
+      key = await shared.keyring.key(epoch);
+    }
+    if (!key) throw new Error(`no workspace key for epoch ${epoch} of ${workspaceId}`);
+    keys.set(epoch, key);
+  }
+  return keys;
+}
+
+/** Moves no read position: that is the caller's, after this has ended. */
+export async function ingestChanges(
+  engine: EngineContext,
+  changes: RemoteChange[],
+  keys?: EpochKeys,
+): Promise<void> {
+  const documents = new Map<string, Uint8Array[]>();
+  let until = performance.now() + SLICE_MS;
+  for (const { seq, data, keyEpoch } of changes) {
+    const record = attempt(engine, `decrypt change seq ${seq}`, () => {
+      const key = keyEpoch === undefined ? engine.vaultKey : keys?.get(keyEpoch);
+      if (!key) throw new Error(`no workspace key for epoch ${keyEpoch}`);
+      return openRecord(key, data);
+    });
+    if (record?.kind === "change") {
+      const known = documents.get(record.docId);
+      if (known) known.push(record.change);
+      else documents.set(record.docId, [record.change]);
+    } else if (record && keyEpoch === undefined) {
+      // Under a shared key anybody of the workspace may have written it, and these hold the
+      // keys of what the owner shares.
+      if (record.kind === "ck") ingestCkRecord(engine, record);
+      else storeVaultWrappedDk(engine, record.docId, record.gen, record.dkWrap);
+    }
+    if (performance.now() > until) {
+      await nextTurn();
+      until = performance.now() + SLICE_MS;
+    }
+  }
+  await applyRemote(engine, documents);
+}
+
+function attempt<T>(engine: EngineContext, context: string, work: () => T): T | undefined {
+  try {
+    return work();
+  } catch (error) {
+    engine.report(context, error);
+    return undefined;
+  }
+}
+
+/** Merges changes into their documents and brings the store up to date, in slices. */
+export async function applyRemote(
+  engine: EngineContext,
+  documents: Map<string, Uint8Array[]>,
+): Promise<void> {
+  const waiting = [...documents];
+  for (let next = 0; next < waiting.length;) {
+    if (engine.isClosed) throw new Error("the sync engine was closed");
+    const until = performance.now() + SLICE_MS;
+    const writes: StoreWrite[] = [];
+    const mark = engine.database.transaction(() => {
+      do {
+        const [docId, changes] = waiting[next++]!;
+        const write = mergeRemote(engine, docId, changes);
+        if (write) writes.push(write);
+      } while (next < waiting.length && performance.now() < until);
+      return announceWrites(engine, writes);
+    });
+    writeToStore(engine, writes, mark);
+    if (next < waiting.length) await nextTurn();
+  }
+}
+
+/** Keeps the merged state; what it answers is still to be written into the store. */
+export function mergeRemote(
+  engine: EngineContext,
+  docId: string,
+  changes: Uint8Array[],
+): StoreWrite | undefined {
+  const { database, store } = engine;
+  const document = store.get(docId);
+  const isKnown = database.readState(docId) !== undefined;
+  const isCaptured = !document || !isKnown || captureFirst(engine, document);
+
+  const merged = mergeChanges(database.readState(docId)?.state, changes, (error) =>
+    engine.report(`apply remote ${docId}`, error),
+  );
+  if (!merged) return undefined;
+  database.saveState(docId, merged.saved, merged.shape.deleted);
+  if (!merged.isChanged) return undefined;
+
+  let behind = database.behind(docId);
+  if (behind === undefined) {
+    if (document && !isKnown) behind = null;
+    else behind = document ? merged.before : [];
+    database.setBehind(docId, behind);
+  }
+  // Copies that have yet to be compared wait for the document's whole history.
+  return behind && isCaptured ? { docId, shape: merged.shape } : undefined;
+}
+
+/** An edit that no capture took yet would be overwritten. False when it can't be taken now. */
+function captureFirst(engine: EngineContext, document: Document): boolean {
+  if (engine.isExcluded(document)) return true;
+  try {
+    if (engine.database.behind(document.id) === undefined) captureFound(engine, document);
+    else captureDocument(engine, document);
+    return true;
+  } catch (error) {
+    if (isDeviceFailure(error)) throw error;
+    engine.report(`capture update ${document.id}`, error);
+    return false;
+  }
+}
+
+/**
+ * Takes over what was read while the workspace could not be written into. What needs no keys
+ * from the server begins at once; a small batch is in the store when the call returns.
+ */
+export async function absorbParked(
+  engine: EngineContext,
+  pending: ParkedChanges,
+  needsKeys: boolean,
+): Promise<number> {
+  const { database } = engine;
+  const changes = pending.list();
+  const cursor = pending.cursor();
+  const keys = needsKeys ? await epochKeys(engine, changes) : undefined;
+  await ingestChanges(engine, changes, keys);
+
+  // A position means that all before it was read here. One that began later than this
+  // database ends would skip what lies between.
+  const own = database.getCursor("changeCursor");
+  if (cursor > own && pending.heldAfter() <= own) database.setCursor("changeCursor", cursor);
+  pending.clearUpTo(cursor);
+  return changes.length;
+}

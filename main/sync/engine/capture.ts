@@ -1,0 +1,158 @@
+// How an edit made here becomes changes that other devices can take. Everything that one
+// capture writes is one transaction: the state alone, without its changes in the outbox,
+// would hide the edit from every later capture.
+
+import type { Document, DocumentChange } from "../../../shared/documents.ts";
+import type { EngineContext } from "./context.ts";
+import {
+  applySnapshot,
+  changesSince,
+  forkAt,
+  fromCrdtDoc,
+  headsOf,
+  initCrdtDoc,
+  loadCrdtDoc,
+  markDeleted,
+  release,
+  saveCrdtDoc,
+  snapshotDigest,
+  standingOf,
+  toSnapshot,
+  withChanges,
+  type CrdtDocument,
+  type Heads,
+} from "./crdt-document.ts";
+import { route } from "./routing.ts";
+import type { DocSnapshot } from "./types.ts";
+
+/** Hears every write to the store. */
+export function onStoreChange(engine: EngineContext, change: DocumentChange): void {
+  if (engine.echoes.takes(change.id)) return;
+  try {
+    captureLocalChange(engine, change);
+  } catch (error) {
+    engine.uncaptured.add(change.id);
+    engine.report(`capture ${change.kind} ${change.id}`, error);
+    return;
+  }
+  engine.options.onLocalChange?.(change);
+}
+
+export function captureLocalChange(
+  engine: EngineContext,
+  { id, kind }: Pick<DocumentChange, "id" | "kind">,
+): void {
+  if (kind === "delete") return captureDeletion(engine, id);
+  const document = engine.store.get(id);
+  if (!document || engine.isExcluded(document)) return;
+  // The log may hold it already, and a second beginning of its history would part the two.
+  if (engine.sweepOwed && kind === "update" && !engine.database.readState(id)) return;
+  captureDocument(engine, document);
+}
+
+export function captureDeletion(engine: EngineContext, docId: string): void {
+  const { database, actor } = engine;
+  database.transaction(() => {
+    database.clearDigest(docId);
+    const saved = database.readState(docId);
+    if (!saved || saved.isDeleted) return;
+    database.clearBehind(docId);
+    const state = loadCrdtDoc(saved.state, actor);
+    commit(engine, docId, headsOf(state), markDeleted(state));
+  });
+}
+
+export function captureDocument(engine: EngineContext, document: Document): void {
+  const { database, actor } = engine;
+  const snapshot = toSnapshot(document);
+  const digest = snapshotDigest(snapshot);
+  const { id } = document;
+
+  database.transaction(() => {
+    const behind = database.behind(id);
+    if (behind === null) return;
+    if (!behind && database.readDigest(id) === digest) return;
+
+    const saved = database.readState(id);
+    if (!saved) {
+      commit(engine, id, [], initCrdtDoc(snapshot, actor));
+    } else {
+      const state = loadCrdtDoc(saved.state, actor);
+      if (behind && !isNewest(engine, id, behind)) {
+        captureOlderCopy(engine, id, state, snapshot, behind);
+        return;
+      }
+      commit(engine, id, headsOf(state), applySnapshot(state, snapshot));
+      database.clearBehind(id);
+    }
+    database.writeDigest(id, digest);
+  });
+}
+
+/**
+ * For documents found to differ when nobody was listening. A file put back from a backup
+ * brings older copies, which are no edits: they go back to what the document had become.
+ */
+export function captureFound(engine: EngineContext, document: Document): void {
+  const { database, actor } = engine;
+  const { id, updatedAt } = document;
+  if (database.behind(id) !== undefined) return;
+  if (database.readDigest(id) === snapshotDigest(toSnapshot(document))) return;
+
+  const saved = database.readState(id);
+  if (saved) {
+    const state = loadCrdtDoc(saved.state, actor);
+    const newest = fromCrdtDoc(state).updatedAt ?? "";
+    const standing = updatedAt < newest ? standingOf(state, updatedAt) : undefined;
+    release(state);
+    if (standing?.isKnown || (engine.storeLost && !saved.isDeleted)) {
+      database.setBehind(id, null);
+      return;
+    }
+  }
+  captureDocument(engine, document);
+}
+
+/**
+ * The newest state was on its way into the store. It may have got there, with only the note
+ * of it lost; then whatever differs was edited after that.
+ */
+function isNewest({ database, store }: EngineContext, docId: string, behind: Heads): boolean {
+  if (behind.length === 0) return true;
+  const mark = database.announcedWrite(docId);
+  return mark !== undefined && (store.hasMark?.(mark) ?? true);
+}
+
+/** The edit counts from the copy it was made on, so that it takes nobody else's back. */
+function captureOlderCopy(
+  engine: EngineContext,
+  docId: string,
+  state: CrdtDocument,
+  snapshot: DocSnapshot,
+  behind: Heads,
+): void {
+  const older = forkAt(state, behind, engine.freshActor());
+  const edited = applySnapshot(older, snapshot);
+  const changes = changesSince(edited, behind);
+  if (changes.length > 0) {
+    commit(engine, docId, headsOf(state), withChanges(state, changes));
+    engine.database.setBehind(docId, headsOf(edited));
+  }
+  release(edited);
+}
+
+/** Keeps a new state and sends what it has more than `before`. */
+export function commit(
+  engine: EngineContext,
+  docId: string,
+  before: Heads,
+  after: CrdtDocument,
+): void {
+  const changes = changesSince(after, before);
+  if (changes.length > 0) {
+    const saved = saveCrdtDoc(after);
+    engine.database.saveState(docId, saved, after.deleted === true);
+    route(engine, docId, { saved, changes });
+  }
+  release(after);
+}

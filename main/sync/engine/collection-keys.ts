@@ -1,0 +1,162 @@
+// The keys and records of shared items. Each shared collection has a key of its own and each
+// of its documents another, in generations: a new one when the document leaves a collection,
+// so that whoever could read it there can't read what follows. All rest under the vault key.
+
+import { toBase64, utf8Encode } from "../../crypto/encodings.ts";
+import { encryptForKey, unwrapDocumentKey, wrapDocumentKey } from "../../crypto/envelope.ts";
+import { generateDocumentKey } from "../../crypto/keys.ts";
+import type { EngineContext } from "./context.ts";
+import { changesOf } from "./crdt-document.ts";
+import { emitDkRecord } from "./log-records.ts";
+import type { ShareRule } from "./types.ts";
+
+export interface CollectionRow {
+  collection_id: string;
+  rule: string | null;
+  own: number;
+  role: string;
+  ck: Uint8Array;
+}
+
+export function registry({ database }: EngineContext): CollectionRow[] {
+  return database.all("SELECT * FROM collections_registry ORDER BY collection_id");
+}
+
+export function registryRow(engine: EngineContext, id: string): CollectionRow | undefined {
+  return engine.database.get("SELECT * FROM collections_registry WHERE collection_id = ?", id);
+}
+
+export function ruleOf(row: CollectionRow): ShareRule | undefined {
+  return row.rule === null ? undefined : (JSON.parse(row.rule) as ShareRule);
+}
+
+export function canPush(row: CollectionRow | undefined): boolean {
+  return row !== undefined && (row.own === 1 || row.role === "editor");
+}
+
+export function loadCk(engine: EngineContext, collectionId: string): Uint8Array {
+  const row = registryRow(engine, collectionId);
+  if (!row) throw new Error(`no CK for collection ${collectionId}`);
+  return unwrapDocumentKey(row.ck, engine.vaultKey);
+}
+
+// Document keys
+
+/** 0 when the document has none. */
+export function maxGen({ database }: EngineContext, docId: string): number {
+  const row = database.get<{ gen: number | null }>(
+    "SELECT max(gen) AS gen FROM doc_keys WHERE doc_id = ?",
+    docId,
+  );
+  return row?.gen ?? 0;
+}
+
+export function gensOf({ database }: EngineContext, docId: string): number[] {
+  const rows = database.all<{ gen: number }>(
+    "SELECT gen FROM doc_keys WHERE doc_id = ? ORDER BY gen",
+    docId,
+  );
+  return rows.map((row) => row.gen);
+}
+
+export function loadDocKey(
+  { database, vaultKey }: EngineContext,
+  docId: string,
+  gen: number,
+): Uint8Array | undefined {
+  const row = database.get<{ dk: Uint8Array }>(
+    "SELECT dk FROM doc_keys WHERE doc_id = ? AND gen = ?",
+    docId,
+    gen,
+  );
+  return row && unwrapDocumentKey(row.dk, vaultKey);
+}
+
+export function storeVaultWrappedDk(
+  { database }: EngineContext,
+  docId: string,
+  gen: number,
+  wrappedDk: Uint8Array,
+): void {
+  database.run(
+    "INSERT OR REPLACE INTO doc_keys (doc_id, gen, dk) VALUES (?, ?, ?)",
+    docId,
+    gen,
+    wrappedDk,
+  );
+}
+
+export function createDocKey(engine: EngineContext, docId: string, gen: number): number {
+  const wrapped = wrapDocumentKey(generateDocumentKey(), engine.vaultKey);
+  storeVaultWrappedDk(engine, docId, gen, wrapped);
+  emitDkRecord(engine, docId, gen, wrapped);
+  return gen;
+}
+
+export function ensureDocKey(engine: EngineContext, docId: string): number {
+  return maxGen(engine, docId) || createDocKey(engine, docId, 1);
+}
+
+export function rotateDocKey(engine: EngineContext, docId: string): number {
+  return createDocKey(engine, docId, maxGen(engine, docId) + 1);
+}
+
+// Records of a collection's log
+
+export interface CollectionRecord {
+  v: 1;
+  kind: "dkwrap" | "change";
+  docId: string;
+  gen: number;
+  payload: string;
+}
+
+export function encodeRecord(
+  kind: CollectionRecord["kind"],
+  docId: string,
+  gen: number,
+  payload: Uint8Array,
+): Uint8Array {
+  const record: CollectionRecord = { v: 1, kind, docId, gen, payload: toBase64(payload) };
+  return utf8Encode(JSON.stringify(record));
+}
+
+export function changeEnvelope(
+  docId: string,
+  gen: number,
+  dk: Uint8Array,
+  change: Uint8Array,
+): Uint8Array {
+  return encodeRecord("change", docId, gen, encryptForKey(dk, toBase64(change)));
+}
+
+export function emitDkwrap(
+  engine: EngineContext,
+  collectionId: string,
+  docId: string,
+  gen: number,
+  dk: Uint8Array,
+): void {
+  const wrap = wrapDocumentKey(dk, loadCk(engine, collectionId));
+  engine.database.queueForCollection(collectionId, encodeRecord("dkwrap", docId, gen, wrap));
+  engine.database.run(
+    "INSERT OR IGNORE INTO dkwrap_emitted (doc_id, gen, collection_id) VALUES (?, ?, ?)",
+    docId,
+    gen,
+    collectionId,
+  );
+}
+
+/** Queues a document's whole history. */
+export function backfill(
+  engine: EngineContext,
+  collectionId: string,
+  docId: string,
+  gen: number,
+  dk: Uint8Array,
+  saved: Uint8Array,
+): void {
+  for (const change of changesOf(saved)) {
+    engine.database.queueForCollection(collectionId, changeEnvelope(docId, gen, dk, change));
+  }
+}

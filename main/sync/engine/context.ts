@@ -1,0 +1,117 @@
+// What the engine's modules share.
+
+import { randomBytes } from "node:crypto";
+import type { Document } from "../../../shared/documents.ts";
+import type { OnError } from "../../lib/errors.ts";
+import { systemClock, type Clock } from "../../lib/clock.ts";
+import { DEFAULT_WORKSPACE } from "../client/partitions.ts";
+import { EngineStore } from "./engine-store.ts";
+import type { EngineTransport, SharedPartition, SyncedStore, SyncEngineOptions } from "./types.ts";
+
+export class EngineContext {
+  readonly options: SyncEngineOptions;
+  readonly database: EngineStore;
+  readonly store: SyncedStore;
+  readonly transport: EngineTransport;
+  readonly workspaceId: string;
+  readonly vaultKey: Uint8Array;
+  readonly shared: SharedPartition | undefined;
+  readonly actor: string;
+  readonly now: Clock;
+  readonly echoes = new EchoGuard();
+
+  isClosed = false;
+  /** The partition must be read before the store's documents are captured. */
+  sweepOwed = false;
+  /** The store was lost and made anew: what it lacks was deleted by nobody. */
+  storeLost = false;
+  /** The server holds the partition as shared, and this engine does not. */
+  refusedAsShared = false;
+  /** How far the server had pruned the log when it was last read. */
+  lastFloor = 0;
+  /** Documents whose capture failed; the next round tries again. */
+  readonly uncaptured = new Set<string>();
+
+  readonly #excluded: Set<string>;
+  #marks = 0;
+
+  constructor(options: SyncEngineOptions) {
+    const database = options.db ?? options.dbPath;
+    if (!database) throw new Error("SyncEngineOptions requires db or dbPath");
+    this.options = options;
+    this.database = new EngineStore(database);
+    this.store = options.store;
+    this.transport = options.transport;
+    this.workspaceId = options.workspaceId ?? DEFAULT_WORKSPACE;
+    this.vaultKey = options.vaultKey;
+    this.shared = options.shared;
+    this.actor = this.freshActor();
+    this.now = options.now ?? systemClock;
+    this.#excluded = new Set(options.excludeTypes ?? ["job"]);
+  }
+
+  /**
+   * Two changes of one actor with one number would make every other device refuse the second,
+   * and a database that went back in time (a restored disk) counts from an old number. So no
+   * run of the application writes under the name of an earlier one.
+   */
+  freshActor(): string {
+    const { actorId = "", nextRunId = () => randomBytes(8).toString("hex") } = this.options;
+    return actorId + nextRunId();
+  }
+
+  nextMark(): string {
+    return `${this.actor}-${this.#marks++}`;
+  }
+
+  report: OnError = (context, error) => {
+    if (this.options.onError) this.options.onError(context, error);
+    else console.error(`[sync] ${context}: ${failureText(error)}`);
+  };
+
+  isExcluded(document: Document): boolean {
+    return this.#excluded.has(document.type);
+  }
+}
+
+/** The failure's type, then its message; the account's screen shows it. */
+export function failureText(error: unknown): string {
+  if (!(error instanceof Error)) return `Error: ${String(error)}`;
+  const isOwn = ["SyncNetworkError", "KeyRotatedError"].includes(error.name);
+  return `${isOwn ? error.name : "Error"}: ${error.message}`;
+}
+
+/**
+ * Whether the device failed (disk full, file busy), so that trying again helps; else it was
+ * the content, which would fail every time.
+ */
+export function isDeviceFailure(error: unknown): boolean {
+  const code = (error as { code?: unknown } | undefined)?.code;
+  return typeof code === "string" && !/^(ERR_|SQLITE_(CONSTRAINT|MISMATCH|TOOBIG))/.test(code);
+}
+
+/**
+ * The documents the engine is writing into the store. The store announces each write once;
+ * a second announcement means that a listener edited the document in answer to the first.
+ */
+export class EchoGuard {
+  readonly #expected = new Map<string, number>();
+
+  /** Returns the documents that somebody else edited meanwhile. */
+  during(ids: string[], write: () => void): string[] {
+    for (const id of ids) this.#expected.set(id, 0);
+    try {
+      write();
+      return ids.filter((id) => (this.#expected.get(id) ?? 0) > 1);
+    } finally {
+      for (const id of ids) this.#expected.delete(id);
+    }
+  }
+
+  takes(id: string): boolean {
+    const heard = this.#expected.get(id);
+    if (heard === undefined) return false;
+    this.#expected.set(id, heard + 1);
+    return true;
+  }
+}

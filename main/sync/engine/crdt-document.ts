@@ -1,0 +1,349 @@
+// A document as a CRDT document, which is what devices exchange. Phones read and write the
+// same bytes, so the layout and the way an edit is expressed bind every writer:
+//   title, body              text, edited in place by one splice a capture
+//   data                     one key at a time, a value replaced whole
+//   tags                     one list, refilled when it differs
+//   space, type, updatedAt   replaced
+//   createdAt                written once
+//   deleted                  the tombstone; all else stays
+
+import * as Automerge from "@automerge/automerge";
+import { createHash } from "node:crypto";
+import type { Document, DocumentData } from "../../../shared/documents.ts";
+import type { DocSnapshot } from "./types.ts";
+
+export type CrdtDocument = Automerge.Doc<CrdtFields>;
+export type Heads = Automerge.Heads;
+
+/** Any field may be missing: a change can arrive before the one that made the document. */
+interface CrdtFields {
+  space?: string;
+  type?: string;
+  title?: string;
+  body?: string;
+  data?: Record<string, unknown>;
+  tags?: string[];
+  deleted?: boolean;
+  createdAt?: string;
+  updatedAt?: string;
+}
+
+export interface CrdtDocShape extends DocSnapshot {
+  deleted: boolean;
+}
+
+export function toSnapshot(document: Document): DocSnapshot {
+  const { space, type, title, body, data, tags, createdAt, updatedAt } = document;
+  return { space, type, title, body, data, tags, createdAt, updatedAt };
+}
+
+export function initCrdtDoc(snapshot: DocSnapshot, actor?: string): CrdtDocument {
+  return Automerge.change(Automerge.init<CrdtFields>({ actor }), (doc) => {
+    doc.space = snapshot.space;
+    doc.type = snapshot.type;
+    doc.title = "";
+    doc.body = "";
+    doc.data = {};
+    doc.tags = [];
+    doc.deleted = false;
+    doc.createdAt = snapshot.createdAt;
+    if (snapshot.updatedAt !== undefined) doc.updatedAt = snapshot.updatedAt;
+    spliceInto(doc, "title", "", snapshot.title);
+    spliceInto(doc, "body", "", snapshot.body);
+    assignData(doc, {}, snapshot.data);
+    doc.tags.push(...snapshot.tags);
+  });
+}
+
+/** The state after one change; the same state when nothing but the time of edit differs. */
+export function applySnapshot(state: CrdtDocument, snapshot: DocSnapshot): CrdtDocument {
+  const old = fromCrdtDoc(state);
+  return Automerge.change(state, (doc) => {
+    // Without its first change the document has nothing yet that could be edited in place.
+    doc.title ??= "";
+    doc.body ??= "";
+    doc.data ??= {};
+    doc.tags ??= [];
+
+    let isEdited = false;
+    for (const field of ["space", "type"] as const) {
+      if (old[field] === snapshot[field]) continue;
+      doc[field] = snapshot[field];
+      isEdited = true;
+    }
+    if (old.deleted) {
+      doc.deleted = false;
+      isEdited = true;
+    }
+    if (spliceInto(doc, "title", old.title, snapshot.title)) isEdited = true;
+    if (spliceInto(doc, "body", old.body, snapshot.body)) isEdited = true;
+    if (assignData(doc, old.data, snapshot.data)) isEdited = true;
+    if (!sameStringArray(old.tags, snapshot.tags)) {
+      doc.tags.splice(0, doc.tags.length, ...snapshot.tags);
+      isEdited = true;
+    }
+    if (isEdited && snapshot.updatedAt !== undefined && snapshot.updatedAt !== old.updatedAt) {
+      doc.updatedAt = snapshot.updatedAt;
+    }
+  });
+}
+
+export function markDeleted(state: CrdtDocument): CrdtDocument {
+  return Automerge.change(state, (doc) => {
+    doc.deleted = true;
+  });
+}
+
+/** One splice, as late as repeated letters allow; false when there was nothing to edit. */
+export function spliceInto(
+  doc: CrdtFields,
+  field: "title" | "body",
+  old: string,
+  next: string,
+): boolean {
+  if (old === next) return false;
+  const shorter = Math.min(old.length, next.length);
+  let start = 0;
+  while (start < shorter && old.charCodeAt(start) === next.charCodeAt(start)) start++;
+  let tail = 0;
+  while (
+    tail < shorter - start &&
+    old.charCodeAt(old.length - 1 - tail) === next.charCodeAt(next.length - 1 - tail)
+  ) {
+    tail++;
+  }
+
+  // What readers see as one character may be many units long. Half of one, merged with half
+  // of another device's, would be a character that nobody typed.
+  const oldCuts = characterCuts(old);
+  const nextCuts = characterCuts(next);
+  for (let cut = -1; cut !== start;) {
+    cut = start;
+    start = nextCuts.before(oldCuts.before(start));
+  }
+  for (let cut = -1; cut !== tail;) {
+    cut = tail;
+    tail = old.length - oldCuts.after(old.length - tail);
+    tail = next.length - nextCuts.after(next.length - tail);
+  }
+  const removed = old.length - tail - start;
+  const added = next.slice(start, next.length - tail);
+  Automerge.splice(doc as CrdtDocument, [field], start, removed, added);
+  return true;
+}
+
+const characters = new Intl.Segmenter(undefined, { granularity: "grapheme" });
+
+/** The nearest places where a text can be cut between two characters. */
+function characterCuts(text: string) {
+  const segments = characters.segment(text);
+  return {
+    before: (at: number) => segments.containing(at)?.index ?? at,
+    after(at: number) {
+      const character = segments.containing(at);
+      if (!character || character.index === at) return at;
+      return character.index + character.segment.length;
+    },
+  };
+}
+
+/** False when both hold the same. */
+export function assignData(doc: CrdtFields, current: DocumentData, next: DocumentData): boolean {
+  const data = doc.data as DocumentData;
+  let isEdited = false;
+  for (const key of Object.keys(current)) {
+    if (Object.hasOwn(next, key) && next[key] !== undefined) continue;
+    delete data[key];
+    isEdited = true;
+  }
+  for (const [key, value] of Object.entries(next)) {
+    if (value === undefined) continue;
+    if (Object.hasOwn(current, key) && sameJson(current[key], value)) continue;
+    data[key] = plain(value);
+    isEdited = true;
+  }
+  return isEdited;
+}
+
+export function fromCrdtDoc(state: CrdtDocument): CrdtDocShape {
+  return shapeOf(Automerge.toJS(state));
+}
+
+function shapeOf(fields: CrdtFields): CrdtDocShape {
+  return {
+    space: textOf(fields.space),
+    type: textOf(fields.type),
+    title: textOf(fields.title),
+    body: textOf(fields.body),
+    data: (plain(fields.data) as DocumentData | undefined) ?? {},
+    tags: Array.from(fields.tags ?? [], textOf),
+    createdAt: textOf(fields.createdAt),
+    ...(fields.updatedAt != null && { updatedAt: textOf(fields.updatedAt) }),
+    deleted: fields.deleted === true,
+  };
+}
+
+// Peers may have written a string in the library's other form, an object around it.
+function textOf(value: unknown): string {
+  if (typeof value === "string") return value;
+  return value == null ? "" : (value as { toString(): string }).toString();
+}
+
+export function snapshotDigest(snapshot: DocSnapshot): string {
+  const { space, type, title, body, data, tags, createdAt } = snapshot;
+  const text = JSON.stringify([space, type, title, body, data, tags, createdAt]);
+  return createHash("sha256").update(text).digest("base64");
+}
+
+/**
+ * Whether both say the same. Tags have no order, and two devices that change them at once
+ * leave some twice: would each device put that right, they would never come to an end.
+ */
+export function sameContent(one: DocSnapshot, other: DocSnapshot): boolean {
+  const keys = Object.keys(one.data);
+  return (
+    one.space === other.space &&
+    one.type === other.type &&
+    one.title === other.title &&
+    one.body === other.body &&
+    sameStringArray(tagSet(one.tags), tagSet(other.tags)) &&
+    keys.length === Object.keys(other.data).length &&
+    keys.every((key) => Object.hasOwn(other.data, key) && sameJson(one.data[key], other.data[key]))
+  );
+}
+
+function tagSet(tags: string[]): string[] {
+  return [...new Set(tags.map((tag) => tag.trim().toLowerCase()))].sort();
+}
+
+/** Copies a value through its JSON text; whole numbers too long for that become ordinary ones. */
+export function plain(value: unknown): unknown {
+  const text = jsonOf(value);
+  return text === undefined ? undefined : JSON.parse(text);
+}
+
+export function sameStringArray(one: string[], other: string[]): boolean {
+  return one.length === other.length && one.every((text, at) => text === other[at]);
+}
+
+function sameJson(one: unknown, other: unknown): boolean {
+  return one === other || jsonOf(one) === jsonOf(other);
+}
+
+function jsonOf(value: unknown): string | undefined {
+  return JSON.stringify(value, (_key, member: unknown) =>
+    typeof member === "bigint" ? Number(member) : member,
+  );
+}
+
+// Bytes
+
+export function loadCrdtDoc(saved: Uint8Array, actor?: string): CrdtDocument {
+  return Automerge.load<CrdtFields>(saved, { actor });
+}
+
+export const saveCrdtDoc = (state: CrdtDocument): Uint8Array => Automerge.save(state);
+export const headsOf = (state: CrdtDocument): Heads => Automerge.getHeads(state);
+export const changesSince = (state: CrdtDocument, heads: Heads): Uint8Array[] =>
+  Automerge.getChangesSince(state, heads);
+
+/** The document as it stood, to be edited apart from what came after. */
+export function forkAt(state: CrdtDocument, heads: Heads, actor: string): CrdtDocument {
+  return Automerge.clone(Automerge.view(state, heads), { actor });
+}
+
+/** Frees the library's memory at once; the state is of no use after that. */
+export function release(state: CrdtDocument): void {
+  Automerge.free(state);
+}
+
+/**
+ * Where a copy stands that was last edited at this time: at the change that set the time, or,
+ * when no change did, after the last one before it. Looks back a few hundred edits.
+ */
+export function standingOf(
+  state: CrdtDocument,
+  updatedAt: string,
+): { heads: Heads; isKnown: boolean } | undefined {
+  let before: { at: string; heads: Heads } | undefined;
+  const hashes = Automerge.getChangesMetaSince(state, []).map(({ hash }) => hash);
+  for (const hash of hashes.reverse().slice(0, 300)) {
+    const at = textOf(Automerge.view(state, [hash]).updatedAt);
+    if (at === updatedAt) return { heads: [hash], isKnown: true };
+    if (at < updatedAt && (!before || at > before.at)) before = { at, heads: [hash] };
+  }
+  return before && { heads: before.heads, isKnown: false };
+}
+
+export function withChanges(state: CrdtDocument, changes: Uint8Array[]): CrdtDocument {
+  return Automerge.applyChanges(state, changes)[0];
+}
+
+export interface MergedDocument {
+  saved: Uint8Array;
+  shape: CrdtDocShape;
+  before: Heads;
+  /** False when the document held all of it already, or can't use it yet. */
+  isChanged: boolean;
+}
+
+/**
+ * Adds changes to a saved document. Works on the bytes, without the library's live objects,
+ * which cost twice the time. Undefined when none of the changes could be taken.
+ */
+export function mergeChanges(
+  saved: Uint8Array | undefined,
+  changes: Uint8Array[],
+  onRefused: (error: unknown) => void,
+): MergedDocument | undefined {
+  const open = (bytes: Uint8Array | undefined) => {
+    const document = Automerge.getBackend(Automerge.init<CrdtFields>());
+    if (bytes) document.loadIncremental(bytes);
+    return document;
+  };
+
+  let document = open(saved);
+  try {
+    const before = document.getHeads();
+    try {
+      document.applyChanges(changes);
+    } catch {
+      // One bad change must not cost the others, nor leave half of itself behind.
+      let good = saved;
+      let taken = 0;
+      for (const change of changes) {
+        document.free();
+        document = open(good);
+        try {
+          document.applyChanges([change]);
+          good = document.save();
+          taken++;
+        } catch (error) {
+          onRefused(error);
+        }
+      }
+      if (taken === 0) return undefined;
+      document.free();
+      document = open(good);
+    }
+    return {
+      saved: document.save(),
+      shape: shapeOf(document.materialize("/") as CrdtFields),
+      before,
+      isChanged: !sameStringArray(before, document.getHeads()),
+    };
+  } finally {
+    document.free();
+  }
+}
+
+/** Every change of a saved document, oldest first. */
+export function changesOf(saved: Uint8Array): Uint8Array[] {
+  const document = Automerge.getBackend(Automerge.init<CrdtFields>());
+  try {
+    document.loadIncremental(saved);
+    return document.getChanges([]);
+  } finally {
+    document.free();
+  }
+}

@@ -1,0 +1,342 @@
+// The engine's own database, which outlives engines: the CRDT state of every document, what
+// waits to be pushed, and how far the partition's log was read. Two stamps keep foreign state
+// out: sequence numbers mean something in one log only, and another account's documents must
+// never reach this one.
+//
+// The documents themselves are in another file, so the two can part when the process dies
+// between them. `behind` says where the document store's copy stands while it is not the
+// newest state: without that, an older copy would read as an edit that takes others' back.
+
+import { createHash } from "node:crypto";
+import { resolveDatabase, type SqlDriver, type SqlValue } from "../../store/sqlite.ts";
+import type { Heads } from "./crdt-document.ts";
+
+const SCHEMA = `
+  CREATE TABLE IF NOT EXISTS crdt_docs (
+    doc_id TEXT PRIMARY KEY,
+    state BLOB NOT NULL,
+    is_deleted INTEGER NOT NULL DEFAULT 0
+  );
+  CREATE TABLE IF NOT EXISTS doc_digests (doc_id TEXT PRIMARY KEY, digest TEXT NOT NULL);
+  CREATE TABLE IF NOT EXISTS outbox (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    doc_id TEXT NOT NULL,
+    data BLOB NOT NULL
+  );
+  CREATE TABLE IF NOT EXISTS meta (key TEXT PRIMARY KEY, value TEXT NOT NULL);
+  CREATE TABLE IF NOT EXISTS collections_registry (
+    collection_id TEXT PRIMARY KEY,
+    rule TEXT,
+    own INTEGER NOT NULL,
+    role TEXT NOT NULL,
+    ck BLOB NOT NULL
+  );
+  CREATE TABLE IF NOT EXISTS doc_keys (
+    doc_id TEXT NOT NULL,
+    gen INTEGER NOT NULL,
+    dk BLOB NOT NULL,
+    PRIMARY KEY (doc_id, gen)
+  );
+  CREATE TABLE IF NOT EXISTS doc_membership (
+    doc_id TEXT NOT NULL,
+    collection_id TEXT NOT NULL,
+    PRIMARY KEY (doc_id, collection_id)
+  );
+  CREATE TABLE IF NOT EXISTS doc_cols (
+    doc_id TEXT NOT NULL,
+    collection_id TEXT NOT NULL,
+    PRIMARY KEY (doc_id, collection_id)
+  );
+  CREATE TABLE IF NOT EXISTS dkwrap_emitted (
+    doc_id TEXT NOT NULL,
+    gen INTEGER NOT NULL,
+    collection_id TEXT NOT NULL,
+    PRIMARY KEY (doc_id, gen, collection_id)
+  );
+  CREATE TABLE IF NOT EXISTS collection_outbox (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    collection_id TEXT NOT NULL,
+    data BLOB NOT NULL
+  );
+  CREATE TABLE IF NOT EXISTS parked (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    doc_id TEXT NOT NULL,
+    gen INTEGER NOT NULL,
+    data BLOB NOT NULL
+  );
+  CREATE TABLE IF NOT EXISTS behind (doc_id TEXT PRIMARY KEY, heads TEXT, mark TEXT);
+`;
+
+const TABLES = [
+  "crdt_docs",
+  "doc_digests",
+  "outbox",
+  "collection_outbox",
+  "collections_registry",
+  "doc_keys",
+  "doc_membership",
+  "doc_cols",
+  "dkwrap_emitted",
+  "parked",
+  "meta",
+  "behind",
+];
+
+/** Sealed or wrapped under the vault key, or of no use without what is. */
+const SEALED = [
+  "outbox",
+  "collection_outbox",
+  "collections_registry",
+  "doc_keys",
+  "doc_cols",
+  "dkwrap_emitted",
+  "parked",
+];
+
+const READ_POSITION = [
+  "changeCursor",
+  "strandedFloor",
+  "snapshotHydrated",
+  "reemitAfter",
+  "ownUntil",
+];
+
+/** Names the log that a read position belongs to. */
+export function partitionStamp(workspaceId: string, owner?: string): string {
+  return `${owner ?? ""}|${workspaceId}`;
+}
+
+export interface OutboxRow {
+  id: number;
+  data: Uint8Array;
+}
+
+export interface PartitionIdentity {
+  accountId?: string;
+  workspaceId: string;
+  owner?: string;
+  carriesCopy?: boolean;
+}
+
+export class EngineStore {
+  readonly #database: SqlDriver;
+
+  constructor(database: string | SqlDriver) {
+    this.#database = resolveDatabase(database);
+    try {
+      this.#database.exec("PRAGMA journal_mode = WAL;");
+    } catch {
+      // It works in any journal mode.
+    }
+    // What was pushed must not be forgotten by a power cut: captured once more, the same
+    // edit would count twice.
+    this.#database.exec("PRAGMA synchronous = FULL;");
+    this.#database.exec(SCHEMA);
+  }
+
+  close(): void {
+    this.#database.close();
+  }
+
+  transaction<T>(work: () => T): T {
+    return this.#database.transaction(work);
+  }
+
+  run(sql: string, ...values: SqlValue[]): number {
+    return this.#database.prepare(sql).run(...values).changes;
+  }
+
+  get<Row>(sql: string, ...values: SqlValue[]): Row | undefined {
+    return this.#database.prepare(sql).get(...values) as Row | undefined;
+  }
+
+  all<Row>(sql: string, ...values: SqlValue[]): Row[] {
+    return this.#database.prepare(sql).all(...values) as Row[];
+  }
+
+  // Stamps
+
+  /** An unstamped database can only have been written for who uses it now. */
+  enforceAccountStamp(accountId: string): void {
+    const stamped = this.getMeta("accountId");
+    if (stamped === accountId) return;
+    this.transaction(() => {
+      if (stamped !== undefined) this.clearLocalState();
+      this.setMeta("accountId", accountId);
+    });
+  }
+
+  enforcePartitionStamp({ workspaceId, owner, carriesCopy }: PartitionIdentity): void {
+    const stamp = partitionStamp(workspaceId, owner);
+    const stamped = this.getMeta("partition");
+    if (stamped === stamp) return;
+    this.transaction(() => {
+      if (stamped !== undefined) {
+        for (const key of READ_POSITION) this.deleteMeta(key);
+        if (!owner || carriesCopy) this.setMeta("reemitAfter", "0");
+      }
+      this.setMeta("partition", stamp);
+    });
+  }
+
+  /**
+   * Under a new vault key nobody can open what was sealed or wrapped under the old one: it is
+   * dropped, and the documents, which are all here, are sent again.
+   */
+  enforceKeyStamp(vaultKey: Uint8Array): void {
+    const stamp = createHash("sha256").update("sync key").update(vaultKey).digest("hex");
+    const stamped = this.getMeta("keyStamp");
+    if (stamped === stamp) return;
+    this.transaction(() => {
+      if (stamped !== undefined) {
+        for (const table of SEALED) this.run(`DELETE FROM ${table}`);
+        for (const key of READ_POSITION) this.deleteMeta(key);
+        this.run("DELETE FROM meta WHERE key GLOB 'col*:*' OR key GLOB 'reencrypt:*'");
+        this.setMeta("reemitAfter", "0");
+        // Whatever was pruned was under the old key too.
+        this.setMeta("snapshotHydrated", "1");
+      }
+      this.setMeta("keyStamp", stamp);
+    });
+  }
+
+  clearLocalState(): void {
+    for (const table of TABLES) this.run(`DELETE FROM ${table}`);
+  }
+
+  // Marks
+
+  getMeta(key: string): string | undefined {
+    return this.get<{ value: string }>("SELECT value FROM meta WHERE key = ?", key)?.value;
+  }
+
+  setMeta(key: string, value: string): void {
+    this.run("INSERT OR REPLACE INTO meta (key, value) VALUES (?, ?)", key, value);
+  }
+
+  deleteMeta(key: string): void {
+    this.run("DELETE FROM meta WHERE key = ?", key);
+  }
+
+  getCursor(key: string): number {
+    return Number(this.getMeta(key) ?? 0);
+  }
+
+  setCursor(key: string, value: number): void {
+    this.setMeta(key, String(value));
+  }
+
+  // Documents
+
+  readState(docId: string): { state: Uint8Array; isDeleted: boolean } | undefined {
+    const row = this.get<{ state: Uint8Array; is_deleted: number }>(
+      "SELECT state, is_deleted FROM crdt_docs WHERE doc_id = ?",
+      docId,
+    );
+    return row && { state: row.state, isDeleted: row.is_deleted === 1 };
+  }
+
+  saveState(docId: string, state: Uint8Array, isDeleted: boolean): void {
+    this.run(
+      "INSERT OR REPLACE INTO crdt_docs (doc_id, state, is_deleted) VALUES (?, ?, ?)",
+      docId,
+      state,
+      isDeleted ? 1 : 0,
+    );
+  }
+
+  isDeleted(docId: string): boolean {
+    return (
+      this.get("SELECT 1 FROM crdt_docs WHERE doc_id = ? AND is_deleted = 1", docId) !== undefined
+    );
+  }
+
+  stateIds({ living = false } = {}): string[] {
+    const rows = this.all<{ doc_id: string }>(
+      `SELECT doc_id FROM crdt_docs ${living ? "WHERE is_deleted = 0" : ""}`,
+    );
+    return rows.map((row) => row.doc_id);
+  }
+
+  readDigests(): Map<string, string> {
+    const rows = this.all<{ doc_id: string; digest: string }>("SELECT * FROM doc_digests");
+    return new Map(rows.map((row) => [row.doc_id, row.digest]));
+  }
+
+  readDigest(docId: string): string | undefined {
+    return this.get<{ digest: string }>("SELECT digest FROM doc_digests WHERE doc_id = ?", docId)
+      ?.digest;
+  }
+
+  writeDigest(docId: string, digest: string): void {
+    this.run("INSERT OR REPLACE INTO doc_digests (doc_id, digest) VALUES (?, ?)", docId, digest);
+  }
+
+  clearDigest(docId: string): void {
+    this.run("DELETE FROM doc_digests WHERE doc_id = ?", docId);
+  }
+
+  // Documents whose copy in the store is not the newest state
+
+  /**
+   * Where the store's copy stands: an empty list when it has none, null when nobody knows.
+   * Undefined when the copy is up to date but for edits that were not captured yet.
+   */
+  behind(docId: string): Heads | null | undefined {
+    const row = this.get<{ heads: string | null }>(
+      "SELECT heads FROM behind WHERE doc_id = ?",
+      docId,
+    );
+    return row && (row.heads === null ? null : (JSON.parse(row.heads) as Heads));
+  }
+
+  setBehind(docId: string, heads: Heads | null): void {
+    this.run(
+      "INSERT OR REPLACE INTO behind (doc_id, heads) VALUES (?, ?)",
+      docId,
+      heads && JSON.stringify(heads),
+    );
+  }
+
+  /** Names the write that is about to bring the store's copy up to date. */
+  announceWrite(docIds: string[], mark: string): void {
+    this.transaction(() => {
+      for (const id of docIds) this.run("UPDATE behind SET mark = ? WHERE doc_id = ?", mark, id);
+    });
+  }
+
+  announcedWrite(docId: string): string | undefined {
+    const sql = "SELECT mark FROM behind WHERE doc_id = ?";
+    return this.get<{ mark: string | null }>(sql, docId)?.mark ?? undefined;
+  }
+
+  clearBehind(docId: string): void {
+    this.run("DELETE FROM behind WHERE doc_id = ?", docId);
+  }
+
+  /** With `unknown`, also those whose copy was never compared with the state. */
+  behindIds({ unknown }: { unknown: boolean }): string[] {
+    const rows = this.all<{ doc_id: string }>(
+      `SELECT doc_id FROM behind ${unknown ? "" : "WHERE heads IS NOT NULL"}`,
+    );
+    return rows.map((row) => row.doc_id);
+  }
+
+  // Outboxes
+
+  queue(docId: string, data: Uint8Array): void {
+    this.run("INSERT INTO outbox (doc_id, data) VALUES (?, ?)", docId, data);
+  }
+
+  queueForCollection(collectionId: string, data: Uint8Array): void {
+    this.run(
+      "INSERT INTO collection_outbox (collection_id, data) VALUES (?, ?)",
+      collectionId,
+      data,
+    );
+  }
+
+  count(table: "outbox" | "collection_outbox"): number {
+    return this.get<{ count: number }>(`SELECT count(*) AS count FROM ${table}`)?.count ?? 0;
+  }
+}

@@ -1,0 +1,67 @@
+// The records of a partition's log, sealed under the vault key while they wait. Every device
+// of the account reads them, so their members and their order of recognition are fixed.
+
+import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
+import { decryptJson, encryptJson } from "../../crypto/envelope.ts";
+import type { EngineContext } from "./context.ts";
+import type { ChangeRecord, CkRecord, DkRecord, LogRecord, ShareRule } from "./types.ts";
+
+export function emitPersonal(engine: EngineContext, docId: string, changes: Uint8Array[]): void {
+  for (const change of changes) queue(engine, docId, { docId, change: toBase64(change) });
+}
+
+export function emitCkRecord(
+  engine: EngineContext,
+  collectionId: string,
+  wrappedCk: Uint8Array,
+  rule: ShareRule,
+): void {
+  queue(engine, collectionId, { collectionId, ckWrap: toBase64(wrappedCk), rule });
+}
+
+export function emitDkRecord(
+  engine: EngineContext,
+  docId: string,
+  gen: number,
+  wrappedDk: Uint8Array,
+): void {
+  queue(engine, docId, { docId, gen, dkWrap: toBase64(wrappedDk) });
+}
+
+function queue({ database, vaultKey }: EngineContext, id: string, record: LogRecord): void {
+  database.queue(id, encryptJson(vaultKey, record));
+}
+
+export type OpenedRecord =
+  | { kind: "change"; docId: string; change: Uint8Array }
+  | { kind: "ck"; collectionId: string; ckWrap: Uint8Array; rule: ShareRule }
+  | { kind: "dk"; docId: string; gen: number; dkWrap: Uint8Array };
+
+/** Fails on anything that no device of ours would have written. */
+export function openRecord(key: Uint8Array, data: Uint8Array): OpenedRecord {
+  const record = decryptJson(key, data) as LogRecord | null;
+  if (typeof record !== "object" || record === null) throw new Error("not a sync record");
+  if (isCkRecord(record)) {
+    const { collectionId, ckWrap, rule } = record;
+    return { kind: "ck", collectionId: text(collectionId), ckWrap: fromBase64(text(ckWrap)), rule };
+  }
+  if (isDkRecord(record)) {
+    const { docId, gen, dkWrap } = record;
+    if (!Number.isInteger(gen) || gen < 1) throw new Error("not a sync record");
+    return { kind: "dk", docId: text(docId), gen, dkWrap: fromBase64(text(dkWrap)) };
+  }
+  return { kind: "change", docId: text(record.docId), change: fromBase64(text(record.change)) };
+}
+
+export function isCkRecord(record: LogRecord): record is CkRecord {
+  return "ckWrap" in record;
+}
+
+export function isDkRecord(record: LogRecord): record is DkRecord {
+  return "dkWrap" in record;
+}
+
+function text(value: ChangeRecord["docId"]): string {
+  if (typeof value !== "string" || value === "") throw new Error("not a sync record");
+  return value;
+}

@@ -1,0 +1,60 @@
+// Reads the partition's log from where this device stands. The position moves only when all
+// before it is kept here: the server may forget what it believes to be read.
+
+import { epochKeys, ingestChanges } from "./apply.ts";
+import type { EngineContext } from "./context.ts";
+
+export async function pull(engine: EngineContext): Promise<void> {
+  const { database, transport, workspaceId, shared } = engine;
+  while (!engine.isClosed) {
+    const cursor = database.getCursor("changeCursor");
+    const ownUntil = database.getMeta("ownUntil");
+    // A database that never read the log lacks this device's own earlier changes too.
+    const withoutOwn = ownUntil !== undefined && cursor >= Number(ownUntil);
+    const page = await transport.listChanges(cursor, withoutOwn, undefined, workspaceId, {
+      owner: shared?.owner,
+    });
+    if (engine.isClosed) return;
+    if (ownUntil === undefined) database.setCursor("ownUntil", page.latest);
+    engine.lastFloor = page.floor;
+
+    if (page.floor > cursor) {
+      if (!skipGap(engine, cursor, page.floor)) return;
+      continue;
+    }
+    for (const mark of ["snapshotHydrated", "strandedFloor"]) {
+      if (database.getCursor(mark) > 0) database.setCursor(mark, 0);
+    }
+
+    const last = page.changes.at(-1);
+    if (!last) {
+      if (page.latest > cursor) database.setCursor("changeCursor", page.latest);
+      return;
+    }
+    await ingestChanges(engine, page.changes, await epochKeys(engine, page.changes));
+    if (engine.isClosed) return;
+    // A parked batch may have come further meanwhile.
+    const reached = Math.max(last.seq, database.getCursor("changeCursor"));
+    database.setCursor("changeCursor", reached);
+    if (reached >= page.latest) return;
+  }
+}
+
+/** False when the gap stays, and the partition with it, until a whole copy arrives. */
+function skipGap(engine: EngineContext, cursor: number, floor: number): boolean {
+  const { database, options } = engine;
+  const isCovered = database.getCursor("snapshotHydrated") > 0;
+  if (options.resumeAtFloor !== true && !isCovered) {
+    database.setCursor("strandedFloor", floor);
+    return false;
+  }
+  if (options.resumeAtFloor === true) {
+    engine.report("pull", new Error(`pruned past ${cursor}: resuming at ${floor}`));
+  }
+  database.transaction(() => {
+    database.setCursor("changeCursor", floor);
+    database.setCursor("snapshotHydrated", 0);
+    database.setCursor("strandedFloor", 0);
+  });
+  return true;
+}

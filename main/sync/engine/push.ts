@@ -1,0 +1,109 @@
+// Sends what waits in the outboxes, oldest first. A row leaves the outbox only when the
+// server has it; sent twice it does no harm.
+
+import { decryptJson, encryptJson } from "../../crypto/envelope.ts";
+import { KeyRotatedError, SyncApiError } from "../client/net.ts";
+import type { EngineContext } from "./context.ts";
+import type { OutboxRow } from "./engine-store.ts";
+
+const BATCH_RECORDS = 200;
+/** A server that refuses this many one by one refuses them all. */
+const MOST_REFUSED = 5;
+
+/** The first record that the server won't have, whatever is sent with it. */
+export interface PushOutcome {
+  refused?: Error;
+}
+
+export async function pushPersonal(engine: EngineContext): Promise<PushOutcome> {
+  return pushOutbox(engine, {
+    read: (after) =>
+      engine.database.all(
+        `SELECT id, data FROM outbox WHERE id > ? ORDER BY id LIMIT ${BATCH_RECORDS}`,
+        after,
+      ),
+    remove: (first, last) =>
+      engine.database.run("DELETE FROM outbox WHERE id BETWEEN ? AND ?", first, last),
+    send: (blobs) => pushRows(engine, blobs),
+  });
+}
+
+export interface Outbox {
+  read(after: number): OutboxRow[];
+  remove(first: number, last: number): void;
+  send(blobs: Uint8Array[]): Promise<void>;
+}
+
+/** A record that the server refuses stays queued, and those behind it go all the same. */
+export async function pushOutbox(engine: EngineContext, outbox: Outbox): Promise<PushOutcome> {
+  const outcome: PushOutcome = {};
+  let refused = 0;
+  const send = async (rows: OutboxRow[]): Promise<void> => {
+    try {
+      await outbox.send(rows.map((row) => row.data));
+    } catch (error) {
+      if (!isAboutContent(error)) throw error;
+      if (rows.length === 1) {
+        if (++refused > MOST_REFUSED) throw error;
+        outcome.refused ??= error;
+        return;
+      }
+      const half = Math.ceil(rows.length / 2);
+      await send(rows.slice(0, half));
+      await send(rows.slice(half));
+      return;
+    }
+    if (!engine.isClosed) outbox.remove(rows[0]!.id, rows.at(-1)!.id);
+  };
+
+  for (let after = 0; !engine.isClosed;) {
+    const rows = outbox.read(after);
+    if (rows.length === 0) break;
+    await send(rows);
+    after = rows.at(-1)!.id;
+  }
+  return outcome;
+}
+
+/** Too large, or not to the server's liking: fewer records at once may pass. */
+function isAboutContent(error: unknown): error is SyncApiError {
+  return error instanceof SyncApiError && [400, 413, 422].includes(error.status);
+}
+
+async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void> {
+  if (!engine.shared) {
+    try {
+      await engine.transport.pushChanges(rows, engine.workspaceId);
+    } catch (error) {
+      if (error instanceof KeyRotatedError && error.keyEpoch !== null) {
+        engine.refusedAsShared = true;
+      }
+      throw error;
+    }
+    return;
+  }
+  try {
+    await pushShared(engine, rows);
+  } catch (error) {
+    if (!(error instanceof KeyRotatedError)) throw error;
+    await engine.shared.keyring.refresh();
+    await pushShared(engine, rows);
+  }
+}
+
+/**
+ * Sealed anew at the last moment: under the key of the time of the edit, somebody who has
+ * been removed since could read it.
+ */
+async function pushShared(engine: EngineContext, rows: Uint8Array[]): Promise<void> {
+  const { transport, workspaceId, vaultKey, shared } = engine;
+  const owner = shared?.owner;
+  const current = await shared?.keyring.current();
+  if (!current) {
+    if (owner) throw new Error(`no longer a member of ${workspaceId}`);
+    await transport.pushChanges(rows, workspaceId);
+    return;
+  }
+  const sealed = rows.map((row) => encryptJson(current.key, decryptJson(vaultKey, row)));
+  await transport.pushChanges(sealed, workspaceId, { owner, keyEpoch: current.epoch });
+}

@@ -1,0 +1,68 @@
+// Catches up with the edits that no engine heard of: those from before the account existed,
+// from while it was signed out, or whose capture failed. What the store lacks counts as
+// deleted, here and then on every device, so that must be certain.
+
+import { captureDeletion, captureFound } from "./capture.ts";
+import type { EngineContext } from "./context.ts";
+import { inSlices } from "./slices.ts";
+import { isDeletedHere, settleStore } from "./store-copy.ts";
+
+/** A small store is done when the call returns; a large one gives way between slices. */
+export async function reconcile(engine: EngineContext): Promise<void> {
+  const { database, store } = engine;
+  const isFirst = database.stateIds().length === 0;
+  await settleStore(engine, { isLogRead: false });
+  if (database.behindIds({ unknown: true }).length === 0) store.dropMarks?.();
+
+  const attempt = (docId: string, work: () => void) => {
+    try {
+      work();
+    } catch (error) {
+      engine.uncaptured.add(docId);
+      engine.report(`reconcile ${docId}`, error);
+    }
+  };
+  const ids = storeIds(engine);
+  await inSlices(engine, ids, (id) => {
+    attempt(id, () => {
+      const document = store.get(id);
+      if (document && !engine.isExcluded(document)) captureFound(engine, document);
+    });
+  });
+
+  const missing = isFirst ? [] : missingIds(engine, new Set(ids));
+  await inSlices(engine, missing, (id) => {
+    attempt(id, () => {
+      if (store.get(id) || database.behind(id) !== undefined) return;
+      if (isDeletedHere(engine, id)) captureDeletion(engine, id);
+      else database.setBehind(id, []);
+    });
+  });
+  await settleStore(engine, { isLogRead: true });
+  if (!engine.isClosed) database.setMeta("storeId", store.storeId());
+}
+
+/** Captures once more what could not be captured when it was edited. */
+export function retryCaptures(engine: EngineContext): void {
+  const ids = [...engine.uncaptured];
+  engine.uncaptured.clear();
+  for (const id of ids) {
+    try {
+      const document = engine.store.get(id);
+      if (!document) captureDeletion(engine, id);
+      else if (!engine.isExcluded(document)) captureFound(engine, document);
+    } catch (error) {
+      engine.uncaptured.add(id);
+      engine.report(`capture again ${id}`, error);
+    }
+  }
+}
+
+export function storeIds({ store }: EngineContext): string[] {
+  if (!store.contentVersions) return store.list().map((document) => document.id);
+  return Array.from(store.contentVersions()).flatMap((page) => page.map(({ id }) => id));
+}
+
+function missingIds({ database }: EngineContext, present: Set<string>): string[] {
+  return database.stateIds({ living: true }).filter((id) => !present.has(id));
+}

@@ -1,0 +1,61 @@
+// Whole histories sent once more, for those who can't have them from the log: members of a
+// workspace that was private, or devices that begin to read after it was pruned. Who holds
+// the changes already is not disturbed by them.
+
+import { nextTurn } from "../../lib/async.ts";
+import type { EngineContext } from "./context.ts";
+import { changesOf } from "./crdt-document.ts";
+import { emitPersonal } from "./log-records.ts";
+import { pushPersonal } from "./push.ts";
+import { SLICE_MS } from "./slices.ts";
+
+/** Owed in the database, so that a crash or time offline only puts it off. */
+export function requestReemit({ database }: EngineContext, afterSeq: number): void {
+  database.setCursor("reemitAfter", Math.max(afterSeq, database.getCursor("reemitAfter")));
+}
+
+export async function reemitIfDue(engine: EngineContext): Promise<void> {
+  const { database } = engine;
+  const after = database.getMeta("reemitAfter");
+  if (after === undefined || database.getCursor("changeCursor") < Number(after)) return;
+  await reemitAll(engine);
+  await pushPersonal(engine);
+}
+
+export async function refillGapIfDue(engine: EngineContext): Promise<void> {
+  const { database, options, lastFloor } = engine;
+  if (options.resumeAtFloor !== true || lastFloor <= database.getCursor("refilledFloor")) return;
+  await reemitAll(engine);
+  await pushPersonal(engine);
+  if (!engine.isClosed) database.setCursor("refilledFloor", lastFloor);
+}
+
+/**
+ * Queues in slices, so a run that is cut short begins anew: the debt is paid last. Answers
+ * the number of changes queued.
+ */
+async function reemitAll(engine: EngineContext): Promise<number> {
+  const { database } = engine;
+  const ids = database.stateIds();
+  const owed = database.getMeta("reemitAfter");
+  let queued = 0;
+  for (let next = 0; next < ids.length && !engine.isClosed;) {
+    const until = performance.now() + SLICE_MS;
+    database.transaction(() => {
+      do {
+        const docId = ids[next++]!;
+        const saved = database.readState(docId);
+        if (!saved) continue;
+        const changes = changesOf(saved.state);
+        emitPersonal(engine, docId, changes);
+        queued += changes.length;
+      } while (next < ids.length && performance.now() < until);
+    });
+    if (next < ids.length) await nextTurn();
+  }
+  if (engine.isClosed) return queued;
+  // Asked for again meanwhile, for a later point, it stays owed.
+  if (database.getMeta("reemitAfter") === owed) database.deleteMeta("reemitAfter");
+  if (queued > 0) engine.options.onLocalChange?.();
+  return queued;
+}

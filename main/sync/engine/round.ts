@@ -1,0 +1,56 @@
+// One exchange with the server: send, read, and do what the reading made possible.
+
+import { pushCollections, scopeSharedOnce, pullCollections } from "./received-collections.ts";
+import type { EngineContext } from "./context.ts";
+import { pull } from "./pull.ts";
+import { pushPersonal } from "./push.ts";
+import { reconcile, retryCaptures } from "./reconcile.ts";
+import { reemitIfDue, refillGapIfDue } from "./resend.ts";
+import { settleStore } from "./store-copy.ts";
+
+/** Fails when a step did; a single refused record only fails the round at its end. */
+export async function syncRound(engine: EngineContext): Promise<void> {
+  retryCaptures(engine);
+  await settleStore(engine, { isLogRead: false });
+
+  const refused = [await push(engine)];
+  await pull(engine);
+  const isStranded = engine.database.getCursor("strandedFloor") > 0;
+  if (!isStranded) {
+    await settleStore(engine, { isLogRead: true });
+    if (engine.sweepOwed) refused.push(await sweepOnceRead(engine));
+    finishRebuild(engine);
+  }
+  await reemitIfDue(engine);
+  await refillGapIfDue(engine);
+  await scopeSharedOnce(engine);
+  await pullCollections(engine);
+
+  const failure = refused.find((error) => error !== undefined);
+  if (failure) throw failure;
+}
+
+async function push(engine: EngineContext): Promise<Error | undefined> {
+  const { refused } = await pushPersonal(engine);
+  await pushCollections(engine);
+  return refused;
+}
+
+async function sweepOnceRead(engine: EngineContext): Promise<Error | undefined> {
+  // Edits made while it runs are captured as they come.
+  engine.sweepOwed = false;
+  try {
+    await reconcile(engine);
+  } catch (error) {
+    engine.sweepOwed = true;
+    throw error;
+  }
+  return push(engine);
+}
+
+/** A store made anew holds everything again: from here on, what is missing was deleted. */
+function finishRebuild(engine: EngineContext): void {
+  if (!engine.storeLost || engine.isClosed) return;
+  engine.storeLost = false;
+  engine.store.markComplete?.();
+}

@@ -1,0 +1,166 @@
+// Which log a change goes to: the partition's own, or those of the shared collections that
+// cover the document. A shared document has no changes in the partition's log, so whoever
+// changes its place must see that no log is left with changes that lack their beginning.
+
+import type { Document } from "../../../shared/documents.ts";
+import {
+  backfill,
+  canPush,
+  changeEnvelope,
+  emitDkwrap,
+  ensureDocKey,
+  loadDocKey,
+  maxGen,
+  registry,
+  rotateDocKey,
+  ruleOf,
+  type CollectionRow,
+} from "./collection-keys.ts";
+import type { EngineContext } from "./context.ts";
+import { changesOf, fromCrdtDoc, loadCrdtDoc, release } from "./crdt-document.ts";
+import { emitPersonal } from "./log-records.ts";
+import type { ShareRule } from "./types.ts";
+
+type Subject = Pick<Document, "id" | "type" | "tags" | "data">;
+
+export interface NewState {
+  saved: Uint8Array;
+  changes: Uint8Array[];
+}
+
+export function route(engine: EngineContext, docId: string, state: NewState): void {
+  const collections = collectionsForDoc(engine, docId);
+  const owned = collections.filter((row) => row.own === 1);
+  if (owned.length > 0) {
+    routeOwned(engine, docId, state, owned);
+  } else if (collections.length > 0) {
+    routeGrantee(engine, docId, state.changes, collections);
+  } else {
+    const wasShared = setRouted(engine, docId, []);
+    emitPersonal(engine, docId, wasShared ? changesOf(state.saved) : state.changes);
+  }
+}
+
+/** Looks again where a document belongs, without an edit. */
+export function reconcileMembership(engine: EngineContext, docId: string): void {
+  const saved = engine.database.readState(docId)?.state;
+  if (!saved) return;
+  const owned = collectionsForDoc(engine, docId).filter((row) => row.own === 1);
+  if (owned.length > 0) routeOwned(engine, docId, { saved, changes: [] }, owned);
+  else if (setRouted(engine, docId, [])) emitPersonal(engine, docId, changesOf(saved));
+}
+
+function routeOwned(
+  engine: EngineContext,
+  docId: string,
+  { saved, changes }: NewState,
+  owned: CollectionRow[],
+): void {
+  const { database } = engine;
+  const ids = owned.map((row) => row.collection_id);
+  const before = routedTo(engine, docId);
+  const hasLeft = before.some((id) => !ids.includes(id));
+  const current = ensureDocKey(engine, docId);
+  const gen = hasLeft ? rotateDocKey(engine, docId) : current;
+  const dk = loadDocKey(engine, docId, gen);
+  if (!dk) throw new Error(`missing DK for ${docId} gen ${gen}`);
+
+  for (const id of ids) {
+    const isEmitted = database.get(
+      "SELECT 1 FROM dkwrap_emitted WHERE doc_id = ? AND gen = ? AND collection_id = ?",
+      docId,
+      gen,
+      id,
+    );
+    if (!isEmitted) emitDkwrap(engine, id, docId, gen, dk);
+    if (!before.includes(id)) backfill(engine, id, docId, gen, dk, saved);
+  }
+  setRouted(engine, docId, ids);
+  for (const change of changes) {
+    const record = changeEnvelope(docId, gen, dk, change);
+    for (const id of ids) if (before.includes(id)) database.queueForCollection(id, record);
+  }
+}
+
+/** Only the owner makes keys; without one, or without the right to write, the edit stays here. */
+export function routeGrantee(
+  engine: EngineContext,
+  docId: string,
+  changes: Uint8Array[],
+  received: CollectionRow[],
+): void {
+  const writable = received.filter(canPush);
+  const gen = maxGen(engine, docId);
+  const dk = writable.length > 0 ? loadDocKey(engine, docId, gen) : undefined;
+  if (!dk) return;
+  for (const change of changes) {
+    const record = changeEnvelope(docId, gen, dk, change);
+    for (const row of writable) engine.database.queueForCollection(row.collection_id, record);
+  }
+}
+
+export function routedTo({ database }: EngineContext, docId: string): string[] {
+  const rows = database.all<{ collection_id: string }>(
+    "SELECT collection_id FROM doc_cols WHERE doc_id = ?",
+    docId,
+  );
+  return rows.map((row) => row.collection_id);
+}
+
+/** True when the document was routed to a collection before. */
+function setRouted({ database }: EngineContext, docId: string, ids: string[]): boolean {
+  const dropped = database.run("DELETE FROM doc_cols WHERE doc_id = ?", docId);
+  for (const id of ids) {
+    database.run("INSERT INTO doc_cols (doc_id, collection_id) VALUES (?, ?)", docId, id);
+  }
+  return dropped > 0;
+}
+
+export function collectionsForDoc(engine: EngineContext, docId: string): CollectionRow[] {
+  const rows = registry(engine);
+  if (rows.length === 0) return [];
+
+  const ids = new Set<string>();
+  const rules = rows.filter((row) => row.own === 1).flatMap((row) => ruleOf(row) ?? []);
+  const subject = rules.length > 0 ? registryDoc(engine, docId) : undefined;
+  if (subject) {
+    for (const id of collectionsOf(subject, rules, (id) => registryDoc(engine, id))) ids.add(id);
+  }
+  const arrived = engine.database.all<{ collection_id: string }>(
+    "SELECT collection_id FROM doc_membership WHERE doc_id = ?",
+    docId,
+  );
+  for (const row of arrived) ids.add(row.collection_id);
+  return rows.filter((row) => ids.has(row.collection_id));
+}
+
+/** A deleted document keeps its place, so that its deletion reaches who shares it. */
+function registryDoc({ database, store }: EngineContext, docId: string): Subject | undefined {
+  const saved = database.readState(docId);
+  if (!saved) return store.get(docId);
+  const state = loadCrdtDoc(saved.state);
+  const { type, tags, data } = fromCrdtDoc(state);
+  release(state);
+  return { id: docId, type, tags, data };
+}
+
+/** The collections whose rules match a document or, for folders, one that it lies in. */
+export function collectionsOf(
+  subject: Subject,
+  rules: ShareRule[],
+  lookUp: (id: string) => Subject | undefined,
+): Set<string> {
+  const ancestry = new Set([subject.id]);
+  for (let current: Subject | undefined = subject; current;) {
+    const parentId: unknown = current.data.parentId;
+    if (typeof parentId !== "string" || ancestry.has(parentId)) break;
+    ancestry.add(parentId);
+    current = lookUp(parentId);
+  }
+  const matches = (rule: ShareRule) => {
+    if (rule.kind === "folder") return ancestry.has(rule.rootId);
+    if (rule.kind === "list") return rule.docId === subject.id;
+    return rule.kind === "tag" && subject.type === "todo" && subject.tags.includes(rule.tag);
+  };
+  return new Set(rules.filter(matches).map((rule) => rule.collectionId));
+}

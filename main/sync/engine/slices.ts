@@ -1,0 +1,28 @@
+// Long work in slices, each one commit, so that the application answers between them.
+
+import { nextTurn } from "../../lib/async.ts";
+import type { EngineContext } from "./context.ts";
+
+export const SLICE_MS = 12;
+
+/** `work` reports its own failures and can be done over. */
+export async function inSlices<Item>(
+  engine: EngineContext,
+  items: Item[],
+  work: (item: Item) => void,
+): Promise<void> {
+  for (let next = 0; next < items.length && !engine.isClosed;) {
+    const first = next;
+    const until = performance.now() + SLICE_MS;
+    try {
+      engine.database.transaction(() => {
+        do work(items[next++]!);
+        while (next < items.length && performance.now() < until);
+      });
+    } catch {
+      // Nothing of the slice was kept; whoever can't be written alone says so.
+      for (const item of items.slice(first, next)) work(item);
+    }
+    if (next < items.length) await nextTurn();
+  }
+}

@@ -1,0 +1,166 @@
+// The way from a document's state into the store. A state that has not got there yet is noted
+// as ahead of the store's copy, and the note goes only after the store has committed.
+
+import type { Document } from "../../../shared/documents.ts";
+import { nextTurn } from "../../lib/async.ts";
+import { captureDeletion, captureDocument, onStoreChange } from "./capture.ts";
+import { isDeviceFailure, type EngineContext } from "./context.ts";
+import {
+  fromCrdtDoc,
+  loadCrdtDoc,
+  release,
+  sameContent,
+  snapshotDigest,
+  standingOf,
+  toSnapshot,
+  type CrdtDocShape,
+} from "./crdt-document.ts";
+import { SLICE_MS } from "./slices.ts";
+
+export interface StoreWrite {
+  docId: string;
+  shape: CrdtDocShape;
+}
+
+/** Notes in the engine's database which documents the next write is about. */
+export function announceWrites(engine: EngineContext, writes: StoreWrite[]): string {
+  const mark = engine.nextMark();
+  const ids = writes.map(({ docId }) => docId);
+  engine.database.announceWrite(ids, mark);
+  return mark;
+}
+
+/** Fails when the device can't write; a document that the store refuses is reported. */
+export function writeToStore(
+  engine: EngineContext,
+  writes: StoreWrite[],
+  mark = announceWrites(engine, writes),
+): void {
+  if (writes.length === 0) return;
+  const { database, store } = engine;
+  const ids = writes.map(({ docId }) => docId);
+  let copies: (Document | undefined)[] = [];
+  let edited: string[];
+  try {
+    edited = engine.echoes.during(ids, () => {
+      copies = store.transaction(() => {
+        store.setMark?.(mark);
+        return writes.map((write) => materialize(engine, write));
+      });
+    });
+  } catch (error) {
+    if (writes.length > 1) {
+      for (const write of writes) writeToStore(engine, [write]);
+      return;
+    }
+    if (isDeviceFailure(error)) throw error;
+    engine.report(`apply remote ${ids[0]}`, error);
+    return;
+  }
+
+  database.transaction(() => {
+    for (const [at, { docId, shape }] of writes.entries()) {
+      const copy = copies[at] && toSnapshot(copies[at]);
+      database.clearBehind(docId);
+      // What the store made different, as it does with tags, the next sweep captures.
+      if (copy && sameContent(copy, shape)) database.writeDigest(docId, snapshotDigest(copy));
+      else database.clearDigest(docId);
+    }
+  });
+  for (const { docId: id, shape } of writes) {
+    if (!edited.includes(id)) continue;
+    const kind = store.get(id) ? "update" : "delete";
+    onStoreChange(engine, { id, docType: shape.type, kind });
+  }
+}
+
+function materialize({ store }: EngineContext, { docId, shape }: StoreWrite): Document | undefined {
+  const { deleted, type, createdAt, updatedAt, ...fields } = shape;
+  const exists = store.get(docId) !== undefined;
+  if (deleted) {
+    if (exists) store.delete(docId);
+    return undefined;
+  }
+  // The change that made the document has not arrived.
+  if (type === "") return undefined;
+  if (exists) return store.update(docId, { ...fields, ...(updatedAt && { updatedAt }) });
+  return store.create({
+    id: docId,
+    type,
+    ...fields,
+    ...(createdAt && { createdAt }),
+    ...((updatedAt || createdAt) && { updatedAt: updatedAt || createdAt }),
+  });
+}
+
+/**
+ * Writes what the store is still behind with. Copies that were never compared wait until the
+ * log has been read to its end, since the half of a history would look like the older text.
+ */
+export async function settleStore(
+  engine: EngineContext,
+  { isLogRead }: { isLogRead: boolean },
+): Promise<void> {
+  const ids = engine.database.behindIds({ unknown: isLogRead });
+  for (let next = 0; next < ids.length && !engine.isClosed;) {
+    const until = performance.now() + SLICE_MS;
+    const writes: StoreWrite[] = [];
+    do {
+      const docId = ids[next++]!;
+      try {
+        const shape = settleDocument(engine, docId);
+        if (shape) writes.push({ docId, shape });
+      } catch (error) {
+        if (isDeviceFailure(error)) throw error;
+        engine.report(`apply remote ${docId}`, error);
+      }
+    } while (next < ids.length && performance.now() < until);
+    writeToStore(engine, writes);
+    if (next < ids.length) await nextTurn();
+  }
+}
+
+/** What is to be written, after edits of the older copy have been taken up. */
+function settleDocument(engine: EngineContext, docId: string): CrdtDocShape | undefined {
+  const { database, store } = engine;
+  const behind = database.behind(docId);
+  if (behind === undefined) return undefined;
+
+  const document = store.get(docId);
+  if (document) {
+    if (behind === null) compare(engine, document);
+    else captureDocument(engine, document);
+  } else if (behind?.length !== 0 && isDeletedHere(engine, docId)) {
+    captureDeletion(engine, docId);
+    return undefined;
+  }
+  if (database.behind(docId) === undefined) return undefined;
+
+  const saved = database.readState(docId);
+  if (!saved) return void database.clearBehind(docId);
+  const state = loadCrdtDoc(saved.state);
+  const shape = fromCrdtDoc(state);
+  release(state);
+  return shape;
+}
+
+/** Tells an edit that never left this device from a copy that others have moved on from. */
+function compare(engine: EngineContext, document: Document): void {
+  const { database } = engine;
+  const saved = database.readState(document.id);
+  if (!saved || engine.storeLost) return;
+
+  const state = loadCrdtDoc(saved.state);
+  const standing = standingOf(state, document.updatedAt);
+  release(state);
+  if (!standing || standing.isKnown) return;
+  database.transaction(() => {
+    database.setBehind(document.id, standing.heads);
+    captureDocument(engine, document);
+  });
+}
+
+/** Whether a document is missing because somebody deleted it on this device. */
+export function isDeletedHere({ store, storeLost }: EngineContext, docId: string): boolean {
+  return !storeLost && (store.wasDeleted?.(docId) ?? true);
+}

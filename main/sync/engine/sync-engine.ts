@@ -1,0 +1,245 @@
+// Keeps one partition of the account's log in step with one store of documents. The account
+// builds an engine for each, drives it, and closes it before it builds another over the same
+// database.
+
+import { SerialQueue } from "../../lib/async.ts";
+import { systemTimers } from "../../lib/clock.ts";
+import { debug } from "../../lib/debug.ts";
+import { absorbParked } from "./apply.ts";
+import { onStoreChange } from "./capture.ts";
+import { EngineContext, failureText } from "./context.ts";
+import { pull } from "./pull.ts";
+import { reconcile, storeIds } from "./reconcile.ts";
+import { requestReemit } from "./resend.ts";
+import { syncRound } from "./round.ts";
+import { settleStore } from "./store-copy.ts";
+import type {
+  ParkedChanges,
+  ReadPosition,
+  ReadToEnd,
+  SyncEngineOptions,
+  SyncEngineStatus,
+} from "./types.ts";
+
+const FIRST_RETRY_MS = 5000;
+const LONGEST_RETRY_MS = 5 * 60_000;
+
+export class SyncEngine {
+  readonly #engine: EngineContext;
+  readonly #chain = new SerialQueue();
+  /** Work that a round must not overtake: the sweep, and batches taken over from disk. */
+  readonly #ahead = new Set<Promise<unknown>>();
+  #unsubscribe: (() => void) | undefined;
+  #cancelRetry: (() => void) | undefined;
+  #retryMs = FIRST_RETRY_MS;
+  #lastSyncAt: string | null = null;
+  #lastError: string | null = null;
+  #announced: string;
+  /** Documents that wait, uncaptured, until the partition has been read. */
+  #held = 0;
+
+  constructor(options: SyncEngineOptions) {
+    this.#engine = new EngineContext(options);
+    const { database, workspaceId, shared, vaultKey } = this.#engine;
+    if (options.accountId) database.enforceAccountStamp(options.accountId);
+    database.enforcePartitionStamp({ workspaceId, ...shared });
+    database.enforceKeyStamp(vaultKey);
+    this.#announced = this.#stickySignature();
+  }
+
+  /** Catches up with the store's edits and follows it from here on. */
+  start(): void {
+    const engine = this.#engine;
+    const { store, database, options } = engine;
+    const knownStore = database.getMeta("storeId");
+    engine.storeLost =
+      store.isRebuilt?.() ?? (knownStore !== undefined && knownStore !== store.storeId());
+
+    // What this device lost the memory of may stand in the log. Captured before that is read,
+    // each document would get a second history, and one of the two would win whole.
+    const isUnread = !this.hasReadPartition();
+    const mustRead =
+      options.readBeforeReconcile === true && database.getCursor("changeCursor") === 0;
+    const unknown = isUnread && database.stateIds().length === 0 ? storeIds(engine).length : 0;
+    engine.sweepOwed = mustRead || unknown > 0;
+    this.#held = unknown;
+
+    this.#unsubscribe ??= store.onChange((change) => onStoreChange(engine, change));
+    if (engine.sweepOwed) return;
+    void this.#runAhead(reconcile(engine)).catch((error: unknown) =>
+      this.#reportUnlessClosed("reconcile", error),
+    );
+  }
+
+  /** Rounds can still be run. */
+  stop(): void {
+    this.#unsubscribe?.();
+    this.#unsubscribe = undefined;
+  }
+
+  close(): void {
+    if (this.#engine.isClosed) return;
+    this.#engine.isClosed = true;
+    this.stop();
+    this.#cancelRetry?.();
+    this.#engine.database.close();
+  }
+
+  status(): SyncEngineStatus {
+    const { database, sweepOwed } = this.#engine;
+    const changeCursor = database.getCursor("changeCursor");
+    const strandedFloor = database.getCursor("strandedFloor");
+    return {
+      pendingPush: database.count("outbox") + (sweepOwed ? this.#held : 0),
+      pendingCollections: database.count("collection_outbox"),
+      changeCursor,
+      lastSyncAt: this.#lastSyncAt,
+      lastError: this.#lastError,
+      bootstrapRequired: strandedFloor > changeCursor,
+      strandedFloor,
+    };
+  }
+
+  /** Whether the log holds the document's deletion. */
+  isDeleted(docId: string): boolean {
+    return this.#engine.database.isDeleted(docId);
+  }
+
+  /** Before that, a copy seems up to date however little it holds. */
+  hasReadPartition(): boolean {
+    const { database } = this.#engine;
+    return database.getMeta("ownUntil") !== undefined || database.getCursor("changeCursor") > 0;
+  }
+
+  readPosition(): ReadPosition {
+    const { database } = this.#engine;
+    const ownUntil = database.getMeta("ownUntil");
+    return {
+      cursor: database.getCursor("changeCursor"),
+      ownUntil: ownUntil === undefined ? null : Number(ownUntil),
+    };
+  }
+
+  syncNow(): Promise<void> {
+    return this.#chain.run(() => this.#round());
+  }
+
+  /** "read" when everything pushed to the partition so far is on this device. */
+  readToEnd(): Promise<ReadToEnd> {
+    return this.#chain.run(async () => {
+      if (this.#engine.isClosed) return "failed";
+      try {
+        await this.#settled();
+        await pull(this.#engine);
+        if (this.#engine.isClosed) return "failed";
+        const { bootstrapRequired } = this.status();
+        if (!bootstrapRequired) await settleStore(this.#engine, { isLogRead: true });
+        this.#announceStatus();
+        return bootstrapRequired ? "stranded" : "read";
+      } catch (error) {
+        this.#reportUnlessClosed("readToEnd", error);
+        return "failed";
+      }
+    });
+  }
+
+  /** Reads again all that the server still holds. */
+  rereadPartition(): Promise<void> {
+    return this.#chain.run(async () => {
+      const { isClosed, database, transport, workspaceId } = this.#engine;
+      if (isClosed) return;
+      try {
+        const { floor } = await transport.listChanges(0, false, 1, workspaceId);
+        if (this.#engine.isClosed) return;
+        database.setCursor("changeCursor", floor);
+        database.setCursor("strandedFloor", 0);
+      } catch (error) {
+        this.#reportUnlessClosed("rereadPartition", error);
+      }
+      await this.#round();
+    });
+  }
+
+  /** Owes the partition its whole history, once this has been read that far. */
+  requestReemit(afterSeq: number): void {
+    requestReemit(this.#engine, afterSeq);
+  }
+
+  reemitOwed(): boolean {
+    return this.#engine.database.getMeta("reemitAfter") !== undefined;
+  }
+
+  refusedAsShared(): boolean {
+    return this.#engine.refusedAsShared;
+  }
+
+  drainPending(pending: ParkedChanges): Promise<number> {
+    if (pending.hasKeyedChanges()) {
+      return this.#chain.run(() => absorbParked(this.#engine, pending, true));
+    }
+    return this.#runAhead(absorbParked(this.#engine, pending, false));
+  }
+
+  /** Never fails. */
+  async #round(): Promise<void> {
+    const engine = this.#engine;
+    if (engine.isClosed) return;
+    this.#cancelRetry?.();
+    try {
+      await this.#settled();
+      await syncRound(engine);
+      if (engine.isClosed) return;
+      this.#lastSyncAt = new Date(engine.now()).toISOString();
+      this.#lastError = null;
+      this.#retryMs = FIRST_RETRY_MS;
+    } catch (error) {
+      if (engine.isClosed) return;
+      this.#lastError = failureText(error);
+      engine.report("syncNow", error);
+      this.#retryLater();
+    }
+    debug("sync", () => `${engine.workspaceId} ${JSON.stringify(this.status())}`);
+    this.#announceStatus();
+  }
+
+  /** Nobody else comes back to an edit that could not be sent while the line stayed up. */
+  #retryLater(): void {
+    const { options, database, uncaptured } = this.#engine;
+    const waits =
+      this.status().pendingPush + this.status().pendingCollections + uncaptured.size > 0 ||
+      database.behindIds({ unknown: false }).length > 0;
+    if (!waits) return;
+    this.#cancelRetry = (options.timers ?? systemTimers).after(this.#retryMs, () => {
+      void this.syncNow();
+    });
+    this.#retryMs = Math.min(this.#retryMs * 2, LONGEST_RETRY_MS);
+  }
+
+  #runAhead<T>(work: Promise<T>): Promise<T> {
+    const ended = work.finally(() => this.#ahead.delete(ended));
+    this.#ahead.add(ended);
+    ended.catch(() => {});
+    return ended;
+  }
+
+  async #settled(): Promise<void> {
+    await Promise.allSettled(this.#ahead);
+  }
+
+  #reportUnlessClosed(context: string, error: unknown): void {
+    if (!this.#engine.isClosed) this.#engine.report(context, error);
+  }
+
+  #announceStatus(): void {
+    const signature = this.#stickySignature();
+    if (signature === this.#announced) return;
+    this.#announced = signature;
+    this.#engine.options.onStatusChange?.();
+  }
+
+  /** What a banner is raised on. */
+  #stickySignature(): string {
+    const { bootstrapRequired, lastError } = this.status();
+    return `${bootstrapRequired}|${lastError !== null}`;
+  }
+}

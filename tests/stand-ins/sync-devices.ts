@@ -1,0 +1,181 @@
+// Several devices of one account in one process: real stores, real engines, and a log server
+// in memory that can be cut off, lose its answers and forget old records. A device can be
+// killed before any of its writes, and its disk can fill up.
+
+import { DocumentStore } from "../../main/documents/document-store.ts";
+import { openDatabase, type SqlDriver, type SqlStatement } from "../../main/store/sqlite.ts";
+import { SyncNetworkError } from "../../main/sync/client/net.ts";
+import type { ChangePage } from "../../main/sync/client/transport.ts";
+import { SyncEngine } from "../../main/sync/engine/sync-engine.ts";
+import type { EngineTransport, SyncEngineOptions } from "../../main/sync/engine/types.ts";
+
+export const VAULT_KEY = new Uint8Array(32).fill(7);
+
+/** One partition's log, with the rules of the account server. */
+export class LogServer {
+  records: { seq: number; device: string; data: Uint8Array }[] = [];
+  latest = 0;
+  floor = 0;
+  pageSize = 500;
+
+  push(device: string, blobs: Uint8Array[]): void {
+    for (const data of blobs) this.records.push({ seq: ++this.latest, device, data });
+  }
+
+  read(device: string, since: number, excludeSelf: boolean, limit = this.pageSize): ChangePage {
+    const changes = this.records
+      .filter((record) => record.seq > since && !(excludeSelf && record.device === device))
+      .slice(0, limit)
+      .map(({ seq, device: deviceId, data }) => ({ seq, deviceId, data }));
+    return { changes, latest: this.latest, floor: this.floor };
+  }
+
+  prune(upToSeq: number): void {
+    this.floor = Math.max(this.floor, Math.min(upToSeq, this.latest));
+    this.records = this.records.filter((record) => record.seq > this.floor);
+  }
+}
+
+export class TestDisk {
+  readonly #database: SqlDriver = openDatabase(":memory:");
+  #owner = {};
+
+  /** A handle that works until the next one is taken, as after a kill. */
+  open(beforeWrite: () => void = () => {}): SqlDriver {
+    const database = this.#database;
+    const owner = (this.#owner = {});
+    const check = () => {
+      if (this.#owner !== owner) throw new Error("this process was killed");
+      beforeWrite();
+    };
+    return {
+      exec: (sql) => database.exec(sql),
+      prepare(sql) {
+        const statement = database.prepare(sql);
+        const isWrite = /^\s*(INSERT|UPDATE|DELETE)/i.test(sql);
+        return new Proxy(statement, {
+          get(target, name: keyof SqlStatement) {
+            return (...values: never[]) => {
+              if (isWrite) check();
+              return (target[name] as (...values: never[]) => unknown)(...values);
+            };
+          },
+        });
+      },
+      transaction: (work) => database.transaction(work),
+      get inTransaction() {
+        return database.inTransaction;
+      },
+      close: () => {},
+    };
+  }
+}
+
+export class TestDevice {
+  readonly name: string;
+  readonly server: LogServer;
+  documents = new TestDisk();
+  syncState = new TestDisk();
+  store!: DocumentStore;
+  engine: SyncEngine | undefined;
+  reports: string[] = [];
+
+  line: "up" | "down" | "drops answers" = "up";
+  /** Writes until the process dies, or until the disk is full for one write. */
+  killAfter = Infinity;
+  fullAfter = Infinity;
+  isKilled = false;
+  readonly #options: Partial<SyncEngineOptions>;
+
+  constructor(name: string, server: LogServer, options: Partial<SyncEngineOptions> = {}) {
+    this.name = name;
+    this.server = server;
+    this.#options = options;
+    this.openStore();
+  }
+
+  openStore(): void {
+    this.isKilled = false;
+    this.killAfter = Infinity;
+    this.fullAfter = Infinity;
+    this.store = new DocumentStore(this.documents.open(this.#beforeWrite), {
+      now: this.#options.now,
+    });
+  }
+
+  start(): SyncEngine {
+    this.engine = new SyncEngine({
+      db: this.syncState.open(this.#beforeWrite),
+      store: this.store,
+      transport: this.transport(),
+      vaultKey: VAULT_KEY,
+      actorId: Buffer.from(this.name.padEnd(8)).toString("hex"),
+      accountId: "account",
+      onError: (context, error) => this.reports.push(`${context}: ${String(error)}`),
+      timers: { after: () => () => {}, every: () => () => {} },
+      ...this.#options,
+    });
+    this.engine.start();
+    return this.engine;
+  }
+
+  /** The process ends here and now; what its databases had committed is all that is left. */
+  kill(): void {
+    try {
+      this.engine?.close();
+    } catch {
+      // It closes nothing any more.
+    }
+    this.engine = undefined;
+    this.openStore();
+  }
+
+  transport(): EngineTransport {
+    const answer = <T>(work: () => T): Promise<T> => {
+      return Promise.resolve().then(() => {
+        if (this.line === "down" || this.isKilled) throw offline();
+        const result = work();
+        if (this.line === "drops answers") throw offline();
+        return result;
+      });
+    };
+    const none = () => Promise.reject(new Error("not served here"));
+    return {
+      pushChanges: (blobs) => answer(() => this.server.push(this.name, blobs)),
+      listChanges: (since, excludeSelf = true, limit) =>
+        answer(() => this.server.read(this.name, since, excludeSelf, limit)),
+      createCollection: none,
+      resetCollection: none,
+      pushCollectionChanges: none,
+      pullCollectionChanges: none,
+      listSharedWithMe: () => Promise.resolve([]),
+    };
+  }
+
+  readonly #beforeWrite = () => {
+    if (this.isKilled || this.killAfter-- <= 0) {
+      this.isKilled = true;
+      throw new Error("this process was killed");
+    }
+    if (this.fullAfter-- <= 0) {
+      this.fullAfter = Infinity;
+      throw Object.assign(new Error("database or disk is full"), { code: "SQLITE_FULL" });
+    }
+  };
+}
+
+function offline(): SyncNetworkError {
+  return new SyncNetworkError("unreachable", "server", "Cannot reach server", undefined);
+}
+
+/** What the user would compare: every document, without the store's own order. */
+export function contentOf(store: DocumentStore) {
+  return store
+    .list()
+    .map((document) => ({ ...document, data: sorted(document.data) }))
+    .sort((one, other) => (one.id < other.id ? -1 : 1));
+}
+
+function sorted(data: Record<string, unknown>): Record<string, unknown> {
+  return Object.fromEntries(Object.entries(data).sort(([one], [other]) => (one < other ? -1 : 1)));
+}
