@@ -6,6 +6,7 @@ import type { HostedUiView } from "../../shared/ui-views.ts";
 import type { ChatSession } from "../chat/chat-session.ts";
 import { ChatView } from "../chat/ChatView.tsx";
 import { HomeView } from "../home/HomeView.tsx";
+import { CalendarView } from "../planning/calendar/CalendarView.tsx";
 import { SettingsView } from "../settings/SettingsView.tsx";
 import { TimelineView } from "../timeline/TimelineView.tsx";
 
@@ -53,7 +54,9 @@ const AFTER_VIEWS: readonly Panel[] = [
 ];
 
 /** Screens of declared views, by view id. */
-const VIEW_SCREENS: Readonly<Record<string, (view: HostedUiView) => ReactNode>> = {};
+const VIEW_SCREENS: Readonly<Record<string, (view: HostedUiView) => ReactNode>> = {
+  events: () => <CalendarView />,
+};
 
 /** Listed at the foot of the navigation, the first ones folded into the Assistant group. */
 export const ASSISTANT_GROUP_IDS = ["timeline", "memory", "jobs", "scripts", "plugins"];

@@ -1,0 +1,257 @@
+import { useMemo, useState } from "react";
+import { dedupeCalendarDocs } from "../../../shared/calendar-identity.ts";
+import { addDaysKey, dayParts, fromKey, monthDayKey } from "../../../shared/day-keys.ts";
+import type { Document } from "../../../shared/documents.ts";
+import { bareAllDayEvent, isEventOccurrence, masterEventId } from "../../../shared/event-rules.ts";
+import { CALENDAR_TYPE, EVENT_TYPE } from "../../../shared/events.ts";
+import { localDateKey, type DayKey } from "../../../shared/time.ts";
+import { errorText } from "../../lib/error-text.ts";
+import { tagColor } from "../../lib/tags.ts";
+import { useUndoKey } from "../../lib/undo-store.ts";
+import { useDocHeads } from "../../lib/use-docs.ts";
+import { Button, IconButton } from "../../parts/Button.tsx";
+import { Sign } from "../../parts/Glyph.tsx";
+import { Loading } from "../../parts/Loading.tsx";
+import { ErrorLine } from "../../parts/Notice.tsx";
+import { Segments } from "../../parts/Segments.tsx";
+import { useCalendarTargets } from "../calendar-targets.ts";
+import {
+  calendarsFrom,
+  calKey,
+  createTargets,
+  defaultTarget,
+  type SidebarCalendar,
+} from "./calendars.ts";
+import { calendarUndo, deleteEvent, submitEvent, toggleConfirmed } from "./event-changes.ts";
+import type { EditScope } from "./event-form.ts";
+import { EventFormPanel } from "./EventFormPanel.tsx";
+import { EventPopover } from "./EventPopover.tsx";
+import { expandAround, textOf, weekDays } from "./layout.ts";
+import { AgendaList, MonthGrid, WeekGrid } from "./views.tsx";
+import "./calendar.css";
+
+const TYPES = [EVENT_TYPE, CALENDAR_TYPE];
+
+const MODES = [
+  { value: "month", label: "Month" },
+  { value: "week", label: "Week" },
+  { value: "agenda", label: "Agenda" },
+] as const;
+
+type Mode = (typeof MODES)[number]["value"];
+
+interface OpenForm {
+  editing: Document | null;
+  scope: EditScope;
+}
+
+/** The user's own events and those of every connected calendar, in one place. */
+export function CalendarView() {
+  const { docs, loaded, error: readError } = useDocHeads(TYPES);
+  const { targets, defaultHome } = useCalendarTargets({ onDocChange: true });
+  const [mode, setMode] = useState<Mode>("month");
+  const [cursor, setCursor] = useState<DayKey>(() => localDateKey());
+  const [hidden, setHidden] = useState<ReadonlySet<string>>(new Set());
+  const [selectedDay, setSelectedDay] = useState<DayKey | null>(null);
+  const [popover, setPopover] = useState<{ entry: Document; at: MouseEventPlace } | null>(null);
+  const [form, setForm] = useState<OpenForm | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const fail = (failure: unknown) => setError(errorText(failure));
+  useUndoKey(() => calendarUndo.undo(fail));
+
+  const calendars = useMemo(() => calendarsFrom(docs, targets), [docs, targets]);
+  const colorFor = (entry: Document) => {
+    const key = calKey(entry);
+    return calendars.find((calendar) => calendar.key === key)?.color ?? tagColor(key);
+  };
+  const { year, month } = dayParts(cursor);
+  const anchor = mode === "agenda" ? localDateKey().slice(0, 7) : cursor.slice(0, 7);
+  const entries = useMemo(() => {
+    const once = dedupeCalendarDocs(docs as Document[], { defaultHome, writableTargets: targets });
+    const shown = once.filter((entry) => !hidden.has(calKey(entry)));
+    return expandAround(shown, fromKey(`${anchor}-01`));
+  }, [docs, defaultHome, targets, hidden, anchor]);
+
+  const masterOf = (entry: Document): Document => {
+    if (!isEventOccurrence(entry.id)) return entry;
+    const id = masterEventId(entry.id);
+    return (docs as Document[]).find((doc) => doc.id === id) ?? entry;
+  };
+  const canEdit = (entry: Document) =>
+    calendars.find((calendar) => calendar.key === calKey(entry))?.editable ?? false;
+
+  const edit = async (entry: Document, scope: EditScope) => {
+    const target = scope === "occurrence" ? entry : masterOf(entry);
+    try {
+      // The list comes without the notes.
+      const [whole] = await assistant.docsList({ ids: [masterEventId(target.id)] });
+      setForm({ editing: { ...target, body: whole?.body ?? "" }, scope });
+    } catch (failure) {
+      fail(failure);
+    }
+  };
+  const remove = (entry: Document, scope: EditScope) => {
+    deleteEvent(entry, scope, docs as Document[]).catch(fail);
+  };
+  const step = (by: -1 | 1) =>
+    setCursor(mode === "week" ? addDaysKey(cursor, 7 * by) : monthDayKey(year, month - 1 + by, 1));
+
+  const body = {
+    entries,
+    colorFor,
+    selectedDay,
+    onSelectDay: setSelectedDay,
+    onOpen: (entry: Document, { clientX, clientY }: MouseEventPlace) =>
+      setPopover({ entry, at: { clientX, clientY } }),
+  };
+  const opened = popover && {
+    ...popover,
+    entry: bareAllDayEvent(
+      (docs as Document[]).find(({ id }) => id === popover.entry.id) ?? popover.entry,
+    ),
+  };
+  return (
+    <div className="calendar" onClick={() => setSelectedDay(null)}>
+      <CalendarList calendars={calendars} hidden={hidden} onHidden={setHidden} />
+      <div className="calendar-main">
+        <header className="calendar-bar" onClick={(event) => event.stopPropagation()}>
+          <Segments label="View" value={mode} options={MODES} onChange={setMode} />
+          <div className="calendar-title">
+            {mode !== "agenda" && (
+              <IconButton label="Previous" onClick={() => step(-1)}>
+                <Sign text="‹" />
+              </IconButton>
+            )}
+            <h1>{titleOf(mode, cursor)}</h1>
+            {mode !== "agenda" && (
+              <IconButton label="Next" onClick={() => step(1)}>
+                <Sign text="›" />
+              </IconButton>
+            )}
+          </div>
+          <Button onClick={() => setCursor(localDateKey())}>Today</Button>
+          <Button look="primary" onClick={() => setForm({ editing: null, scope: "series" })}>
+            + New event
+          </Button>
+        </header>
+        <ErrorLine message={error} onHide={() => setError(null)} />
+        {readError && <p className="field-hint">{readError}</p>}
+        <div className="calendar-body">
+          {!loaded ? (
+            <Loading />
+          ) : mode === "month" ? (
+            <MonthGrid {...body} year={year} month={month - 1} />
+          ) : mode === "week" ? (
+            <WeekGrid {...body} day={cursor} />
+          ) : (
+            <AgendaList {...body} />
+          )}
+        </div>
+      </div>
+      {opened && (
+        <EventPopover
+          key={opened.entry.id}
+          doc={opened.entry}
+          at={opened.at}
+          color={colorFor(opened.entry)}
+          editable={canEdit(opened.entry)}
+          onEdit={(scope) => {
+            setPopover(null);
+            void edit(opened.entry, scope);
+          }}
+          onDelete={(scope) => {
+            setPopover(null);
+            remove(opened.entry, scope);
+          }}
+          onConfirm={() => {
+            setPopover(null);
+            toggleConfirmed(opened.entry).catch(fail);
+          }}
+          onClose={() => setPopover(null)}
+        />
+      )}
+      {form && (
+        <EventFormPanel
+          key={form.editing?.id ?? "new"}
+          editing={form.editing}
+          scope={form.scope}
+          createTargets={createTargets(targets)}
+          readOnlyCalendars={calendars.filter(({ editable }) => !editable)}
+          defaultTarget={defaultTarget(defaultHome, targets)}
+          defaultDay={selectedDay ?? localDateKey()}
+          calendar={
+            form.editing && {
+              name:
+                form.editing.type === EVENT_TYPE
+                  ? "Personal"
+                  : textOf(form.editing.data.calendarName) || "Calendar",
+              color: colorFor(form.editing),
+            }
+          }
+          onClose={() => setForm(null)}
+          onDelete={() => form.editing && remove(form.editing, form.scope)}
+          onSubmit={submitEvent}
+          onError={fail}
+        />
+      )}
+    </div>
+  );
+}
+
+interface MouseEventPlace {
+  clientX: number;
+  clientY: number;
+}
+
+interface CalendarListProps {
+  calendars: readonly SidebarCalendar[];
+  hidden: ReadonlySet<string>;
+  onHidden: (hidden: ReadonlySet<string>) => void;
+}
+
+function CalendarList({ calendars, hidden, onHidden }: CalendarListProps) {
+  return (
+    <aside className="calendar-list" aria-label="Calendars">
+      <h2>Calendars</h2>
+      {calendars.map(({ key, name, color, editable }) => {
+        const isShown = !hidden.has(key);
+        return (
+          <button
+            key={key}
+            type="button"
+            aria-pressed={isShown}
+            title={`${isShown ? "Hide" : "Show"} ${name}`}
+            onClick={(event) => {
+              event.stopPropagation();
+              const rest = [...hidden].filter((other) => other !== key);
+              onHidden(new Set(isShown ? [...rest, key] : rest));
+            }}
+          >
+            <i style={{ color }}>{isShown && "✓"}</i>
+            <span className="ellipsis">{name}</span>
+            <small>{editable ? "edit" : "synced"}</small>
+          </button>
+        );
+      })}
+    </aside>
+  );
+}
+
+function titleOf(mode: Mode, cursor: DayKey): string {
+  if (mode === "week") return weekTitle(cursor);
+  const options: Intl.DateTimeFormatOptions =
+    mode === "month"
+      ? { month: "long", year: "numeric" }
+      : { weekday: "long", month: "long", day: "numeric" };
+  const day = mode === "month" ? fromKey(cursor) : new Date();
+  return day.toLocaleDateString(undefined, options);
+}
+
+export function weekTitle(day: DayKey): string {
+  const days = weekDays(day);
+  const [first, last] = [days[0], days[6]] as [DayKey, DayKey];
+  const label = (key: DayKey) =>
+    fromKey(key).toLocaleDateString(undefined, { month: "short", day: "numeric" });
+  const isOneMonth = first.slice(0, 7) === last.slice(0, 7);
+  return `${label(first)} – ${isOneMonth ? dayParts(last).day : label(last)}`;
+}

@@ -1,0 +1,316 @@
+import { useState } from "react";
+import { addDaysKey } from "../../../shared/day-keys.ts";
+import type { Document } from "../../../shared/documents.ts";
+import { eventRuleOf, MAX_EVENT_INTERVAL } from "../../../shared/event-rules.ts";
+import { EVENT_TYPE, type EventRecur } from "../../../shared/events.ts";
+import type { DayKey } from "../../../shared/time.ts";
+import { Button, IconButton } from "../../parts/Button.tsx";
+import { CheckField, SelectField, TextField, Field } from "../../parts/Field.tsx";
+import { Sign } from "../../parts/Glyph.tsx";
+import { SidePanel } from "../../parts/SidePanel.tsx";
+import { parseTargetKey, type CreateTarget } from "./calendars.ts";
+import type { EventSubmit } from "./event-changes.ts";
+import {
+  eventFormInit,
+  eventPayload,
+  withAllDay,
+  withFirstDay,
+  withStartTime,
+  type EditScope,
+  type EventFormState,
+} from "./event-form.ts";
+
+const RECUR_OPTIONS: [EventRecur | "", string][] = [
+  ["", "Does not repeat"],
+  ["daily", "Daily"],
+  ["weekly", "Weekly"],
+  ["monthly", "Monthly"],
+  ["yearly", "Yearly"],
+];
+
+export const RECUR_UNIT: Record<EventRecur, string> = {
+  daily: "day",
+  weekly: "week",
+  monthly: "month",
+  yearly: "year",
+};
+
+export function plural(unit: string, count: number): string {
+  return count === 1 ? unit : `${unit}s`;
+}
+
+interface EventFormPanelProps {
+  /** Nothing for a new event. */
+  editing: Document | null;
+  scope: EditScope;
+  createTargets: readonly CreateTarget[];
+  readOnlyCalendars: readonly { name: string; color: string }[];
+  defaultTarget: string;
+  defaultDay: DayKey;
+  /** The calendar of the edited event. */
+  calendar: { name: string; color: string } | null;
+  onClose: () => void;
+  onDelete: () => void;
+  /** Fails with the write's failure. */
+  onSubmit: (submit: EventSubmit) => Promise<void>;
+  onError: (failure: unknown) => void;
+}
+
+export function EventFormPanel(props: EventFormPanelProps) {
+  const { editing, scope, onClose, onDelete, onSubmit, onError } = props;
+  const [state, setState] = useState(() =>
+    eventFormInit(editing, props.defaultTarget, props.defaultDay),
+  );
+  const [newId] = useState(() => crypto.randomUUID());
+  const [problem, setProblem] = useState<string | null>(null);
+  const [saving, setSaving] = useState(false);
+  const set = (changes: Partial<EventFormState>) => setState((known) => ({ ...known, ...changes }));
+
+  const isConnected = editing !== null && editing.type !== EVENT_TYPE;
+  const canRepeat = !isConnected && !(editing && scope === "occurrence");
+  const isSeries = editing !== null && !isConnected && eventRuleOf(editing.data) !== undefined;
+  const isOne = editing !== null && scope === "occurrence";
+
+  const save = async (close: () => void) => {
+    setProblem(null);
+    const payload = eventPayload(state, editing ? scope : "series");
+    if (!payload || saving) return;
+    if (typeof payload === "string") return setProblem(payload);
+    setSaving(true);
+    try {
+      await onSubmit({ target: state.target, payload, editing, scope, newId });
+      close();
+    } catch (failure) {
+      onError(failure);
+    }
+    setSaving(false);
+  };
+
+  const heading = isOne ? "Edit this event" : editing ? "Edit event" : "New event";
+  return (
+    <SidePanel label={heading} onClose={onClose}>
+      {(close) => (
+        <form
+          className="event-form"
+          noValidate
+          onSubmit={(event) => {
+            event.preventDefault();
+            void save(close);
+          }}
+        >
+          <header>
+            <h2>{heading}</h2>
+            <IconButton label="Close" onClick={close}>
+              <Sign text="✕" />
+            </IconButton>
+          </header>
+          <TextField
+            label="Title"
+            placeholder="e.g. Team sync"
+            value={state.title}
+            onChange={(event) => set({ title: event.target.value })}
+          />
+          <CalendarChoice
+            {...props}
+            target={state.target}
+            onTarget={(target) => {
+              set({ target });
+              const defaultCalendarHome = parseTargetKey(target);
+              // The event is what matters; its calendar is only remembered for the next one.
+              assistant.settingsUpdate({ defaultCalendarHome }).catch(() => {});
+            }}
+          />
+          <CheckField
+            label="All day"
+            role="switch"
+            checked={state.allDay}
+            onChange={(event) => setState(withAllDay(state, event.target.checked))}
+          />
+          <div className="event-when">
+            <TextField
+              type="date"
+              label="Start date"
+              value={state.startDay}
+              onChange={(event) => setState(withFirstDay(state, event.target.value))}
+            />
+            <TextField
+              type="date"
+              label="End date"
+              value={state.endDay}
+              onChange={(event) => set({ endDay: event.target.value })}
+            />
+            {!state.allDay && (
+              <>
+                <TextField
+                  type="time"
+                  label="Time"
+                  aria-label="Start time"
+                  value={state.startTime}
+                  onChange={(event) => setState(withStartTime(state, event.target.value))}
+                />
+                <TextField
+                  type="time"
+                  label="–"
+                  aria-label="End time"
+                  value={state.endTime}
+                  onChange={(event) => set({ endTime: event.target.value })}
+                />
+              </>
+            )}
+          </div>
+          {canRepeat && <RepeatFields state={state} set={set} />}
+          <TextField
+            label="Location"
+            placeholder="Add location"
+            value={state.location}
+            onChange={(event) => set({ location: event.target.value })}
+          />
+          <Field label="Notes" hint={isConnected && "Notes can't be changed on this calendar."}>
+            {(control) => (
+              <textarea
+                className="input"
+                rows={4}
+                {...control}
+                placeholder="Add notes"
+                readOnly={isConnected}
+                value={state.notes}
+                onChange={(event) => set({ notes: event.target.value })}
+              />
+            )}
+          </Field>
+          {problem && (
+            <p className="field-error" role="alert">
+              {problem}
+            </p>
+          )}
+          <footer>
+            {editing && (
+              <Button
+                look="danger"
+                onClick={() => {
+                  onDelete();
+                  close();
+                }}
+              >
+                {isOne ? "Delete this event" : isSeries ? "Delete all events" : "Delete"}
+              </Button>
+            )}
+            <span className="grow" />
+            <Button onClick={close}>Cancel</Button>
+            <Button look="primary" type="submit" disabled={!state.title.trim() || saving}>
+              {editing ? "Save" : "Create"}
+            </Button>
+          </footer>
+        </form>
+      )}
+    </SidePanel>
+  );
+}
+
+function CalendarChoice({
+  editing,
+  calendar,
+  createTargets,
+  readOnlyCalendars,
+  target,
+  onTarget,
+}: EventFormPanelProps & { target: string; onTarget: (key: string) => void }) {
+  return (
+    <div className="field" role="radiogroup" aria-label="Calendar">
+      <span className="field-label">Calendar</span>
+      <div className="calendar-choices">
+        {editing ? (
+          <span className="calendar-choice chosen">
+            <i style={{ background: calendar?.color ?? "var(--accent)" }} />
+            {calendar?.name ?? "Calendar"}
+          </span>
+        ) : (
+          <>
+            {createTargets.map(({ key, name, color }) => (
+              <button
+                key={key}
+                type="button"
+                role="radio"
+                aria-checked={key === target}
+                className={key === target ? "calendar-choice chosen" : "calendar-choice"}
+                onClick={() => onTarget(key)}
+              >
+                <i style={{ background: color }} />
+                {name}
+              </button>
+            ))}
+            {readOnlyCalendars.map(({ name, color }) => (
+              <span key={name} className="calendar-choice read-only">
+                <i style={{ background: color }} />
+                {name}
+                <small>read-only</small>
+              </span>
+            ))}
+          </>
+        )}
+      </div>
+    </div>
+  );
+}
+
+interface RepeatFieldsProps {
+  state: EventFormState;
+  set: (changes: Partial<EventFormState>) => void;
+}
+
+function RepeatFields({ state, set }: RepeatFieldsProps) {
+  const { recur, every, until, startDay } = state;
+  return (
+    <>
+      <SelectField
+        label="Repeat"
+        value={recur}
+        onChange={(event) => set({ recur: event.target.value as EventRecur | "" })}
+      >
+        {RECUR_OPTIONS.map(([value, label]) => (
+          <option key={value} value={value}>
+            {label}
+          </option>
+        ))}
+      </SelectField>
+      {recur && (
+        <div className="event-when">
+          <Field label="Every">
+            {(control) => (
+              <div className="event-every">
+                <input
+                  className="input"
+                  type="number"
+                  min={1}
+                  max={MAX_EVENT_INTERVAL}
+                  {...control}
+                  value={every}
+                  onChange={(event) => set({ every: event.target.value })}
+                />
+                {plural(RECUR_UNIT[recur], every === "1" ? 1 : 2)}
+              </div>
+            )}
+          </Field>
+          <SelectField
+            label="Ends"
+            value={until ? "on" : "never"}
+            onChange={(event) =>
+              set({ until: event.target.value === "on" ? addDaysKey(startDay, 90) : "" })
+            }
+          >
+            <option value="never">Never</option>
+            <option value="on">On date</option>
+          </SelectField>
+          {until && (
+            <TextField
+              type="date"
+              label="Last day"
+              value={until}
+              onChange={(event) => set({ until: event.target.value })}
+            />
+          )}
+        </div>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,133 @@
+import { useLayoutEffect, useRef, useState } from "react";
+import { fromKey } from "../../../shared/day-keys.ts";
+import type { Document } from "../../../shared/documents.ts";
+import { eventRuleOf, type EventRule } from "../../../shared/event-rules.ts";
+import { EVENT_TYPE } from "../../../shared/events.ts";
+import type { DayKey } from "../../../shared/time.ts";
+import { timeOfDay } from "../../lib/time-labels.ts";
+import { Button } from "../../parts/Button.tsx";
+import { useDismiss } from "../../parts/use-dismiss.ts";
+import { plural, RECUR_UNIT } from "./EventFormPanel.tsx";
+import type { EditScope } from "./event-form.ts";
+import { eventDayKeys, isAllDay, isConfirmed, startMs, textOf, timeLabel } from "./layout.ts";
+
+interface EventPopoverProps {
+  doc: Document;
+  /** Where it was clicked, in the window. */
+  at: { clientX: number; clientY: number };
+  color: string;
+  editable: boolean;
+  onEdit: (scope: EditScope) => void;
+  onDelete: (scope: EditScope) => void;
+  onConfirm: () => void;
+  onClose: () => void;
+}
+
+/** What an entry is, and what can be done with it. */
+export function EventPopover(props: EventPopoverProps) {
+  const { doc, at, color, editable, onConfirm, onClose } = props;
+  const [asking, setAsking] = useState<"Edit" | "Delete" | null>(null);
+  const box = useRef<HTMLDivElement>(null);
+  useDismiss(true, box, onClose);
+
+  // Inside the screen it belongs to, and so never under the assistant beside it.
+  useLayoutEffect(() => {
+    const element = box.current;
+    const room = element?.offsetParent as HTMLElement | null;
+    if (!element || !room) return;
+    const place = room.getBoundingClientRect();
+    const zoom = place.width / room.offsetWidth || 1;
+    const within = (value: number, most: number) => Math.max(8, Math.min(value, most));
+    const x = (at.clientX - place.left) / zoom + 8;
+    const y = (at.clientY - place.top) / zoom + 8;
+    element.style.left = `${within(x, room.offsetWidth - element.offsetWidth - 8)}px`;
+    element.style.top = `${within(y, room.offsetHeight - element.offsetHeight - 8)}px`;
+    element.querySelector("button")?.focus({ preventScroll: true });
+  }, [at, asking]);
+
+  const isLocal = doc.type === EVENT_TYPE;
+  const rule = isLocal ? eventRuleOf(doc.data) : undefined;
+  const when = isAllDay(doc) ? allDayRange(doc) : timedRange(doc);
+  const act = (deed: "Edit" | "Delete", scope: EditScope) =>
+    deed === "Edit" ? props.onEdit(scope) : props.onDelete(scope);
+  const start = (deed: "Edit" | "Delete") => (rule ? setAsking(deed) : act(deed, "series"));
+  const { location, calendarName } = doc.data;
+  return (
+    <div ref={box} className="popover event-popover" role="dialog" aria-label={doc.title}>
+      <h3>
+        <i style={{ background: color }} />
+        {doc.title}
+      </h3>
+      {when && <p>{when}</p>}
+      {rule && <p>🔁 {describeEventRule(rule)}</p>}
+      {typeof location === "string" && location && <p>📍 {location}</p>}
+      {!isLocal && <p>{textOf(calendarName) || "Synced calendar"}</p>}
+      {asking && <p>{asking} this event, or every event in the series?</p>}
+      <div className="event-popover-buttons">
+        {editable && asking && (
+          <>
+            {(["occurrence", "series"] as const).map((scope) => (
+              <Button
+                key={scope}
+                small
+                look={asking === "Delete" ? "danger" : "plain"}
+                onClick={() => act(asking, scope)}
+              >
+                {scope === "occurrence" ? "This event" : "All events"}
+              </Button>
+            ))}
+            <Button small look="quiet" onClick={() => setAsking(null)}>
+              Cancel
+            </Button>
+          </>
+        )}
+        {editable && !asking && (
+          <>
+            <Button small onClick={() => start("Edit")}>
+              Edit
+            </Button>
+            <Button small look="danger" onClick={() => start("Delete")}>
+              Delete
+            </Button>
+          </>
+        )}
+        {!isLocal && (
+          <Button small onClick={onConfirm}>
+            {isConfirmed(doc) ? "✓ Confirmed" : "Confirm"}
+          </Button>
+        )}
+      </div>
+    </div>
+  );
+}
+
+const shortDay = (date: Date) =>
+  date.toLocaleDateString(undefined, { weekday: "short", month: "short", day: "numeric" });
+
+function allDayRange(doc: Document): string {
+  const days = eventDayKeys(doc);
+  const [first, last] = [days[0], days.at(-1)];
+  if (!first || !last) return "";
+  if (first === last) return `${shortDay(fromKey(first))} · all-day`;
+  return `${shortDay(fromKey(first))} – ${shortDay(fromKey(last))}`;
+}
+
+function timedRange(doc: Document): string {
+  const start = startMs(doc);
+  if (start === Infinity) return "";
+  const end = typeof doc.data.end === "string" ? ` – ${timeOfDay(Date.parse(doc.data.end))}` : "";
+  return `${shortDay(new Date(start))} · ${timeLabel(doc)}${end}`;
+}
+
+function describeEventRule({ recur, interval, until }: EventRule): string {
+  const often = interval === 1 ? recur : `every ${interval} ${plural(RECUR_UNIT[recur], interval)}`;
+  return `Repeats ${often}${until ? ` until ${untilLabel(until)}` : ""}`;
+}
+
+function untilLabel(day: DayKey): string {
+  return fromKey(day).toLocaleDateString(undefined, {
+    month: "short",
+    day: "numeric",
+    year: "numeric",
+  });
+}

@@ -1,0 +1,89 @@
+// The calendars beside the events: which there are, what colour they have, and where new
+// events can go.
+
+import { canWriteCalendarEvent } from "../../../shared/calendar-identity.ts";
+import type { CalendarHome, CalendarTarget } from "../../../shared/calendar.ts";
+import type { Document } from "../../../shared/documents.ts";
+import { EVENT_TYPE } from "../../../shared/events.ts";
+import { tagColor } from "../../lib/tags.ts";
+import { textOf } from "./layout.ts";
+
+export const LOCAL_KEY = "local";
+const LOCAL_COLOR = "var(--accent)";
+
+export interface SidebarCalendar {
+  key: string;
+  name: string;
+  color: string;
+  editable: boolean;
+}
+
+export interface CreateTarget {
+  /** Names server and calendar: `targetKey`. */
+  key: string;
+  name: string;
+  color: string;
+}
+
+export function targetKey(home: CalendarHome): string {
+  return home.kind === "local" ? LOCAL_KEY : `${home.serverId}::${home.calendarId}`;
+}
+
+/** The calendar's own id may hold the sign between the two. */
+export function parseTargetKey(key: string): CalendarHome {
+  const at = key.indexOf("::");
+  if (at <= 0) return { kind: "local" };
+  return { kind: "mcp", serverId: key.slice(0, at), calendarId: key.slice(at + 2) };
+}
+
+/** The calendar that an event is listed and hidden with. */
+export function calKey({ type, data }: Pick<Document, "type" | "data">): string {
+  if (type === EVENT_TYPE) return LOCAL_KEY;
+  return textOf(data.calendarId) || textOf(data.serverId) || "calendar";
+}
+
+export function calendarsFrom(
+  documents: readonly Pick<Document, "type" | "data">[],
+  targets: readonly CalendarTarget[],
+): SidebarCalendar[] {
+  const connected = new Map<string, SidebarCalendar>();
+  for (const document of documents) {
+    const key = calKey(document);
+    if (document.type === EVENT_TYPE || connected.has(key)) continue;
+    const { calendarName, color } = document.data;
+    connected.set(key, {
+      key,
+      name: typeof calendarName === "string" && calendarName ? calendarName : "Calendar",
+      color: typeof color === "string" && color ? color : tagColor(key),
+      editable: canWriteCalendarEvent(targets, document.data),
+    });
+  }
+  const byName = [...connected.values()].sort((a, b) => a.name.localeCompare(b.name));
+  return [{ key: LOCAL_KEY, name: "Personal", color: LOCAL_COLOR, editable: true }, ...byName];
+}
+
+export function createTargets(targets: readonly CalendarTarget[]): CreateTarget[] {
+  const connected = targets.flatMap(({ serverId, calendars }) =>
+    calendars.map(({ id, name, color }) => ({
+      key: targetKey({ kind: "mcp", serverId, calendarId: id }),
+      name,
+      color: color || tagColor(id),
+    })),
+  );
+  return [...connected, { key: LOCAL_KEY, name: "Personal", color: LOCAL_COLOR }];
+}
+
+export function defaultTarget(home: CalendarHome, targets: readonly CalendarTarget[]): string {
+  if (home.kind === "local") return LOCAL_KEY;
+  const writable = targets.flatMap(({ serverId, calendars }) =>
+    calendars.map(({ id, primary }) => ({
+      key: targetKey({ kind: "mcp", serverId, calendarId: id }),
+      primary,
+    })),
+  );
+  const chosen =
+    writable.find(({ key }) => key === targetKey(home)) ??
+    writable.find(({ primary }) => primary) ??
+    writable[0];
+  return chosen?.key ?? LOCAL_KEY;
+}

@@ -1,0 +1,211 @@
+// Where entries stand in the month, the week and the agenda. Nothing here draws: the rules
+// take entries and days and give columns, lanes and hours.
+
+import { addDaysKey, weekdayOfKey } from "../../../shared/day-keys.ts";
+import type { Document } from "../../../shared/documents.ts";
+import { expandEventRecurrences } from "../../../shared/event-rules.ts";
+import { isDateOnly, localDateKey, timeMs, type DayKey } from "../../../shared/time.ts";
+import { timeOfDay } from "../../lib/time-labels.ts";
+
+export const LANE_H = 20;
+export const MONTH_HDR = 22;
+export const MONTH_MAX_LANES = 4;
+export const HOUR_PX = 44;
+
+const ASSUMED_LENGTH_MS = 45 * 60_000;
+const MIN_BLOCK_PX = 22;
+const MAX_DAYS = 366;
+const DAY_START = 8;
+const DAY_END = 20;
+const LEAST_HOURS = 4;
+
+type Entry = Pick<Document, "id" | "type" | "data">;
+
+/** Data written by other versions and devices holds anything. */
+export function textOf(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}
+
+/** Epoch milliseconds; infinite for an entry without a start, so that it comes last. */
+export function startMs({ data }: Entry): number {
+  const ms = typeof data.start === "string" ? timeMs(data.start) : Number.NaN;
+  return Number.isNaN(ms) ? Infinity : ms;
+}
+
+function endMs({ data }: Entry): number | undefined {
+  const ms = typeof data.end === "string" ? timeMs(data.end) : Number.NaN;
+  return Number.isNaN(ms) ? undefined : ms;
+}
+
+export function isAllDay({ data }: Entry): boolean {
+  return typeof data.start === "string" && isDateOnly(data.start);
+}
+
+export function isConfirmed({ type, data }: Entry): boolean {
+  return type === "calendar-event" && data.confirmed === true;
+}
+
+export function timeLabel(entry: Entry): string {
+  return timeOfDay(startMs(entry));
+}
+
+/** "9am", "9:30pm". */
+export function shortTime(entry: Entry): string {
+  return timeLabel(entry).replace(":00", "").replace(/\s/, "").toLowerCase();
+}
+
+/** With the occurrences from the month before the anchor's to the third after it. */
+export function expandAround(entries: readonly Document[], anchor: Date): Document[] {
+  const [year, month] = [anchor.getFullYear(), anchor.getMonth()];
+  return expandEventRecurrences(
+    entries,
+    new Date(year, month - 1, 1),
+    new Date(year, month + 4, 0, 23, 59, 59),
+  );
+}
+
+/** The local days an entry covers. The end of an all-day entry is the day after its last. */
+export function eventDayKeys(entry: Entry): DayKey[] {
+  const start = startMs(entry);
+  if (start === Infinity) return [];
+  const first = localDateKey(start);
+  const end = endMs(entry);
+  if (end === undefined) return [first];
+
+  const endDay = localDateKey(end);
+  const last = isAllDay(entry) ? addDaysKey(endDay, -1) : endDay;
+  const days = [first];
+  while (days.length < MAX_DAYS && (days.at(-1) as DayKey) < last) {
+    days.push(addDaysKey(days.at(-1) as DayKey, 1));
+  }
+  return days;
+}
+
+/** The part of an entry that lies in one row of seven days. */
+export interface WeekSegment<Doc = Document> {
+  doc: Doc;
+  startCol: number;
+  endCol: number;
+  /** Whether the entry begins and ends in this row. */
+  isStart: boolean;
+  isEnd: boolean;
+  multiDay: boolean;
+  lane: number;
+}
+
+/** Long bars first, each in the highest lane where it touches no other. */
+export function packWeekSegs<Doc extends Entry>(
+  entries: readonly Doc[],
+  columns: readonly (DayKey | undefined)[],
+  dayKeys: ReadonlyMap<string, readonly DayKey[]>,
+): WeekSegment<Doc>[] {
+  const segments = entries.flatMap((doc): WeekSegment<Doc>[] => {
+    const days = dayKeys.get(doc.id) ?? [];
+    const covered = columns.map((day) => day !== undefined && days.includes(day));
+    const startCol = covered.indexOf(true);
+    if (startCol < 0) return [];
+    const endCol = covered.lastIndexOf(true);
+    return [
+      {
+        doc,
+        startCol,
+        endCol,
+        isStart: columns[startCol] === days[0],
+        isEnd: columns[endCol] === days.at(-1),
+        multiDay: days.length > 1,
+        lane: 0,
+      },
+    ];
+  });
+  segments.sort(
+    (a, b) =>
+      a.startCol - b.startCol ||
+      b.endCol - b.startCol - (a.endCol - a.startCol) ||
+      compareStarts(a.doc, b.doc),
+  );
+  const lastColumns: number[] = [];
+  for (const segment of segments) {
+    const free = lastColumns.findIndex((last) => last < segment.startCol);
+    segment.lane = free < 0 ? lastColumns.length : free;
+    lastColumns[segment.lane] = segment.endCol;
+  }
+  return segments;
+}
+
+export interface LanePlacement {
+  index: number;
+  count: number;
+}
+
+/** Entries of one day that overlap stand side by side, each group as wide as it needs. */
+export function packLanes(entries: readonly Entry[]): Map<string, LanePlacement> {
+  const placements = new Map<string, LanePlacement>();
+  let group: LanePlacement[] = [];
+  let laneEnds: number[] = [];
+
+  for (const entry of entries.toSorted(compareStarts)) {
+    const start = startMs(entry);
+    const end = endMs(entry) ?? start + ASSUMED_LENGTH_MS;
+    if (start >= Math.max(...laneEnds)) {
+      group = [];
+      laneEnds = [];
+    }
+    const free = laneEnds.findIndex((laneEnd) => laneEnd <= start);
+    const index = free < 0 ? laneEnds.length : free;
+    laneEnds[index] = end;
+    const placement = { index, count: 0 };
+    group.push(placement);
+    for (const member of group) member.count = laneEnds.length;
+    placements.set(entry.id, placement);
+  }
+  return placements;
+}
+
+/** The hours that the week view shows: the working day, widened to hold every entry. */
+export function shownHours(entries: readonly Entry[]): { first: number; end: number } {
+  let [first, end] = [DAY_START, DAY_END];
+  for (const entry of entries) {
+    const startHour = new Date(startMs(entry)).getHours();
+    first = Math.min(first, startHour);
+    end = Math.max(end, new Date(endMs(entry) ?? startMs(entry)).getHours() + 1);
+  }
+  return { first, end: Math.min(24, Math.max(end, first + LEAST_HOURS)) };
+}
+
+export function hourLabel(hour: number): string {
+  return `${hour % 12 || 12} ${hour < 12 ? "AM" : "PM"}`;
+}
+
+/** Top and height of a timed block, in pixels below the first hour. */
+export function blockPlace(entry: Entry, firstHour: number): { top: number; height: number } {
+  const start = startMs(entry);
+  const top = hoursInto(start, firstHour) * HOUR_PX;
+  const bottom = hoursInto(endMs(entry) ?? start + ASSUMED_LENGTH_MS, firstHour) * HOUR_PX;
+  return { top, height: Math.max(MIN_BLOCK_PX, bottom - top) };
+}
+
+/** By the clock on the wall, also on the day it is changed. */
+export function hoursInto(ms: number, firstHour: number): number {
+  const date = new Date(ms);
+  return date.getHours() + date.getMinutes() / 60 - firstHour;
+}
+
+/** The days of the week around a day, from Sunday. */
+export function weekDays(day: DayKey): DayKey[] {
+  const sunday = addDaysKey(day, -weekdayOfKey(day));
+  return Array.from({ length: 7 }, (_, i) => addDaysKey(sunday, i));
+}
+
+/** What starts today or later, by day. */
+export function agendaDays(entries: readonly Document[], today: DayKey) {
+  const upcoming = entries
+    .filter((entry) => startMs(entry) !== Infinity && localDateKey(startMs(entry)) >= today)
+    .sort(compareStarts);
+  const days = Map.groupBy(upcoming, (entry) => localDateKey(startMs(entry)));
+  return [...days].map(([day, ofDay]) => ({ day, entries: ofDay }));
+}
+
+function compareStarts(a: Entry, b: Entry): number {
+  const [first, second] = [startMs(a), startMs(b)];
+  return first === second ? 0 : first < second ? -1 : 1;
+}

@@ -1,0 +1,345 @@
+// The three bodies of the calendar. A press on an entry opens it; a press on a day selects
+// that day for the next new event.
+
+import { useMemo, useRef, type CSSProperties, type MouseEvent } from "react";
+import {
+  calendarMonth,
+  DAY_NAMES,
+  dayParts,
+  fromKey,
+  monthDayKey,
+} from "../../../shared/day-keys.ts";
+import type { Document } from "../../../shared/documents.ts";
+import { EVENT_TYPE } from "../../../shared/events.ts";
+import { localDateKey, type DayKey } from "../../../shared/time.ts";
+import { useMinuteTick } from "../../lib/time-labels.ts";
+import { RowsInSight } from "../../parts/RowsInSight.tsx";
+import {
+  agendaDays,
+  blockPlace,
+  eventDayKeys,
+  HOUR_PX,
+  hourLabel,
+  hoursInto,
+  isAllDay,
+  isConfirmed,
+  LANE_H,
+  MONTH_HDR,
+  MONTH_MAX_LANES,
+  packLanes,
+  packWeekSegs,
+  shortTime,
+  shownHours,
+  textOf,
+  timeLabel,
+  weekDays,
+  type WeekSegment,
+} from "./layout.ts";
+
+export type OpenEntry = (entry: Document, at: { clientX: number; clientY: number }) => void;
+
+export interface CalendarBodyProps {
+  entries: readonly Document[];
+  colorFor: (entry: Document) => string;
+  selectedDay: DayKey | null;
+  onSelectDay: (day: DayKey) => void;
+  onOpen: OpenEntry;
+}
+
+/** Solid when it is the user's own or confirmed, an outline when it only came from elsewhere. */
+function lookOf(entry: Document): string {
+  return entry.type === EVENT_TYPE || isConfirmed(entry) ? "own" : "unconfirmed";
+}
+
+const hue = (color: string) => ({ "--hue": color }) as CSSProperties;
+
+function opener(entry: Document, onOpen: OpenEntry) {
+  return (event: MouseEvent<HTMLElement>) => {
+    event.stopPropagation();
+    // The keyboard has no place of its own.
+    const box = event.currentTarget.getBoundingClientRect();
+    onOpen(entry, event.detail ? event : { clientX: box.left, clientY: box.bottom - 8 });
+  };
+}
+
+function selector(day: DayKey, onSelectDay: (day: DayKey) => void) {
+  return (event: MouseEvent) => {
+    event.stopPropagation();
+    onSelectDay(day);
+  };
+}
+
+function useDayKeys(entries: readonly Document[]) {
+  return useMemo(
+    () => new Map(entries.map((entry) => [entry.id, eventDayKeys(entry)] as const)),
+    [entries],
+  );
+}
+
+interface SpanBarProps {
+  segment: WeekSegment;
+  color: string;
+  baseTop: number;
+  onOpen: OpenEntry;
+}
+
+function SpanBar({ segment, color, baseTop, onOpen }: SpanBarProps) {
+  const { doc, startCol, endCol, isStart, isEnd, multiDay, lane } = segment;
+  const isLight = !multiDay && !isAllDay(doc) && !isConfirmed(doc);
+  const classes = ["span-bar", lookOf(doc), isLight && "light", !isStart && "from", !isEnd && "on"];
+  return (
+    <button
+      type="button"
+      className={classes.filter(Boolean).join(" ")}
+      title={doc.title}
+      style={{
+        ...hue(color),
+        left: `calc(${(startCol / 7) * 100}% + 3px)`,
+        width: `calc(${((endCol - startCol + 1) / 7) * 100}% - 6px)`,
+        top: baseTop + lane * LANE_H,
+      }}
+      onClick={opener(doc, onOpen)}
+    >
+      {!multiDay && !isAllDay(doc) && <time>{shortTime(doc)}</time>}
+      {doc.title}
+    </button>
+  );
+}
+
+export function MonthGrid(props: CalendarBodyProps & { year: number; month: number }) {
+  const { entries, year, month, colorFor, selectedDay, onSelectDay, onOpen } = props;
+  const dayKeys = useDayKeys(entries);
+  const today = localDateKey(useMinuteTick());
+  const rows = useMemo(
+    () =>
+      calendarMonth(year, month).weeks.map((days) => {
+        const columns = days.map((day) => day && monthDayKey(year, month, day)) as (
+          DayKey | undefined
+        )[];
+        const segments = packWeekSegs(entries, columns, dayKeys);
+        const deeper = segments.filter(({ lane }) => lane >= MONTH_MAX_LANES);
+        const hidden = columns.map(
+          (_, i) => deeper.filter(({ startCol, endCol }) => startCol <= i && i <= endCol).length,
+        );
+        return { columns, hidden, shown: segments.filter(({ lane }) => lane < MONTH_MAX_LANES) };
+      }),
+    [entries, dayKeys, year, month],
+  );
+  return (
+    <div className="month">
+      <div className="weekdays">
+        {DAY_NAMES.map((name) => (
+          <span key={name}>{name}</span>
+        ))}
+      </div>
+      {rows.map(({ columns, hidden, shown }, week) => (
+        <div key={week} className="month-week">
+          {columns.map((day, i) =>
+            day ? (
+              <div
+                key={day}
+                className="month-day"
+                data-today={day === today || undefined}
+                data-selected={day === selectedDay || undefined}
+                onClick={selector(day, onSelectDay)}
+              >
+                <button
+                  type="button"
+                  aria-label={spokenDay(day)}
+                  aria-pressed={day === selectedDay}
+                >
+                  {dayParts(day).day}
+                </button>
+                {hidden[i] ? <span className="more">+{hidden[i]}</span> : null}
+              </div>
+            ) : (
+              <div key={i} className="month-day blank" />
+            ),
+          )}
+          {shown.map((segment) => (
+            <SpanBar
+              key={segment.doc.id}
+              segment={segment}
+              color={colorFor(segment.doc)}
+              baseTop={MONTH_HDR}
+              onOpen={onOpen}
+            />
+          ))}
+        </div>
+      ))}
+    </div>
+  );
+}
+
+export function WeekGrid(props: CalendarBodyProps & { day: DayKey }) {
+  const { entries, day, colorFor, selectedDay, onSelectDay, onOpen } = props;
+  const dayKeys = useDayKeys(entries);
+  const nowMs = useMinuteTick();
+  const today = localDateKey(nowMs);
+  const week = useMemo(() => {
+    const days = weekDays(day);
+    const isSpanning = (entry: Document) =>
+      isAllDay(entry) || (dayKeys.get(entry.id)?.length ?? 0) > 1;
+    const timed = entries.filter(
+      (entry) => !isSpanning(entry) && days.includes(dayKeys.get(entry.id)?.[0] ?? ""),
+    );
+    const columns = days.map((key) => {
+      const ofDay = timed.filter((entry) => dayKeys.get(entry.id)?.[0] === key);
+      return { day: key, entries: ofDay, lanes: packLanes(ofDay) };
+    });
+    const spanning = packWeekSegs(entries.filter(isSpanning), days, dayKeys);
+    return { columns, spanning, hours: shownHours(timed) };
+  }, [entries, day, dayKeys]);
+
+  const { columns, spanning, hours } = week;
+  const lanes = Math.max(0, ...spanning.map(({ lane }) => lane + 1));
+  const nowHour = hoursInto(nowMs, hours.first);
+  const shown = hours.end - hours.first;
+  const hasNow = columns.some((column) => column.day === today) && nowHour >= 0 && nowHour < shown;
+  return (
+    <div className="week">
+      <div className="week-row weekdays">
+        <span />
+        {columns.map(({ day: key }, i) => (
+          <button
+            key={key}
+            type="button"
+            aria-label={spokenDay(key)}
+            aria-pressed={key === selectedDay}
+            data-today={key === today || undefined}
+            data-selected={key === selectedDay || undefined}
+            onClick={selector(key, onSelectDay)}
+          >
+            {DAY_NAMES[i]} <b>{dayParts(key).day}</b>
+          </button>
+        ))}
+      </div>
+      {lanes > 0 && (
+        <div className="week-row">
+          <span className="gutter">all-day</span>
+          <div className="week-spans" style={{ height: lanes * LANE_H + 6 }}>
+            {spanning.map((segment) => (
+              <SpanBar
+                key={segment.doc.id}
+                segment={segment}
+                color={colorFor(segment.doc)}
+                baseTop={3}
+                onOpen={onOpen}
+              />
+            ))}
+          </div>
+        </div>
+      )}
+      <div className="week-row week-hours" style={{ height: shown * HOUR_PX }}>
+        <div className="gutter">
+          {Array.from({ length: shown }, (_, i) => (
+            <span key={i} style={{ height: HOUR_PX }}>
+              {hourLabel(hours.first + i)}
+            </span>
+          ))}
+        </div>
+        {columns.map(({ day: key, entries: ofDay, lanes: places }) => (
+          <div key={key} className="week-day" onClick={selector(key, onSelectDay)}>
+            {ofDay.map((entry) => {
+              const { index, count } = places.get(entry.id) ?? { index: 0, count: 1 };
+              const place = blockPlace(entry, hours.first);
+              const size = place.height < 36 ? "short" : "";
+              return (
+                <button
+                  key={entry.id}
+                  type="button"
+                  className={`time-block ${lookOf(entry)} ${size}`}
+                  title={entry.title}
+                  style={{
+                    ...hue(colorFor(entry)),
+                    ...place,
+                    left: `calc(${(index / count) * 100}% + 2px)`,
+                    width: `calc(${100 / count}% - 4px)`,
+                  }}
+                  onClick={opener(entry, onOpen)}
+                >
+                  <b>{entry.title}</b>
+                  <time>{timeLabel(entry)}</time>
+                </button>
+              );
+            })}
+          </div>
+        ))}
+        {hasNow && <div className="now-line" style={{ top: nowHour * HOUR_PX }} />}
+      </div>
+    </div>
+  );
+}
+
+export function AgendaList(props: CalendarBodyProps) {
+  const { entries, colorFor, selectedDay, onSelectDay, onOpen } = props;
+  const today = localDateKey(useMinuteTick());
+  const scroller = useRef<HTMLDivElement>(null);
+  const days = useMemo(() => agendaDays(entries, today), [entries, today]);
+  if (days.length === 0) {
+    return <p className="agenda-empty">Nothing upcoming — the calendar’s clear.</p>;
+  }
+  return (
+    <div ref={scroller} className="agenda-days">
+      <RowsInSight rows={days} keyOf={({ day }) => day} scroller={scroller} rowHeight={96}>
+        {({ day, entries: ofDay }) => (
+          <section className="agenda-day">
+            <button
+              type="button"
+              className="agenda-label"
+              title="Select this day for a new event"
+              aria-pressed={day === selectedDay}
+              data-today={day === today || undefined}
+              data-selected={day === selectedDay || undefined}
+              onClick={selector(day, onSelectDay)}
+            >
+              <AgendaLabel day={day} />
+            </button>
+            <div>
+              {ofDay.map((entry) => (
+                <button
+                  key={entry.id}
+                  type="button"
+                  className={`agenda-row ${lookOf(entry)}`}
+                  style={hue(colorFor(entry))}
+                  onClick={opener(entry, onOpen)}
+                >
+                  <time>{isAllDay(entry) ? "all-day" : timeLabel(entry)}</time>
+                  <span className="ellipsis">
+                    {entry.title}
+                    {typeof entry.data.location === "string" && entry.data.location && (
+                      <small> · {entry.data.location}</small>
+                    )}
+                  </span>
+                  {entry.type !== EVENT_TYPE && (
+                    <small>{textOf(entry.data.calendarName) || "synced"}</small>
+                  )}
+                </button>
+              ))}
+            </div>
+          </section>
+        )}
+      </RowsInSight>
+    </div>
+  );
+}
+
+function AgendaLabel({ day }: { day: DayKey }) {
+  const part = (options: Intl.DateTimeFormatOptions) =>
+    fromKey(day).toLocaleDateString(undefined, options);
+  return (
+    <>
+      <span>{part({ weekday: "short" })}</span>
+      <b>{part({ day: "numeric" })}</b>
+      <span>{part({ month: "short" })}</span>
+    </>
+  );
+}
+
+function spokenDay(day: DayKey): string {
+  return fromKey(day).toLocaleDateString(undefined, {
+    weekday: "long",
+    month: "long",
+    day: "numeric",
+  });
+}

@@ -1,0 +1,62 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import type { AssistantBridge } from "../../bridge/api.ts";
+import { openApplication, startServer } from "./application.ts";
+
+declare const assistant: AssistantBridge;
+
+const events = (page: Page) => page.evaluate(() => assistant.docsList({ type: "event" }));
+
+test("a repeating event is changed once, deleted once and as a whole, and all of it comes back", async () => {
+  await using server = await startServer();
+  await using app = await openApplication({ environment: server.settings });
+  await app.signIn();
+  const { page } = app;
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  await button("Calendar").first().click();
+
+  await button("+ New event").click();
+  const form = page.getByRole("dialog", { name: /event/i });
+  await form.getByLabel("Title").fill("Standup");
+  await form.getByLabel("Start date").fill("2027-03-01");
+  await form.getByLabel("Repeat").selectOption("daily");
+  await form.getByLabel("Every").fill("0");
+  await form.getByRole("button", { name: "Create" }).click();
+  await form.getByText("must be a whole number").waitFor();
+  await form.getByLabel("Every").fill("1");
+  await form.getByRole("button", { name: "Create" }).click();
+  await form.waitFor({ state: "detached" });
+
+  // On to the month it begins in.
+  while (!(await page.getByRole("heading", { name: "March 2027" }).isVisible())) {
+    await button("Next").click();
+  }
+  const bars = page.locator(".span-bar");
+  await expect.poll(() => bars.count()).toBe(31);
+
+  await bars.nth(2).click();
+  await button("Edit").click();
+  await button("This event").click();
+  await form.getByLabel("Title").fill("Standup, outside");
+  await form.getByRole("button", { name: "Save" }).click();
+  await page.getByTitle("Standup, outside").waitFor();
+  await bars.nth(4).click();
+  await button("Delete").click();
+  await button("This event").click();
+  await expect.poll(() => bars.count()).toBe(30);
+  const before = await events(page);
+  expect(before.find(({ title }) => title === "Standup")!.data.recurSkip).toEqual([2, 4]);
+
+  await bars.nth(0).click();
+  await button("Delete").click();
+  await button("All events").click();
+  await expect.poll(() => bars.count()).toBe(0);
+  await page.keyboard.press("ControlOrMeta+z");
+  await expect.poll(() => bars.count()).toBe(30);
+  expect((await events(page)).map(({ id }) => id).sort()).toEqual(
+    before.map(({ id }) => id).sort(),
+  );
+  await page.keyboard.press("ControlOrMeta+z");
+  await expect.poll(() => bars.count()).toBe(31);
+  await app.screenshot("calendar");
+});
