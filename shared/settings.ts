@@ -69,8 +69,9 @@ export interface ModelPricing {
 export interface LocalModelRow {
   id: string;
   label: string;
-  /** Its name in the folder for models. */
   file: string;
+  /** Where the file belongs. */
+  folder: string;
   quant: string;
   sizeBytes: number;
   contextSize: number;

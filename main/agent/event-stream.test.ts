@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { cpuTimeMs } from "../../tests/stand-ins/cpu-time.ts";
 import { EventStreamParser } from "./event-stream.ts";
 
 test.each(["\n", "\r\n", "\r"])("events are found with line end %j, cut anywhere", (end) => {
@@ -26,10 +27,10 @@ test.each(["\n", "\r\n", "\r"])("events are found with line end %j, cut anywhere
 test("a line without end is refused before it holds anything up", () => {
   const parser = new EventStreamParser();
   const piece = "x".repeat(1000);
-  const start = performance.now();
+  const start = cpuTimeMs();
   expect(() => {
     for (;;) parser.push(piece);
   }).toThrow("without end");
   // Read again with each piece, it took minutes.
-  expect(performance.now() - start).toBeLessThan(5000);
+  expect(cpuTimeMs() - start).toBeLessThan(5000);
 });

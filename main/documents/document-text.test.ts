@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { cpuTimeMs } from "../../tests/stand-ins/cpu-time.ts";
 import { readMarkdown } from "./document-text.ts";
 
 const cases = [
@@ -48,9 +49,9 @@ test("a long list is read to its end", () => {
 const tangles = ["[a](", "a* ", "[[a]] ", "**a", ">", "a* a*\n", "[[a]]\n"];
 for (const tangle of tangles) {
   test(`a text made to keep the parser busy is read in no time: ${JSON.stringify(tangle)}`, () => {
-    const start = performance.now();
+    const start = cpuTimeMs();
     expect(readMarkdown(`${tangle.repeat(100_000)} needle`).text).toContain("needle");
     // Each took minutes.
-    expect(performance.now() - start).toBeLessThan(5000);
+    expect(cpuTimeMs() - start).toBeLessThan(5000);
   });
 }

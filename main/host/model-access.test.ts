@@ -1,4 +1,9 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { afterAll, expect, test } from "vitest";
+import { completeChat } from "../../account-server/models.ts";
+import type { Refusal } from "../../account-server/routes.ts";
 import { startModelServer } from "../../tests/stand-ins/model-server.ts";
 import type { Settings } from "../../shared/settings.ts";
 import { defaultSettings } from "../../shared/settings-rules.ts";
@@ -35,6 +40,23 @@ test("signed out, a run fails for good without asking the server", async () => {
   const { client } = defaultModelAccess(settings(), {}, tokens());
   await expect(client.complete(request)).rejects.toThrow(SIGNED_OUT_MESSAGE);
   expect(accountServer.requests).toHaveLength(asked);
+});
+
+test("without any model the user reads what it takes to have one", async () => {
+  const server = createServer((_request, response) => {
+    completeChat({}, {}, response).catch((refusal: Refusal) =>
+      response.writeHead(refusal.status).end(JSON.stringify(refusal.body)),
+    );
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const { client } = defaultModelAccess(
+    settings({ servers: [{ ...other, url }] }),
+    {},
+    tokens("x"),
+  );
+  await expect(client.complete(request)).rejects.toThrow(/npm start.*On device.*models/s);
+  server.close();
 });
 
 test("a server's stored models are listed without asking it", async () => {

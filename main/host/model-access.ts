@@ -7,8 +7,9 @@ import type { Settings } from "../../shared/settings.ts";
 import { resolveActiveServer, serverModelsToModelInfo } from "../../shared/settings-rules.ts";
 import { authFor, type TokenSource } from "../agent/account-auth.ts";
 import { cancelledError } from "../agent/attempt-guard.ts";
-import { localModelInfo, resolveLocalSpec } from "../agent/local/catalogue.ts";
+import { localModelInfo, modelDir, resolveLocalSpec } from "../agent/local/catalogue.ts";
 import { localClientFor } from "../agent/local/chat-client.ts";
+import { errorText } from "../lib/errors.ts";
 import { PermanentError, type RetryNotice } from "../lib/retry.ts";
 import {
   StreamingModelClient,
@@ -20,6 +21,10 @@ import { ACCOUNT_SERVER_URL } from "./environment.ts";
 
 export const SIGNED_OUT_MESSAGE =
   "Sign in to your account (Account panel) to use the model server.";
+
+export function noModelMessage(): string {
+  return `There is no language model yet that could answer. Close the application and name one when you start it, for example: ACCOUNT_SERVER_MODEL_URL=http://127.0.0.1:11434 ACCOUNT_SERVER_MODEL=llama3.2 npm start. Or run one on this computer: choose "On device" in the assistant's model settings (⚙) and put the file it names into ${modelDir()}.`;
+}
 
 export interface RunHandlers {
   /** The run's stop switch. */
@@ -86,7 +91,13 @@ function serverAccess(settings: Settings, handlers: RunHandlers, tokens: TokenSo
   const signedIn = (client: StreamingModelClient): ModelClient => ({
     complete: async (request) => {
       if (!(await tokens.token())) throw new PermanentError(SIGNED_OUT_MESSAGE);
-      return client.complete(request);
+      try {
+        return await client.complete(request);
+      } catch (error) {
+        // The account server's own words are for whoever runs it.
+        if (errorText(error).includes('"no_model"')) throw new PermanentError(noModelMessage());
+        throw error;
+      }
     },
     silent: () => signedIn(client.silent()),
   });

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { cpuTimeMs } from "../../tests/stand-ins/cpu-time.ts";
 import { openDatabase, type SqlDriver } from "../store/sqlite.ts";
 import { chunkDocument } from "./chunker.ts";
 import { ChunkIndex, type ChunkIndexOptions } from "./chunk-index.ts";
@@ -46,9 +47,9 @@ test("words are found in any of their forms, and never read as operators", () =>
 
 test("a whole letter as a query holds nothing up", () => {
   for (let n = 0; n < 500; n++) put(`${n}`, "dear friend of mine");
-  const start = performance.now();
+  const start = cpuTimeMs();
   expect(found("dear friend ".repeat(5000))).toHaveLength(10);
-  expect(performance.now() - start).toBeLessThan(2000);
+  expect(cpuTimeMs() - start).toBeLessThan(2000);
 });
 
 test("an edit costs only the passages it changed", () => {

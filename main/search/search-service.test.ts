@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { cpuTimeMs } from "../../tests/stand-ins/cpu-time.ts";
 import { controlledClock } from "../../tests/stand-ins/clock.ts";
 import { wordEmbeddings } from "../../tests/stand-ins/embeddings.ts";
 import { SqliteTaskStore } from "../agent/task-store.ts";
@@ -122,19 +123,19 @@ describe("a source that lists its documents", () => {
       for (let n = 0; n < 3000; n++) note(`Note ${n}`, `${body}${n}`);
     });
     let longest = 0;
-    let last = performance.now();
+    let last = cpuTimeMs();
     const beat = setInterval(() => {
-      longest = Math.max(longest, performance.now() - last);
-      last = performance.now();
+      longest = Math.max(longest, cpuTimeMs() - last);
+      last = cpuTimeMs();
     }, 1);
     await service.addDatasource(documentStoreDatasource(store));
     store.transaction(() => {
       for (const { id } of store.list({ limit: 500 })) store.update(id, { body: "changed" });
     });
-    last = performance.now();
+    last = cpuTimeMs();
     await service.flush();
     clearInterval(beat);
-    // The aim is 50; a busy machine takes its share.
+    // The aim is 50; the collector takes its share.
     expect(longest).toBeLessThan(250);
     expect(service.stats().chunks).toBe(3000);
   });

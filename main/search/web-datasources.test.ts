@@ -1,6 +1,7 @@
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterEach, describe, expect, test } from "vitest";
+import { cpuTimeMs } from "../../tests/stand-ins/cpu-time.ts";
 import { pageTitle, pageToText } from "../lib/html.ts";
 import { duckDuckGoDatasource, parseResults, webDatasource } from "./web-datasources.ts";
 
@@ -144,10 +145,10 @@ test("a page's text keeps words apart, and no page makes reading slow", () => {
   const html =
     "<style>p{}</style><h1>One</h1><p>t<b>w</b>o &#128512; &#9999999999;<!-- > --></p><SCRIPT>x</script >end < here";
   expect(pageToText(html)).toBe("One two 😀 &#9999999999; end < here");
-  const start = performance.now();
+  const start = cpuTimeMs();
   for (const piece of ["<", "<script", "<!--", "<script></script", "<title", "<title "]) {
     pageToText(piece.repeat(300_000));
     pageTitle(piece.repeat(300_000));
   }
-  expect(performance.now() - start).toBeLessThan(5000);
+  expect(cpuTimeMs() - start).toBeLessThan(5000);
 });

@@ -21,10 +21,14 @@ export function isDanglingSelection(server: ModelServer | undefined, modelId: st
   return !routeOptions(server).some((model) => model.id === selectedModelId(modelId));
 }
 
-/** The routes for a selector; what is selected is always among them. */
+/**
+ * The routes for a selector; what is selected is always among them. `unloaded` is said of a
+ * selection while the server's routes are not known.
+ */
 export function modelOptions(
   server: ModelServer | undefined,
   modelId: string,
+  unloaded = "refresh to load routes",
 ): { id: string; label: string }[] {
   const selected = selectedModelId(modelId);
   const options = routeOptions(server).map((model) => ({
@@ -33,10 +37,9 @@ export function modelOptions(
   }));
   if (options.some((option) => option.id === selected)) return options;
 
-  const reason = isDanglingSelection(server, modelId)
-    ? "not on this server"
-    : "refresh to load routes";
-  return [{ id: selected, label: `${selected} · ${reason}` }, ...options];
+  const reason = isDanglingSelection(server, modelId) ? "not on this server" : unloaded;
+  const label = reason ? `${selected} · ${reason}` : selected;
+  return [{ id: selected, label }, ...options];
 }
 
 export function fmtSize(bytes: number): string {

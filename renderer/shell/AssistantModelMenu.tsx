@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
-import type { LocalModelRow, ModelServer, Settings } from "../../shared/settings.ts";
+import type { LocalModelRow, Settings } from "../../shared/settings.ts";
+import { resolveActiveServer } from "../../shared/settings-rules.ts";
 import { useLatestOnly } from "../lib/latest-only.ts";
 import { Button, IconButton } from "../parts/Button.tsx";
 import { CheckField, SelectField } from "../parts/Field.tsx";
@@ -46,6 +47,20 @@ export function AssistantModelMenu({ onOpenFullSettings }: AssistantModelMenuPro
     assistant.localModelsList().then(setLocalModels, () => {});
   }, [open, guard]);
 
+  const server = settings?.modelProvider === "server" ? resolveActiveServer(settings) : undefined;
+  const unknownServerId = server?.models.length === 0 ? server.id : undefined;
+  useEffect(() => {
+    if (!open || unknownServerId === undefined) return;
+    const isLatest = guard.begin();
+    // A server that cannot be reached says so in its settings.
+    assistant.serverModelsRefresh(unknownServerId).then(
+      (read) => {
+        if (isLatest()) setSettings(read);
+      },
+      () => {},
+    );
+  }, [open, unknownServerId, guard]);
+
   const update: Update = (patch) => {
     // The control moves at once; the host's answer then settles what is stored.
     setSettings((known) => known && { ...known, ...patch });
@@ -75,7 +90,11 @@ export function AssistantModelMenu({ onOpenFullSettings }: AssistantModelMenuPro
           {settings.modelProvider === "local" ? (
             <OnDevice settings={settings} models={localModels} update={update} />
           ) : (
-            <OnServer settings={settings} update={update} />
+            <OnServer
+              settings={settings}
+              update={update}
+              canOpenSettings={onOpenFullSettings !== undefined}
+            />
           )}
           {onOpenFullSettings && (
             <Button
@@ -122,8 +141,8 @@ function OnDevice({ settings, models, update }: OnDeviceProps) {
           tone="warn"
           text={
             <>
-              Weights aren’t on disk yet. Download once, into the folder for models:{" "}
-              <code>{chosen.file}</code>
+              This model isn’t on your computer yet. Put its file <code>{chosen.file}</code> into{" "}
+              <code>{chosen.folder}</code>.
             </>
           }
         />
@@ -145,10 +164,15 @@ function OnDevice({ settings, models, update }: OnDeviceProps) {
   );
 }
 
-function OnServer({ settings, update }: { settings: Settings; update: Update }) {
+interface OnServerProps {
+  settings: Settings;
+  update: Update;
+  canOpenSettings: boolean;
+}
+
+function OnServer({ settings, update, canOpenSettings }: OnServerProps) {
   const { servers, activeModel } = settings;
-  const server: ModelServer | undefined =
-    servers.find((known) => known.id === activeModel.serverId) ?? servers[0];
+  const server = resolveActiveServer(settings);
   return (
     <>
       <SelectField
@@ -171,7 +195,7 @@ function OnServer({ settings, update }: { settings: Settings; update: Update }) 
           update({ activeModel: { ...activeModel, modelId: event.target.value } })
         }
       >
-        {modelOptions(server, activeModel.modelId).map((option) => (
+        {modelOptions(server, activeModel.modelId, "").map((option) => (
           <option key={option.id} value={option.id}>
             {option.label}
           </option>
@@ -182,7 +206,8 @@ function OnServer({ settings, update }: { settings: Settings; update: Update }) 
           tone="warn"
           text={
             <>
-              Couldn’t reach <code>{server.url}</code>: {server.lastError}. Fix it in full settings.
+              Couldn’t reach <code>{server.url}</code>: {server.lastError}.
+              {canOpenSettings && " Fix it in full settings."}
             </>
           }
         />

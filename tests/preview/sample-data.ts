@@ -222,6 +222,7 @@ export function sampleBridge(scene: string): FakeBridge {
         id: "small",
         label: "Small",
         file: "small-q4.gguf",
+        folder: "~/.assistant/models",
         quant: "Q4",
         sizeBytes: 1.3e9,
         contextSize: 8192,

@@ -162,7 +162,7 @@ export function listLocalModels(): Promise<LocalModelRow[]> {
     PICKER_MODELS.map(async (spec) => {
       const { id, label, file, quant, sizeBytes, contextSize } = spec;
       const ready = await isModelDownloaded(spec);
-      return { id, label, file, quant, sizeBytes, contextSize, ready };
+      return { id, label, file, folder: modelDir(), quant, sizeBytes, contextSize, ready };
     }),
   );
 }
