@@ -2,8 +2,6 @@ import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, expect, test } from "vitest";
-import { completeChat } from "../../account-server/models.ts";
-import type { Refusal } from "../../account-server/routes.ts";
 import { startModelServer } from "../../tests/stand-ins/model-server.ts";
 import type { Settings } from "../../shared/settings.ts";
 import { defaultSettings } from "../../shared/settings-rules.ts";
@@ -43,11 +41,11 @@ test("signed out, a run fails for good without asking the server", async () => {
 });
 
 test("without any model the user reads what it takes to have one", async () => {
-  const server = createServer((_request, response) => {
-    completeChat({}, {}, response).catch((refusal: Refusal) =>
-      response.writeHead(refusal.status).end(JSON.stringify(refusal.body)),
-    );
-  });
+  // As the account server says it.
+  const answer = { error: { message: "Set ACCOUNT_SERVER_MODEL_URL.", type: "no_model" } };
+  const server = createServer((_request, response) =>
+    response.writeHead(424).end(JSON.stringify(answer)),
+  );
   await once(server.listen(0, "127.0.0.1"), "listening");
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const { client } = defaultModelAccess(
