@@ -1,14 +1,15 @@
 // The account on this device, one object for the whole run. What it does lies in the
 // modules beside it, each working on the shared context.
 
+import type { RemoteWrites } from "../../shared/documents.ts";
 import type { AccountStatus, ForgetKeyPreview } from "../../shared/account.ts";
 import type { TokenSource } from "../agent/account-auth.ts";
 import { singleFlight } from "../lib/async.ts";
 import { AccountContext } from "./context.ts";
 import { adoptKeptVaultKey } from "./kept-keys.ts";
 import { signInWithApple, signInWithGoogle, type SignInOutcome } from "./sign-in.ts";
-import { RemoteWriteFeed } from "./remote-writes.ts";
 import { forgetKeyPreview, keepAccount, signOut, type SignOutOptions } from "./sign-out.ts";
+import { stopSyncing, syncStatus } from "./syncing.ts";
 import type { AccountManagerOptions, AccountScope, WorkspaceBinding } from "./types.ts";
 import { backfillSharingKey, hasVaultElsewhere, setupNewVault, storeReceivedKey } from "./vault.ts";
 
@@ -17,12 +18,15 @@ export class AccountManager {
   readonly adoptKeptVaultKey = singleFlight(() =>
     adoptKeptVaultKey(this.#account, () => this.#startEngines()),
   );
-  /** What reaches the open workspace from other devices; there before any engine is. */
-  readonly remoteWrites = new RemoteWriteFeed();
   readonly #account: AccountContext;
 
   constructor(options: AccountManagerOptions) {
     this.#account = new AccountContext(options);
+  }
+
+  /** What reaches the open workspace from other devices. */
+  get remoteWrites(): RemoteWrites {
+    return this.#account.remoteWrites;
   }
 
   /** Signs this device in again with the session of its last run. */
@@ -31,8 +35,13 @@ export class AccountManager {
     this.#startEngines();
   }
 
+  /** Nothing is heard of the server's notices until `resume`; edits are kept all the same. */
+  pause(): void {
+    this.#account.notices.stop();
+  }
+
   status(): AccountStatus {
-    const { session, options } = this.#account;
+    const { session, options, pairing } = this.#account;
     return {
       signedIn: session !== null,
       accountId: session?.accountId ?? null,
@@ -45,7 +54,8 @@ export class AccountManager {
       encryptsAtRest: options.credentials.encryptsAtRest?.() ?? true,
       ...(session && this.#account.sessionEnded && { sessionEnded: true }),
       deletionScheduledAt: session?.deletionScheduledAt ?? null,
-      sync: null,
+      sync: syncStatus(this.#account),
+      ...(pairing && { pairing }),
     };
   }
 
@@ -120,36 +130,66 @@ export class AccountManager {
     return keepAccount(this.#account);
   }
 
+  /** Leads to the account's list of workspaces; before any of them opens. */
   attachAccountScope(scope: AccountScope): void {
     this.#account.scope = scope;
+    this.#account.engines.start();
+  }
+
+  /** Brings the list of workspaces up to date; nothing while there is no key to read it with. */
+  async syncWorkspaceRegistry(): Promise<void> {
+    await this.#account.engines.registry?.round();
   }
 
   attachWorkspace(binding: WorkspaceBinding): void {
-    this.#account.binding = binding;
+    if (this.#account.binding?.workspaceId !== binding.workspaceId) this.detachWorkspace();
+    this.#account.bind(binding);
     this.#startEngines();
   }
 
   /** The session goes on: another workspace may open next. Its stores are not touched any more. */
   detachWorkspace(): void {
+    this.#account.engines.closeOpen();
     this.#account.binding = null;
   }
-
-  /** Brings the list of workspaces up to date; nothing while there is no key to read it with. */
-  async syncWorkspaceRegistry(): Promise<void> {}
 
   /**
    * Lets go of every file of a workspace that is not open, its parked changes included. The
    * host calls this before it opens, re-keys or deletes one, and stops listing it until done.
    */
-  releaseWorkspace(_workspaceId: string): void {}
+  releaseWorkspace(workspaceId: string): void {
+    this.#account.engines.closeBackground(workspaceId);
+    this.#account.parked.release(workspaceId);
+  }
+
+  /** One round over every workspace. */
+  async syncNow(): Promise<AccountStatus> {
+    await this.#account.rounds.syncAll();
+    return this.status();
+  }
+
+  /** Whether the server's notices come through, so that nobody has to ask by themselves. */
+  realtimeConnected(): boolean {
+    return this.#account.notices.connected;
+  }
+
+  /** How many updates wait for a locked workspace. */
+  pendingCount(workspaceId: string): number {
+    return this.#account.parked.count(workspaceId);
+  }
 
   /** Ends everything that runs, for good; the stored session stays for the next start. */
   close(): void {
-    this.detachWorkspace();
+    this.#account.isClosed = true;
+    stopSyncing(this.#account);
+    this.#account.binding = null;
   }
 
   /** What runs as soon as this device holds the vault key. */
   #startEngines(): void {
-    void backfillSharingKey(this.#account);
+    const account = this.#account;
+    account.engines.start();
+    if (account.binding && account.session?.vaultKeyHex) account.notices.start();
+    void backfillSharingKey(account);
   }
 }

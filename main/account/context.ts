@@ -1,14 +1,24 @@
 // The state that the account's modules share: the session, the server client made from
-// it, and what the host attached. The session holds the only copy of the vault key on
+// it, what the host attached, and what runs for it. The session holds the only copy of the vault key on
 // this device, so it is written whole, one write at a time, and is in the store before
 // anything counts on it.
 
 import { randomUUID } from "node:crypto";
+import type { PairingProgress } from "../../shared/account.ts";
+import type { WorkspaceRegistryBacking } from "../sharing/workspace-partitions.ts";
 import { SerialQueue } from "../lib/async.ts";
+import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import { errorText, type OnError } from "../lib/errors.ts";
 import type { SignInResult } from "../sync/client/account-client.ts";
 import { SyncTransport } from "../sync/client/transport.ts";
+import { PartitionEngines } from "./engines.ts";
+import { Notices } from "./notices.ts";
+import { ParkedWorkspaces } from "./parked-workspaces.ts";
+import { PartitionPlans } from "./partition-plan.ts";
+import { RemoteWriteFeed } from "./remote-writes.ts";
+import { SyncRounds } from "./rounds.ts";
 import { readStoredJson, setTextAside } from "./stored-json.ts";
+import { TimerRelay } from "./timer-relay.ts";
 import type {
   AccountManagerOptions,
   AccountScope,
@@ -30,12 +40,74 @@ export class AccountContext {
   binding: WorkspaceBinding | null = null;
   /** Never fails. */
   sharingBackfill: Promise<void> = Promise.resolve();
+  /** For good: whatever still runs for somebody else stops at its next turn. */
+  isClosed = false;
+
+  /** What the screens show of a pairing under way, on either side. */
+  pairing: PairingProgress | undefined;
+  /** A key was handed over, and the copy that follows it has not landed yet. */
+  bootstrapPending = false;
+  /** This device asked the others for the key, and no answer has been taken. */
+  keyRequestId: string | undefined;
+  /** Undefined until the account can share: no key, no list of workspaces. */
+  sharedWorkspaces: () => { reconcile(): Promise<boolean> } | undefined = () => undefined;
+
+  readonly now: Clock;
+  readonly timers: Timers;
+  readonly random: () => number;
+  readonly plans: PartitionPlans;
+  readonly engines: PartitionEngines;
+  readonly parked: ParkedWorkspaces;
+  readonly rounds: SyncRounds;
+  readonly notices: Notices;
+  readonly timerRelay: TimerRelay;
+  /** What reaches the open workspace from other devices; there before any engine is. */
+  readonly remoteWrites = new RemoteWriteFeed();
+  readonly #bound = new Set<(binding: WorkspaceBinding) => void>();
 
   readonly #writes = new SerialQueue();
   #installId: string | undefined;
 
   constructor(options: AccountManagerOptions) {
     this.options = options;
+    this.now = options.now ?? systemClock;
+    this.timers = options.timers ?? systemTimers;
+    this.random = options.random ?? Math.random;
+    this.plans = new PartitionPlans(this);
+    this.engines = new PartitionEngines(this);
+    this.parked = new ParkedWorkspaces(this);
+    this.rounds = new SyncRounds(this);
+    this.notices = new Notices(this);
+    this.timerRelay = new TimerRelay({
+      send: async (timer) => this.requireTransport().relayTimer(timer),
+      onError: this.onError,
+      now: this.now,
+      timers: this.timers,
+    });
+  }
+
+  /** The account's list of workspaces, while it is open. */
+  registry(): WorkspaceRegistryBacking | undefined {
+    return this.scope?.workspaceRegistry;
+  }
+
+  /** What the host opens once it has heard of a new session; undefined when nothing opens in time. */
+  async boundWorkspace(limitMs: number): Promise<WorkspaceBinding | undefined> {
+    if (this.binding) return this.binding;
+    return new Promise((resolve) => {
+      const settle = (binding?: WorkspaceBinding) => {
+        cancel();
+        this.#bound.delete(settle);
+        resolve(binding);
+      };
+      const cancel = this.timers.after(limitMs, settle);
+      this.#bound.add(settle);
+    });
+  }
+
+  bind(binding: WorkspaceBinding): void {
+    this.binding = binding;
+    for (const settle of [...this.#bound]) settle(binding);
   }
 
   serverUrl(): string {
@@ -52,9 +124,9 @@ export class AccountContext {
     return this.session;
   }
 
-  changed(): void {
+  changed = (): void => {
     this.options.onEvent?.();
-  }
+  };
 
   onError: OnError = (context, error) => {
     if (this.options.onError) this.options.onError(context, error);

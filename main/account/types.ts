@@ -3,9 +3,12 @@
 import type { SyncNotice } from "../../shared/account.ts";
 import type { SyncableStore } from "../../shared/documents.ts";
 import type { CredentialStore } from "../connections/credential-store.ts";
+import type { Clock, Timers } from "../lib/clock.ts";
 import type { OnError } from "../lib/errors.ts";
 import type { SqlDriver } from "../store/sqlite.ts";
+import type { NoticeSocket } from "./notice-socket.ts";
 import type { SessionTokens } from "../sync/client/account-client.ts";
+import type { Engine, SyncEngineOptions } from "../sync/engine/types.ts";
 import type {
   BackgroundPartition,
   BufferedPartition,
@@ -33,6 +36,13 @@ export interface AccountManagerOptions {
   /** Gives a workspace that came from another device its files; false when its key is missing. */
   materializeWorkspace?: (workspaceId: string) => boolean;
   onError?: OnError;
+  now?: Clock;
+  timers?: Timers;
+  random?: () => number;
+  /** Nothing syncs without it. */
+  createEngine?: (options: SyncEngineOptions) => Engine;
+  /** Opens the connection for notices. */
+  connectSocket?: (url: string, protocols: string[]) => NoticeSocket;
 }
 
 /** Stored as one text; members it gains in later versions are kept as they are. */

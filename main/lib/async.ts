@@ -50,6 +50,27 @@ export function runAgainIfAsked(operation: () => Promise<void>): () => Promise<v
   };
 }
 
+/**
+ * Callers that come while an attempt is running share the next one, which begins after they
+ * asked: it has seen everything that they did before.
+ */
+export function shareNextRun(operation: () => Promise<void>): () => Promise<void> {
+  let running: Promise<void> | undefined;
+  let next: Promise<void> | undefined;
+  const run = () => {
+    next = undefined;
+    const attempt = operation().finally(() => {
+      if (running === attempt) running = undefined;
+    });
+    return (running = attempt);
+  };
+  return () => {
+    if (!running) return run();
+    next ??= running.then(run, run);
+    return next;
+  };
+}
+
 /** Waits for the work, but not longer than the limit; true when it ended in time. */
 export async function settledWithin(work: Promise<unknown>, limitMs: number): Promise<boolean> {
   let timer: NodeJS.Timeout | undefined;

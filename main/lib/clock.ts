@@ -23,6 +23,28 @@ export const systemTimers: Timers = {
   },
 };
 
+export interface SoonRun {
+  ask(): void;
+  cancel(): void;
+}
+
+/** However often it is asked for within the delay, it runs once; the first call sets when. */
+export function runSoon(delayMs: number, run: () => void, timers = systemTimers): SoonRun {
+  let cancel: (() => void) | undefined;
+  return {
+    ask() {
+      cancel ??= timers.after(delayMs, () => {
+        cancel = undefined;
+        run();
+      });
+    },
+    cancel() {
+      cancel?.();
+      cancel = undefined;
+    },
+  };
+}
+
 /**
  * The longest that one timer waits before it looks at the clock again. Timers stand still
  * while the computer sleeps: a single long one would ring the morning's alarm at noon.

@@ -1,0 +1,284 @@
+// One sync engine for each partition: the open workspace, each closed one that can be
+// written into, and the list of workspaces. Two engines never share a database, so one is
+// closed before the next is built over the same file.
+
+import { fromHex } from "../crypto/encodings.ts";
+import { shareNextRun } from "../lib/async.ts";
+import { errorText } from "../lib/errors.ts";
+import type { BackgroundPartition, ClosableStore } from "../sharing/workspace-partitions.ts";
+import { WorkspaceRegistryStore } from "../sharing/workspace-registry-store.ts";
+import { isDamage, type SqlDriver } from "../store/sqlite.ts";
+import { REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
+import type { Engine, SyncedStore, SyncEngineOptions } from "../sync/engine/types.ts";
+import type { AccountContext } from "./context.ts";
+import type { PartitionPlan } from "./partition-plan.ts";
+import type { WorkspaceBinding } from "./types.ts";
+
+export interface RunningEngine {
+  engine: Engine;
+  store: SyncedStore;
+  /** Never fails. Whoever asks during a round gets the next one. */
+  round: () => Promise<void>;
+}
+
+interface WorkspaceEngine extends RunningEngine {
+  plan: PartitionPlan;
+  pendingDb?: () => string;
+}
+
+interface BackgroundEngine extends WorkspaceEngine {
+  store: ClosableStore;
+}
+
+export class PartitionEngines {
+  readonly #account: AccountContext;
+  readonly #background = new Map<string, BackgroundEngine>();
+  #open: WorkspaceEngine | undefined;
+  /** Also set while the open workspace waits to be let in, and has no engine. */
+  #openShape: string | undefined;
+  #openFailure: string | undefined;
+  #registry: RunningEngine | undefined;
+  #stopRegistry: (() => void) | undefined;
+  #placesChanged = false;
+
+  constructor(account: AccountContext) {
+    this.#account = account;
+  }
+
+  /** The open workspace's. */
+  get open(): RunningEngine | undefined {
+    return this.#open;
+  }
+
+  /** Why the open workspace does not sync, when its engine could not be built. */
+  get openFailure(): string | undefined {
+    return this.#openFailure;
+  }
+
+  get registry(): RunningEngine | undefined {
+    return this.#registry;
+  }
+
+  /** By workspace id; never holds the open one. */
+  get background(): ReadonlyMap<string, RunningEngine> {
+    return this.#background;
+  }
+
+  all(): RunningEngine[] {
+    return [this.#registry, this.#open, ...this.#background.values()].filter(
+      (running) => running !== undefined,
+    );
+  }
+
+  /** The engine of a workspace, or of the list of workspaces. */
+  of(workspaceId: string): RunningEngine | undefined {
+    if (workspaceId === REGISTRY_WORKSPACE) return this.#registry;
+    if (workspaceId === this.#account.binding?.workspaceId) return this.#open;
+    return this.#background.get(workspaceId);
+  }
+
+  /** Starts whatever can run and does not run yet. */
+  start(): void {
+    if (!this.#canRun()) return;
+    const { binding } = this.#account;
+    if (binding && !this.#open) this.#openWorkspace(binding);
+    this.#startRegistry();
+    if (binding) this.refreshBackground();
+  }
+
+  /** Moves each engine whose workspace now syncs elsewhere. */
+  refresh(): void {
+    if (!this.#canRun()) return;
+    const { binding, plans } = this.#account;
+    if (binding && this.#openShape !== plans.of(binding.workspaceId).shape) {
+      this.closeOpen();
+      this.#openWorkspace(binding);
+      this.#account.changed();
+    }
+    this.refreshBackground();
+  }
+
+  /** Brings the background engines in line with what the host can write into now. */
+  refreshBackground(): void {
+    if (!this.#canRun()) return;
+    const { options, plans, binding, onError } = this.#account;
+    const kept = new Set<string>();
+    for (const partition of options.backgroundPartitions?.() ?? []) {
+      const { workspaceId } = partition;
+      if (workspaceId === binding?.workspaceId) continue;
+      const plan = plans.of(workspaceId);
+      if (plan.isWaiting) continue;
+      kept.add(workspaceId);
+      if (this.#background.get(workspaceId)?.plan.shape === plan.shape) continue;
+      this.closeBackground(workspaceId);
+      try {
+        this.#startBackground(partition, plan);
+      } catch (error) {
+        onError(`bg:${workspaceId}:open`, error);
+      }
+    }
+    for (const id of [...this.#background.keys()]) if (!kept.has(id)) this.closeBackground(id);
+  }
+
+  closeOpen(): void {
+    const { binding, remoteWrites } = this.#account;
+    remoteWrites.follow(undefined);
+    if (this.#open && binding) this.#close(binding.workspaceId, this.#open);
+    this.#open = undefined;
+    this.#openShape = undefined;
+    this.#openFailure = undefined;
+  }
+
+  closeBackground(workspaceId: string): void {
+    const running = this.#background.get(workspaceId);
+    if (!running) return;
+    this.#background.delete(workspaceId);
+    this.#close(workspaceId, running);
+    running.store.close();
+  }
+
+  closeAll(): void {
+    this.closeOpen();
+    for (const id of [...this.#background.keys()]) this.closeBackground(id);
+    this.#stopRegistry?.();
+    this.#stopRegistry = undefined;
+    this.#registry?.engine.close();
+    this.#registry = undefined;
+  }
+
+  #canRun(): boolean {
+    const { session, transport, isClosed, options } = this.#account;
+    const isReady = session?.vaultKeyHex !== undefined && transport !== null && !isClosed;
+    return isReady && options.createEngine !== undefined;
+  }
+
+  /** A workspace opens also when it cannot sync: its status then says why. */
+  #openWorkspace(binding: WorkspaceBinding): void {
+    const { plans, parked, remoteWrites, onError } = this.#account;
+    const { workspaceId, store, pendingDb } = binding;
+    const plan = plans.of(workspaceId);
+    this.#openShape = plan.shape;
+    if (plan.isWaiting) return;
+    try {
+      const engine = withoutDamage(binding, (db) => this.#build(plan, db, store, ""));
+      this.#open = { ...engine, plan, pendingDb };
+    } catch (error) {
+      this.#openFailure = errorText(error);
+      onError("open", error);
+      return;
+    }
+    remoteWrites.follow(undefined);
+    parked.drain(this.#open.engine, workspaceId, plan, pendingDb);
+    void this.#open.round();
+  }
+
+  #startBackground(partition: BackgroundPartition, plan: PartitionPlan): void {
+    const { workspaceId, openStore, syncDb, pendingDb } = partition;
+    const store = openStore();
+    try {
+      const engine = this.#build(plan, syncDb(), store, `bg:${workspaceId}:`);
+      this.#background.set(workspaceId, { ...engine, store, plan, pendingDb });
+      this.#account.parked.drain(engine.engine, workspaceId, plan, pendingDb);
+    } catch (error) {
+      store.close();
+      throw error;
+    }
+  }
+
+  #startRegistry(): void {
+    const { scope, changed } = this.#account;
+    if (!scope || this.#registry) return;
+    const store = new WorkspaceRegistryStore(scope.workspaceRegistry, () => this.#refreshSoon());
+    this.#registry = this.#run(
+      {
+        db: scope.registrySyncDb(),
+        store,
+        workspaceId: REGISTRY_WORKSPACE,
+        // A fresh installation must not push its first workspace before it has read the list.
+        readBeforeReconcile: true,
+        // No copy can fill a gap in the list's log.
+        resumeAtFloor: true,
+        onStatusChange: () => changed(),
+        onLocalChange: () => this.#account.rounds.pushSoon(),
+      },
+      "registry:",
+    );
+    void this.#registry.round();
+  }
+
+  /** The list is being written just now, and may have more to say. */
+  #refreshSoon(): void {
+    if (this.#placesChanged) return;
+    this.#placesChanged = true;
+    queueMicrotask(() => {
+      this.#placesChanged = false;
+      this.refresh();
+      this.#account.changed();
+    });
+  }
+
+  #build(
+    plan: PartitionPlan,
+    db: string | SqlDriver,
+    store: SyncedStore,
+    errorPrefix: string,
+  ): RunningEngine {
+    const { workspace, owner, shared } = plan;
+    const { rounds, timerRelay } = this.#account;
+    return this.#run(
+      {
+        db,
+        store,
+        workspaceId: workspace,
+        shared,
+        onStatusChange: () => this.#account.changed(),
+        onLocalChange: (change) => {
+          rounds.pushSoon();
+          if (change) timerRelay.changed({ workspace, ...(owner && { owner }) }, store, change);
+        },
+      },
+      errorPrefix,
+    );
+  }
+
+  #run(
+    options: Omit<SyncEngineOptions, "db" | "transport" | "vaultKey"> & { db: string | SqlDriver },
+    errorPrefix: string,
+  ): RunningEngine {
+    const { onError, now, timers } = this.#account;
+    const { accountId, deviceId, vaultKeyHex } = this.#account.requireSession();
+    const { db, ...rest } = options;
+    const engine = this.#account.options.createEngine!({
+      ...rest,
+      ...(typeof db === "string" ? { dbPath: db } : { db }),
+      transport: this.#account.requireTransport(),
+      accountId,
+      vaultKey: fromHex(vaultKeyHex!),
+      actorId: deviceId.replaceAll("-", ""),
+      onError: (context, error) => onError(errorPrefix + context, error),
+      now,
+      timers,
+    });
+    engine.start();
+    return { engine, store: options.store, round: shareNextRun(() => engine.syncNow()) };
+  }
+
+  #close(workspaceId: string, { engine, plan, pendingDb }: WorkspaceEngine): void {
+    this.#account.parked.takeOver(engine, workspaceId, plan, pendingDb);
+    engine.close();
+  }
+}
+
+/** All that a damaged sync database held is read and captured anew. */
+function withoutDamage<T>(
+  { syncDb, wipeSyncDb }: WorkspaceBinding,
+  open: (database: string | SqlDriver) => T,
+): T {
+  try {
+    return open(syncDb());
+  } catch (error) {
+    if (!isDamage(error)) throw error;
+    wipeSyncDb();
+    return open(syncDb());
+  }
+}

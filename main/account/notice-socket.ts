@@ -1,0 +1,194 @@
+// The line on which the account server says that there is something new. It carries no
+// content, and nothing waits for it: a lost line costs promptness only. It comes back by
+// itself, each time after a longer pause.
+
+import type { SyncNotice } from "../../shared/account.ts";
+import { systemTimers, type Timers } from "../lib/clock.ts";
+import { DEFAULT_WORKSPACE } from "../sync/client/partitions.ts";
+
+export const CONNECT_TIMEOUT_MS = 15_000;
+const BASE_BACKOFF_MS = 1_000;
+const MAX_BACKOFF_MS = 60_000;
+
+export interface SyncSocketOptions {
+  /** Read at each attempt, and so is the token, which changes. */
+  serverUrl: () => string;
+  accessToken: () => string | undefined;
+  onNotice: (notice: SyncNotice) => void;
+  onConnectionChange?: (connected: boolean) => void;
+  connect?: (url: string, protocols: string[]) => NoticeSocket;
+  timers?: Timers;
+  random?: () => number;
+}
+
+/** What is used of the platform's WebSocket. */
+export interface NoticeSocket {
+  onopen: (() => void) | null;
+  onmessage: ((event: { data: unknown }) => void) | null;
+  onclose: (() => void) | null;
+  onerror: (() => void) | null;
+  close(): void;
+}
+
+export class SyncSocketClient {
+  readonly #options: SyncSocketOptions;
+  readonly #timers: Timers;
+  #socket: NoticeSocket | undefined;
+  #isOpen = false;
+  #isStopped = true;
+  /** Since the last one that came through. */
+  #attempts = 0;
+  #cancelRetry: (() => void) | undefined;
+  #cancelTimeout: (() => void) | undefined;
+
+  constructor(options: SyncSocketOptions) {
+    this.#options = options;
+    this.#timers = options.timers ?? systemTimers;
+  }
+
+  get connected(): boolean {
+    return this.#isOpen;
+  }
+
+  start(): void {
+    this.#isStopped = false;
+    if (!this.#cancelRetry) this.#connect();
+  }
+
+  stop(): void {
+    this.#isStopped = true;
+    this.#cancelRetry?.();
+    this.#cancelRetry = undefined;
+    this.#drop();
+  }
+
+  #connect(): void {
+    if (this.#isStopped || this.#socket) return;
+    const { accessToken, serverUrl, connect = openWebSocket, onNotice } = this.#options;
+    const token = accessToken();
+    if (!token) return this.#retryLater();
+    const url = socketUrl(serverUrl());
+    if (!url) return;
+
+    let socket: NoticeSocket;
+    try {
+      socket = connect(url, [`bearer.${token}`]);
+    } catch {
+      return this.#retryLater();
+    }
+    this.#socket = socket;
+    const lose = () => {
+      this.#drop();
+      this.#retryLater();
+    };
+    this.#cancelTimeout = this.#timers.after(CONNECT_TIMEOUT_MS, lose);
+    socket.onopen = () => {
+      this.#cancelTimeout?.();
+      this.#isOpen = true;
+      this.#attempts = 0;
+      this.#options.onConnectionChange?.(true);
+    };
+    socket.onmessage = ({ data }) => {
+      const notice = parseNotice(data);
+      if (notice) onNotice(notice);
+    };
+    socket.onclose = lose;
+    socket.onerror = lose;
+  }
+
+  /** What the old socket still has to say is not heard any more. */
+  #drop(): void {
+    const socket = this.#socket;
+    const wasOpen = this.#isOpen;
+    this.#socket = undefined;
+    this.#isOpen = false;
+    this.#cancelTimeout?.();
+    if (socket) {
+      socket.onopen = socket.onmessage = socket.onclose = null;
+      // The platform reports the closing of a half-open socket as an error.
+      socket.onerror = () => {};
+      try {
+        socket.close();
+      } catch {
+        // It was closed already.
+      }
+    }
+    if (wasOpen) this.#options.onConnectionChange?.(false);
+  }
+
+  #retryLater(): void {
+    if (this.#isStopped || this.#cancelRetry) return;
+    const { random = Math.random } = this.#options;
+    const base = Math.min(MAX_BACKOFF_MS, BASE_BACKOFF_MS * 2 ** this.#attempts++);
+    // Spread out: a server that starts again drops all its devices in the same instant.
+    this.#cancelRetry = this.#timers.after(Math.round(base * (0.8 + 0.4 * random())), () => {
+      this.#cancelRetry = undefined;
+      this.#connect();
+    });
+  }
+}
+
+function openWebSocket(url: string, protocols: string[]): NoticeSocket {
+  return new WebSocket(url, protocols) as unknown as NoticeSocket;
+}
+
+export function socketUrl(serverUrl: string): string | undefined {
+  const address = serverUrl.trim().replace(/\/+$/, "");
+  const [, secure, rest] = /^http(s?):\/\/(.+)$/.exec(address) ?? [];
+  return rest && `ws${secure}://${rest}/v1/sync/socket`;
+}
+
+const WORKSPACE_CHANGES = ["invited", "accepted", "admitted", "removed", "left", "unshared"];
+const SHARE_CHANGES = ["invited", "accepted", "granted", "revoked", "changes"];
+
+/** Undefined for anything that is no whole notice. */
+export function parseNotice(data: unknown): SyncNotice | undefined {
+  const message = typeof data === "string" ? parseJson(data) : data;
+  if (typeof message !== "object" || message === null) return undefined;
+  const fields = message as Record<string, unknown>;
+  const text = (name: string) => {
+    const value = fields[name];
+    return typeof value === "string" && value !== "" ? value : undefined;
+  };
+  const from = text("from") ?? "";
+  const workspace = text("workspace") ?? DEFAULT_WORKSPACE;
+  const owner = text("owner");
+  const change = text("change") ?? "";
+
+  switch (fields.type) {
+    case "changes": {
+      const { latest } = fields;
+      if (typeof latest !== "number") return undefined;
+      return { type: "changes", latest, from, workspace, ...(owner && { owner }) };
+    }
+    case "relay-request": {
+      const transferId = text("transferId");
+      return transferId ? { type: "relay-request", transferId, from, workspace } : undefined;
+    }
+    case "devices-changed":
+      return { type: "devices-changed", from };
+    case "vault-key-request": {
+      const requestId = text("requestId");
+      return requestId ? { type: "vault-key-request", requestId, from } : undefined;
+    }
+    case "shared-workspace": {
+      if (!owner || !text("workspace") || !WORKSPACE_CHANGES.includes(change)) return undefined;
+      return { type: "shared-workspace", owner, workspace, change } as SyncNotice;
+    }
+    case "share": {
+      if (!SHARE_CHANGES.includes(change)) return undefined;
+      const collection = text("collection");
+      return { type: "share", change, ...(collection && { collection }) } as SyncNotice;
+    }
+    default:
+      return undefined;
+  }
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text) as unknown;
+  } catch {
+    return undefined;
+  }
+}

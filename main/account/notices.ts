@@ -1,0 +1,98 @@
+// What a notice of the account server sets going. It only names what changed, and each
+// one makes this device read that.
+
+import type { SyncNotice } from "../../shared/account.ts";
+import { REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
+import type { AccountContext } from "./context.ts";
+import { SyncSocketClient } from "./notice-socket.ts";
+import { partitionKey } from "./partition-plan.ts";
+
+export class Notices {
+  readonly #account: AccountContext;
+  #socket: SyncSocketClient | undefined;
+
+  constructor(account: AccountContext) {
+    this.#account = account;
+  }
+
+  get connected(): boolean {
+    return this.#socket?.connected ?? false;
+  }
+
+  start(): void {
+    const account = this.#account;
+    const { options, timers, random } = account;
+    if (this.#socket || options.syncIntervalMs === null) return;
+    this.#socket = new SyncSocketClient({
+      serverUrl: () => account.serverUrl(),
+      // An ended session would only be refused.
+      accessToken: () =>
+        account.sessionEnded ? undefined : account.transport?.currentTokens().accessToken,
+      onNotice: (notice) => this.handle(notice),
+      onConnectionChange: (connected) => {
+        if (connected) account.rounds.catchUpSoon();
+        options.onRealtimeChange?.(connected);
+      },
+      connect: options.connectSocket,
+      timers,
+      random,
+    });
+    this.#socket.start();
+  }
+
+  stop(): void {
+    const socket = this.#socket;
+    this.#socket = undefined;
+    socket?.stop();
+    this.#account.rounds.stop();
+  }
+
+  /** The one way in, whatever brought the notice. */
+  handle(notice: SyncNotice): void {
+    if (notice.type === "changes") this.#pull(notice);
+    if (notice.type === "share" && notice.change === "changes") this.#pullShare(notice.collection);
+    if (notice.type === "shared-workspace") {
+      if (notice.change === "invited") this.#account.changed();
+      else this.#reconcile();
+    }
+    this.#account.options.onNotice?.(notice);
+  }
+
+  #pull({ owner, workspace }: Extract<SyncNotice, { type: "changes" }>): void {
+    const { rounds, session, plans } = this.#account;
+    if (!owner && workspace === REGISTRY_WORKSPACE) return rounds.pullSoon(REGISTRY_WORKSPACE);
+
+    const partition = partitionKey(owner ?? session?.accountId, workspace);
+    const target = this.#running().find((id) => plans.keyOf(id) === partition);
+    if (target !== undefined) rounds.pullSoon(target);
+    // Something new where this account waits may mean that it was let in.
+    if (owner && this.#isJoining(partition)) this.#reconcile();
+  }
+
+  #pullShare(collection: string | undefined): void {
+    if (!collection) return;
+    const { engines, rounds } = this.#account;
+    for (const id of this.#running()) {
+      if (engines.of(id)?.engine.holdsCollection(collection)) rounds.pullSoon(id);
+    }
+  }
+
+  /** The open workspace first. */
+  #running(): string[] {
+    const { binding, engines } = this.#account;
+    return [...(binding ? [binding.workspaceId] : []), ...engines.background.keys()];
+  }
+
+  #isJoining(partition: string): boolean {
+    const workspaces = this.#account.registry()?.list() ?? [];
+    return workspaces.some(
+      ({ shared }) =>
+        shared?.status === "pending" && partitionKey(shared.owner, shared.workspace) === partition,
+    );
+  }
+
+  #reconcile(): void {
+    const { rounds, onError } = this.#account;
+    rounds.reconcileShared().catch((error: unknown) => onError("shared-workspace:notice", error));
+  }
+}

@@ -1,0 +1,113 @@
+// Workspaces that cannot be written into: their changes are read and kept in a file beside
+// each until it opens. The file goes on from where the workspace's own engine stopped.
+
+import type { BufferedPartition } from "../sharing/workspace-partitions.ts";
+import type { Engine } from "../sync/engine/types.ts";
+import { parkPartition, PendingChangeStore } from "../sync/parking/pending-changes.ts";
+import type { AccountContext } from "./context.ts";
+import { stampOf, type PartitionPlan } from "./partition-plan.ts";
+
+export class ParkedWorkspaces {
+  readonly #account: AccountContext;
+  /** By workspace; open from one round to the next. */
+  readonly #stores = new Map<string, PendingChangeStore>();
+
+  constructor(account: AccountContext) {
+    this.#account = account;
+  }
+
+  /** Reads on for every workspace that has no engine. */
+  async park(hasEngine: (workspaceId: string) => boolean): Promise<void> {
+    const { session, transport, options, plans, onError } = this.#account;
+    if (!session?.vaultKeyHex || !transport) return;
+    const buffered = options.bufferedPartitions?.() ?? [];
+    const waiting = buffered.filter(({ workspaceId }) => !hasEngine(workspaceId));
+
+    for (const { workspaceId, pendingDb } of waiting) {
+      let store: PendingChangeStore | undefined;
+      try {
+        const plan = plans.of(workspaceId);
+        if (plan.isWaiting) continue;
+        store = this.#open(workspaceId, pendingDb());
+        store.adoptPartition(stampOf(plan));
+        const { owner } = plan;
+        const { stranded } = await parkPartition(transport, store, plan.workspace, { owner });
+        if (stranded) {
+          onError(`pending:${workspaceId}`, new Error("stranded: needs bootstrap on unlock"));
+        }
+      } catch (error) {
+        // A store that was let go belongs to a workspace that has opened or gone meanwhile.
+        if (this.#stores.get(workspaceId) === store) onError(`pending:${workspaceId}`, error);
+      }
+      if (this.#account.transport !== transport) return;
+    }
+    const kept = new Set(buffered.map(({ workspaceId }) => workspaceId));
+    for (const id of this.#stores.keys()) if (!kept.has(id)) this.release(id);
+  }
+
+  /** Hands the workspace's engine what was parked for it; the store closes when that is done. */
+  drain(engine: Engine, workspaceId: string, plan: PartitionPlan, pendingDb?: () => string): void {
+    if (!pendingDb) return;
+    const report = (error: unknown) => this.#account.onError(`drain:${workspaceId}`, error);
+    try {
+      const store = this.#open(workspaceId, pendingDb());
+      store.adoptPartition(stampOf(plan));
+      const isOurs = () => this.#stores.get(workspaceId) === store;
+      engine
+        .drainPending(store)
+        .catch((error: unknown) => isOurs() && report(error))
+        .finally(() => isOurs() && this.release(workspaceId));
+    } catch (error) {
+      report(error);
+    }
+  }
+
+  /** To be called before the engine closes: reading goes on here from where it stands. */
+  takeOver(
+    engine: Engine,
+    workspaceId: string,
+    plan: PartitionPlan,
+    pendingDb?: () => string,
+  ): void {
+    if (!pendingDb) return;
+    try {
+      const store = this.#open(workspaceId, pendingDb());
+      store.adoptPartition(stampOf(plan));
+      store.continueFrom(engine.readPosition());
+    } catch (error) {
+      this.#account.onError(`pending:${workspaceId}`, error);
+    } finally {
+      this.release(workspaceId);
+    }
+  }
+
+  /** How many updates wait beside a locked workspace. */
+  count(workspaceId: string): number {
+    const isWanted = (partition: BufferedPartition) => partition.workspaceId === workspaceId;
+    const buffered = this.#account.options.bufferedPartitions?.().find(isWanted);
+    try {
+      if (buffered) return this.#open(workspaceId, buffered.pendingDb()).count();
+    } catch {
+      return 0;
+    }
+    return this.#stores.get(workspaceId)?.count() ?? 0;
+  }
+
+  release(workspaceId: string): void {
+    this.#stores.get(workspaceId)?.close();
+    this.#stores.delete(workspaceId);
+  }
+
+  close(): void {
+    for (const id of [...this.#stores.keys()]) this.release(id);
+  }
+
+  #open(workspaceId: string, path: string): PendingChangeStore {
+    let store = this.#stores.get(workspaceId);
+    if (!store) {
+      store = new PendingChangeStore(path);
+      this.#stores.set(workspaceId, store);
+    }
+    return store;
+  }
+}

@@ -1,0 +1,99 @@
+// Where a workspace of this device syncs. That changes when it is shared, joined or left,
+// also on another device, so the list of workspaces is asked each time.
+
+import { fromHex } from "../crypto/encodings.ts";
+import { deriveSharingPrivateKey } from "../crypto/keys.ts";
+import { ServerWorkspaceKeyring } from "../sync/client/workspace-keyring.ts";
+import type { SharedPartition } from "../sync/engine/types.ts";
+import type { AccountContext } from "./context.ts";
+
+export interface PartitionPlan {
+  /** The partition's name on the server. */
+  workspace: string;
+  /** The account that owns the partition, when it is another one. */
+  owner?: string;
+  /** Present for a shared workspace. */
+  shared?: SharedPartition;
+  /** Joined, and not let in yet: nothing syncs. */
+  isWaiting: boolean;
+  /** Names partition and role; an engine is built anew when it changes. */
+  shape: string;
+}
+
+export class PartitionPlans {
+  readonly #account: AccountContext;
+  readonly #keyrings = new Map<string, ServerWorkspaceKeyring>();
+
+  constructor(account: AccountContext) {
+    this.#account = account;
+  }
+
+  of(workspaceId: string): PartitionPlan {
+    const sharing = this.#account.registry()?.get(workspaceId)?.shared;
+    if (!sharing) {
+      return { workspace: workspaceId, isWaiting: false, shape: `private|${workspaceId}` };
+    }
+    const { owner, workspace, role, status, rejoined } = sharing;
+    if (role === "owner") {
+      const { accountId } = this.#account.requireSession();
+      return {
+        workspace: workspaceId,
+        shared: { keyring: this.keyringFor(accountId, workspaceId) },
+        isWaiting: false,
+        shape: `owner|${workspaceId}`,
+      };
+    }
+    const place = { workspace, owner };
+    if (status === "pending") {
+      return { ...place, isWaiting: true, shape: `pending|${owner}|${workspace}` };
+    }
+    const keyring = this.keyringFor(owner, workspace);
+    return {
+      ...place,
+      shared: { owner, keyring, ...(rejoined && { carriesCopy: true }) },
+      isWaiting: false,
+      shape: `member|${owner}|${workspace}`,
+    };
+  }
+
+  /** Names the workspace's partition as the server's notices do. */
+  keyOf(workspaceId: string): string {
+    const { owner, workspace } = this.of(workspaceId);
+    return partitionKey(owner ?? this.#account.session?.accountId, workspace);
+  }
+
+  /** One for each shared partition, for as long as the session holds. */
+  keyringFor(owner: string, workspace: string): ServerWorkspaceKeyring {
+    const id = partitionKey(owner, workspace);
+    let keyring = this.#keyrings.get(id);
+    if (!keyring) {
+      const { vaultKeyHex } = this.#account.requireSession();
+      if (!vaultKeyHex) throw new Error("this device does not hold the account's key yet");
+      keyring = new ServerWorkspaceKeyring(
+        {
+          // Through whichever session there is by then.
+          sharedWorkspaceKeys: async (...of) =>
+            this.#account.requireTransport().sharedWorkspaceKeys(...of),
+        },
+        owner,
+        workspace,
+        deriveSharingPrivateKey(fromHex(vaultKeyHex)),
+      );
+      this.#keyrings.set(id, keyring);
+    }
+    return keyring;
+  }
+
+  forgetKeyrings(): void {
+    this.#keyrings.clear();
+  }
+}
+
+export function partitionKey(owner: string | undefined, workspace: string): string {
+  return `${owner ?? ""}|${workspace}`;
+}
+
+/** Names the log that the state on this device belongs to. */
+export function stampOf({ owner, workspace }: PartitionPlan): string {
+  return `${owner ?? ""}|${workspace}`;
+}

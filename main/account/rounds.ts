@@ -1,0 +1,89 @@
+// When this device talks to the server: soon after an edit, when a notice names a partition,
+// and once after each time the line was down. A burst costs one round.
+
+import { runAgainIfAsked } from "../lib/async.ts";
+import { runSoon } from "../lib/clock.ts";
+import type { AccountContext } from "./context.ts";
+
+export const PUSH_DELAY_MS = 150;
+export const NOTICE_DELAY_MS = 150;
+const CATCH_UP_DELAY_MS = 2_000;
+const CATCH_UP_FRESH_MS = 30_000;
+
+export class SyncRounds {
+  /** Brings the shared workspaces in line with the server; true when that changed anything. */
+  readonly reconcileShared: () => Promise<boolean>;
+  readonly #account: AccountContext;
+  readonly #push;
+  readonly #pull;
+  readonly #catchUp;
+  /** Workspaces that the next coalesced round is for, the list of them among these. */
+  readonly #named = new Set<string>();
+  #lastFullMs = 0;
+
+  constructor(account: AccountContext) {
+    this.#account = account;
+    const { timers } = account;
+    this.#push = runSoon(PUSH_DELAY_MS, () => void this.syncAll(), timers);
+    this.#pull = runSoon(NOTICE_DELAY_MS, () => this.#pullNamed(), timers);
+    this.#catchUp = runSoon(CATCH_UP_DELAY_MS, () => this.#catchUpNow(), timers);
+
+    let isChanged = false;
+    const reconcile = runAgainIfAsked(async () => {
+      if (await account.sharedWorkspaces()?.reconcile()) isChanged = true;
+    });
+    this.reconcileShared = async () => {
+      await reconcile();
+      const wasChanged = isChanged;
+      isChanged = false;
+      if (wasChanged) account.changed();
+      return wasChanged;
+    };
+  }
+
+  /** One round over every partition. Never fails: each engine keeps its own last error. */
+  async syncAll(): Promise<void> {
+    const { engines, parked, now } = this.#account;
+    this.#lastFullMs = now();
+    await this.reconcileShared().catch(() => {});
+    engines.refreshBackground();
+    await Promise.all([
+      ...engines.all().map(({ round }) => round()),
+      parked.park((id) => engines.of(id) !== undefined),
+    ]);
+  }
+
+  pushSoon(): void {
+    this.#push.ask();
+  }
+
+  /** A workspace without an engine is left out: the next full round parks its changes. */
+  pullSoon(workspaceId: string): void {
+    this.#named.add(workspaceId);
+    this.#pull.ask();
+  }
+
+  /** Notices sent while the line was down are lost. */
+  catchUpSoon(): void {
+    this.#catchUp.ask();
+  }
+
+  /** What waits to be pushed stays in its outbox. */
+  stop(): void {
+    this.#push.cancel();
+    this.#pull.cancel();
+    this.#catchUp.cancel();
+    this.#named.clear();
+  }
+
+  #pullNamed(): void {
+    for (const id of this.#named) void this.#account.engines.of(id)?.round();
+    this.#named.clear();
+  }
+
+  #catchUpNow(): void {
+    const { notices, now } = this.#account;
+    if (!notices.connected || now() - this.#lastFullMs < CATCH_UP_FRESH_MS) return;
+    void this.syncAll();
+  }
+}
