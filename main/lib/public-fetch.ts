@@ -24,16 +24,34 @@ export interface PublicFetchOptions {
   maxBytes?: number;
 }
 
-/** GET only. Fails on an address that is local or private, and on a page that is too long. */
-export function createPublicFetch(options: PublicFetchOptions = {}): PublicFetch {
+export interface PublicRequest {
+  method?: string;
+  headers: Record<string, string>;
+  body?: string;
+  signal: AbortSignal;
+}
+
+/**
+ * One request, whose redirect is an answer like any other. A name that leads to a local or
+ * private address fails; an address written out as such is left to the caller to judge.
+ */
+export function createPublicRequest(
+  options: PublicFetchOptions = {},
+): (url: URL, request: PublicRequest) => Promise<Response> {
   const { maxBytes = MAX_BYTES } = options;
   const resolveName = publicLookup(options);
+  return (url, request) => send(url, request, resolveName, maxBytes);
+}
+
+/** GET only. Fails on an address that is local or private, and on a page that is too long. */
+export function createPublicFetch(options: PublicFetchOptions = {}): PublicFetch {
+  const request = createPublicRequest(options);
 
   return async (address, { headers, signal }) => {
     let url = new URL(address);
     for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
       assertPublicUrl(url);
-      const response = await get(url, headers, signal, resolveName, maxBytes);
+      const response = await request(url, { headers, signal });
       const location = response.headers.get("location");
       if (response.status < 300 || response.status > 399 || !location) return response;
       await response.body?.cancel();
@@ -64,16 +82,16 @@ function publicLookup(options: PublicFetchOptions): LookupFunction {
   };
 }
 
-function get(
+function send(
   url: URL,
-  headers: Record<string, string>,
-  signal: AbortSignal,
+  { method = "GET", headers, body: content, signal }: PublicRequest,
   resolveName: LookupFunction,
   maxBytes: number,
 ): Promise<Response> {
-  const send = url.protocol === "https:" ? requestHttps : requestHttp;
+  const open = url.protocol === "https:" ? requestHttps : requestHttp;
   return new Promise((resolve, reject) => {
-    const request = send(url, {
+    const request = open(url, {
+      method,
       headers: { ...headers, "accept-encoding": "gzip, deflate, br" },
       signal,
       lookup: resolveName,
@@ -94,18 +112,18 @@ function get(
       // redirect, it must not end the process.
       message.on("error", (error) => decoder?.destroy(error));
       decoder?.on("error", () => {});
-      const content = capped(decoder ? message.pipe(decoder) : message, maxBytes);
+      const pieces = capped(decoder ? message.pipe(decoder) : message, maxBytes);
       const hasBody = statusCode !== 204 && statusCode !== 205 && statusCode !== 304;
       if (!hasBody) message.resume();
       try {
-        const body = hasBody ? (Readable.toWeb(Readable.from(content)) as ReadableStream) : null;
+        const body = hasBody ? (Readable.toWeb(Readable.from(pieces)) as ReadableStream) : null;
         resolve(new Response(body, { status: statusCode, headers: received }));
       } catch (error) {
         message.destroy();
         reject(error);
       }
     });
-    request.end();
+    request.end(content);
   });
 }
 

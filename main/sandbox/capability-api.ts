@@ -1,0 +1,304 @@
+// Turns a grant into the functions that a script finds. What is not granted does not
+// exist for it, and what exists looks at the grant again at every call.
+
+import type {
+  Document,
+  DocumentInput,
+  DocumentLinks,
+  DocumentPatch,
+  DocumentQuery,
+  StoreSearchHit,
+} from "../../shared/documents.ts";
+import type { CapabilityGrant } from "../../shared/grants.ts";
+import { DEFAULT_SPACE, type StoreSearchOptions } from "../documents/document-store.ts";
+import { type Clock, systemClock } from "../lib/clock.ts";
+import { errorText } from "../lib/errors.ts";
+import { PluginError } from "../lib/retry.ts";
+import { hostAllowed } from "./grants.ts";
+import type { SandboxFetch } from "./sandbox-fetch.ts";
+import type { HostFunction } from "./types.ts";
+
+/** The document store as scripts need it, real or made for a trial run. */
+export interface ScriptStore {
+  create(input: DocumentInput): Document;
+  get(id: string): Document | undefined;
+  update(id: string, patch: DocumentPatch): Document;
+  delete(id: string): boolean;
+  list(query?: DocumentQuery): Document[];
+  search(query: string, options?: StoreSearchOptions): StoreSearchHit[];
+  links(id: string): DocumentLinks;
+}
+
+export interface AuditEntry {
+  at: string;
+  kind: "tool" | "store" | "network" | "denied";
+  name: string;
+  detail?: string;
+  ok: boolean;
+  ms?: number;
+}
+
+/** What one run has used, and was refused. */
+export interface AuditLog {
+  readonly entries: AuditEntry[];
+  record(entry: Omit<AuditEntry, "at">): void;
+}
+
+export function createAuditLog(now: Clock = systemClock): AuditLog {
+  const entries: AuditEntry[] = [];
+  return {
+    entries,
+    record: (entry) => void entries.push({ at: new Date(now()).toISOString(), ...entry }),
+  };
+}
+
+export interface CapabilityOptions {
+  grant: CapabilityGrant;
+  audit?: AuditLog;
+  store?: ScriptStore;
+  executeTool?: (name: string, input: unknown) => Promise<unknown>;
+  fetch: SandboxFetch;
+}
+
+export function buildCapabilityApi(options: CapabilityOptions): Map<string, HostFunction> {
+  const { grant, audit, store, executeTool } = options;
+  const api = new Map<string, HostFunction>();
+  for (const name of executeTool ? grant.tools : []) {
+    api.set(name, (input) => timed(audit, "tool", name, () => executeTool!(name, input)));
+  }
+  if (store && grant.docTypes.length > 0) {
+    for (const [name, call] of storeFunctions(scopedStore(store, grant, audit))) {
+      api.set(name, async (input) => call((input ?? {}) as Fields));
+    }
+  }
+  if (grant.network.length > 0) api.set("fetch", grantedFetch(options));
+  return api;
+}
+
+type Fields = Record<string, unknown>;
+
+function storeFunctions(store: ScriptStore): [string, (input: Fields) => unknown][] {
+  const idOf = (input: Fields) => required(input.id, "id");
+  return [
+    [
+      "store_create",
+      (input) =>
+        store.create({
+          ...writableFields(input),
+          type: required(input.type, "type"),
+          title: required(input.title, "title"),
+        }),
+    ],
+    ["store_get", (input) => store.get(idOf(input)) ?? null],
+    ["store_update", (input) => store.update(idOf(input), writableFields(input))],
+    ["store_delete", (input) => store.delete(idOf(input))],
+    ["store_list", (input) => store.list(present({ ...input, limit: countOf(input.limit) }))],
+    [
+      "store_search",
+      ({ query, ...rest }) =>
+        store.search(required(query, "query"), present({ ...rest, limit: countOf(rest.limit) })),
+    ],
+    ["store_links", (input) => store.links(idOf(input))],
+  ];
+}
+
+/** Only what a script may set, each of its kind: the screens rely on documents being whole. */
+function writableFields({ title, body, data, tags, space }: Fields): DocumentPatch {
+  const check = (isGood: boolean, name: string, kind: string) => {
+    if (!isGood) throw new PluginError(`${name} must be ${kind}`);
+  };
+  for (const [name, value] of Object.entries({ title, body, space })) {
+    check(isAbsent(value) || typeof value === "string", name, "text");
+  }
+  check(isAbsent(data) || (typeof data === "object" && !Array.isArray(data)), "data", "an object");
+  const isText = (tag: unknown) => typeof tag === "string";
+  check(isAbsent(tags) || (Array.isArray(tags) && tags.every(isText)), "tags", "a list of texts");
+  return present({ title, body, data, tags, space }) as DocumentPatch;
+}
+
+function isAbsent(value: unknown): boolean {
+  return value === undefined || value === null;
+}
+
+function present(fields: Fields): Fields {
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => !isAbsent(value)));
+}
+
+function required(value: unknown, name: string): string {
+  if (typeof value === "string") return value;
+  throw new PluginError(`${name} must be given, as text`);
+}
+
+function countOf(limit: unknown): number | undefined {
+  if (isAbsent(limit)) return undefined;
+  const count = Math.floor(Number(limit));
+  if (!(count >= 0)) throw new PluginError("limit must be a number from 0");
+  return count;
+}
+
+/** Records the refusal, and gives the error to throw. */
+export function denied(audit: AuditLog | undefined, name: string, detail: string): PluginError {
+  audit?.record({ kind: "denied", name, detail, ok: false });
+  return new PluginError(`capability denied: ${detail}`);
+}
+
+/** The store as far as the grant reaches. What lies outside looks as if it did not exist. */
+export function scopedStore(
+  store: ScriptStore,
+  grant: CapabilityGrant,
+  audit?: AuditLog,
+): ScriptStore {
+  const spaceGranted = (space: string) => !grant.spaces || grant.spaces.includes(space);
+  const inScope = (found: { type: string; space: string }) =>
+    grant.docTypes.includes(found.type) && spaceGranted(found.space);
+  const record = (name: string, detail: string) =>
+    audit?.record({ kind: "store", name, detail, ok: true });
+
+  const assertType = (name: string, type: string) => {
+    if (!grant.docTypes.includes(type)) {
+      throw denied(audit, name, `docType ${type} is not granted`);
+    }
+  };
+  const assertSpace = (name: string, space: string | undefined) => {
+    if (space !== undefined && !spaceGranted(space)) {
+      throw denied(audit, name, `space ${space} is not granted`);
+    }
+  };
+  const reach = (name: string, id: string): Document => {
+    const document = store.get(id);
+    if (document && inScope(document)) return document;
+    throw denied(audit, name, `document ${id} is not in scope`);
+  };
+  // Asked for space by space, so that a limit counts only what the script may see.
+  const spacesFor = (space: string | undefined) =>
+    space === undefined && grant.spaces ? new Set(grant.spaces) : new Set([space]);
+  const granted = [...new Set(grant.docTypes)];
+
+  return {
+    create(input) {
+      assertType("create", input.type);
+      assertSpace("create", input.space);
+      // Before anything is written: others follow the store, and would hear of it.
+      if (input.space === undefined && !spaceGranted(DEFAULT_SPACE)) {
+        throw denied(audit, "create", `default space ${DEFAULT_SPACE} is not granted`);
+      }
+      const document = store.create(input);
+      record("create", `${document.type} ${document.id}`);
+      return document;
+    },
+    get(id) {
+      const document = store.get(id);
+      if (!document || !inScope(document)) return undefined;
+      record("get", `${document.type} ${id}`);
+      return document;
+    },
+    update(id, patch) {
+      const { type } = reach("update", id);
+      assertSpace("update", patch.space);
+      const document = store.update(id, patch);
+      record("update", `${type} ${id}`);
+      return document;
+    },
+    delete(id) {
+      const { type } = reach("delete", id);
+      const deleted = store.delete(id);
+      record("delete", `${type} ${id}`);
+      return deleted;
+    },
+    list(query = {}) {
+      if (query.type !== undefined) assertType("list", query.type);
+      assertSpace("list", query.space);
+      const types = query.type === undefined ? granted : [query.type];
+      const found = types.flatMap((type) =>
+        newestFirst(
+          [...spacesFor(query.space)].map((space) => store.list({ ...query, type, space })),
+        ),
+      );
+      const documents = found.slice(0, query.limit);
+      record("list", `${documents.length} ${types.join("|")} docs`);
+      return documents;
+    },
+    search(query, options = {}) {
+      assertSpace("search", options.space);
+      const types = options.types?.filter((type) => grant.docTypes.includes(type));
+      const asked = types ?? granted;
+      // The store takes an empty list for every type.
+      const hits = asked.length
+        ? [...spacesFor(options.space)].flatMap((space) =>
+            store.search(query, { ...options, types: asked, space }),
+          )
+        : [];
+      const limited = hits.slice(0, options.limit);
+      record("search", `"${query}" -> ${limited.length} hits`);
+      return limited;
+    },
+    links(id) {
+      const { type } = reach("links", id);
+      const links = store.links(id);
+      record("links", `${type} ${id}`);
+      const visible = (link: { id?: string }) => {
+        const target = link.id === undefined ? undefined : store.get(link.id);
+        return target ? inScope(target) : link.id === undefined;
+      };
+      return {
+        outgoing: links.outgoing.filter(visible),
+        incoming: links.incoming.filter(visible),
+      };
+    },
+  };
+}
+
+/** One list is left as the store ordered it. */
+function newestFirst(lists: Document[][]): Document[] {
+  if (lists.length === 1) return lists[0]!;
+  return lists.flat().sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1));
+}
+
+function grantedFetch({ grant, audit, fetch }: CapabilityOptions): HostFunction {
+  return async (input) => {
+    const { url: address, method, headers, body } = (input ?? {}) as Fields;
+    const url = URL.parse(String(address));
+    if (!url) throw new PluginError(`fetch: invalid url ${String(address)}`);
+    if (url.protocol !== "https:" && url.protocol !== "http:") {
+      throw denied(audit, "fetch", `protocol ${url.protocol} is not allowed`);
+    }
+    if (!hostAllowed(url, grant.network)) {
+      throw denied(audit, "fetch", `host ${url.hostname} is not on the network allowlist`);
+    }
+    const request = {
+      url: url.href,
+      method: isAbsent(method) ? "GET" : String(method),
+      headers: Object.fromEntries(
+        Object.entries((headers ?? {}) as Fields).map(([name, value]) => [name, String(value)]),
+      ),
+      ...(!isAbsent(body) && { body: String(body) }),
+    };
+    return timed(
+      audit,
+      "network",
+      url.hostname,
+      () => fetch(request),
+      ({ status }) => `${request.method} ${url.pathname} -> ${status}`,
+    );
+  };
+}
+
+async function timed<T>(
+  audit: AuditLog | undefined,
+  kind: "tool" | "network",
+  name: string,
+  use: () => Promise<T>,
+  detailOf?: (result: T) => string,
+): Promise<T> {
+  const startedAt = performance.now();
+  const ms = () => Math.round(performance.now() - startedAt);
+  try {
+    const result = await use();
+    const detail = detailOf?.(result);
+    audit?.record({ kind, name, ...(detail && { detail }), ok: true, ms: ms() });
+    return result;
+  } catch (error) {
+    audit?.record({ kind, name, detail: errorText(error), ok: false, ms: ms() });
+    throw error;
+  }
+}

@@ -1,0 +1,306 @@
+// One script in one engine. The engine is new and is thrown away afterwards with all its
+// memory, so nothing has to be tidied on the many ways out, and nothing of a script is
+// left for the next. This runs on a thread of its own (engine-thread.ts): some loops of
+// the engine never ask whether they should stop, and only the end of a thread ends them.
+
+import variant from "@jitl/quickjs-wasmfile-release-sync";
+import {
+  newQuickJSWASMModuleFromVariant,
+  newVariant,
+  type QuickJSContext,
+  type QuickJSDeferredPromise,
+  type QuickJSHandle,
+  type QuickJSWASMModule,
+} from "quickjs-emscripten-core";
+import { buildPrelude } from "./prelude.ts";
+import type {
+  CallReply,
+  ConsoleLine,
+  EngineEnd,
+  RunOrder,
+  SandboxError,
+  SandboxErrorKind,
+} from "./types.ts";
+
+const PAGE_BYTES = 64 * 1024;
+/** What the engine starts with, before the script has anything. */
+const OWN_PAGES = 256;
+/** Turns endless recursion into an error of the script instead of a crash of the engine. */
+const STACK_BYTES = 256 * 1024;
+/** Calls handed to the host at once; further ones wait here, so that the host stays quick. */
+const CALLS_AT_ONCE = 32;
+/** Callers show the last lines only. */
+const CONSOLE_LINES = 100;
+const JOBS_AT_ONCE = 1_000;
+
+/** The engine's own memory limit counts a fraction of what is taken; the end of this memory holds. */
+export async function newEngine(
+  wasmModule: WebAssembly.Module,
+  memoryBytes: number,
+): Promise<QuickJSWASMModule> {
+  const wasmMemory = new WebAssembly.Memory({
+    initial: OWN_PAGES,
+    maximum: OWN_PAGES + Math.ceil(memoryBytes / PAGE_BYTES),
+  });
+  return newQuickJSWASMModuleFromVariant(newVariant(variant, { wasmModule, wasmMemory }));
+}
+
+interface Thrown {
+  name: string;
+  message: string;
+  stack?: string;
+}
+
+interface HostFailure {
+  name: string;
+  permanent: boolean;
+}
+
+interface WaitingCall {
+  call: number;
+  name: string;
+  input: string;
+}
+
+type Limit = Extract<SandboxErrorKind, "cpu-limit" | "wall-limit" | "memory-limit">;
+
+const LIMIT_TEXTS: Record<Limit, string> = {
+  "cpu-limit": "CPU limit exceeded",
+  "wall-limit": "wall-clock limit exceeded",
+  "memory-limit": "out of memory: too much is waiting for tools",
+};
+
+/** Ends a run from its middle; the message is the script's to read. */
+class RunFailure extends Error {
+  readonly error: SandboxError;
+
+  constructor(kind: SandboxErrorKind, message: string, rest: Partial<SandboxError> = {}) {
+    super(message);
+    this.error = { kind, message, permanent: true, ...rest };
+  }
+}
+
+export class EngineRun {
+  readonly #order: RunOrder;
+  readonly #send: (call: WaitingCall) => void;
+  readonly #vm: QuickJSContext;
+  readonly #startedAt = performance.now();
+  readonly #console: ConsoleLine[] = [];
+  readonly #open = new Map<number, { name: string; promise: QuickJSDeferredPromise }>();
+  readonly #waiting: WaitingCall[] = [];
+  #waitingLength = 0;
+  #sent = 0;
+  #hostCalls = 0;
+  #lastFailure: HostFailure | undefined;
+  #replies: CallReply[] = [];
+  #wake = () => {};
+  #cpuMs = 0;
+  #sliceAt = 0;
+  #limit: Limit | undefined;
+  #harness: { describe: QuickJSHandle; result: QuickJSHandle } | undefined;
+
+  constructor(engine: QuickJSWASMModule, order: RunOrder, send: (call: WaitingCall) => void) {
+    this.#order = order;
+    this.#send = send;
+    const runtime = engine.newRuntime();
+    runtime.setMaxStackSize(STACK_BYTES);
+    runtime.setInterruptHandler(() => this.#mustStop());
+    this.#vm = runtime.newContext();
+  }
+
+  async run(): Promise<EngineEnd> {
+    let end: Pick<EngineEnd, "valueText" | "error">;
+    try {
+      this.#installPrelude();
+      const valueText = await this.#runScript();
+      end = { ...(valueText !== undefined && { valueText }) };
+    } catch (error) {
+      end = { error: error instanceof RunFailure ? error.error : bindingFailure(error) };
+    }
+    const wallMs = Math.round(performance.now() - this.#startedAt);
+    const stats = { wallMs, cpuMs: Math.round(this.#cpuMs), hostCalls: this.#hostCalls };
+    return { ...end, console: this.#console, stats };
+  }
+
+  /** The host's answer to a call. */
+  reply(reply: CallReply): void {
+    this.#replies.push(reply);
+    this.#wake();
+  }
+
+  #installPrelude(): void {
+    const vm = this.#vm;
+    const text = buildPrelude(this.#order.toolNames, this.#order.paramsText);
+    const call = vm.newFunction("call", (name, input) => this.#hostCall(name, input));
+    const log = vm.newFunction("log", (level, line) => {
+      this.#console.push({
+        level: vm.getString(level) as ConsoleLine["level"],
+        text: vm.getString(line),
+      });
+      if (this.#console.length > CONSOLE_LINES) this.#console.shift();
+    });
+    const made = this.#slice(() => {
+      const prelude = vm.evalCode(text, "prelude.js");
+      return prelude.error ? prelude : vm.callFunction(prelude.value, vm.undefined, call, log);
+    });
+    if (made.error) {
+      const { message } = vm.dump(made.error) as Thrown;
+      throw new RunFailure("runtime", `prelude failed: ${message}`);
+    }
+    this.#harness = {
+      describe: vm.getProp(made.value, "describe"),
+      result: vm.getProp(made.value, "result"),
+    };
+  }
+
+  async #runScript(): Promise<string | undefined> {
+    const vm = this.#vm;
+    const wrapped = `(async () => {\n${this.#order.source}\n})()`;
+    const started = this.#slice(() => vm.evalCode(wrapped, "script.js"));
+    if (started.error) throw this.#failure(started.error);
+
+    const value = await this.#settle(started.value);
+    const written = this.#slice(() => vm.callFunction(this.#harness!.result, vm.undefined, value));
+    if (written.error) {
+      const { error } = this.#failure(written.error);
+      throw error.kind === "runtime"
+        ? new RunFailure("runtime", `the result cannot be returned: ${error.message}`)
+        : new RunFailure(error.kind, error.message);
+    }
+    return vm.typeof(written.value) === "string" ? vm.getString(written.value) : undefined;
+  }
+
+  /** Runs the script's pending work until its promise has an end, or nothing can give it one. */
+  async #settle(promise: QuickJSHandle): Promise<QuickJSHandle> {
+    const { runtime } = this.#vm;
+    for (;;) {
+      this.#takeReplies();
+      const state = this.#vm.getPromiseState(promise);
+      if (state.type === "fulfilled") return state.value;
+      if (state.type === "rejected") throw this.#failure(state.error);
+      if (this.#isLate()) {
+        const { wallMs } = this.#order.limits;
+        throw new RunFailure("wall-limit", `wall-clock limit exceeded (${wallMs}ms)`);
+      }
+
+      const jobs = this.#slice(() => runtime.executePendingJobs(JOBS_AT_ONCE));
+      if (jobs.error) throw this.#failure(jobs.error);
+      if (this.#limit) throw new RunFailure(this.#limit, LIMIT_TEXTS[this.#limit]);
+      this.#sendCalls();
+      if (jobs.value > 0 || this.#replies.length > 0) continue;
+      // There are no timers in here: only a tool's answer can still move anything.
+      if (this.#open.size > 0) await this.#nextReply();
+      else if (this.#vm.getPromiseState(promise).type === "pending") {
+        throw new RunFailure("runtime", "script is waiting on a promise that can never settle");
+      }
+    }
+  }
+
+  #hostCall(nameHandle: QuickJSHandle, inputHandle: QuickJSHandle): QuickJSHandle {
+    const name = this.#vm.getString(nameHandle);
+    const input = this.#vm.getString(inputHandle);
+    const promise = this.#vm.newPromise();
+    const call = this.#hostCalls++;
+    this.#open.set(call, { name, promise });
+    this.#waiting.push({ call, name, input });
+    this.#waitingLength += input.length;
+    // Inputs lie outside the engine's memory, but must not get around its limit.
+    if (this.#waitingLength > this.#order.limits.memoryBytes) this.#limit ??= "memory-limit";
+    return promise.handle;
+  }
+
+  #sendCalls(): void {
+    while (this.#waiting.length > 0 && this.#sent < CALLS_AT_ONCE) {
+      const next = this.#waiting.shift()!;
+      this.#waitingLength -= next.input.length;
+      this.#sent++;
+      this.#send(next);
+    }
+  }
+
+  #takeReplies(): void {
+    const vm = this.#vm;
+    for (const { call, text, failure } of this.#replies.splice(0)) {
+      const open = this.#open.get(call);
+      if (!open) continue;
+      this.#open.delete(call);
+      this.#sent--;
+      const { name, promise } = open;
+      if (failure) {
+        this.#lastFailure = { name, permanent: failure.permanent };
+        promise.reject(vm.newError(`tool ${name} failed: ${failure.message}`));
+      } else {
+        promise.resolve(vm.newString(text ?? "null"));
+      }
+    }
+  }
+
+  /** Until a tool has answered or the time is up. */
+  async #nextReply(): Promise<void> {
+    const remainingMs = this.#order.remainingMs - (performance.now() - this.#startedAt);
+    await new Promise<void>((resolve) => {
+      const timer = setTimeout(resolve, Math.max(0, remainingMs) + 1);
+      this.#wake = () => {
+        clearTimeout(timer);
+        resolve();
+      };
+    });
+    this.#wake = () => {};
+  }
+
+  /** Every entry into the engine goes through here, and is counted. */
+  #slice<T>(enter: () => T): T {
+    this.#sliceAt = performance.now();
+    try {
+      return enter();
+    } finally {
+      this.#cpuMs += performance.now() - this.#sliceAt;
+    }
+  }
+
+  #isLate(): boolean {
+    return performance.now() - this.#startedAt > this.#order.remainingMs;
+  }
+
+  #mustStop(): boolean {
+    if (this.#limit) return true;
+    const usedMs = this.#cpuMs + (performance.now() - this.#sliceAt);
+    if (this.#isLate()) this.#limit = "wall-limit";
+    else if (usedMs > this.#order.limits.cpuMs) this.#limit = "cpu-limit";
+    return this.#limit !== undefined;
+  }
+
+  #failure(error: QuickJSHandle): RunFailure {
+    const limited = () => this.#limit && new RunFailure(this.#limit, LIMIT_TEXTS[this.#limit]);
+    return limited() ?? this.#classify(this.#describe(error), limited);
+  }
+
+  #describe(error: QuickJSHandle): Thrown {
+    const vm = this.#vm;
+    const told = this.#slice(() => vm.callFunction(this.#harness!.describe, vm.undefined, error));
+    // Its own description may fail, by chance or on purpose.
+    if (told.error) return { name: "Error", message: "the script threw something unreadable" };
+    return JSON.parse(vm.getString(told.value)) as Thrown;
+  }
+
+  #classify(thrown: Thrown, limited: () => RunFailure | undefined): RunFailure {
+    const { name, message, stack } = thrown;
+    const rest = stack ? { stack } : {};
+    const last = this.#lastFailure;
+    const late = limited();
+    if (late) return late;
+    if (name === "SyntaxError") return new RunFailure("compile", message, rest);
+    if (/out of memory/i.test(message)) return new RunFailure("memory-limit", message);
+    if (last && message.includes(`tool ${last.name} failed`)) {
+      return new RunFailure("host-call", message, { ...rest, permanent: last.permanent });
+    }
+    return new RunFailure("runtime", name === "Error" ? message : `${name}: ${message}`, rest);
+  }
+}
+
+/** The engine itself gave up, which it does when it cannot even make an error. */
+function bindingFailure(error: unknown): SandboxError {
+  const message = error instanceof Error ? error.message : String(error);
+  const kind = /memory|abort/i.test(message) ? "memory-limit" : "runtime";
+  return { kind, message, permanent: true };
+}

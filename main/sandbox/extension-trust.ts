@@ -1,0 +1,110 @@
+// In a shared workspace scripts and plugins come from other people, together with a note
+// that they were approved. Nobody here has approved anything then. So this device keeps a
+// list of its own, outside the documents that sync: what this user saved or allowed, each
+// with a mark of its content, since any change makes it something else.
+
+import { createHash } from "node:crypto";
+import type { Document } from "../../shared/documents.ts";
+import type { GrantRequest } from "../../shared/grants.ts";
+import { readJson, writeJson } from "../lib/files.ts";
+import { type ConfirmGrant, EMPTY_GRANT, grantExpansions } from "./grants.ts";
+
+export interface ExtensionTrustOptions {
+  /** Where the answers are kept. */
+  file: string;
+  /** Whether other people write into this workspace. */
+  isShared: () => boolean;
+  confirm: ConfirmGrant;
+  /** The user has allowed something. */
+  onAllowed: () => void;
+}
+
+type Answers = Record<string, { content: string; allowed: boolean }>;
+
+export class ExtensionTrust {
+  readonly #options: ExtensionTrustOptions;
+  readonly #answers: Map<string, Answers[string]>;
+  readonly #asking = new Set<string>();
+
+  constructor(options: ExtensionTrustOptions) {
+    this.#options = options;
+    this.#answers = new Map(Object.entries((readJson(options.file) ?? {}) as Answers));
+  }
+
+  readonly isTrusted = (document: Document): boolean =>
+    !this.#options.isShared() || this.#answerFor(document)?.allowed === true;
+
+  /** Saved by this user here, or found while the workspace was theirs alone. */
+  allow(...documents: Document[]): void {
+    this.#note(documents, true);
+  }
+
+  /** The user wants to be asked again. */
+  forget(document: Document): void {
+    if (this.#answerFor(document)?.allowed === false) this.#answers.delete(document.id);
+  }
+
+  /** Puts the question once; another content is another question. */
+  async ask(document: Document, request: Omit<GrantRequest, "expansions">): Promise<void> {
+    const { confirm, onAllowed } = this.#options;
+    const content = contentOf(document);
+    const question = `${document.id} ${content}`;
+    if (this.#answerFor(document) || this.#asking.has(question)) return;
+    this.#asking.add(question);
+    const expansions = grantExpansions(EMPTY_GRANT, request.grant);
+    try {
+      const allowed = await confirm({
+        ...request,
+        description: `This came with the shared workspace; somebody else made it. ${request.description}`,
+        expansions: ["run on this device", ...expansions],
+      });
+      this.#note([document], allowed);
+      if (allowed) onAllowed();
+    } finally {
+      this.#asking.delete(question);
+    }
+  }
+
+  #answerFor(document: Document): Answers[string] | undefined {
+    const answer = this.#answers.get(document.id);
+    return answer?.content === contentOf(document) ? answer : undefined;
+  }
+
+  #note(documents: Document[], allowed: boolean): void {
+    const news = documents.filter((document) => this.#answerFor(document)?.allowed !== allowed);
+    if (news.length === 0) return;
+    for (const document of news) {
+      this.#answers.set(document.id, { content: contentOf(document), allowed });
+    }
+    writeJson(this.#options.file, Object.fromEntries(this.#answers));
+  }
+}
+
+/** Switches, counters and the history change nothing of what it does. */
+const OWN_CONTENT = [
+  "description",
+  "paramsSchema",
+  "source",
+  "compiledSource",
+  "compiledFrom",
+  "manifest",
+  "impls",
+  "hooks",
+  "grant",
+];
+
+function contentOf({ type, title, data }: Document): string {
+  const content = OWN_CONTENT.map((key) => data[key] ?? null);
+  return createHash("sha256")
+    .update(inOneOrder([type, title, ...content]))
+    .digest("hex");
+}
+
+/** Sync keeps what a document says, not the order it says it in. */
+function inOneOrder(value: unknown): string {
+  return JSON.stringify(value, (_, part: unknown) =>
+    typeof part === "object" && part !== null && !Array.isArray(part)
+      ? Object.fromEntries(Object.entries(part).sort(([a], [b]) => (a < b ? -1 : 1)))
+      : part,
+  );
+}

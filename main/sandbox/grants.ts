@@ -1,0 +1,106 @@
+// What a script may reach, and what is new against what the user has allowed. A grant is
+// part of a document that syncs: its form is stored.
+
+import type { CapabilityGrant, GrantRequest } from "../../shared/grants.ts";
+import { PluginError } from "../lib/retry.ts";
+import { textsOf } from "../tools/arguments.ts";
+
+export const SCRIPT_TYPE = "script";
+export const PLUGIN_TYPE = "plugin";
+export const SCRIPT_TOOL_PREFIX = "script__";
+
+export const EFFECT_KINDS = ["sound", "system-notification"] as const;
+type EffectKind = (typeof EFFECT_KINDS)[number];
+
+/** The approved grant of what was never saved before. */
+export const EMPTY_GRANT: CapabilityGrant = { tools: [], docTypes: [], network: [] };
+
+/** Answers whether the user allows it. */
+export type ConfirmGrant = (request: GrantRequest) => Promise<boolean>;
+
+/** As the model writes it. */
+export interface GrantInput {
+  tools?: string[];
+  doc_types?: string[];
+  spaces?: string[];
+  network?: string[];
+  effects?: string[];
+}
+
+export function toGrant(input: unknown): CapabilityGrant {
+  const given = (input ?? {}) as Record<string, unknown>;
+  const effects = (textsOf(given.effects) ?? []).map((text): EffectKind => {
+    const effect = EFFECT_KINDS.find((known) => known === text);
+    if (!effect) throw new PluginError(`unknown effect "${text}"`);
+    return effect;
+  });
+  const spaces = textsOf(given.spaces);
+  return {
+    tools: textsOf(given.tools) ?? [],
+    docTypes: textsOf(given.doc_types) ?? [],
+    // An empty list allows no space, an absent one every space.
+    ...(spaces && { spaces }),
+    network: textsOf(given.network) ?? [],
+    ...(effects.length > 0 && { effects }),
+  };
+}
+
+/** The grant as an input, for saving an earlier version again. */
+export function grantInputOf({ tools, docTypes, spaces, network, effects }: CapabilityGrant) {
+  const input: GrantInput = { tools, doc_types: docTypes, network };
+  return { ...input, ...(spaces && { spaces }), ...(effects && { effects }) };
+}
+
+/**
+ * What nobody can allow: with it a script could rewrite scripts and grants, its own too,
+ * or start others.
+ */
+export function forbiddenIn({ tools, docTypes }: CapabilityGrant) {
+  return {
+    docTypes: docTypes.filter((type) => type === SCRIPT_TYPE || type === PLUGIN_TYPE),
+    tools: tools.filter((name) => name.startsWith("script_") || name.startsWith("plugin_")),
+  };
+}
+
+export function assertGrantAllowed(grant: CapabilityGrant): void {
+  const { docTypes, tools } = forbiddenIn(grant);
+  if (docTypes.length) {
+    throw new PluginError(`grants may not include docTypes: ${docTypes.join(", ")}`);
+  }
+  if (tools.length) {
+    throw new PluginError(`grants may not include script/plugin tools: ${tools.join(", ")}`);
+  }
+}
+
+/** In words for the user: everything `next` allows and `previous` does not. */
+export function grantExpansions(previous: CapabilityGrant, next: CapabilityGrant): string[] {
+  const added = (before: readonly string[] = [], now: readonly string[] = []) =>
+    now.filter((entry) => !before.includes(entry));
+  const spaces = !previous.spaces
+    ? []
+    : next.spaces
+      ? added(previous.spaces, next.spaces).map((name) => `space ${name}`)
+      : ["all spaces"];
+  return [
+    ...added(previous.tools, next.tools).map((name) => `tool ${name}`),
+    ...added(previous.docTypes, next.docTypes).map((type) => `documents of type ${type}`),
+    ...spaces,
+    ...added(previous.network, next.network).map((host) => `network access to ${host}`),
+    ...added(previous.effects, next.effects).map((effect) => `effect ${effect}`),
+  ];
+}
+
+/** What the grant of a stored script or plugin asks for beyond what was approved. */
+export function unapproved(data: { grant: CapabilityGrant; approvedGrant: CapabilityGrant }) {
+  return grantExpansions(data.approvedGrant, data.grant);
+}
+
+export function hostAllowed(url: URL, allowlist: readonly string[]): boolean {
+  const host = url.hostname.toLowerCase();
+  return allowlist.some((entry) => {
+    const pattern = entry.toLowerCase();
+    if (!pattern.startsWith("*.")) return host === pattern;
+    const suffix = pattern.slice(1);
+    return host.length > suffix.length && host.endsWith(suffix);
+  });
+}

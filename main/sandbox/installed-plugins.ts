@@ -1,0 +1,277 @@
+// Data plugins: what the agent installs to extend the application without code of the
+// host. A plugin is one document with a manifest, scripts and a grant, and takes part only
+// while it is on, whole, approved and, in a shared workspace, allowed by this user.
+
+import type { Document } from "../../shared/documents.ts";
+import type { CapabilityGrant, PluginRow } from "../../shared/grants.ts";
+import type { HostedUiView, ManifestTool, PluginManifest } from "../../shared/ui-views.ts";
+import type { DocumentStore } from "../documents/document-store.ts";
+import { PluginError } from "../lib/retry.ts";
+import { validateManifest } from "../tools/manifest.ts";
+import type { ToolDefinition } from "../tools/tool-registry.ts";
+import { type EFFECT_KINDS, PLUGIN_TYPE, unapproved } from "./grants.ts";
+import { isGrant, type StoredCode } from "./saved-scripts.ts";
+import {
+  assertTrusted,
+  type Code,
+  FailedRun,
+  runnableText,
+  type Version,
+  versionList,
+} from "./versioned.ts";
+
+export interface TimerHook {
+  /** Name of its script. */
+  impl: string;
+  /** First or only run. */
+  at?: string;
+  everySeconds?: number;
+  effects?: (typeof EFFECT_KINDS)[number][];
+}
+
+export interface ChangeHook {
+  impl: string;
+  /** Absent: every change. */
+  docTypes?: string[];
+}
+
+export interface PluginHooks {
+  timers?: TimerHook[];
+  onChange?: ChangeHook[];
+}
+
+export interface PluginVersion extends Version {
+  manifest: PluginManifest;
+  impls: Record<string, { source: string }>;
+  hooks?: PluginHooks;
+  grant: CapabilityGrant;
+}
+
+export type PluginData = {
+  manifest: PluginManifest;
+  /** By the name of the tool or hook. */
+  impls: Record<string, Code>;
+  hooks?: PluginHooks;
+  grant: CapabilityGrant;
+  approvedGrant: CapabilityGrant;
+  learned?: { from: string; summary: string };
+  /** What the user switched off. */
+  disabled?: { tools?: string[]; hooks?: string[] };
+  enabled: boolean;
+  version: number;
+  versions: PluginVersion[];
+};
+
+export type PluginDocument = Document<PluginData>;
+
+export function allHooks({ timers = [], onChange = [] }: PluginHooks = {}) {
+  return [...timers, ...onChange];
+}
+
+export function findPlugin(store: DocumentStore, id: string): PluginDocument | undefined {
+  return id ? store.list({ type: PLUGIN_TYPE, title: id }).find(isWhole) : undefined;
+}
+
+export function requirePlugin(store: DocumentStore, id: string): PluginDocument {
+  const plugin = findPlugin(store, id);
+  if (!plugin) throw new PluginError(`no installed plugin "${id}"`);
+  return plugin;
+}
+
+/** In the order of the store. Another device, or person, may have written anything into one. */
+export function installedPlugins(store: DocumentStore): PluginDocument[] {
+  return store.list({ type: PLUGIN_TYPE }).filter(isWhole);
+}
+
+function isWhole(document: Document): document is PluginDocument {
+  const { manifest, impls, hooks, grant, approvedGrant } = document.data as Partial<PluginData>;
+  try {
+    return (
+      validateManifest(manifest as PluginManifest).length === 0 &&
+      manifest?.id === document.title &&
+      typeof impls === "object" &&
+      allHooks(hooks).every(({ impl }) => typeof impl === "string") &&
+      isGrant(grant) &&
+      isGrant(approvedGrant)
+    );
+  } catch {
+    return false;
+  }
+}
+
+export function enabledPlugins({
+  store,
+  isTrusted,
+}: Pick<StoredCode, "store" | "isTrusted">): PluginDocument[] {
+  return installedPlugins(store).filter(
+    (plugin) => plugin.data.enabled && unapproved(plugin.data).length === 0 && isTrusted(plugin),
+  );
+}
+
+export function pluginSummary({ data }: PluginDocument) {
+  const { manifest, version, enabled, grant, learned, disabled } = data;
+  return {
+    id: manifest.id,
+    name: manifest.name,
+    description: manifest.description,
+    version,
+    enabled,
+    tools: manifest.tools.map(({ name }) => name),
+    grant,
+    ...(learned && { learned }),
+    ...(disabled && { disabled }),
+  };
+}
+
+export function dataPluginTools(code: StoredCode): ToolDefinition[] {
+  return enabledPlugins(code).flatMap(({ id, data }) =>
+    data.manifest.tools
+      .filter(({ name }) => !data.disabled?.tools?.includes(name))
+      .map((tool) => scriptBackedTool(id, data.manifest.id, tool, code)),
+  );
+}
+
+function scriptBackedTool(
+  documentId: string,
+  pluginId: string,
+  { name, description, inputSchema, outputSchema }: ManifestTool,
+  code: StoredCode,
+): ToolDefinition {
+  return {
+    name,
+    description,
+    inputSchema,
+    ...(outputSchema && { outputSchema }),
+    pluginId,
+    async execute(input) {
+      const plugin = code.store.get(documentId);
+      if (!plugin || !isWhole(plugin)) throw new PluginError(`plugin ${pluginId} was uninstalled`);
+      assertTakesPart(plugin, code);
+      const { disabled, impls } = plugin.data;
+      if (disabled?.tools?.includes(name)) {
+        throw new PluginError(`tool ${name} was disabled by the user`);
+      }
+      const impl = implOf(impls, name);
+      if (!impl) throw new PluginError(`${pluginId}: tool ${name} has no implementation`);
+      return runImpl(code, plugin, `${pluginId}.${name}`, impl, input);
+    },
+  };
+}
+
+/** Runs one hook; the refusals say why it does not run. */
+export async function runDataPluginHook(
+  code: StoredCode,
+  pluginId: string,
+  hook: string,
+  params: unknown,
+): Promise<unknown> {
+  const { plugin, impl } = readyHook(code, pluginId, hook);
+  return runImpl(code, plugin, `${pluginId}#${hook}`, impl, params);
+}
+
+export function readyHook(code: StoredCode, pluginId: string, hook: string) {
+  const plugin = requirePlugin(code.store, pluginId);
+  assertTakesPart(plugin, code);
+  const { disabled, impls } = plugin.data;
+  if (disabled?.hooks?.includes(hook)) {
+    throw new PluginError(`${pluginId}: hook ${hook} was disabled by the user`);
+  }
+  const impl = implOf(impls, hook);
+  if (!impl) throw new PluginError(`${pluginId}: no hook implementation "${hook}"`);
+  return { plugin, impl };
+}
+
+function assertTakesPart(plugin: PluginDocument, { isTrusted }: StoredCode): void {
+  const { manifest, enabled } = plugin.data;
+  if (!enabled) throw new PluginError(`plugin ${manifest.id} is disabled`);
+  if (unapproved(plugin.data).length) {
+    throw new PluginError(`plugin ${manifest.id} has unapproved capabilities`);
+  }
+  assertTrusted(isTrusted, plugin, `plugin ${manifest.id}`);
+}
+
+function implOf(impls: Record<string, Code>, name: string): Code | undefined {
+  return Object.hasOwn(impls, name) ? impls[name] : undefined;
+}
+
+async function runImpl(
+  { runner }: StoredCode,
+  { data }: PluginDocument,
+  runName: string,
+  impl: Code,
+  params: unknown,
+): Promise<unknown> {
+  const { result } = await runner.run(runName, runnableText(impl), data.grant, params ?? null);
+  if (!result.ok) throw new FailedRun(runName, result.error);
+  return result.value;
+}
+
+export function dataPluginViews(code: Pick<StoredCode, "store" | "isTrusted">): HostedUiView[] {
+  return enabledPlugins(code).flatMap(({ data: { manifest } }) =>
+    (manifest.ui?.views ?? []).map((view) => ({ ...view, pluginId: manifest.id })),
+  );
+}
+
+export function dataPluginSearchScopes(code: Pick<StoredCode, "store" | "isTrusted">) {
+  return enabledPlugins(code)
+    .map(({ data: { manifest } }) => ({
+      pluginId: manifest.id,
+      types: manifest.docTypes.map(({ type }) => type),
+    }))
+    .filter(({ types }) => types.length > 0);
+}
+
+export function dataPluginChangeHooks(code: Pick<StoredCode, "store" | "isTrusted">) {
+  return enabledPlugins(code).flatMap(({ data: { manifest, hooks, disabled } }) =>
+    (hooks?.onChange ?? [])
+      .filter(({ impl }) => !disabled?.hooks?.includes(impl))
+      .map((hook) => ({ ...hook, pluginId: manifest.id })),
+  );
+}
+
+/** A plugin as its screen shows it. */
+export function pluginRow(plugin: PluginDocument, isTrusted: StoredCode["isTrusted"]): PluginRow {
+  const { manifest, hooks = {}, disabled, learned, grant, enabled, version } = plugin.data;
+  const hookRow = (impl: string, detail: string) => ({
+    name: impl,
+    detail,
+    disabled: disabled?.hooks?.includes(impl) ?? false,
+  });
+  return {
+    id: manifest.id,
+    name: manifest.name,
+    description: manifest.description ?? "",
+    version,
+    enabled,
+    learned: learned ?? null,
+    grant,
+    unapproved: unapproved(plugin.data).length > 0 || !isTrusted(plugin),
+    tools: manifest.tools.map(({ name, description }) => ({
+      name,
+      detail: description,
+      disabled: disabled?.tools?.includes(name) ?? false,
+    })),
+    hooks: [
+      ...(hooks.timers ?? []).map((hook) => hookRow(hook.impl, timerDetail(hook))),
+      ...(hooks.onChange ?? []).map((hook) => hookRow(hook.impl, changeDetail(hook))),
+    ],
+    views: (manifest.ui?.views ?? []).map(({ label }) => label),
+    docTypes: manifest.docTypes.map(({ type }) => type),
+    versions: versionList(plugin.data.versions),
+  };
+}
+
+function timerDetail({ everySeconds, at, effects }: TimerHook): string {
+  return [
+    "timer",
+    everySeconds !== undefined && `every ${everySeconds}s`,
+    at && `at ${at}`,
+    effects?.length && `[${effects.join(", ")}]`,
+  ]
+    .filter(Boolean)
+    .join(" ");
+}
+
+function changeDetail({ docTypes }: ChangeHook): string {
+  return `on document change${docTypes ? ` (${docTypes.join(", ")})` : ""}`;
+}

@@ -1,0 +1,200 @@
+// What a data plugin must be before it is installed. The model reads the problems and
+// mends them, so all are gathered; scripts are tried only once the rest is sound.
+
+import type { JsonSchema } from "../../shared/agent.ts";
+import type { CapabilityGrant } from "../../shared/grants.ts";
+import type { DocType, ManifestTool, PluginManifest, UiView } from "../../shared/ui-views.ts";
+import { errorText } from "../lib/errors.ts";
+import { PluginError } from "../lib/retry.ts";
+import { validateManifest } from "../tools/manifest.ts";
+import { forbiddenIn, PLUGIN_TYPE, SCRIPT_TYPE } from "./grants.ts";
+import { allHooks, type PluginHooks, type TimerHook } from "./installed-plugins.ts";
+import type { ValidateScript } from "./script-validator.ts";
+import { type Code, codeOf } from "./versioned.ts";
+
+const PLUGIN_ID_RE = /^[a-z0-9][a-z0-9-]{0,31}$/;
+
+/** Tools that come and go by themselves; a plugin's would be taken for one of them. */
+const OTHER_FAMILIES = ["mcp__", "script_", "plugin_"];
+
+const time = { type: "string" };
+const TIMER_PARAMS_SCHEMA: JsonSchema = {
+  type: "object",
+  properties: { firedAt: time, scheduledFor: time },
+  required: ["firedAt", "scheduledFor"],
+};
+const CHANGE_PARAMS_SCHEMA: JsonSchema = {
+  type: "object",
+  properties: {
+    id: { type: "string" },
+    kind: { type: "string", enum: ["create", "update", "delete"] },
+    type: { type: "string" },
+    title: { type: "string" },
+  },
+  required: ["id", "kind"],
+};
+
+export interface PluginCandidate {
+  manifest: PluginManifest;
+  impls: Record<string, { source: string }>;
+  hooks?: PluginHooks;
+  grant: CapabilityGrant;
+}
+
+export interface PluginValidation {
+  problems: string[];
+  warnings: string[];
+  impls: Record<string, Code>;
+}
+
+export type ValidatePlugin = (candidate: PluginCandidate) => Promise<PluginValidation>;
+
+export interface PluginValidatorOptions {
+  validateScript: ValidateScript;
+  isToolNameTaken: (name: string, pluginId: string) => boolean;
+  reservedDocTypes: () => readonly string[];
+  reservedViewIds: () => readonly string[];
+}
+
+export function assertPluginGrantAllowed(grant: CapabilityGrant): void {
+  const { docTypes, tools } = forbiddenIn(grant);
+  if (docTypes.length) {
+    throw new PluginError(`plugin grants may not include docTypes: ${docTypes.join(", ")}`);
+  }
+  if (tools.length) {
+    throw new PluginError(`plugin grants may not include tools: ${tools.join(", ")}`);
+  }
+}
+
+export function createDataPluginValidator(options: PluginValidatorOptions): ValidatePlugin {
+  return async (candidate) => {
+    const problems = shapeProblems(candidate, options);
+    if (problems.length) return { problems, warnings: [], impls: {} };
+    return checkScripts(candidate, options);
+  };
+}
+
+function shapeProblems(candidate: PluginCandidate, options: PluginValidatorOptions): string[] {
+  const { manifest, impls, hooks, grant } = candidate;
+  const problems = manifestProblems(manifest);
+  const docTypes = listOf<DocType>(manifest?.docTypes);
+  const tools = listOf<ManifestTool>(manifest?.tools);
+  const views = listOf<UiView>(manifest?.ui?.views);
+
+  if (!PLUGIN_ID_RE.test(String(manifest?.id))) {
+    problems.push(`plugin id must match ${PLUGIN_ID_RE.source}`);
+  }
+  try {
+    assertPluginGrantAllowed(grant);
+  } catch (error) {
+    problems.push(errorText(error));
+  }
+  for (const type of docTypes.map((docType) => docType?.type)) {
+    if (type === PLUGIN_TYPE || type === SCRIPT_TYPE) problems.push(`docType ${type} is reserved`);
+    else if (options.reservedDocTypes().includes(type)) {
+      problems.push(`docType ${type} is already owned by another plugin`);
+    }
+  }
+  for (const id of views.map((view) => view?.id)) {
+    if (options.reservedViewIds().includes(id)) {
+      problems.push(`ui view id ${id} is already owned by another plugin`);
+    }
+  }
+  for (const name of tools.map((tool) => String(tool?.name))) {
+    const family = OTHER_FAMILIES.find((prefix) => name.startsWith(prefix));
+    if (family) problems.push(`tool name ${name} may not begin with ${family}`);
+  }
+  problems.push(...hookProblems(hooks, grant));
+
+  const named = [...tools, ...hookList(hooks)].map((entry) =>
+    "impl" in entry ? entry.impl : entry.name,
+  );
+  for (const name of Object.keys(impls)) {
+    if (!named.includes(name)) {
+      problems.push(`impl "${name}" is neither a declared tool nor a hook`);
+    }
+  }
+  return problems;
+}
+
+function manifestProblems(manifest: PluginManifest): string[] {
+  try {
+    return validateManifest(manifest);
+  } catch (error) {
+    return [`manifest validation failed: ${errorText(error)}`];
+  }
+}
+
+function hookProblems(hooks: PluginHooks | undefined, grant: CapabilityGrant): string[] {
+  const isNamed = (hook: unknown) => typeof (hook as TimerHook | null)?.impl === "string";
+  if (!allLists(hooks) || !hookList(hooks).every(isNamed)) {
+    return ["hooks must be {timers: [{impl, …}], onChange: [{impl, …}]}"];
+  }
+  return listOf<TimerHook>(hooks?.timers).flatMap(({ impl, at, everySeconds, effects }) => {
+    const problems: string[] = [];
+    if (at === undefined && everySeconds === undefined) {
+      problems.push(`timer hook ${impl} needs at (ISO-8601) and/or everySeconds`);
+    }
+    if (everySeconds !== undefined && !(everySeconds > 0)) {
+      problems.push(`timer hook ${impl}: everySeconds must be positive`);
+    }
+    if (at !== undefined && Number.isNaN(Date.parse(at))) {
+      problems.push(`timer hook ${impl}: at must be ISO-8601`);
+    }
+    for (const effect of listOf<string>(effects)) {
+      if (!grant.effects?.some((granted) => granted === effect)) {
+        problems.push(`timer hook ${impl} declares effect ${effect} outside the plugin grant`);
+      }
+    }
+    return problems;
+  });
+}
+
+function allLists(hooks: PluginHooks | undefined): boolean {
+  return [hooks?.timers, hooks?.onChange].every(
+    (list) => list === undefined || Array.isArray(list),
+  );
+}
+
+function hookList(hooks: PluginHooks | undefined) {
+  return allLists(hooks) ? allHooks(hooks) : [];
+}
+
+async function checkScripts(
+  { manifest, impls, hooks, grant }: PluginCandidate,
+  { validateScript, isToolNameTaken }: PluginValidatorOptions,
+): Promise<PluginValidation> {
+  const found: PluginValidation = { problems: [], warnings: [], impls: {} };
+  const check = async (name: string, description: string, paramsSchema: JsonSchema) => {
+    const { source } = impls[name]!;
+    const result = await validateScript({ name, description, paramsSchema, source, grant });
+    found.problems.push(...result.problems.map((text) => `${name}: ${text}`));
+    found.warnings.push(...result.warnings.map((text) => `${name}: ${text}`));
+    found.impls[name] = codeOf(source, result.compiledSource);
+  };
+  const hasScript = (name: string) =>
+    Object.hasOwn(impls, name) && typeof impls[name]?.source === "string";
+
+  for (const impl of new Set(allHooks(hooks).map((hook) => hook.impl))) {
+    if (!hasScript(impl)) {
+      found.problems.push(`hook ${impl} has no implementation script`);
+      continue;
+    }
+    const isTimer = hooks?.timers?.some((hook) => hook.impl === impl);
+    await check(impl, `hook ${impl}`, isTimer ? TIMER_PARAMS_SCHEMA : CHANGE_PARAMS_SCHEMA);
+  }
+  for (const { name, description, inputSchema } of manifest.tools) {
+    if (isToolNameTaken(name, manifest.id)) {
+      found.problems.push(`tool name ${name} is already taken`);
+    } else if (!hasScript(name)) {
+      found.problems.push(`tool ${name} has no implementation script`);
+    } else {
+      await check(name, description, inputSchema);
+    }
+  }
+  return found;
+}
+
+function listOf<Entry>(value: unknown): Entry[] {
+  return Array.isArray(value) ? (value as Entry[]) : [];
+}

@@ -1,0 +1,82 @@
+// What a script finds in its engine. The text below runs there before the script does, and
+// takes hold of every built-in it needs: whatever the script changes afterwards, it changes
+// for itself alone.
+
+/** A result is read by a model, or by another script; nobody gains from more. */
+export const MAX_RESULT_LENGTH = 1_000_000;
+const MAX_TEXT_LENGTH = 2_000;
+
+/**
+ * Gives the engine's side of a run: a function that takes the host's two functions, and
+ * answers how thrown and returned values become text. Names and params are data in it.
+ */
+export function buildPrelude(toolNames: readonly string[], paramsText: string): string {
+  return `"use strict";
+(hostCall, hostLog) => {
+  const { parse, stringify } = JSON;
+  const { freeze, create, defineProperty } = Object;
+  const { apply } = Reflect;
+  const { slice } = String.prototype;
+  const { join } = Array.prototype;
+  const text = String;
+  const ErrorClass = Error;
+  const cut = (value) => apply(slice, value, [0, ${MAX_TEXT_LENGTH}]);
+  const show = (name, value) =>
+    defineProperty(globalThis, name, { value, writable: true, configurable: true });
+
+  const tools = create(null);
+  for (const name of ${scriptText(JSON.stringify(toolNames))}) {
+    const tool = async (input) => {
+      const reply = await hostCall(name, stringify(input) ?? "null");
+      return parse(reply);
+    };
+    defineProperty(tools, name, { value: tool, enumerable: true });
+  }
+  show("tools", freeze(tools));
+
+  const written = (value) => {
+    if (typeof value === "string") return value;
+    try {
+      return stringify(value) ?? text(value);
+    } catch {
+      return text(value);
+    }
+  };
+  const log = (level) => (...values) => {
+    const texts = [];
+    for (let at = 0; at < values.length; at++) texts[at] = written(values[at]);
+    hostLog(level, cut(apply(join, texts, [" "])));
+  };
+  show("console", freeze({ log: log("log"), warn: log("warn"), error: log("error") }));
+  show("params", parse(${scriptText(JSON.stringify(paramsText))}));
+
+  const thrown = (error) => {
+    if ((typeof error !== "object" || error === null) && typeof error !== "function") {
+      return { name: "Error", message: cut(text(error)) };
+    }
+    const { name, message, stack } = error;
+    return {
+      name: typeof name === "string" ? cut(name) : "Error",
+      message: cut(typeof message === "string" ? message : written(error)),
+      stack: typeof stack === "string" ? cut(stack) : undefined,
+    };
+  };
+  return {
+    describe: (error) => stringify(thrown(error)),
+    result(value) {
+      const result = stringify(value instanceof ErrorClass ? thrown(value) : value);
+      if (result !== undefined && result.length > ${MAX_RESULT_LENGTH}) {
+        throw new ErrorClass(
+          "the result is too large (" + result.length + " characters); return at most ${MAX_RESULT_LENGTH}",
+        );
+      }
+      return result;
+    },
+  };
+}`;
+}
+
+/** JSON allows two line ends that older readings of the language do not take in a literal. */
+function scriptText(json: string): string {
+  return json.replaceAll("\u2028", "\\u2028").replaceAll("\u2029", "\\u2029");
+}

@@ -1,0 +1,251 @@
+import { afterAll, expect, test } from "vitest";
+import { PluginError } from "../lib/retry.ts";
+import { QuickJsSandbox } from "./quickjs-sandbox.ts";
+import type { HostFunction, SandboxLimits, SandboxRequest } from "./types.ts";
+
+const sandbox = new QuickJsSandbox();
+afterAll(() => sandbox.close());
+
+const api = new Map<string, HostFunction>([
+  ["echo", async (input) => input],
+  ["nothing", async () => undefined],
+  ["refuse", async () => Promise.reject(new PluginError("not allowed"))],
+  ["fail", async () => Promise.reject(new Error("connection lost"))],
+  ["hang", () => new Promise(() => {})],
+  ["huge", async () => "x".repeat(200 * 1024 * 1024)],
+]);
+
+const run = (source: string, rest: Partial<SandboxRequest> = {}) =>
+  sandbox.run({ source, api, ...rest });
+
+async function errorOf(source: string, limits?: Partial<SandboxLimits>) {
+  const result = await run(source, { limits });
+  return result.ok ? { value: result.value } : result.error;
+}
+
+const values = [
+  { name: "nothing returned is no value", source: "", value: undefined },
+  {
+    name: "an object is copied out",
+    source: "return { a: [1, 'b', null] }",
+    value: { a: [1, "b", null] },
+  },
+  { name: "params are at hand", source: "return params.n + 1", params: { n: 1 }, value: 2 },
+  {
+    name: "a tool without an argument gets null, and nothing answered is null",
+    source: "return [await tools.echo(), await tools.nothing()]",
+    value: [null, null],
+  },
+  {
+    name: "a failed call can be caught",
+    source: "try { await tools.fail() } catch (e) { return e.message }",
+    value: "tool fail failed: connection lost",
+  },
+  {
+    name: "calls run side by side",
+    source: "return Promise.all([1, 2, 3].map((n) => tools.echo(n)))",
+    value: [1, 2, 3],
+  },
+  {
+    name: "params that look like code stay text",
+    source: "return params",
+    params: "`});\u2028${1}'\"",
+    value: "`});\u2028${1}'\"",
+  },
+  {
+    name: "the script may close its own wrapper",
+    source: "return 1 })(); (async () => { return 2",
+    value: 2,
+  },
+];
+for (const { name, source, value, params } of values) {
+  test(name, async () => {
+    expect(await run(source, { params })).toMatchObject({
+      ok: true,
+      ...(value !== undefined && { value }),
+    });
+  });
+}
+
+const failures = [
+  { source: "return (", kind: "compile" },
+  { source: "JSON.parse('')", kind: "compile" },
+  { source: "throw new Error('no')", kind: "runtime", message: "no" },
+  { source: "throw new TypeError('no')", kind: "runtime", message: "TypeError: no" },
+  { source: "throw 'text'", kind: "runtime", message: "text" },
+  { source: "throw null", kind: "runtime", message: "null" },
+  {
+    source: "await new Promise(() => {})",
+    kind: "runtime",
+    message: "script is waiting on a promise that can never settle",
+  },
+  { source: "await tools.refuse()", kind: "host-call", message: "tool refuse failed: not allowed" },
+  { source: "await tools.fail()", kind: "host-call", permanent: false },
+  {
+    source: "const a = {}; a.a = a; return a",
+    kind: "runtime",
+    message: /^the result cannot be returned: .*circular/,
+  },
+];
+for (const { source, kind, message, permanent = true } of failures) {
+  test(`${source} ends as ${kind}`, async () => {
+    const error = await errorOf(source);
+    expect(error).toMatchObject({ kind, permanent });
+    if (message)
+      expect(error).toHaveProperty(
+        "message",
+        typeof message === "string" ? message : expect.stringMatching(message),
+      );
+  });
+}
+
+// Each of these has to end with a sentence, and the host must be free all the while.
+const short = { cpuMs: 300, wallMs: 1_500, hostCallTimeoutMs: 1_000 };
+const attacks: { name: string; source: string; error: object }[] = [
+  {
+    name: "an endless loop",
+    source: "for (;;);",
+    error: { kind: "cpu-limit", message: "CPU limit exceeded" },
+  },
+  {
+    name: "an endless loop that catches",
+    source: "for (;;) try { for (;;); } catch {}",
+    error: { kind: "cpu-limit" },
+  },
+  {
+    name: "a loop inside the engine that never asks",
+    source: "Array.prototype.indexOf.call({ length: 2 ** 53 - 1 }, 1)",
+    error: { kind: expect.stringMatching(/^(cpu|wall)-limit$/) },
+  },
+  {
+    name: "a slow regular expression",
+    source: "/^(a+)+$/.test('a'.repeat(40) + 'b')",
+    error: { kind: "cpu-limit" },
+  },
+  {
+    name: "endless promises",
+    source: "const next = () => Promise.resolve().then(next); await next()",
+    error: { kind: "cpu-limit" },
+  },
+  {
+    name: "endless promises all at once",
+    source: "for (;;) Promise.resolve().then(() => {})",
+    error: { kind: expect.stringMatching(/^(cpu|memory)-limit$/) },
+  },
+  {
+    name: "endless memory",
+    source: "const a = []; for (;;) a.push(new Array(1e5).fill(1))",
+    error: { kind: "memory-limit", message: "out of memory" },
+  },
+  {
+    name: "endless buffers",
+    source: "const a = []; for (;;) a.push(new Uint8Array(1e7))",
+    error: { kind: "memory-limit" },
+  },
+  {
+    name: "deep recursion",
+    source: "const f = () => f(); f()",
+    error: { kind: "runtime", message: expect.stringContaining("stack overflow") },
+  },
+  {
+    name: "deep data",
+    source: "JSON.parse('['.repeat(1e6))",
+    error: { kind: expect.anything(), message: expect.anything() },
+  },
+  {
+    name: "a huge result",
+    source: "return 'x'.repeat(2e6)",
+    error: { kind: "runtime", message: expect.stringContaining("too large") },
+  },
+  {
+    name: "a huge error",
+    source: "throw 'x'.repeat(2e7)",
+    error: { kind: "runtime", message: "x".repeat(2000) },
+  },
+  {
+    name: "a huge answer",
+    source: "return (await tools.huge()).length",
+    error: { message: expect.stringMatching(/memory|large/) },
+  },
+  {
+    name: "a result that never ends being written",
+    source: "return { toJSON() { for (;;); } }",
+    error: { kind: "cpu-limit" },
+  },
+  {
+    name: "an error that never ends being read",
+    source: "throw { get message() { for (;;); } }",
+    error: { kind: "cpu-limit" },
+  },
+  {
+    name: "calls without end",
+    source: "for (;;) tools.echo('x'.repeat(1000))",
+    error: { kind: expect.stringMatching(/-limit$/) },
+  },
+  {
+    name: "calls without end that wait",
+    source: "for (;;) await tools.echo(1)",
+    error: { kind: expect.stringMatching(/-limit$/) },
+  },
+  {
+    name: "a tool that never answers",
+    source: "await tools.hang()",
+    error: {
+      kind: "host-call",
+      permanent: false,
+      message: "tool hang failed: tool hang timed out after 1000ms",
+    },
+  },
+  { name: "a tool that does not exist", source: "await tools.other()", error: { kind: "runtime" } },
+  {
+    name: "reaching for the host",
+    source: "return require('fs')",
+    error: { kind: "runtime", message: "ReferenceError: 'require' is not defined" },
+  },
+  { name: "modules", source: "return await import('fs')", error: { kind: "runtime" } },
+  {
+    name: "changing the tools",
+    source: "'use strict'; tools.more = 1",
+    error: { kind: "runtime" },
+  },
+];
+for (const { name, source, error } of attacks) {
+  test(`${name} ends in a sentence`, async () => {
+    expect(await errorOf(source, short)).toMatchObject(error);
+  });
+}
+
+test("the host goes on while a script loops", async () => {
+  let beats = 0;
+  const beat = setInterval(() => beats++, 1);
+  await errorOf("for (;;);", short);
+  clearInterval(beat);
+  expect(beats).toBeGreaterThan(5);
+});
+
+test("what a script changes in its engine is gone with it, and fools nobody", async () => {
+  const tricks = `
+    Object.prototype.permanent = true; Array.prototype.join = () => "joined";
+    JSON.stringify = () => "{}"; Promise.prototype.then = () => 1; Error.prototype.name = "SyntaxError";
+    console.log("a", { b: 1 });
+    return JSON.parse('{"__proto__": {"polluted": true}}');`;
+  const result = await run(tricks);
+  expect(result).toMatchObject({ ok: true, console: [{ level: "log", text: 'a {"b":1}' }] });
+  expect({}).not.toHaveProperty("polluted");
+  expect({}).not.toHaveProperty("permanent");
+  expect(await run("return [typeof JSON.parse('{}').permanent, [1, 2].join()]")).toMatchObject({
+    value: ["undefined", "1,2"],
+  });
+  expect(
+    await run(
+      "return Object.getOwnPropertyNames(globalThis).filter((n) => /host|call|std|os|worker|process/i.test(n))",
+    ),
+  ).toMatchObject({ value: [] });
+});
+
+test("more scripts than threads take turns", async () => {
+  const all = await Promise.all(
+    Array.from({ length: 40 }, (_, n) => run(`return await tools.echo(${n})`)),
+  );
+  expect(all.map((result) => result.ok && result.value)).toEqual(all.map((_, n) => n));
+});

@@ -1,0 +1,242 @@
+// Runs scripts written by the agent, or by somebody else, so that the worst of them costs
+// the host nothing: each has an engine of its own on another thread, reaches the host
+// through the functions handed to it and nothing else, and ends when its time is up
+// whether it agrees or not.
+
+import { readFileSync } from "node:fs";
+import { createRequire } from "node:module";
+import { extname } from "node:path";
+import { Worker } from "node:worker_threads";
+import { errorText } from "../lib/errors.ts";
+import { isPermanent, PluginError } from "../lib/retry.ts";
+import {
+  DEFAULT_LIMITS,
+  type EngineEnd,
+  type FromEngine,
+  type HostFunction,
+  type RunOrder,
+  type SandboxLimits,
+  type SandboxErrorKind,
+  type SandboxRequest,
+  type SandboxResult,
+  type ToEngine,
+} from "./types.ts";
+
+/** More wait for their turn; each takes a core and its memory. */
+const THREADS = 16;
+/** A thread that has served this often makes room for a new one, with whatever it gathered. */
+const RUNS_PER_THREAD = 200;
+const IDLE_MS = 30_000;
+/** An engine ends itself in time unless it is stuck in a step that never asks. */
+const STUCK_AFTER_MS = 1_000;
+
+const THREAD_FILE = new URL(`./engine-thread${extname(import.meta.url)}`, import.meta.url);
+
+let compiled: Promise<WebAssembly.Module> | undefined;
+
+function wasmModule(): Promise<WebAssembly.Module> {
+  const file = createRequire(import.meta.url).resolve("@jitl/quickjs-wasmfile-release-sync/wasm");
+  compiled ??= WebAssembly.compile(readFileSync(file));
+  return compiled;
+}
+
+export class QuickJsSandbox {
+  readonly #idle: EngineThread[] = [];
+  readonly #threads = new Set<EngineThread>();
+  readonly #queue: ((thread: Promise<EngineThread>) => void)[] = [];
+  readonly #turns = new OneEachTurn();
+  #places = THREADS;
+  #closed = false;
+
+  /** Rejects only when no engine can be had. */
+  async run(request: SandboxRequest): Promise<SandboxResult> {
+    const startedAt = performance.now();
+    const limits = { ...DEFAULT_LIMITS, ...request.limits };
+    const thread = await this.#take();
+    const remainingMs = limits.wallMs - (performance.now() - startedAt);
+    const order: RunOrder = {
+      source: request.source,
+      paramsText: JSON.stringify(request.params ?? null) ?? "null",
+      toolNames: [...request.api.keys()],
+      limits,
+      remainingMs,
+    };
+    let end: EngineEnd | undefined;
+    try {
+      end = await thread.run(order, (name, input) => {
+        return this.#turns.run(() => callHost(request.api, name, input, limits));
+      });
+    } finally {
+      this.#giveBack(thread, end);
+    }
+    return resultOf(end);
+  }
+
+  /** Ends every script under way. */
+  async close(): Promise<void> {
+    this.#closed = true;
+    await Promise.all([...this.#threads].map((thread) => thread.end()));
+  }
+
+  #take(): Promise<EngineThread> {
+    if (this.#places === 0) return new Promise((resolve) => this.#queue.push(resolve));
+    this.#places--;
+    return this.#thread();
+  }
+
+  async #thread(): Promise<EngineThread> {
+    if (this.#closed) throw new Error("the workspace has been closed");
+    const idle = this.#idle.pop();
+    if (idle) return idle;
+    const thread = new EngineThread(await wasmModule());
+    this.#threads.add(thread);
+    return thread;
+  }
+
+  #giveBack(thread: EngineThread, end: EngineEnd | undefined): void {
+    const isSound = end !== undefined && !end.error?.kind.endsWith("-limit");
+    if (isSound && thread.runs < RUNS_PER_THREAD && !this.#closed) {
+      this.#idle.push(thread);
+      thread.whenIdle(IDLE_MS, () => {
+        this.#idle.splice(this.#idle.indexOf(thread), 1);
+        this.#drop(thread);
+      });
+    } else {
+      this.#drop(thread);
+    }
+    const next = this.#queue.shift();
+    if (next) next(this.#thread());
+    else this.#places++;
+  }
+
+  #drop(thread: EngineThread): void {
+    this.#threads.delete(thread);
+    void thread.end();
+  }
+}
+
+type CallHost = (name: string, input: string) => Promise<string>;
+
+class EngineThread {
+  runs = 0;
+  readonly #worker: Worker;
+  #onMessage: (message: FromEngine) => void = () => {};
+  #onEnd: (error: Error) => void = () => {};
+  #idleTimer: NodeJS.Timeout | undefined;
+
+  constructor(wasm: WebAssembly.Module) {
+    this.#worker = new Worker(THREAD_FILE, { workerData: { wasmModule: wasm } });
+    this.#worker.on("message", (message: FromEngine) => this.#onMessage(message));
+    this.#worker.on("error", (error) => this.#onEnd(error as Error));
+    this.#worker.on("exit", () => this.#onEnd(new Error("the workspace has been closed")));
+  }
+
+  run(order: RunOrder, callHost: CallHost): Promise<EngineEnd> {
+    this.runs++;
+    clearTimeout(this.#idleTimer);
+    this.#worker.ref();
+    const send = (message: ToEngine) => this.#worker.postMessage(message);
+    return new Promise<EngineEnd>((resolve, reject) => {
+      const { wallMs } = order.limits;
+      const stuck = setTimeout(
+        () => resolve(endOf("wall-limit", `wall-clock limit exceeded (${wallMs}ms)`, wallMs)),
+        Math.max(0, order.remainingMs) + STUCK_AFTER_MS,
+      );
+      this.#onEnd = (error) => {
+        clearTimeout(stuck);
+        reject(error);
+      };
+      this.#onMessage = (message) => {
+        if (message.type === "end") {
+          clearTimeout(stuck);
+          resolve(message.end);
+          return;
+        }
+        const { call, name, input } = message;
+        callHost(name, input).then(
+          (text) => send({ type: "reply", call, text }),
+          (error: unknown) => {
+            const failure = { message: errorText(error), permanent: isPermanent(error) };
+            send({ type: "reply", call, failure });
+          },
+        );
+      };
+      send({ type: "run", ...order });
+    }).finally(() => {
+      this.#onMessage = () => {};
+      this.#onEnd = () => {};
+    });
+  }
+
+  whenIdle(ms: number, end: () => void): void {
+    // Waiting for scripts that may never come must not keep the process alive.
+    this.#worker.unref();
+    this.#idleTimer = setTimeout(end, ms).unref();
+  }
+
+  async end(): Promise<void> {
+    clearTimeout(this.#idleTimer);
+    await this.#worker.terminate();
+  }
+}
+
+/**
+ * Starts one thing in each turn of the event loop: a script that calls tools as fast as
+ * it can then shares the host with everybody else.
+ */
+class OneEachTurn {
+  readonly #waiting: (() => void)[] = [];
+  #busy = false;
+
+  run<T>(start: () => Promise<T>): Promise<T> {
+    return new Promise((resolve) => {
+      this.#waiting.push(() => resolve(start()));
+      if (!this.#busy) this.#next();
+    });
+  }
+
+  #next(): void {
+    const start = this.#waiting.shift();
+    this.#busy = start !== undefined;
+    if (!start) return;
+    start();
+    setImmediate(() => this.#next());
+  }
+}
+
+async function callHost(
+  api: ReadonlyMap<string, HostFunction>,
+  name: string,
+  inputText: string,
+  limits: SandboxLimits,
+): Promise<string> {
+  const { hostCallTimeoutMs: timeoutMs, memoryBytes } = limits;
+  const call = api.get(name);
+  if (!call) throw new Error(`unknown tool: ${name}`);
+  let timer: NodeJS.Timeout | undefined;
+  const timeout = new Promise<never>((_, reject) => {
+    const late = () => reject(new Error(`tool ${name} timed out after ${timeoutMs}ms`));
+    timer = setTimeout(late, timeoutMs);
+  });
+  try {
+    const value = await Promise.race([call(JSON.parse(inputText)), timeout]);
+    const text = JSON.stringify(value) ?? "null";
+    // The script's engine holds it as text and as values, beside all else.
+    if (text.length <= memoryBytes / 4) return text;
+    const megabytes = Math.round(text.length / 1024 / 1024);
+    throw new PluginError(`the answer is too large for a script (${megabytes} MB); ask for less`);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+function resultOf({ console, stats, error, valueText }: EngineEnd): SandboxResult {
+  if (error) return { ok: false, error, console, stats };
+  if (valueText === undefined) return { ok: true, console, stats };
+  return { ok: true, value: JSON.parse(valueText) as unknown, console, stats };
+}
+
+function endOf(kind: SandboxErrorKind, message: string, wallMs: number): EngineEnd {
+  const stats = { wallMs, cpuMs: wallMs, hostCalls: 0 };
+  return { error: { kind, message, permanent: true }, console: [], stats };
+}

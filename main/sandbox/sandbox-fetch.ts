@@ -1,0 +1,63 @@
+// How scripts reach the network. Every redirect comes back as an answer, since where it
+// leads has to be granted too; and a granted name that turns out to lead into this machine
+// or its network is refused, unless the user allowed that very address.
+
+import { type Clock, systemClock } from "../lib/clock.ts";
+import { createPublicRequest, isLocalHostname } from "../lib/public-fetch.ts";
+import { PluginError } from "../lib/retry.ts";
+
+export const FETCH_TIMEOUT_MS = 30_000;
+/** For each host, from all scripts of a workspace together. */
+export const SANDBOX_FETCH_PER_MINUTE = 30;
+
+export interface FetchRequest {
+  url: string;
+  method?: string;
+  headers?: Record<string, string>;
+  body?: string;
+}
+
+export interface FetchResponse {
+  status: number;
+  /** By their names in lower case. */
+  headers: Record<string, string>;
+  text: string;
+}
+
+export type SandboxFetch = (request: FetchRequest) => Promise<FetchResponse>;
+
+const requestPublic = createPublicRequest();
+const requestNamed = createPublicRequest({ isRefused: () => false });
+
+/** Any status is an answer; the script looks at it. */
+export const nodeFetch: SandboxFetch = async ({ url: address, method, headers = {}, body }) => {
+  const url = new URL(address);
+  const request = isLocalHostname(url.hostname) ? requestNamed : requestPublic;
+  const signal = AbortSignal.timeout(FETCH_TIMEOUT_MS);
+  const response = await request(url, { method, headers, body, signal });
+  return {
+    status: response.status,
+    headers: Object.fromEntries(response.headers),
+    text: await response.text(),
+  };
+};
+
+export function rateLimitedFetch(
+  base: SandboxFetch,
+  { perMinute, now = systemClock }: { perMinute: number; now?: Clock },
+): SandboxFetch {
+  const sentAt = new Map<string, number[]>();
+  return async (request) => {
+    const host = new URL(request.url).hostname.toLowerCase();
+    const time = now();
+    const recent = (sentAt.get(host) ?? []).filter((sent) => sent > time - 60_000);
+    sentAt.set(host, recent);
+    if (recent.length >= perMinute) {
+      throw new PluginError(
+        `rate limit: ${perMinute} requests/minute to ${host} exhausted — do not retry in a loop`,
+      );
+    }
+    recent.push(time);
+    return base(request);
+  };
+}

@@ -1,0 +1,160 @@
+// Saved scripts: the documents they are kept in, how one runs, and the tool that each of
+// them is for the model.
+
+import type { JsonSchema } from "../../shared/agent.ts";
+import type { Document } from "../../shared/documents.ts";
+import type { CapabilityGrant } from "../../shared/grants.ts";
+import type { DocumentStore } from "../documents/document-store.ts";
+import { type Clock, systemClock } from "../lib/clock.ts";
+import { PluginError } from "../lib/retry.ts";
+import type { ToolDefinition } from "../tools/tool-registry.ts";
+import { SCRIPT_TOOL_PREFIX, SCRIPT_TYPE, unapproved } from "./grants.ts";
+import type { ScriptRunner } from "./script-runner.ts";
+import type { SandboxResult } from "./types.ts";
+import {
+  assertTrusted,
+  type Code,
+  FailedRun,
+  type IsTrusted,
+  runnableText,
+  type Version,
+} from "./versioned.ts";
+
+/** With the prefix of its tool a name is as long as a tool's may be. */
+export const SCRIPT_NAME_RE = /^[a-zA-Z0-9_-]{1,56}$/;
+
+export interface ScriptVersion extends Version {
+  source: string;
+  grant: CapabilityGrant;
+}
+
+export type ScriptData = Code & {
+  description: string;
+  paramsSchema: JsonSchema;
+  grant: CapabilityGrant;
+  approvedGrant: CapabilityGrant;
+  version: number;
+  versions: ScriptVersion[];
+  runs?: number;
+  lastRunAt?: string;
+};
+
+export type ScriptDocument = Document<ScriptData>;
+
+/** What running stored code takes. */
+export interface StoredCode {
+  store: DocumentStore;
+  runner: Pick<ScriptRunner, "run">;
+  isTrusted: IsTrusted;
+  now?: Clock;
+}
+
+/** Ignores letter case, but of two names that differ in it alone takes the one that is meant. */
+export function findScript(store: DocumentStore, name: string): ScriptDocument | undefined {
+  if (!name) return undefined;
+  const found = store.list({ type: SCRIPT_TYPE, title: name }).filter(isWhole);
+  return found.find(({ title }) => title === name) ?? found[0];
+}
+
+export function requireScript(store: DocumentStore, name: string): ScriptDocument {
+  const script = findScript(store, name);
+  if (!script) throw new PluginError(`no script named "${name}"`);
+  return script;
+}
+
+/** Documents come from other devices too, and anything may be written into them. */
+function isWhole(document: Document): document is ScriptDocument {
+  const { source, grant, approvedGrant, description, paramsSchema } =
+    document.data as Partial<ScriptData>;
+  return (
+    typeof source === "string" &&
+    typeof description === "string" &&
+    typeof paramsSchema === "object" &&
+    isGrant(grant) &&
+    isGrant(approvedGrant)
+  );
+}
+
+export function isGrant(value: unknown): value is CapabilityGrant {
+  if (typeof value !== "object" || value === null) return false;
+  const { tools, docTypes, spaces = [], network, effects = [] } = value as Partial<CapabilityGrant>;
+  return [tools, docTypes, spaces, network, effects].every(
+    (list) => Array.isArray(list) && list.every((entry) => typeof entry === "string"),
+  );
+}
+
+export function scriptSummary({ title, data }: ScriptDocument) {
+  const { description, version, grant, runs, lastRunAt } = data;
+  return {
+    name: title,
+    description,
+    version,
+    grant,
+    ...(runs !== undefined && { runs, lastRunAt }),
+  };
+}
+
+export async function runScript(
+  code: StoredCode,
+  name: string,
+  params: unknown,
+): Promise<SandboxResult> {
+  const script = requireScript(code.store, name);
+  const expansions = unapproved(script.data);
+  if (expansions.length) {
+    throw new PluginError(
+      `script "${name}" has unapproved capabilities (${expansions.join("; ")}) — re-save it to confirm`,
+    );
+  }
+  return runRecorded(code, script, params);
+}
+
+async function runRecorded(
+  { store, runner, isTrusted, now = systemClock }: StoredCode,
+  script: ScriptDocument,
+  params: unknown,
+): Promise<SandboxResult> {
+  const { id, title, data } = script;
+  assertTrusted(isTrusted, script, `script "${title}"`);
+  const { result } = await runner.run(title, runnableText(data), data.grant, params ?? null);
+  // Onto what stands there now: the script may have been saved or deleted meanwhile.
+  const after = store.get(id);
+  if (after) {
+    const runs = Number((after.data as Partial<ScriptData>).runs ?? 0) + 1;
+    const lastRunAt = new Date(now()).toISOString();
+    store.update(id, { data: { ...after.data, runs, lastRunAt } });
+  }
+  return result;
+}
+
+/** One tool for each script that may run, in the order of the store. */
+export function savedScriptTools(code: StoredCode): ToolDefinition[] {
+  const tools = new Map<string, ToolDefinition>();
+  for (const script of code.store.list({ type: SCRIPT_TYPE })) {
+    const { title } = script;
+    // One name that no model server takes would make it refuse every request.
+    if (!SCRIPT_NAME_RE.test(title) || tools.has(title) || !isWhole(script)) continue;
+    if (code.isTrusted(script)) tools.set(title, toolOf(script, code));
+  }
+  return [...tools.values()];
+}
+
+function toolOf({ title, data }: ScriptDocument, code: StoredCode): ToolDefinition {
+  return {
+    name: SCRIPT_TOOL_PREFIX + title,
+    description: `[saved script v${data.version}] ${data.description}`,
+    inputSchema: data.paramsSchema,
+    async execute(input) {
+      const script = requireScript(code.store, title);
+      const expansions = unapproved(script.data);
+      if (expansions.length) {
+        throw new PluginError(
+          `script "${title}" has unapproved capabilities (${expansions.join("; ")})`,
+        );
+      }
+      const result = await runRecorded(code, script, input);
+      if (!result.ok) throw new FailedRun(`script ${title}`, result.error);
+      return result.value;
+    },
+  };
+}

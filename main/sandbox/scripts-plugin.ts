@@ -1,0 +1,336 @@
+// The assistant's tools for scripts of its own: written once, checked, confirmed by the
+// user, and run again without being written again.
+
+import type { JsonSchema } from "../../shared/agent.ts";
+import type { UiView } from "../../shared/ui-views.ts";
+import type { DocumentStore } from "../documents/document-store.ts";
+import { type Clock, systemClock } from "../lib/clock.ts";
+import { PluginError } from "../lib/retry.ts";
+import { filledText, textOf, type ToolArguments } from "../tools/arguments.ts";
+import { definePlugin } from "../tools/define-plugin.ts";
+import type { PluginDefinition } from "../tools/plugin-host.ts";
+import {
+  assertGrantAllowed,
+  type ConfirmGrant,
+  EFFECT_KINDS,
+  grantInputOf,
+  SCRIPT_TYPE,
+  toGrant,
+} from "./grants.ts";
+import {
+  findScript,
+  requireScript,
+  runScript,
+  SCRIPT_NAME_RE,
+  type ScriptData,
+  type ScriptDocument,
+  scriptSummary,
+} from "./saved-scripts.ts";
+import type { ScriptRunner } from "./script-runner.ts";
+import type { ValidateScript } from "./script-validator.ts";
+import {
+  approvedBefore,
+  codeOf,
+  confirmExpansion,
+  type IsTrusted,
+  keptVersion,
+  SavesByName,
+  versionList,
+  withVersion,
+} from "./versioned.ts";
+
+export interface ScriptsPluginOptions {
+  runner: Pick<ScriptRunner, "run">;
+  validate: ValidateScript;
+  confirmGrant: ConfirmGrant;
+  isTrusted: IsTrusted;
+  /** This user saved it here. */
+  onSaved: (document: ScriptDocument) => void;
+  now?: Clock;
+}
+
+export const SCRIPT_SOURCE_CONTRACT =
+  "Source is the BODY of an async JavaScript function: `params` (matching params_schema) is in scope, granted capabilities are async functions on `tools` (granted tool names, plus store_create/store_get/store_update/store_delete/store_list/store_search/store_links when doc_types are granted, plus fetch({url,method,headers,body}) when network is granted), console.log works, and the return value (JSON-serializable, keep it compact) is the result. TypeScript annotations are allowed — saves are typechecked against the granted surface and transpiled; fix any returned problems by re-saving.";
+
+const text = (description?: string) => ({ type: "string", ...(description && { description }) });
+const texts = (description: string) => ({
+  type: "array",
+  items: { type: "string" },
+  description,
+});
+const nameInput = (more: JsonSchema = {}, ...required: string[]) => ({
+  type: "object",
+  properties: { name: text(), ...more },
+  required: ["name", ...required],
+});
+
+const scriptDataSchema = {
+  type: "object",
+  properties: {
+    description: { type: "string" },
+    paramsSchema: { type: "object" },
+    source: { type: "string" },
+    compiledSource: { type: "string" },
+    compiledFrom: { type: "string" },
+    grant: { type: "object" },
+    approvedGrant: { type: "object" },
+    version: { type: "number" },
+    versions: { type: "array" },
+    lastRunAt: { type: "string" },
+    runs: { type: "number" },
+  },
+  required: ["description", "paramsSchema", "source", "grant", "approvedGrant", "version"],
+};
+
+const grantSchema = {
+  type: "object",
+  description:
+    "Capabilities the script needs. Omitted fields mean none. The user confirms any expansion.",
+  properties: {
+    tools: texts("Tool wire names it may call"),
+    doc_types: texts("Document types it may read/write via store_* functions"),
+    spaces: texts("Spaces it may touch (omit for all spaces)"),
+    network: texts('Hostnames fetch may reach: exact, or "*." and a domain, e.g. "*.example.com"'),
+    effects: {
+      type: "array",
+      items: { type: "string", enum: EFFECT_KINDS },
+      description: "Terminal effects its schedules may declare",
+    },
+  },
+};
+
+const scriptsView: UiView = {
+  id: "scripts",
+  docType: SCRIPT_TYPE,
+  label: "Scripts",
+  icon: "📜",
+  widget: {
+    components: [
+      {
+        kind: "stat",
+        source: { docType: SCRIPT_TYPE },
+        aggregate: "count",
+        label: "Saved scripts",
+      },
+      {
+        kind: "list",
+        source: { docType: SCRIPT_TYPE, orderBy: "updatedAt", direction: "desc", limit: 3 },
+        itemSummary: "v{data.version} · {data.description}",
+      },
+    ],
+  },
+  view: {
+    components: [
+      {
+        kind: "table",
+        source: { docType: SCRIPT_TYPE, orderBy: "title" },
+        columns: [
+          { header: "Script", value: "{title}" },
+          { header: "Purpose", value: "{data.description}" },
+          { header: "Version", value: "{data.version}" },
+          { header: "Runs", value: "{data.runs}" },
+          { header: "Last run", value: "{data.lastRunAt|relative}" },
+        ],
+      },
+    ],
+  },
+};
+
+export function scriptsPlugin(options: ScriptsPluginOptions): PluginDefinition {
+  const saves = new SavesByName();
+  const save = (store: DocumentStore, input: ToolArguments) => {
+    const name = textOf(input.name) ?? "";
+    if (!SCRIPT_NAME_RE.test(name)) {
+      throw new PluginError(`script name must match ${SCRIPT_NAME_RE.source}`);
+    }
+    return saves.run(name, () => saveScript(store, name, input, options));
+  };
+
+  return definePlugin(
+    {
+      id: "scripts",
+      name: "Scripts",
+      version: "0.1.0",
+      description: "Reusable sandboxed CodeMode scripts with capability grants and versioning",
+    },
+    [
+      {
+        type: SCRIPT_TYPE,
+        description: "A saved sandboxed script: source, parameter schema, grant, versions.",
+        dataSchema: scriptDataSchema,
+      },
+    ],
+    [
+      {
+        name: "script_save",
+        description: `Save (or version) a reusable sandboxed script. Prefer this over regenerating code: a saved script reruns later via script_run with fresh params. The user confirms any capability expansion. ${SCRIPT_SOURCE_CONTRACT}`,
+        inputSchema: {
+          type: "object",
+          properties: {
+            name: text(
+              `Unique script name (${SCRIPT_NAME_RE.source}); saving an existing name creates a new version`,
+            ),
+            description: text(
+              "What the script does and when to run it — shown to the model for reuse",
+            ),
+            source: text(SCRIPT_SOURCE_CONTRACT),
+            params_schema: {
+              type: "object",
+              description: "JSON Schema for the params object future runs will pass (default: {}).",
+            },
+            grant: grantSchema,
+            note: text("Short changelog note for this version"),
+          },
+          required: ["name", "description", "source"],
+        },
+        run: (input, { store }) => save(store, input),
+      },
+      {
+        name: "script_run",
+        description:
+          "Run a saved script by name with params matching its params_schema. Returns the script's compact result; on failure returns the error so you can fix the script with script_save.",
+        inputSchema: nameInput({
+          params: {
+            type: "object",
+            description: "Arguments per the script's params_schema",
+          },
+        }),
+        async run({ name, params }, { store }) {
+          const result = await runScript({ ...options, store }, textOf(name) ?? "", params);
+          const lines = result.console.slice(-10);
+          return {
+            ...(result.ok
+              ? { ok: true, result: result.value }
+              : {
+                  ok: false,
+                  error: { kind: result.error.kind, message: result.error.message },
+                }),
+            ...(lines.length > 0 && { console: lines }),
+          };
+        },
+      },
+      {
+        name: "script_list",
+        description:
+          "List saved scripts (name, purpose, params schema) so existing scripts are rerun instead of regenerated.",
+        inputSchema: { type: "object", properties: {} },
+        run: (_, { store }) => ({
+          scripts: store.list({ type: SCRIPT_TYPE }).map(({ title, data }) => {
+            const { description, paramsSchema, version } = data as Partial<ScriptData>;
+            return { name: title, description, paramsSchema, version };
+          }),
+        }),
+      },
+      {
+        name: "script_get",
+        description:
+          "Fetch a saved script's full source, grant, and version history (for editing).",
+        inputSchema: nameInput(),
+        run({ name }, { store }) {
+          const script = requireScript(store, textOf(name) ?? "");
+          const { paramsSchema, source, versions } = script.data;
+          return {
+            ...scriptSummary(script),
+            paramsSchema,
+            source,
+            versions: versionList(versions),
+          };
+        },
+      },
+      {
+        name: "script_rollback",
+        description:
+          "Restore a previous version of a script (as a new version). The user re-confirms if the restored grant expands the currently approved one.",
+        inputSchema: nameInput({ version: { type: "number" } }, "version"),
+        run(input, { store }) {
+          const name = textOf(input.name) ?? "";
+          const { description, paramsSchema, versions } = requireScript(store, name).data;
+          const { version, source, grant } = keptVersion(
+            versions,
+            input.version,
+            `script "${name}"`,
+          );
+          return save(store, {
+            name,
+            description,
+            source,
+            params_schema: paramsSchema,
+            grant: grantInputOf(grant),
+            note: `rollback to v${version}`,
+          });
+        },
+      },
+      {
+        name: "script_delete",
+        description: "Delete a saved script by name.",
+        inputSchema: nameInput(),
+        run({ name }, { store }) {
+          store.delete(requireScript(store, textOf(name) ?? "").id);
+          return { deleted: name };
+        },
+      },
+    ],
+    { views: [scriptsView] },
+  );
+}
+
+async function saveScript(
+  store: DocumentStore,
+  name: string,
+  input: ToolArguments,
+  { validate, confirmGrant, isTrusted, onSaved, now = systemClock }: ScriptsPluginOptions,
+) {
+  const description = filledText(input.description);
+  if (!description) throw new PluginError("description is required");
+  const source = textOf(input.source) ?? "";
+  if (!source.trim()) throw new PluginError("source is required");
+  const grant = toGrant(input.grant);
+  assertGrantAllowed(grant);
+  const paramsSchema = schemaOf(input.params_schema) ??
+    findScript(store, name)?.data.paramsSchema ?? { type: "object", properties: {} };
+
+  const checked = await validate({ name, description, paramsSchema, source, grant });
+  const warnings = checked.warnings.length ? { warnings: checked.warnings } : {};
+  if (checked.problems.length) return { saved: false, problems: checked.problems, ...warnings };
+
+  const approved = approvedBefore(findScript(store, name), isTrusted);
+  await confirmExpansion(confirmGrant, approved, { scriptName: name, description, grant });
+
+  // Read again: it may have run, synced or gone while the user was thinking.
+  const existing = findScript(store, name);
+  const { runs, lastRunAt, version: lastVersion, versions } = existing?.data ?? {};
+  const version = (lastVersion ?? 0) + 1;
+  const savedAt = new Date(now()).toISOString();
+  const note = filledText(input.note);
+  const data: ScriptData = {
+    description,
+    paramsSchema,
+    ...codeOf(source, checked.compiledSource),
+    grant,
+    approvedGrant: grant,
+    version,
+    versions: withVersion(versions, { version, source, grant, savedAt, ...(note && { note }) }),
+    ...(runs !== undefined && { runs, lastRunAt }),
+  };
+  const body = `${description}\n\n\`\`\`js\n${source}\n\`\`\``;
+  const saved = (
+    existing
+      ? store.update(existing.id, { data, body })
+      : store.create({ type: SCRIPT_TYPE, title: name, data, body })
+  ) as ScriptDocument;
+  onSaved(saved);
+  return { saved: true, ...scriptSummary(saved), ...warnings };
+}
+
+/** Model servers take only schemas of objects for a tool's input. */
+function schemaOf(value: unknown): JsonSchema | undefined {
+  if (value === undefined || value === null) return undefined;
+  const schema = value as JsonSchema;
+  if (typeof value !== "object" || Array.isArray(value)) {
+    throw new PluginError("params_schema must be a JSON Schema object");
+  }
+  if (schema.type !== undefined && schema.type !== "object") {
+    throw new PluginError('params_schema.type must be "object"');
+  }
+  return schema;
+}

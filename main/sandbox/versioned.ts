@@ -1,0 +1,118 @@
+// What saved scripts and installed plugins have in common: code that may have been compiled,
+// a grant that the user confirms, and a short history.
+
+import type { Document } from "../../shared/documents.ts";
+import type { CapabilityGrant, GrantRequest } from "../../shared/grants.ts";
+import { SerialQueue } from "../lib/async.ts";
+import { PluginError } from "../lib/retry.ts";
+import { type ConfirmGrant, EMPTY_GRANT, grantExpansions } from "./grants.ts";
+import type { SandboxError } from "./types.ts";
+
+const KEPT_VERSIONS = 20;
+
+export type Code = {
+  /** As it was written, with types. */
+  source: string;
+  compiledSource?: string;
+  /** The source it was compiled from. */
+  compiledFrom?: string;
+};
+
+export function codeOf(source: string, compiledSource: string | undefined): Code {
+  return { source, ...(compiledSource !== undefined && { compiledSource, compiledFrom: source }) };
+}
+
+/** A source that was changed without a save, on another device say, runs as it stands. */
+export function runnableText({ source, compiledSource, compiledFrom }: Code): string {
+  return compiledSource !== undefined && compiledFrom === source ? compiledSource : source;
+}
+
+export interface Version {
+  version: number;
+  savedAt: string;
+  note?: string;
+}
+
+export function withVersion<Entry extends Version>(
+  earlier: readonly Entry[] | undefined,
+  entry: Entry,
+): Entry[] {
+  return [...(earlier ?? []), entry].slice(-KEPT_VERSIONS);
+}
+
+export function keptVersion<Entry extends Version>(
+  versions: readonly Entry[] | undefined,
+  wanted: unknown,
+  what: string,
+): Entry {
+  const found = versions?.find(({ version }) => version === Number(wanted));
+  if (found) return found;
+  const kept = (versions ?? []).map(({ version }) => version).join(", ");
+  throw new PluginError(`${what} has no version ${String(wanted)} (kept: ${kept})`);
+}
+
+export function versionList(versions: readonly Version[] | undefined): Version[] {
+  return (versions ?? []).map(({ version, savedAt, note }) => ({
+    version,
+    savedAt,
+    ...(note !== undefined && { note }),
+  }));
+}
+
+/** Asks the user about whatever the grant adds to the approved one; throws when they decline. */
+export async function confirmExpansion(
+  confirm: ConfirmGrant,
+  approved: CapabilityGrant,
+  request: Omit<GrantRequest, "expansions">,
+): Promise<void> {
+  const expansions = grantExpansions(approved, request.grant);
+  if (expansions.length === 0 || (await confirm({ ...request, expansions }))) return;
+  const what = request.review ? "plugin " : "";
+  throw new PluginError(
+    `user declined the capability grant for ${what}"${request.scriptName}" (${expansions.join("; ")})`,
+  );
+}
+
+/** A failed run as the error of a tool, which is tried again only when that can help. */
+export class FailedRun extends Error {
+  readonly permanent: boolean;
+
+  constructor(name: string, { kind, message, permanent }: SandboxError) {
+    super(`${name} failed (${kind}): ${message}`);
+    this.permanent = permanent;
+  }
+}
+
+/** Saves of one name wait for each other, however long the user thinks about the first. */
+export class SavesByName {
+  readonly #queues = new Map<string, SerialQueue>();
+
+  async run<T>(name: string, save: () => Promise<T>): Promise<T> {
+    const key = name.toLowerCase();
+    const queue = this.#queues.get(key) ?? new SerialQueue();
+    this.#queues.set(key, queue);
+    try {
+      return await queue.run(save);
+    } finally {
+      if (!queue.busy) this.#queues.delete(key);
+    }
+  }
+}
+
+/** Whether code of this document may run here; some came from other people. */
+export type IsTrusted = (document: Document) => boolean;
+
+/** What this user has allowed so far; what others wrote into a shared document does not count. */
+export function approvedBefore(
+  existing: Document<{ approvedGrant: CapabilityGrant }> | undefined,
+  isTrusted: IsTrusted,
+): CapabilityGrant {
+  return existing && isTrusted(existing) ? existing.data.approvedGrant : EMPTY_GRANT;
+}
+
+export function assertTrusted(isTrusted: IsTrusted, document: Document, what: string): void {
+  if (isTrusted(document)) return;
+  throw new PluginError(
+    `${what} came with this shared workspace, and the user has not allowed it on this device`,
+  );
+}
