@@ -29,6 +29,7 @@ function options(surroundings: Partial<BackendSurroundings> = {}) {
     chimes: { playAlarmSound: async (id, ringing) => void played.push([id, ringing]) },
     backend: () => undefined,
     environment: {},
+    isShared: () => false,
     ...surroundings,
   });
 }

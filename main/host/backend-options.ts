@@ -31,6 +31,7 @@ export interface BackendSurroundings {
   /** The open workspace's. */
   backend: () => Pick<OpenBackend, "requestGrantDecision"> | undefined;
   environment: NodeJS.ProcessEnv;
+  isShared: () => boolean;
 }
 
 export function buildBackendOptions(
@@ -58,6 +59,7 @@ export function buildBackendOptions(
       }),
     workspaceTools,
     ...(environment.ASSISTANT_EXAMPLE_PLUGINS && { plugins: [bookmarksPlugin] }),
+    isShared: surroundings.isShared,
     confirmGrant: (request) => confirmGrant(request, surroundings),
     fireEffects: (effects, document) => fireEffects(effects, document, settings, surroundings),
   };

@@ -49,11 +49,6 @@ type Handlers = {
 
 /** Requests whose subsystem the application does not have yet. */
 const NOT_AVAILABLE = [
-  "pluginsList",
-  "pluginSetEnabled",
-  "pluginSetCapability",
-  "pluginRollback",
-  "pluginUninstall",
   "accountRefresh",
   "accountLinkGoogle",
   "accountIdentities",
@@ -153,7 +148,12 @@ function handlersFor(targets: RequestTargets): Omit<Handlers, NotAvailable | App
     conversationRestore: (id) => backend().chat.restore(id),
     transcriptGet: (id) => backend().chat.transcript(id),
     taskEvents: (taskId) => backend().taskEvents(taskId),
-    uiViews: () => backend().uiViews(),
+    uiViews: () => backend().extensions.uiViews(),
+    pluginsList: () => backend().extensions.pluginsList(),
+    pluginSetEnabled: (id, enabled) => backend().extensions.pluginSetEnabled(id, enabled),
+    pluginSetCapability: (input) => backend().extensions.pluginSetCapability(input),
+    pluginRollback: (id, version) => backend().extensions.pluginRollback(id, version),
+    pluginUninstall: (id) => backend().extensions.pluginUninstall(id),
     grantRespond: (id, approved) => backend().grants.respond(id, approved),
 
     docsList: (query) => backend().documents.list(query),

@@ -154,6 +154,8 @@ export async function startHost(options: HostOptions): Promise<void> {
           chimes,
           backend: () => workspaces.backend,
           environment,
+          isShared: () =>
+            workspaces.list().some((known) => known.id === workspace.id && known.shared),
         }),
       ),
     emit: forwardEvent,

@@ -25,6 +25,7 @@ export class ExtensionTrust {
   readonly #options: ExtensionTrustOptions;
   readonly #answers: Map<string, Answers[string]>;
   readonly #asking = new Set<string>();
+  #closed = false;
 
   constructor(options: ExtensionTrustOptions) {
     this.#options = options;
@@ -58,11 +59,17 @@ export class ExtensionTrust {
         description: `This came with the shared workspace; somebody else made it. ${request.description}`,
         expansions: ["run on this device", ...expansions],
       });
+      if (this.#closed) return;
       this.#note([document], allowed);
       if (allowed) onAllowed();
     } finally {
       this.#asking.delete(question);
     }
+  }
+
+  /** Questions still open count as never asked. */
+  close(): void {
+    this.#closed = true;
   }
 
   #answerFor(document: Document): Answers[string] | undefined {

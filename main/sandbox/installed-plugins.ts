@@ -123,10 +123,17 @@ export function pluginSummary({ data }: PluginDocument) {
   };
 }
 
+/** Tools that come and go by themselves; a plugin's would be taken for one of them. */
+const OTHER_FAMILIES = ["mcp__", "script_", "plugin_"];
+
+export function otherFamily(toolName: string): string | undefined {
+  return OTHER_FAMILIES.find((prefix) => toolName.startsWith(prefix));
+}
+
 export function dataPluginTools(code: StoredCode): ToolDefinition[] {
   return enabledPlugins(code).flatMap(({ id, data }) =>
     data.manifest.tools
-      .filter(({ name }) => !data.disabled?.tools?.includes(name))
+      .filter(({ name }) => !data.disabled?.tools?.includes(name) && !otherFamily(name))
       .map((tool) => scriptBackedTool(id, data.manifest.id, tool, code)),
   );
 }

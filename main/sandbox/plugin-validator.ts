@@ -8,14 +8,11 @@ import { errorText } from "../lib/errors.ts";
 import { PluginError } from "../lib/retry.ts";
 import { validateManifest } from "../tools/manifest.ts";
 import { forbiddenIn, PLUGIN_TYPE, SCRIPT_TYPE } from "./grants.ts";
-import { allHooks, type PluginHooks, type TimerHook } from "./installed-plugins.ts";
+import { allHooks, otherFamily, type PluginHooks, type TimerHook } from "./installed-plugins.ts";
 import type { ValidateScript } from "./script-validator.ts";
 import { type Code, codeOf } from "./versioned.ts";
 
 const PLUGIN_ID_RE = /^[a-z0-9][a-z0-9-]{0,31}$/;
-
-/** Tools that come and go by themselves; a plugin's would be taken for one of them. */
-const OTHER_FAMILIES = ["mcp__", "script_", "plugin_"];
 
 const time = { type: "string" };
 const TIMER_PARAMS_SCHEMA: JsonSchema = {
@@ -101,7 +98,7 @@ function shapeProblems(candidate: PluginCandidate, options: PluginValidatorOptio
     }
   }
   for (const name of tools.map((tool) => String(tool?.name))) {
-    const family = OTHER_FAMILIES.find((prefix) => name.startsWith(prefix));
+    const family = otherFamily(name);
     if (family) problems.push(`tool name ${name} may not begin with ${family}`);
   }
   problems.push(...hookProblems(hooks, grant));

@@ -127,13 +127,18 @@ async function runRecorded(
   return result;
 }
 
+/** In the order of the store. */
+export function savedScripts(store: DocumentStore): ScriptDocument[] {
+  return store.list({ type: SCRIPT_TYPE }).filter(isWhole);
+}
+
 /** One tool for each script that may run, in the order of the store. */
 export function savedScriptTools(code: StoredCode): ToolDefinition[] {
   const tools = new Map<string, ToolDefinition>();
-  for (const script of code.store.list({ type: SCRIPT_TYPE })) {
+  for (const script of savedScripts(code.store)) {
     const { title } = script;
     // One name that no model server takes would make it refuse every request.
-    if (!SCRIPT_NAME_RE.test(title) || tools.has(title) || !isWhole(script)) continue;
+    if (!SCRIPT_NAME_RE.test(title) || tools.has(title)) continue;
     if (code.isTrusted(script)) tools.set(title, toolOf(script, code));
   }
   return [...tools.values()];

@@ -46,6 +46,7 @@ export function backendOptions(
     },
     credentials: { get: async () => undefined, set: async () => {}, delete: async () => {} },
     workspaceTools: NO_WORKSPACES,
+    isShared: () => false,
     confirmGrant: async () => false,
     fireEffects: () => {},
     ...overrides,

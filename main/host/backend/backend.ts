@@ -5,7 +5,6 @@ import { join } from "node:path";
 import type { BackendEvent } from "../../../bridge/events.ts";
 import type { GrantRequest } from "../../../shared/grants.ts";
 import { spotlightExpired } from "../../../shared/spotlight.ts";
-import type { HostedUiView } from "../../../shared/ui-views.ts";
 import { localEmbeddings } from "../../agent/local/embeddings.ts";
 import { ToolRegistry } from "../../tools/tool-registry.ts";
 import { McpHost } from "../../connections/mcp-host.ts";
@@ -17,7 +16,7 @@ import { alarmPlugin } from "../../plugins/alarms.ts";
 import { createLocator, locationPlugin } from "../../plugins/location.ts";
 import { spotlightPlugin } from "../../plugins/spotlight.ts";
 import { timerPlugin } from "../../plugins/timers.ts";
-import { createToolSet, type ToolSet } from "../../plugins/tool-set.ts";
+import { createToolSet } from "../../plugins/tool-set.ts";
 import { weatherPlugin } from "../../plugins/weather.ts";
 import { workspacePlugin } from "../../plugins/workspaces.ts";
 import { SearchService } from "../../search/search-service.ts";
@@ -29,6 +28,7 @@ import { ChatRuns } from "./chat-runs.ts";
 import { ConnectionOperations } from "./connections.ts";
 import { DocumentOperations } from "./document-operations.ts";
 import { EventHub } from "./event-hub.ts";
+import { Extensions } from "./extensions.ts";
 import { GrantQuestions } from "./grant-questions.ts";
 import { DOCUMENTS_LOST, openDocuments, openTasks, TASKS_SET_ASIDE } from "./open-stores.ts";
 import { HOST_SCOPES, startSearch } from "./search.ts";
@@ -45,8 +45,8 @@ interface Parts {
   chat: ChatRuns;
   documents: DocumentOperations;
   connections: ConnectionOperations;
+  extensions: Extensions;
   store: DocumentStore;
-  toolSet: ToolSet;
   closing: ClosingSteps;
   warning: string;
 }
@@ -56,6 +56,7 @@ export class DesktopBackend implements OpenBackend {
   readonly documents: DocumentOperations;
   readonly grants: GrantQuestions;
   readonly connections: ConnectionOperations;
+  readonly extensions: Extensions;
   readonly #parts: Parts;
 
   private constructor(parts: Parts) {
@@ -64,6 +65,7 @@ export class DesktopBackend implements OpenBackend {
     this.documents = parts.documents;
     this.grants = parts.grants;
     this.connections = parts.connections;
+    this.extensions = parts.extensions;
   }
 
   /** Opens the stores, builds the tools and starts what runs in the background. */
@@ -87,10 +89,6 @@ export class DesktopBackend implements OpenBackend {
 
   taskEvents(taskId: string): BackendEvent[] {
     return this.#parts.events.taskEvents(taskId);
-  }
-
-  uiViews(): HostedUiView[] {
-    return this.#parts.toolSet.uiViews;
   }
 
   requestGrantDecision(request: GrantRequest): Promise<boolean> {
@@ -119,25 +117,6 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
 
   const currentAccount = () => account.currentAccountId();
   const locate = createLocator();
-  const toolSet = await createToolSet({
-    store,
-    builtinSearchTool: false,
-    plugins: [
-      timerPlugin({ currentAccount }),
-      alarmPlugin({ currentAccount }),
-      spotlightPlugin(),
-      weatherPlugin({ locate }),
-      locationPlugin({ locate }),
-      workspacePlugin(options.workspaceTools),
-      ...(options.plugins ?? []),
-    ],
-  });
-  // The tool set closes the document store itself.
-  closing.replace("documents", () => toolSet.close());
-
-  const { tasks, isDamaged } = openTasks(dataDir, key);
-  closing.last("tasks", () => tasks.close());
-
   const search = new SearchService({
     indexPath: join(dataDir, "search.db"),
     key,
@@ -150,8 +129,40 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     search.close();
   });
 
-  const registry = new ToolRegistry(toolSet.tools);
-  const events = new EventHub();
+  const registry = new ToolRegistry();
+  const events = new EventHub({ beforeDocsChanged: () => extensions.sweep() });
+  const extensions = new Extensions({
+    documents: store,
+    registry,
+    search,
+    dataDir,
+    isShared: options.isShared,
+    confirmGrant: options.confirmGrant,
+    docsChanged: () => events.emit({ type: "docs-changed" }),
+  });
+  closing.first("scripts", () => extensions.close());
+
+  const toolSet = await createToolSet({
+    store,
+    builtinSearchTool: false,
+    plugins: [
+      timerPlugin({ currentAccount }),
+      alarmPlugin({ currentAccount }),
+      spotlightPlugin(),
+      weatherPlugin({ locate }),
+      locationPlugin({ locate }),
+      workspacePlugin(options.workspaceTools),
+      ...extensions.plugins(),
+      ...(options.plugins ?? []),
+    ],
+  });
+  // The tool set closes the document store itself.
+  closing.replace("documents", () => toolSet.close());
+  for (const tool of toolSet.tools) registry.register(tool);
+
+  const { tasks, isDamaged } = openTasks(dataDir, key);
+  closing.last("tasks", () => tasks.close());
+
   const grants = new GrantQuestions(events);
   const chat = new ChatRuns({
     events,
@@ -170,13 +181,18 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   for (const tool of settingsTools(settings)) registry.register(tool);
   await startSearch({ search, documents: store, tasks, registry, settings, account });
 
+  extensions.start(toolSet);
+
   const stops: (() => void)[] = [];
   closing.first("background", () => stops.forEach((stop) => stop()));
   startBackground(
-    { documents: store, registry, settings, chat, events, account, fireEffects },
+    { documents: store, registry, settings, chat, events, account, fireEffects, extensions },
     (stop) => stops.push(stop),
   );
-  closing.first("grants", () => grants.refuseAll());
+  closing.first("grants", () => {
+    extensions.stopAsking();
+    grants.refuseAll();
+  });
   connections.reconnectSaved().catch((error: unknown) => {
     console.error("[backend] MCP reconnect failed:", error);
   });
@@ -199,7 +215,17 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   const warning = [isLost && DOCUMENTS_LOST, isDamaged && TASKS_SET_ASIDE]
     .filter(Boolean)
     .join(" ");
-  return { events, grants, chat, documents, connections, store, toolSet, closing, warning };
+  return {
+    events,
+    grants,
+    chat,
+    documents,
+    connections,
+    extensions,
+    store,
+    closing,
+    warning,
+  };
 }
 
 function buildConnections(

@@ -1,11 +1,12 @@
-// What runs in an open workspace without anybody asking: jobs, timers, alarms and
-// repeating to-dos. All of it is armed from the documents again at each start.
+// What runs in an open workspace without anybody asking: jobs, timers, alarms,
+// hooks of plugins and repeating to-dos. All of it is armed from the documents again at each start.
 
 import type { Document } from "../../../shared/documents.ts";
 import { jobRunId } from "../../../shared/jobs.ts";
 import { ringsFor } from "../../../shared/ring.ts";
 import type { ToolRegistry } from "../../tools/tool-registry.ts";
 import { AlarmWatcher } from "../../dispatch/alarm-watcher.ts";
+import { startChangeHookDispatcher } from "../../dispatch/change-hooks.ts";
 import { JobScheduler } from "../../dispatch/job-scheduler.ts";
 import { TimerWatcher } from "../../dispatch/timer-watcher.ts";
 import type { DocumentStore } from "../../documents/document-store.ts";
@@ -14,6 +15,7 @@ import { startRecurringTodos } from "../../plugins/todo-series.ts";
 import type { SettingsStore } from "../../workspaces/settings-store.ts";
 import type { ChatRuns } from "./chat-runs.ts";
 import type { EventHub } from "./event-hub.ts";
+import type { Extensions } from "./extensions.ts";
 import type { BackendOptions } from "./types.ts";
 
 export interface BackgroundSetup {
@@ -24,12 +26,16 @@ export interface BackgroundSetup {
   events: EventHub;
   account: BackendOptions["accountManager"];
   fireEffects: BackendOptions["fireEffects"];
+  extensions: Pick<Extensions, "changeHooks" | "hookReady" | "runHook">;
 }
 
 /** Hands over the way to stop each part as soon as it runs, so a later failure leaves none behind. */
 export function startBackground(setup: BackgroundSetup, started: (stop: () => void) => void): void {
-  const { documents, settings, chat, events, account, fireEffects } = setup;
+  const { documents, settings, chat, events, account, fireEffects, extensions } = setup;
   const docsChanged = () => events.emit({ type: "docs-changed" });
+
+  const runHook = (pluginId: string, hook: string, params: object) =>
+    extensions.runHook(pluginId, hook, params);
 
   const scheduler = new JobScheduler({
     store: documents,
@@ -39,8 +45,8 @@ export function startBackground(setup: BackgroundSetup, started: (stop: () => vo
       if (status === "failed") throw new Error(error ?? "the run failed");
     },
     runScript: (name, params) => runScript(setup.registry, name, params),
-    runHook: () => Promise.reject(new Error(NO_DATA_PLUGINS)),
-    hookReady: () => false,
+    runHook,
+    hookReady: (pluginId, hook) => extensions.hookReady(pluginId, hook),
     fireEffects,
     onFired: docsChanged,
   });
@@ -61,12 +67,20 @@ export function startBackground(setup: BackgroundSetup, started: (stop: () => vo
   started(() => alarms.stop());
   alarms.start();
 
+  started(
+    startChangeHookDispatcher({
+      store: documents,
+      hooks: () => extensions.changeHooks(),
+      runHook,
+      onError: (pluginId, hook, message) =>
+        console.error(`[backend] hook ${pluginId}#${hook}: ${message}`),
+      onDispatched: docsChanged,
+    }),
+  );
   started(startRecurringTodos(documents, { remoteWrites: account.remoteWrites }));
   started(events.follow(documents));
   started(settings.onUpdate(() => events.emit({ type: "settings-changed" })));
 }
-
-const NO_DATA_PLUGINS = "this installation runs no data plugins";
 
 async function runScript(registry: ToolRegistry, name: string, params: unknown): Promise<unknown> {
   const tool = registry.get("script_run");

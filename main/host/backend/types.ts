@@ -42,6 +42,8 @@ export interface BackendOptions {
   workspaceTools: WorkspaceToolsHost;
   /** Added after the built-in plugins. */
   plugins?: PluginDefinition[];
+  /** Whether other people write into the workspace; it can change while it is open. */
+  isShared: () => boolean;
   confirmGrant: (request: GrantRequest) => Promise<boolean>;
   fireEffects: (effects: readonly string[], document: Document) => void;
 }

@@ -1,0 +1,385 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { Document } from "../../../shared/documents.ts";
+import type { GrantRequest } from "../../../shared/grants.ts";
+import { startModelServer, type ModelServer } from "../../../tests/stand-ins/model-server.ts";
+import { backendOptions } from "../../../tests/stand-ins/workspace.ts";
+import { VELMORA_SERVER_URL } from "../../../shared/server-address.ts";
+import { SettingsStore } from "../../workspaces/settings-store.ts";
+import { DesktopBackend } from "./backend.ts";
+
+let folder: string;
+let server: ModelServer;
+let backend: DesktopBackend;
+let asked: GrantRequest[];
+let answer: (request: GrantRequest) => boolean | Promise<boolean>;
+let isShared: boolean;
+let rung: string[];
+let calls = 0;
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), "extensions-"));
+  server = await startModelServer();
+  asked = [];
+  rung = [];
+  answer = () => true;
+  isShared = false;
+  await open();
+});
+
+afterEach(async () => {
+  await backend.close();
+  await server.close();
+  rmSync(folder, { recursive: true });
+});
+
+async function open() {
+  const settings = new SettingsStore(join(folder, "settings.json"), VELMORA_SERVER_URL);
+  settings.update({
+    servers: [{ id: "own", name: "Own", url: server.url, models: [] }],
+    activeModel: { serverId: "own", modelId: "stand-in" },
+    autoContext: false,
+  });
+  backend = await DesktopBackend.create(
+    backendOptions(folder, {
+      settings,
+      isShared: () => isShared,
+      confirmGrant: async (request) => {
+        asked.push(request);
+        return answer(request);
+      },
+      fireEffects: (effects) => void rung.push(...effects),
+    }),
+  );
+}
+
+/** What the assistant gets when it calls a tool. */
+async function call(name: string, input: object = {}): Promise<any> {
+  const text = `Call ${++calls}.`;
+  server.reply({ when: text, calls: [{ name, arguments: input }] });
+  const { id } = await backend.chat.send({ text });
+  const { content } = backend.chat.transcript(id).messages.find(({ role }) => role === "tool")!;
+  try {
+    return JSON.parse(content!);
+  } catch {
+    return content;
+  }
+}
+
+async function offeredTools(): Promise<string[]> {
+  server.reply({ text: "Hello" });
+  await backend.chat.send({ text: "Hello" });
+  return server.requests.at(-1)!.tools!.map((tool) => tool.function.name);
+}
+
+const report = {
+  name: "report",
+  description: "Counts notes",
+  source: 'const notes: any[] = await tools.store_list({ type: "note" });\nreturn notes.length;',
+  grant: { doc_types: ["note"] },
+};
+
+const habits = {
+  manifest: {
+    id: "habits",
+    name: "Habits",
+    version: "1",
+    description: "Keeps habits",
+    docTypes: [{ type: "habit" }],
+    tools: [
+      {
+        name: "habit_add",
+        description: "Adds a habit",
+        inputSchema: {
+          type: "object",
+          properties: { title: { type: "string" } },
+          required: ["title"],
+        },
+      },
+    ],
+    ui: {
+      views: [
+        {
+          id: "habits",
+          docType: "habit",
+          label: "Habits",
+          icon: "✅",
+          widget: {
+            components: [
+              { kind: "stat", source: { docType: "habit" }, aggregate: "count", label: "Habits" },
+            ],
+          },
+          view: { components: [{ kind: "list", source: { docType: "habit" } }] },
+        },
+      ],
+    },
+  },
+  impls: {
+    habit_add: {
+      source: 'return (await tools.store_create({ type: "habit", title: params.title })).id',
+    },
+    tick: { source: 'await tools.store_create({ type: "habit", title: "ticked" })' },
+    follow: {
+      source:
+        'await tools.store_create({ type: "habit", title: `${params.kind} ${params.title}` })',
+    },
+  },
+  hooks: {
+    timers: [{ impl: "tick", everySeconds: 0.2, effects: ["sound"] }],
+    onChange: [{ impl: "follow", docTypes: ["note"] }],
+  },
+  grant: { doc_types: ["habit"], effects: ["sound"] },
+};
+const titles = (type: string) => backend.documents.list({ type }).map(({ title }) => title);
+
+test("a script is checked, allowed by the user, and then a tool like any other", async () => {
+  const broken = await call("script_save", { ...report, source: "return notes" });
+  expect(broken).toEqual({ saved: false, problems: [expect.stringContaining("line 1: ")] });
+  answer = () => false;
+  expect(await call("script_save", report)).toEqual({
+    error:
+      'tool failed (permanent): user declined the capability grant for "report" (documents of type note)',
+  });
+  expect(titles("script")).toEqual([]);
+
+  answer = () => true;
+  expect(await call("script_save", report)).toMatchObject({
+    saved: true,
+    name: "report",
+    version: 1,
+  });
+  expect(asked).toHaveLength(2);
+  expect(await offeredTools()).toContain("script__report");
+  backend.documents.create({ type: "note", title: "One" });
+  expect(await call("script__report")).toBe(1);
+  expect(await call("script_run", { name: "Report" })).toEqual({ ok: true, result: 1 });
+  expect(await call("script_list")).toMatchObject({ scripts: [{ name: "report", version: 1 }] });
+});
+
+test("a saved script keeps its history, and only more reach asks again", async () => {
+  await call("script_save", report);
+  await call("script_save", { ...report, source: "return 2", grant: {} });
+  expect(asked).toHaveLength(1);
+  expect(await call("script__report")).toBe(2);
+  expect(await call("script_rollback", { name: "report", version: 1 })).toMatchObject({
+    version: 3,
+  });
+  expect(asked).toHaveLength(2);
+  expect(await call("script_get", { name: "report" })).toMatchObject({
+    source: report.source,
+    runs: 1,
+    versions: [{ version: 1 }, { version: 2 }, { version: 3, note: "rollback to v1" }],
+  });
+  expect(await call("script_rollback", { name: "report", version: 9 })).toHaveProperty(
+    "error",
+    expect.stringContaining('script "report" has no version 9 (kept: 1, 2, 3)'),
+  );
+  await call("script_delete", { name: "report" });
+  expect(await offeredTools()).not.toContain("script__report");
+});
+
+test("saves of one name wait for each other, and a run meanwhile is counted", async () => {
+  await call("script_save", { ...report, grant: {}, source: "return 0" });
+  let decide = (_: boolean) => {};
+  answer = () => new Promise((resolve) => (decide = resolve));
+  const both = [
+    call("script_save", { ...report, note: "a" }),
+    call("script_save", { ...report, name: "REPORT", note: "b" }),
+  ];
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  expect(await call("script_run", { name: "report" })).toMatchObject({ result: 0 });
+  decide(true);
+  await Promise.all(both);
+  expect(await call("script_get", { name: "report" })).toMatchObject({ version: 3, runs: 1 });
+  expect(titles("script")).toEqual(["report"]);
+});
+
+test("a grant that was widened in the document alone allows nothing", async () => {
+  await call("script_save", { ...report, grant: {}, source: "return 0" });
+  const [script] = backend.documents.list({ type: "script" });
+  const grant = { tools: ["note_create"], docTypes: [], network: [] };
+  backend.documents.update(script!.id, { data: { ...script!.data, grant } });
+  const reason = expect.stringContaining(
+    'script "report" has unapproved capabilities (tool note_create)',
+  );
+  expect(await call("script_run", { name: "report" })).toEqual({ error: reason });
+  expect(await call("script__report")).toEqual({ error: reason });
+});
+
+test("a plugin brings its tool, its screen, its search and its hooks, and takes them along", async () => {
+  expect(await call("plugin_install", habits)).toMatchObject({
+    installed: true,
+    version: 1,
+    tools: ["habit_add"],
+  });
+  expect(asked).toMatchObject([
+    {
+      scriptName: "habits",
+      expansions: ["documents of type habit", "effect sound"],
+      review: {
+        kind: "plugin",
+        hooks: ["timer tick (every 0.2s) [sound]", "on-change follow (note)"],
+        views: ["Habits"],
+        docTypes: ["habit"],
+      },
+    },
+  ]);
+  await call("habit_add", { title: "Run" });
+  expect(backend.extensions.uiViews()).toContainEqual(
+    expect.objectContaining({ id: "habits", pluginId: "habits" }),
+  );
+  expect(await call("search", { query: "Run", scope: "habits" })).toMatchObject({
+    results: [{ title: "Run" }],
+  });
+  backend.documents.create({ type: "note", title: "Tea" });
+  await vi.waitFor(() =>
+    expect(titles("habit")).toEqual(expect.arrayContaining(["Run", "ticked", "create Tea"])),
+  );
+  expect(rung).toContain("sound");
+
+  const rows = await backend.extensions.pluginSetEnabled("habits", false);
+  expect(rows).toMatchObject([
+    {
+      id: "habits",
+      enabled: false,
+      hooks: [{ name: "tick", detail: "timer every 0.2s [sound]" }, { name: "follow" }],
+    },
+  ]);
+  expect(await offeredTools()).not.toContain("habit_add");
+  expect(titles("job")).toEqual([]);
+  expect(backend.extensions.uiViews().some(({ id }) => id === "habits")).toBe(false);
+
+  await backend.extensions.pluginSetEnabled("habits", true);
+  expect(
+    backend.extensions.pluginSetCapability({
+      id: "habits",
+      kind: "hook",
+      name: "tick",
+      disabled: true,
+    }),
+  ).toMatchObject([{ hooks: [{ disabled: true }, { disabled: false }] }]);
+  expect(titles("job")).toEqual([]);
+  expect(() =>
+    backend.extensions.pluginSetCapability({
+      id: "habits",
+      kind: "tool",
+      name: "x",
+      disabled: true,
+    }),
+  ).toThrow('plugin habits has no tool "x"');
+  expect(await backend.extensions.pluginRollback("habits", 1)).toMatchObject([{ version: 2 }]);
+  expect(await backend.extensions.pluginUninstall("habits")).toEqual([]);
+  expect(titles("habit")).toContain("Run");
+});
+
+const clashes = [
+  { name: "note_create", problem: "tool name note_create is already taken" },
+  { name: "load_tools", problem: "tool name load_tools is already taken" },
+  { name: "mcp__files__read", problem: "tool name mcp__files__read may not begin with mcp__" },
+  { name: "script__report", problem: "tool name script__report may not begin with script_" },
+];
+for (const { name, problem } of clashes) {
+  test(`a plugin cannot take the name ${name}, not even by way of another device`, async () => {
+    const manifest = { ...habits.manifest, tools: [{ ...habits.manifest.tools[0]!, name }] };
+    const impls = { [name]: habits.impls.habit_add };
+    expect(
+      await call("plugin_install", { manifest, impls, grant: { doc_types: ["habit"] } }),
+    ).toMatchObject({ installed: false, problems: [problem] });
+
+    await call("plugin_install", {
+      ...habits,
+      hooks: undefined,
+      impls: { habit_add: habits.impls.habit_add },
+    });
+    const before = await offeredTools();
+    const [plugin] = backend.documents.list({ type: "plugin" });
+    backend.documents.update(plugin!.id, { data: { ...plugin!.data, manifest, impls } });
+    expect(await offeredTools()).toEqual(before.filter((tool) => tool !== "habit_add"));
+    server.reply({ text: "Still here" });
+    expect(await backend.chat.send({ text: "Hello?" })).toMatchObject({ status: "completed" });
+  });
+}
+
+test("a plugin of the wrong shape is told everything that is wrong", async () => {
+  const { problems } = await call("plugin_install", {
+    manifest: {
+      id: "Bad",
+      name: "Bad",
+      version: "1",
+      docTypes: [{ type: "note" }, { type: "plugin" }],
+      tools: [],
+    },
+    impls: { lost: { source: "" } },
+    hooks: {
+      timers: [
+        { impl: "a" },
+        { impl: "b", everySeconds: 0 },
+        { impl: "c", at: "soon", effects: ["sound"] },
+      ],
+    },
+  });
+  expect(problems).toEqual([
+    "plugin id must match ^[a-z0-9][a-z0-9-]{0,31}$",
+    "docType note is already owned by another plugin",
+    "docType plugin is reserved",
+    "timer hook a needs at (ISO-8601) and/or everySeconds",
+    "timer hook b: everySeconds must be positive",
+    "timer hook c: at must be ISO-8601",
+    "timer hook c declares effect sound outside the plugin grant",
+    'impl "lost" is neither a declared tool nor a hook',
+  ]);
+  expect(await call("plugin_install", {})).toMatchObject({
+    installed: false,
+    problems: [expect.stringContaining("manifest validation failed: ")],
+  });
+});
+
+test("what came with a shared workspace does nothing until this user says yes", async () => {
+  await call("script_save", report);
+  await call("plugin_install", habits);
+  const saved = ["script", "plugin"].flatMap((type) => backend.documents.list({ type }));
+  await backend.close();
+  rmSync(folder, { recursive: true });
+
+  // The same documents arrive by sync, approved by somebody else.
+  isShared = true;
+  asked = [];
+  const answers: ((allowed: boolean) => void)[] = [];
+  answer = () => new Promise((resolve) => answers.push(resolve));
+  await open();
+  for (const { id, type, title, data } of saved as Document[])
+    backend.documents.create({ id, type, title, data });
+  backend.documents.create({ type: "note", title: "Tea" });
+
+  expect(asked.map(({ scriptName, expansions }) => [scriptName, expansions[0]])).toEqual([
+    ["report", "run on this device"],
+    ["habits", "run on this device"],
+  ]);
+  const offered = await offeredTools();
+  expect(offered).not.toContain("script__report");
+  expect(offered).not.toContain("habit_add");
+  expect(backend.extensions.uiViews().some(({ id }) => id === "habits")).toBe(false);
+  expect(backend.extensions.pluginsList()).toMatchObject([{ unapproved: true }]);
+  expect(await call("script_run", { name: "report" })).toHaveProperty(
+    "error",
+    expect.stringContaining("has not allowed it on this device"),
+  );
+  expect(titles("habit")).toEqual([]);
+
+  answers[0]!(true);
+  answers[1]!(false);
+  await vi.waitFor(async () => expect(await offeredTools()).toContain("script__report"));
+  expect(await offeredTools()).not.toContain("habit_add");
+
+  // The answers outlive the workspace's being open; other code is another question.
+  await backend.close();
+  await open();
+  expect(asked).toHaveLength(2);
+  expect(await offeredTools()).toContain("script__report");
+  const [script] = backend.documents.list({ type: "script" });
+  backend.documents.update(script!.id, { data: { ...script!.data, source: "return 'other'" } });
+  expect(asked).toHaveLength(3);
+  expect(await offeredTools()).not.toContain("script__report");
+});

@@ -1,0 +1,283 @@
+// Saved scripts and data plugins in an open workspace. Both are documents, which a tool,
+// a screen or another device may change at any time; what they add to the application
+// (tools, screens, search scopes, hooks) follows whenever documents have changed.
+
+import { join } from "node:path";
+import type { CapabilityToggle, PluginRow } from "../../../shared/grants.ts";
+import type { HostedUiView } from "../../../shared/ui-views.ts";
+import type { DocumentStore } from "../../documents/document-store.ts";
+import { errorText } from "../../lib/errors.ts";
+import { PermanentError } from "../../lib/retry.ts";
+import type { ToolSet } from "../../plugins/tool-set.ts";
+import { ExtensionTrust } from "../../sandbox/extension-trust.ts";
+import { PLUGIN_TYPE, SCRIPT_TYPE, unapproved } from "../../sandbox/grants.ts";
+import { sweepHookJobs } from "../../sandbox/hook-jobs.ts";
+import {
+  dataPluginChangeHooks,
+  dataPluginSearchScopes,
+  dataPluginTools,
+  dataPluginViews,
+  installedPlugins,
+  pluginRow,
+  readyHook,
+  requirePlugin,
+  runDataPluginHook,
+} from "../../sandbox/installed-plugins.ts";
+import { createDataPluginValidator } from "../../sandbox/plugin-validator.ts";
+import {
+  pluginsPlugin,
+  reviewOf,
+  setPluginCapabilityDisabled,
+} from "../../sandbox/plugins-plugin.ts";
+import { QuickJsSandbox } from "../../sandbox/quickjs-sandbox.ts";
+import {
+  nodeFetch,
+  rateLimitedFetch,
+  SANDBOX_FETCH_PER_MINUTE,
+} from "../../sandbox/sandbox-fetch.ts";
+import { savedScripts, savedScriptTools, type StoredCode } from "../../sandbox/saved-scripts.ts";
+import { ScriptChecker } from "../../sandbox/script-checker.ts";
+import { ScriptRunner } from "../../sandbox/script-runner.ts";
+import { createScriptValidator } from "../../sandbox/script-validator.ts";
+import { scriptsPlugin } from "../../sandbox/scripts-plugin.ts";
+import type { SearchService } from "../../search/search-service.ts";
+import type { PluginDefinition } from "../../tools/plugin-host.ts";
+import type { ToolDefinition, ToolRegistry } from "../../tools/tool-registry.ts";
+import { LOAD_TOOLS_NAME } from "./deferred-tools.ts";
+import type { BackendOptions } from "./types.ts";
+
+/** Every run adds these to the tools it finds, and fails on a second one of the name. */
+const TOOLS_OF_A_RUN = [LOAD_TOOLS_NAME, "expand_result", "chat_history"];
+
+export interface ExtensionsOptions {
+  documents: DocumentStore;
+  registry: ToolRegistry;
+  search: Pick<SearchService, "defineScope" | "listScopes" | "removeScope">;
+  dataDir: string;
+  isShared: () => boolean;
+  confirmGrant: BackendOptions["confirmGrant"];
+  docsChanged: () => void;
+}
+
+export class Extensions {
+  readonly #options: ExtensionsOptions;
+  readonly #engine = new QuickJsSandbox();
+  readonly #checker = new ScriptChecker();
+  readonly #trust: ExtensionTrust;
+  readonly #code: StoredCode;
+  #builtIn: Pick<ToolSet, "docTypes" | "uiViews"> = { docTypes: [], uiViews: [] };
+  #tools: ToolDefinition[] = [];
+  #scopes = new Set<string>();
+  #changeHooks: ReturnType<typeof dataPluginChangeHooks> | undefined;
+  /** Nothing is to follow before the start. */
+  #isOutdated = false;
+  #unsubscribe = () => {};
+  #closed = false;
+
+  constructor(options: ExtensionsOptions) {
+    const { documents: store, registry, dataDir, isShared, confirmGrant, docsChanged } = options;
+    this.#options = options;
+    this.#trust = new ExtensionTrust({
+      file: join(dataDir, "allowed-extensions.json"),
+      isShared,
+      confirm: confirmGrant,
+      onAllowed: () => {
+        this.#outdate();
+        docsChanged();
+      },
+    });
+    const runner = new ScriptRunner({
+      engine: this.#engine,
+      store,
+      async executeTool(name, input) {
+        const tool = registry.get(name);
+        if (!tool) throw new PermanentError(`granted tool "${name}" is not available`);
+        return tool.execute(input, { taskId: "script-run", callId: `script-${name}` });
+      },
+      fetchImpl: rateLimitedFetch(nodeFetch, { perMinute: SANDBOX_FETCH_PER_MINUTE }),
+    });
+    this.#code = { store, runner, isTrusted: this.#trust.isTrusted };
+  }
+
+  /** The tools by which the assistant manages scripts and plugins. */
+  plugins(): PluginDefinition[] {
+    const { registry, confirmGrant } = this.#options;
+    const validateScript = createScriptValidator({
+      engine: this.#engine,
+      check: this.#checker.check,
+      lookupTool: (name) => registry.get(name),
+    });
+    const shared = {
+      confirmGrant,
+      isTrusted: this.#trust.isTrusted,
+      onSaved: this.#trust.allow.bind(this.#trust),
+    };
+    return [
+      scriptsPlugin({ ...shared, runner: this.#code.runner, validate: validateScript }),
+      pluginsPlugin({
+        ...shared,
+        validate: createDataPluginValidator({
+          validateScript,
+          isToolNameTaken: (name, pluginId) => this.#isTaken(name, pluginId),
+          reservedDocTypes: () => this.#builtIn.docTypes,
+          reservedViewIds: () => this.#builtIn.uiViews.map(({ id }) => id),
+        }),
+      }),
+    ];
+  }
+
+  /** Once the application's own tools are registered: none of them may be replaced. */
+  start(builtIn: Pick<ToolSet, "docTypes" | "uiViews">): void {
+    this.#builtIn = builtIn;
+    this.#unsubscribe = this.#options.documents.onChange(({ docType }) => {
+      if (docType === SCRIPT_TYPE || docType === PLUGIN_TYPE) this.#outdate();
+    });
+    this.#outdate();
+    this.sweep();
+  }
+
+  /** Brings tools, scopes and jobs in line with the documents; does nothing when they are. */
+  sweep(): void {
+    if (!this.#isOutdated || this.#closed) return;
+    this.#isOutdated = false;
+    const { documents } = this.#options;
+    this.#settleTrust();
+    this.#replaceTools([...savedScriptTools(this.#code), ...dataPluginTools(this.#code)]);
+    this.#replaceScopes();
+    sweepHookJobs(documents);
+  }
+
+  uiViews(): HostedUiView[] {
+    return [...this.#builtIn.uiViews, ...dataPluginViews(this.#code)];
+  }
+
+  /** Asked at every change of any document. */
+  changeHooks() {
+    this.#changeHooks ??= dataPluginChangeHooks(this.#code);
+    return this.#changeHooks;
+  }
+
+  runHook(pluginId: string, hook: string, params: unknown): Promise<unknown> {
+    return runDataPluginHook(this.#code, pluginId, hook, params);
+  }
+
+  hookReady(pluginId: string, hook: string): boolean {
+    try {
+      readyHook(this.#code, pluginId, hook);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  pluginsList(): PluginRow[] {
+    return installedPlugins(this.#options.documents).map((plugin) =>
+      pluginRow(plugin, this.#trust.isTrusted),
+    );
+  }
+
+  async pluginSetEnabled(id: string, enabled: boolean): Promise<PluginRow[]> {
+    // Whoever switches on what they once declined wants to be asked again.
+    if (enabled) this.#trust.forget(requirePlugin(this.#options.documents, id));
+    await this.#runPluginTool("plugin_set_enabled", { id, enabled });
+    return this.pluginsList();
+  }
+
+  pluginSetCapability({ id, ...capability }: CapabilityToggle): PluginRow[] {
+    setPluginCapabilityDisabled(this.#options.documents, id, capability);
+    this.#options.docsChanged();
+    return this.pluginsList();
+  }
+
+  async pluginRollback(id: string, version: number): Promise<PluginRow[]> {
+    const result = await this.#runPluginTool("plugin_rollback", { id, version });
+    const { installed, problems = [] } = result as { installed?: boolean; problems?: string[] };
+    if (installed === false) throw new Error(`rollback failed validation: ${problems.join("; ")}`);
+    return this.pluginsList();
+  }
+
+  async pluginUninstall(id: string): Promise<PluginRow[]> {
+    await this.#runPluginTool("plugin_uninstall", { id });
+    return this.pluginsList();
+  }
+
+  /** Before open questions are refused: that refusal is not the user's. */
+  stopAsking(): void {
+    this.#closed = true;
+    this.#trust.close();
+  }
+
+  async close(): Promise<void> {
+    this.stopAsking();
+    this.#unsubscribe();
+    await Promise.all([this.#engine.close(), this.#checker.close()]);
+  }
+
+  async #runPluginTool(name: string, input: unknown): Promise<unknown> {
+    const tool = this.#options.registry.get(name);
+    if (!tool) throw new Error(`tool ${name} is not available`);
+    const result = await tool.execute(input, { taskId: "plugin-panel", callId: name });
+    this.#options.docsChanged();
+    return result;
+  }
+
+  #outdate(): void {
+    this.#isOutdated = true;
+    this.#changeHooks = undefined;
+  }
+
+  #isTaken(name: string, pluginId: string): boolean {
+    const holder = this.#options.registry.get(name);
+    if (TOOLS_OF_A_RUN.includes(name)) return true;
+    return holder !== undefined && !(this.#tools.includes(holder) && holder.pluginId === pluginId);
+  }
+
+  /** Everything in a workspace of one's own is one's own; what others bring is asked about. */
+  #settleTrust(): void {
+    const { documents, isShared } = this.#options;
+    const scripts = savedScripts(documents);
+    const plugins = installedPlugins(documents);
+    if (!isShared()) return this.#trust.allow(...scripts, ...plugins);
+
+    const ask = (asked: Promise<void>) =>
+      void asked.catch((error: unknown) => {
+        console.error(`[backend] asking about an extension failed: ${errorText(error)}`);
+      });
+    for (const script of scripts.filter(({ data }) => unapproved(data).length === 0)) {
+      const { description, grant } = script.data;
+      ask(this.#trust.ask(script, { scriptName: script.title, description, grant }));
+    }
+    for (const plugin of plugins) {
+      const { manifest, hooks, learned, grant, enabled } = plugin.data;
+      if (!enabled || unapproved(plugin.data).length > 0) continue;
+      const review = reviewOf(manifest, hooks, learned);
+      const description = manifest.description ?? "";
+      ask(this.#trust.ask(plugin, { scriptName: manifest.id, description, grant, review }));
+    }
+  }
+
+  #replaceTools(tools: ToolDefinition[]): void {
+    const { registry } = this.#options;
+    // By the definition and not by the name, which may have become somebody else's.
+    for (const tool of this.#tools) {
+      if (registry.get(tool.name) === tool) registry.unregister(tool.name);
+    }
+    this.#tools = [];
+    for (const tool of tools) {
+      if (registry.has(tool.name) || TOOLS_OF_A_RUN.includes(tool.name)) continue;
+      registry.register(tool);
+      this.#tools.push(tool);
+    }
+  }
+
+  #replaceScopes(): void {
+    const { search } = this.#options;
+    for (const name of this.#scopes) search.removeScope(name);
+    this.#scopes.clear();
+    for (const { pluginId, types } of dataPluginSearchScopes(this.#code)) {
+      if (search.listScopes().includes(pluginId)) continue;
+      search.defineScope(pluginId, { types, sources: ["docs"] });
+      this.#scopes.add(pluginId);
+    }
+  }
+}

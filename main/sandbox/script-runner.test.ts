@@ -1,0 +1,44 @@
+import { afterAll, expect, test } from "vitest";
+import { toGrant } from "./grants.ts";
+import { QuickJsSandbox } from "./quickjs-sandbox.ts";
+import { ScriptRunner } from "./script-runner.ts";
+
+const engine = new QuickJsSandbox();
+afterAll(() => engine.close());
+
+test("a script that calls itself comes to an end", async () => {
+  let runs = 0;
+  const grant = toGrant({ tools: ["again"] });
+  const again: () => Promise<unknown> = async () => {
+    runs++;
+    const { result } = await runner.run("again", "return await tools.again()", grant, null);
+    if (!result.ok) throw new Error(result.error.message);
+    return result.value;
+  };
+  const runner = new ScriptRunner({ engine, executeTool: again });
+  await expect(again()).rejects.toThrow("again was called through too many other scripts");
+  expect(runs).toBeLessThan(10);
+});
+
+test("a run tells what it used, and a grant that nobody can give runs nothing", async () => {
+  const runner = new ScriptRunner({ engine, executeTool: async () => 1 });
+  const run = (grant: object) =>
+    runner.run(
+      "s",
+      "await tools.a(); await tools.fetch({ url: 'https://b.example' })",
+      toGrant(grant),
+      null,
+    );
+  const { result, audit } = await run({ tools: ["a"], network: ["a.example"] });
+  expect(result).toMatchObject({ ok: false, error: { kind: "host-call", permanent: true } });
+  expect(audit).toMatchObject([
+    { kind: "tool", name: "a", ok: true },
+    {
+      kind: "denied",
+      name: "fetch",
+      detail: "host b.example is not on the network allowlist",
+      ok: false,
+    },
+  ]);
+  await expect(run({ tools: ["script_run"] })).rejects.toThrow("grants may not include");
+});
