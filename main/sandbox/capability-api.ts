@@ -113,7 +113,7 @@ function writableFields({ title, body, data, tags, space }: Fields): DocumentPat
   check(isAbsent(data) || (typeof data === "object" && !Array.isArray(data)), "data", "an object");
   const isText = (tag: unknown) => typeof tag === "string";
   check(isAbsent(tags) || (Array.isArray(tags) && tags.every(isText)), "tags", "a list of texts");
-  return present({ title, body, data, tags, space }) as DocumentPatch;
+  return present({ title, body, data, tags, space });
 }
 
 function isAbsent(value: unknown): boolean {

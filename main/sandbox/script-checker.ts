@@ -44,10 +44,10 @@ export class ScriptChecker {
     try {
       thread.ref();
       thread.postMessage({ source, globalsDts });
-      const [checked] = await once(thread, "message", { signal: AbortSignal.any([late, closing]) });
+      const answer = await once(thread, "message", { signal: AbortSignal.any([late, closing]) });
       thread.unref();
       this.#idleTimer = setTimeout(() => void this.#end(), IDLE_MS).unref();
-      return checked as CheckedScript;
+      return answer[0] as CheckedScript;
     } catch (error) {
       await this.#end();
       closing.throwIfAborted();

@@ -24,7 +24,7 @@ const tools: Record<string, Partial<ToolDefinition>> = {
 const validate = createScriptValidator({
   engine,
   check: checker.check,
-  lookupTool: (name) => tools[name] as ToolDefinition,
+  lookupTool: (name) => tools[name],
 });
 
 const draft = (source: string, grant: object = {}, paramsSchema = {}) =>

@@ -3,7 +3,7 @@
 // script can name any. It is large and slow to load, so it has a thread of its own
 // (type-check-thread.ts).
 
-import { dirname } from "node:path";
+import { basename, dirname } from "node:path";
 import ts from "typescript";
 
 const SCRIPT_FILE = "/script.ts";
@@ -41,28 +41,25 @@ function typecheck(source: string, globalsDts: string): string[] {
     [SCRIPT_FILE, WRAPPER_PREFIX + source + WRAPPER_SUFFIX],
     [GLOBALS_FILE, globalsDts],
   ]);
-  const host = ts.createCompilerHost(COMPILER_OPTIONS);
-  const libraryFolder = dirname(host.getDefaultLibFileName(COMPILER_OPTIONS));
+  const system = ts.createCompilerHost(COMPILER_OPTIONS);
+  const libraryFolder = dirname(system.getDefaultLibFileName(COMPILER_OPTIONS));
   const isLibrary = (file: string) =>
-    dirname(file) === libraryFolder &&
-    /^lib\.[\w.]+\.d\.ts$/.test(file.slice(libraryFolder.length + 1));
-  const { getSourceFile, fileExists, readFile } = host;
-
-  Object.assign(host, {
-    fileExists: (file) => files.has(file) || (isLibrary(file) && fileExists.call(host, file)),
-    readFile: (file) =>
-      files.get(file) ?? (isLibrary(file) ? readFile.call(host, file) : undefined),
+    dirname(file) === libraryFolder && /^lib\.[\w.]+\.d\.ts$/.test(basename(file));
+  const host: ts.CompilerHost = {
+    ...system,
+    fileExists: (file) => files.has(file) || (isLibrary(file) && system.fileExists(file)),
+    readFile: (file) => files.get(file) ?? (isLibrary(file) ? system.readFile(file) : undefined),
     directoryExists: () => false,
     getDirectories: () => [],
     getSourceFile(file, options) {
       const text = files.get(file);
       if (text !== undefined) return ts.createSourceFile(file, text, options);
       if (!isLibrary(file)) return undefined;
-      if (!libCache.has(file)) libCache.set(file, getSourceFile.call(host, file, options));
+      if (!libCache.has(file)) libCache.set(file, system.getSourceFile(file, options));
       return libCache.get(file);
     },
     writeFile: () => {},
-  } satisfies Partial<ts.CompilerHost>);
+  };
 
   const program = ts.createProgram([GLOBALS_FILE, SCRIPT_FILE], COMPILER_OPTIONS, host);
   return ts.getPreEmitDiagnostics(program).map(({ messageText, file, start }) => {

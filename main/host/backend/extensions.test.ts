@@ -349,7 +349,7 @@ test("what came with a shared workspace does nothing until this user says yes", 
   const answers: ((allowed: boolean) => void)[] = [];
   answer = () => new Promise((resolve) => answers.push(resolve));
   await open();
-  for (const { id, type, title, data } of saved as Document[])
+  for (const { id, type, title, data } of saved)
     backend.documents.create({ id, type, title, data });
   backend.documents.create({ type: "note", title: "Tea" });
 
