@@ -158,7 +158,7 @@ beforeAll(async () => {
     let text = "";
     request
       .on("data", (piece) => (text += piece))
-      .on("end", () => response.end(`${request.method} ${request.headers["x-a"]} ${text}`));
+      .on("end", () => response.end(`${request.method} ${String(request.headers["x-a"])} ${text}`));
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;

@@ -210,7 +210,7 @@ async function installPlugin(
   const grant = toGrant(input.grant);
   assertPluginGrantAllowed(grant);
   const manifest = input.manifest as PluginManifest;
-  const hooks = (input.hooks ?? undefined);
+  const hooks = input.hooks ?? undefined;
   const candidate = {
     manifest,
     impls: (input.impls ?? {}) as Record<string, { source: string }>,

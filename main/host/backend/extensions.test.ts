@@ -2,7 +2,6 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { Document } from "../../../shared/documents.ts";
 import type { GrantRequest } from "../../../shared/grants.ts";
 import { startModelServer, type ModelServer } from "../../../tests/stand-ins/model-server.ts";
 import { backendOptions } from "../../../tests/stand-ins/workspace.ts";
@@ -56,7 +55,7 @@ async function open() {
 }
 
 /** What the assistant gets when it calls a tool. */
-async function call(name: string, input: object = {}): Promise<any> {
+async function call(name: string, input: object = {}): Promise<unknown> {
   const text = `Call ${++calls}.`;
   server.reply({ when: text, calls: [{ name, arguments: input }] });
   const { id } = await backend.chat.send({ text });
@@ -303,7 +302,7 @@ for (const { name, problem } of clashes) {
 }
 
 test("a plugin of the wrong shape is told everything that is wrong", async () => {
-  const { problems } = await call("plugin_install", {
+  const refused = await call("plugin_install", {
     manifest: {
       id: "Bad",
       name: "Bad",
@@ -320,7 +319,7 @@ test("a plugin of the wrong shape is told everything that is wrong", async () =>
       ],
     },
   });
-  expect(problems).toEqual([
+  expect(refused).toHaveProperty("problems", [
     "plugin id must match ^[a-z0-9][a-z0-9-]{0,31}$",
     "docType note is already owned by another plugin",
     "docType plugin is reserved",
