@@ -9,6 +9,7 @@ import type { BackgroundPartition, ClosableStore } from "../sharing/workspace-pa
 import { WorkspaceRegistryStore } from "../sharing/workspace-registry-store.ts";
 import { isDamage, type SqlDriver } from "../store/sqlite.ts";
 import { REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
+import { SyncEngine } from "../sync/engine/sync-engine.ts";
 import type { Engine, SyncedStore, SyncEngineOptions } from "../sync/engine/types.ts";
 import type { AccountContext } from "./context.ts";
 import type { PartitionPlan } from "./partition-plan.ts";
@@ -147,9 +148,8 @@ export class PartitionEngines {
   }
 
   #canRun(): boolean {
-    const { session, transport, isClosed, options } = this.#account;
-    const isReady = session?.vaultKeyHex !== undefined && transport !== null && !isClosed;
-    return isReady && options.createEngine !== undefined;
+    const { session, transport, isClosed } = this.#account;
+    return session?.vaultKeyHex !== undefined && transport !== null && !isClosed;
   }
 
   /** A workspace opens also when it cannot sync: its status then says why. */
@@ -167,7 +167,7 @@ export class PartitionEngines {
       onError("open", error);
       return;
     }
-    remoteWrites.follow(undefined);
+    remoteWrites.follow(this.#open.engine);
     parked.drain(this.#open.engine, workspaceId, plan, pendingDb);
     void this.#open.round();
   }
@@ -248,7 +248,7 @@ export class PartitionEngines {
     const { onError, now, timers } = this.#account;
     const { accountId, deviceId, vaultKeyHex } = this.#account.requireSession();
     const { db, ...rest } = options;
-    const engine = this.#account.options.createEngine!({
+    const engine = createEngine({
       ...rest,
       ...(typeof db === "string" ? { dbPath: db } : { db }),
       transport: this.#account.requireTransport(),
@@ -267,6 +267,10 @@ export class PartitionEngines {
     this.#account.parked.takeOver(engine, workspaceId, plan, pendingDb);
     engine.close();
   }
+}
+
+function createEngine(options: SyncEngineOptions): Engine {
+  return new SyncEngine(options) as unknown as Engine;
 }
 
 /** All that a damaged sync database held is read and captured anew. */

@@ -8,7 +8,6 @@ import type { OnError } from "../lib/errors.ts";
 import type { SqlDriver } from "../store/sqlite.ts";
 import type { NoticeSocket } from "./notice-socket.ts";
 import type { SessionTokens } from "../sync/client/account-client.ts";
-import type { Engine, SyncEngineOptions } from "../sync/engine/types.ts";
 import type {
   BackgroundPartition,
   BufferedPartition,
@@ -39,8 +38,6 @@ export interface AccountManagerOptions {
   now?: Clock;
   timers?: Timers;
   random?: () => number;
-  /** Nothing syncs without it. */
-  createEngine?: (options: SyncEngineOptions) => Engine;
   /** Opens the connection for notices. */
   connectSocket?: (url: string, protocols: string[]) => NoticeSocket;
 }

@@ -108,6 +108,10 @@ export class EchoGuard {
     }
   }
 
+  isWriting(id: string): boolean {
+    return this.#expected.has(id);
+  }
+
   takes(id: string): boolean {
     const heard = this.#expected.get(id);
     if (heard === undefined) return false;

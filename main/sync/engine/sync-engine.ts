@@ -29,6 +29,7 @@ export class SyncEngine {
   readonly #chain = new SerialQueue();
   /** Work that a round must not overtake: the sweep, and batches taken over from disk. */
   readonly #ahead = new Set<Promise<unknown>>();
+  readonly #roundListeners = new Set<() => void>();
   #unsubscribe: (() => void) | undefined;
   #cancelRetry: (() => void) | undefined;
   #retryMs = FIRST_RETRY_MS;
@@ -98,6 +99,17 @@ export class SyncEngine {
       bootstrapRequired: strandedFloor > changeCursor,
       strandedFloor,
     };
+  }
+
+  /** Whether the document is being written on behalf of another device just now. */
+  isApplying(docId: string): boolean {
+    return this.#engine.echoes.isWriting(docId);
+  }
+
+  /** What other devices wrote is then whole, or as whole as it gets for now. */
+  onRoundEnd(listener: () => void): () => void {
+    this.#roundListeners.add(listener);
+    return () => void this.#roundListeners.delete(listener);
   }
 
   /** Whether the log holds the document's deletion. */
@@ -197,6 +209,13 @@ export class SyncEngine {
       this.#lastError = failureText(error);
       engine.report("syncNow", error);
       this.#retryLater();
+    }
+    for (const listener of [...this.#roundListeners]) {
+      try {
+        listener();
+      } catch (error) {
+        engine.report("round end", error);
+      }
     }
     debug("sync", () => `${engine.workspaceId} ${JSON.stringify(this.status())}`);
     this.#announceStatus();

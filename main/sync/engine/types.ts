@@ -5,6 +5,7 @@ import type {
   Document,
   DocumentChange,
   DocumentData,
+  RemoteWrites,
   SyncableStore,
 } from "../../../shared/documents.ts";
 import type { OnError } from "../../lib/errors.ts";
@@ -207,7 +208,7 @@ export interface InstallOptions {
  * The class `SyncEngine` in sync-engine.ts, as the account and sharing see it.
  * Rounds, reads to the end and re-reads run one after the other.
  */
-export interface Engine {
+export interface Engine extends RemoteWrites {
   start(): void;
   stop(): void;
   close(): void;
