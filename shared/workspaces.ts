@@ -51,7 +51,9 @@ export interface WorkspaceCreateInput {
 }
 
 export type WorkspaceOpenResult =
-  { status: "open"; activeId: string } | { status: "needs-password"; id: string };
+  /** `notShared` says why a new workspace that should have been shared is private. */
+  | { status: "open"; activeId: string; notShared?: string }
+  | { status: "needs-password"; id: string };
 
 export interface WorkspaceInvite {
   id: string;

@@ -13,7 +13,12 @@ export function profileFolder(packaged: boolean): string {
 /** What lies in it is its user's alone, also where an earlier version left it open to others. */
 export function makePrivateFolder(path: string): void {
   mkdirSync(path, { recursive: true, mode: 0o700 });
-  if (process.platform !== "win32" && statSync(path).mode & 0o077) chmodSync(path, 0o700);
+  if (process.platform === "win32" || !(statSync(path).mode & 0o077)) return;
+  try {
+    chmodSync(path, 0o700);
+  } catch {
+    // Some drives know no such rights, and the user chose to keep the profile there.
+  }
 }
 
 function applicationData(): string {

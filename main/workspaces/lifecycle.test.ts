@@ -254,6 +254,18 @@ test("an account whose folder cannot be used says so, and another account is not
   expect(existsSync(folder)).toBe(false);
 });
 
+test("sync hears of changes to the list also when the account opened only at the second attempt", async () => {
+  const { get } = keyStore;
+  keyStore.get = async () => Promise.reject(new Error("the keychain is out"));
+  const workspaces = await start();
+  const heard: string[] = [];
+  scope.workspaceRegistry.onLocalChange(({ kind }) => heard.push(kind));
+  keyStore.get = get;
+  await workspaces.retry();
+  workspaces.rename("default", "Home");
+  expect(heard).toEqual(["update"]);
+});
+
 test("a new password counts although its workspace does not open with it at first", async () => {
   const workspaces = await start();
   write(workspaces, "kept");
@@ -318,6 +330,14 @@ test("a failed creation leaves no workspace behind", async () => {
   await expect(workspaces.create({ name: "New" })).rejects.toThrow("the disk is full");
   expect(workspaces.state().activeId).toBe("default");
   expect(workspaces.list().map(({ name }) => name)).toEqual(["Family"]);
+});
+
+test("a new workspace that could not be shared is there, and says that it is private", async () => {
+  const workspaces = await start();
+  const { activeId } = workspaces.state();
+  const created = await workspaces.create({ name: "Club", shared: true });
+  expect(created).toMatchObject({ status: "open", notShared: expect.any(String) as string });
+  expect(workspaces.state().activeId).not.toBe(activeId);
 });
 
 test("deleting removes files and key, and refuses the open workspace first", async () => {

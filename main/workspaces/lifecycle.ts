@@ -43,6 +43,8 @@ export interface LifecycleOptions<Backend extends OpenBackend> {
   keyStore: CredentialStore;
   createBackend: (workspace: WorkspaceToOpen) => Promise<Backend>;
   emit: (event: BackendEvent) => void;
+  /** Shares the open workspace with nobody yet; absent while nothing can be shared. */
+  share?: (id: string) => Promise<void>;
   now?: Clock;
 }
 
@@ -108,6 +110,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   readonly #queue = new SerialQueue();
   /** Keys of new passwords that were entered while the files are still under the old one. */
   readonly #newKeys = new Map<string, Uint8Array>();
+  /** One for each account and run: sync listens to the one it was given first. */
+  readonly #registries = new Map<string, WorkspaceManager>();
   #account: OpenAccount | undefined;
   #open: OpenWorkspace<Backend> | undefined;
   #failure: Failure | undefined;
@@ -198,7 +202,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   }
 
   create(input: WorkspaceCreateInput): Promise<WorkspaceOpenResult> {
-    const { name, icon, password, remember, copySettings } = input;
+    const { name, icon, password, remember, copySettings, shared } = input;
     return this.#exclusive(async ({ registry, keys }) => {
       const { lock, key } = password ? createLock(password) : {};
       const { id } = registry.create({ name, icon, lock });
@@ -214,7 +218,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
         throw error;
       }
       if (key && remember) await settleKey(id, keys.remember(id, key));
-      return { status: "open", activeId: id };
+      const notShared = shared ? await this.#share(id) : undefined;
+      return { status: "open", activeId: id, ...(notShared && { notShared }) };
     });
   }
 
@@ -289,6 +294,18 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     });
   }
 
+  /** The workspace is there either way, so the answer is why it stayed private. */
+  async #share(id: string): Promise<string | undefined> {
+    try {
+      if (!this.#options.share) throw new Error("Workspaces cannot be shared yet.");
+      await this.#options.share(id);
+      return undefined;
+    } catch (error) {
+      console.error(`[shared-workspaces] share on create failed: ${errorText(error)}`);
+      return errorText(error);
+    }
+  }
+
   async #followAccount(): Promise<void> {
     const { signedIn, accountId } = this.#options.account.status();
     if (this.#ended) return;
@@ -325,7 +342,9 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     if (!isSafeId(accountId)) throw new Error("The account has an id that cannot be used.");
 
     const { account, keyStore, profile } = this.#options;
-    const registry = new WorkspaceManager(join(profile, "accounts", accountId));
+    const registry =
+      this.#registries.get(accountId) ?? new WorkspaceManager(join(profile, "accounts", accountId));
+    this.#registries.set(accountId, registry);
     account.attachAccountScope({
       workspaceRegistry: registry.syncBacking(),
       registrySyncDb: () => join(registry.rootDir(), REGISTRY_SYNC_DB),

@@ -10,16 +10,18 @@ import { readJson, writeJson } from "../../lib/files.ts";
 import { isDamage, openStore, setDatabaseAside } from "../../store/sqlite.ts";
 
 export const DOCUMENTS_LOST =
-  "The notes, to-dos and other documents of this workspace were missing on this computer, so it opened empty. If you have a copy of its folder, quit Velmora and put the file documents.db back.";
+  "The notes and other documents of this workspace were missing, so it opened empty. A copy of documents.db can be put back while Velmora is closed.";
 export const TASKS_SET_ASIDE =
-  "The conversations of this workspace could not be read. The damaged file was set aside, and everything else is here.";
+  "The conversations of this workspace could not be read. Their damaged file was set aside; everything else is here.";
 
 /** Names the document store that was here last time. */
 const NOTE_FILE = "store.json";
 
 export function openDocuments(folder: string, key?: Uint8Array) {
   const path = join(folder, "documents.db");
-  const store = naming(path, () => openStore(path, key, (database) => new DocumentStore(database)));
+  const store = explained(folder, () =>
+    openStore(path, key, (database) => new DocumentStore(database)),
+  );
   const noteFile = join(folder, NOTE_FILE);
   const known = (readJson(noteFile) as { documents?: string } | undefined)?.documents;
   const id = store.storeId();
@@ -48,12 +50,15 @@ export function openTasks(folder: string, key?: Uint8Array) {
   }
 }
 
-/** SQLite does not say which file it means. */
-function naming<T>(path: string, open: () => T): T {
+/** SQLite does not say which file it means, nor what to do. */
+function explained<T>(folder: string, open: () => T): T {
   try {
     return open();
   } catch (error) {
     if (!isDamage(error)) throw error;
-    throw new Error(`Its file ${path} is damaged (${errorText(error)}).`, { cause: error });
+    throw new Error(
+      `The file documents.db is damaged (${errorText(error)}). Put a copy of it in its place, or move it away to begin anew, then try again. It lies in ${folder}`,
+      { cause: error },
+    );
   }
 }
