@@ -76,6 +76,7 @@ export class SeriesSplits {
       [SINCE]: new Date(this.#now()).toISOString(),
     };
     const unfinished = { calendarId, seriesId, fromMs: this.#now() };
+    let failure: unknown;
     try {
       await this.#persistently(() =>
         this.#api.request("PATCH", eventPath(calendarId, seriesId), cut.keptQuery, {
@@ -87,20 +88,22 @@ export class SeriesSplits {
         this.#insert(calendarId, { ...next, id: nextId }, cut.nextQuery),
       );
     } catch (error) {
-      this.#remember(unfinished);
-      const stands = await this.#settle(unfinished).catch(() => {
-        throw new PluginError(
-          `Google Calendar stopped answering while the series was being changed (${errorText(error)}). Its later events may be missing for now; they are put back as soon as Google answers. Don't create them again.`,
-        );
-      });
-      if (!stands) {
-        throw new PluginError(`${errorText(error)} — the series is as it was before.`);
-      }
-      return stands;
+      failure = error;
     }
+
     this.#remember(unfinished);
-    const stands = await this.#settle(unfinished).catch(() => undefined);
-    return stands ?? { ...next, id: nextId };
+    let stands: GoogleEvent | undefined;
+    try {
+      stands = await this.#settle(unfinished);
+    } catch (error) {
+      if (!failure) return { ...next, id: nextId };
+      throw new PluginError(
+        `Google Calendar stopped answering while the series was being changed (${errorText(failure)}). Its later events may be missing for now; they are put back as soon as Google answers. Don't create them again.`,
+      );
+    }
+    if (stands) return stands;
+    const reason = failure ? errorText(failure) : "Google Calendar didn't take the new series";
+    throw new PluginError(`${reason} — the series is as it was before.`);
   }
 
   /** Whether a cut of this series is still open, here or on another device. */
@@ -167,7 +170,7 @@ export class SeriesSplits {
       );
       return event.status === "cancelled" ? undefined : event;
     } catch (error) {
-      if (error instanceof GoogleRefusal && [404, 410].includes(error.status)) return undefined;
+      if (error instanceof GoogleRefusal && error.status === 404) return undefined;
       throw error;
     }
   }
@@ -177,7 +180,8 @@ export class SeriesSplits {
     try {
       await this.#api.request("POST", eventsPath(calendarId), query, body);
     } catch (error) {
-      if (!(error instanceof GoogleRefusal && error.status === 409)) throw error;
+      const isTaken = error instanceof GoogleRefusal && error.status === 409;
+      if (!isTaken || !(await this.#find(calendarId, body.id!))) throw error;
     }
   }
 
