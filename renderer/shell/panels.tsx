@@ -7,6 +7,7 @@ import type { ChatSession } from "../chat/chat-session.ts";
 import { ChatView } from "../chat/ChatView.tsx";
 import { HomeView } from "../home/HomeView.tsx";
 import { CalendarView } from "../planning/calendar/CalendarView.tsx";
+import { ConnectionsView } from "../settings/connections/ConnectionsView.tsx";
 import { SettingsView } from "../settings/SettingsView.tsx";
 import { TimelineView } from "../timeline/TimelineView.tsx";
 
@@ -49,6 +50,7 @@ const BEFORE_VIEWS: readonly Panel[] = [
 ];
 
 const AFTER_VIEWS: readonly Panel[] = [
+  { id: "connections", label: "Connections", icon: "🔌", screen: () => <ConnectionsView /> },
   { id: "timeline", label: "Timeline", icon: "📜", screen: () => <TimelineView /> },
   { id: "settings", label: "Settings", icon: "⚙️", screen: () => <SettingsView /> },
 ];

@@ -1,0 +1,134 @@
+import { useState } from "react";
+import type { McpCatalogEntry, PendingCalendar } from "../../../shared/connections.ts";
+import { Button } from "../../parts/Button.tsx";
+import { ConfirmDialog } from "../../parts/ConfirmDialog.tsx";
+import { TextField } from "../../parts/Field.tsx";
+import type { RunConnectionAction } from "./use-connections.ts";
+
+const LOGO_SERVICE = "https://www.google.com/s2/favicons";
+const LOGO_DOMAINS: Readonly<Record<string, string>> = {
+  "google-calendar": "calendar.google.com",
+  "apple-calendar": "apple.com",
+};
+
+interface CatalogueCardProps {
+  entry: McpCatalogEntry;
+  /** The same calendar, connected on another device of the account. */
+  elsewhere: PendingCalendar | undefined;
+  isBusy: boolean;
+  isKeyOpen: boolean;
+  onKeyOpen: (open: boolean) => void;
+  onSetUp: () => void;
+  run: RunConnectionAction;
+}
+
+export function CatalogueCard(props: CatalogueCardProps) {
+  const { entry, elsewhere, isBusy, isKeyOpen, onKeyOpen, run } = props;
+  const { key, label, description, homepage, template } = entry;
+  const [secret, setSecret] = useState("");
+  const [isAsking, setAsking] = useState(false);
+  const command = template?.transport.type === "stdio" ? template.transport : null;
+
+  const add = async () => {
+    if (!template) return;
+    await run(() => assistant.mcpAdd({ config: template, ...(isKeyOpen && { secret }) }));
+    setSecret("");
+    onKeyOpen(false);
+  };
+  const actions = {
+    signIn: { label: "Connect", run: () => void run(() => assistant.mcpOAuthConnect(key)) },
+    manual: { label: "Set up manually", run: props.onSetUp },
+    connect: { label: isBusy ? "Working…" : "Connect", run: () => void add() },
+    askKey: { label: "Add", run: () => onKeyOpen(true) },
+    // Adding it runs a program on this computer, so the user sees which one.
+    add: {
+      label: isBusy ? "Working…" : "Add",
+      run: () => (command ? setAsking(true) : void add()),
+    },
+  };
+  const action = actions[nextStep(entry, isKeyOpen)];
+
+  return (
+    <article className="card catalogue-card">
+      <header>
+        <AppLogo entry={entry} />
+        <h3>{label}</h3>
+      </header>
+      <p>
+        {elsewhere ? (
+          <>
+            Connected on your other devices as <b>{elsewhere.label}</b>. Each device signs in
+            separately — until this one does, its events here are read-only.
+          </>
+        ) : (
+          description
+        )}
+      </p>
+      {homepage && (
+        <a href={homepage} target="_blank" rel="noreferrer">
+          {homepage.replace(/^https?:\/\//, "")}
+        </a>
+      )}
+      {isKeyOpen && (
+        <TextField
+          type="password"
+          label="API key"
+          autoFocus
+          autoComplete="off"
+          value={secret}
+          onChange={(event) => setSecret(event.target.value)}
+        />
+      )}
+      <footer>
+        <Button disabled={isBusy || (isKeyOpen && !secret.trim())} onClick={action.run}>
+          {action.label}
+        </Button>
+        {isKeyOpen && (
+          <Button look="quiet" onClick={() => onKeyOpen(false)}>
+            Cancel
+          </Button>
+        )}
+      </footer>
+      {isAsking && command && (
+        <ConfirmDialog
+          title={`Run a program for ${label}?`}
+          text={`This connection starts a command on this computer, now and whenever the workspace opens: ${[command.command, ...(command.args ?? [])].join(" ")}`}
+          action="Run it"
+          onConfirm={() => void add()}
+          onClose={() => setAsking(false)}
+        />
+      )}
+    </article>
+  );
+}
+
+function nextStep({ oauthFlow, template, needsApiKey }: McpCatalogEntry, isKeyOpen: boolean) {
+  if (oauthFlow) return "signIn";
+  if (!template) return "manual";
+  if (template.auth?.kind === "oauth") return "connect";
+  return needsApiKey && !isKeyOpen ? "askKey" : "add";
+}
+
+/** The service's own mark, or its first letter. */
+export function AppLogo({ entry }: { entry: McpCatalogEntry }) {
+  const [hasFailed, setFailed] = useState(false);
+  const domain = LOGO_DOMAINS[entry.key];
+  if (!domain || hasFailed) {
+    return (
+      <span className="app-logo" aria-hidden="true">
+        {entry.label.trim().charAt(0).toUpperCase() || "?"}
+      </span>
+    );
+  }
+  const query = new URLSearchParams({ domain, sz: "64" });
+  return (
+    <img
+      className="app-logo"
+      src={`${LOGO_SERVICE}?${query.toString()}`}
+      alt=""
+      loading="lazy"
+      referrerPolicy="no-referrer"
+      onError={() => setFailed(true)}
+    />
+  );
+}

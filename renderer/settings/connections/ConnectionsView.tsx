@@ -1,0 +1,170 @@
+import { useEffect, useState } from "react";
+import type { ConnectionInfo } from "../../../shared/connections.ts";
+import { Button } from "../../parts/Button.tsx";
+import { Disclosure } from "../../parts/Disclosure.tsx";
+import { Glyph } from "../../parts/Glyph.tsx";
+import { Loading } from "../../parts/Loading.tsx";
+import { ErrorBanner } from "../../parts/Notice.tsx";
+import { CatalogueCard } from "./CatalogueCard.tsx";
+import { EMPTY_FORM, type ConnectionForm } from "./connection-form.ts";
+import { CustomServer } from "./CustomServer.tsx";
+import { useConnections, type RunConnectionAction } from "./use-connections.ts";
+import "./connections.css";
+
+/** Outside servers whose tools the assistant may use, calendars first. */
+export function ConnectionsView() {
+  const state = useConnections();
+  const { connections, catalogue, pending, isBusy, run } = state;
+  const [form, setForm] = useState(EMPTY_FORM);
+  const [isCustomOpen, setCustomOpen] = useState(false);
+  const [keyEntry, setKeyEntry] = useState<string | null>(null);
+
+  const setUpManually = (fields: Partial<ConnectionForm>) => {
+    setForm({ ...EMPTY_FORM, ...fields });
+    setCustomOpen(true);
+  };
+  return (
+    <div className="connections">
+      <header className="panel-head">
+        <Glyph name="connections" size={22} />
+        <h1>Connections</h1>
+      </header>
+      <div className="connections-body">
+        <p className="connections-lead">
+          Connect your calendars to give the assistant new tools. <KeepingPlace /> Any other MCP
+          server can be added by hand below.
+        </p>
+        {state.error && <ErrorBanner message={state.error} onDismiss={state.dismissError} />}
+        {!connections && !state.error && <Loading />}
+        {connections?.length === 0 && <p className="connections-none">No connections yet.</p>}
+        {connections && connections.length > 0 && (
+          <ul className="connections-saved" aria-label="Saved connections">
+            {connections.map((connection) => (
+              <SavedConnection
+                key={connection.id}
+                connection={connection}
+                isBusy={isBusy}
+                run={run}
+              />
+            ))}
+          </ul>
+        )}
+        <section aria-labelledby="add-connection">
+          <h2 id="add-connection">Add a connection</h2>
+          <div className="connections-catalogue">
+            {catalogue.map((entry) => (
+              <CatalogueCard
+                key={entry.key}
+                entry={entry}
+                elsewhere={pending.find(({ serverId }) => serverId === entry.template?.id)}
+                isBusy={isBusy}
+                isKeyOpen={keyEntry === entry.key}
+                onKeyOpen={(open) => setKeyEntry(open ? entry.key : null)}
+                onSetUp={() => setUpManually({ id: entry.key, label: entry.label })}
+                run={run}
+              />
+            ))}
+          </div>
+        </section>
+        <CustomServer
+          form={form}
+          onForm={setForm}
+          isOpen={isCustomOpen}
+          onOpen={setCustomOpen}
+          isBusy={isBusy}
+          run={run}
+          onError={state.showError}
+        />
+      </div>
+    </div>
+  );
+}
+
+/** Where keys and sign-ins are kept on this computer. */
+function KeepingPlace() {
+  const [isSealed, setSealed] = useState(true);
+  useEffect(() => {
+    assistant.accountStatus().then(
+      ({ encryptsAtRest }) => setSealed(encryptsAtRest !== false),
+      () => {},
+    );
+  }, []);
+  return isSealed
+    ? "Credentials are stored in your OS keychain and never passed to the agent."
+    : "This computer has no keychain, so credentials are stored in a file that only you can read. They are never passed to the agent.";
+}
+
+const STATES: Record<ConnectionInfo["status"], { label: string; tone: string }> = {
+  connected: { label: "Connected", tone: "ok" },
+  connecting: { label: "Connecting…", tone: "warn" },
+  disconnected: { label: "Disconnected", tone: "" },
+  error: { label: "Error", tone: "bad" },
+};
+
+interface SavedConnectionProps {
+  connection: ConnectionInfo;
+  isBusy: boolean;
+  run: RunConnectionAction;
+}
+
+function SavedConnection({ connection, isBusy, run }: SavedConnectionProps) {
+  const { id, label, status, transport, auth, error, tools, hasSecret } = connection;
+  const { label: state, tone } = STATES[status];
+  return (
+    <li className="card connection">
+      <div className="connection-head">
+        <h3>{label}</h3>
+        <span className={`connection-state ${tone}`}>
+          <span className={`status-dot ${tone}`} aria-hidden="true" />
+          {state}
+        </span>
+      </div>
+      <div className="connection-chips">
+        <span className="chip">{transport}</span>
+        {auth !== "none" && <span className="chip">auth: {auth}</span>}
+        {hasSecret && <span className="chip">🔑 key stored</span>}
+      </div>
+      {error && <p className="connection-error">{error}</p>}
+      {tools.length > 0 && (
+        <Disclosure label={`Grants ${tools.length} ${tools.length === 1 ? "tool" : "tools"}`}>
+          <ul className="connection-tools">
+            {tools.map(({ wireName, originalName, description }, index) => (
+              <li key={`${wireName} ${index}`}>
+                <code>{originalName}</code>
+                {description && ` — ${description}`}
+              </li>
+            ))}
+          </ul>
+        </Disclosure>
+      )}
+      <div className="connection-actions">
+        {status === "connected" ? (
+          <Button
+            small
+            disabled={isBusy}
+            onClick={() => void run(() => assistant.mcpDisconnect(id))}
+          >
+            Disconnect
+          </Button>
+        ) : (
+          <Button
+            small
+            // Whoever has closed the sign-in page gets it again.
+            disabled={isBusy && status !== "connecting"}
+            onClick={() => void run(() => assistant.mcpConnect(id))}
+          >
+            Connect
+          </Button>
+        )}
+        <Button
+          small
+          look="danger"
+          disabled={isBusy && status !== "connecting"}
+          onClick={() => void run(() => assistant.mcpRemove(id))}
+        >
+          Remove
+        </Button>
+      </div>
+    </li>
+  );
+}

@@ -1,0 +1,104 @@
+import type { FormEvent } from "react";
+import { Button } from "../../parts/Button.tsx";
+import { Caret } from "../../parts/Disclosure.tsx";
+import { SelectField, TextField } from "../../parts/Field.tsx";
+import { buildConfig, EMPTY_FORM, type ConnectionForm } from "./connection-form.ts";
+import type { RunConnectionAction } from "./use-connections.ts";
+
+interface CustomServerProps {
+  form: ConnectionForm;
+  onForm: (form: ConnectionForm) => void;
+  isOpen: boolean;
+  onOpen: (open: boolean) => void;
+  isBusy: boolean;
+  run: RunConnectionAction;
+  onError: (message: string) => void;
+}
+
+export function CustomServer(props: CustomServerProps) {
+  const { form, onForm, isOpen, onOpen, isBusy, run, onError } = props;
+  const change = (fields: Partial<ConnectionForm>) => onForm({ ...form, ...fields });
+  const text = (field: keyof ConnectionForm) => ({
+    value: form[field],
+    spellCheck: false,
+    autoComplete: "off",
+    onChange: (event: { target: { value: string } }) => change({ [field]: event.target.value }),
+  });
+
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    const config = buildConfig(form);
+    if (!config.id) return onError("An id is required.");
+    const secret = form.authKind === "apiKey" && form.apiKey ? form.apiKey : undefined;
+    const isAdded = await run(() => assistant.mcpAdd({ config, ...(secret && { secret }) }));
+    // What was typed stays for another try.
+    if (isAdded) onForm(EMPTY_FORM);
+  };
+
+  return (
+    <section className="custom-server">
+      <button
+        type="button"
+        className="disclosure-head"
+        aria-expanded={isOpen}
+        onClick={() => onOpen(!isOpen)}
+      >
+        <Caret open={isOpen} />
+        Add a custom server (advanced)
+      </button>
+      {isOpen && (
+        <form className="card custom-form" onSubmit={(event) => void submit(event)}>
+          <TextField label="Connection id" placeholder="e.g. my-calendar" {...text("id")} />
+          <TextField label="Label" {...text("label")} />
+          <SelectField
+            label="Transport"
+            value={form.transportType}
+            onChange={({ target }) =>
+              change({ transportType: target.value as ConnectionForm["transportType"] })
+            }
+          >
+            <option value="stdio">Local command (stdio)</option>
+            <option value="http">Remote (HTTP / SSE)</option>
+          </SelectField>
+          <SelectField
+            label="Auth"
+            value={form.authKind}
+            onChange={({ target }) =>
+              change({ authKind: target.value as ConnectionForm["authKind"] })
+            }
+          >
+            <option value="none">None</option>
+            <option value="apiKey">API key</option>
+            <option value="oauth">OAuth</option>
+          </SelectField>
+          {form.transportType === "stdio" ? (
+            <>
+              <TextField label="Command" placeholder="npx" {...text("command")} />
+              <TextField label="Arguments (space-separated)" {...text("args")} />
+            </>
+          ) : (
+            <div className="wide">
+              <TextField label="Server URL" placeholder="https://…/mcp" {...text("url")} />
+            </div>
+          )}
+          {form.authKind === "apiKey" && (
+            <div className="wide">
+              <TextField type="password" label="API key" {...text("apiKey")} />
+            </div>
+          )}
+          {form.authKind === "oauth" && (
+            <p className="wide field-hint">
+              OAuth connections open a browser sign-in on connect; tokens are stored in the
+              keychain.
+            </p>
+          )}
+          <div className="wide">
+            <Button type="submit" look="primary" disabled={isBusy}>
+              {isBusy ? "Working…" : "Add & connect"}
+            </Button>
+          </div>
+        </form>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,43 @@
+// A server that the user adds by hand, from what was typed to what is saved.
+
+import type { McpServerConfig } from "../../../shared/connections.ts";
+
+export interface ConnectionForm {
+  id: string;
+  label: string;
+  transportType: "stdio" | "http";
+  command: string;
+  args: string;
+  url: string;
+  authKind: "none" | "apiKey" | "oauth";
+  apiKey: string;
+}
+
+export const EMPTY_FORM: ConnectionForm = {
+  id: "",
+  label: "",
+  transportType: "stdio",
+  command: "",
+  args: "",
+  url: "",
+  authKind: "none",
+  apiKey: "",
+};
+
+export function buildConfig(form: ConnectionForm): McpServerConfig {
+  const id = form.id.trim();
+  const args = form.args.trim();
+  return {
+    id,
+    label: form.label.trim() || id,
+    transport:
+      form.transportType === "stdio"
+        ? {
+            type: "stdio",
+            command: form.command.trim(),
+            ...(args && { args: args.split(/\s+/) }),
+          }
+        : { type: "http", url: form.url.trim() },
+    auth: { kind: form.authKind },
+  };
+}
