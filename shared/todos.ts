@@ -11,7 +11,7 @@ import {
   monthDayKey,
   weekdayOfKey,
 } from "./day-keys.ts";
-import type { Document, DocumentData } from "./documents.ts";
+import type { Document, DocumentData, DocumentInput } from "./documents.ts";
 import type { ShareConfig } from "./sharing.ts";
 import { isDateOnly, localDateKey, timeMs, type DayKey } from "./time.ts";
 
@@ -219,6 +219,55 @@ export function seriesIndexOf(todo: DocumentData): number {
 /** Id of every instance but the first, which keeps the id it was created with. */
 export function instanceId(seriesId: string, day: DayKey): string {
   return `${seriesId}:${day}`;
+}
+
+export function isOpen(todo: Pick<Document, "data">): boolean {
+  return todo.data.status !== "done";
+}
+
+/**
+ * What follows this instance once it is done or gone: the document to create, or one that
+ * is there already. Undefined when another instance is open, or the series has ended.
+ */
+export function successorOf(
+  todo: Document,
+  series: readonly Document[],
+  documentOf: (id: string) => Document | undefined,
+  today: DayKey,
+): Document | (DocumentInput & { id: string }) | undefined {
+  const { seriesId } = todo.data as Partial<TodoData>;
+  const others = series.filter(({ id }) => id !== todo.id);
+  if (!seriesId || others.some(isOpen)) return undefined;
+
+  // An earlier instance may have been reopened and completed again; the series goes on
+  // from where it had come to.
+  const latest = others.reduce(
+    (last, other) => (seriesIndexOf(other.data) > seriesIndexOf(last.data) ? other : last),
+    todo,
+  );
+  let next = nextInstance(latest.data, today);
+  // The days of the rule that instances have had: one moved to an earlier day would else
+  // be its own successor, and the series would end with it.
+  while (next) {
+    const taken = documentOf(instanceId(seriesId, next.day));
+    if (!taken) break;
+    if (taken.id !== todo.id && isOpen(taken)) return taken;
+    next = nextInstance(latest.data, next.day);
+  }
+  if (!next) return undefined;
+
+  const id = instanceId(seriesId, next.day);
+  const { priority, recur } = latest.data as TodoData;
+  const data: TodoData = {
+    status: "open",
+    due: next.due,
+    ...(priority && { priority }),
+    recur,
+    seriesId,
+    seriesIndex: next.seriesIndex,
+  };
+  const { title, body, space, tags } = latest;
+  return { id, type: TODO_TYPE, title, body, space, tags, data };
 }
 
 export function planSeriesDelete(

@@ -8,14 +8,13 @@
 import type { Document, RemoteWrites, SyncableStore } from "../../shared/documents.ts";
 import { localDateKey, type DayKey } from "../../shared/time.ts";
 import {
-  instanceId,
-  nextInstance,
+  isOpen,
   planSeriesDelete,
   recurOf,
   seriesIndexOf,
+  successorOf,
   TODO_TYPE,
   withoutRecur,
-  type TodoData,
 } from "../../shared/todos.ts";
 import type { OnError } from "../lib/errors.ts";
 
@@ -94,38 +93,8 @@ export function ensureNextInstance(
 ): Document | undefined {
   const seriesId = seriesIdOf(todo);
   if (seriesId === undefined) return undefined;
-  const others = seriesOf(store, seriesId).filter(({ id }) => id !== todo.id);
-  if (others.some(isOpen)) return undefined;
-
-  // An earlier instance may have been reopened and completed again; the series goes on
-  // from where it had come to.
-  const latest = others.reduce(
-    (last, other) => (seriesIndexOf(other.data) > seriesIndexOf(last.data) ? other : last),
-    todo,
-  );
-  let next = nextInstance(latest.data, today);
-  // The days of the rule that instances have had: one moved to an earlier day would else
-  // be its own successor, and the series would end with it.
-  while (next) {
-    const taken = store.get(instanceId(seriesId, next.day));
-    if (!taken) break;
-    if (taken.id !== todo.id && isOpen(taken)) return taken;
-    next = nextInstance(latest.data, next.day);
-  }
-  if (!next) return undefined;
-
-  const id = instanceId(seriesId, next.day);
-  const { priority, recur } = latest.data as TodoData;
-  const data: TodoData = {
-    status: "open",
-    due: next.due,
-    ...(priority && { priority }),
-    recur,
-    seriesId,
-    seriesIndex: next.seriesIndex,
-  };
-  const { title, body, space, tags } = latest;
-  return store.create({ id, type: TODO_TYPE, title, body, space, tags, data });
+  const next = successorOf(todo, seriesOf(store, seriesId), (id) => store.get(id), today);
+  return next && (store.get(next.id) ?? store.create(next));
 }
 
 /** The open instance of a to-do's series, other than itself. */
@@ -187,8 +156,4 @@ function seriesIdOf(todo: Document): string | undefined {
   const { seriesId } = todo.data;
   const repeats = todo.type === TODO_TYPE && recurOf(todo.data) !== undefined;
   return repeats && typeof seriesId === "string" && seriesId !== "" ? seriesId : undefined;
-}
-
-export function isOpen(todo: Document): boolean {
-  return todo.data.status !== "done";
 }

@@ -10,6 +10,7 @@ import {
 } from "../../shared/repeat-input.ts";
 import { localDateKey, timeMs } from "../../shared/time.ts";
 import {
+  isOpen,
   describeRecur,
   dueDayKey,
   firstOccurrence,
@@ -37,7 +38,7 @@ import {
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
-import { deleteSeries, ensureNextInstance, isOpen, nextOpenOf } from "./todo-series.ts";
+import { deleteSeries, ensureNextInstance, nextOpenOf } from "./todo-series.ts";
 
 const todoDataSchema = {
   type: "object",

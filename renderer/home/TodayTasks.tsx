@@ -7,7 +7,8 @@ import { dueLabel } from "../lib/time-labels.ts";
 import { useDocs } from "../lib/use-docs.ts";
 import { midnight } from "./agenda.ts";
 import { HomeCard, noteFor } from "./HomeCard.tsx";
-import { dueMs, homeTodoOrder } from "./todo-order.ts";
+import { dueMs } from "../planning/todos/order.ts";
+import { homeTodoOrder } from "./todo-order.ts";
 import { useRowsThatFit } from "./use-rows-that-fit.ts";
 
 type Todo = Document<TodoData>;

@@ -18,17 +18,23 @@ export function useFlip<Container extends HTMLElement = HTMLDivElement>(
   skipId?: string | null,
 ): Flip<Container> {
   const container = useRef<Container>(null);
-  const boxes = useRef(new Map<string, DOMRect>());
+  /** Places within the container, which scrolling does not change. */
+  const boxes = useRef(new Map<string, { x: number; y: number }>());
   const silent = useRef(false);
 
   useLayoutEffect(() => {
     const rows = [...(container.current?.querySelectorAll<HTMLElement>("[data-flip]") ?? [])];
     const before = boxes.current;
+    const origin = container.current?.getBoundingClientRect();
+    const placeOf = (row: HTMLElement) => {
+      const { x, y } = row.getBoundingClientRect();
+      return { x: x - (origin?.x ?? 0), y: y - (origin?.y ?? 0) };
+    };
     // All are measured before one is moved, so that the page is laid out once.
     const measured = rows.map((row) => ({
       row,
       id: row.dataset.flip ?? "",
-      box: row.getBoundingClientRect(),
+      box: placeOf(row),
     }));
     boxes.current = new Map(measured.map(({ id, box }) => [id, box]));
     if (silent.current) {

@@ -8,6 +8,7 @@ import { ChatView } from "../chat/ChatView.tsx";
 import { HomeView } from "../home/HomeView.tsx";
 import { CalendarView } from "../planning/calendar/CalendarView.tsx";
 import { ConnectionsView } from "../settings/connections/ConnectionsView.tsx";
+import { TodosView } from "../planning/todos/TodosView.tsx";
 import { SettingsView } from "../settings/SettingsView.tsx";
 import { TimelineView } from "../timeline/TimelineView.tsx";
 
@@ -58,6 +59,7 @@ const AFTER_VIEWS: readonly Panel[] = [
 /** Screens of declared views, by view id. */
 const VIEW_SCREENS: Readonly<Record<string, (view: HostedUiView) => ReactNode>> = {
   events: () => <CalendarView />,
+  todos: () => <TodosView />,
 };
 
 /** Listed at the foot of the navigation, the first ones folded into the Assistant group. */

@@ -113,8 +113,8 @@ export function CalendarView() {
   return (
     <div className="calendar" onClick={() => setSelectedDay(null)}>
       <CalendarList calendars={calendars} hidden={hidden} onHidden={setHidden} />
-      <div className="calendar-main">
-        <header className="calendar-bar" onClick={(event) => event.stopPropagation()}>
+      <div className="planning-main">
+        <header className="planning-bar" onClick={(event) => event.stopPropagation()}>
           <Segments label="View" value={mode} options={MODES} onChange={setMode} />
           <div className="calendar-title">
             {mode !== "agenda" && (
@@ -211,7 +211,7 @@ interface CalendarListProps {
 
 function CalendarList({ calendars, hidden, onHidden }: CalendarListProps) {
   return (
-    <aside className="calendar-list" aria-label="Calendars">
+    <aside className="planning-side calendar-list" aria-label="Calendars">
       <h2>Calendars</h2>
       {calendars.map(({ key, name, color, editable }) => {
         const isShown = !hidden.has(key);

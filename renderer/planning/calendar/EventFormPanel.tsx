@@ -91,7 +91,7 @@ export function EventFormPanel(props: EventFormPanelProps) {
     <SidePanel label={heading} onClose={onClose}>
       {(close) => (
         <form
-          className="event-form"
+          className="panel-form"
           noValidate
           onSubmit={(event) => {
             event.preventDefault();
@@ -126,7 +126,7 @@ export function EventFormPanel(props: EventFormPanelProps) {
             checked={state.allDay}
             onChange={(event) => setState(withAllDay(state, event.target.checked))}
           />
-          <div className="event-when">
+          <div className="form-pair">
             <TextField
               type="date"
               label="Start date"
@@ -274,10 +274,10 @@ function RepeatFields({ state, set }: RepeatFieldsProps) {
         ))}
       </SelectField>
       {recur && (
-        <div className="event-when">
+        <div className="form-pair">
           <Field label="Every">
             {(control) => (
-              <div className="event-every">
+              <div className="form-amount">
                 <input
                   className="input"
                   type="number"

@@ -1,0 +1,249 @@
+// To-dos as cards in columns. By priority they can be dragged; by tag and by day the
+// columns follow from what the to-dos say.
+
+import { useMemo, type CSSProperties, type DragEvent, type ReactNode } from "react";
+import type { DayKey } from "../../../shared/time.ts";
+import { isOpen } from "../../../shared/todos.ts";
+import { tagColor } from "../../lib/tags.ts";
+import { useFlip } from "../../lib/use-flip.ts";
+import {
+  byCompleted,
+  byManualThenCreated,
+  byPriorityThenDue,
+  displayOrderFor,
+  dueKey,
+  dueMs,
+  groupByPriority,
+  groupsKey,
+  moveInGroups,
+  PRIO,
+  PRIO_KEYS,
+  prioKeyOf,
+  tagRank,
+  tiedInPriority,
+  type PrioKey,
+  type Todo,
+} from "./order.ts";
+import type { Reorder } from "./TodoList.tsx";
+import { DelButton, dragTarget, Grip, TodoMarks, type DragActions } from "./TodoRow.tsx";
+import { useDragDraft } from "./use-drag-draft.ts";
+
+export type GroupBy = "priority" | "tag" | "due";
+
+interface BoardProps {
+  open: readonly Todo[];
+  done: readonly Todo[];
+  todayKey: DayKey;
+  tagOrder: readonly string[];
+  onEdit: (todo: Todo) => void;
+  onDelete: (todo: Todo) => void;
+}
+
+interface Column {
+  key: string;
+  label: string;
+  color: string;
+  todos: readonly Todo[];
+}
+
+export function TodoBoard(
+  props: BoardProps & { groupBy: GroupBy; canDrag: boolean; onReorder: Reorder },
+) {
+  const { groupBy, canDrag, onReorder, ...board } = props;
+  if (groupBy === "priority") {
+    return <PriorityBoard {...board} canDrag={canDrag} onReorder={onReorder} />;
+  }
+  const columns = groupBy === "tag" ? tagColumns(board) : dueColumns(board);
+  return (
+    <Columns
+      {...board}
+      columns={columns}
+      card={(todo) => <Card key={todo.id} todo={todo} {...board} />}
+    />
+  );
+}
+
+function tagColumns({ open, tagOrder }: BoardProps): Column[] {
+  const sorted = open.toSorted((a, b) => byPriorityThenDue(a, b) || byManualThenCreated(a, b));
+  const tags = tagOrder.map((tag) => ({
+    key: tag,
+    label: tag,
+    color: tagColor(tag),
+    todos: sorted.filter((todo) => todo.tags.includes(tag)),
+  }));
+  const untagged = sorted.filter((todo) => todo.tags.length === 0);
+  return [
+    ...tags,
+    // No tag can be called this.
+    { key: "", label: "Untagged", color: "var(--tok-neutral)", todos: untagged },
+  ].filter(({ todos }) => todos.length > 0);
+}
+
+function dueColumns({ open, tagOrder, todayKey }: BoardProps): Column[] {
+  const sorted = open.toSorted(displayOrderFor(tagOrder));
+  const column = (label: string, color: string, holds: (day: DayKey | undefined) => boolean) => ({
+    key: label,
+    label,
+    color,
+    todos: sorted.filter((todo) => holds(dueKey(todo))),
+  });
+  return [
+    column("Overdue", "var(--bad)", (day) => day !== undefined && day < todayKey),
+    column("Today", "var(--accent)", (day) => day === todayKey),
+    column("Upcoming", "var(--tok-blue)", (day) => day !== undefined && day > todayKey),
+    column("No date", "var(--tok-neutral)", (day) => day === undefined),
+  ].filter(({ todos }) => todos.length > 0);
+}
+
+function PriorityBoard(props: BoardProps & { canDrag: boolean; onReorder: Reorder }) {
+  const { open, tagOrder, canDrag, onReorder } = props;
+  const base = useMemo(() => groupByPriority(open, displayOrderFor(tagOrder)), [open, tagOrder]);
+  const draft = useDragDraft(base, groupsKey);
+  const groups = draft.layout;
+  const { container } = useFlip(groupsKey(groups), draft.draggedId);
+
+  const find = (id: string) => PRIO_KEYS.flatMap((key) => groups[key]).find((t) => t.id === id);
+  const dragged = draft.draggedId ? find(draft.draggedId) : undefined;
+  const isIn = (key: PrioKey, todo: Todo) => groups[key].includes(todo);
+
+  const drop = () => {
+    const key = dragged && PRIO_KEYS.find((name) => isIn(name, dragged));
+    if (dragged && key) onReorder(dragged.id, key, groups[key].indexOf(dragged));
+    draft.drop();
+  };
+  const dragOf = (key: PrioKey, todo: Todo): DragActions => ({
+    isDragged: draft.draggedId === todo.id,
+    onStart: () => draft.start(todo.id),
+    onOver(y) {
+      if (!dragged || dragged === todo) return;
+      const column = groups[key];
+      if (!isIn(key, dragged)) {
+        const slot = column.findIndex((other) => sortsAfter(other, dragged, tagOrder));
+        const index = slot < 0 ? column.length : slot;
+        return draft.preview(moveInGroups(groups, dragged.id, key, index));
+      }
+      // Within a column only the hand's order can change, and only among equals.
+      if (!tiedInPriority(dragged, todo, tagOrder)) return;
+      const to = column.indexOf(todo);
+      if (draft.goesTowards(to > column.indexOf(dragged), y)) {
+        draft.preview(moveInGroups(groups, dragged.id, key, to));
+      }
+    },
+    onDrop: drop,
+    onEnd: draft.end,
+    onStep(by) {
+      const column = base[prioKeyOf(todo)];
+      const to = column.indexOf(todo) + by;
+      const other = column[to];
+      if (other && tiedInPriority(todo, other, tagOrder)) onReorder(todo.id, key, to);
+    },
+  });
+
+  const columns = PRIO_KEYS.filter(
+    (key) => groups[key].length > 0 || (draft.isShown && key !== "none"),
+  ).map((key) => ({ key, ...PRIO[key], todos: groups[key] }));
+  return (
+    <div ref={container} className="board-room" data-reordering={draft.isShown || undefined}>
+      <Columns
+        {...props}
+        columns={columns}
+        areaOf={(key) => ({
+          onDragOver(event) {
+            event.preventDefault();
+            const column = groups[key as PrioKey];
+            if (dragged && column.length === 0) {
+              draft.preview(moveInGroups(groups, dragged.id, key as PrioKey, 0));
+            }
+          },
+          onDrop(event) {
+            event.preventDefault();
+            drop();
+          },
+        })}
+        card={(todo, key) => (
+          <Card
+            key={todo.id}
+            todo={todo}
+            {...props}
+            isByPriority
+            drag={canDrag ? dragOf(key as PrioKey, todo) : undefined}
+          />
+        )}
+      />
+    </div>
+  );
+}
+
+function sortsAfter(other: Todo, card: Todo, tagOrder: readonly string[]): boolean {
+  const [otherRank, rank] = [tagRank(other.tags, tagOrder), tagRank(card.tags, tagOrder)];
+  return otherRank > rank || (otherRank === rank && dueMs(other) > dueMs(card));
+}
+
+interface DropArea {
+  onDragOver: (event: DragEvent) => void;
+  onDrop: (event: DragEvent) => void;
+}
+
+interface ColumnsProps extends BoardProps {
+  columns: readonly Column[];
+  areaOf?: (key: string) => DropArea;
+  card: (todo: Todo, key: string) => ReactNode;
+}
+
+/** The columns as they are, and what is done in one of its own at the end. */
+function Columns(props: ColumnsProps) {
+  const { columns, done, areaOf, card } = props;
+  const doneCards = useMemo(() => done.toSorted(byCompleted), [done]);
+  const all = [...columns, { key: "done", label: "Done", color: "var(--ok)", todos: doneCards }];
+  return (
+    <div className="board" style={{ "--columns": all.length } as CSSProperties}>
+      {all.map(({ key, label, color, todos }) => {
+        const isDone = todos === doneCards;
+        return (
+          <section key={isDone ? "done" : `-${key}`} aria-label={label}>
+            <h2>
+              <i className="status-dot" style={{ background: color }} />
+              {label} <span>{todos.length}</span>
+            </h2>
+            <div className="board-cards" {...(!isDone && areaOf?.(key))}>
+              {isDone
+                ? todos.map((todo) => <Card key={todo.id} todo={todo} {...props} />)
+                : todos.map((todo) => card(todo, key))}
+            </div>
+          </section>
+        );
+      })}
+    </div>
+  );
+}
+
+interface CardProps {
+  todo: Todo;
+  todayKey: DayKey;
+  onEdit: (todo: Todo) => void;
+  onDelete: (todo: Todo) => void;
+  isByPriority?: boolean;
+  drag?: DragActions | undefined;
+}
+
+function Card({ todo, todayKey, onEdit, onDelete, isByPriority = false, drag }: CardProps) {
+  return (
+    <article
+      className="todo-card"
+      data-flip={todo.id}
+      data-done={!isOpen(todo) || undefined}
+      data-dragged={drag?.isDragged || undefined}
+      onClick={() => onEdit(todo)}
+      {...dragTarget(drag)}
+    >
+      <div className="todo-card-head">
+        {drag && <Grip drag={drag} title={todo.title} />}
+        <button type="button" className="todo-title">
+          {todo.title}
+        </button>
+        <DelButton todo={todo} onDelete={onDelete} />
+      </div>
+      <TodoMarks todo={todo} todayKey={todayKey} showPriority={!isByPriority} />
+    </article>
+  );
+}

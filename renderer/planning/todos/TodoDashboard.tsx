@@ -1,0 +1,137 @@
+import { useMemo, type ReactNode } from "react";
+import { daysBetweenKeys } from "../../../shared/day-keys.ts";
+import { localDateKey, type DayKey } from "../../../shared/time.ts";
+import { Button } from "../../parts/Button.tsx";
+import { Empty } from "../../parts/Empty.tsx";
+import { dueKey, dueMs, PRIO, prioKeyOf, type Todo } from "./order.ts";
+import { TodoRow, type TodoActions } from "./TodoRow.tsx";
+
+const DAY_MS = 24 * 3_600_000;
+const SOON = 5;
+const TOP_TAGS = 5;
+
+export interface TagCount {
+  tag: string;
+  /** Open to-dos that carry it. */
+  count: number;
+  color: string;
+}
+
+interface TodoDashboardProps extends TodoActions {
+  open: readonly Todo[];
+  done: readonly Todo[];
+  /** Most used first. */
+  tags: readonly TagCount[];
+  todayKey: DayKey;
+}
+
+/** How the queue fares, and what comes next. */
+export function TodoDashboard(props: TodoDashboardProps) {
+  const { open, done, tags, todayKey, ...actions } = props;
+  const { overdue, soon } = useMemo(() => {
+    const due = open.filter((todo) => dueKey(todo)).sort((a, b) => dueMs(a) - dueMs(b));
+    const isOver = (todo: Todo) => (dueKey(todo) as DayKey) < todayKey;
+    return { overdue: due.filter(isOver), soon: due.filter((t) => !isOver(t)).slice(0, SOON) };
+  }, [open, todayKey]);
+  const doneToday = done.filter((todo) => {
+    const ms = Date.parse(todo.data.completedAt ?? "");
+    return !Number.isNaN(ms) && localDateKey(ms) === todayKey;
+  });
+  const rate = useMemo(() => onTimeRate(done), [done]);
+  if (open.length + done.length === 0) {
+    return <Empty glyph="todos" text="No todos yet — add one to get started." />;
+  }
+
+  const latest = overdue[0];
+  const days = latest ? daysBetweenKeys(dueKey(latest) as DayKey, todayKey) : 0;
+  const priorities = (["high", "medium", "low"] as const).map((key) => ({
+    label: PRIO[key].label,
+    color: PRIO[key].color,
+    count: open.filter((todo) => prioKeyOf(todo) === key).length,
+  }));
+  const used = tags.filter(({ count }) => count > 0).slice(0, TOP_TAGS);
+  return (
+    <div className="todo-dashboard">
+      <div className="figures">
+        <Figure value={open.length} label="Open" />
+        <Figure value={overdue.length} label="Overdue" color="var(--bad)" />
+        <Figure value={doneToday.length} label="Done today" />
+        <Figure value={rate} label="On-time rate, 30d" color="var(--ok)" />
+      </div>
+      {latest && (
+        <section className="card overdue-card">
+          <div>
+            <span>
+              Overdue {days} {days === 1 ? "day" : "days"}
+            </span>
+            <b>{latest.title}</b>
+          </div>
+          <Button onClick={() => actions.onToggle(latest)}>Mark done →</Button>
+        </section>
+      )}
+      <div className="dashboard-panels">
+        <section className="card">
+          <h2>Due soon</h2>
+          {soon.map((todo) => (
+            <TodoRow
+              key={todo.id}
+              todo={todo}
+              todayKey={todayKey}
+              showPriority={false}
+              {...actions}
+            />
+          ))}
+          {soon.length === 0 && <p className="field-hint">Nothing due — the queue's clear.</p>}
+        </section>
+        <section className="card">
+          <h2>Open by priority</h2>
+          <Bars rows={priorities} />
+          {used.length > 0 && (
+            <>
+              <h2>By tag</h2>
+              <Bars rows={used.map(({ tag, ...row }) => ({ label: tag, ...row }))} />
+            </>
+          )}
+        </section>
+      </div>
+    </div>
+  );
+}
+
+function Figure({ value, label, color }: { value: ReactNode; label: string; color?: string }) {
+  return (
+    <div className="card figure">
+      <b style={{ color }}>{value}</b>
+      <span>{label}</span>
+    </div>
+  );
+}
+
+function Bars({ rows }: { rows: readonly { label: string; count: number; color: string }[] }) {
+  const most = Math.max(1, ...rows.map(({ count }) => count));
+  return (
+    <dl className="bars">
+      {rows.map(({ label, count, color }) => (
+        <div key={label}>
+          <dt className="ellipsis">{label}</dt>
+          <dd>
+            <i style={{ width: `${(count / most) * 100}%`, background: color }} />
+          </dd>
+          <span>{count}</span>
+        </div>
+      ))}
+    </dl>
+  );
+}
+
+/** On time is by the end of the day for a whole day, and within a day of the moment for a time. */
+export function onTimeRate(done: readonly Todo[], nowMs = Date.now()): string {
+  const judged = done.flatMap((todo) => {
+    const completed = Date.parse(todo.data.completedAt ?? "");
+    const due = dueMs(todo);
+    const counts = due !== Infinity && nowMs - completed <= 30 * DAY_MS;
+    return counts ? [completed <= due + DAY_MS - 1] : [];
+  });
+  if (judged.length === 0) return "—";
+  return `${Math.round((judged.filter(Boolean).length / judged.length) * 100)}%`;
+}

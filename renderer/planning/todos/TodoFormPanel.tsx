@@ -1,0 +1,352 @@
+import { useState } from "react";
+import type { Document } from "../../../shared/documents.ts";
+import { isDateOnly, localDateKey } from "../../../shared/time.ts";
+import { TODO_TYPE, type Freq, type TodoData } from "../../../shared/todos.ts";
+import { changeData } from "../../lib/document-changes.ts";
+import { tagColor } from "../../lib/tags.ts";
+import { Button, IconButton } from "../../parts/Button.tsx";
+import { Field, TextField } from "../../parts/Field.tsx";
+import { Sign } from "../../parts/Glyph.tsx";
+import { Segments } from "../../parts/Segments.tsx";
+import { SidePanel } from "../../parts/SidePanel.tsx";
+import { PRIO } from "./order.ts";
+import { todosUndo } from "./todo-changes.ts";
+import { todoDataFrom, todoFormInit, withFrequency, type TodoFormState } from "./todo-form.ts";
+
+const REPEATS = [
+  { value: "none", label: "Never" },
+  { value: "daily", label: "Daily" },
+  { value: "weekly", label: "Weekly" },
+  { value: "monthly", label: "Monthly" },
+  { value: "yearly", label: "Yearly" },
+] as const;
+
+const UNITS: Record<Freq, string> = {
+  daily: "day(s)",
+  weekly: "week(s)",
+  monthly: "month(s)",
+  yearly: "year(s)",
+};
+
+const DAYS = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"];
+
+const ENDS = [
+  { value: "never", label: "Never" },
+  { value: "on", label: "On date" },
+  { value: "after", label: "After" },
+] as const;
+
+const PRIORITIES = (["high", "medium", "low"] as const).map((value) => ({
+  value,
+  label: PRIO[value].label,
+}));
+
+interface TodoFormPanelProps {
+  /** Whole, as it was opened; nothing for a new one. */
+  editing: Document<TodoData> | null;
+  knownTags: readonly string[];
+  onClose: () => void;
+  onError: (failure: unknown) => void;
+  onDelete: () => void;
+}
+
+export function TodoFormPanel(props: TodoFormPanelProps) {
+  const { editing, knownTags, onClose, onError, onDelete } = props;
+  const [opened] = useState(() => todoFormInit(editing));
+  const [state, setState] = useState(opened);
+  const [newId] = useState(() => crypto.randomUUID());
+  const [saving, setSaving] = useState(false);
+  const set = (changes: Partial<TodoFormState>) => setState((known) => ({ ...known, ...changes }));
+
+  const save = async (close: () => void) => {
+    if (!state.title.trim() || saving) return;
+    setSaving(true);
+    try {
+      await (editing ? writeEdited(editing, state, opened) : writeNew(newId, state));
+      close();
+    } catch (failure) {
+      onError(failure);
+    }
+    setSaving(false);
+  };
+
+  const heading = editing ? "Edit todo" : "New todo";
+  return (
+    <SidePanel label={heading} onClose={onClose}>
+      {(close) => (
+        <form
+          className="panel-form"
+          noValidate
+          onSubmit={(event) => {
+            event.preventDefault();
+            void save(close);
+          }}
+        >
+          <header>
+            <h2>{heading}</h2>
+            <IconButton label="Close" onClick={close}>
+              <Sign text="✕" />
+            </IconButton>
+          </header>
+          <TextField
+            label="Title"
+            placeholder="e.g. Renew passport"
+            value={state.title}
+            onChange={(event) => set({ title: event.target.value })}
+          />
+          <div className="form-pair">
+            <TextField
+              type="date"
+              label="Due date"
+              value={state.dueDay}
+              onChange={(event) => set({ dueDay: event.target.value })}
+            />
+            <TextField
+              type="time"
+              label="Time"
+              value={state.time}
+              onChange={(event) => set({ time: event.target.value })}
+            />
+          </div>
+          <div className="field">
+            <span className="field-label">Repeats</span>
+            <Segments
+              label="Repeats"
+              value={state.freq}
+              options={REPEATS}
+              onChange={(freq) => setState(withFrequency(state, freq))}
+            />
+          </div>
+          {state.freq !== "none" && <RepeatFields freq={state.freq} state={state} set={set} />}
+          <div className="field">
+            <span className="field-label">Priority</span>
+            <Segments
+              label="Priority"
+              value={state.priority}
+              options={PRIORITIES}
+              onChange={(priority) => set({ priority })}
+            />
+          </div>
+          <TagChoices
+            known={[...knownTags, ...opened.tags]}
+            chosen={state.tags}
+            onChosen={(tags) => set({ tags })}
+          />
+          <Field label="Notes">
+            {(control) => (
+              <textarea
+                className="input"
+                rows={5}
+                {...control}
+                placeholder="Optional details…"
+                value={state.notes}
+                onChange={(event) => set({ notes: event.target.value })}
+              />
+            )}
+          </Field>
+          <footer>
+            {editing && (
+              <Button
+                look="danger"
+                onClick={() => {
+                  onDelete();
+                  close();
+                }}
+              >
+                Delete
+              </Button>
+            )}
+            <span className="grow" />
+            <Button onClick={close}>Cancel</Button>
+            <Button look="primary" type="submit" disabled={!state.title.trim() || saving}>
+              {editing ? "Save" : "Create"}
+            </Button>
+          </footer>
+        </form>
+      )}
+    </SidePanel>
+  );
+}
+
+async function writeNew(id: string, state: TodoFormState): Promise<void> {
+  const title = state.title.trim();
+  const data = todoDataFrom(state, null, { status: "open" }, id);
+  await assistant.docsCreate({
+    id,
+    type: TODO_TYPE,
+    title,
+    body: state.notes,
+    data,
+    tags: [...state.tags],
+  });
+  todosUndo.push({ label: `Created “${title}”`, revert: () => assistant.docsDelete(id) });
+}
+
+async function writeEdited(
+  editing: Document<TodoData>,
+  state: TodoFormState,
+  opened: TodoFormState,
+): Promise<void> {
+  const { id } = editing;
+  const title = state.title.trim();
+  const change = await changeData<TodoData>(id, (data) => todoDataFrom(state, opened, data, id));
+  const texts = {
+    ...(title !== opened.title && { title }),
+    ...(state.notes !== opened.notes && { body: state.notes, baseBody: opened.notes }),
+    ...(state.tags !== opened.tags && { tags: [...state.tags] }),
+  };
+  const hasTexts = Object.keys(texts).length > 0;
+  if (hasTexts) await assistant.docsUpdate(id, texts);
+  todosUndo.push({
+    label: `Edited “${title}”`,
+    async revert() {
+      await change?.revert();
+      if (!hasTexts) return;
+      await assistant.docsUpdate(id, {
+        ...("title" in texts && { title: editing.title }),
+        ...("body" in texts && { body: opened.notes, baseBody: state.notes }),
+        ...("tags" in texts && { tags: editing.tags }),
+      });
+    },
+  });
+}
+
+interface RepeatFieldsProps {
+  freq: Freq;
+  state: TodoFormState;
+  set: (changes: Partial<TodoFormState>) => void;
+}
+
+function RepeatFields({ freq, state, set }: RepeatFieldsProps) {
+  const { weekdays, ends } = state;
+  return (
+    <>
+      <Field label="Every">
+        {(control) => (
+          <div className="form-amount">
+            <input
+              className="input"
+              type="number"
+              min={1}
+              max={365}
+              {...control}
+              value={state.interval}
+              onChange={(event) => set({ interval: event.target.value })}
+            />
+            {UNITS[freq]}
+          </div>
+        )}
+      </Field>
+      {freq === "weekly" && (
+        <div className="field" role="group" aria-label="On">
+          <span className="field-label">On</span>
+          <div className="weekday-choices">
+            {DAYS.map((name, day) => (
+              <button
+                key={name}
+                type="button"
+                title={name}
+                aria-label={name}
+                aria-pressed={weekdays.includes(day)}
+                onClick={() =>
+                  set({
+                    weekdays: weekdays.includes(day)
+                      ? weekdays.filter((other) => other !== day)
+                      : [...weekdays, day],
+                  })
+                }
+              >
+                {name[0]}
+              </button>
+            ))}
+          </div>
+        </div>
+      )}
+      <div className="field">
+        <span className="field-label">Ends</span>
+        <Segments
+          label="Ends"
+          value={ends}
+          options={ENDS}
+          onChange={(next) => set({ ends: next })}
+        />
+        {ends === "on" && (
+          <input
+            className="input"
+            type="date"
+            aria-label="Last day"
+            min={isDateOnly(state.dueDay) ? state.dueDay : localDateKey()}
+            value={state.until}
+            onChange={(event) => set({ until: event.target.value })}
+          />
+        )}
+        {ends === "after" && (
+          <div className="form-amount">
+            <input
+              className="input"
+              type="number"
+              min={1}
+              aria-label="Times"
+              value={state.count}
+              onChange={(event) => set({ count: event.target.value })}
+            />
+            times
+          </div>
+        )}
+      </div>
+    </>
+  );
+}
+
+interface TagChoicesProps {
+  known: readonly string[];
+  chosen: readonly string[];
+  onChosen: (tags: string[]) => void;
+}
+
+function TagChoices({ known, chosen, onChosen }: TagChoicesProps) {
+  const [text, setText] = useState("");
+  const all = [...new Set([...known, ...chosen])].sort();
+  const add = () => {
+    const tag = text.trim().toLowerCase();
+    if (tag && !chosen.includes(tag)) onChosen([...chosen, tag]);
+    setText("");
+  };
+  return (
+    <div className="field" role="group" aria-label="Tags">
+      <span className="field-label">Tags</span>
+      <div className="tag-choices">
+        {all.map((tag) => (
+          <button
+            key={tag}
+            type="button"
+            className="tag-pill"
+            aria-pressed={chosen.includes(tag)}
+            style={{ color: tagColor(tag) }}
+            onClick={() =>
+              onChosen(
+                chosen.includes(tag) ? chosen.filter((other) => other !== tag) : [...chosen, tag],
+              )
+            }
+          >
+            {tag}
+          </button>
+        ))}
+        <input
+          className="input"
+          aria-label="New tag"
+          placeholder="+ add"
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+          onBlur={add}
+          onKeyDown={(event) => {
+            if (event.key !== "Enter") return;
+            // It belongs to the tag, not to the form.
+            event.preventDefault();
+            add();
+          }}
+        />
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,159 @@
+import { useMemo, useRef } from "react";
+import type { DayKey } from "../../../shared/time.ts";
+import { useFlip } from "../../lib/use-flip.ts";
+import { Disclosure } from "../../parts/Disclosure.tsx";
+import { Empty } from "../../parts/Empty.tsx";
+import { RowsInSight } from "../../parts/RowsInSight.tsx";
+import {
+  byCompleted,
+  byPriorityThenDue,
+  displayOrderFor,
+  idsKey,
+  prioKeyOf,
+  tagRank,
+  type PrioKey,
+  type Todo,
+} from "./order.ts";
+import { TodoRow, type DragActions, type TodoActions } from "./TodoRow.tsx";
+import { useDragDraft } from "./use-drag-draft.ts";
+
+export type StatusFilter = "all" | "open" | "done";
+export type Reorder = (id: string, key: PrioKey, index: number) => void;
+
+interface TodoListProps extends TodoActions {
+  open: readonly Todo[];
+  done: readonly Todo[];
+  status: StatusFilter;
+  todayKey: DayKey;
+  tagOrder: readonly string[];
+  tagFilter: string | null;
+  onReorder: Reorder;
+}
+
+type Line = { heading: string; count: number } | { todo: Todo };
+
+/** Open to-dos under their tags, then the done ones. Those alike in all else can change places. */
+export function TodoList(props: TodoListProps) {
+  const { open, done, status, todayKey, tagOrder, tagFilter, onReorder, ...actions } = props;
+  const scroller = useRef<HTMLDivElement>(null);
+  const base = useMemo(
+    () => open.toSorted(displayOrderFor(tagFilter ? [] : tagOrder)),
+    [open, tagOrder, tagFilter],
+  );
+  const draft = useDragDraft(base, idsKey);
+  const rows = draft.layout;
+  const { container } = useFlip(idsKey(rows), draft.draggedId);
+
+  const sectionOf = (todo: Todo) => tagFilter ?? tagOrder[tagRank(todo.tags, tagOrder)] ?? "";
+  const tied = (a: Todo | undefined, b: Todo | undefined) =>
+    a !== undefined &&
+    b !== undefined &&
+    sectionOf(a) === sectionOf(b) &&
+    byPriorityThenDue(a, b) === 0;
+  const placeIn = (list: readonly Todo[], id: string) => list.findIndex((todo) => todo.id === id);
+  const store = (list: readonly Todo[], id: string) => {
+    const moved = list[placeIn(list, id)];
+    if (!moved) return;
+    const key = prioKeyOf(moved);
+    onReorder(
+      id,
+      key,
+      placeIn(
+        list.filter((todo) => prioKeyOf(todo) === key),
+        id,
+      ),
+    );
+  };
+
+  const dragOf = (todo: Todo): DragActions | "held" | undefined => {
+    if (tagFilter) return undefined;
+    const at = placeIn(base, todo.id);
+    if (!tied(base[at - 1], todo) && !tied(todo, base[at + 1])) return "held";
+    return {
+      isDragged: draft.draggedId === todo.id,
+      onStart: () => draft.start(todo.id),
+      onOver(y) {
+        const from = placeIn(rows, draft.draggedId ?? "");
+        const to = placeIn(rows, todo.id);
+        if (from < 0 || from === to || !tied(rows[from], todo)) return;
+        if (draft.goesTowards(to > from, y)) draft.preview(moved(rows, from, to));
+      },
+      onDrop() {
+        if (draft.draggedId) store(rows, draft.draggedId);
+        draft.drop();
+      },
+      onEnd: draft.end,
+      onStep(by) {
+        if (tied(todo, base[at + by])) store(moved(base, at, at + by), todo.id);
+      },
+    };
+  };
+
+  const sections = [...Map.groupBy(rows, sectionOf)];
+  const lines = sections.flatMap(([tag, todos]): Line[] => [
+    { heading: tag || (sections.length === 1 ? "Open" : "No tag"), count: todos.length },
+    ...todos.map((todo) => ({ todo })),
+  ]);
+  const doneRows = useMemo(() => done.toSorted(byCompleted), [done]);
+  const showsOpen = status !== "done" && rows.length > 0;
+  const showsDone = status !== "open" && done.length > 0;
+  if (!showsOpen && !showsDone) {
+    const text =
+      status === "done" || open.length + done.length === 0
+        ? "No todos yet — add one to get started."
+        : "Nothing open — you're all caught up. 🎉";
+    return <Empty glyph="todos" text={text} />;
+  }
+  return (
+    <div ref={scroller} className="todo-list">
+      {showsOpen && (
+        <div ref={container}>
+          <RowsInSight
+            rows={lines}
+            keyOf={(line) => ("todo" in line ? line.todo.id : `# ${line.heading}`)}
+            scroller={scroller}
+            rowHeight={38}
+          >
+            {(line) =>
+              "todo" in line ? (
+                <TodoRow
+                  todo={line.todo}
+                  todayKey={todayKey}
+                  drag={dragOf(line.todo)}
+                  {...actions}
+                />
+              ) : (
+                <h2 className="todo-heading">
+                  {line.heading} <span>{line.count}</span>
+                </h2>
+              )
+            }
+          </RowsInSight>
+        </div>
+      )}
+      {showsDone && (
+        <Disclosure
+          className="todo-done"
+          defaultOpen={status === "done"}
+          label={
+            <span className="todo-heading">
+              Done <span>{done.length}</span>
+            </span>
+          }
+        >
+          <RowsInSight rows={doneRows} keyOf={({ id }) => id} scroller={scroller} rowHeight={38}>
+            {(todo) => (
+              <TodoRow todo={todo} todayKey={todayKey} showPriority={false} {...actions} />
+            )}
+          </RowsInSight>
+        </Disclosure>
+      )}
+    </div>
+  );
+}
+
+function moved<Item>(list: readonly Item[], from: number, to: number): Item[] {
+  const next = [...list];
+  next.splice(to, 0, ...next.splice(from, 1));
+  return next;
+}

@@ -1,0 +1,261 @@
+import { useMemo, useState } from "react";
+import type { Document } from "../../../shared/documents.ts";
+import { localDateKey } from "../../../shared/time.ts";
+import { describeRecur, isOpen, recurOf, TODO_TYPE, type TodoData } from "../../../shared/todos.ts";
+import { errorText } from "../../lib/error-text.ts";
+import { orderedTags, tagColor, useTagOrder } from "../../lib/tags.ts";
+import { useMinuteTick } from "../../lib/time-labels.ts";
+import { useUndoKey } from "../../lib/undo-store.ts";
+import { useDocHeads } from "../../lib/use-docs.ts";
+import { Button } from "../../parts/Button.tsx";
+import { Dialog } from "../../parts/Dialog.tsx";
+import { Loading } from "../../parts/Loading.tsx";
+import { ErrorLine } from "../../parts/Notice.tsx";
+import { Segments } from "../../parts/Segments.tsx";
+import { PRIO, type PrioKey, type Todo } from "./order.ts";
+import { TagList } from "./TagList.tsx";
+import {
+  deleteOne,
+  deleteSeries,
+  isRecurring,
+  reorderTodo,
+  todosUndo,
+  toggleDone,
+} from "./todo-changes.ts";
+import { TodoBoard, type GroupBy } from "./TodoBoard.tsx";
+import { TodoDashboard, type TagCount } from "./TodoDashboard.tsx";
+import { TodoFormPanel } from "./TodoFormPanel.tsx";
+import { TodoList, type StatusFilter } from "./TodoList.tsx";
+import "./todos.css";
+
+const MODES = [
+  { value: "list", label: "List" },
+  { value: "board", label: "Board" },
+  { value: "dashboard", label: "Dashboard" },
+] as const;
+
+const GROUPINGS: { value: GroupBy; label: string }[] = [
+  { value: "priority", label: "Priority" },
+  { value: "tag", label: "Tag" },
+  { value: "due", label: "Due date" },
+];
+
+type Mode = (typeof MODES)[number]["value"];
+
+export function TodosView() {
+  const { docs, loaded, error: readError } = useDocHeads<TodoData>(TODO_TYPE);
+  const tagStore = useTagOrder();
+  const todayKey = localDateKey(useMinuteTick());
+  const [mode, setMode] = useState<Mode>("list");
+  const [status, setStatus] = useState<StatusFilter>("all");
+  const [groupBy, setGroupBy] = useState<GroupBy>("priority");
+  const [priority, setPriority] = useState<PrioKey | null>(null);
+  const [chosenTag, setTag] = useState<string | null>(null);
+  const [form, setForm] = useState<{ editing: Document<TodoData> | null } | null>(null);
+  const [deleting, setDeleting] = useState<Todo | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const fail = (failure: unknown) => setError(errorText(failure));
+  useUndoKey(() => todosUndo.undo(fail));
+
+  const { open, done, tags, tagOrder } = useMemo(() => {
+    const open = docs.filter(isOpen);
+    const counts = new Map(
+      docs.flatMap((todo) => todo.tags.map((tag): [string, number] => [tag, 0])),
+    );
+    for (const tag of open.flatMap((todo) => todo.tags)) counts.set(tag, counts.get(tag)! + 1);
+    const tags = [...counts]
+      .map(([tag, count]): TagCount => ({ tag, count, color: tagColor(tag) }))
+      .sort((a, b) => b.count - a.count || a.tag.localeCompare(b.tag));
+    const done = docs.filter((todo) => !isOpen(todo));
+    return { open, done, tags, tagOrder: orderedTags(tagStore.saved, counts.keys()) };
+  }, [docs, tagStore.saved]);
+  // The tag may have gone with its last to-do.
+  const tag = chosenTag !== null && tagOrder.includes(chosenTag) ? chosenTag : null;
+  const filtered = useMemo(() => {
+    const passes = (todo: Todo) =>
+      (!priority || todo.data.priority === priority) && (!tag || todo.tags.includes(tag));
+    return { open: open.filter(passes), done: done.filter(passes) };
+  }, [open, done, priority, tag]);
+
+  const actions = {
+    onToggle: (todo: Todo) => void toggleDone(todo).catch(fail),
+    onEdit(todo: Todo) {
+      assistant.docsList({ ids: [todo.id] }).then(([editing]) => {
+        if (editing) setForm({ editing: editing as unknown as Document<TodoData> });
+      }, fail);
+    },
+    onDelete(todo: Todo) {
+      if (isRecurring(todo)) setDeleting(todo);
+      else deleteOne(todo).catch(fail);
+    },
+  };
+  const onReorder = (id: string, key: PrioKey, index: number) =>
+    void reorderTodo(open, tagOrder, id, key, index).catch(fail);
+  const saveTagOrder = async (next: string[]) => {
+    await tagStore.save(next);
+    todosUndo.push({ label: "Reordered tags", revert: () => tagStore.save(tagOrder) });
+  };
+
+  return (
+    <div className="todos">
+      <aside className="planning-side" aria-label="Filters">
+        {mode === "list" && (
+          <Choices
+            title="Status"
+            chosen={status}
+            options={[
+              { value: "all", label: "All", count: docs.length },
+              { value: "open", label: "Open", count: open.length },
+              { value: "done", label: "Done", count: done.length },
+            ]}
+            onChoose={setStatus}
+          />
+        )}
+        {mode === "board" && (
+          <Choices title="Group by" chosen={groupBy} options={GROUPINGS} onChoose={setGroupBy} />
+        )}
+        {mode === "list" && (
+          <Choices
+            title="Priority"
+            chosen={priority}
+            options={(["high", "medium", "low"] as const).map((value) => ({
+              value,
+              ...PRIO[value],
+              count: open.filter((todo) => todo.data.priority === value).length,
+            }))}
+            onChoose={(next) => setPriority(next === priority ? null : next)}
+          />
+        )}
+        {tags.length > 0 && (
+          <TagList
+            tags={tags}
+            order={tagOrder}
+            chosen={tag}
+            onChoose={(next) => setTag(next === tag ? null : next)}
+            onOrder={(next) => void saveTagOrder(next).catch(fail)}
+          />
+        )}
+      </aside>
+      <div className="planning-main">
+        <header className="planning-bar">
+          <Segments label="View" value={mode} options={MODES} onChange={setMode} />
+          <span className="planning-count">
+            {open.length} open · {done.length} done
+          </span>
+          <Button look="primary" onClick={() => setForm({ editing: null })}>
+            + New todo
+          </Button>
+        </header>
+        <ErrorLine message={error} onHide={() => setError(null)} />
+        {readError && <p className="field-hint">{readError}</p>}
+        {!loaded ? (
+          <Loading />
+        ) : mode === "list" ? (
+          <TodoList
+            {...filtered}
+            {...actions}
+            status={status}
+            todayKey={todayKey}
+            tagOrder={tagOrder}
+            tagFilter={tag}
+            onReorder={onReorder}
+          />
+        ) : mode === "board" ? (
+          <TodoBoard
+            {...filtered}
+            {...actions}
+            groupBy={groupBy}
+            todayKey={todayKey}
+            tagOrder={tagOrder}
+            canDrag={!tag}
+            onReorder={onReorder}
+          />
+        ) : (
+          <TodoDashboard open={open} done={done} tags={tags} todayKey={todayKey} {...actions} />
+        )}
+      </div>
+      {form && (
+        <TodoFormPanel
+          key={form.editing?.id ?? "new"}
+          editing={form.editing}
+          knownTags={tags.map((known) => known.tag)}
+          onClose={() => setForm(null)}
+          onError={fail}
+          onDelete={() => form.editing && actions.onDelete(form.editing)}
+        />
+      )}
+      {deleting && (
+        <RecurDeleteDialog
+          todo={deleting}
+          openCount={open.filter((todo) => todo.data.seriesId === deleting.data.seriesId).length}
+          onClose={() => setDeleting(null)}
+          onDelete={(deed) => {
+            setDeleting(null);
+            deed(deleting).catch(fail);
+          }}
+        />
+      )}
+    </div>
+  );
+}
+
+interface ChoicesProps<Value extends string> {
+  title: string;
+  chosen: Value | null;
+  options: readonly { value: Value; label: string; color?: string; count?: number }[];
+  onChoose: (value: Value) => void;
+}
+
+function Choices<Value extends string>({ title, chosen, options, onChoose }: ChoicesProps<Value>) {
+  return (
+    <section>
+      <h2>{title}</h2>
+      {options.map(({ value, label, color, count }) => (
+        <button
+          key={value}
+          type="button"
+          className="side-choice"
+          aria-pressed={value === chosen}
+          onClick={() => onChoose(value)}
+        >
+          {color && <i className="status-dot" style={{ background: color }} />}
+          {label}
+          {count !== undefined && <small>{count}</small>}
+        </button>
+      ))}
+    </section>
+  );
+}
+
+interface RecurDeleteDialogProps {
+  todo: Todo;
+  openCount: number;
+  onClose: () => void;
+  onDelete: (deed: (todo: Todo) => Promise<void>) => void;
+}
+
+function RecurDeleteDialog({ todo, openCount, onClose, onDelete }: RecurDeleteDialogProps) {
+  const rule = recurOf(todo.data);
+  const openOnes = openCount === 1 ? "the open one" : `all ${openCount} open ones`;
+  return (
+    <Dialog
+      title={`Delete “${todo.title}”`}
+      onClose={onClose}
+      foot={<Button onClick={onClose}>Cancel</Button>}
+    >
+      <p>This todo repeats{rule && ` — ${describeRecur(rule).toLowerCase()}.`}</p>
+      <div className="delete-choices">
+        <button type="button" onClick={() => onDelete(deleteOne)}>
+          <b>Delete this todo</b>
+          <span>Just this one. It comes back on its next date.</span>
+        </button>
+        <button type="button" className="danger" onClick={() => onDelete(deleteSeries)}>
+          <b>Delete the recurring todo</b>
+          <span>
+            Stops it repeating and removes {openOnes}. Completed ones stay in your history.
+          </span>
+        </button>
+      </div>
+    </Dialog>
+  );
+}

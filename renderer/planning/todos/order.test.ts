@@ -1,0 +1,50 @@
+import { expect, test } from "vitest";
+import type { TodoData } from "../../../shared/todos.ts";
+import { aDocument } from "../../../tests/stand-ins/fake-bridge.ts";
+import { displayOrderFor, groupByPriority, idsKey, planReorder, type Todo } from "./order.ts";
+
+const todo = (id: string, data: Partial<TodoData> = {}, tags: string[] = []) =>
+  aDocument({ type: "todo", id, tags, data: { status: "open", ...data } }) as unknown as Todo;
+
+test("tags come first, then priority, due time, the hand's place, and age", () => {
+  const todos = [
+    todo("untagged, urgent", { priority: "high", due: "2026-01-01" }),
+    todo("b", {}, ["home"]),
+    todo("by hand", { order: 3 }, ["home"]),
+    todo("unreadable due", { due: "soon", order: 1 }, ["home"]),
+    todo("due", { due: "2026-05-01" }, ["home"]),
+    todo("important", { priority: "low" }, ["home"]),
+    todo("work", {}, ["home", "work"]),
+  ];
+  expect(todos.sort(displayOrderFor(["work", "home"])).map(({ id }) => id)).toEqual([
+    "work",
+    "important",
+    "due",
+    "unreadable due",
+    "by hand",
+    "b",
+    "untagged, urgent",
+  ]);
+});
+
+const order = displayOrderFor([]);
+const column = ["a", "b", "c"].map((id, place) => todo(id, { order: place }));
+
+test("a drop counts the places of its group anew and leaves fitting ones alone", () => {
+  expect(planReorder(column, order, "c", "none", 1)).toEqual([
+    { id: "c", priority: undefined, order: 1 },
+    { id: "b", priority: undefined, order: 2 },
+  ]);
+  expect(planReorder(column, order, "b", "none", 1)).toEqual([]);
+  expect(planReorder(column, order, "gone", "none", 1)).toEqual([]);
+});
+
+test("a drop in another column takes its priority, and closes the gap it leaves", () => {
+  const stamps = planReorder(column, order, "a", "high", 5);
+  expect(stamps).toEqual([
+    { id: "a", priority: "high", order: 0 },
+    { id: "b", priority: undefined, order: 0 },
+    { id: "c", priority: undefined, order: 1 },
+  ]);
+  expect(idsKey(groupByPriority(column, order).none)).toBe("a,b,c");
+});

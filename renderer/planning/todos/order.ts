@@ -1,0 +1,156 @@
+// The one order in which open to-dos are shown: by the user's order of tags, then by
+// priority, due time, the place given by hand, and age. So a drag can only change the place
+// among those that are alike in all the rest.
+
+import type { DocumentHead } from "../../../shared/documents.ts";
+import { isDateOnly, localDateKey, timeMs, type DayKey } from "../../../shared/time.ts";
+import { isOpen, type Priority, type TodoData } from "../../../shared/todos.ts";
+
+export type Todo = DocumentHead<TodoData>;
+export type Compare = (a: Todo, b: Todo) => number;
+
+export type PrioKey = Priority | "none";
+
+export const PRIO_KEYS: readonly PrioKey[] = ["high", "medium", "low", "none"];
+
+export const PRIO: Record<PrioKey, { label: string; color: string }> = {
+  high: { label: "High", color: "var(--bad)" },
+  medium: { label: "Medium", color: "var(--warn)" },
+  low: { label: "Low", color: "var(--tok-neutral)" },
+  none: { label: "No priority", color: "var(--tok-neutral)" },
+};
+
+export function prioKeyOf({ data }: Todo): PrioKey {
+  return PRIO_KEYS.find((key) => key === data.priority) ?? "none";
+}
+
+/** Infinite without a readable due time, and so last. */
+export function dueMs({ data }: Todo): number {
+  const ms = typeof data.due === "string" && data.due ? timeMs(data.due) : Number.NaN;
+  return Number.isNaN(ms) ? Infinity : ms;
+}
+
+/** The local day it is due. */
+export function dueKey(todo: Todo): DayKey | undefined {
+  const ms = dueMs(todo);
+  return ms === Infinity ? undefined : localDateKey(ms);
+}
+
+/** Hours and minutes of a time; empty for a whole day. */
+export function timeOf(value: string | undefined): string {
+  const ms = value && !isDateOnly(value) ? timeMs(value) : Number.NaN;
+  if (Number.isNaN(ms)) return "";
+  const date = new Date(ms);
+  const twoDigits = (n: number) => String(n).padStart(2, "0");
+  return `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`;
+}
+
+// Not by subtraction: two times that are both missing would give no number.
+export function compare<Value extends string | number>(a: Value, b: Value): number {
+  return a < b ? -1 : a > b ? 1 : 0;
+}
+
+/** The first place of any of the tags; after all others when it has none. */
+export function tagRank(tags: readonly string[], order: readonly string[]): number {
+  const places = tags.map((tag) => order.indexOf(tag)).filter((place) => place >= 0);
+  return Math.min(order.length, ...places);
+}
+
+export const byPriorityThenDue: Compare = (a, b) =>
+  PRIO_KEYS.indexOf(prioKeyOf(a)) - PRIO_KEYS.indexOf(prioKeyOf(b)) || compare(dueMs(a), dueMs(b));
+
+function handPlace({ data }: Todo): number {
+  return Number.isFinite(data.order) ? (data.order as number) : Infinity;
+}
+
+export const byManualThenCreated: Compare = (a, b) =>
+  compare(handPlace(a), handPlace(b)) ||
+  // Without a place given by hand, the older one first.
+  (handPlace(a) === Infinity ? compare(a.createdAt, b.createdAt) : 0) ||
+  compare(a.id, b.id);
+
+export function displayOrderFor(tagOrder: readonly string[]): Compare {
+  const ranks = new Map<string, number>();
+  const rank = ({ id, tags }: Todo) => {
+    const known = ranks.get(id) ?? tagRank(tags, tagOrder);
+    ranks.set(id, known);
+    return known;
+  };
+  return (a, b) => rank(a) - rank(b) || byPriorityThenDue(a, b) || byManualThenCreated(a, b);
+}
+
+/** Latest completion first. */
+export const byCompleted: Compare = (a, b) =>
+  compare(b.data.completedAt ?? "", a.data.completedAt ?? "") || compare(a.id, b.id);
+
+export function tiedInPriority(a: Todo, b: Todo, tagOrder: readonly string[]): boolean {
+  return tagRank(a.tags, tagOrder) === tagRank(b.tags, tagOrder) && dueMs(a) === dueMs(b);
+}
+
+/** The open to-dos in columns by priority. */
+export type PrioGroups = Record<PrioKey, Todo[]>;
+
+export function groupByPriority(open: readonly Todo[], order: Compare): PrioGroups {
+  const sorted = open.toSorted(order);
+  const of = (key: PrioKey) => sorted.filter((todo) => prioKeyOf(todo) === key);
+  return { high: of("high"), medium: of("medium"), low: of("low"), none: of("none") };
+}
+
+/** Equal for equal arrangements. */
+export function groupsKey(groups: PrioGroups): string {
+  return PRIO_KEYS.map((key) => `${key}:${idsKey(groups[key])}`).join("|");
+}
+
+export function idsKey(todos: readonly Todo[]): string {
+  return todos.map(({ id }) => id).join(",");
+}
+
+/** The same groups when nothing moves, so that nothing is drawn again. */
+export function moveInGroups(
+  groups: PrioGroups,
+  id: string,
+  key: PrioKey,
+  index: number,
+): PrioGroups {
+  const moved = PRIO_KEYS.flatMap((from) => groups[from]).find((todo) => todo.id === id);
+  if (!moved) return groups;
+  const next = Object.fromEntries(
+    PRIO_KEYS.map((from) => [from, groups[from].filter((todo) => todo !== moved)]),
+  ) as PrioGroups;
+  next[key].splice(Math.min(Math.max(index, 0), next[key].length), 0, moved);
+  return groupsKey(next) === groupsKey(groups) ? groups : next;
+}
+
+export interface Stamp {
+  id: string;
+  priority: Priority | undefined;
+  order: number;
+}
+
+/**
+ * What a drop changes: the places within the groups that it touches are counted anew, and
+ * those that fit already are left alone.
+ */
+export function planReorder(
+  todos: readonly Todo[],
+  order: Compare,
+  movedId: string,
+  key: PrioKey,
+  index: number,
+): Stamp[] {
+  const groups = groupByPriority(todos.filter(isOpen), order);
+  const next = moveInGroups(groups, movedId, key, index);
+  if (next === groups) return [];
+  const touched = PRIO_KEYS.filter((name) => idsKey(next[name]) !== idsKey(groups[name]));
+  return touched.flatMap((name) =>
+    next[name].flatMap((todo, place) => {
+      const priority = name === "none" ? undefined : name;
+      const fits = todo.data.order === place && todo.data.priority === priority;
+      return fits ? [] : { id: todo.id, priority, order: place };
+    }),
+  );
+}
+
+export function cleanTag(raw: string): string {
+  return raw.trim().replace(/^#+/, "").trim().toLowerCase();
+}

@@ -1,0 +1,143 @@
+// What the to-do screens do, each deed with the way to take it back. Changes start from
+// what is stored then: the assistant and other devices work on the same to-dos.
+
+import type { Document } from "../../../shared/documents.ts";
+import { localDateKey } from "../../../shared/time.ts";
+import {
+  isOpen,
+  planSeriesDelete,
+  recurOf,
+  successorOf,
+  TODO_TYPE,
+  withoutRecur,
+  type TodoData,
+} from "../../../shared/todos.ts";
+import { changeData, deleteDocs, restoreDocs } from "../../lib/document-changes.ts";
+import { createUndoStack } from "../../lib/undo-store.ts";
+import { displayOrderFor, planReorder, PRIO, prioKeyOf, type PrioKey, type Todo } from "./order.ts";
+
+export const todosUndo = createUndoStack();
+
+export function isRecurring({ data }: Pick<Todo, "data">): boolean {
+  return recurOf(data) !== undefined && Boolean(data.seriesId);
+}
+
+async function storedTodo(id: string): Promise<Document<TodoData> | undefined> {
+  const [todo] = await assistant.docsList({ ids: [id] });
+  return todo as Document<TodoData> | undefined;
+}
+
+/** How the series of a to-do goes on after it: only a repeating one has a successor. */
+async function planSuccessor(todo: Document) {
+  if (!recurOf(todo.data) || !todo.data.seriesId) return undefined;
+  const todos = await assistant.docsList({ type: TODO_TYPE });
+  const series = todos.filter(({ data }) => data.seriesId === todo.data.seriesId);
+  const next = successorOf(
+    todo,
+    series,
+    (id) => todos.find((known) => known.id === id),
+    localDateKey(),
+  );
+  return next && !todos.some(({ id }) => id === next.id) ? next : undefined;
+}
+
+/** The host made it when its predecessor was done; whoever worked on it since keeps it. */
+async function dropUntouched(id: string): Promise<void> {
+  const todo = await storedTodo(id);
+  if (todo && isOpen(todo) && todo.createdAt === todo.updatedAt) await assistant.docsDelete(id);
+}
+
+export async function toggleDone({ id, title }: Todo): Promise<void> {
+  const stored = await storedTodo(id);
+  const successor = stored && isOpen(stored) ? await planSuccessor(stored) : undefined;
+  let isDone = false;
+  const change = await changeData<TodoData>(id, ({ completedAt: _, ...data }) => {
+    isDone = data.status !== "done";
+    return isDone
+      ? { ...data, status: "done", completedAt: new Date().toISOString() }
+      : { ...data, status: "open" };
+  });
+  if (!change) return;
+  todosUndo.push({
+    label: `${isDone ? "Completed" : "Reopened"} “${title}”`,
+    async revert() {
+      if (successor) await dropUntouched(successor.id);
+      await change.revert();
+    },
+  });
+}
+
+/** A repeating to-do comes back on its next date. */
+export async function deleteOne({ id, title }: Todo): Promise<void> {
+  const stored = await storedTodo(id);
+  if (!stored) return;
+  const successor = await planSuccessor(stored);
+  if (successor) await assistant.docsCreate(successor);
+  const { deleted, failure } = await deleteDocs([id]);
+  if (deleted.length) {
+    todosUndo.push({
+      label: `Deleted “${title}”`,
+      async revert() {
+        if (successor) await dropUntouched(successor.id);
+        await restoreDocs(deleted);
+      },
+    });
+  }
+  if (failure) throw failure as Error;
+}
+
+/** Its done instances stay as history. */
+export async function deleteSeries(todo: Todo): Promise<void> {
+  const { seriesId } = todo.data;
+  if (!seriesId) return deleteOne(todo);
+  const todos = await assistant.docsList({ type: TODO_TYPE, withoutBody: true });
+  const { remove, strip } = planSeriesDelete(todos, seriesId);
+  const reverts: (() => Promise<void>)[] = [];
+  try {
+    const { deleted, failure } = await deleteDocs(remove);
+    if (deleted.length) reverts.push(() => restoreDocs(deleted));
+    if (failure) throw failure as Error;
+    for (const id of strip) {
+      const change = await changeData<TodoData>(id, withoutRecur);
+      if (change) reverts.push(change.revert);
+    }
+  } finally {
+    // Also what came before a failure can be taken back.
+    if (reverts.length) {
+      todosUndo.push({
+        label: `Deleted the recurring “${todo.title}”`,
+        revert: () => inTurn(reverts),
+      });
+    }
+  }
+}
+
+export async function reorderTodo(
+  todos: readonly Todo[],
+  tagOrder: readonly string[],
+  movedId: string,
+  key: PrioKey,
+  index: number,
+): Promise<void> {
+  const moved = todos.find(({ id }) => id === movedId);
+  const stamps = planReorder(todos, displayOrderFor(tagOrder), movedId, key, index);
+  if (!moved || stamps.length === 0) return;
+  const changes = await Promise.all(
+    stamps.map(({ id, priority, order }) =>
+      changeData<TodoData>(id, ({ priority: _, ...data }) => ({
+        ...data,
+        ...(priority && { priority }),
+        order,
+      })),
+    ),
+  );
+  const isMoved = prioKeyOf(moved) !== key;
+  todosUndo.push({
+    label: isMoved ? `Moved “${moved.title}” to ${PRIO[key].label}` : `Reordered “${moved.title}”`,
+    revert: () => Promise.all(changes.map(async (change) => change?.revert())),
+  });
+}
+
+async function inTurn(steps: readonly (() => Promise<void>)[]): Promise<void> {
+  for (const step of steps) await step();
+}

@@ -1,0 +1,62 @@
+import { expect, test } from "vitest";
+import type { Document } from "../../../shared/documents.ts";
+import type { TodoData } from "../../../shared/todos.ts";
+import { aDocument } from "../../../tests/stand-ins/fake-bridge.ts";
+import { todoDataFrom, todoFormInit, withFrequency, type TodoFormState } from "./todo-form.ts";
+
+const TUESDAY = "2026-03-03";
+
+const stored = (data: Partial<TodoData>) =>
+  ({ status: "open", priority: "medium", ...data }) as TodoData;
+
+const opened = (data: TodoData) =>
+  todoFormInit(aDocument({ type: "todo", id: "a", data }) as unknown as Document<TodoData>);
+
+const make = (fields: Partial<TodoFormState>) =>
+  todoDataFrom({ ...todoFormInit(null), ...fields }, null, { status: "open" }, "new", TUESDAY);
+
+const edit = (data: TodoData, fields: Partial<TodoFormState>, now = data) =>
+  todoDataFrom({ ...opened(data), ...fields }, opened(data), now, "a", TUESDAY);
+
+test.each([
+  [{}, undefined],
+  [{ time: "09:30" }, "2026-03-03T"],
+  [{ freq: "daily" as const }, TUESDAY],
+  [{ freq: "weekly" as const, weekdays: [1, 3] }, "2026-03-04"],
+  [{ freq: "weekly" as const, weekdays: [1], ends: "on" as const, until: "2026-03-05" }, TUESDAY],
+])("a new to-do with %o is due %s", (fields, due) => {
+  const data = make(fields);
+  if (due) expect(data.due).toContain(due);
+  else expect(data).not.toHaveProperty("due");
+});
+
+test("a repeat that ends before it begins is none, and odd numbers are put right", () => {
+  const past = make({ freq: "weekly", weekdays: [1], ends: "on", until: "2026-03-05" });
+  expect(past).not.toHaveProperty("recur");
+  const odd = make({ freq: "daily", interval: "900", ends: "after", count: "0" });
+  expect(odd).toMatchObject({
+    recur: { interval: 365, count: 1 },
+    seriesId: "new",
+    seriesIndex: 0,
+  });
+  expect(withFrequency({ ...todoFormInit(null), dueDay: TUESDAY }, "weekly").weekdays).toEqual([2]);
+});
+
+const monthly = stored({
+  due: "2026-02-28",
+  recur: { freq: "monthly", monthDay: 31, anchor: "2026-01-31" },
+  seriesId: "first",
+  seriesIndex: 1,
+});
+
+test("a rule that nobody touched stays, also the day of the month that no field shows", () => {
+  expect(edit(monthly, { title: "New" })).toEqual(monthly);
+  expect(edit(monthly, { dueDay: "2026-03-02" })).toEqual({ ...monthly, due: "2026-03-02" });
+  expect(edit(monthly, { freq: "none" })).not.toHaveProperty("seriesId");
+});
+
+test("what happened since the form opened is kept", () => {
+  const now = stored({ status: "done", completedAt: "2026-03-03T10:00:00.000Z", order: 4 });
+  expect(edit(stored({ order: 1 }), { title: "New" }, now)).toEqual(now);
+  expect(edit(stored({ order: 1 }), { priority: "high" }, now)).not.toHaveProperty("order");
+});

@@ -1,0 +1,151 @@
+// What the to-do form holds, and which rule and due time it stores.
+
+import type { Document } from "../../../shared/documents.ts";
+import {
+  isDateOnly,
+  localDateKey,
+  timeMs,
+  toStoredTime,
+  type DayKey,
+} from "../../../shared/time.ts";
+import {
+  dueDayKey,
+  firstOccurrence,
+  normalizeRecur,
+  recurOf,
+  withDueDay,
+  withoutRecur,
+  type Freq,
+  type Priority,
+  type RecurRule,
+  type TodoData,
+} from "../../../shared/todos.ts";
+import { timeOf } from "./order.ts";
+
+export interface TodoFormState {
+  title: string;
+  dueDay: DayKey;
+  /** Empty for the whole day. */
+  time: string;
+  priority: Priority;
+  freq: Freq | "none";
+  interval: string;
+  /** 0 is Sunday. */
+  weekdays: readonly number[];
+  ends: "never" | "on" | "after";
+  until: DayKey;
+  count: string;
+  tags: readonly string[];
+  notes: string;
+}
+
+export function todoFormInit(editing: Document<TodoData> | null): TodoFormState {
+  const data: Partial<TodoData> = editing?.data ?? {};
+  const rule = recurOf(data);
+  return {
+    title: editing?.title ?? "",
+    dueDay: dayOf(data.due),
+    time: timeOf(data.due),
+    priority: data.priority ?? "medium",
+    freq: rule?.freq ?? "none",
+    interval: String(rule?.interval ?? 1),
+    weekdays: rule?.weekdays ?? [],
+    ends: rule?.until ? "on" : rule?.count ? "after" : "never",
+    until: rule?.until ?? "",
+    count: String(rule?.count ?? 10),
+    tags: editing?.tags ?? [],
+    notes: editing?.body ?? "",
+  };
+}
+
+export function withFrequency(state: TodoFormState, freq: Freq | "none"): TodoFormState {
+  if (freq !== "weekly" || state.weekdays.length) return { ...state, freq };
+  const day = new Date(timeMs(state.dueDay || localDateKey())).getDay();
+  return { ...state, freq, weekdays: [day] };
+}
+
+function dayOf(due: string | undefined): DayKey {
+  if (!due) return "";
+  if (isDateOnly(due)) return due;
+  const ms = timeMs(due);
+  return Number.isNaN(ms) ? "" : localDateKey(ms);
+}
+
+function draftRule(state: TodoFormState): RecurRule | undefined {
+  const { freq, weekdays, ends, until } = state;
+  if (freq === "none") return undefined;
+  const interval = Math.min(365, Math.max(1, Number(state.interval) || 1));
+  return {
+    freq,
+    ...(interval !== 1 && { interval }),
+    ...(freq === "weekly" && weekdays.length && { weekdays: [...weekdays].sort((a, b) => a - b) }),
+    ...(ends === "on" && until && { until }),
+    ...(ends === "after" && { count: Math.max(1, Number(state.count) || 1) }),
+  };
+}
+
+/** Also the day of the month counts as untouched: the form has no field for it. */
+function sameRhythm(form: RecurRule | undefined, stored: RecurRule | undefined): boolean {
+  if (!form || !stored) return form === stored;
+  const key = ({ freq, interval = 1, weekdays = [], until, count }: RecurRule) =>
+    JSON.stringify([freq, interval, weekdays.toSorted((a, b) => a - b), until, count]);
+  return key(form) === key(stored);
+}
+
+/** The day and time of the form as it is stored; a repeat or a time alone begins today. */
+function dueOf(state: TodoFormState, today: DayKey): string | undefined {
+  const day = state.dueDay || (state.freq !== "none" || state.time ? today : "");
+  if (!day) return undefined;
+  if (!state.time) return day;
+  const text = `${day}T${state.time}`;
+  return toStoredTime(text) ?? text;
+}
+
+/**
+ * The stored data with what the user changed in the form. Whatever they left alone stays
+ * as it is now: a to-do that was completed meanwhile is not opened again by a new title.
+ */
+export function todoDataFrom(
+  state: TodoFormState,
+  opened: TodoFormState | null,
+  stored: TodoData,
+  id: string,
+  today = localDateKey(),
+): TodoData {
+  const changed = (field: keyof TodoFormState) => !opened || opened[field] !== state[field];
+  const next: TodoData = { ...stored };
+
+  if (changed("priority") || !stored.priority) {
+    next.priority = state.priority;
+    // Elsewhere in another group, the place given by hand says nothing.
+    if (stored.priority !== state.priority) delete next.order;
+  }
+  const hasNewDue = changed("dueDay") || changed("time");
+  if (hasNewDue) {
+    const due = dueOf(state, today);
+    if (due) next.due = due;
+    else delete next.due;
+  }
+
+  const rule = draftRule(state);
+  if (!rule) return withoutRecur(next);
+  const storedRule = recurOf(stored);
+  if (storedRule && sameRhythm(rule, storedRule) && next.due && state.dueDay) return next;
+
+  const start = next.due ? dueDayKey(next.due) : today;
+  const first = firstOf(rule, start);
+  const anchored = first && normalizeRecur(rule, first);
+  if (!anchored) return withoutRecur(next);
+  return {
+    ...next,
+    due: next.due ? withDueDay(next.due, first) : first,
+    recur: anchored,
+    seriesId: next.seriesId ?? id,
+    seriesIndex: next.seriesIndex ?? 0,
+  };
+}
+
+function firstOf(rule: RecurRule, start: DayKey): DayKey | undefined {
+  const normal = normalizeRecur(rule, start);
+  return normal && firstOccurrence(normal, start);
+}

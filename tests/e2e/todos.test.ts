@@ -1,0 +1,53 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import type { AssistantBridge } from "../../bridge/api.ts";
+import { openApplication, startServer } from "./application.ts";
+
+declare const assistant: AssistantBridge;
+
+const todos = (page: Page) => page.evaluate(() => assistant.docsList({ type: "todo" }));
+
+test("a repeating to-do is completed, taken back, and deleted once; to-dos are ordered by drag and key", async () => {
+  await using server = await startServer();
+  await using app = await openApplication({ environment: server.settings });
+  await app.signIn();
+  const { page } = app;
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const titles = () => page.locator(".todo-title").allTextContents();
+  await button("Todos").first().click();
+
+  for (const title of ["One", "Two", "Three"]) {
+    await button("+ New todo").click();
+    await page.getByLabel("Title").fill(title);
+    await page.keyboard.press("Enter");
+    await page.getByRole("dialog").waitFor({ state: "detached" });
+  }
+  await expect.poll(titles).toEqual(["One", "Two", "Three"]);
+  await page.getByLabel("Move “Three”").dragTo(page.locator(".todo-line", { hasText: "One" }));
+  await expect.poll(titles).toEqual(["Three", "One", "Two"]);
+  await page.getByLabel("Move “Three”").press("ArrowDown");
+  await expect.poll(titles).toEqual(["One", "Three", "Two"]);
+  await page.locator(".todos h2").first().click();
+  await page.keyboard.press("ControlOrMeta+z");
+  await page.keyboard.press("ControlOrMeta+z");
+  await expect.poll(titles).toEqual(["One", "Two", "Three"]);
+
+  await button("Two").click();
+  await page.getByRole("radio", { name: "Daily" }).click();
+  await button("Save").click();
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  const before = (await todos(page)).length;
+  await page.getByLabel("Two: mark done").click();
+  // The next one comes, and goes again with the deed that brought it.
+  await expect.poll(async () => (await todos(page)).length).toBe(before + 1);
+  await expect.poll(titles).toContain("Two");
+  await page.keyboard.press("ControlOrMeta+z");
+  await expect.poll(async () => (await todos(page)).length).toBe(before);
+
+  await page.getByLabel("Delete “Two”").click();
+  await page.getByRole("button", { name: "Delete this todo" }).click();
+  await expect
+    .poll(async () => (await todos(page)).filter(({ title }) => title === "Two"))
+    .toMatchObject([{ data: { seriesIndex: 1 } }]);
+  await app.screenshot("todos");
+});
