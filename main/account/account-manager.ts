@@ -2,16 +2,42 @@
 // modules beside it, each working on the shared context.
 
 import type { RemoteWrites } from "../../shared/documents.ts";
-import type { AccountStatus, ForgetKeyPreview } from "../../shared/account.ts";
+import type {
+  AccountIdentities,
+  AccountStatus,
+  DeviceInfo,
+  ForgetKeyPreview,
+} from "../../shared/account.ts";
 import type { TokenSource } from "../agent/account-auth.ts";
 import { singleFlight } from "../lib/async.ts";
+import type { DeletionOutcome } from "../sync/client/transport.ts";
 import { AccountContext } from "./context.ts";
+import {
+  linkGoogle,
+  listDevices,
+  readIdentities,
+  refreshAccount,
+  removeDevice,
+  renameDevice,
+} from "./devices.ts";
 import { adoptKeptVaultKey } from "./kept-keys.ts";
 import { signInWithApple, signInWithGoogle, type SignInOutcome } from "./sign-in.ts";
-import { forgetKeyPreview, keepAccount, signOut, type SignOutOptions } from "./sign-out.ts";
+import {
+  deleteAccount,
+  forgetKeyPreview,
+  keepAccount,
+  signOut,
+  type SignOutOptions,
+} from "./sign-out.ts";
 import { stopSyncing, syncStatus } from "./syncing.ts";
 import type { AccountManagerOptions, AccountScope, WorkspaceBinding } from "./types.ts";
-import { backfillSharingKey, hasVaultElsewhere, setupNewVault, storeReceivedKey } from "./vault.ts";
+import {
+  backfillSharingKey,
+  hasVaultElsewhere,
+  setupNewVault,
+  storeReceivedKey,
+  withdrawKeyRequest,
+} from "./vault.ts";
 
 export class AccountManager {
   /** Callers that overlap share one attempt and its answer. */
@@ -108,13 +134,16 @@ export class AccountManager {
 
   async setupNewVault(): Promise<void> {
     await setupNewVault(this.#account);
+    withdrawKeyRequest(this.#account);
     this.#startEngines();
     this.#account.changed();
   }
 
+  /** Resolves with the account's data at hand, as far as the server could be reached. */
   async unlockVault(vaultKeyHex: string): Promise<void> {
     await storeReceivedKey(this.#account, vaultKeyHex);
     this.#startEngines();
+    await this.#account.engines.open?.round();
     this.#account.changed();
   }
 
@@ -126,8 +155,39 @@ export class AccountManager {
     return forgetKeyPreview(this.#account);
   }
 
+  /** The server deletes the account now, or books it for a date. */
+  deleteAccount(): Promise<DeletionOutcome> {
+    return deleteAccount(this.#account);
+  }
+
   keepAccount(): Promise<void> {
     return keepAccount(this.#account);
+  }
+
+  /** Reads the account's address and booked deletion from the server. */
+  async refresh(): Promise<AccountStatus> {
+    await refreshAccount(this.#account);
+    return this.status();
+  }
+
+  listDevices(): Promise<DeviceInfo[]> {
+    return listDevices(this.#account);
+  }
+
+  renameDevice(deviceId: string, name: string): Promise<void> {
+    return renameDevice(this.#account, deviceId, name);
+  }
+
+  removeDevice(deviceId: string): Promise<void> {
+    return removeDevice(this.#account, deviceId);
+  }
+
+  linkGoogle(idToken: string): Promise<AccountIdentities> {
+    return linkGoogle(this.#account, idToken);
+  }
+
+  identities(): Promise<AccountIdentities> {
+    return readIdentities(this.#account);
   }
 
   /** Leads to the account's list of workspaces; before any of them opens. */

@@ -18,6 +18,7 @@ import { PartitionPlans } from "./partition-plan.ts";
 import { RemoteWriteFeed } from "./remote-writes.ts";
 import { SyncRounds } from "./rounds.ts";
 import { readStoredJson, setTextAside } from "./stored-json.ts";
+import { stopSyncing } from "./syncing.ts";
 import { TimerRelay } from "./timer-relay.ts";
 import type {
   AccountManagerOptions,
@@ -144,7 +145,10 @@ export class AccountContext {
     this.transport = this.#buildTransport(stored.value);
   }
 
-  /** The one way in: every door ends here, and only while signed out. */
+  /**
+   * The one way in: every door ends here. A device without a key may join another account
+   * while it is signed in; what the host has open then belongs to the old one.
+   */
   async adoptSession(result: SignInResult, identity: SessionIdentity): Promise<void> {
     const { accountId, deviceId } = result;
     const { accessToken, accessExpiresAt, refreshToken, refreshExpiresAt } = result;
@@ -165,6 +169,11 @@ export class AccountContext {
       }
       await credentials.set(SESSION_CREDENTIAL, JSON.stringify(session));
     });
+    stopSyncing(this);
+    if (this.session && this.session.accountId !== accountId) {
+      this.scope = null;
+      this.binding = null;
+    }
     this.session = session;
     this.transport = this.#buildTransport(session);
   }
@@ -189,6 +198,9 @@ export class AccountContext {
   }
 
   async forgetSession(): Promise<void> {
+    this.pairing = undefined;
+    this.keyRequestId = undefined;
+    this.bootstrapPending = false;
     this.session = null;
     this.transport = null;
     this.scope = null;

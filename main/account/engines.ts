@@ -148,8 +148,10 @@ export class PartitionEngines {
   }
 
   #canRun(): boolean {
-    const { session, transport, isClosed } = this.#account;
-    return session?.vaultKeyHex !== undefined && transport !== null && !isClosed;
+    const { session, transport, scope, isClosed } = this.#account;
+    // The host may still have the workspaces of another account open.
+    const isOwn = session !== null && scope?.accountId === session.accountId;
+    return isOwn && session.vaultKeyHex !== undefined && transport !== null && !isClosed;
   }
 
   /** A workspace opens also when it cannot sync: its status then says why. */

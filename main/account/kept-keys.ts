@@ -6,7 +6,7 @@ import type { CredentialStore } from "../connections/credential-store.ts";
 import type { AccountContext } from "./context.ts";
 import { readStoredJson, setTextAside } from "./stored-json.ts";
 import type { AccountSession } from "./types.ts";
-import { hasVaultElsewhere, publishedKeyOf } from "./vault.ts";
+import { hasVaultElsewhere, publishedKeyOf, withdrawKeyRequest } from "./vault.ts";
 
 export const KEPT_VAULT_KEYS_CREDENTIAL = "account.keptVaultKeys";
 
@@ -94,6 +94,7 @@ export async function adoptKeptVaultKey(
     account.onError("adopt kept vault key", error);
     return false;
   }
+  withdrawKeyRequest(account);
   startEngines();
   account.changed();
   return true;

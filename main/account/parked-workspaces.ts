@@ -52,6 +52,7 @@ export class ParkedWorkspaces {
     try {
       const store = this.#open(workspaceId, pendingDb());
       store.adoptPartition(stampOf(plan));
+      store.setUnsent(0);
       const isOurs = () => this.#stores.get(workspaceId) === store;
       engine
         .drainPending(store)
@@ -74,6 +75,8 @@ export class ParkedWorkspaces {
       const store = this.#open(workspaceId, pendingDb());
       store.adoptPartition(stampOf(plan));
       store.continueFrom(engine.readPosition());
+      const { pendingPush, pendingCollections } = engine.status();
+      store.setUnsent(pendingPush + pendingCollections);
     } catch (error) {
       this.#account.onError(`pending:${workspaceId}`, error);
     } finally {
@@ -91,6 +94,19 @@ export class ParkedWorkspaces {
       return 0;
     }
     return this.#stores.get(workspaceId)?.count() ?? 0;
+  }
+
+  /** Edits in locked workspaces that never reached the server. */
+  unsent(): number {
+    const { options, onError } = this.#account;
+    return (options.bufferedPartitions?.() ?? []).reduce((sum, { workspaceId, pendingDb }) => {
+      try {
+        return sum + this.#open(workspaceId, pendingDb()).unsent();
+      } catch (error) {
+        onError(`pending:${workspaceId}`, error);
+        return sum;
+      }
+    }, 0);
   }
 
   release(workspaceId: string): void {

@@ -6,12 +6,33 @@ import { settledWithin } from "../lib/async.ts";
 import { systemClock } from "../lib/clock.ts";
 import type { AccountContext } from "./context.ts";
 import { forgetKeptVaultKeys, keepVaultKey, readKeptVaultKeys } from "./kept-keys.ts";
+import type { DeletionOutcome } from "../sync/client/transport.ts";
+import { stopSyncing } from "./syncing.ts";
 import { backfillSharingKey, holdsKeyElsewhere } from "./vault.ts";
 
 export interface SignOutOptions {
   /** Leave without a last word with the server: this device may have been removed. */
   force?: boolean;
   forgetKey?: boolean;
+  /** For an account that is gone: forgets the key, and how far the open workspace was synced. */
+  eraseLocalData?: boolean;
+}
+
+/** Leaving now could lose changes that no other device has. */
+export class SyncPendingError extends Error {
+  readonly code = "sync-pending";
+  readonly pending: number;
+  readonly lastError: string | null;
+
+  constructor(pending: number, lastError: string | null) {
+    const changes = pending === 1 ? "1 change has" : `${pending} changes have`;
+    const advice =
+      lastError === null ? "Try again in a moment." : `Last attempt failed: ${lastError}`;
+    super(`This device is still syncing — ${changes} not reached the server yet. ${advice}`);
+    this.name = "SyncPendingError";
+    this.pending = pending;
+    this.lastError = lastError;
+  }
 }
 
 /**
@@ -20,11 +41,18 @@ export interface SignOutOptions {
  */
 const PATIENCE_MS = 5000;
 
+/** What has not gone out by then counts as not sent. */
+const FLUSH_LIMIT_MS = 10_000;
+
+const STILL_LOCKED = "they are in a locked workspace. Unlock it to send them.";
+
 export async function signOut(
   account: AccountContext,
-  { force = false, forgetKey = false }: SignOutOptions,
+  { force = false, eraseLocalData = false, ...options }: SignOutOptions,
 ): Promise<void> {
-  const { session, transport } = account;
+  const forgetKey = options.forgetKey === true || eraseLocalData;
+  if (!force) await flushBeforeSignOut(account);
+  const { session, transport, binding } = account;
   const { credentials } = account.options;
 
   // The kept key is matched against the published one at the next sign-in.
@@ -33,6 +61,7 @@ export async function signOut(
   if (session && forgetKey) await forgetKeptVaultKeys(credentials, session.accountId);
   else if (session?.vaultKeyHex) await keepVaultKey(credentials, session, session.vaultKeyHex);
 
+  stopSyncing(account);
   if (transport) {
     // In this order: the log-out ends the session that the rest needs.
     const farewell = published
@@ -43,9 +72,27 @@ export async function signOut(
   }
   try {
     await account.forgetSession();
+    if (eraseLocalData) binding?.wipeSyncDb();
   } finally {
     account.changed();
   }
+}
+
+/** Tries once more to send everything, and counts what is left in every workspace. */
+async function flushBeforeSignOut(account: AccountContext): Promise<void> {
+  const { engines, parked, rounds } = account;
+  if (engines.all().length > 0) await settledWithin(rounds.syncAll(), FLUSH_LIMIT_MS);
+
+  const statuses = engines.all().map(({ engine }) => engine.status());
+  const waiting = statuses.filter((status) => status.pendingPush + status.pendingCollections > 0);
+  const unsent = waiting.reduce(
+    (sum, { pendingPush, pendingCollections }) => sum + pendingPush + pendingCollections,
+    0,
+  );
+  const locked = parked.unsent();
+  if (unsent + locked === 0) return;
+  const lastError = waiting.find((status) => status.lastError !== null)?.lastError ?? null;
+  throw new SyncPendingError(unsent + locked, unsent > 0 ? lastError : STILL_LOCKED);
 }
 
 /** What "Sign out and forget key" would leave behind. Never fails. */
@@ -80,6 +127,23 @@ async function listKeyHolders(account: AccountContext, nowMs: number): Promise<s
     .filter((device) => holdsKeyElsewhere(device) && !waiting.has(device.id))
     .filter((device) => isLater(device.refreshExpiresAt))
     .map((device) => device.name);
+}
+
+/**
+ * Asks the server first: signing out ends the session that the deletion needs, and a
+ * deletion that did not get there has not happened.
+ */
+export async function deleteAccount(account: AccountContext): Promise<DeletionOutcome> {
+  const { session } = account;
+  const outcome = await account.requireTransport().deleteAccount();
+  if (outcome.deleted) {
+    await signOut(account, { force: true, eraseLocalData: true });
+  } else if (session) {
+    session.deletionScheduledAt = outcome.scheduledFor;
+    await account.persistSession();
+    account.changed();
+  }
+  return outcome;
 }
 
 /** Calls a booked deletion off. */

@@ -68,6 +68,7 @@ export interface SessionIdentity {
 
 /** The open account's list of workspaces, attached after a sign-in. */
 export interface AccountScope {
+  accountId: string;
   workspaceRegistry: WorkspaceRegistryBacking;
   registrySyncDb: () => string | SqlDriver;
 }

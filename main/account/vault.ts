@@ -9,6 +9,7 @@ import { DEFAULT_WORKSPACE, REGISTRY_WORKSPACE } from "../sync/client/partitions
 import type { SharedWorkspaceRow } from "../sync/client/sharing-calls.ts";
 import type { DeviceRow, SyncTransport } from "../sync/client/transport.ts";
 import type { AccountContext } from "./context.ts";
+import { stopSyncing } from "./syncing.ts";
 
 export async function hasVaultElsewhere(account: AccountContext): Promise<boolean> {
   const transport = account.requireTransport();
@@ -41,6 +42,16 @@ export async function setupNewVault(account: AccountContext): Promise<void> {
   await account.storeVaultKey(session, toHex(generateVaultKey()));
 }
 
+/** The key came another way: an answer that is still to come would bring a second one. */
+export function withdrawKeyRequest(account: AccountContext): void {
+  const { keyRequestId, transport, onError } = account;
+  account.keyRequestId = undefined;
+  if (!keyRequestId || !transport) return;
+  transport
+    .withdrawVaultKeyRequest(keyRequestId)
+    .catch((error: unknown) => onError("withdraw vault-key request", error));
+}
+
 /** Takes a key that another device or a backup handed over. */
 export async function storeReceivedKey(
   account: AccountContext,
@@ -48,7 +59,11 @@ export async function storeReceivedKey(
 ): Promise<void> {
   const session = account.requireSession();
   if (!/^[0-9a-f]{64}$/i.test(vaultKeyHex)) throw new Error("this is not a vault key");
-  await account.storeVaultKey(session, vaultKeyHex.toLowerCase());
+  const key = vaultKeyHex.toLowerCase();
+  const isOther = session.vaultKeyHex !== undefined && session.vaultKeyHex !== key;
+  await account.storeVaultKey(session, key);
+  // What runs would go on sealing under the old one.
+  if (isOther) stopSyncing(account);
 }
 
 /** Publishes the key that others seal to; whoever signs in here again proves theirs by it. */

@@ -6,6 +6,7 @@ import { envelope } from "../../bridge/envelope.ts";
 import type { PendingConsent, SignOutOutcome } from "../../shared/account.ts";
 import type { UpdateStatus } from "../../shared/app.ts";
 import type { AccountManager } from "../account/account-manager.ts";
+import { SyncPendingError } from "../account/sign-out.ts";
 import { computerName, type GoogleSignIn } from "../connections/google-identity.ts";
 import type { DesktopShell } from "../shell/types.ts";
 import type { DesktopBackend } from "./backend/backend.ts";
@@ -49,10 +50,6 @@ type Handlers = {
 
 /** Requests whose subsystem the application does not have yet. */
 const NOT_AVAILABLE = [
-  "accountRefresh",
-  "accountLinkGoogle",
-  "accountIdentities",
-  "syncNow",
   "syncExportBackup",
   "syncPickBackup",
   "syncImportBackup",
@@ -60,7 +57,6 @@ const NOT_AVAILABLE = [
   "syncRelayRequest",
   "syncRelayAwait",
   "syncRelayServe",
-  "syncSocketConnected",
   "pairingStart",
   "pairingPoll",
   "pairingApprove",
@@ -72,9 +68,6 @@ const NOT_AVAILABLE = [
   "vaultRequestsList",
   "vaultRequestApprove",
   "vaultRequestDeny",
-  "devicesList",
-  "devicesRename",
-  "devicesRemove",
   "shareFolder",
   "shareList",
   "shareTag",
@@ -132,6 +125,11 @@ export function registerIpc(shell: Pick<DesktopShell, "handle">, targets: Reques
 
 function handlersFor(targets: RequestTargets): Omit<Handlers, NotAvailable | AppearanceKeys> {
   const { backend, settings, account, workspaces, updater, consent } = targets;
+  /** For what is offered only inside an open workspace. */
+  const accountInUse = () => {
+    backend();
+    return account();
+  };
   return {
     settingsGet: () => settings().get(),
     settingsUpdate: (patch) => settings().update(patch),
@@ -187,6 +185,18 @@ function handlersFor(targets: RequestTargets): Omit<Handlers, NotAvailable | App
     accountAdoptKeptKey: () => account().adoptKeptVaultKey(),
     accountForgetKeyPreview: () => account().forgetKeyPreview(),
     accountKeep: () => account().keepAccount(),
+    accountRefresh: () => account().refresh(),
+    accountLinkGoogle: async () => {
+      const open = accountInUse();
+      if (!targets.googleSignIn) throw new Error("Google sign-in isn't configured in this build.");
+      return open.linkGoogle((await targets.googleSignIn()).idToken);
+    },
+    accountIdentities: () => accountInUse().identities(),
+    syncNow: () => accountInUse().syncNow(),
+    syncSocketConnected: () => accountInUse().realtimeConnected(),
+    devicesList: () => accountInUse().listDevices(),
+    devicesRename: (deviceId, name) => accountInUse().renameDevice(deviceId, name),
+    devicesRemove: (deviceId) => accountInUse().removeDevice(deviceId),
     accountSignOut: (options) => signOut(account(), options),
     pairingPendingLink: () => targets.takePendingPairLink(),
 
@@ -219,6 +229,11 @@ async function signOut(
   account: AccountManager,
   options: { force?: boolean; forgetKey?: boolean } = {},
 ): Promise<SignOutOutcome> {
-  await account.signOut({ force: options.force === true, forgetKey: options.forgetKey === true });
-  return { ok: true };
+  try {
+    await account.signOut({ force: options.force === true, forgetKey: options.forgetKey === true });
+    return { ok: true };
+  } catch (error) {
+    if (!(error instanceof SyncPendingError)) throw error;
+    return { ok: false, reason: "sync-pending", pending: error.pending, message: error.message };
+  }
 }

@@ -346,6 +346,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       this.#registries.get(accountId) ?? new WorkspaceManager(join(profile, "accounts", accountId));
     this.#registries.set(accountId, registry);
     account.attachAccountScope({
+      accountId,
       workspaceRegistry: registry.syncBacking(),
       registrySyncDb: () => join(registry.rootDir(), REGISTRY_SYNC_DB),
     });

@@ -22,7 +22,7 @@ const SCHEMA = `
   );
 `;
 
-type MetaKey = "cursor" | "ownUntil" | "heldAfter";
+type MetaKey = "cursor" | "ownUntil" | "heldAfter" | "unsent";
 
 interface PendingRow {
   seq: number;
@@ -97,6 +97,15 @@ export class PendingChangeStore implements ParkedChanges {
 
   setOwnUntil(seq: number): void {
     this.#setMeta("ownUntil", seq);
+  }
+
+  /** Edits of the workspace that wait in its own database, which nobody can open now. */
+  unsent(): number {
+    return this.#meta("unsent") ?? 0;
+  }
+
+  setUnsent(count: number): void {
+    if (count !== this.unsent()) this.#setMeta("unsent", count);
   }
 
   /** One write: a position that moved without its records would lose them. */

@@ -1,0 +1,76 @@
+// The account's devices, and the identities that sign in to it.
+
+import type { AccountIdentities, DeviceInfo } from "../../shared/account.ts";
+import type { DeviceRow, IdentitiesRow } from "../sync/client/transport.ts";
+import type { AccountContext } from "./context.ts";
+
+/** The server drops a device that it has not heard from for so long. */
+export const DEVICE_RETENTION_MS = 30 * 24 * 60 * 60 * 1000;
+
+export async function listDevices(account: AccountContext): Promise<DeviceInfo[]> {
+  const devices = await account.requireTransport().listDevices();
+  return devices.map((device) => {
+    return { ...device, isCurrent: device.current, expiresAt: expiryOf(device) };
+  });
+}
+
+function expiryOf({ lastSeenAt, enrolledAt, refreshExpiresAt }: DeviceRow): string {
+  const times = [
+    Date.parse(lastSeenAt ?? enrolledAt) + DEVICE_RETENTION_MS,
+    Date.parse(refreshExpiresAt ?? ""),
+  ].filter((time) => !Number.isNaN(time));
+  return times.length > 0 ? new Date(Math.min(...times)).toISOString() : enrolledAt;
+}
+
+export async function renameDevice(
+  account: AccountContext,
+  deviceId: string,
+  name: string,
+): Promise<void> {
+  await account.requireTransport().renameDevice(deviceId, name);
+  account.changed();
+}
+
+/** Signs that device out for good. */
+export async function removeDevice(account: AccountContext, deviceId: string): Promise<void> {
+  await account.requireTransport().removeDevice(deviceId);
+  account.changed();
+}
+
+/** Adds a second way into the account that this device is signed in to. */
+export async function linkGoogle(
+  account: AccountContext,
+  idToken: string,
+): Promise<AccountIdentities> {
+  const { session } = account;
+  const identities = identitiesOf(await account.requireTransport().linkGoogle(idToken));
+  if (session && account.session === session) {
+    session.email = identities.googleEmail;
+    session.emailDoor = "google";
+    await account.persistSession();
+    account.changed();
+  }
+  return identities;
+}
+
+export async function readIdentities(account: AccountContext): Promise<AccountIdentities> {
+  return identitiesOf((await account.requireTransport().me()).identities);
+}
+
+/** Takes over what was changed about the account on another device or on its web page. */
+export async function refreshAccount(account: AccountContext): Promise<void> {
+  const { session, transport } = account;
+  if (!session || !transport) return;
+  const { email = session.email, deletionScheduledAt = null } = await transport.me();
+  const hasMoved = email !== session.email;
+  const isRebooked = deletionScheduledAt !== (session.deletionScheduledAt ?? null);
+  if (account.session !== session || (!hasMoved && !isRebooked)) return;
+  if (hasMoved) delete session.emailDoor;
+  Object.assign(session, { email, deletionScheduledAt });
+  await account.persistSession();
+  account.changed();
+}
+
+function identitiesOf({ googleEmail, phone }: IdentitiesRow = {}): AccountIdentities {
+  return { googleEmail: googleEmail ?? null, phone: phone ?? null };
+}

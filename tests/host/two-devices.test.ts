@@ -1,0 +1,232 @@
+import { readdirSync, readFileSync, readlinkSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
+import { DocumentStore } from "../../main/documents/document-store.ts";
+import { openDatabase } from "../../main/store/sqlite.ts";
+import { startTestServer } from "../stand-ins/account-server.ts";
+import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
+
+// The host reads its address while it loads.
+const server = await startTestServer();
+process.env.ASSISTANT_SERVER_URL = server.url;
+const { startHost } = await import("../../main/host/start.ts");
+afterAll(() => server.close());
+
+let home: Household;
+const restores: (() => void)[] = [];
+/** The server stays, and takes and gives no changes. */
+function cutLine(): () => void {
+  const restore = server.fail(/\/v1\/sync/, { status: 503 }, { times: 1e9 });
+  restores.push(restore);
+  return restore;
+}
+beforeEach(() => void (home = household(server, startHost)));
+afterEach(async () => {
+  for (const restore of restores.splice(0)) restore();
+  await home.close();
+});
+
+test("a note written here stands on the other device, and so do edits made without a line", async () => {
+  const [laptop, desktop] = [await home.device("laptop"), await home.device("desktop")];
+  await eventually(async () => expect(await desktop.page.syncSocketConnected()).toBe(true));
+  const note = await laptop.page.docsCreate({ type: "note", title: "Shopping", body: "Milk" });
+  await eventually(async () => expect(await desktop.titles()).toEqual(["Shopping"]));
+  const status = await laptop.page.syncNow();
+  expect(status.sync).toMatchObject({ pendingPush: 0, lastError: null, bootstrapRequired: false });
+
+  const restore = server.fail(/\/v1\/sync/, { status: 503 }, { times: 1e9 });
+  await laptop.page.docsUpdate(note.id, { body: "Milk\nBread" });
+  await desktop.page.docsUpdate(note.id, { title: "Saturday" });
+  await desktop.page.docsCreate({ type: "note", title: "Second" });
+  await eventually(async () => {
+    expect((await desktop.page.accountStatus()).sync?.lastError).toContain("made this fail");
+  });
+  restore();
+  for (const { page } of [laptop, desktop]) {
+    await eventually(async () => {
+      const documents = await page.docsList({ type: "note" });
+      expect(documents.map(({ title, body }) => ({ title, body }))).toEqual(
+        expect.arrayContaining([
+          { title: "Saturday", body: "Milk\nBread" },
+          { title: "Second", body: "" },
+        ]),
+      );
+    });
+  }
+});
+
+test("every workspace of the account syncs, open or not", async () => {
+  const [laptop, desktop] = [await home.device("laptop"), await home.device("desktop")];
+  const { activeId: work } = (await laptop.page.workspaceCreate({ name: "Work" })) as {
+    activeId: string;
+  };
+  await laptop.page.docsCreate({ type: "note", title: "Plan" });
+  await eventually(async () => {
+    const names = (await desktop.page.workspacesList()).map(({ name }) => name);
+    expect(names).toContain("Work");
+  });
+  await desktop.page.workspaceSwitch(work);
+  await eventually(async () => expect(await desktop.titles()).toEqual(["Plan"]));
+
+  await desktop.page.workspaceSwitch("default");
+  await desktop.page.docsCreate({ type: "note", title: "At home" });
+  await laptop.page.docsCreate({ type: "note", title: "Budget" });
+  await eventually(() => expect(storedTitles(desktop, work)).toEqual(["Budget", "Plan"]));
+  await eventually(() => expect(storedTitles(laptop, "default")).toEqual(["At home"]));
+});
+
+test("what arrives for a locked workspace is there when it is unlocked, and its own unsent edits hold a sign-out up", async () => {
+  const [laptop, desktop] = [await home.device("laptop"), await home.device("desktop")];
+  const password = "open sesame";
+  const created = await laptop.page.workspaceCreate({ name: "Diary", password });
+  const id = (created as { activeId: string }).activeId;
+  await laptop.page.docsCreate({ type: "note", title: "Monday" });
+  await laptop.page.syncNow();
+  await laptop.page.workspaceSwitch("default");
+
+  await eventually(async () => expect(await desktop.page.workspacesList()).toHaveLength(2));
+  expect(await desktop.page.workspaceSwitch(id)).toEqual({ status: "needs-password", id });
+  await desktop.page.workspaceUnlock({ id, password });
+  await eventually(async () => expect(await desktop.titles()).toEqual(["Monday"]));
+  await desktop.page.docsCreate({ type: "note", title: "Tuesday" });
+  await desktop.page.syncNow();
+
+  await laptop.page.syncNow();
+  const restore = cutLine();
+  await laptop.page.workspaceUnlock({ id, password });
+  expect(await laptop.titles()).toEqual(["Monday", "Tuesday"]);
+
+  await laptop.page.docsCreate({ type: "note", title: "Wednesday" });
+  await laptop.page.workspaceSwitch("default");
+  restore();
+  const refused = await laptop.page.accountSignOut();
+  expect(refused).toMatchObject({ ok: false, reason: "sync-pending" });
+  expect(refused).toHaveProperty("message", expect.stringContaining("Unlock it"));
+  await laptop.page.workspaceUnlock({ id, password });
+  expect(await laptop.page.accountSignOut()).toEqual({ ok: true });
+  await eventually(async () => {
+    expect(await desktop.titles()).toEqual(["Monday", "Tuesday", "Wednesday"]);
+  });
+});
+
+test("a sign-out with the key forgotten leaves no key and no sign-in behind, and warns of changes in any workspace", async () => {
+  const laptop = await home.device("laptop");
+  await laptop.page.workspaceCreate({ name: "Work" });
+  await laptop.page.syncNow();
+  const restore = cutLine();
+  await laptop.page.docsCreate({ type: "note", title: "Only here" });
+  await laptop.page.workspaceSwitch("default");
+  expect(await laptop.page.accountSignOut({ forgetKey: true })).toMatchObject({
+    ok: false,
+    reason: "sync-pending",
+    pending: 1,
+  });
+  expect((await laptop.page.accountStatus()).signedIn).toBe(true);
+  restore();
+  expect(await laptop.page.accountSignOut({ forgetKey: true })).toEqual({ ok: true });
+  await eventually(async () => expect(await laptop.page.workspacesList()).toEqual([]));
+  await laptop.quit();
+
+  const key = Buffer.from(home.vaultKeyHex, "hex");
+  const spellings = [home.vaultKeyHex, key, key.toString("base64"), "refreshToken"];
+  const inCredentials = Buffer.from('"account.session"');
+  for (const file of filesIn(laptop.profile)) {
+    const bytes = readFileSync(file);
+    const sealedTexts = [...bytes.toString("latin1").matchAll(/"value": "([^"]+)"/g)].map(
+      ([, text]) => Buffer.from(text!, "base64"),
+    );
+    for (const content of [bytes, ...sealedTexts]) {
+      for (const spelling of [...spellings, inCredentials]) {
+        expect(content.includes(spelling), `${file} holds a secret`).toBe(false);
+      }
+    }
+  }
+});
+
+test("a timer started here rings once on the other device", async () => {
+  const [laptop, desktop] = [await home.device("laptop"), await home.device("desktop")];
+  await eventually(async () => expect(await desktop.page.syncSocketConnected()).toBe(true));
+  const startedAt = Date.now();
+  await laptop.page.docsCreate({
+    type: "timer",
+    title: "Tea",
+    data: {
+      status: "running",
+      durationMs: 3000,
+      startedAt: new Date(startedAt).toISOString(),
+      endsAt: new Date(startedAt + 3000).toISOString(),
+      onFire: ["system-notification"],
+    },
+  });
+  await eventually(() => expect(desktop.notifications()).toEqual(["Tea"]));
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  expect([laptop.notifications(), desktop.notifications()]).toEqual([["Tea"], ["Tea"]]);
+});
+
+test("a password set on one device opens the workspace on the other, whose files then follow", async () => {
+  const [laptop, desktop] = [await home.device("laptop"), await home.device("desktop")];
+  await laptop.page.docsCreate({ type: "note", title: "Secret" });
+  await eventually(async () => expect(await desktop.titles()).toEqual(["Secret"]));
+  await laptop.page.workspaceSetPassword({ newPassword: "open sesame" });
+  await eventually(async () => {
+    expect((await desktop.page.workspacesList())[0]?.encrypted).toBe(true);
+  });
+  await desktop.quit();
+  await desktop.start();
+  expect(await desktop.page.workspaceState()).toMatchObject({ locked: true });
+  const unlock = (password: string) => desktop.page.workspaceUnlock({ id: "default", password });
+  await expect(unlock("wrong")).rejects.toThrow("Incorrect password.");
+  await unlock("open sesame");
+  expect(await desktop.titles()).toEqual(["Secret"]);
+  const file = filesIn(desktop.profile).find((path) => path.endsWith("default/documents.db"));
+  expect(readFileSync(file!).subarray(0, 6).toString("latin1")).not.toBe("SQLite");
+
+  await desktop.page.docsCreate({ type: "note", title: "Still in step" });
+  await eventually(async () => expect(await laptop.titles()).toHaveLength(2));
+});
+
+test("nothing of a syncing device stays open after it quits", async () => {
+  const count = async () => {
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    const passing = ["Immediate", "FSReqCallback"];
+    return process.getActiveResourcesInfo().filter((name) => !passing.includes(name));
+  };
+  const laptop = await home.device("laptop");
+  await laptop.quit();
+  const before = await count();
+  await laptop.start();
+  await laptop.page.workspaceCreate({ name: "Diary", password: "one" });
+  await laptop.page.docsCreate({ type: "note", title: "Hello" });
+  await laptop.page.workspaceSwitch("default");
+  await eventually(async () => expect(await laptop.page.syncSocketConnected()).toBe(true));
+  await laptop.page.docsCreate({ type: "note", title: "Last word" });
+  await laptop.quit();
+  await eventually(async () => expect((await count()).length).toBeLessThanOrEqual(before.length));
+  const open = readdirSync("/proc/self/fd").flatMap((fd) => {
+    try {
+      return readlinkSync(`/proc/self/fd/${fd}`);
+    } catch {
+      return [];
+    }
+  });
+  expect(open.filter((path) => path.startsWith(laptop.profile))).toEqual([]);
+});
+
+const filesIn = (folder: string) =>
+  readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name));
+
+/** What a closed workspace holds, read past the application. */
+function storedTitles(device: Device, workspaceId: string): string[] {
+  const file = filesIn(device.profile).find((path) => path.endsWith(`${workspaceId}/documents.db`));
+  const database = openDatabase(file!);
+  try {
+    return new DocumentStore(database)
+      .list({ type: "note" })
+      .map(({ title }) => title)
+      .sort();
+  } finally {
+    database.close();
+  }
+}

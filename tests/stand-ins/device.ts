@@ -1,0 +1,114 @@
+// A computer of somebody's account: the real host on a profile of its own, signed in, with
+// the account's key in place as if another device had handed it over.
+
+import { randomUUID } from "node:crypto";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { vi } from "vitest";
+import type { AssistantBridge } from "../../bridge/api.ts";
+import type { AccountSession } from "../../main/account/types.ts";
+import { KeychainCredentialStore } from "../../main/connections/credential-store.ts";
+import { toHex } from "../../main/crypto/encodings.ts";
+import { generateDeviceKeyPair, generateVaultKey } from "../../main/crypto/keys.ts";
+import { MemoryShell, type MemoryWindow } from "../../main/shell/memory-shell.ts";
+import type { TestServer } from "./account-server.ts";
+
+export interface Device {
+  profile: string;
+  deviceId: string;
+  readonly page: AssistantBridge;
+  readonly window: MemoryWindow;
+  /** Closes the application; `start` opens it again. */
+  quit(): Promise<void>;
+  start(): Promise<void>;
+  /** What the user was notified of. */
+  notifications(): string[];
+  titles(type?: string): Promise<string[]>;
+}
+
+export interface Household {
+  vaultKeyHex: string;
+  /** A further device of the account, with the application running. */
+  device(name: string, options?: { withKey?: boolean }): Promise<Device>;
+  /** Quits whatever still runs and removes the profiles. */
+  close(): Promise<void>;
+}
+
+/** The host reads the server's address while it loads: set ASSISTANT_SERVER_URL, then pass it on. */
+export function household(
+  server: TestServer,
+  startHost: typeof import("../../main/host/start.ts").startHost,
+  email = `${randomUUID()}@home.example`,
+): Household {
+  const vaultKeyHex = toHex(generateVaultKey());
+  const devices: Device[] = [];
+
+  const device = async (name: string, { withKey = true } = {}): Promise<Device> => {
+    const profile = mkdtempSync(join(tmpdir(), `device-${name}-`));
+    const { session } = await server.signIn(email, { deviceName: name });
+    const { accountId, deviceId, accessToken, accessExpiresAt, refreshToken, refreshExpiresAt } =
+      session;
+    const stored: AccountSession = {
+      accountId,
+      deviceId,
+      phone: null,
+      email,
+      emailDoor: "google",
+      tokens: { accessToken, accessExpiresAt, refreshToken, refreshExpiresAt },
+      devicePrivateKeyPem: generateDeviceKeyPair().privateKeyPem,
+      ...(withKey && { vaultKeyHex }),
+    };
+    let shell = newShell();
+    const credentials = new KeychainCredentialStore(
+      join(profile, "device-install.json"),
+      shell.secrets,
+    );
+    await credentials.set("account.session", JSON.stringify(stored));
+
+    let isRunning = false;
+    const opened: Device = {
+      profile,
+      deviceId,
+      get window() {
+        return shell.windows()[0]!;
+      },
+      get page() {
+        return shell.windows()[0]!.assistant;
+      },
+      async start() {
+        shell = newShell();
+        isRunning = true;
+        await startHost({ shell, profile, argv: [], environment: {}, platform: "linux" });
+      },
+      async quit() {
+        if (isRunning) await shell.quit();
+        isRunning = false;
+      },
+      notifications: () => shell.notifications.map(({ body }) => body),
+      async titles(type = "note") {
+        const documents = await this.page.docsList({ type });
+        return documents.map(({ title }) => title).sort();
+      },
+    };
+    devices.push(opened);
+    await opened.start();
+    return opened;
+  };
+
+  return {
+    vaultKeyHex,
+    device,
+    async close() {
+      for (const { quit } of devices) await quit();
+      for (const { profile } of devices) rmSync(profile, { recursive: true, force: true });
+    },
+  };
+}
+
+// Without a keychain the session is a file that the next start can read.
+const newShell = () => new MemoryShell({ keychain: false });
+
+/** Other work on the machine must not decide a test. */
+export const eventually = <T>(check: () => T | Promise<T>) =>
+  vi.waitFor(check, { timeout: 15_000, interval: 25 });
