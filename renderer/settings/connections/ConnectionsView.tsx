@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import type { ConnectionInfo } from "../../../shared/connections.ts";
 import { Button } from "../../parts/Button.tsx";
 import { Disclosure } from "../../parts/Disclosure.tsx";
@@ -31,8 +31,9 @@ export function ConnectionsView() {
       </header>
       <div className="connections-body">
         <p className="connections-lead">
-          Connect your calendars to give the assistant new tools. <KeepingPlace /> Any other MCP
-          server can be added by hand below.
+          Connect your calendars to give the assistant new tools.{" "}
+          {state.hasKeychain ? IN_KEYCHAIN : IN_FILE} Any other MCP server can be added by hand
+          below.
         </p>
         {state.error && <ErrorBanner message={state.error} onDismiss={state.dismissError} />}
         {!connections && !state.error && <Loading />}
@@ -72,6 +73,7 @@ export function ConnectionsView() {
           isOpen={isCustomOpen}
           onOpen={setCustomOpen}
           isBusy={isBusy}
+          hasKeychain={state.hasKeychain}
           run={run}
           onError={state.showError}
         />
@@ -80,19 +82,9 @@ export function ConnectionsView() {
   );
 }
 
-/** Where keys and sign-ins are kept on this computer. */
-function KeepingPlace() {
-  const [isSealed, setSealed] = useState(true);
-  useEffect(() => {
-    assistant.accountStatus().then(
-      ({ encryptsAtRest }) => setSealed(encryptsAtRest !== false),
-      () => {},
-    );
-  }, []);
-  return isSealed
-    ? "Credentials are stored in your OS keychain and never passed to the agent."
-    : "This computer has no keychain, so credentials are stored in a file that only you can read. They are never passed to the agent.";
-}
+const IN_KEYCHAIN = "Credentials are stored in your OS keychain and never passed to the agent.";
+const IN_FILE =
+  "This computer has no keychain, so credentials are stored in a file that only you can read; they are never passed to the agent.";
 
 const STATES: Record<ConnectionInfo["status"], { label: string; tone: string }> = {
   connected: { label: "Connected", tone: "ok" },

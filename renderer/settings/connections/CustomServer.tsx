@@ -11,6 +11,7 @@ interface CustomServerProps {
   isOpen: boolean;
   onOpen: (open: boolean) => void;
   isBusy: boolean;
+  hasKeychain: boolean;
   run: RunConnectionAction;
   onError: (message: string) => void;
 }
@@ -88,8 +89,8 @@ export function CustomServer(props: CustomServerProps) {
           )}
           {form.authKind === "oauth" && (
             <p className="wide field-hint">
-              OAuth connections open a browser sign-in on connect; tokens are stored in the
-              keychain.
+              OAuth connections open a browser sign-in on connect; tokens are stored in{" "}
+              {props.hasKeychain ? "the keychain" : "a file that only you can read"}.
             </p>
           )}
           <div className="wide">

@@ -20,6 +20,7 @@ export function useConnections() {
   const [pending, setPending] = useState<PendingCalendar[]>([]);
   const [error, setError] = useState<string | null>(null);
   const [running, setRunning] = useState(0);
+  const [hasKeychain, setHasKeychain] = useState(true);
   const reads = useLatestOnly();
   const pendingReads = useLatestOnly();
 
@@ -38,6 +39,10 @@ export function useConnections() {
   useEffect(() => {
     read();
     assistant.mcpCatalog().then(setCatalogue, (failure) => setError(errorText(failure)));
+    assistant.accountStatus().then(
+      ({ encryptsAtRest }) => setHasKeychain(encryptsAtRest !== false),
+      () => {},
+    );
     // eslint-disable-next-line react-hooks/exhaustive-deps -- once, when the screen opens
   }, []);
   useBridgeEvent(["mcp-changed", "docs-changed"], read);
@@ -64,6 +69,7 @@ export function useConnections() {
     connections,
     catalogue,
     pending,
+    hasKeychain,
     error,
     showError: setError,
     dismissError: () => setError(null),
