@@ -3,6 +3,7 @@
 // for the server's own origin. No answer may fill the memory either.
 
 import type { FetchLike } from "@modelcontextprotocol/sdk/shared/transport.js";
+import { networkErrorText } from "../lib/errors.ts";
 
 /** As much as a local command may send in one message. */
 export const MESSAGE_LIMIT_BYTES = 10 * 1024 * 1024;
@@ -22,7 +23,12 @@ export function ownServerFetch(
     }
     // Never followed blindly: fetch would take most headers along to another host.
     const redirect = init?.redirect ?? "manual";
-    return limited(await send(address, { ...init, headers: all, redirect }));
+    try {
+      return limited(await send(address, { ...init, headers: all, redirect }));
+    } catch (error) {
+      if (init?.signal?.aborted) throw error;
+      throw new Error(`Couldn't reach ${target.host}: ${networkErrorText(error)}`);
+    }
   };
 }
 

@@ -3,7 +3,7 @@
 // all the same, and only that is worth another try.
 
 import { textsOf } from "../../tools/arguments.ts";
-import { errorText } from "../../lib/errors.ts";
+import { errorText, networkErrorText } from "../../lib/errors.ts";
 import { PluginError } from "../../lib/retry.ts";
 import { deviceTimeZone } from "../../../shared/time.ts";
 import type { GoogleTokens } from "../../connections/google-calendar-auth.ts";
@@ -114,7 +114,7 @@ export class GoogleApi {
       for (const single of textsOf(value) ?? []) url.searchParams.append(name, single);
     }
     const token = await this.#tokens.accessToken();
-    return this.#fetch(url, {
+    const sent = this.#fetch(url, {
       method,
       signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
       headers: {
@@ -122,6 +122,9 @@ export class GoogleApi {
         ...(body !== undefined && { "content-type": "application/json" }),
       },
       ...(body !== undefined && { body: JSON.stringify(body) }),
+    });
+    return sent.catch((error: unknown) => {
+      throw new Error(`Couldn't reach Google Calendar: ${networkErrorText(error)}`);
     });
   }
 }

@@ -17,11 +17,13 @@ export function ConnectionsView() {
   const { connections, catalogue, pending, isBusy, run } = state;
   const [form, setForm] = useState(EMPTY_FORM);
   const [isCustomOpen, setCustomOpen] = useState(false);
+  const [timesFilled, setTimesFilled] = useState(0);
   const [keyEntry, setKeyEntry] = useState<string | null>(null);
 
   const setUpManually = (fields: Partial<ConnectionForm>) => {
     setForm({ ...EMPTY_FORM, ...fields });
     setCustomOpen(true);
+    setTimesFilled(timesFilled + 1);
   };
   return (
     <div className="connections">
@@ -68,6 +70,7 @@ export function ConnectionsView() {
           </div>
         </section>
         <CustomServer
+          key={timesFilled}
           form={form}
           onForm={setForm}
           isOpen={isCustomOpen}

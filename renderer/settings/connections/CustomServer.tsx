@@ -16,6 +16,12 @@ interface CustomServerProps {
   onError: (message: string) => void;
 }
 
+/** It opens at the foot of a long page. */
+function reveal(form: HTMLFormElement | null): void {
+  form?.scrollIntoView?.({ block: "nearest" });
+  form?.querySelector("input")?.focus({ preventScroll: true });
+}
+
 export function CustomServer(props: CustomServerProps) {
   const { form, onForm, isOpen, onOpen, isBusy, run, onError } = props;
   const change = (fields: Partial<ConnectionForm>) => onForm({ ...form, ...fields });
@@ -48,7 +54,7 @@ export function CustomServer(props: CustomServerProps) {
         Add a custom server (advanced)
       </button>
       {isOpen && (
-        <form className="card custom-form" onSubmit={(event) => void submit(event)}>
+        <form ref={reveal} className="card custom-form" onSubmit={(event) => void submit(event)}>
           <TextField label="Connection id" placeholder="e.g. my-calendar" {...text("id")} />
           <TextField label="Label" {...text("label")} />
           <SelectField
