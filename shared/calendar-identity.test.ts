@@ -55,9 +55,14 @@ const cases = [
   },
   {
     name: "a local event is never taken for a copy, and undated events come last",
-    docs: [copy("late", { start: "soon" }), copy("m", {}), { ...copy("l", {}), type: "event" }],
+    docs: [
+      copy("late", { start: "soon" }),
+      copy("m", {}),
+      { ...copy("l", {}), type: "event" },
+      copy("first", { start: "1970-01-01T00:00:00Z" }),
+    ],
     preference: {},
-    shown: ["m", "l", "late"],
+    shown: ["first", "m", "l", "late"],
   },
 ];
 

@@ -114,7 +114,12 @@ export function dedupeCalendarDocs(
   );
   return shown
     .map((event) => ({ event, startMs: timeMs(textOf(event.data, "start") ?? "") }))
-    .sort((a, b) => (a.startMs || Infinity) - (b.startMs || Infinity) || 0)
+    .sort((a, b) => {
+      const [isUndated, otherIsUndated] = [Number.isNaN(a.startMs), Number.isNaN(b.startMs)];
+      return isUndated || otherIsUndated
+        ? Number(isUndated) - Number(otherIsUndated)
+        : a.startMs - b.startMs;
+    })
     .map(({ event }) => event);
 }
 

@@ -8,6 +8,8 @@ export interface RemoteCalendar {
   name: string;
   color?: string;
   primary?: boolean;
+  /** The user may look at it and not write to it. */
+  readOnly?: boolean;
 }
 
 /** A connected calendar server with the calendars the user may write to. */

@@ -35,6 +35,8 @@ export type MirrorEventData = {
   uid: string;
   /** The connection it came from. */
   serverId: string;
+  /** The calendar account, the same on every device. Copies from before it existed lack it. */
+  sourceKey?: string;
   start: string;
   end?: string;
   location?: string;

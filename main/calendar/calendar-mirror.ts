@@ -1,0 +1,161 @@
+// Copies the events of connected calendars into documents, over a window around today.
+
+import type { SyncableStore } from "../../shared/documents.ts";
+import type { RemoteCalendar } from "../../shared/calendar.ts";
+import { toLocalNaive } from "../../shared/time.ts";
+import type { Connections, McpConnectionLike } from "../connections/types.ts";
+import { systemClock, type Clock, type Timers } from "../lib/clock.ts";
+import type { OnError } from "../lib/errors.ts";
+import { publishCalendarSource } from "./calendar-sources.ts";
+import {
+  callToolWithRetry,
+  canListCalendars,
+  isCalendarServer,
+  listCalendars,
+  listToolName,
+  parseCalendarEvents,
+} from "./calendar-servers.ts";
+import { mirrorCalendarEvents, type NormalizedEvent } from "./mirror-documents.ts";
+import { calendarSourceKey } from "./mirror-ids.ts";
+import { acquireMirrorLease } from "./mirror-lease.ts";
+
+const DAY_MS = 24 * 60 * 60_000;
+export const WINDOW_BEHIND_MS = 31 * DAY_MS;
+export const WINDOW_AHEAD_MS = 365 * DAY_MS;
+/** A server that cuts long lists short is asked for this much at a time. */
+export const GOOGLE_CHUNK_MS = 30 * DAY_MS;
+
+/** Both empty while signed out. */
+export interface MirrorIdentity {
+  deviceId: string;
+  accountId: string;
+}
+
+export interface CalendarMirrorOptions {
+  store: SyncableStore;
+  host: Connections;
+  identity: () => MirrorIdentity;
+  onError: OnError;
+  now?: Clock;
+  timers?: Timers;
+}
+
+interface Listing {
+  calendars: RemoteCalendar[];
+  events: NormalizedEvent[];
+}
+
+export class CalendarMirror {
+  readonly #options: CalendarMirrorOptions;
+  readonly #now: Clock;
+  #begun = 0;
+  /** Of each server's listings that were written, the one begun last. */
+  readonly #written = new Map<string, number>();
+  #closed = false;
+
+  constructor(options: CalendarMirrorOptions) {
+    this.#options = options;
+    this.#now = options.now ?? systemClock;
+  }
+
+  /** One server's pass; true when it changed any document. Fails when the server does. */
+  async syncCalendar(serverId: string): Promise<boolean> {
+    const { host } = this.#options;
+    const connection = host.get(serverId);
+    if (connection?.status !== "connected" || !isCalendarServer(connection)) return false;
+
+    const turn = ++this.#begun;
+    const listing = await this.#read(connection);
+    // Passes overlap. What was listed before an event was made must not be written after
+    // the listing that has it, nor after the connection is gone.
+    const isOutdated = turn < (this.#written.get(serverId) ?? 0);
+    if (!listing || isOutdated || this.#closed || host.get(serverId) !== connection) return false;
+    this.#written.set(serverId, turn);
+    return this.#write(serverId, listing);
+  }
+
+  /** Every server in turn; one that fails is reported and keeps none of the others waiting. */
+  async syncAllCalendars(): Promise<boolean> {
+    const { host, onError } = this.#options;
+    let hasChanged = false;
+    for (const { config } of host.list()) {
+      try {
+        hasChanged = (await this.syncCalendar(config.id)) || hasChanged;
+      } catch (error) {
+        onError(`mirror:${config.id}`, error);
+      }
+    }
+    return hasChanged;
+  }
+
+  /** Passes under way write nothing any more. */
+  close(): void {
+    this.#closed = true;
+  }
+
+  /** Undefined when the server could not say what there is. */
+  async #read(connection: McpConnectionLike): Promise<Listing | undefined> {
+    const calendars = await listCalendars(connection);
+    if (canListCalendars(connection) && calendars.length === 0) return undefined;
+
+    const tool = listToolName(connection);
+    if (!tool) return undefined;
+    const ids = calendars.length ? calendars.map(({ id }) => id) : "primary";
+    const { timers } = this.#options;
+    const answers = await Promise.all(
+      listingArguments(connection, tool, ids, this.#now()).map((args) =>
+        callToolWithRetry(connection, tool, args, timers && { timers }),
+      ),
+    );
+    const lists = answers.map(parseCalendarEvents);
+    if (!lists.every((list) => list !== undefined)) return undefined;
+    const named = new Map(calendars.map((calendar) => [calendar.id, calendar]));
+    return { calendars, events: lists.flat().map((event) => tagged(event, named)) };
+  }
+
+  #write(serverId: string, { calendars, events }: Listing): boolean {
+    const { store, identity } = this.#options;
+    const { deviceId, accountId } = identity();
+    const sourceKey = calendarSourceKey(calendars, serverId);
+    return store.transaction(() => {
+      publishCalendarSource(store, { serverId, sourceKey, calendars, accountId });
+      const prune = acquireMirrorLease(store, { sourceKey, deviceId, now: this.#now() });
+      const source = { serverId, sourceKey, accountId };
+      const { written, removed, adopted } = mirrorCalendarEvents(store, source, events, { prune });
+      return written + removed + adopted > 0;
+    });
+  }
+}
+
+/** What to ask for, in one call or several. */
+function listingArguments(
+  { paginatedEventList }: McpConnectionLike,
+  tool: string,
+  calendarId: string[] | string,
+  nowMs: number,
+): Record<string, unknown>[] {
+  const [from, to] = [nowMs - WINDOW_BEHIND_MS, nowMs + WINDOW_AHEAD_MS];
+  if (tool === "list_events") return [{}];
+  if (tool === "get_events") return [{ start: toLocalNaive(from), end: toLocalNaive(to) }];
+
+  const chunkMs = paginatedEventList ? to - from : GOOGLE_CHUNK_MS;
+  const starts = Array.from(
+    { length: Math.ceil((to - from) / chunkMs) },
+    (_, at) => from + at * chunkMs,
+  );
+  return starts.map((start) => ({
+    calendarId,
+    timeMin: toLocalNaive(start),
+    timeMax: toLocalNaive(Math.min(start + chunkMs, to)),
+  }));
+}
+
+function tagged(
+  event: NormalizedEvent,
+  calendars: ReadonlyMap<string, RemoteCalendar>,
+): NormalizedEvent {
+  const calendar = event.calendarId === undefined ? undefined : calendars.get(event.calendarId);
+  if (!calendar) return event;
+  const { name, color } = calendar;
+  return { ...event, calendarName: name, ...(color !== undefined && { color }) };
+}

@@ -1,0 +1,139 @@
+// Which connections are calendars, and what they say. Any server that lists and creates
+// events under one of the usual names counts; how each words its answers differs.
+
+import type { RemoteCalendar } from "../../shared/calendar.ts";
+import type { McpConnectionLike } from "../connections/types.ts";
+import { withRetry, type RetrySeams } from "../lib/retry.ts";
+import type { NormalizedEvent } from "./mirror-documents.ts";
+
+// The first one offered is used.
+export const LIST_TOOLS = ["list_events", "list-events", "get_events"] as const;
+export const CREATE_TOOLS = ["create_event", "create-event"] as const;
+export const LIST_CALENDARS_TOOLS = [
+  "list-calendars",
+  "list_calendars",
+  "get_calendars",
+] as const;
+
+export const CHUNK_MAX_ATTEMPTS = 3;
+export const CHUNK_RETRY_BASE_MS = 500;
+
+type Offering = Pick<McpConnectionLike, "tools">;
+
+export function resolveTool<Name extends string>(
+  { tools }: Offering,
+  candidates: readonly Name[],
+): Name | undefined {
+  return candidates.find((candidate) => tools.some(({ name }) => name === candidate));
+}
+
+export function listToolName(connection: Offering): (typeof LIST_TOOLS)[number] | undefined {
+  return resolveTool(connection, LIST_TOOLS);
+}
+
+export function isCalendarServer(connection: Offering): boolean {
+  return Boolean(listToolName(connection) && resolveTool(connection, CREATE_TOOLS));
+}
+
+export function canListCalendars(connection: Offering): boolean {
+  return resolveTool(connection, LIST_CALENDARS_TOOLS) !== undefined;
+}
+
+/** Empty as well when the server does not answer. */
+export async function listCalendars(connection: McpConnectionLike): Promise<RemoteCalendar[]> {
+  const tool = resolveTool(connection, LIST_CALENDARS_TOOLS);
+  if (!tool) return [];
+  try {
+    return parseCalendars(await connection.callTool(tool, {}));
+  } catch {
+    return [];
+  }
+}
+
+export function callToolWithRetry(
+  connection: McpConnectionLike,
+  toolName: string,
+  args: Record<string, unknown>,
+  seams?: RetrySeams,
+): Promise<unknown> {
+  // A server reports a passing trouble, such as too many calls, as it reports a lasting one.
+  const call = () =>
+    connection.callTool(toolName, args).catch((error: unknown) => {
+      throw new Error(error instanceof Error ? error.message : String(error), { cause: error });
+    });
+  const retry = { retries: CHUNK_MAX_ATTEMPTS - 1, baseDelayMs: CHUNK_RETRY_BASE_MS, jitterMs: 0 };
+  return withRetry(call, retry, undefined, seams);
+}
+
+// ---- Reading answers
+
+export function parseCalendars(result: unknown): RemoteCalendar[] {
+  return (listIn(result, "calendars") ?? []).flatMap((entry) => {
+    const { id, summary, name, title, backgroundColor, color, primary, accessRole } =
+      recordOf(entry);
+    if (typeof id !== "string" || !id) return [];
+    const shownColor = [backgroundColor, color].find((value) => typeof value === "string");
+    return [
+      {
+        id,
+        name: ([summary, name, title].find(isFilled) as string | undefined) ?? id,
+        ...(typeof shownColor === "string" && { color: shownColor }),
+        ...(primary === true && { primary }),
+        ...((accessRole === "reader" || accessRole === "freeBusyReader") && { readOnly: true }),
+      },
+    ];
+  });
+}
+
+/** Undefined when the answer is no listing: nothing can be told from it. */
+export function parseCalendarEvents(result: unknown): NormalizedEvent[] | undefined {
+  return listIn(result, "events")?.flatMap((entry) => normalizeEvent(entry) ?? []);
+}
+
+export function normalizeEvent(raw: unknown): NormalizedEvent | undefined {
+  const entry = recordOf(raw);
+  const { id, title, summary, location, calendarId, uid } = entry;
+  const start = timeOf(entry.start);
+  const end = timeOf(entry.end);
+  if (typeof id !== "string" || start === undefined) return undefined;
+  const iCalUID = [entry.iCalUID, entry.icalUID, uid === id ? undefined : uid].find(
+    (value) => typeof value === "string",
+  );
+  return {
+    id,
+    title: ([title, summary].find((value) => typeof value === "string") ?? "(untitled)") as string,
+    start,
+    ...(end !== undefined && { end }),
+    ...(typeof location === "string" && { location }),
+    ...(typeof calendarId === "string" && { calendarId }),
+    ...(typeof iCalUID === "string" && { iCalUID }),
+  };
+}
+
+function timeOf(value: unknown): string | undefined {
+  const { dateTime, date } = recordOf(value);
+  return [value, dateTime, date].find((time) => typeof time === "string") as string | undefined;
+}
+
+/** The list of an answer, wherever its server puts it. */
+function listIn(result: unknown, field: string): unknown[] | undefined {
+  const answer = typeof result === "string" ? jsonOf(result) : result;
+  const lists = [answer, recordOf(answer)[field], recordOf(recordOf(answer).data)[field]];
+  return lists.find((list) => Array.isArray(list)) as unknown[] | undefined;
+}
+
+export function jsonOf(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+export function recordOf(value: unknown): Record<string, unknown> {
+  return typeof value === "object" && value !== null ? (value as Record<string, unknown>) : {};
+}
+
+function isFilled(value: unknown): value is string {
+  return typeof value === "string" && value !== "";
+}

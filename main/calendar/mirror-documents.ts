@@ -1,0 +1,131 @@
+// Writes what one calendar account lists into documents. Every device that is connected to
+// the account does this and arrives at the same documents.
+
+import type { Document, DocumentData, SyncableStore } from "../../shared/documents.ts";
+import { CALENDAR_TYPE, type MirrorEventData } from "../../shared/events.ts";
+import { toStoredTime } from "../../shared/time.ts";
+import { stableDocId } from "./mirror-ids.ts";
+
+/** An event as its server lists it; of a repeating one, each occurrence by itself. */
+export interface NormalizedEvent {
+  id: string;
+  title: string;
+  start: string;
+  end?: string;
+  location?: string;
+  calendarId?: string;
+  iCalUID?: string;
+  calendarName?: string;
+  color?: string;
+}
+
+export interface MirrorSource {
+  /** The connection. */
+  serverId: string;
+  sourceKey: string;
+  /** Whose connection it is; empty while signed out. */
+  accountId: string;
+}
+
+export interface MirrorCounts {
+  upserted: number;
+  written: number;
+  removed: number;
+  adopted: number;
+}
+
+/**
+ * Brings the documents of a source level with its listing. Without `prune` events that are
+ * no longer listed stay, for another device to remove.
+ */
+export function mirrorCalendarEvents(
+  store: SyncableStore,
+  source: MirrorSource,
+  events: readonly NormalizedEvent[],
+  { prune = true } = {},
+): MirrorCounts {
+  return store.transaction(() => writeListing(store, source, events, prune));
+}
+
+function writeListing(
+  store: SyncableStore,
+  source: MirrorSource,
+  events: readonly NormalizedEvent[],
+  prune: boolean,
+): MirrorCounts {
+  const { serverId, sourceKey, accountId } = source;
+  const existing = store
+    .list({ type: CALENDAR_TYPE })
+    .filter(({ data }) =>
+      data.sourceKey ? data.sourceKey === sourceKey : data.serverId === serverId,
+    );
+  const copies = Map.groupBy(existing, ({ data }) => data.uid);
+  // An event can be in two calendars of one account. Written for each, it would change, and
+  // travel to every device, with every pass.
+  const listed = new Map(events.map((event) => [event.id, event]));
+  const counts: MirrorCounts = { upserted: 0, written: 0, removed: 0, adopted: 0 };
+  const written = new Set<string>();
+
+  for (const event of listed.values()) {
+    const known = copies.get(event.id) ?? [];
+    const id = stableDocId(`${CALENDAR_TYPE}:${sourceKey}`, event.id);
+    const data: MirrorEventData = toData(event, serverId, sourceKey);
+    if (known.some((copy) => copy.data.confirmed === true)) data.confirmed = true;
+
+    const stored = store.get(id);
+    const stamped = { ...data, ...(accountId && { accountId }) };
+    if (!stored) {
+      store.create({ id, type: CALENDAR_TYPE, title: event.title, data: stamped });
+      counts.written++;
+    } else if (stored.title !== event.title || !isSame(stored.data, data)) {
+      store.update(id, { title: event.title, data: stamped });
+      counts.written++;
+    }
+    counts.upserted++;
+    written.add(id);
+    counts.adopted += deleteAll(
+      store,
+      known.filter((copy) => copy.id !== id),
+    );
+  }
+
+  if (prune) {
+    const gone = existing.filter(
+      ({ id, data }) => !written.has(id) && !listed.has(data.uid as string),
+    );
+    counts.removed = deleteAll(store, gone);
+  }
+  return counts;
+}
+
+export function toData(
+  event: NormalizedEvent,
+  serverId: string,
+  sourceKey: string,
+): MirrorEventData {
+  const { id: uid, start, end, location, calendarId, calendarName, color, iCalUID } = event;
+  return {
+    uid,
+    serverId,
+    sourceKey,
+    start: toStoredTime(start) ?? start,
+    ...(end !== undefined && { end: toStoredTime(end) ?? end }),
+    ...(location !== undefined && { location }),
+    ...(calendarId !== undefined && { calendarId }),
+    ...(calendarName !== undefined && { calendarName }),
+    ...(color !== undefined && { color }),
+    ...(iCalUID !== undefined && { iCalUID }),
+  };
+}
+
+/** Whoever mirrored it last makes no difference: two people's devices would take turns. */
+function isSame(stored: DocumentData, data: DocumentData): boolean {
+  const fields = new Set([...Object.keys(stored), ...Object.keys(data)]);
+  fields.delete("accountId");
+  return [...fields].every((field) => stored[field] === data[field]);
+}
+
+function deleteAll(store: SyncableStore, documents: readonly Document[]): number {
+  for (const { id } of documents) store.delete(id);
+  return documents.length;
+}

@@ -1,0 +1,56 @@
+// Decides which device removes events that are gone from a calendar. Each device reads its
+// own listing; if all of them removed what they miss, one that reads an old listing would
+// delete what another has just added. The lease is a document and so only advice: two
+// devices that don't see each other's may both hold one for a while.
+
+import type { SyncableStore } from "../../shared/documents.ts";
+import { timeMs } from "../../shared/time.ts";
+import { stableDocId } from "./mirror-ids.ts";
+
+export const MIRROR_LEASE_TYPE = "mirror-lease";
+export const MIRROR_LEASE_TTL_MS = 15 * 60_000;
+/** A lease is written again when this much of it has passed. */
+export const RENEW_AFTER_FRACTION = 0.5;
+
+export type MirrorLeaseData = { sourceKey: string; deviceId: string; expiresAt: string };
+
+export interface LeaseRequest {
+  sourceKey: string;
+  /** Empty while signed out: then there is no other device. */
+  deviceId: string;
+  now?: number;
+  ttlMs?: number;
+}
+
+/** True when this device may remove the source's vanished events. */
+export function acquireMirrorLease(store: SyncableStore, request: LeaseRequest): boolean {
+  const { sourceKey, deviceId, now = Date.now(), ttlMs = MIRROR_LEASE_TTL_MS } = request;
+  if (!deviceId) return true;
+
+  const id = mirrorLeaseId(sourceKey);
+  const stored = store.get(id);
+  const lease = stored?.data as Partial<MirrorLeaseData> | undefined;
+  const leftMs = typeof lease?.expiresAt === "string" ? timeMs(lease.expiresAt) - now : 0;
+  if (leftMs > 0 && lease?.deviceId !== deviceId) return false;
+  if (leftMs > ttlMs * (1 - RENEW_AFTER_FRACTION)) return true;
+
+  const title = `Mirror lease · ${sourceKey}`;
+  const expiresAt = new Date(now + ttlMs).toISOString();
+  const data: MirrorLeaseData = { sourceKey, deviceId, expiresAt };
+  if (stored) store.update(id, { title, data });
+  else store.create({ id, type: MIRROR_LEASE_TYPE, title, data });
+  return true;
+}
+
+export function releaseMirrorLease(
+  store: SyncableStore,
+  sourceKey: string,
+  deviceId: string,
+): void {
+  const lease = store.get(mirrorLeaseId(sourceKey));
+  if (lease && lease.data.deviceId === deviceId) store.delete(lease.id);
+}
+
+export function mirrorLeaseId(sourceKey: string): string {
+  return stableDocId(MIRROR_LEASE_TYPE, sourceKey);
+}

@@ -1,0 +1,195 @@
+// Changes an event where it lives, on its calendar server. Its copy among the documents
+// follows with the next reading of that server.
+//
+// Servers take their arguments in one of two styles, told apart by the name of the tool:
+// "create-event" wants a calendar, wall-clock times with their zone and recurrence lines,
+// "create_event" little more than a title and times.
+
+import type {
+  CalendarTarget,
+  RemoteEventCreate,
+  RemoteEventRef,
+  RemoteEventUpdate,
+} from "../../shared/calendar.ts";
+import { addDaysKey } from "../../shared/day-keys.ts";
+import { deviceTimeZone, isDateOnly, timeMs, toLocalNaive } from "../../shared/time.ts";
+import type { Connections, McpConnectionLike } from "../connections/types.ts";
+import { PluginError } from "../lib/retry.ts";
+import { basicUtc } from "./google/recurrence.ts";
+import {
+  canListCalendars,
+  CREATE_TOOLS,
+  isCalendarServer,
+  jsonOf,
+  listCalendars,
+  recordOf,
+  resolveTool,
+} from "./calendar-servers.ts";
+
+export const UPDATE_TOOLS = ["update_event", "update-event"] as const;
+export const DELETE_TOOLS = ["delete_event", "delete-event"] as const;
+
+const HOUR_MS = 60 * 60_000;
+const CALENDAR_WRITE_TOOL = /^mcp__.+__(create|update|delete)[-_]event$/;
+
+/** Whether an agent's tool changes events on an outside server. */
+export function isMcpCalendarWriteTool(toolName: string): boolean {
+  return CALENDAR_WRITE_TOOL.test(toolName);
+}
+
+type EventToCreate = Omit<RemoteEventCreate, "calendarId"> & { calendarId?: string };
+
+/** Gives the new event's id on its server, when the server names it. */
+export async function createRemoteEvent(
+  host: Connections,
+  input: EventToCreate,
+): Promise<{ id?: string }> {
+  const connection = requireCalendar(host, input.serverId);
+  const tool = resolveTool(connection, CREATE_TOOLS) as string;
+  const { label } = connection.config;
+  if (!isHyphenStyle(tool) && (input.notes || input.recur)) {
+    throw new PluginError(
+      `${label} takes events without notes and without a repeat. Leave them out, or choose another calendar.`,
+    );
+  }
+  const id = createdEventId(await connection.callTool(tool, createArgs(tool, input)));
+  return id === undefined ? {} : { id };
+}
+
+export async function updateRemoteEvent(
+  host: Connections,
+  input: RemoteEventUpdate,
+): Promise<void> {
+  const connection = requireCalendar(host, input.serverId);
+  const tool = resolveTool(connection, UPDATE_TOOLS);
+  if (!tool) throw new Error(`Server "${input.serverId}" has no update-event tool`);
+  await connection.callTool(tool, updateArgs(tool, input));
+}
+
+export async function deleteRemoteEvent(host: Connections, event: RemoteEventRef): Promise<void> {
+  const connection = requireCalendar(host, event.serverId);
+  const tool = resolveTool(connection, DELETE_TOOLS);
+  if (!tool) throw new Error(`Server "${event.serverId}" has no delete-event tool`);
+  await connection.callTool(tool, deleteArgs(tool, event));
+}
+
+export function requireCalendar(host: Connections, serverId: string): McpConnectionLike {
+  const connection = host.get(serverId);
+  if (connection?.status !== "connected") {
+    throw new Error(`Calendar server "${serverId}" is not connected`);
+  }
+  if (!isCalendarServer(connection)) throw new Error(`Server "${serverId}" is not a calendar`);
+  return connection;
+}
+
+// ---- Where events can go
+
+/** Every connected calendar server, asked anew. */
+export function writableCalendarTargets(host: Connections): Promise<CalendarTarget[]> {
+  const servers = host
+    .list()
+    .filter((connection) => connection.status === "connected" && isCalendarServer(connection));
+  return Promise.all(servers.map(targetOf));
+}
+
+async function targetOf(connection: McpConnectionLike): Promise<CalendarTarget> {
+  const serverId = connection.config.id;
+  const listed = await listCalendars(connection);
+  if (listed.length) return { serverId, calendars: listed.filter(({ readOnly }) => !readOnly) };
+  return {
+    serverId,
+    calendars: [{ id: "primary", name: "Primary", primary: true }],
+    ...(canListCalendars(connection) && { standIn: true }),
+  };
+}
+
+export function defaultCalendarOf(target: CalendarTarget | undefined): string | undefined {
+  if (!target || target.standIn) return undefined;
+  return target.calendars.find(({ primary }) => primary)?.id;
+}
+
+// ---- Arguments
+
+function isHyphenStyle(toolName: string): boolean {
+  return toolName.includes("-");
+}
+
+export function createArgs(toolName: string, input: EventToCreate): Record<string, unknown> {
+  const { calendarId, title, start, end, location, notes } = input;
+  const { recur, recurInterval, recurUntil } = input;
+  if (!isHyphenStyle(toolName)) {
+    return { title, start, ...(end && { end }), ...(location && { location }) };
+  }
+  return {
+    ...(calendarId !== undefined && { calendarId }),
+    summary: title,
+    start: wallClock(start),
+    end: end ? wallClock(end) : withDefaultEnd(start),
+    timeZone: deviceTimeZone(),
+    ...(location && { location }),
+    ...(notes && { description: notes }),
+    ...(recur && { recurrence: [rruleOf(recur, recurInterval, recurUntil, isDateOnly(start))] }),
+  };
+}
+
+export function updateArgs(toolName: string, input: RemoteEventUpdate): Record<string, unknown> {
+  const { calendarId, eventId, title, start, end, location } = input;
+  const place = location !== undefined && { location };
+  if (!isHyphenStyle(toolName)) {
+    return {
+      id: eventId,
+      ...(title !== undefined && { title }),
+      ...(start !== undefined && { start }),
+      ...(end !== undefined && { end }),
+      ...place,
+    };
+  }
+  return {
+    calendarId,
+    eventId,
+    timeZone: deviceTimeZone(),
+    ...(title !== undefined && { summary: title }),
+    ...(start !== undefined && { start: wallClock(start) }),
+    ...(end !== undefined && { end: wallClock(end) }),
+    ...place,
+  };
+}
+
+export function deleteArgs(
+  toolName: string,
+  { calendarId, eventId }: RemoteEventRef,
+): Record<string, unknown> {
+  return isHyphenStyle(toolName) ? { calendarId, eventId } : { id: eventId };
+}
+
+/** A day as it is, any other time on this device's clock. */
+export function wallClock(value: string): string {
+  return isDateOnly(value) || Number.isNaN(timeMs(value)) ? value : toLocalNaive(value);
+}
+
+function withDefaultEnd(start: string): string {
+  if (isDateOnly(start)) return addDaysKey(start, 1);
+  const ms = timeMs(start);
+  return Number.isNaN(ms) ? start : toLocalNaive(ms + HOUR_MS);
+}
+
+export function rruleOf(
+  recur: string,
+  interval: number | undefined,
+  until: string | undefined,
+  allDay: boolean,
+): string {
+  const parts = [`RRULE:FREQ=${recur.toUpperCase()}`];
+  if (interval && interval > 1) parts.push(`INTERVAL=${interval}`);
+  if (until && isDateOnly(until)) {
+    const lastSecond = basicUtc(timeMs(`${until}T23:59:59`));
+    parts.push(`UNTIL=${allDay ? until.replaceAll("-", "") : lastSecond}`);
+  }
+  return parts.join(";");
+}
+
+export function createdEventId(result: unknown): string | undefined {
+  const answer = recordOf(typeof result === "string" ? jsonOf(result) : result);
+  const event = typeof answer.event === "object" && answer.event ? recordOf(answer.event) : answer;
+  return [event.id, event.eventId].find((id) => typeof id === "string") as string | undefined;
+}

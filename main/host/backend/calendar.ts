@@ -1,0 +1,169 @@
+// The connected calendars of the open workspace: read into documents again and again,
+// written to by the screens and the agent, and cleared away with their connection.
+
+import type {
+  CalendarTarget,
+  RemoteEventCreate,
+  RemoteEventRef,
+  RemoteEventUpdate,
+} from "../../../shared/calendar.ts";
+import type { McpServerConfig, PendingCalendar } from "../../../shared/connections.ts";
+import type { Document } from "../../../shared/documents.ts";
+import {
+  CalendarFacade,
+  clearDefaultHomeIfServer,
+  findMirroredEvent,
+} from "../../calendar/calendar-facade.ts";
+import { CalendarMirror, type MirrorIdentity } from "../../calendar/calendar-mirror.ts";
+import { CalendarRefresher } from "../../calendar/calendar-refresher.ts";
+import {
+  clearMirroredEvents,
+  forgetCalendarSources,
+  otherAccountsCalendarSources,
+  unconnectedCalendarSources,
+} from "../../calendar/calendar-sources.ts";
+import { releaseMirrorLease } from "../../calendar/mirror-lease.ts";
+import {
+  createRemoteEvent,
+  defaultCalendarOf,
+  deleteRemoteEvent,
+  updateRemoteEvent,
+  writableCalendarTargets,
+} from "../../calendar/write-back.ts";
+import type { CalendarFollower, Connections } from "../../connections/types.ts";
+import type { DocumentStore } from "../../documents/document-store.ts";
+import { errorText, type OnError } from "../../lib/errors.ts";
+import type { SettingsStore } from "../../workspaces/settings-store.ts";
+import type { EventHub } from "./event-hub.ts";
+
+export interface CalendarOperationsOptions {
+  store: DocumentStore;
+  host: Connections;
+  settings: SettingsStore;
+  events: Pick<EventHub, "emit">;
+  /** The device and its account at this moment. */
+  identity: () => MirrorIdentity;
+}
+
+export class CalendarOperations implements CalendarFollower {
+  readonly facade: CalendarFacade;
+  readonly #options: CalendarOperationsOptions;
+  readonly #mirror: CalendarMirror;
+  readonly #refresher: CalendarRefresher;
+
+  constructor(options: CalendarOperationsOptions) {
+    const { store, host, settings, identity } = options;
+    this.#options = options;
+    this.#mirror = new CalendarMirror({ store, host, identity, onError: logFailure });
+    this.#refresher = new CalendarRefresher({
+      sync: () => this.#mirror.syncAllCalendars(),
+      onChanged: () => this.#docsChanged(),
+    });
+    this.facade = new CalendarFacade({
+      store,
+      host,
+      settings,
+      resync: (serverId) => this.#mirror.syncCalendar(serverId),
+      onDocsChanged: () => this.#docsChanged(),
+      onError: logFailure,
+    });
+  }
+
+  start(): void {
+    this.#refresher.start();
+  }
+
+  close(): void {
+    this.#refresher.stop();
+    this.#mirror.close();
+  }
+
+  // ---- For the screens
+
+  async targets(): Promise<CalendarTarget[]> {
+    const answer = await writableCalendarTargets(this.#options.host);
+    this.facade.heardTargets(answer);
+    return answer;
+  }
+
+  /** The new event's copy; null while it can't be had. */
+  async create(input: RemoteEventCreate): Promise<Document | null> {
+    const { id } = await createRemoteEvent(this.#options.host, input);
+    return this.#copyOf(input.serverId, id);
+  }
+
+  async update(input: RemoteEventUpdate): Promise<Document | null> {
+    await updateRemoteEvent(this.#options.host, input);
+    return this.#copyOf(input.serverId, input.eventId);
+  }
+
+  async delete(event: RemoteEventRef): Promise<void> {
+    await deleteRemoteEvent(this.#options.host, event);
+    await this.#copyOf(event.serverId, undefined);
+  }
+
+  /** For the window's focus and a machine that wakes up. */
+  refreshIfStale(): Promise<boolean> {
+    return this.#refresher.refreshIfStale();
+  }
+
+  // ---- For the connections
+
+  mirror(serverId: string): Promise<boolean> {
+    return this.#mirror.syncCalendar(serverId);
+  }
+
+  refresh(): Promise<boolean> {
+    return this.#refresher.refresh();
+  }
+
+  async adopt(serverId: string): Promise<void> {
+    const targets = await this.targets();
+    const calendarId = defaultCalendarOf(targets.find((target) => target.serverId === serverId));
+    if (!calendarId) return;
+    this.#options.settings.update({ defaultCalendarHome: { kind: "mcp", serverId, calendarId } });
+  }
+
+  release(serverId: string): void {
+    clearDefaultHomeIfServer(this.#options.settings, serverId);
+  }
+
+  /** In a shared workspace others may have the same calendars: theirs stay. */
+  forget(serverId: string): void {
+    const { store, identity } = this.#options;
+    const { accountId, deviceId } = identity();
+    store.transaction(() => {
+      const kept = otherAccountsCalendarSources(store, accountId);
+      const { sourceKeys } = clearMirroredEvents(store, serverId, kept);
+      for (const sourceKey of sourceKeys) releaseMirrorLease(store, sourceKey, deviceId);
+      forgetCalendarSources(store, serverId, accountId);
+    });
+  }
+
+  pending(connections: readonly McpServerConfig[]): PendingCalendar[] {
+    const { store, identity } = this.#options;
+    const ids = connections.map(({ id }) => id);
+    return unconnectedCalendarSources(store, ids, identity().accountId).map(
+      ({ sourceKey, provider, label, serverId }) => ({ sourceKey, provider, label, serverId }),
+    );
+  }
+
+  // The server has the change: whatever becomes of the copy, the operation has succeeded.
+  // Told otherwise, the user would make the event a second time.
+  async #copyOf(serverId: string, uid: string | undefined): Promise<Document | null> {
+    const { store } = this.#options;
+    await this.#mirror
+      .syncCalendar(serverId)
+      .catch((error: unknown) => logFailure(`mirror:${serverId}`, error));
+    this.#docsChanged();
+    return uid === undefined ? null : findMirroredEvent(store, serverId, uid);
+  }
+
+  #docsChanged(): void {
+    this.#options.events.emit({ type: "docs-changed" });
+  }
+}
+
+const logFailure: OnError = (context, error) => {
+  console.error(`[calendar] ${context}: ${errorText(error)}`);
+};

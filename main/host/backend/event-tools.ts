@@ -1,0 +1,112 @@
+// The agent's event tools, over every calendar: they take the place of the events plugin's
+// own, which know only the application's events.
+
+import { eventRuleSummary } from "../../../shared/event-rules.ts";
+import { asString, type CalendarFacade, type NewEvent } from "../../calendar/calendar-facade.ts";
+import { PluginError } from "../../lib/retry.ts";
+import {
+  EVENT_LIST_SERIES_NOTE,
+  EVENT_UPDATE_SERIES_NOTE,
+  EVENT_WRITE_SERIES_NOTE,
+  eventRuleArg,
+} from "../../plugins/events.ts";
+import { limitOf, textOf, type ToolArguments } from "../../tools/arguments.ts";
+import { createCommonFields } from "../../tools/define-plugin.ts";
+import type { ToolDefinition, ToolRegistry } from "../../tools/tool-registry.ts";
+
+const CALENDAR_PROP = {
+  description:
+    'Optional create-home override for this call only: "local", or { "serverId", "calendarId" }. Omit to use Settings → default calendar.',
+  oneOf: [
+    { type: "string", enum: ["local"] },
+    {
+      type: "object",
+      properties: { serverId: { type: "string" }, calendarId: { type: "string" } },
+      required: ["serverId", "calendarId"],
+    },
+  ],
+};
+
+interface Replacement extends Pick<ToolDefinition, "description" | "retry"> {
+  properties?: Record<string, unknown>;
+  run: (input: ToolArguments) => Promise<unknown>;
+}
+
+export function wrapEventTools(registry: ToolRegistry, facade: CalendarFacade): void {
+  for (const [name, replacement] of Object.entries(replacements(facade))) {
+    const own = registry.get(name);
+    if (!own) continue;
+    const { description, retry, properties, run } = replacement;
+    const { inputSchema, outputSchema } = own;
+    registry.unregister(name);
+    registry.register({
+      name,
+      description,
+      inputSchema: {
+        ...inputSchema,
+        properties: { ...(inputSchema?.properties as object), ...properties },
+      },
+      ...(outputSchema && { outputSchema }),
+      ...(retry && { retry }),
+      execute: (input) => run((input ?? {}) as ToolArguments),
+    });
+  }
+}
+
+function replacements(facade: CalendarFacade): Record<string, Replacement> {
+  return {
+    event_create: {
+      description:
+        "Create a calendar event on the default calendar home (Settings → Default calendar). Writes only to that home — not every connected calendar. Pass `calendar` to override for one create. Prefer this over mcp__*__create-event.",
+      properties: { calendar: CALENDAR_PROP },
+      // A server that answered too late may have made the event all the same.
+      retry: { retries: 0 },
+      async run(input) {
+        const title = textOf(input.title)?.trim();
+        if (!title) throw new PluginError("an event needs a title");
+        const start = textOf(input.start) ?? "";
+        const rule = eventRuleArg(input, start);
+        const event = await facade.create({
+          title,
+          start,
+          ...textsIn(input, ["end", "location", "notes"]),
+          ...(rule && { rule }),
+          ...calendarIn(input.calendar),
+          ...createCommonFields(input),
+        });
+        return { ...event, ...eventRuleSummary(rule) };
+      },
+    },
+    event_list: {
+      description: `List calendar events from every connected calendar (Personal local + synced MCP calendars such as Google/Apple), deduped so the same logical event appears once. Optional from/to window; ordered by start.${EVENT_LIST_SERIES_NOTE}`,
+      run: (input) =>
+        facade.list({ ...textsIn(input, ["from", "to"]), limit: limitOf(input.limit, 50) }),
+    },
+    event_update: {
+      description: `Update a calendar event by id or title — works for local Personal events and synced events on any connected calendar. Writes back to that event's source calendar.${EVENT_UPDATE_SERIES_NOTE}`,
+      run: (input) =>
+        facade.update(textsIn(input, ["id", "title", "new_title", "start", "end", "location"])),
+    },
+    event_delete: {
+      description: `Delete a calendar event by id or title — works for local Personal events and synced events on any connected calendar. Deletes from that event's source calendar.${EVENT_WRITE_SERIES_NOTE}`,
+      run: (input) => facade.delete(textsIn(input, ["id", "title"])),
+    },
+  };
+}
+
+function textsIn<Name extends string>(
+  input: ToolArguments,
+  names: readonly Name[],
+): { [Key in Name]?: string } {
+  const given = names.filter((name) => typeof input[name] === "string");
+  return Object.fromEntries(given.map((name) => [name, input[name]])) as { [Key in Name]?: string };
+}
+
+function calendarIn(value: unknown): Pick<NewEvent, "calendar"> {
+  if (value === "local") return { calendar: value };
+  if (typeof value !== "object" || value === null) return {};
+  const { serverId, calendarId } = value as Record<string, unknown>;
+  const [server, calendar] = [asString(serverId), asString(calendarId)];
+  if (!server) return {};
+  return { calendar: { serverId: server, ...(calendar && { calendarId: calendar }) } };
+}
