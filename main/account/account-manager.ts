@@ -89,6 +89,10 @@ export class AccountManager {
     return this.#account.session?.accountId ?? null;
   }
 
+  currentDeviceId(): string | null {
+    return this.#account.session?.deviceId ?? null;
+  }
+
   /** The web page where the account is managed and deleted. */
   accountUrl(): string {
     return `${this.#account.serverUrl()}/account`;

@@ -9,11 +9,7 @@ import type { NormalizedEvent } from "./mirror-documents.ts";
 // The first one offered is used.
 export const LIST_TOOLS = ["list_events", "list-events", "get_events"] as const;
 export const CREATE_TOOLS = ["create_event", "create-event"] as const;
-export const LIST_CALENDARS_TOOLS = [
-  "list-calendars",
-  "list_calendars",
-  "get_calendars",
-] as const;
+export const LIST_CALENDARS_TOOLS = ["list-calendars", "list_calendars", "get_calendars"] as const;
 
 export const CHUNK_MAX_ATTEMPTS = 3;
 export const CHUNK_RETRY_BASE_MS = 500;
@@ -72,12 +68,12 @@ export function parseCalendars(result: unknown): RemoteCalendar[] {
     const { id, summary, name, title, backgroundColor, color, primary, accessRole } =
       recordOf(entry);
     if (typeof id !== "string" || !id) return [];
-    const shownColor = [backgroundColor, color].find((value) => typeof value === "string");
+    const shownColor = firstText([backgroundColor, color]);
     return [
       {
         id,
-        name: ([summary, name, title].find(isFilled) as string | undefined) ?? id,
-        ...(typeof shownColor === "string" && { color: shownColor }),
+        name: firstText([summary, name, title].filter(Boolean)) ?? id,
+        ...(shownColor !== undefined && { color: shownColor }),
         ...(primary === true && { primary }),
         ...((accessRole === "reader" || accessRole === "freeBusyReader") && { readOnly: true }),
       },
@@ -96,23 +92,21 @@ export function normalizeEvent(raw: unknown): NormalizedEvent | undefined {
   const start = timeOf(entry.start);
   const end = timeOf(entry.end);
   if (typeof id !== "string" || start === undefined) return undefined;
-  const iCalUID = [entry.iCalUID, entry.icalUID, uid === id ? undefined : uid].find(
-    (value) => typeof value === "string",
-  );
+  const iCalUID = firstText([entry.iCalUID, entry.icalUID, uid === id ? undefined : uid]);
   return {
     id,
-    title: ([title, summary].find((value) => typeof value === "string") ?? "(untitled)") as string,
+    title: firstText([title, summary]) ?? "(untitled)",
     start,
     ...(end !== undefined && { end }),
     ...(typeof location === "string" && { location }),
     ...(typeof calendarId === "string" && { calendarId }),
-    ...(typeof iCalUID === "string" && { iCalUID }),
+    ...(iCalUID !== undefined && { iCalUID }),
   };
 }
 
 function timeOf(value: unknown): string | undefined {
   const { dateTime, date } = recordOf(value);
-  return [value, dateTime, date].find((time) => typeof time === "string") as string | undefined;
+  return firstText([value, dateTime, date]);
 }
 
 /** The list of an answer, wherever its server puts it. */
@@ -134,6 +128,6 @@ export function recordOf(value: unknown): Record<string, unknown> {
   return typeof value === "object" && value !== null ? (value as Record<string, unknown>) : {};
 }
 
-function isFilled(value: unknown): value is string {
-  return typeof value === "string" && value !== "";
+export function firstText(values: readonly unknown[]): string | undefined {
+  return values.find((value): value is string => typeof value === "string");
 }

@@ -75,7 +75,10 @@ export function clearMirroredEvents(
   const events = store
     .list({ type: CALENDAR_TYPE })
     .filter(({ data }) => data.serverId === serverId && !keepSourceKeys.has(sourceKeyOf(data)));
-  deleteAll(store, events.map(({ id }) => id));
+  deleteAll(
+    store,
+    events.map(({ id }) => id),
+  );
   const sourceKeys = new Set(events.map(({ data }) => sourceKeyOf(data)).filter(Boolean));
   return { removed: events.length, sourceKeys: [...sourceKeys] };
 }
@@ -89,14 +92,14 @@ export function forgetCalendarSources(
   const own = sources(store).filter(
     ({ data }) => data.serverId === serverId && !claimedByAnother(data, accountId),
   );
-  deleteAll(store, own.map(({ id }) => id));
+  deleteAll(
+    store,
+    own.map(({ id }) => id),
+  );
   return own.map(({ data }) => data.sourceKey);
 }
 
-export function otherAccountsCalendarSources(
-  store: SyncableStore,
-  accountId: string,
-): Set<string> {
+export function otherAccountsCalendarSources(store: SyncableStore, accountId: string): Set<string> {
   const others = sources(store).filter(({ data }) => claimedByAnother(data, accountId));
   return new Set(others.map(({ data }) => data.sourceKey));
 }
@@ -146,17 +149,20 @@ export function calendarDocsOf(
   ];
 }
 
-export function clearCalendarsOfAccounts(
-  store: SyncableStore,
-  accounts: readonly string[],
-): void {
-  deleteAll(store, calendarDocsOf(store, (account) => accounts.includes(account)));
+export function clearCalendarsOfAccounts(store: SyncableStore, accounts: readonly string[]): void {
+  deleteAll(
+    store,
+    calendarDocsOf(store, (account) => accounts.includes(account)),
+  );
 }
 
 /** Deletes the calendars of everybody but these accounts. */
 export function clearCalendarsOutside(store: SyncableStore, accounts: readonly string[]): void {
   if (!hasOthers(store, accounts)) return;
-  deleteAll(store, calendarDocsOf(store, (account) => !accounts.includes(account)));
+  deleteAll(
+    store,
+    calendarDocsOf(store, (account) => !accounts.includes(account)),
+  );
 }
 
 export function calendarDocsOfOtherAccounts(store: SyncableStore, accountId: string): string[] {

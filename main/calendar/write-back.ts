@@ -19,6 +19,7 @@ import { basicUtc } from "./google/recurrence.ts";
 import {
   canListCalendars,
   CREATE_TOOLS,
+  firstText,
   isCalendarServer,
   jsonOf,
   listCalendars,
@@ -191,5 +192,5 @@ export function rruleOf(
 export function createdEventId(result: unknown): string | undefined {
   const answer = recordOf(typeof result === "string" ? jsonOf(result) : result);
   const event = typeof answer.event === "object" && answer.event ? recordOf(answer.event) : answer;
-  return [event.id, event.eventId].find((id) => typeof id === "string") as string | undefined;
+  return firstText([event.id, event.eventId]);
 }

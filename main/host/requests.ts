@@ -86,10 +86,6 @@ const NOT_AVAILABLE = [
   "shareReportSender",
   "docsCopyToWorkspace",
   "docsCopyTargets",
-  "calendarTargets",
-  "calendarCreate",
-  "calendarUpdate",
-  "calendarDelete",
   "sharedWorkspaceShare",
   "sharedWorkspaceInvite",
   "sharedWorkspaceMembers",
@@ -171,6 +167,10 @@ function handlersFor(targets: RequestTargets): Omit<Handlers, NotAvailable | App
     mcpDisconnect: (id) => backend().connections.disconnect(id),
     mcpRemove: (id) => backend().connections.remove(id),
     mcpPendingCalendars: () => backend().connections.pendingCalendars(),
+    calendarTargets: () => backend().calendar.targets(),
+    calendarCreate: (input) => backend().calendar.create(input),
+    calendarUpdate: (input) => backend().calendar.update(input),
+    calendarDelete: (event) => backend().calendar.delete(event),
 
     accountStatus: () => account().status(),
     accountSignInWithGoogle: async ({ deviceName }) => {

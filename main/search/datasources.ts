@@ -10,7 +10,8 @@ import type { Datasource } from "./types.ts";
 export function documentStoreDatasource(
   store: Pick<DocumentStore, "contentVersions" | "contentVersion" | "get" | "list"> &
     Partial<Pick<DocumentStore, "onChange">>,
-  { id = "docs" }: { id?: string } = {},
+  /** Documents of the types left out are the application's own notes, for nobody to find. */
+  { id = "docs", leftOut = [] }: { id?: string; leftOut?: readonly string[] } = {},
 ): Datasource {
   return {
     id,
@@ -23,7 +24,7 @@ export function documentStoreDatasource(
     },
     readDoc: async (docId) => {
       const document = store.get(docId);
-      if (!document) return undefined;
+      if (!document || leftOut.includes(document.type)) return undefined;
       const { title, space, type, tags } = document;
       const parts = [document.body, dataText(document.data)].filter((part) => part.trim() !== "");
       const text = parts.join("\n\n") || title;

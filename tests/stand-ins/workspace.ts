@@ -39,6 +39,7 @@ export function backendOptions(
     settings: new SettingsStore(join(folder, "settings.json"), VELMORA_SERVER_URL),
     accountManager: {
       currentAccountId: () => "ann",
+      currentDeviceId: () => "laptop",
       tokenSource: () => ({ token: async () => "secret", refresh: async () => false }),
       attachWorkspace: () => {},
       detachWorkspace: () => {},

@@ -8,7 +8,6 @@ import { spotlightExpired } from "../../../shared/spotlight.ts";
 import { localEmbeddings } from "../../agent/local/embeddings.ts";
 import { ToolRegistry } from "../../tools/tool-registry.ts";
 import { McpHost } from "../../connections/mcp-host.ts";
-import type { CalendarFollower } from "../../connections/types.ts";
 import { DocumentStore } from "../../documents/document-store.ts";
 import { settledWithin } from "../../lib/async.ts";
 import { errorText } from "../../lib/errors.ts";
@@ -24,9 +23,11 @@ import { deleteDatabase, openDatabase } from "../../store/sqlite.ts";
 import { defaultModelAccess } from "../model-access.ts";
 import { settingsTools } from "../settings-tools.ts";
 import { startBackground } from "./background.ts";
+import { CalendarOperations } from "./calendar.ts";
 import { ChatRuns } from "./chat-runs.ts";
 import { ConnectionOperations } from "./connections.ts";
 import { DocumentOperations } from "./document-operations.ts";
+import { wrapEventTools } from "./event-tools.ts";
 import { EventHub } from "./event-hub.ts";
 import { Extensions } from "./extensions.ts";
 import { GrantQuestions } from "./grant-questions.ts";
@@ -45,6 +46,7 @@ interface Parts {
   chat: ChatRuns;
   documents: DocumentOperations;
   connections: ConnectionOperations;
+  calendar: CalendarOperations;
   extensions: Extensions;
   store: DocumentStore;
   closing: ClosingSteps;
@@ -56,6 +58,7 @@ export class DesktopBackend implements OpenBackend {
   readonly documents: DocumentOperations;
   readonly grants: GrantQuestions;
   readonly connections: ConnectionOperations;
+  readonly calendar: CalendarOperations;
   readonly extensions: Extensions;
   readonly #parts: Parts;
 
@@ -65,6 +68,7 @@ export class DesktopBackend implements OpenBackend {
     this.documents = parts.documents;
     this.grants = parts.grants;
     this.connections = parts.connections;
+    this.calendar = parts.calendar;
     this.extensions = parts.extensions;
   }
 
@@ -93,6 +97,11 @@ export class DesktopBackend implements OpenBackend {
 
   requestGrantDecision(request: GrantRequest): Promise<boolean> {
     return this.grants.ask(request);
+  }
+
+  /** Not more than once a minute. */
+  async refreshCalendars(): Promise<void> {
+    await this.calendar.refreshIfStale();
   }
 
   sweepExpiredCards(now = Date.now()): void {
@@ -130,7 +139,10 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   });
 
   const registry = new ToolRegistry();
-  const events = new EventHub({ beforeDocsChanged: () => extensions.sweep() });
+  const events: EventHub = new EventHub({
+    beforeDocsChanged: () => extensions.sweep(),
+    readCalendars: () => calendar.refresh(),
+  });
   const extensions = new Extensions({
     documents: store,
     registry,
@@ -174,11 +186,38 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     account,
     modelAccess: defaultModelAccess,
   });
-  const connections = buildConnections(options, registry, events);
+  const { credentials, remoteOAuth, googleCalendarOAuth } = options;
+  const mcpHost = new McpHost({
+    credentials,
+    ...(remoteOAuth && { oauthProvider: remoteOAuth }),
+    onStatus: () => connections.changed(),
+  });
+  const calendar: CalendarOperations = new CalendarOperations({
+    store,
+    host: mcpHost,
+    settings,
+    events,
+    identity: () => ({
+      deviceId: account.currentDeviceId() ?? "",
+      accountId: account.currentAccountId() ?? "",
+    }),
+  });
+  const connections: ConnectionOperations = new ConnectionOperations({
+    dataDir,
+    ...(key && { seal: settingsCipher(key) }),
+    host: mcpHost,
+    credentials,
+    registry,
+    events,
+    calendar,
+    ...(googleCalendarOAuth && { googleCalendarOAuth }),
+  });
   closing.first("connections", () => connections.close());
+  closing.first("calendar", () => calendar.close());
   closing.first("chat", () => chat.close());
 
-  for (const tool of settingsTools(settings)) registry.register(tool);
+  wrapEventTools(registry, calendar.facade);
+  for (const tool of settingsTools(settings, () => calendar.targets())) registry.register(tool);
   await startSearch({ search, documents: store, tasks, registry, settings, account });
 
   extensions.start(toolSet);
@@ -193,6 +232,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     extensions.stopAsking();
     grants.refuseAll();
   });
+  calendar.start();
   connections.reconnectSaved().catch((error: unknown) => {
     console.error("[backend] MCP reconnect failed:", error);
   });
@@ -221,45 +261,13 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     chat,
     documents,
     connections,
+    calendar,
     extensions,
     store,
     closing,
     warning,
   };
 }
-
-function buildConnections(
-  options: BackendOptions,
-  registry: ToolRegistry,
-  events: EventHub,
-): ConnectionOperations {
-  const { dataDir, credentials, encryption, remoteOAuth, googleCalendarOAuth } = options;
-  const host = new McpHost({
-    credentials,
-    ...(remoteOAuth && { oauthProvider: remoteOAuth }),
-    onStatus: () => connections.changed(),
-  });
-  const connections: ConnectionOperations = new ConnectionOperations({
-    dataDir,
-    ...(encryption && { seal: settingsCipher(encryption.key) }),
-    host,
-    credentials,
-    registry,
-    events,
-    calendar: NO_CALENDAR,
-    ...(googleCalendarOAuth && { googleCalendarOAuth }),
-  });
-  return connections;
-}
-
-const NO_CALENDAR: CalendarFollower = {
-  mirror: async () => false,
-  refresh: async () => {},
-  adopt: async () => {},
-  release: () => {},
-  forget: () => {},
-  pending: () => [],
-};
 
 /** The way back out of `build`, also from its middle. One failing step never keeps a store open. */
 class ClosingSteps {

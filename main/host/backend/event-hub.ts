@@ -3,6 +3,7 @@
 
 import type { BackendEvent } from "../../../bridge/events.ts";
 import type { ChangedDocuments, DocumentChange } from "../../../shared/documents.ts";
+import { isMcpCalendarWriteTool } from "../../calendar/write-back.ts";
 import { systemTimers, type Timers } from "../../lib/clock.ts";
 
 export const EVENT_BUFFER_CAP = 500;
@@ -13,6 +14,8 @@ const MAX_CHANGED_IDS = 200;
 export interface EventHubOptions {
   /** Runs before listeners hear that documents changed: what is built from documents follows them. */
   beforeDocsChanged?: () => void;
+  /** Reads the connected calendars again; true when that changed documents, which is told then. */
+  readCalendars?: () => Promise<boolean>;
   timers?: Timers;
 }
 
@@ -20,6 +23,7 @@ export class EventHub {
   readonly #listeners = new Set<(event: BackendEvent) => void>();
   readonly #buffers = new Map<string, BackendEvent[]>();
   readonly #beforeDocsChanged: () => void;
+  readonly #readCalendars: () => Promise<boolean>;
   readonly #timers: Timers;
   #cancelFeed: (() => void) | undefined;
   /** Types by document id, since the last event; undefined while no store is followed. */
@@ -27,6 +31,7 @@ export class EventHub {
 
   constructor(options: EventHubOptions = {}) {
     this.#beforeDocsChanged = options.beforeDocsChanged ?? (() => {});
+    this.#readCalendars = options.readCalendars ?? (async () => false);
     this.#timers = options.timers ?? systemTimers;
   }
 
@@ -46,9 +51,20 @@ export class EventHub {
     }
     for (const listener of [...this.#listeners]) listener(event);
 
-    const toolSucceeded =
-      event.type === "harness" && event.event.type === "tool-end" && event.event.ok;
-    if (toolSucceeded) this.emit({ type: "docs-changed" });
+    if (event.type === "harness" && event.event.type === "tool-end" && event.event.ok) {
+      this.#toolSucceeded(event.event.tool);
+    }
+  }
+
+  /** A tool of a connection may have changed a calendar; its events are documents here. */
+  #toolSucceeded(tool: string): void {
+    const docsChanged = () => this.emit({ type: "docs-changed" });
+    const changesEvents = isMcpCalendarWriteTool(tool);
+    if (!changesEvents) docsChanged();
+    if (!tool.startsWith("mcp__")) return;
+    void this.#readCalendars().then((hasChanged) => {
+      if (changesEvents && !hasChanged) docsChanged();
+    });
   }
 
   taskEvents(taskId: string): BackendEvent[] {

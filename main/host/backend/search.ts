@@ -5,6 +5,8 @@ import { resolveActiveServer } from "../../../shared/settings-rules.ts";
 import type { SqliteTaskStore } from "../../agent/task-store.ts";
 import type { ToolRegistry } from "../../tools/tool-registry.ts";
 import type { DocumentStore } from "../../documents/document-store.ts";
+import { CALENDAR_SOURCE_TYPE } from "../../calendar/calendar-sources.ts";
+import { MIRROR_LEASE_TYPE } from "../../calendar/mirror-lease.ts";
 import { documentStoreDatasource, transcriptDatasource } from "../../search/datasources.ts";
 import type { SearchService } from "../../search/search-service.ts";
 import {
@@ -40,7 +42,9 @@ export interface SearchSetup {
 /** Resolves once the index holds every document and conversation of the workspace. */
 export async function startSearch(setup: SearchSetup): Promise<void> {
   const { search, documents, tasks, registry } = setup;
-  await search.addDatasource(documentStoreDatasource(documents));
+  await search.addDatasource(
+    documentStoreDatasource(documents, { leftOut: [CALENDAR_SOURCE_TYPE, MIRROR_LEASE_TYPE] }),
+  );
   await search.addDatasource(transcriptDatasource(tasks));
   await search.addDatasource({
     id: "web",

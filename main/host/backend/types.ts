@@ -17,7 +17,7 @@ import type { OpenBackend } from "../../workspaces/types.ts";
 /** What the backend uses of the account. */
 export type BackendAccount = Pick<
   AccountManager,
-  "attachWorkspace" | "currentAccountId" | "detachWorkspace" | "tokenSource"
+  "attachWorkspace" | "currentAccountId" | "currentDeviceId" | "detachWorkspace" | "tokenSource"
 > & { remoteWrites: RemoteWrites };
 
 export interface BackendOptions {
