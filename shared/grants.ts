@@ -43,6 +43,8 @@ export interface PluginRow {
   learned: { from: string; summary: string } | null;
   grant: CapabilityGrant;
   unapproved: boolean;
+  /** Came with a shared workspace, and this user has not allowed it. */
+  fromOthers: boolean;
   tools: { name: string; detail: string; disabled: boolean }[];
   hooks: { name: string; detail: string; disabled: boolean }[];
   views: string[];

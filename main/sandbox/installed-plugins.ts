@@ -252,7 +252,8 @@ export function pluginRow(plugin: PluginDocument, isTrusted: StoredCode["isTrust
     enabled,
     learned: learned ?? null,
     grant,
-    unapproved: unapproved(plugin.data).length > 0 || !isTrusted(plugin),
+    unapproved: unapproved(plugin.data).length > 0,
+    fromOthers: !isTrusted(plugin),
     tools: manifest.tools.map(({ name, description }) => ({
       name,
       detail: description,

@@ -1,7 +1,7 @@
 // Changes to documents that others change too: the assistant, another device, or this
 // screen a moment ago. Each starts from what is stored then, not from what was on screen.
 
-import type { Document, DocumentData } from "../../shared/documents.ts";
+import type { Document, DocumentData, DocumentEdit } from "../../shared/documents.ts";
 
 export interface DataChange<Data = DocumentData> {
   doc: Document<Data>;
@@ -21,8 +21,7 @@ export function changeData<Data extends object = DocumentData>(
   change: (data: Data, doc: Document<Data>) => Data | undefined,
 ): Promise<DataChange<Data> | undefined> {
   return inTurn(id, async () => {
-    const [stored] = (await assistant.docsList({ ids: [id] })) as Document<Data>[];
-    if (!stored) throw new Error("It is no longer there: somebody has deleted it.");
+    const stored = (await readStored(id)) as Document<Data>;
     const data = change(stored.data, stored);
     if (!data) return undefined;
 
@@ -34,6 +33,20 @@ export function changeData<Data extends object = DocumentData>(
     };
     return { doc, revert };
   });
+}
+
+/** The same for a change that may touch the title and the text too. */
+export function changeDocument(id: string, change: (doc: Document) => DocumentEdit): Promise<void> {
+  return inTurn(id, async () => {
+    const patch = change(await readStored(id));
+    if (Object.keys(patch).length > 0) await assistant.docsUpdate(id, patch);
+  });
+}
+
+async function readStored(id: string): Promise<Document> {
+  const [stored] = await assistant.docsList({ ids: [id] });
+  if (!stored) throw new Error("It is no longer there: somebody has deleted it.");
+  return stored;
 }
 
 /** Brings deleted documents back as they were. One that is there already counts as brought back. */

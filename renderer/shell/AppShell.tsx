@@ -7,6 +7,7 @@ import { errorText } from "../lib/error-text.ts";
 import { useLatestOnly } from "../lib/latest-only.ts";
 import { clearOpenDoc, setActiveView } from "../lib/open-doc.ts";
 import { clearUndoStores } from "../lib/undo-store.ts";
+import { clearFormDrafts } from "../views/form-drafts.ts";
 import { Boundary } from "../parts/Boundary.tsx";
 import { Loading } from "../parts/Loading.tsx";
 import { AssistantRail, useRailWidth } from "./AssistantRail.tsx";
@@ -41,6 +42,7 @@ export function AppShell({ workspaces, activeId }: AppShellProps) {
   useEffect(
     () => () => {
       clearUndoStores();
+      clearFormDrafts();
       clearOpenDoc();
     },
     [],

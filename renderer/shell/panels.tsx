@@ -1,5 +1,5 @@
 // The screens of the application, in the order of the navigation. A new panel is one line
-// here; a view that a plugin declares appears once there is a screen to draw it.
+// here; the views that plugins declare stand between them.
 
 import { lazy, type ReactNode } from "react";
 import type { HostedUiView } from "../../shared/ui-views.ts";
@@ -9,8 +9,10 @@ import { HomeView } from "../home/HomeView.tsx";
 import { CalendarView } from "../planning/calendar/CalendarView.tsx";
 import { ConnectionsView } from "../settings/connections/ConnectionsView.tsx";
 import { TodosView } from "../planning/todos/TodosView.tsx";
+import { PluginsView } from "../settings/PluginsView.tsx";
 import { SettingsView } from "../settings/SettingsView.tsx";
 import { TimelineView } from "../timeline/TimelineView.tsx";
+import { SchemaView } from "../views/SchemaView.tsx";
 
 // The editors are large, and the window should not wait for them.
 const NotesView = lazy(async () => {
@@ -53,10 +55,11 @@ const BEFORE_VIEWS: readonly Panel[] = [
 const AFTER_VIEWS: readonly Panel[] = [
   { id: "connections", label: "Connections", icon: "🔌", screen: () => <ConnectionsView /> },
   { id: "timeline", label: "Timeline", icon: "📜", screen: () => <TimelineView /> },
+  { id: "plugins", label: "Plugins", icon: "🧩", screen: () => <PluginsView /> },
   { id: "settings", label: "Settings", icon: "⚙️", screen: () => <SettingsView /> },
 ];
 
-/** Screens of declared views, by view id. */
+/** Declared views that have a screen of their own, by view id; the others are drawn from their data. */
 const VIEW_SCREENS: Readonly<Record<string, (view: HostedUiView) => ReactNode>> = {
   events: () => <CalendarView />,
   todos: () => <TodosView />,
@@ -71,11 +74,10 @@ export function buildPanels(views: readonly HostedUiView[]): Panel[] {
   const declared = views.flatMap((view): Panel[] => {
     // A plugin must not put itself in place of the application's own screens.
     if (taken.has(view.id)) return [];
-    const screen = Object.hasOwn(VIEW_SCREENS, view.id) ? VIEW_SCREENS[view.id] : undefined;
-    if (!screen) return [];
     taken.add(view.id);
     const { id, label, icon } = view;
-    return [{ id, label, icon, screen: () => screen(view) }];
+    const own = Object.hasOwn(VIEW_SCREENS, id) ? VIEW_SCREENS[id] : undefined;
+    return [{ id, label, icon, screen: () => own?.(view) ?? <SchemaView view={view} /> }];
   });
   return [...BEFORE_VIEWS, ...declared, ...AFTER_VIEWS];
 }

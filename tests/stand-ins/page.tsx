@@ -13,6 +13,7 @@ globalThis.ResizeObserver ??= class {
   disconnect() {}
 };
 Element.prototype.scrollTo ??= () => {};
+Element.prototype.scrollIntoView ??= () => {};
 
 // A screen left standing goes on ticking after its page is gone.
 const mounted = new Set<Root>();

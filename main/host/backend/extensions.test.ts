@@ -360,7 +360,7 @@ test("what came with a shared workspace does nothing until this user says yes", 
   expect(offered).not.toContain("script__report");
   expect(offered).not.toContain("habit_add");
   expect(backend.extensions.uiViews().some(({ id }) => id === "habits")).toBe(false);
-  expect(backend.extensions.pluginsList()).toMatchObject([{ unapproved: true }]);
+  expect(backend.extensions.pluginsList()).toMatchObject([{ fromOthers: true }]);
   expect(await call("script_run", { name: "report" })).toHaveProperty(
     "error",
     expect.stringContaining("has not allowed it on this device"),

@@ -1,0 +1,206 @@
+import { useCallback, useEffect, useState } from "react";
+import type { PluginRow } from "../../shared/grants.ts";
+import { useBridgeEvent } from "../lib/bridge.ts";
+import { errorText } from "../lib/error-text.ts";
+import { useLatestOnly } from "../lib/latest-only.ts";
+import { Button } from "../parts/Button.tsx";
+import { Disclosure } from "../parts/Disclosure.tsx";
+import { Empty } from "../parts/Empty.tsx";
+import { Glyph } from "../parts/Glyph.tsx";
+import { Loading } from "../parts/Loading.tsx";
+import { ErrorBanner, Notice } from "../parts/Notice.tsx";
+import "./plugins.css";
+
+type Run = (request: () => Promise<PluginRow[]>) => void;
+
+/** What the assistant has taught itself, and what of it may run. */
+export function PluginsView() {
+  const { plugins, error, busy, run, dismissError } = usePlugins();
+  return (
+    <div className="plugins">
+      <header className="panel-head">
+        <Glyph name="plugins" size={22} />
+        <h1>Plugins</h1>
+      </header>
+      <div className="plugins-body">
+        <p className="field-hint">
+          Capabilities the assistant has learned. Review what each plugin was inferred from, switch
+          individual tools and background jobs off, or roll a plugin back to an earlier version.
+        </p>
+        {error && <ErrorBanner message={error} onDismiss={dismissError} />}
+        {!plugins && !error && <Loading />}
+        {plugins?.length === 0 && <Empty glyph="plugins" text="No plugins installed yet." />}
+        {plugins?.map((plugin) => (
+          <PluginCard key={plugin.id} plugin={plugin} busy={busy} run={run} />
+        ))}
+      </div>
+    </div>
+  );
+}
+
+/** One action at a time; each answers the list as it is then. */
+function usePlugins() {
+  const [plugins, setPlugins] = useState<PluginRow[] | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const [busy, setBusy] = useState(false);
+  const guard = useLatestOnly();
+
+  const read = useCallback(
+    (onFailure: (failure: unknown) => void) => {
+      const isLatest = guard.begin();
+      assistant.pluginsList().then((answer) => isLatest() && setPlugins(answer), onFailure);
+    },
+    [guard],
+  );
+  useEffect(() => {
+    read((failure) => setError(errorText(failure)));
+    return () => guard.drop();
+  }, [guard, read]);
+  useBridgeEvent(["docs-changed"], ({ changed }) => {
+    if (changed && !changed.types.includes("plugin")) return;
+    // The list on screen stays; the next change reads again.
+    read(() => {});
+  });
+
+  const act = async (request: () => Promise<PluginRow[]>) => {
+    setBusy(true);
+    setError(null);
+    try {
+      const answer = await request();
+      guard.drop();
+      setPlugins(answer);
+    } catch (failure) {
+      setError(errorText(failure));
+    } finally {
+      setBusy(false);
+    }
+  };
+  const run: Run = (request) => void act(request);
+  return { plugins, error, busy, run, dismissError: () => setError(null) };
+}
+
+interface PluginCardProps {
+  plugin: PluginRow;
+  busy: boolean;
+  run: Run;
+}
+
+function PluginCard({ plugin, busy, run }: PluginCardProps) {
+  const { id, name, version, enabled, description, learned, grant, versions } = plugin;
+  const chips = [
+    ...plugin.docTypes.map((type) => `📄 ${type}`),
+    ...grant.network.map((host) => `🌐 ${host}`),
+    ...(grant.effects ?? []).map((effect) => `🔔 ${effect}`),
+    ...grant.tools.map((tool) => `🔧 ${tool}`),
+    ...plugin.views.map((view) => `🗂 ${view}`),
+  ];
+  const setEnabled = (on: boolean) => run(() => assistant.pluginSetEnabled(id, on));
+  return (
+    <article className="plugin card" aria-label={name}>
+      <header>
+        <h2>
+          {name} <span>v{version}</span>
+        </h2>
+        <span className="chip" data-on={enabled || undefined}>
+          {enabled ? "enabled" : "disabled"}
+        </span>
+      </header>
+      {description && <p>{description}</p>}
+      {plugin.unapproved && (
+        <Notice
+          tone="bad"
+          text="This plugin requests capabilities beyond what you approved — it stays inert until the agent re-installs it and you approve."
+        />
+      )}
+      {plugin.fromOthers && (
+        <Notice
+          tone="warn"
+          text="This plugin came with the shared workspace. It does nothing on this device until you allow it."
+          actions={
+            <Button small disabled={busy} onClick={() => setEnabled(true)}>
+              Review
+            </Button>
+          }
+        />
+      )}
+      {learned && (
+        <div className="plugin-learned">
+          <b>Learned from {learned.from}</b>
+          <p>{learned.summary}</p>
+        </div>
+      )}
+      {chips.length > 0 && (
+        <div className="plugin-chips">
+          {chips.map((chip) => (
+            <span key={chip} className="chip">
+              {chip}
+            </span>
+          ))}
+        </div>
+      )}
+      <CapabilityList plugin={plugin} kind="tool" busy={busy} run={run} />
+      <CapabilityList plugin={plugin} kind="hook" busy={busy} run={run} />
+      {versions.length > 1 && (
+        <Disclosure label={`Version history (${versions.length})`}>
+          <ul className="plugin-versions">
+            {versions.toReversed().map((kept) => (
+              <li key={kept.version}>
+                <span>
+                  {`v${kept.version} · ${new Date(kept.savedAt).toLocaleString()}`}
+                  {kept.note && ` — ${kept.note}`}
+                </span>
+                {kept.version !== version && (
+                  <Button
+                    small
+                    disabled={busy}
+                    onClick={() => run(() => assistant.pluginRollback(id, kept.version))}
+                  >
+                    Roll back
+                  </Button>
+                )}
+              </li>
+            ))}
+          </ul>
+        </Disclosure>
+      )}
+      <footer>
+        <Button disabled={busy} onClick={() => setEnabled(!enabled)}>
+          {enabled ? "Disable" : "Enable"}
+        </Button>
+        <Button
+          look="danger"
+          disabled={busy}
+          onClick={() => run(() => assistant.pluginUninstall(id))}
+        >
+          Uninstall
+        </Button>
+      </footer>
+    </article>
+  );
+}
+
+function CapabilityList({ plugin, kind, busy, run }: PluginCardProps & { kind: "tool" | "hook" }) {
+  const items = kind === "tool" ? plugin.tools : plugin.hooks;
+  if (items.length === 0) return null;
+  return (
+    <fieldset className="plugin-switches" disabled={busy || !plugin.enabled}>
+      <legend>{kind === "tool" ? "Tools" : "Background"}</legend>
+      {items.map(({ name, detail, disabled }) => (
+        <label key={name} className="check">
+          <input
+            type="checkbox"
+            checked={!disabled}
+            onChange={() =>
+              run(() =>
+                assistant.pluginSetCapability({ id: plugin.id, kind, name, disabled: !disabled }),
+              )
+            }
+          />
+          <span>
+            <code>{name}</code> <span>{detail}</span>
+          </span>
+        </label>
+      ))}
+    </fieldset>
+  );
+}

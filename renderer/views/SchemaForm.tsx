@@ -1,0 +1,179 @@
+import { useEffect, useRef, useState, type FormEvent } from "react";
+import type { Document } from "../../shared/documents.ts";
+import type { UiForm, UiFormField } from "../../shared/ui-views.ts";
+import { useBridgeEvent } from "../lib/bridge.ts";
+import { changeDocument } from "../lib/document-changes.ts";
+import { errorText } from "../lib/error-text.ts";
+import { Button } from "../parts/Button.tsx";
+import { Field, SelectField, TextField } from "../parts/Field.tsx";
+import { Markdown } from "../parts/Markdown.tsx";
+import { useFormDraft } from "./form-drafts.ts";
+import { formToInput, formToPatch, formValue, missingRequired } from "./view-edits.ts";
+
+const INPUT_TYPES = {
+  text: "text",
+  number: "number",
+  date: "date",
+  datetime: "datetime-local",
+} as const;
+
+export interface SchemaFormProps {
+  form: UiForm;
+  viewId: string;
+  docType: string;
+  noun: string;
+  /** Where room is short, the form shows only then. */
+  open: boolean;
+  /** The document to edit; without one the form creates. Another one needs another form. */
+  editing: Document | undefined;
+  onDone: () => void;
+  onError: (message: string | null) => void;
+}
+
+/**
+ * Holds only what the user has typed. Everything else it shows is the document as it is
+ * now, so nothing that happens elsewhere can reset it.
+ */
+export function SchemaForm(props: SchemaFormProps) {
+  const { form, viewId, docType, noun, open, editing, onDone, onError } = props;
+  const doc = useCurrent(editing);
+  const { draft, change, clear } = useFormDraft(`${viewId} ${editing?.id ?? ""}`);
+  const [preview, setPreview] = useState(false);
+  const [busy, setBusy] = useState(false);
+  const room = useRef<HTMLFormElement>(null);
+  useEffect(() => {
+    if (editing) room.current?.scrollIntoView({ block: "nearest", behavior: "smooth" });
+  }, [editing]);
+
+  const valueOf = (field: UiFormField) => draft.values[field.key] ?? formValue(doc, field);
+  const body = draft.body ?? doc?.body ?? "";
+  const missing = missingRequired(form, valueOf);
+
+  const save = async (event: FormEvent) => {
+    event.preventDefault();
+    if (busy || missing.length > 0) return;
+    setBusy(true);
+    onError(null);
+    try {
+      if (editing) await changeDocument(editing.id, (now) => formToPatch(form, now, draft));
+      else await assistant.docsCreate(formToInput(form, docType, draft));
+      clear(draft);
+      onDone();
+    } catch (failure) {
+      onError(errorText(failure));
+    } finally {
+      setBusy(false);
+    }
+  };
+  const cancel = () => {
+    clear(draft);
+    onDone();
+  };
+
+  return (
+    <form
+      ref={room}
+      className="schema-form card"
+      data-open={open || undefined}
+      onSubmit={(event) => void save(event)}
+    >
+      <h2>{`${editing ? "Edit" : "New"} ${noun}`}</h2>
+      {form.fields.map((field) => (
+        <FormInput
+          key={field.key}
+          field={field}
+          value={valueOf(field)}
+          onChange={(value) =>
+            change({ ...draft, values: { ...draft.values, [field.key]: value } })
+          }
+        />
+      ))}
+      {form.body && (
+        <div className="schema-body">
+          <Button small look="quiet" onClick={() => setPreview(!preview)}>
+            {preview ? "Edit" : "Preview"}
+          </Button>
+          <Field label="Body (Markdown)">
+            {(control) =>
+              preview ? (
+                <div id={control.id}>
+                  <Markdown text={body || "*nothing to preview*"} />
+                </div>
+              ) : (
+                <textarea
+                  className="input"
+                  rows={10}
+                  value={body}
+                  onChange={(event) =>
+                    change({
+                      ...draft,
+                      body: event.target.value,
+                      baseBody: draft.baseBody ?? doc?.body ?? "",
+                    })
+                  }
+                  {...control}
+                />
+              )
+            }
+          </Field>
+        </div>
+      )}
+      <div className="schema-form-foot">
+        {editing && <Button onClick={cancel}>Cancel</Button>}
+        <Button type="submit" look="primary" disabled={busy || missing.length > 0}>
+          {editing ? "Save" : "Create"}
+        </Button>
+      </div>
+    </form>
+  );
+}
+
+interface FormInputProps {
+  field: UiFormField;
+  value: string;
+  onChange: (value: string) => void;
+}
+
+function FormInput({ field, value, onChange }: FormInputProps) {
+  const { input, options = [], required } = field;
+  const label = required ? `${field.label} *` : field.label;
+  const shared = {
+    label,
+    value,
+    onChange: (event: { target: { value: string } }) => onChange(event.target.value),
+  };
+  if (input !== "select")
+    return (
+      <TextField
+        {...shared}
+        type={INPUT_TYPES[input]}
+        {...(input === "number" && { step: "any" })}
+      />
+    );
+  // A value that is no longer offered stays until another one is chosen.
+  const offered = [...new Set(["", ...options, value])];
+  return (
+    <SelectField {...shared}>
+      {offered.map((option) => (
+        <option key={option} value={option}>
+          {option || "(none)"}
+        </option>
+      ))}
+    </SelectField>
+  );
+}
+
+/** The document as it is now. One that has been deleted stays as it was: saving tells. */
+function useCurrent(opened: Document | undefined): Document | undefined {
+  const [current, setCurrent] = useState(opened);
+  useBridgeEvent(["docs-changed"], ({ changed }) => {
+    if (!opened || (changed?.ids && !changed.ids.includes(opened.id))) return;
+    assistant.docsList({ ids: [opened.id] }).then(
+      ([doc]) => doc && setCurrent(doc),
+      () => {
+        // Shown as it was last read; the save reads it again.
+      },
+    );
+  });
+  return current;
+}

@@ -1,0 +1,65 @@
+import { useState } from "react";
+import type { Document } from "../../shared/documents.ts";
+import type { HostedUiView } from "../../shared/ui-views.ts";
+import { Button } from "../parts/Button.tsx";
+import { TitleGlyph } from "../parts/Glyph.tsx";
+import { ErrorBanner } from "../parts/Notice.tsx";
+import { SchemaForm } from "./SchemaForm.tsx";
+import { UiComponentView } from "./UiComponentView.tsx";
+import type { UiViewContext } from "./view-parts.tsx";
+import "./views.css";
+
+/** A screen that a plugin has described as data. */
+export function SchemaView({ view }: { view: HostedUiView }) {
+  const { id, label, icon, accent, docType, form, refreshOn } = view;
+  const [editing, setEditing] = useState<Document>();
+  const [formOpen, setFormOpen] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const noun = label.replace(/s$/, "").toLowerCase();
+  const context: UiViewContext = {
+    icon,
+    editingId: editing?.id,
+    onError: setError,
+    ...(form && { onEdit: setEditing, formDocType: docType }),
+    ...(refreshOn && { refreshOn }),
+  };
+  return (
+    <div className="schema-view" data-accent={accent}>
+      <header className="panel-head">
+        <TitleGlyph id={id} fallback={icon} />
+        <h1>{label}</h1>
+        {form && !editing && (
+          <Button
+            small
+            className="schema-new"
+            aria-expanded={formOpen}
+            onClick={() => setFormOpen(!formOpen)}
+          >
+            {formOpen ? "Close" : `New ${noun}`}
+          </Button>
+        )}
+      </header>
+      {error && <ErrorBanner message={error} onDismiss={() => setError(null)} />}
+      <div className="schema-room">
+        <div className="schema-blocks">
+          {view.view.components.map((component, index) => (
+            <UiComponentView key={index} component={component} context={context} />
+          ))}
+        </div>
+        {form && (
+          <SchemaForm
+            key={editing?.id ?? ""}
+            {...{ form, docType, noun, editing }}
+            open={formOpen || editing !== undefined}
+            viewId={id}
+            onDone={() => {
+              setEditing(undefined);
+              setFormOpen(false);
+            }}
+            onError={setError}
+          />
+        )}
+      </div>
+    </div>
+  );
+}

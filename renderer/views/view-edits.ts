@@ -1,0 +1,155 @@
+// What a press or a form of a declared view writes. Each patch is made from the document
+// as it is stored at that moment, and touches only what the user changed.
+
+import type {
+  Document,
+  DocumentData,
+  DocumentInput,
+  DocumentPatch,
+} from "../../shared/documents.ts";
+import { isDateOnly, toLocalNaive, toStoredTime } from "../../shared/time.ts";
+import type { UiExpansion, UiForm, UiFormField, UiPath, UiToggle } from "../../shared/ui-views.ts";
+import { getPath, instantOf, plainText } from "./view-values.ts";
+
+export type UiChecklist = Extract<UiExpansion, { kind: "checklist" }>;
+
+export function toggleIsOn(doc: Document, { isOn }: UiToggle): boolean {
+  return getPath(doc, isOn.path) === isOn.equals;
+}
+
+export function togglePatch(doc: Document, toggle: UiToggle, nowMs: number): DocumentPatch {
+  return applyPatchValues(doc, toggleIsOn(doc, toggle) ? toggle.unset : toggle.set, nowMs);
+}
+
+/** "$now" is the current instant, "$unset" removes the field. */
+export function applyPatchValues(
+  doc: Document,
+  values: Record<UiPath, unknown>,
+  nowMs: number,
+): DocumentPatch {
+  const patch: DocumentPatch = {};
+  const data = { ...doc.data };
+  for (const [path, given] of Object.entries(values)) {
+    const value = given === "$now" ? new Date(nowMs).toISOString() : given;
+    if (path === "title") {
+      if (typeof value === "string" && value !== "$unset") patch.title = value;
+      continue;
+    }
+    const key = dataKey(path);
+    if (key === undefined) continue;
+    if (value === "$unset") delete data[key];
+    else data[key] = value;
+    patch.data = data;
+  }
+  return patch;
+}
+
+function dataKey(path: UiPath): string | undefined {
+  return path.startsWith("data.") ? path.slice("data.".length) : undefined;
+}
+
+export interface ChecklistItem {
+  text: string;
+  done: boolean;
+}
+
+export function checklistItems(doc: Document, spec: UiChecklist): ChecklistItem[] {
+  return itemsAt(doc, spec).map((item) => ({
+    text: plainText(item[spec.textField]),
+    done: item[spec.doneField] === true,
+  }));
+}
+
+export function checklistTogglePatch(
+  doc: Document,
+  spec: UiChecklist,
+  index: number,
+): DocumentPatch {
+  const items = itemsAt(doc, spec);
+  const item = items[index] ?? {};
+  items[index] = { ...item, [spec.doneField]: item[spec.doneField] !== true };
+  return itemsPatch(doc, spec, items);
+}
+
+export function checklistAddPatch(doc: Document, spec: UiChecklist, text: string): DocumentPatch {
+  const item = { [spec.textField]: text, [spec.doneField]: false };
+  return itemsPatch(doc, spec, [...itemsAt(doc, spec), item]);
+}
+
+function itemsAt(doc: Document, { path }: UiChecklist): DocumentData[] {
+  const items = getPath(doc, path);
+  if (!Array.isArray(items)) return [];
+  return items.map((item: unknown) =>
+    typeof item === "object" && item !== null ? (item as DocumentData) : {},
+  );
+}
+
+function itemsPatch(doc: Document, { path }: UiChecklist, items: DocumentData[]): DocumentPatch {
+  const key = dataKey(path);
+  return key === undefined ? {} : { data: { ...doc.data, [key]: items } };
+}
+
+/** What the user has typed into a form and not saved: by field key, and the body. */
+export interface FormDraft {
+  values: Record<string, string>;
+  body?: string;
+  /** The text that the typed body began with. */
+  baseBody?: string;
+}
+
+export const EMPTY_DRAFT: FormDraft = { values: {} };
+
+/** As an input shows it. */
+export function formValue(doc: Document | undefined, field: UiFormField): string {
+  if (!doc) return "";
+  const stored = field.target === "title" ? doc.title : doc.data[field.key];
+  const text = plainText(stored);
+  if (field.input !== "date" && field.input !== "datetime") return text;
+  const ms = isDateOnly(text) ? undefined : instantOf(text);
+  const local = ms === undefined ? text : toLocalNaive(ms);
+  return local.slice(0, field.input === "date" ? 10 : 16);
+}
+
+export function missingRequired(form: UiForm, valueOf: (field: UiFormField) => string): string[] {
+  return form.fields
+    .filter((field) => field.required && !valueOf(field).trim())
+    .map(({ label }) => label);
+}
+
+function storedValue({ input }: UiFormField, text: string): unknown {
+  if (input === "number") return Number.isNaN(Number(text)) ? text : Number(text);
+  if (input === "datetime") return toStoredTime(text) ?? text;
+  return text;
+}
+
+export function formToInput(form: UiForm, docType: string, draft: FormDraft): DocumentInput {
+  const data = { ...form.createDefaults };
+  let title = "";
+  for (const field of form.fields) {
+    const text = (draft.values[field.key] ?? "").trim();
+    if (field.target === "title") title = text;
+    else if (text) data[field.key] = storedValue(field, text);
+  }
+  return { type: docType, title, data, ...(draft.body && { body: draft.body }) };
+}
+
+/** Fields nobody typed into keep what they hold, which an input may not be able to show. */
+export function formToPatch(form: UiForm, doc: Document, draft: FormDraft) {
+  const data = { ...doc.data };
+  const patch: DocumentPatch & { baseBody?: string } = {};
+  for (const field of form.fields) {
+    const typed = draft.values[field.key];
+    if (typed === undefined || typed === formValue(doc, field)) continue;
+    const text = typed.trim();
+    if (field.target === "title") {
+      patch.title = text;
+      continue;
+    }
+    if (text) data[field.key] = storedValue(field, text);
+    else delete data[field.key];
+    patch.data = data;
+  }
+  if (draft.body !== undefined)
+    Object.assign(patch, { body: draft.body, baseBody: draft.baseBody });
+  return patch;
+}

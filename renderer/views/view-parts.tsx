@@ -1,0 +1,111 @@
+// What the components of declared views share: the context of their view, the frame around
+// each, and the time.
+
+import { useEffect, useState, type ReactNode } from "react";
+import type { BackendEventType } from "../../bridge/events.ts";
+import type { Document, DocumentEdit } from "../../shared/documents.ts";
+import type { UiComponent, UiSource, UiTemplate } from "../../shared/ui-views.ts";
+import { changeDocument } from "../lib/document-changes.ts";
+import { errorText } from "../lib/error-text.ts";
+import { useDocs } from "../lib/use-docs.ts";
+import { Button } from "../parts/Button.tsx";
+import { Loading } from "../parts/Loading.tsx";
+import { templateTicks } from "./view-values.ts";
+
+export interface UiViewContext {
+  icon: string;
+  /** The document that is open in the form. */
+  editingId: string | undefined;
+  onError: (message: string) => void;
+  /** These two only when the view has a form. */
+  onEdit?: (doc: Document) => void;
+  formDocType?: string;
+  refreshOn?: readonly string[];
+}
+
+/** Computed from the stored document, one write at a time: quick presses all count. */
+export function patchDoc(
+  { onError }: Pick<UiViewContext, "onError">,
+  id: string,
+  change: (doc: Document) => DocumentEdit,
+): void {
+  changeDocument(id, change).catch((failure: unknown) => onError(errorText(failure)));
+}
+
+export function deleteDoc({ onError }: UiViewContext, id: string): void {
+  assistant.docsDelete(id).catch((failure: unknown) => onError(errorText(failure)));
+}
+
+export function isEditable(context: UiViewContext, doc: Document): boolean {
+  return context.onEdit !== undefined && doc.type === context.formDocType;
+}
+
+interface BlockProps {
+  component: UiComponent;
+  context: UiViewContext;
+  children: (docs: Document[]) => ReactNode;
+}
+
+/** A component's frame, around the documents it reads. */
+export function Block({ component, context, children }: BlockProps) {
+  const { source, heading } = component;
+  const { docs, loaded, error } = useDocs(
+    source.docType,
+    context.refreshOn as readonly BackendEventType[] | undefined,
+  );
+  if (error) return <p className="field-hint">{error}</p>;
+  return (
+    <section className="schema-block" data-kind={component.kind}>
+      <header>
+        {heading && <h2>{heading}</h2>}
+        <SourceBadge source={source} icon={context.icon} />
+      </header>
+      {loaded ? children(docs) : <Loading />}
+    </section>
+  );
+}
+
+function SourceBadge({ source, icon }: { source: UiSource; icon: string }) {
+  const types = [source.docType].flat().join(" + ");
+  return (
+    <span className="schema-source" title={`Data source: ${types} documents`}>
+      {icon} {types}
+    </span>
+  );
+}
+
+/** The time, every second while one of the templates shows it running. */
+export function useTick(...templates: (UiTemplate | undefined)[]): number {
+  const [nowMs, setNowMs] = useState(Date.now);
+  const intervalMs = templates.some(templateTicks) ? 1_000 : 30_000;
+  useEffect(() => {
+    const timer = setInterval(() => setNowMs(Date.now()), intervalMs);
+    return () => clearInterval(timer);
+  }, [intervalMs]);
+  return nowMs;
+}
+
+export const NothingYet = () => <p className="schema-empty">Nothing here yet.</p>;
+
+const STEP = 200;
+
+/** Draws the first documents, and more when asked: a plugin may have gathered thousands. */
+export function Stepwise({
+  docs,
+  children,
+}: {
+  docs: readonly Document[];
+  children: (shown: readonly Document[]) => ReactNode;
+}) {
+  const [limit, setLimit] = useState(STEP);
+  return (
+    <>
+      {children(docs.slice(0, limit))}
+      {docs.length > limit && (
+        <Button small look="quiet" onClick={() => setLimit(limit + STEP)}>
+          Show more ({docs.length - limit})
+        </Button>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,231 @@
+// What the assistant teaches itself: a script and a plugin, from the first draft over the
+// user's yes to their work as tools, jobs, hooks and a screen, and to their removal.
+
+import { expect, test } from "vitest";
+import { startModelServer } from "../stand-ins/model-server.ts";
+import { openApplication, startServer } from "./application.ts";
+
+const shouts = {
+  name: "shout",
+  description: "Writes a note in capitals",
+  source:
+    'const note: any = await tools.store_create({ type: "note", title: params.text.toUpperCase() });\nreturn note.title;',
+  params_schema: { type: "object", properties: { text: { type: "string" } }, required: ["text"] },
+  grant: { doc_types: ["note"], effects: ["sound"] },
+};
+
+const habits = {
+  manifest: {
+    id: "habits",
+    name: "Habits",
+    version: "1",
+    description: "Keeps track of what you want to do every day.",
+    docTypes: [{ type: "habit", description: "Something to do every day" }],
+    tools: [
+      {
+        name: "habit_add",
+        description: "Adds a habit",
+        inputSchema: {
+          type: "object",
+          properties: { title: { type: "string" } },
+          required: ["title"],
+        },
+      },
+    ],
+    ui: {
+      views: [
+        {
+          id: "habits",
+          docType: "habit",
+          label: "Habits",
+          icon: "🌱",
+          accent: "green",
+          widget: {
+            components: [
+              { kind: "stat", source: { docType: "habit" }, aggregate: "count", label: "Habits" },
+            ],
+          },
+          view: {
+            components: [
+              { kind: "stat", source: { docType: "habit" }, aggregate: "count", label: "Habits" },
+              {
+                kind: "stat",
+                source: { docType: "habit", where: [{ path: "data.done", op: "eq", value: true }] },
+                aggregate: "count",
+                label: "Done today",
+              },
+              {
+                kind: "list",
+                heading: "Every day",
+                source: { docType: "habit", orderBy: "title" },
+                itemSummary: "{data.when} · {createdAt|relative}",
+                onPress: "expand",
+                toggle: {
+                  isOn: { path: "data.done", equals: true },
+                  set: { "data.done": true },
+                  unset: { "data.done": false },
+                },
+                expansion: {
+                  kind: "checklist",
+                  path: "data.steps",
+                  textField: "text",
+                  doneField: "done",
+                  allowAdd: true,
+                },
+              },
+              {
+                kind: "chart",
+                chart: "bar",
+                heading: "By time of day",
+                source: { docType: "habit" },
+                groupBy: "data.when",
+                groups: ["morning", "evening"],
+                emptyGroup: "any time",
+              },
+              {
+                kind: "calendar",
+                heading: "Begun",
+                source: { docType: "habit" },
+                startField: "createdAt",
+              },
+            ],
+          },
+          form: {
+            fields: [
+              { key: "title", label: "Habit", input: "text", target: "title", required: true },
+              {
+                key: "when",
+                label: "When",
+                input: "select",
+                target: "data",
+                options: ["morning", "evening"],
+              },
+            ],
+          },
+        },
+      ],
+    },
+  },
+  impls: {
+    habit_add: {
+      source:
+        'return (await tools.store_create({ type: "habit", title: params.title, data: { when: "morning" } })).title',
+    },
+    follow: {
+      source:
+        'await tools.store_create({ type: "habit", title: `Read ${params.title}`, data: { when: "evening" } })',
+    },
+  },
+  hooks: { onChange: [{ impl: "follow", docTypes: ["note"] }] },
+  grant: { doc_types: ["habit"] },
+  learned_from: "What you told me about your mornings",
+  summary: "A list of habits, a tool to add one, and a reading habit for every new note.",
+};
+
+test("a script and a plugin from the first draft to their end", async () => {
+  const model = await startModelServer({
+    replies: [
+      {
+        when: "Write a script",
+        calls: [{ name: "script_save", arguments: { ...shouts, source: "return parms.text" } }],
+      },
+      { when: "parms", calls: [{ name: "script_save", arguments: shouts }] },
+      { when: '"saved":true', text: "The script is ready." },
+      { when: "Shout hello", calls: [{ name: "script__shout", arguments: { text: "hello" } }] },
+      { when: "HELLO", text: "I shouted." },
+      {
+        when: "Shout later",
+        calls: [
+          {
+            name: "job_schedule",
+            arguments: { script_name: "shout", params: { text: "later" }, every_seconds: 1 },
+          },
+        ],
+      },
+      { when: '"scheduled"', text: "I will shout later." },
+      { when: "Keep my habits", calls: [{ name: "plugin_install", arguments: habits }] },
+      { when: '"installed":true', text: "The habits are ready." },
+      { when: "I will run", calls: [{ name: "habit_add", arguments: { title: "Run" } }] },
+      { when: "Run", text: "Noted: running." },
+    ],
+  });
+  await using server = await startServer({
+    ACCOUNT_SERVER_MODEL_URL: model.url,
+    ACCOUNT_SERVER_MODEL: "stand-in",
+  });
+  await using app = await openApplication({ environment: server.settings });
+  await app.signIn();
+  const { page } = app;
+  page.setDefaultTimeout(30_000);
+  const rail = page.getByRole("complementary", { name: "Assistant" });
+  const say = async (text: string) => {
+    const composer = rail.getByRole("textbox", { name: "Message the assistant" });
+    await composer.fill(text);
+    await composer.press("Enter");
+  };
+  const titles = (type: string) =>
+    page.evaluate(
+      async (type) => (await assistant.docsList({ type })).map(({ title }) => title),
+      type,
+    );
+
+  await say("Write a script");
+  const question = page.getByRole("dialog");
+  await question.getByText("documents of type note").waitFor();
+  await app.screenshot("grant-of-a-script");
+  await question.getByRole("button", { name: "Allow" }).click();
+  await rail.getByText("The script is ready.").waitFor();
+  await say("Shout hello");
+  await rail.getByText("I shouted.").waitFor();
+  expect(await titles("note")).toEqual(["HELLO"]);
+  await say("Shout later");
+  await rail.getByText("I will shout later.").waitFor();
+  await expect.poll(() => titles("note")).toContain("LATER");
+
+  await say("Keep my habits");
+  await question.getByText("Learned from What you told me").waitFor();
+  await app.screenshot("grant-of-a-plugin");
+  await question.getByRole("button", { name: "Allow" }).click();
+  await rail.getByText("The habits are ready.").waitFor();
+  await say("I will run");
+  await rail.getByText("Noted: running.").waitFor();
+  await expect.poll(() => titles("habit")).toEqual(expect.arrayContaining(["Run", "Read LATER"]));
+
+  await page.evaluate(async () => {
+    for (const job of await assistant.docsList({ type: "job" })) await assistant.docsDelete(job.id);
+  });
+  await page.getByRole("button", { name: "Habits", exact: true }).click();
+  const view = page.getByRole("main", { name: "Habits" });
+  await view.getByRole("textbox", { name: "Habit *" }).fill("Stretch");
+  await page.evaluate(() =>
+    assistant.docsCreate({
+      type: "habit",
+      title: "Tea",
+      data: { steps: [{ text: "Boil water" }] },
+    }),
+  );
+  await view.getByRole("button", { name: "Tea" }).click();
+  await view.getByText("Boil water").click();
+  await view.getByRole("checkbox", { name: "Toggle Run" }).click();
+  expect(await view.getByRole("textbox", { name: "Habit *" }).inputValue()).toBe("Stretch");
+  await app.screenshot("view-of-a-plugin");
+  await view.getByRole("button", { name: "Create" }).click();
+  await view.getByRole("button", { name: "Stretch" }).waitFor();
+
+  await page.getByRole("button", { name: "Assistant", exact: true }).click();
+  await page.getByRole("button", { name: "Scripts", exact: true }).click();
+  await page.getByRole("cell", { name: "shout" }).waitFor();
+  await app.screenshot("scripts");
+  await page.getByRole("button", { name: "Plugins", exact: true }).click();
+  const plugins = page.getByRole("main", { name: "Plugins" });
+  await plugins.getByRole("checkbox", { name: "habit_add" }).click();
+  await plugins.getByRole("checkbox", { name: "habit_add", checked: false }).waitFor();
+  await page.evaluate(() => assistant.pluginRollback("habits", 1));
+  await plugins.getByRole("button", { name: "Version history (2)" }).click();
+  await app.screenshot("plugins");
+  await plugins.getByRole("button", { name: "Uninstall" }).click();
+  await plugins.getByText("No plugins installed yet.").waitFor();
+  expect(await page.getByRole("button", { name: "Habits", exact: true }).count()).toBe(0);
+  expect(await titles("habit")).toContain("Stretch");
+  await model.close();
+});
