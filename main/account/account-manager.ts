@@ -20,6 +20,10 @@ import {
   removeDevice,
   renameDevice,
 } from "./devices.ts";
+import { DevicePairing } from "./pairing.ts";
+import { RelayCopies } from "./relay-copies.ts";
+import { Snapshots } from "./snapshots.ts";
+import { VaultKeyRequests } from "./vault-requests.ts";
 import { adoptKeptVaultKey } from "./kept-keys.ts";
 import { signInWithApple, signInWithGoogle, type SignInOutcome } from "./sign-in.ts";
 import {
@@ -44,10 +48,20 @@ export class AccountManager {
   readonly adoptKeptVaultKey = singleFlight(() =>
     adoptKeptVaultKey(this.#account, () => this.#startEngines()),
   );
+  readonly snapshots: Snapshots;
+  readonly copies: RelayCopies;
+  readonly pairing: DevicePairing;
+  readonly keyRequests: VaultKeyRequests;
   readonly #account: AccountContext;
 
   constructor(options: AccountManagerOptions) {
-    this.#account = new AccountContext(options);
+    const account = new AccountContext(options);
+    const startEngines = () => this.#startEngines();
+    this.#account = account;
+    this.snapshots = new Snapshots(account, startEngines);
+    this.copies = new RelayCopies(account, this.snapshots);
+    this.pairing = new DevicePairing(account, this.copies, startEngines);
+    this.keyRequests = new VaultKeyRequests(account, this.copies, (key) => this.unlockVault(key));
   }
 
   /** What reaches the open workspace from other devices. */
@@ -151,8 +165,10 @@ export class AccountManager {
     this.#account.changed();
   }
 
-  signOut(options: SignOutOptions = {}): Promise<void> {
-    return signOut(this.#account, options);
+  async signOut(options: SignOutOptions = {}): Promise<void> {
+    await signOut(this.#account, options);
+    this.pairing.forget();
+    this.keyRequests.forget();
   }
 
   forgetKeyPreview(): Promise<ForgetKeyPreview> {

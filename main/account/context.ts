@@ -160,6 +160,7 @@ export class AccountContext {
       emailDoor: identity.emailDoor,
       tokens: { accessToken, accessExpiresAt, refreshToken, refreshExpiresAt },
       devicePrivateKeyPem: identity.devicePrivateKeyPem,
+      ...(identity.vaultKeyHex && { vaultKeyHex: identity.vaultKeyHex }),
     };
     const { credentials } = this.options;
     await this.#writes.run(async () => {

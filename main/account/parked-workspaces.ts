@@ -9,6 +9,8 @@ import { stampOf, type PartitionPlan } from "./partition-plan.ts";
 
 export class ParkedWorkspaces {
   readonly #account: AccountContext;
+  /** Workspaces whose log has lost changes that this device never read. */
+  readonly stranded = new Set<string>();
   /** By workspace; open from one round to the next. */
   readonly #stores = new Map<string, PendingChangeStore>();
 
@@ -32,7 +34,9 @@ export class ParkedWorkspaces {
         store.adoptPartition(stampOf(plan));
         const { owner } = plan;
         const { stranded } = await parkPartition(transport, store, plan.workspace, { owner });
-        if (stranded) {
+        if (!stranded) this.stranded.delete(workspaceId);
+        else {
+          this.stranded.add(workspaceId);
           onError(`pending:${workspaceId}`, new Error("stranded: needs bootstrap on unlock"));
         }
       } catch (error) {

@@ -64,6 +64,8 @@ export interface SessionIdentity {
   email: string | null;
   emailDoor?: "google" | "apple";
   devicePrivateKeyPem: string;
+  /** Handed over with the sign-in itself. */
+  vaultKeyHex?: string;
 }
 
 /** The open account's list of workspaces, attached after a sign-in. */

@@ -10,6 +10,7 @@ import { SyncPendingError } from "../account/sign-out.ts";
 import { computerName, type GoogleSignIn } from "../connections/google-identity.ts";
 import type { DesktopShell } from "../shell/types.ts";
 import type { DesktopBackend } from "./backend/backend.ts";
+import { BackupFiles } from "./backup-files.ts";
 import { MCP_CATALOG } from "./backend/connection-catalogue.ts";
 import type { SettingsStore } from "../workspaces/settings-store.ts";
 import type { WorkspaceRequests } from "../workspaces/types.ts";
@@ -50,24 +51,6 @@ type Handlers = {
 
 /** Requests whose subsystem the application does not have yet. */
 const NOT_AVAILABLE = [
-  "syncExportBackup",
-  "syncPickBackup",
-  "syncImportBackup",
-  "syncRelayList",
-  "syncRelayRequest",
-  "syncRelayAwait",
-  "syncRelayServe",
-  "pairingStart",
-  "pairingPoll",
-  "pairingApprove",
-  "pairingCancel",
-  "pairingRedeem",
-  "pairingAwait",
-  "vaultRequestAsk",
-  "vaultRequestAwait",
-  "vaultRequestsList",
-  "vaultRequestApprove",
-  "vaultRequestDeny",
   "shareFolder",
   "shareList",
   "shareTag",
@@ -106,11 +89,14 @@ type AppearanceKeys = "appearanceGet" | "appearanceSet";
 const NO_GOOGLE =
   "Google sign-in isn't configured in this build, and it is the only way in. Set it up from another device instead.";
 
-export function registerIpc(shell: Pick<DesktopShell, "handle">, targets: RequestTargets): void {
+export function registerIpc(
+  shell: Pick<DesktopShell, "dialogs" | "handle" | "windows">,
+  targets: RequestTargets,
+): void {
   const serve = (key: BridgeKey, handler: (...args: never[]) => unknown) =>
     shell.handle(IPC_CHANNELS[key], (args) => envelope(() => handler(...(args as never[]))));
 
-  for (const [key, handler] of Object.entries(handlersFor(targets)))
+  for (const [key, handler] of Object.entries(handlersFor(shell, targets)))
     serve(key as BridgeKey, handler);
   for (const key of NOT_AVAILABLE) {
     serve(key, () => {
@@ -119,8 +105,12 @@ export function registerIpc(shell: Pick<DesktopShell, "handle">, targets: Reques
   }
 }
 
-function handlersFor(targets: RequestTargets): Omit<Handlers, NotAvailable | AppearanceKeys> {
+function handlersFor(
+  shell: Pick<DesktopShell, "dialogs" | "windows">,
+  targets: RequestTargets,
+): Omit<Handlers, NotAvailable | AppearanceKeys> {
   const { backend, settings, account, workspaces, updater, consent } = targets;
+  const backups = new BackupFiles(shell, () => workspaces.list());
   /** For what is offered only inside an open workspace. */
   const accountInUse = () => {
     backend();
@@ -198,7 +188,31 @@ function handlersFor(targets: RequestTargets): Omit<Handlers, NotAvailable | App
     devicesRename: (deviceId, name) => accountInUse().renameDevice(deviceId, name),
     devicesRemove: (deviceId) => accountInUse().removeDevice(deviceId),
     accountSignOut: (options) => signOut(account(), options),
+
+    // Whoever sits before a locked workspace must not let a device in, nor take a copy along.
+    pairingStart: () => accountInUse().pairing.startDevicePairing(),
+    pairingPoll: (id) => accountInUse().pairing.pollDevicePairing(id),
+    pairingApprove: (id) => accountInUse().pairing.approveDevicePairing(id),
+    pairingCancel: (id) => accountInUse().pairing.cancelDevicePairing(id),
+    pairingRedeem: ({ invite, deviceName }) =>
+      account().pairing.redeemPairingInvite(invite, deviceName),
+    pairingAwait: (id) => account().pairing.awaitPairingApproval(id),
     pairingPendingLink: () => targets.takePendingPairLink(),
+    vaultRequestAsk: () => account().keyRequests.requestVaultKey(),
+    vaultRequestAwait: () => account().keyRequests.awaitVaultKey(),
+    vaultRequestsList: () => accountInUse().keyRequests.listVaultKeyRequests(),
+    vaultRequestApprove: (id) => accountInUse().keyRequests.approveVaultKeyRequest(id),
+    vaultRequestDeny: (id) => accountInUse().keyRequests.denyVaultKeyRequest(id),
+    syncExportBackup: (passphrase) => backups.save(accountInUse().snapshots, passphrase),
+    syncPickBackup: () => backups.pick(),
+    syncImportBackup: (path, passphrase) => backups.restore(account().snapshots, path, passphrase),
+    syncRelayList: () => accountInUse().copies.listRelayRequests(),
+    syncRelayRequest: (everything) => {
+      const { copies } = accountInUse();
+      return everything === true ? copies.requestFullSync() : copies.requestRelayBootstrap();
+    },
+    syncRelayAwait: (id) => accountInUse().copies.awaitRelayBootstrap(id),
+    syncRelayServe: (id) => accountInUse().copies.serveRelayRequest(id),
 
     workspacesList: () => workspaces.list(),
     workspaceState: () => workspaces.state(),

@@ -18,6 +18,7 @@ export interface Device {
   profile: string;
   deviceId: string;
   readonly page: AssistantBridge;
+  readonly shell: MemoryShell;
   readonly window: MemoryWindow;
   /** Closes the application; `start` opens it again. */
   quit(): Promise<void>;
@@ -27,10 +28,15 @@ export interface Device {
   titles(type?: string): Promise<string[]>;
 }
 
+export interface DeviceOptions {
+  withKey?: boolean;
+  signedIn?: boolean;
+}
+
 export interface Household {
   vaultKeyHex: string;
   /** A further device of the account, with the application running. */
-  device(name: string, options?: { withKey?: boolean }): Promise<Device>;
+  device(name: string, options?: DeviceOptions): Promise<Device>;
   /** Quits whatever still runs and removes the profiles. */
   close(): Promise<void>;
 }
@@ -44,8 +50,7 @@ export function household(
   const vaultKeyHex = toHex(generateVaultKey());
   const devices: Device[] = [];
 
-  const device = async (name: string, { withKey = true } = {}): Promise<Device> => {
-    const profile = mkdtempSync(join(tmpdir(), `device-${name}-`));
+  const signIn = async (name: string, profile: string, withKey: boolean): Promise<string> => {
     const { session } = await server.signIn(email, { deviceName: name });
     const { accountId, deviceId, accessToken, accessExpiresAt, refreshToken, refreshExpiresAt } =
       session;
@@ -59,17 +64,26 @@ export function household(
       devicePrivateKeyPem: generateDeviceKeyPair().privateKeyPem,
       ...(withKey && { vaultKeyHex }),
     };
-    let shell = newShell();
-    const credentials = new KeychainCredentialStore(
-      join(profile, "device-install.json"),
-      shell.secrets,
-    );
+    const file = join(profile, "device-install.json");
+    const credentials = new KeychainCredentialStore(file, newShell().secrets);
     await credentials.set("account.session", JSON.stringify(stored));
+    return deviceId;
+  };
 
+  const device = async (
+    name: string,
+    { withKey = true, signedIn = true }: DeviceOptions = {},
+  ): Promise<Device> => {
+    const profile = mkdtempSync(join(tmpdir(), `device-${name}-`));
+    const deviceId = signedIn ? await signIn(name, profile, withKey) : "";
+    let shell = newShell();
     let isRunning = false;
     const opened: Device = {
       profile,
       deviceId,
+      get shell() {
+        return shell;
+      },
       get window() {
         return shell.windows()[0]!;
       },

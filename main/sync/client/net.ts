@@ -1,7 +1,12 @@
 // Every call to the account server: one time limit, and failures that say in a sentence
 // which host could not be reached and why.
 
+import { withRetry } from "../../lib/retry.ts";
+import type { Timers } from "../../lib/clock.ts";
+
 export const REQUEST_TIMEOUT_MS = 20_000;
+/** Fifteen seconds in all. */
+const DROP_RETRIES = { retries: 4, baseDelayMs: 1_000 };
 
 /** The server could not be reached. */
 export class SyncNetworkError extends Error {
@@ -31,6 +36,11 @@ export class SyncApiError extends Error {
     super(message);
     this.name = "SyncApiError";
     this.status = status;
+  }
+
+  /** False for a refusal, which the same request would meet again. */
+  get retryable(): boolean {
+    return this.status < 400 || this.status === 429 || this.status >= 500;
   }
 }
 
@@ -74,6 +84,11 @@ export async function netFetch(
   } finally {
     clearTimeout(timer);
   }
+}
+
+/** For the calls of something long, which a moment without a line must not undo. */
+export function throughDrops<T>(call: () => Promise<T>, timers?: Timers): Promise<T> {
+  return withRetry(call, DROP_RETRIES, undefined, { timers });
 }
 
 export function networkError(

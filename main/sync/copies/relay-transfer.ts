@@ -2,7 +2,7 @@
 // the pieces until they are fetched; it cannot open them.
 
 import { joinBytes } from "../../crypto/envelope.ts";
-import { systemClock, systemTimers, type Clock, type Timers } from "../../lib/clock.ts";
+import { pollUntil, type PollOptions } from "../../lib/poll-until.ts";
 import type { SyncTransport } from "../client/transport.ts";
 import { DEFAULT_WORKSPACE } from "../client/partitions.ts";
 
@@ -34,13 +34,9 @@ export async function serveSnapshotTransfer(
   return { chunks: totalChunks, bytes: totalBytes };
 }
 
-export interface FetchTransferOptions {
-  pollMs?: number;
-  timeoutMs?: number;
+export interface FetchTransferOptions extends Partial<PollOptions> {
   /** The workspace the copy was asked for in. */
   workspaceId?: string;
-  now?: Clock;
-  timers?: Timers;
 }
 
 /** Waits until another device has served the copy; the limit is for that wait alone. */
@@ -49,24 +45,22 @@ export async function fetchSnapshotTransfer(
   transferId: string,
   options: FetchTransferOptions = {},
 ): Promise<Uint8Array> {
-  const { pollMs = 2_000, timeoutMs = TRANSFER_TIMEOUT_MS } = options;
-  const { workspaceId = DEFAULT_WORKSPACE, now = systemClock, timers = systemTimers } = options;
-  const deadlineMs = now() + timeoutMs;
+  const { pollMs = 2_000, timeoutMs = TRANSFER_TIMEOUT_MS, ...waiting } = options;
+  const { workspaceId = DEFAULT_WORKSPACE } = options;
 
-  for (;;) {
+  const findServed = async () => {
     const listed = await transport.listTransfers(workspaceId);
     const transfer = listed.find(({ id }) => id === transferId);
     if (!transfer) throw new Error("Transfer expired or was cancelled");
-    if (transfer.status === "complete" && transfer.chunkCount !== null) {
-      const chunks: Uint8Array[] = [];
-      while (chunks.length < transfer.chunkCount) {
-        chunks.push(await transport.downloadTransferChunk(transferId, chunks.length));
-      }
-      return joinBytes(...chunks);
-    }
-    if (now() > deadlineMs) {
-      throw new Error("Timed out waiting for another device to serve the transfer");
-    }
-    await new Promise<void>((resolve) => void timers.after(pollMs, resolve));
+    return transfer.status === "complete" ? (transfer.chunkCount ?? undefined) : undefined;
+  };
+  const chunkCount = await pollUntil(findServed, { ...waiting, pollMs, timeoutMs });
+  if (chunkCount === undefined) {
+    throw new Error("Timed out waiting for another device to serve the transfer");
   }
+  const chunks: Uint8Array[] = [];
+  while (chunks.length < chunkCount) {
+    chunks.push(await transport.downloadTransferChunk(transferId, chunks.length));
+  }
+  return joinBytes(...chunks);
 }

@@ -1,0 +1,157 @@
+// The whole account in one record: its list of workspaces, and each workspace as its own
+// partition had it. What comes in as a file may have been made up by anybody, so all of it
+// is checked before anything is written.
+
+import { fromBase64 } from "../crypto/encodings.ts";
+import { unwrapDocumentKey } from "../crypto/envelope.ts";
+import { nextTurn } from "../lib/async.ts";
+import { isSafeId, type SyncedWorkspace } from "../sharing/workspace-partitions.ts";
+import { documentToWorkspace } from "../sharing/workspace-registry-store.ts";
+import { REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
+import { SnapshotError } from "../sync/copies/snapshot-file.ts";
+import { headsOf, loadCrdtDoc, release } from "../sync/engine/crdt-document.ts";
+import type { SnapshotPayload } from "../sync/engine/types.ts";
+
+export interface AccountSnapshotPayload {
+  v: 2;
+  accountId: string;
+  createdAt: string;
+  registry: SyncedWorkspace[];
+  /** Each position counts in the log of its own partition only. */
+  workspaces: PartitionBody[];
+}
+
+export interface PartitionBody {
+  /** The workspace's id on the account's devices. */
+  partition: string;
+  body: SnapshotPayload;
+}
+
+/** What a copy holds, whichever of its two forms it has. */
+export interface SnapshotContent {
+  registry: SyncedWorkspace[];
+  workspaces: PartitionBody[];
+  /** The older form, which holds one workspace and does not say which. */
+  single?: SnapshotPayload;
+}
+
+/** Fails unless the whole payload is sound and belongs to this account. */
+export function snapshotContent(input: unknown, accountId: string): SnapshotContent {
+  if (!isRecord(input) || typeof input.accountId !== "string") throw malformed();
+  if (input.accountId !== accountId) {
+    throw new SnapshotError("account", "Snapshot belongs to a different account");
+  }
+  if (input.v === 1) return { registry: [], workspaces: [], single: bodyOf(input) };
+  const { registry, workspaces } = input;
+  if (input.v !== 2 || !Array.isArray(registry) || !Array.isArray(workspaces)) throw malformed();
+  return {
+    registry: registry.map(workspaceOf),
+    workspaces: workspaces.map((entry: unknown) => {
+      if (!isRecord(entry) || !isWorkspaceId(entry.partition)) throw malformed();
+      const body = bodyOf(entry.body);
+      if (body.accountId !== accountId) throw malformed();
+      return { partition: entry.partition, body };
+    }),
+  };
+}
+
+/** Fails when a document cannot be read: half a copy would look like a whole one. */
+export async function checkDocuments({ docs }: SnapshotPayload): Promise<void> {
+  let until = performance.now() + 10;
+  for (const { state } of docs) {
+    if (!isDocument(state)) throw malformed();
+    if (performance.now() < until) continue;
+    await nextTurn();
+    until = performance.now() + 10;
+  }
+}
+
+function isDocument(state: string): boolean {
+  try {
+    const document = loadCrdtDoc(fromBase64(state));
+    const hasContent = headsOf(document).length > 0;
+    release(document);
+    return hasContent;
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * A backup may be older than the account's key. Its documents open all the same; the keys of
+ * what was shared then do not, and would stand in the way of new ones.
+ */
+export function withoutForeignKeys(body: SnapshotPayload, vaultKey: Uint8Array): SnapshotPayload {
+  const { sharing, ...rest } = body;
+  if (!sharing) return body;
+  const opens = (wrapped: string) => {
+    try {
+      return unwrapDocumentKey(fromBase64(wrapped), vaultKey).length > 0;
+    } catch {
+      return false;
+    }
+  };
+  const registry = sharing.registry.filter(({ ck }) => opens(ck));
+  const known = new Set(registry.map(({ collectionId }) => collectionId));
+  const isKnown = ({ collectionId }: { collectionId: string }) => known.has(collectionId);
+  return {
+    ...rest,
+    sharing: {
+      registry,
+      docKeys: sharing.docKeys.filter(({ dk }) => opens(dk)),
+      membership: sharing.membership.filter(isKnown),
+      docCols: sharing.docCols.filter(isKnown),
+    },
+  };
+}
+
+function bodyOf(input: unknown): SnapshotPayload {
+  if (!isRecord(input) || input.v !== 1 || typeof input.accountId !== "string") throw malformed();
+  const { upToSeq, docs, sharing } = input;
+  if (!Number.isSafeInteger(upToSeq) || (upToSeq as number) < 0) throw malformed();
+  if (!isListOf(docs, { docId: "string", state: "string" })) throw malformed();
+  if (sharing !== undefined && !isSharing(sharing)) throw malformed();
+  return input as unknown as SnapshotPayload;
+}
+
+function isSharing(value: unknown): boolean {
+  if (!isRecord(value)) return false;
+  const member = { docId: "string", collectionId: "string" } as const;
+  return (
+    isListOf(value.registry, {
+      collectionId: "string",
+      own: "number",
+      role: "string",
+      ck: "string",
+    }) &&
+    isListOf(value.docKeys, { docId: "string", gen: "number", dk: "string" }) &&
+    isListOf(value.membership, member) &&
+    isListOf(value.docCols, member)
+  );
+}
+
+function isListOf(value: unknown, members: Record<string, "string" | "number">): boolean {
+  const isWhole = (row: unknown) =>
+    isRecord(row) && Object.entries(members).every(([name, type]) => typeof row[name] === type);
+  return Array.isArray(value) && value.every(isWhole);
+}
+
+function workspaceOf(entry: unknown): SyncedWorkspace {
+  if (!isRecord(entry) || !isWorkspaceId(entry.id) || typeof entry.name !== "string") {
+    throw malformed();
+  }
+  return documentToWorkspace({ id: entry.id, title: entry.name, data: entry, createdAt: "" });
+}
+
+/** Ids become names of files, and one name is taken. */
+function isWorkspaceId(id: unknown): id is string {
+  return isSafeId(id) && id !== REGISTRY_WORKSPACE;
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+function malformed(): SnapshotError {
+  return new SnapshotError("format", "Malformed snapshot payload");
+}

@@ -1,0 +1,315 @@
+// A new device joins by an invite that a device of the account shows. The key travels sealed
+// to the new device, and only to the one whose code the user compared: the server, which
+// carries everything else, could otherwise put a key of its own in the device's place.
+
+import type { PairingInvite, PairingPollState, PairingProgress } from "../../shared/account.ts";
+import { sameServer } from "../../shared/server-address.ts";
+import { generateDeviceKeyPair } from "../crypto/keys.ts";
+import {
+  confirmationCode,
+  decodePairingInvite,
+  encodePairingInvite,
+  generatePairingKeyPair,
+  generatePairingSecret,
+  redeemTokenHash,
+  sealPairingPayload,
+  unsealPairingPayload,
+  type PairingKeyPair,
+} from "../crypto/pairing.ts";
+import { errorText } from "../lib/errors.ts";
+import { pollUntil } from "../lib/poll-until.ts";
+import { AccountClient } from "../sync/client/account-client.ts";
+import { SyncNetworkError, throughDrops } from "../sync/client/net.ts";
+import type { AccountContext } from "./context.ts";
+import type { RelayCopies, ServedCopy, WaitOptions } from "./relay-copies.ts";
+import { OPENING_LIMIT_MS } from "./snapshots.ts";
+
+export const PAIRING_POLL_MS = 2_000;
+/** For the copy that the new device asks for as soon as it is in. */
+export const PAIRING_ACTIVE_POLL_MS = 500;
+export const PAIRING_TIMEOUT_MS = 10 * 60_000;
+
+interface Invite {
+  secret: string;
+  /** The key behind the code on the screen. */
+  shownKey?: string;
+}
+
+interface Join {
+  secret: string;
+  keyPair: PairingKeyPair;
+  serverUrl: string;
+  deviceName: string;
+}
+
+export interface JoinedAccount {
+  accountId: string;
+  deviceId: string;
+  docs: number;
+  upToSeq: number;
+}
+
+export interface ApprovedDevice extends ServedCopy {
+  /** The device has joined, but its copy did not reach it. */
+  copyFailure?: string;
+}
+
+export class DevicePairing {
+  readonly #account: AccountContext;
+  readonly #copies: RelayCopies;
+  readonly #startEngines: () => void;
+  /** The invites that this device shows, by pairing. */
+  readonly #invites = new Map<string, Invite>();
+  /** The invites that this device took up, by pairing. */
+  readonly #joins = new Map<string, Join>();
+
+  constructor(account: AccountContext, copies: RelayCopies, startEngines: () => void) {
+    this.#account = account;
+    this.#copies = copies;
+    this.#startEngines = startEngines;
+  }
+
+  // On the device that lets another one in
+
+  async startDevicePairing(): Promise<PairingInvite> {
+    const secret = generatePairingSecret();
+    const transport = this.#account.requireTransport();
+    const { pairingId, expiresAt } = await transport.createPairing(redeemTokenHash(secret));
+    this.#invites.set(pairingId, { secret });
+    this.#show({ pairingId, side: "old", phase: "awaiting-redeem" });
+    const serverUrl = this.#account.serverUrl();
+    const inviteUrl = encodePairingInvite({ id: pairingId, secret, serverUrl });
+    return { pairingId, inviteUrl, expiresAt };
+  }
+
+  async pollDevicePairing(pairingId: string): Promise<PairingPollState> {
+    const invite = this.#inviteOf(pairingId);
+    const pairing = await this.#account.requireTransport().getPairing(pairingId);
+    const { status, deviceName, newDevicePublicKey: key } = pairing;
+    if (key) {
+      invite.shownKey ??= key;
+      requireShownKey(invite.shownKey, key);
+    }
+    return {
+      status,
+      ...(deviceName && { deviceName }),
+      ...(key && { confirmationCode: confirmationCode(invite.secret, pairingId, key) }),
+    };
+  }
+
+  /** Sends the key, then the copy that the new device asks for. */
+  async approveDevicePairing(pairingId: string, wait: WaitOptions = {}): Promise<ApprovedDevice> {
+    const invite = this.#inviteOf(pairingId);
+    const { session } = this.#account;
+    if (!session?.vaultKeyHex) {
+      throw new Error("Set up or unlock the vault before approving a device");
+    }
+    const transport = this.#account.requireTransport();
+    const { status, newDevicePublicKey: key } = await transport.getPairing(pairingId);
+    if (status !== "redeemed" || !key) {
+      throw new Error(`Pairing is ${status}; only a redeemed pairing can be approved`);
+    }
+    requireShownKey(invite.shownKey, key);
+
+    let known: Set<string>;
+    this.#show({ pairingId, side: "old", phase: "approving" });
+    try {
+      // The device has no id yet: its request is the first that comes after these.
+      known = new Set((await this.#copies.servableRelayRequests()).map(({ id }) => id));
+      await this.#sendKey(pairingId, sealPairingPayload({ vaultKeyHex: session.vaultKeyHex }, key));
+    } catch (error) {
+      this.#hide();
+      throw error;
+    }
+    this.#invites.delete(pairingId);
+    const copy = await this.#serveCopy(pairingId, known, wait);
+    if (this.#account.session) this.#show({ pairingId, side: "old", phase: "done" });
+    return copy;
+  }
+
+  async cancelDevicePairing(pairingId: string): Promise<void> {
+    try {
+      await this.#account.requireTransport().cancelPairing(pairingId);
+    } finally {
+      this.#invites.delete(pairingId);
+      if (this.#account.pairing?.pairingId === pairingId) this.#hide();
+    }
+  }
+
+  // On the new device
+
+  async redeemPairingInvite(
+    invite: string,
+    deviceName: string,
+  ): Promise<{ pairingId: string; confirmationCode: string }> {
+    this.#requireNoKey();
+    const { id: pairingId, secret, serverUrl } = decodePairingInvite(invite);
+    this.#requireSameServer(serverUrl);
+    const keyPair = generatePairingKeyPair();
+    const newDevicePublicKey = keyPair.publicKeyB64;
+    const claim = { redeemToken: secret, newDevicePublicKey, deviceName };
+    await this.#client().redeemPairing(pairingId, claim);
+    const join = { secret, keyPair, serverUrl: this.#account.serverUrl(), deviceName };
+    this.#joins.set(pairingId, join);
+    this.#show({ pairingId, side: "new", phase: "awaiting-approval" });
+    return { pairingId, confirmationCode: confirmationCode(secret, pairingId, newDevicePublicKey) };
+  }
+
+  /** Resolves on a device of the account, with its first copy. */
+  async awaitPairingApproval(pairingId: string, wait: WaitOptions = {}): Promise<JoinedAccount> {
+    const join = this.#joins.get(pairingId);
+    if (!join) throw new Error("redeem the invite on this device first");
+    try {
+      this.#show({ pairingId, side: "new", phase: "awaiting-approval" });
+      const { sealedPayload, enrollmentGrant } = await this.#approvalOf(pairingId, join, wait);
+      const { vaultKeyHex } = unsealPairingPayload(sealedPayload, join.keyPair);
+      this.#show({ pairingId, side: "new", phase: "enrolling" });
+      const joined = await this.#enrol(pairingId, join, enrollmentGrant, vaultKeyHex);
+      this.#joins.delete(pairingId);
+      this.#show({ pairingId, side: "new", phase: "bootstrapping" });
+      const { docs, upToSeq } = await this.#firstCopy(wait);
+      this.#show({ pairingId, side: "new", phase: "done" });
+      return { ...joined, docs, upToSeq };
+    } catch (error) {
+      this.#hide();
+      throw error;
+    }
+  }
+
+  /** Whoever signs out leaves nothing that could still let a device in. */
+  forget(): void {
+    this.#invites.clear();
+    this.#joins.clear();
+  }
+
+  /** An answer that got lost may have been a yes, and the key cannot be sent twice. */
+  async #sendKey(pairingId: string, sealedPayload: string): Promise<void> {
+    const transport = this.#account.requireTransport();
+    try {
+      await transport.approvePairing(pairingId, sealedPayload);
+    } catch (error) {
+      if (!(error instanceof SyncNetworkError)) throw error;
+      const { status } = await throughDrops(() => transport.getPairing(pairingId));
+      if (status !== "approved" && status !== "completed") throw error;
+    }
+  }
+
+  /** Never fails: the device has the key by now, and can ask for a copy at any time. */
+  async #serveCopy(
+    pairingId: string,
+    known: Set<string>,
+    { pollMs = PAIRING_ACTIVE_POLL_MS, timeoutMs = PAIRING_TIMEOUT_MS }: WaitOptions,
+  ): Promise<ApprovedDevice> {
+    this.#show({ pairingId, side: "old", phase: "serving" });
+    try {
+      return await this.#copies.serveNextRelayRequest(known, { pollMs, timeoutMs }, (transfer) => {
+        this.#show({ pairingId, side: "old", phase: "serving", transfer });
+      });
+    } catch (error) {
+      this.#account.onError("pairing copy", error);
+      return { served: false, chunks: 0, bytes: 0, copyFailure: errorText(error) };
+    }
+  }
+
+  async #approvalOf(pairingId: string, join: Join, wait: WaitOptions) {
+    const { pollMs = PAIRING_POLL_MS, timeoutMs = PAIRING_TIMEOUT_MS } = wait;
+    const { now, timers } = this.#account;
+    const client = this.#client();
+    const ask = async () => {
+      const { status, sealedPayload, enrollmentGrant } = await throughDrops(
+        () => client.pollPairing(pairingId, join.secret),
+        timers,
+      );
+      if (status === "cancelled") throw new Error("The other device denied this pairing");
+      if (status === "expired") throw new Error("This pairing invite expired; start a new one");
+      if (status === "completed") {
+        throw new Error("This pairing invite was already used to add a device");
+      }
+      const isWhole = status === "approved" && sealedPayload && enrollmentGrant;
+      return isWhole ? { sealedPayload, enrollmentGrant } : undefined;
+    };
+    const isStopped = () => this.#account.isClosed || !this.#joins.has(pairingId);
+    const approval = await pollUntil(ask, { pollMs, timeoutMs, isStopped, now, timers });
+    if (!approval) throw new Error("Timed out waiting for the other device to approve");
+    return approval;
+  }
+
+  /** Session and key are stored in one write: a device never has the one without the other. */
+  async #enrol(
+    pairingId: string,
+    { serverUrl, deviceName }: Join,
+    grant: string,
+    vaultKeyHex: string,
+  ): Promise<{ accountId: string; deviceId: string }> {
+    const account = this.#account;
+    this.#requireSameServer(serverUrl);
+    this.#requireNoKey();
+    const { privateKeyPem, publicKey: devicePublicKey } = generateDeviceKeyPair();
+    const installId = await account.installId();
+    const device = { pairingId, grant, deviceName, devicePublicKey, installId };
+    const result = await this.#client().enrollWithGrant(device);
+    const identity = { phone: null, email: null, devicePrivateKeyPem: privateKeyPem };
+    await account.adoptSession(result, { ...identity, vaultKeyHex });
+    this.#startEngines();
+    return { accountId: result.accountId, deviceId: result.deviceId };
+  }
+
+  async #firstCopy(wait: WaitOptions): Promise<{ docs: number; upToSeq: number }> {
+    const { rounds } = this.#account;
+    // The host opens the account's workspace once it has heard of the session. One with a
+    // password stays closed, and reads the log when it opens.
+    if (!(await this.#account.boundWorkspace(OPENING_LIMIT_MS))) return { docs: 0, upToSeq: 0 };
+    try {
+      await rounds.syncAll();
+      const hasOthers = (this.#account.registry()?.list() ?? []).length > 1;
+      const { id } = hasOthers
+        ? await this.#copies.requestFullSync()
+        : await this.#copies.requestRelayBootstrap();
+      return await this.#copies.awaitRelayBootstrap(id, wait);
+    } catch (error) {
+      const reason = errorText(error);
+      const message = `This device has joined your account, but the copy of your data did not arrive: ${reason}`;
+      throw new Error(message, { cause: error });
+    }
+  }
+
+  #client(): AccountClient {
+    return new AccountClient(this.#account.serverUrl());
+  }
+
+  #inviteOf(pairingId: string): Invite {
+    const invite = this.#invites.get(pairingId);
+    if (!invite) throw new Error("this device did not create that pairing");
+    return invite;
+  }
+
+  #requireNoKey(): void {
+    if (this.#account.session?.vaultKeyHex) {
+      throw new Error("this device already has the vault key");
+    }
+  }
+
+  /** A scanned code must not lead the device's account elsewhere. */
+  #requireSameServer(serverUrl: string): void {
+    if (sameServer(serverUrl, this.#account.serverUrl())) return;
+    throw new Error(`This invite is for ${serverUrl}, which is not this app's server`);
+  }
+
+  #show(progress: PairingProgress): void {
+    this.#account.pairing = progress;
+    this.#account.changed();
+  }
+
+  #hide(): void {
+    this.#account.pairing = undefined;
+    this.#account.changed();
+  }
+}
+
+/** Nobody compared any other key. */
+export function requireShownKey(shown: string | undefined, key: string): void {
+  if (shown === key) return;
+  throw new Error(
+    "The server names another device than the one that was shown here. The key was not sent.",
+  );
+}

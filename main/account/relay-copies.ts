@@ -1,0 +1,226 @@
+// Copies that the account's devices send each other over the server. One asks and waits,
+// another that has everything answers, by hand or as part of letting a device in.
+
+import type { CopyResult, RelayRequest } from "../../shared/account.ts";
+import { fromHex } from "../crypto/encodings.ts";
+import { pollUntil } from "../lib/poll-until.ts";
+import { throughDrops } from "../sync/client/net.ts";
+import type { RelayTransferRow } from "../sync/client/transport.ts";
+import {
+  fetchSnapshotTransfer,
+  serveSnapshotTransfer,
+  type TransferProgress,
+} from "../sync/copies/relay-transfer.ts";
+import { protectSnapshot } from "../sync/copies/snapshot-file.ts";
+import type { AccountContext } from "./context.ts";
+import type { RunningEngine } from "./engines.ts";
+import type { Snapshots } from "./snapshots.ts";
+
+/** Stands for every workspace at once. */
+export const ALL_WORKSPACES_TRANSFER = "_all";
+
+export interface RelayTransfer extends RelayTransferRow {
+  workspaceId: string;
+}
+
+export interface WaitOptions {
+  pollMs?: number;
+  timeoutMs?: number;
+}
+
+export interface ServedCopy {
+  served: boolean;
+  chunks: number;
+  bytes: number;
+}
+
+const NOT_SERVED: ServedCopy = { served: false, chunks: 0, bytes: 0 };
+
+export class RelayCopies {
+  readonly #account: AccountContext;
+  readonly #snapshots: Snapshots;
+  /** What each request is for, by its id. */
+  readonly #workspaces = new Map<string, string>();
+
+  constructor(account: AccountContext, snapshots: Snapshots) {
+    this.#account = account;
+    this.#snapshots = snapshots;
+  }
+
+  /** Asks for the open workspace; of one device alone when it is named. */
+  async requestRelayBootstrap(targetDeviceId?: string): Promise<RelayTransfer> {
+    const { binding } = this.#account;
+    if (!binding) throw new Error("No workspace is open.");
+    return this.#request(binding.workspaceId, targetDeviceId);
+  }
+
+  async requestFullSync(targetDeviceId?: string): Promise<RelayTransfer> {
+    return this.#request(ALL_WORKSPACES_TRANSFER, targetDeviceId);
+  }
+
+  /** Installs the copy where it was asked for, whatever is open by then. */
+  async awaitRelayBootstrap(transferId: string, wait: WaitOptions = {}): Promise<CopyResult> {
+    const account = this.#account;
+    const transport = account.requireTransport();
+    const workspaceId = this.#workspaces.get(transferId) ?? account.binding?.workspaceId;
+    const whileSignedIn = <T>(call: () => Promise<T>) => {
+      if (account.isClosed || account.transport !== transport) throw new Error("sign in first");
+      return throughDrops(call, account.timers);
+    };
+    try {
+      const bytes = await fetchSnapshotTransfer(
+        {
+          listTransfers: (id) => whileSignedIn(() => transport.listTransfers(id)),
+          downloadTransferChunk: (id, index) =>
+            whileSignedIn(() => transport.downloadTransferChunk(id, index)),
+        },
+        transferId,
+        { ...wait, workspaceId, now: account.now, timers: account.timers },
+      );
+      if (workspaceId === ALL_WORKSPACES_TRANSFER) return await this.#installFullCopy(bytes);
+      const { docs, upToSeq } = await this.#snapshots.importCopy(bytes, workspaceId!);
+      return { docs, upToSeq };
+    } finally {
+      this.#workspaces.delete(transferId);
+      // No device must go on offering to answer it.
+      await transport.deleteTransfer(transferId).catch(() => {});
+    }
+  }
+
+  /** The requests that the user may answer; those to this device alone answer themselves. */
+  async listRelayRequests(): Promise<RelayRequest[]> {
+    const requests = await this.servableRelayRequests();
+    return requests
+      .filter(({ targetDeviceId }) => !targetDeviceId)
+      .map((request) => ({ ...request, workspaceName: this.#nameOf(request.workspaceId) }));
+  }
+
+  /** Every request of another device that this one has the data for. */
+  async servableRelayRequests(): Promise<RelayTransfer[]> {
+    const { engines, binding, session } = this.#account;
+    const transport = this.#account.requireTransport();
+    engines.refreshBackground();
+    const open = binding?.workspaceId;
+    const ids = [...(open ? [open] : []), ...engines.background.keys(), ALL_WORKSPACES_TRANSFER];
+    const lists = await Promise.all(
+      ids.map(async (workspaceId) => {
+        const listed = transport.listTransfers(workspaceId);
+        const rows = await (workspaceId === open ? listed : listed.catch(() => []));
+        return rows.map((row) => ({ ...row, workspaceId }));
+      }),
+    );
+    const isOpen = (request: RelayTransfer) =>
+      request.requesterDeviceId !== session?.deviceId && request.status !== "complete";
+    const requests = lists.flat().filter((request) => isOpen(request) && this.#has(request));
+    for (const { id, workspaceId } of requests) this.#workspaces.set(id, workspaceId);
+    return requests;
+  }
+
+  async serveRelayRequest(
+    transferId: string,
+    onChunk?: (progress: TransferProgress) => void,
+  ): Promise<{ chunks: number; bytes: number }> {
+    const account = this.#account;
+    const { session, timers } = account;
+    if (!session?.vaultKeyHex) throw new Error("Sign in and set up the vault before serving");
+    const transport = account.requireTransport();
+    if (!this.#workspaces.has(transferId)) await this.servableRelayRequests();
+    const workspaceId = this.#workspaces.get(transferId) ?? account.binding?.workspaceId;
+
+    const payload = await this.#payloadOf(workspaceId);
+    const copy = protectSnapshot(payload, { kind: "vault" }, fromHex(session.vaultKeyHex));
+    const sent = await serveSnapshotTransfer(
+      {
+        uploadTransferChunk: (...chunk) =>
+          throughDrops(() => transport.uploadTransferChunk(...chunk), timers),
+        completeTransfer: (...end) =>
+          throughDrops(() => transport.completeTransfer(...end), timers),
+      },
+      transferId,
+      copy,
+      onChunk,
+    );
+    this.#workspaces.delete(transferId);
+    return sent;
+  }
+
+  /** Answers the first request that was not there before: a device that was just let in asks. */
+  async serveNextRelayRequest(
+    known: ReadonlySet<string>,
+    wait: Required<WaitOptions>,
+    onChunk?: (progress: TransferProgress) => void,
+  ): Promise<ServedCopy> {
+    const { now, timers } = this.#account;
+    const findNext = async () => {
+      const requests = await throughDrops(() => this.servableRelayRequests(), timers);
+      return requests.find(({ id, status }) => !known.has(id) && status === "pending");
+    };
+    const isStopped = () => this.#account.isClosed;
+    const request = await pollUntil(findNext, { ...wait, isStopped, now, timers });
+    if (!request) return NOT_SERVED;
+    return { served: true, ...(await this.serveRelayRequest(request.id, onChunk)) };
+  }
+
+  async #request(workspaceId: string, targetDeviceId?: string): Promise<RelayTransfer> {
+    const transport = this.#account.requireTransport();
+    await this.#rereadList();
+    const transfer = await transport.createTransfer(workspaceId, targetDeviceId);
+    this.#workspaces.set(transfer.id, workspaceId);
+    return { ...transfer, workspaceId };
+  }
+
+  /** A copy of one workspace does not carry the list, and the server keeps all of it. */
+  async #rereadList(): Promise<void> {
+    const { engines, rounds, onError } = this.#account;
+    try {
+      await engines.registry?.engine.rereadPartition();
+      await rounds.syncAll();
+    } catch (error) {
+      onError("registry:reread", error);
+    }
+  }
+
+  async #installFullCopy(bytes: Uint8Array): Promise<CopyResult> {
+    const { docs, upToSeq, filled } = await this.#snapshots.installFullCopy(bytes);
+    const { plans } = this.#account;
+    const listed = this.#account.registry()?.list() ?? [];
+    const names = new Map(listed.map(({ id, name }) => [id, name]));
+    const notCopied = listed
+      .filter(({ id }) => !filled.includes(id) && !plans.of(id).isWaiting)
+      .map(({ name }) => name);
+    const copied = filled.map((id) => names.get(id) ?? id);
+    return { docs, upToSeq, workspaces: { copied, notCopied } };
+  }
+
+  async #payloadOf(workspaceId: string | undefined): Promise<unknown> {
+    const { engines, session } = this.#account;
+    if (workspaceId === ALL_WORKSPACES_TRANSFER) {
+      await this.#snapshots.catchUp();
+      return this.#snapshots.accountSnapshotPayload({ carried: new Map(), include: isWhole });
+    }
+    const running = workspaceId === undefined ? undefined : engines.of(workspaceId);
+    if (!running) throw new Error("Unlock that workspace on this device to send it");
+    await running.round();
+    if (!isWhole(running)) {
+      throw new Error(
+        "This device is missing data of that workspace itself. Send it from another.",
+      );
+    }
+    return running.engine.snapshotPayload(session!.accountId);
+  }
+
+  #has({ workspaceId }: RelayTransfer): boolean {
+    const running = this.#account.engines.of(workspaceId);
+    return workspaceId === ALL_WORKSPACES_TRANSFER || (running !== undefined && isWhole(running));
+  }
+
+  #nameOf(workspaceId: string): string | undefined {
+    if (workspaceId === ALL_WORKSPACES_TRANSFER) return "all your workspaces";
+    return this.#account.registry()?.get(workspaceId)?.name;
+  }
+}
+
+/** Whoever gets a copy takes it for everything there is. */
+function isWhole({ engine }: RunningEngine): boolean {
+  return engine.hasReadPartition() && !engine.status().bootstrapRequired;
+}

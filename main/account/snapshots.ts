@@ -1,0 +1,342 @@
+// Copies of the whole account: a backup file that the user keeps, and what another device
+// sends. Everything that can be refused is refused before the first write, the making of a
+// key included, for that cannot be taken back.
+
+import { fromHex, toHex } from "../crypto/encodings.ts";
+import { generateVaultKey } from "../crypto/keys.ts";
+import { settledWithin } from "../lib/async.ts";
+import type { SyncedWorkspace } from "../sharing/workspace-partitions.ts";
+import {
+  protectSnapshot,
+  readSnapshotPayload,
+  SnapshotError,
+  type SnapshotProtection,
+} from "../sync/copies/snapshot-file.ts";
+import type { InstallOptions, SnapshotPayload } from "../sync/engine/types.ts";
+import {
+  checkDocuments,
+  snapshotContent,
+  withoutForeignKeys,
+  type AccountSnapshotPayload,
+  type SnapshotContent,
+} from "./account-snapshot.ts";
+import type { AccountContext } from "./context.ts";
+import type { RunningEngine } from "./engines.ts";
+import { stopSyncing } from "./syncing.ts";
+import { withdrawKeyRequest } from "./vault.ts";
+
+const NOT_READY_TO_EXPORT = "Sign in and set up the vault before exporting";
+const NOT_READY_TO_IMPORT = "Sign in and set up the vault before importing";
+/** What a copy can wait for the server's latest; it holds what is here in any case. */
+const CATCH_UP_LIMIT_MS = 20_000;
+/** The host opens the account's workspace right after a sign-in. */
+export const OPENING_LIMIT_MS = 30_000;
+
+export interface InstalledCopy {
+  docs: number;
+  /** The position in the open workspace's log; 0 when the copy has nothing of it. */
+  upToSeq: number;
+  /** The workspaces that it was written into. */
+  filled: string[];
+}
+
+interface InstallCopyOptions extends Pick<InstallOptions, "keepGap"> {
+  /** Which workspaces may be written into; all of them when absent. */
+  fill?: (workspaceId: string) => boolean;
+  /** Takes over an entry of the copy's list of workspaces; none when absent. */
+  applyEntry?: (entry: SyncedWorkspace) => void;
+  /** The workspace of a copy that holds only one. */
+  into?: string;
+  /** From a file, whose positions and keys may be anybody's. */
+  isFile?: boolean;
+}
+
+export class Snapshots {
+  readonly #account: AccountContext;
+  readonly #startEngines: () => void;
+
+  constructor(account: AccountContext, startEngines: () => void) {
+    this.#account = account;
+    this.#startEngines = startEngines;
+  }
+
+  /**
+   * No passphrase: only a device that holds the account's key can open it. An empty one: a
+   * file that anybody can read.
+   */
+  async exportSyncSnapshot(passphrase?: string): Promise<Uint8Array> {
+    const { engines, session } = this.#account;
+    if (!session?.vaultKeyHex || !engines.open) throw new Error(NOT_READY_TO_EXPORT);
+    await this.catchUp();
+    this.#requireRead();
+    const payload = this.accountSnapshotPayload({ readable: passphrase === "" });
+    return protectSnapshot(payload, protectionFor(passphrase), fromHex(session.vaultKeyHex));
+  }
+
+  /**
+   * Without `carried` a workspace that cannot be read here fails it; with it, its body comes
+   * from there, or is left out.
+   */
+  accountSnapshotPayload({
+    readable = false,
+    carried,
+    include = () => true,
+  }: {
+    readable?: boolean;
+    carried?: Map<string, SnapshotPayload>;
+    include?: (running: RunningEngine) => boolean;
+  } = {}): AccountSnapshotPayload {
+    const { engines, session, binding, plans, now } = this.#account;
+    if (!session || !engines.open || !binding) throw new Error(NOT_READY_TO_EXPORT);
+    const missing = this.unreadableWorkspaces().filter((id) => !plans.of(id).isWaiting);
+    if (missing.length > 0 && !carried) {
+      const message = "Unlock every password-protected workspace before exporting.";
+      throw new SnapshotError("locked", message, missing);
+    }
+    const { accountId } = session;
+    const running = [...engines.background, [binding.workspaceId, engines.open] as const];
+    return {
+      v: 2,
+      accountId,
+      createdAt: new Date(now()).toISOString(),
+      registry: this.#account.registry()?.list() ?? [],
+      workspaces: [
+        ...running
+          .filter(([, workspace]) => include(workspace))
+          .map(([partition, { engine }]) => {
+            return { partition, body: engine.snapshotPayload(accountId, readable) };
+          }),
+        ...missing.flatMap((partition) => {
+          const body = carried?.get(partition);
+          return body ? { partition, body } : [];
+        }),
+      ],
+    };
+  }
+
+  /** Locked ones, joins that nobody let in yet, and those never opened on this device. */
+  unreadableWorkspaces(): string[] {
+    const { engines } = this.#account;
+    const ids = (this.#account.registry()?.list() ?? []).map(({ id }) => id);
+    return ids.filter((id) => !engines.of(id));
+  }
+
+  /** Reads the server's latest, also for workspaces that were never opened on this device. */
+  async catchUp(): Promise<void> {
+    const { engines, options, plans, rounds } = this.#account;
+    for (const id of this.unreadableWorkspaces()) {
+      if (!plans.of(id).isWaiting) options.materializeWorkspace?.(id);
+    }
+    engines.refreshBackground();
+    await settledWithin(rounds.syncAll(), CATCH_UP_LIMIT_MS);
+  }
+
+  /** Installs a backup file. A device without the account's key gets a new one for it. */
+  async restoreFromBackup(bytes: Uint8Array, passphrase?: string): Promise<InstalledCopy> {
+    const account = this.#account;
+    const session = account.requireSession();
+    const vaultKey = session.vaultKeyHex ? fromHex(session.vaultKeyHex) : undefined;
+    const content = snapshotContent(
+      readSnapshotPayload(bytes, { vaultKey, passphrase }),
+      session.accountId,
+    );
+    for (const body of bodiesOf(content)) await checkDocuments(body);
+    if (!(await account.boundWorkspace(OPENING_LIMIT_MS))) throw new Error(NOT_READY_TO_IMPORT);
+    if (account.session !== session) throw new Error("sign in first");
+    if (session.vaultKeyHex) return this.#installBackup(content, { isKeyNew: false });
+
+    // Stored at the very end: a restore that is cut short leaves a device without a key,
+    // which offers the restore again, and not an account that looks empty.
+    session.vaultKeyHex = toHex(generateVaultKey());
+    try {
+      this.#startEngines();
+      const installed = await this.#installBackup(content, { isKeyNew: true });
+      await account.persistSession();
+      withdrawKeyRequest(account);
+      return installed;
+    } catch (error) {
+      delete session.vaultKeyHex;
+      if (account.session === session) {
+        stopSyncing(account);
+        // A renewal of the tokens may have stored the key meanwhile.
+        await account.persistSession().catch(() => {});
+      }
+      throw error;
+    } finally {
+      account.changed();
+    }
+  }
+
+  /** A copy that another device of the account sent for one workspace. */
+  importCopy(bytes: Uint8Array, into: string): Promise<InstalledCopy> {
+    return this.installSnapshot(this.#open(bytes), { into });
+  }
+
+  /**
+   * A copy of everything. Its list only adds workspaces that this device never heard of: an
+   * older copy must not take back a later name or deletion.
+   */
+  async installFullCopy(bytes: Uint8Array): Promise<InstalledCopy> {
+    const content = this.#open(bytes);
+    if (content.single) {
+      throw new SnapshotError(
+        "format",
+        "The other device sent one workspace, not all of them. Update it and try again.",
+      );
+    }
+    const { engines } = this.#account;
+    const list = engines.registry;
+    await list?.round();
+    const isListKnown = list !== undefined && list.engine.status().lastError === null;
+    const registry = this.#account.registry();
+    return this.installSnapshot(content, {
+      applyEntry(entry) {
+        if (!isListKnown || registry?.get(entry.id) || list.engine.isDeleted(entry.id)) return;
+        registry?.applyRemote(entry);
+      },
+    });
+  }
+
+  async installSnapshot(
+    content: SnapshotContent,
+    { fill = () => true, applyEntry, into, ...options }: InstallCopyOptions = {},
+  ): Promise<InstalledCopy> {
+    const account = this.#account;
+    const { binding, engines } = account;
+    if (!account.session || !engines.open || !binding) throw new Error(NOT_READY_TO_IMPORT);
+
+    const { single } = content;
+    if (single) {
+      const target = into ?? binding.workspaceId;
+      if (!fill(target)) return { docs: 0, upToSeq: 0, filled: [] };
+      // A position in a log that nobody names would leave this one unread up to there.
+      const isFromThisPartition = into !== undefined;
+      const installed = await this.#fill(target, single, { ...options, isFromThisPartition });
+      if (!installed) {
+        throw new Error(
+          "That workspace isn’t open on this device any more, so its copy can’t be installed",
+        );
+      }
+      await engines.of(target)?.round();
+      account.changed();
+      return { ...installed, filled: [target] };
+    }
+
+    if (applyEntry) for (const entry of content.registry) applyEntry(entry);
+    const result: InstalledCopy = { docs: 0, upToSeq: 0, filled: [] };
+    for (const { partition, body } of content.workspaces) {
+      if (!fill(partition) || !this.#canHold(partition)) continue;
+      const installed = await this.#fill(partition, body, options);
+      if (!installed) continue;
+      result.docs += installed.docs;
+      if (partition === account.binding?.workspaceId) result.upToSeq = installed.upToSeq;
+      result.filled.push(partition);
+    }
+    await account.rounds.syncAll();
+    account.changed();
+    return result;
+  }
+
+  /** Gives a workspace that was never opened here its files; a locked one stays as it is. */
+  #canHold(workspaceId: string): boolean {
+    const { engines, options, plans } = this.#account;
+    const isListed = this.#account.registry()?.get(workspaceId) !== undefined;
+    if (!isListed || plans.of(workspaceId).isWaiting) return false;
+    if (!engines.of(workspaceId)) options.materializeWorkspace?.(workspaceId);
+    return true;
+  }
+
+  async #fill(
+    workspaceId: string,
+    body: SnapshotPayload,
+    { keepGap, isFile = false, isFromThisPartition = true }: InstallOptions & { isFile?: boolean },
+  ): Promise<{ docs: number; upToSeq: number } | undefined> {
+    const { engines } = this.#account;
+    if (isFile) isFromThisPartition &&= await this.#isInLog(workspaceId, body.upToSeq);
+    for (;;) {
+      engines.refreshBackground();
+      const running = engines.of(workspaceId);
+      if (!running) return undefined;
+      const { engine } = running;
+      try {
+        // The log may hold nothing of a file under the present key: then the other devices
+        // get it from here. Owed before the first write, and again for what came after a
+        // round that paid meanwhile.
+        if (isFile) engine.requestReemit(0);
+        const installed = await engine.applySnapshotPayload(body, { keepGap, isFromThisPartition });
+        if (isFile) engine.requestReemit(engine.status().changeCursor);
+        return installed;
+      } catch (error) {
+        // Opening or closing the workspace gives it another engine.
+        if (engines.of(workspaceId) === running) throw error;
+      }
+    }
+  }
+
+  /** A position beyond the log's end would keep this device from ever reading on. */
+  async #isInLog(workspaceId: string, position: number): Promise<boolean> {
+    const { plans } = this.#account;
+    const { workspace, owner } = plans.of(workspaceId);
+    try {
+      const transport = this.#account.requireTransport();
+      const log = await transport.listChanges(position, true, 1, workspace, { owner });
+      return log.latest >= position;
+    } catch {
+      return false;
+    }
+  }
+
+  #open(bytes: Uint8Array): SnapshotContent {
+    const { session, engines } = this.#account;
+    if (!session?.vaultKeyHex || !engines.open) throw new Error(NOT_READY_TO_IMPORT);
+    const payload = readSnapshotPayload(bytes, { vaultKey: fromHex(session.vaultKeyHex) });
+    return snapshotContent(payload, session.accountId);
+  }
+
+  async #installBackup(
+    { registry: entries, workspaces, single }: SnapshotContent,
+    { isKeyNew }: { isKeyNew: boolean },
+  ): Promise<InstalledCopy> {
+    const account = this.#account;
+    const vaultKey = fromHex(account.requireSession().vaultKeyHex!);
+    const registry = account.registry();
+    const content = {
+      registry: entries,
+      workspaces: workspaces.map(({ partition, body }) => {
+        return { partition, body: withoutForeignKeys(body, vaultKey) };
+      }),
+      single: single && withoutForeignKeys(single, vaultKey),
+    };
+    const installed = await this.installSnapshot(content, {
+      isFile: true,
+      applyEntry(entry) {
+        const known = registry?.get(entry.id);
+        if (!known) registry?.addWorkspace(entry);
+        else if (isKeyNew) registry?.applyRemote(entry);
+        // How it is locked and shared may have changed since the backup.
+        else registry?.applyRemote({ ...known, name: entry.name, icon: entry.icon });
+      },
+    });
+    // The list was written behind its engine's back.
+    account.engines.registry?.engine.start();
+    await account.rounds.syncAll();
+    return installed;
+  }
+
+  #requireRead(): void {
+    const isRead = this.#account.engines.all().every(({ engine }) => engine.hasReadPartition());
+    if (isRead) return;
+    throw new Error(
+      "This device has not caught up with your account yet. Connect to the internet and export again.",
+    );
+  }
+}
+
+function bodiesOf({ single, workspaces }: SnapshotContent): SnapshotPayload[] {
+  return single ? [single] : workspaces.map(({ body }) => body);
+}
+
+function protectionFor(passphrase: string | undefined): SnapshotProtection {
+  if (passphrase === undefined) return { kind: "vault" };
+  return passphrase === "" ? { kind: "plaintext" } : { kind: "passphrase", passphrase };
+}

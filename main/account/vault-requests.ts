@@ -1,0 +1,186 @@
+// A signed-in device asks the account's others for the vault key, and any of them that holds
+// it answers with one tap. Both show a fingerprint of the asking key, each its own reckoning:
+// whoever compares them would notice a key that the server put there.
+
+import type { VaultKeyRequest, VaultKeyRequestHandle } from "../../shared/account.ts";
+import {
+  generatePairingKeyPair,
+  keyFingerprint,
+  sealPairingPayload,
+  unsealPairingPayload,
+  type PairingKeyPair,
+} from "../crypto/pairing.ts";
+import { pollUntil } from "../lib/poll-until.ts";
+import { throughDrops } from "../sync/client/net.ts";
+import type { KeyRequestAnswer, VaultKeyRequestRow } from "../sync/client/transport.ts";
+import type { AccountContext } from "./context.ts";
+import { requireShownKey } from "./pairing.ts";
+import type { RelayCopies, WaitOptions } from "./relay-copies.ts";
+import { OPENING_LIMIT_MS } from "./snapshots.ts";
+
+export const VAULT_REQUEST_POLL_MS = 2_000;
+export const VAULT_REQUEST_TIMEOUT_MS = 5 * 60_000;
+export const VAULT_HANDOFF_POLL_MS = 1_000;
+/** How long the approver looks out for the copy that the new device may need. */
+export const VAULT_HANDOFF_SERVE_MS = 30_000;
+export const VAULT_HANDOFF_BOOTSTRAP_MS = 2 * 60_000;
+
+export class VaultKeyRequests {
+  readonly #account: AccountContext;
+  readonly #copies: RelayCopies;
+  readonly #unlock: (vaultKeyHex: string) => Promise<void>;
+  /** Of the last request; `keyRequestId` of the account says whether it still counts. */
+  #keyPair: PairingKeyPair | undefined;
+  /** The keys whose fingerprints this device showed, by request. */
+  readonly #shownKeys = new Map<string, string>();
+
+  constructor(
+    account: AccountContext,
+    copies: RelayCopies,
+    unlock: (vaultKeyHex: string) => Promise<void>,
+  ) {
+    this.#account = account;
+    this.#copies = copies;
+    this.#unlock = unlock;
+  }
+
+  // On the device without the key
+
+  async requestVaultKey(deviceName?: string): Promise<VaultKeyRequestHandle> {
+    const account = this.#account;
+    const transport = account.requireTransport();
+    if (account.session?.vaultKeyHex) throw new Error("this device already has the vault key");
+    const keyPair = generatePairingKeyPair();
+    const request = await transport.requestVaultKey(keyPair.publicKeyB64, deviceName);
+    this.#keyPair = keyPair;
+    account.keyRequestId = request.requestId;
+    return { ...request, fingerprint: keyFingerprint(keyPair.publicKeyB64) };
+  }
+
+  /** Resolves with the vault open, and with a first copy when this device needed one. */
+  async awaitVaultKey(wait: WaitOptions = {}): Promise<void> {
+    const account = this.#account;
+    const { keyRequestId: requestId, session, now, timers } = account;
+    const keyPair = this.#keyPair;
+    if (!requestId || !keyPair) throw new Error("ask for the key on this device first");
+    const transport = account.requireTransport();
+    const { pollMs = VAULT_REQUEST_POLL_MS, timeoutMs = VAULT_REQUEST_TIMEOUT_MS } = wait;
+
+    const isOurs = () => account.session === session && account.keyRequestId === requestId;
+    const drop = () => {
+      if (isOurs()) account.keyRequestId = undefined;
+    };
+    const ask = async () => {
+      const answer = await throughDrops(() => transport.pollVaultKeyRequest(requestId), timers);
+      // The key came another way, and a second one would split the account's data.
+      if (!isOurs()) return answer;
+      if (answer.status === "denied") {
+        drop();
+        throw new Error("Your other device declined to send the key");
+      }
+      if (answer.status === "expired") {
+        drop();
+        throw new Error("The request expired before your other device answered");
+      }
+      return answer.status === "approved" && answer.sealedPayload ? answer : undefined;
+    };
+    const isStopped = () => account.isClosed || !isOurs();
+    const answer = await pollUntil(ask, { pollMs, timeoutMs, isStopped, now, timers });
+    if (!isOurs()) {
+      if (account.session === session && session?.vaultKeyHex) return;
+      throw new Error("This request was replaced by a newer one");
+    }
+    if (!answer?.sealedPayload) throw new Error("No answer yet from your other devices");
+
+    // A backup is being restored under a key of its own.
+    if (session?.vaultKeyHex) return;
+    const { vaultKeyHex } = unsealPairingPayload(answer.sealedPayload, keyPair);
+    account.bootstrapPending = true;
+    try {
+      await this.#unlock(vaultKeyHex);
+      drop();
+      await transport.completeVaultKeyRequest(requestId).catch((error: unknown) => {
+        account.onError("complete vault-key request", error);
+      });
+      await this.bootstrapAfterHandoff(answer.approvedByDevice, wait);
+    } finally {
+      account.bootstrapPending = false;
+      account.changed();
+    }
+  }
+
+  /** Never fails: the key is here by now, and a copy can be asked for at any time. */
+  async bootstrapAfterHandoff(approver: string | undefined, wait: WaitOptions = {}): Promise<void> {
+    const { engines, rounds, parked, onError } = this.#account;
+    try {
+      await this.#account.boundWorkspace(OPENING_LIMIT_MS);
+      // First the list: the log of a workspace that it does not name yet is not read.
+      await engines.registry?.round();
+      await rounds.syncAll();
+      const needsAll = parked.stranded.size > 0;
+      if (!needsAll && !engines.open?.engine.status().bootstrapRequired) return;
+      const { id } = needsAll
+        ? await this.#copies.requestFullSync(approver)
+        : await this.#copies.requestRelayBootstrap(approver);
+      const { pollMs, timeoutMs = VAULT_HANDOFF_BOOTSTRAP_MS } = wait;
+      await this.#copies.awaitRelayBootstrap(id, { pollMs, timeoutMs });
+    } catch (error) {
+      onError("vault-key hand-off bootstrap", error);
+    }
+  }
+
+  // On a device that holds the key
+
+  async listVaultKeyRequests(): Promise<VaultKeyRequest[]> {
+    if (!this.#account.session?.vaultKeyHex) return [];
+    const requests = await this.#account.requireTransport().listVaultKeyRequests();
+    return requests.flatMap((request) => {
+      const fingerprint = fingerprintOf(request);
+      if (!fingerprint) return [];
+      // A key that is exchanged while the user compares must not slip in behind the first.
+      const shown = this.#shownKeys.get(request.id) ?? request.publicKey;
+      this.#shownKeys.set(request.id, shown);
+      return shown === request.publicKey ? { ...request, fingerprint } : [];
+    });
+  }
+
+  async approveVaultKeyRequest(
+    requestId: string,
+    wait: WaitOptions = {},
+  ): Promise<KeyRequestAnswer> {
+    const { session, onError } = this.#account;
+    const transport = this.#account.requireTransport();
+    if (!session?.vaultKeyHex) throw new Error("this device does not hold the vault key");
+    const request = (await transport.listVaultKeyRequests()).find(({ id }) => id === requestId);
+    if (!request) return { ok: false, message: "That request is no longer waiting." };
+    requireShownKey(this.#shownKeys.get(requestId), request.publicKey);
+
+    const known = new Set((await this.#copies.servableRelayRequests()).map(({ id }) => id));
+    const sealed = sealPairingPayload({ vaultKeyHex: session.vaultKeyHex }, request.publicKey);
+    const answer = await transport.approveVaultKeyRequest(requestId, sealed);
+    if (!answer.ok) return answer;
+    const { pollMs = VAULT_HANDOFF_POLL_MS, timeoutMs = VAULT_HANDOFF_SERVE_MS } = wait;
+    this.#copies
+      .serveNextRelayRequest(known, { pollMs, timeoutMs })
+      .catch((error: unknown) => onError("vault-key hand-off serve", error));
+    return answer;
+  }
+
+  denyVaultKeyRequest(requestId: string): Promise<KeyRequestAnswer> {
+    return this.#account.requireTransport().denyVaultKeyRequest(requestId);
+  }
+
+  forget(): void {
+    this.#keyPair = undefined;
+    this.#shownKeys.clear();
+  }
+}
+
+/** Undefined for what is no key: nothing could be sealed to it. */
+function fingerprintOf({ publicKey }: VaultKeyRequestRow): string | undefined {
+  try {
+    return keyFingerprint(publicKey);
+  } catch {
+    return undefined;
+  }
+}
