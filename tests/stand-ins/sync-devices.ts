@@ -2,6 +2,9 @@
 // in memory that can be cut off, lose its answers and forget old records. A device can be
 // killed before any of its writes, and its disk can fill up.
 
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { DocumentStore } from "../../main/documents/document-store.ts";
 import { openDatabase, type SqlDriver, type SqlStatement } from "../../main/store/sqlite.ts";
 import { SyncNetworkError } from "../../main/sync/client/net.ts";
@@ -37,8 +40,22 @@ export class LogServer {
 }
 
 export class TestDisk {
-  readonly #database: SqlDriver = openDatabase(":memory:");
+  #database: SqlDriver = openDatabase(":memory:");
   #owner = {};
+
+  /** The file is gone. */
+  lose(): void {
+    this.#database = openDatabase(":memory:");
+  }
+
+  /** Keeps a copy; what it answers puts that back in the file's place. */
+  backUp(): () => void {
+    const folder = mkdtempSync(join(tmpdir(), "sync-device-"));
+    const copy = join(folder, "copy.db");
+    this.#database.exec(`VACUUM INTO '${copy}'`);
+    process.once("exit", () => rmSync(folder, { recursive: true }));
+    return () => void (this.#database = openDatabase(copy));
+  }
 
   /** A handle that works until the next one is taken, as after a kill. */
   open(beforeWrite: () => void = () => {}): SqlDriver {

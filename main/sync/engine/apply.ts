@@ -86,23 +86,25 @@ function attempt<T>(engine: EngineContext, context: string, work: () => T): T | 
 /** Merges changes into their documents and brings the store up to date, in slices. */
 export async function applyRemote(
   engine: EngineContext,
-  documents: Map<string, Uint8Array[]>,
+  documents: Iterable<[docId: string, changes: Uint8Array[]]>,
 ): Promise<void> {
-  const waiting = [...documents];
-  for (let next = 0; next < waiting.length;) {
+  type Next = IteratorResult<[docId: string, changes: Uint8Array[]], undefined>;
+  const waiting = documents[Symbol.iterator]();
+  for (let next = waiting.next() as Next; !next.done;) {
     if (engine.isClosed) throw new Error("the sync engine was closed");
     const until = performance.now() + SLICE_MS;
     const writes: StoreWrite[] = [];
     const mark = engine.database.transaction(() => {
-      do {
-        const [docId, changes] = waiting[next++]!;
-        const write = mergeRemote(engine, docId, changes);
+      while (!next.done) {
+        const write = mergeRemote(engine, ...next.value);
         if (write) writes.push(write);
-      } while (next < waiting.length && performance.now() < until);
+        next = waiting.next() as Next;
+        if (performance.now() > until) break;
+      }
       return announceWrites(engine, writes);
     });
     writeToStore(engine, writes, mark);
-    if (next < waiting.length) await nextTurn();
+    if (!next.done) await nextTurn();
   }
 }
 
@@ -126,7 +128,9 @@ export function mergeRemote(
 
   let behind = database.behind(docId);
   if (behind === undefined) {
-    if (document && !isKnown) behind = null;
+    // Before the first reading ends, a deletion may be what this database doesn't remember.
+    const isGone = engine.sweepOwed && !document && store.wasDeleted?.(docId) === true;
+    if ((document && !isKnown) || isGone) behind = null;
     else behind = document ? merged.before : [];
     database.setBehind(docId, behind);
   }
@@ -138,8 +142,8 @@ export function mergeRemote(
 function captureFirst(engine: EngineContext, document: Document): boolean {
   if (engine.isExcluded(document)) return true;
   try {
-    if (engine.database.behind(document.id) === undefined) captureFound(engine, document);
-    else captureDocument(engine, document);
+    if (engine.database.behind(document.id) !== undefined) captureDocument(engine, document);
+    else captureFound(engine, document, { isSweep: false });
     return true;
   } catch (error) {
     if (isDeviceFailure(error)) throw error;

@@ -9,6 +9,7 @@ import {
   changesSince,
   forkAt,
   fromCrdtDoc,
+  hasBeenAt,
   headsOf,
   initCrdtDoc,
   loadCrdtDoc,
@@ -16,7 +17,6 @@ import {
   release,
   saveCrdtDoc,
   snapshotDigest,
-  standingOf,
   toSnapshot,
   withChanges,
   type CrdtDocument,
@@ -93,24 +93,55 @@ export function captureDocument(engine: EngineContext, document: Document): void
  * For documents found to differ when nobody was listening. A file put back from a backup
  * brings older copies, which are no edits: they go back to what the document had become.
  */
-export function captureFound(engine: EngineContext, document: Document): void {
+export function captureFound(
+  engine: EngineContext,
+  document: Document,
+  { isSweep }: { isSweep: boolean },
+): void {
   const { database, actor } = engine;
-  const { id, updatedAt } = document;
+  const { id } = document;
   if (database.behind(id) !== undefined) return;
-  if (database.readDigest(id) === snapshotDigest(toSnapshot(document))) return;
+  const digest = snapshotDigest(toSnapshot(document));
+  const known = database.readDigest(id);
+  if (known === digest) return;
+  if (known === MADE_DIFFERENT + digest) {
+    // Sent at once, two devices whose stores disagree would answer each other for ever.
+    if (isSweep) captureDocument(engine, document);
+    return;
+  }
 
   const saved = database.readState(id);
   if (saved) {
     const state = loadCrdtDoc(saved.state, actor);
-    const newest = fromCrdtDoc(state).updatedAt ?? "";
-    const standing = updatedAt < newest ? standingOf(state, updatedAt) : undefined;
+    const isOld = isOlderCopy(state, document, { isNewStore: engine.storeLost });
     release(state);
-    if (standing?.isKnown || (engine.storeLost && !saved.isDeleted)) {
+    if (isOld) {
       database.setBehind(id, null);
       return;
     }
   }
   captureDocument(engine, document);
+}
+
+/** Before the digest of a copy that the store made different from what it was given. */
+export const MADE_DIFFERENT = "~";
+
+/**
+ * Each edit leaves a time of its own, so a copy under a time that is known was edited by
+ * nobody. In a new store, a document that was made anew is no edit of the one before either.
+ */
+export function isOlderCopy(
+  state: CrdtDocument,
+  { updatedAt, createdAt }: Document,
+  { isNewStore }: { isNewStore: boolean },
+): boolean {
+  const newest = fromCrdtDoc(state);
+  if (isNewStore && createdAt !== newest.createdAt) return !newest.deleted;
+  // Some stores know no time of edit.
+  if (!isNewStore && updatedAt === createdAt && newest.updatedAt === updatedAt) {
+    return newest.deleted;
+  }
+  return hasBeenAt(state, updatedAt);
 }
 
 /**

@@ -2,8 +2,13 @@
 // of its documents another, in generations: a new one when the document leaves a collection,
 // so that whoever could read it there can't read what follows. All rest under the vault key.
 
-import { toBase64, utf8Encode } from "../../crypto/encodings.ts";
-import { encryptForKey, unwrapDocumentKey, wrapDocumentKey } from "../../crypto/envelope.ts";
+import { fromBase64, toBase64, utf8Decode, utf8Encode } from "../../crypto/encodings.ts";
+import {
+  decryptForKey,
+  encryptForKey,
+  unwrapDocumentKey,
+  wrapDocumentKey,
+} from "../../crypto/envelope.ts";
 import { generateDocumentKey } from "../../crypto/keys.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf } from "./crdt-document.ts";
@@ -72,18 +77,61 @@ export function loadDocKey(
   return row && unwrapDocumentKey(row.dk, vaultKey);
 }
 
+/**
+ * Two devices of the owner can make the same generation at once, each with a key of its own.
+ * Records exist under both then, so the one that is replaced is kept to read with.
+ */
 export function storeVaultWrappedDk(
-  { database }: EngineContext,
+  engine: EngineContext,
   docId: string,
   gen: number,
   wrappedDk: Uint8Array,
 ): void {
+  const { database, vaultKey } = engine;
+  const known = loadDocKey(engine, docId, gen);
+  if (known) {
+    if (Buffer.compare(known, unwrapDocumentKey(wrappedDk, vaultKey)) === 0) return;
+    database.run(
+      `INSERT INTO doc_key_spares (doc_id, gen, dk)
+       SELECT doc_id, gen, dk FROM doc_keys WHERE doc_id = ? AND gen = ?`,
+      docId,
+      gen,
+    );
+  }
   database.run(
     "INSERT OR REPLACE INTO doc_keys (doc_id, gen, dk) VALUES (?, ?, ?)",
     docId,
     gen,
     wrappedDk,
   );
+}
+
+/** Opens a change with whichever key of its generation fits; undefined when there is none yet. */
+export function openChange(
+  engine: EngineContext,
+  { docId, gen, payload }: CollectionRecord,
+): Uint8Array | undefined {
+  const key = loadDocKey(engine, docId, gen);
+  if (!key) return undefined;
+  const sealed = fromBase64(payload);
+  const open = (dk: Uint8Array) => fromBase64(decryptForKey(dk, sealed) as string);
+  try {
+    return open(key);
+  } catch (error) {
+    const spares = engine.database.all<{ dk: Uint8Array }>(
+      "SELECT dk FROM doc_key_spares WHERE doc_id = ? AND gen = ?",
+      docId,
+      gen,
+    );
+    for (const { dk } of spares) {
+      try {
+        return open(unwrapDocumentKey(dk, engine.vaultKey));
+      } catch {
+        // The next one, or the first failure.
+      }
+    }
+    throw error;
+  }
 }
 
 export function createDocKey(engine: EngineContext, docId: string, gen: number): number {
@@ -119,6 +167,18 @@ export function encodeRecord(
 ): Uint8Array {
   const record: CollectionRecord = { v: 1, kind, docId, gen, payload: toBase64(payload) };
   return utf8Encode(JSON.stringify(record));
+}
+
+/** Fails on what is no record; a later version may have more kinds of change. */
+export function decodeRecord(data: Uint8Array): CollectionRecord {
+  const record = JSON.parse(utf8Decode(data)) as Partial<CollectionRecord> | null;
+  const isWhole =
+    typeof record?.docId === "string" &&
+    record.docId !== "" &&
+    Number.isInteger(record.gen) &&
+    typeof record.payload === "string";
+  if (!isWhole) throw new Error("not a collection record");
+  return record as CollectionRecord;
 }
 
 export function changeEnvelope(

@@ -1,8 +1,58 @@
 // What the owner of shared items does: share, hand the keys to the account's other devices,
-// take them back.
+// take them back. Who was removed keeps what was readable for them, and reads nothing new.
 
+import { generateCollectionKey } from "../../crypto/keys.ts";
+import { wrapDocumentKey } from "../../crypto/envelope.ts";
+import {
+  backfill,
+  emitDkwrap,
+  gensOf,
+  loadCk,
+  loadDocKey,
+  maxGen,
+  registryRow,
+  rotateDocKey,
+  ruleOf,
+  type CollectionRow,
+} from "./collection-keys.ts";
+import { pushCollection } from "./collection-log.ts";
 import type { EngineContext } from "./context.ts";
+import { emitCkRecord } from "./log-records.ts";
+import { reconcileMembership } from "./routing.ts";
+import { inSlices } from "./slices.ts";
 import type { ShareRule } from "./types.ts";
+
+/** Repeatable: a share whose creation on the server failed is completed by the next call. */
+export async function ensureOwnedCollection(
+  engine: EngineContext,
+  collectionId: string,
+  rule: ShareRule,
+): Promise<void> {
+  const { database, transport } = engine;
+  database.transaction(() => {
+    if (registryRow(engine, collectionId)) {
+      database.run(
+        "UPDATE collections_registry SET rule = ? WHERE collection_id = ?",
+        JSON.stringify(rule),
+        collectionId,
+      );
+      return;
+    }
+    const ck = wrapDocumentKey(generateCollectionKey(), engine.vaultKey);
+    ingestCkRecord(engine, { collectionId, ckWrap: ck, rule });
+    emitCkRecord(engine, collectionId, ck, rule);
+  });
+  await transport.createCollection(collectionId);
+  if (engine.isClosed) return;
+  engine.closedCollections.delete(collectionId);
+  await inSlices(engine, database.stateIds(), (docId) => {
+    try {
+      reconcileMembership(engine, docId);
+    } catch (error) {
+      engine.report(`share ${docId}`, error);
+    }
+  });
+}
 
 /** The log is ordered, so the latest record holds the key that counts. */
 export function ingestCkRecord(
@@ -17,4 +67,89 @@ export function ingestCkRecord(
     JSON.stringify(record.rule),
     record.ckWrap,
   );
+}
+
+function ownedRow(engine: EngineContext, collectionId: string): CollectionRow {
+  const row = registryRow(engine, collectionId);
+  if (row?.own !== 1) throw new Error(`not an owned collection: ${collectionId}`);
+  return row;
+}
+
+function sharedDocs({ database }: EngineContext, collectionId: string): string[] {
+  const rows = database.all<{ doc_id: string }>(
+    "SELECT doc_id FROM doc_cols WHERE collection_id = ?",
+    collectionId,
+  );
+  return rows.map((row) => row.doc_id);
+}
+
+/**
+ * New keys for the collection and all its documents. The earlier document keys are wrapped
+ * again too, so that whoever stays or comes can read from the beginning.
+ */
+export function stopSharing(engine: EngineContext, collectionId: string): void {
+  const { database, vaultKey } = engine;
+  const rule = ruleOf(ownedRow(engine, collectionId));
+  if (!rule) throw new Error(`no owner rule for collection ${collectionId}`);
+
+  database.transaction(() => {
+    const ck = wrapDocumentKey(generateCollectionKey(), vaultKey);
+    ingestCkRecord(engine, { collectionId, ckWrap: ck, rule });
+    emitCkRecord(engine, collectionId, ck, rule);
+    for (const docId of sharedDocs(engine, collectionId)) {
+      rotateDocKey(engine, docId);
+      for (const gen of gensOf(engine, docId)) {
+        const dk = loadDocKey(engine, docId, gen);
+        if (dk) emitDkwrap(engine, collectionId, docId, gen, dk);
+      }
+    }
+  });
+}
+
+/**
+ * Empties the collection's log and fills it under the newest keys alone. The flag outlives a
+ * crash: until the log is full again, people miss documents.
+ */
+export async function reEncryptCollection(
+  engine: EngineContext,
+  collectionId: string,
+): Promise<void> {
+  const { database, transport } = engine;
+  ownedRow(engine, collectionId);
+  database.setMeta(`reencrypt:${collectionId}`, "1");
+  const { epoch } = await transport.resetCollection(collectionId);
+  if (engine.isClosed) return;
+
+  database.transaction(() => {
+    database.setCursor(`col:${collectionId}`, 0);
+    database.setCursor(`colepoch:${collectionId}`, epoch);
+    database.run("DELETE FROM collection_outbox WHERE collection_id = ?", collectionId);
+    database.run("DELETE FROM dkwrap_emitted WHERE collection_id = ?", collectionId);
+    // Fails before anything is queued when the key is gone.
+    loadCk(engine, collectionId);
+    for (const docId of sharedDocs(engine, collectionId)) {
+      const gen = maxGen(engine, docId);
+      const dk = loadDocKey(engine, docId, gen);
+      if (!dk) continue;
+      emitDkwrap(engine, collectionId, docId, gen, dk);
+      const saved = database.readState(docId);
+      if (saved) backfill(engine, collectionId, docId, gen, dk, saved.state);
+    }
+  });
+  await pushCollection(engine, collectionId);
+  if (!engine.isClosed) database.deleteMeta(`reencrypt:${collectionId}`);
+}
+
+export function pendingReencrypt({ database }: EngineContext): string[] {
+  const rows = database.all<{ key: string }>(
+    "SELECT key FROM meta WHERE key GLOB 'reencrypt:*' ORDER BY key",
+  );
+  return rows.map((row) => row.key.slice("reencrypt:".length));
+}
+
+export async function resumePendingReencrypt(engine: EngineContext): Promise<void> {
+  for (const id of pendingReencrypt(engine)) {
+    if (registryRow(engine, id)?.own === 1) await reEncryptCollection(engine, id);
+    else engine.database.deleteMeta(`reencrypt:${id}`);
+  }
 }

@@ -29,6 +29,12 @@ export class EngineContext {
   refusedAsShared = false;
   /** How far the server had pruned the log when it was last read. */
   lastFloor = 0;
+  /** The received collections were compared with the grants in this engine's life. */
+  isScoped = false;
+  /** Collections whose log takes nothing from here until the grant has been looked at again. */
+  readonly closedCollections = new Set<string>();
+  /** Parked document keys that the collection's key did not open, once it was asked for anew. */
+  readonly unopenedKeys = new Set<number>();
   /** Documents whose capture failed; the next round tries again. */
   readonly uncaptured = new Set<string>();
 

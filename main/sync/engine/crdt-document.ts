@@ -102,16 +102,7 @@ export function spliceInto(
   next: string,
 ): boolean {
   if (old === next) return false;
-  const shorter = Math.min(old.length, next.length);
-  let start = 0;
-  while (start < shorter && old.charCodeAt(start) === next.charCodeAt(start)) start++;
-  let tail = 0;
-  while (
-    tail < shorter - start &&
-    old.charCodeAt(old.length - 1 - tail) === next.charCodeAt(next.length - 1 - tail)
-  ) {
-    tail++;
-  }
+  let { start, tail } = commonEnds(old, next);
 
   // What readers see as one character may be many units long. Half of one, merged with half
   // of another device's, would be a character that nobody typed.
@@ -130,6 +121,21 @@ export function spliceInto(
   const added = next.slice(start, next.length - tail);
   Automerge.splice(doc as CrdtDocument, [field], start, removed, added);
   return true;
+}
+
+/** The beginning is taken as long as possible first. */
+function commonEnds(old: string, next: string): { start: number; tail: number } {
+  const shorter = Math.min(old.length, next.length);
+  let start = 0;
+  while (start < shorter && old.charCodeAt(start) === next.charCodeAt(start)) start++;
+  let tail = 0;
+  while (
+    tail < shorter - start &&
+    old.charCodeAt(old.length - 1 - tail) === next.charCodeAt(next.length - 1 - tail)
+  ) {
+    tail++;
+  }
+  return { start, tail };
 }
 
 const characters = new Intl.Segmenter(undefined, { granularity: "grapheme" });
@@ -257,22 +263,53 @@ export function release(state: CrdtDocument): void {
   Automerge.free(state);
 }
 
-/**
- * Where a copy stands that was last edited at this time: at the change that set the time, or,
- * when no change did, after the last one before it. Looks back a few hundred edits.
- */
-export function standingOf(
-  state: CrdtDocument,
-  updatedAt: string,
-): { heads: Heads; isKnown: boolean } | undefined {
-  let before: { at: string; heads: Heads } | undefined;
-  const hashes = Automerge.getChangesMetaSince(state, []).map(({ hash }) => hash);
-  for (const hash of hashes.reverse().slice(0, 300)) {
-    const at = textOf(Automerge.view(state, [hash]).updatedAt);
-    if (at === updatedAt) return { heads: [hash], isKnown: true };
-    if (at < updatedAt && (!before || at > before.at)) before = { at, heads: [hash] };
+/** How far back a document is searched; older copies than that are taken for edits. */
+const HISTORY = 300;
+
+/** The document's heads after each of its changes, newest first. */
+function* standingsOf(state: CrdtDocument): Generator<Heads> {
+  const standings: Heads[] = [];
+  let heads = new Set<string>();
+  for (const { hash, deps } of Automerge.getChangesMetaSince(state, [])) {
+    heads = new Set(heads).difference(new Set(deps)).add(hash);
+    standings.push([...heads]);
   }
-  return before && { heads: before.heads, isKnown: false };
+  yield* standings.reverse().slice(0, HISTORY);
+}
+
+/** Whether the document ever was under this time of edit. */
+export function hasBeenAt(state: CrdtDocument, updatedAt: string): boolean {
+  for (const heads of standingsOf(state)) {
+    if (textOf(Automerge.view(state, heads).updatedAt) === updatedAt) return true;
+  }
+  return false;
+}
+
+/** The version that a text was most likely made from: the one it differs least from. */
+export function originOf(state: CrdtDocument, snapshot: DocSnapshot): Heads {
+  let origin = headsOf(state);
+  let least = Infinity;
+  for (const heads of standingsOf(state)) {
+    const version = fromCrdtDoc(Automerge.view(state, heads));
+    const size = editSize(version, snapshot);
+    // Nobody edits what is deleted: an edit made beside the deletion does not undo it.
+    if (version.deleted || size >= least) continue;
+    least = size;
+    origin = heads;
+  }
+  return origin;
+}
+
+function editSize(from: DocSnapshot, to: DocSnapshot): number {
+  let size = 0;
+  for (const field of ["title", "body"] as const) {
+    const { start, tail } = commonEnds(from[field], to[field]);
+    size += from[field].length + to[field].length - 2 * (start + tail);
+  }
+  for (const key of new Set([...Object.keys(from.data), ...Object.keys(to.data)])) {
+    if (!sameJson(from.data[key], to.data[key])) size++;
+  }
+  return size + (sameStringArray(from.tags, to.tags) ? 0 : 1) + (from.space === to.space ? 0 : 1);
 }
 
 export function withChanges(state: CrdtDocument, changes: Uint8Array[]): CrdtDocument {

@@ -62,7 +62,14 @@ const SCHEMA = `
     id INTEGER PRIMARY KEY AUTOINCREMENT,
     doc_id TEXT NOT NULL,
     gen INTEGER NOT NULL,
-    data BLOB NOT NULL
+    data BLOB NOT NULL,
+    collection_id TEXT NOT NULL,
+    is_own INTEGER NOT NULL
+  );
+  CREATE TABLE IF NOT EXISTS doc_key_spares (
+    doc_id TEXT NOT NULL,
+    gen INTEGER NOT NULL,
+    dk BLOB NOT NULL
   );
   CREATE TABLE IF NOT EXISTS behind (doc_id TEXT PRIMARY KEY, heads TEXT, mark TEXT);
 `;
@@ -79,6 +86,7 @@ const TABLES = [
   "dkwrap_emitted",
   "parked",
   "meta",
+  "doc_key_spares",
   "behind",
 ];
 
@@ -90,6 +98,7 @@ const SEALED = [
   "doc_keys",
   "doc_cols",
   "dkwrap_emitted",
+  "doc_key_spares",
   "parked",
 ];
 

@@ -100,6 +100,31 @@ async function liveThrough(seed: number): Promise<void> {
     }
   };
 
+  // A file can be lost or put back from a backup. Only what sync had seen by then can be told
+  // from an edit, or be there in the end, so the device is brought up to date just before.
+  const hasAccidents = seed % 3 === 0;
+  const backups = new Map<TestDevice, () => void>();
+  const bringUpToDate = async (device: TestDevice) => {
+    if (device.line !== "up" || !device.engine) return false;
+    device.killAfter = device.fullAfter = Infinity;
+    for (let round = 0; round < 2; round++) await device.engine.syncNow();
+    const { lastError, pendingPush } = device.engine.status();
+    return lastError === null && pendingPush === 0;
+  };
+  const backUp = async (device: TestDevice) => {
+    if (await bringUpToDate(device)) backups.set(device, device.documents.backUp());
+  };
+  const accident = async (device: TestDevice) => {
+    if (!(await bringUpToDate(device))) return;
+    const restore = backups.get(device);
+    backups.delete(device);
+    if (restore && chance(0.6)) restore();
+    else if (chance(0.5)) device.documents.lose();
+    else device.syncState.lose();
+    device.kill();
+    device.start();
+  };
+
   const readBy = (device: TestDevice) => device.engine?.status().changeCursor ?? 0;
   for (let step = 0; step < 60; step++) {
     const device = pick(devices);
@@ -112,24 +137,15 @@ async function liveThrough(seed: number): Promise<void> {
       }
     }
     const dice = random();
-    console.log(
-      "STEP",
-      step,
-      device.name,
-      dice.toFixed(3),
-      device.line,
-      device.killAfter,
-      device.fullAfter,
-      "engine",
-      !!device.engine,
-    );
     if (dice < 0.5) edit(device);
     else if (dice < 0.75) await device.engine?.syncNow();
     else if (dice < 0.8) device.line = pick(["up", "down", "drops answers"]);
     else if (dice < 0.85) device.killAfter = Math.floor(random() * 60);
     else if (dice < 0.9) device.fullAfter = Math.floor(random() * 60);
     else if (dice < 0.93) device.kill();
-    else if (dice < 0.95) server.prune(Math.min(...devices.map(readBy)));
+    else if (!hasAccidents) server.prune(Math.min(...devices.map(readBy)));
+    else if (dice < 0.97) await backUp(device);
+    else await accident(device);
   }
 
   for (const device of devices) {

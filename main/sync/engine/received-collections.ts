@@ -1,4 +1,162 @@
+// What others share with this account: which of it belongs into this workspace, and how it
+// leaves the device again without being deleted for anybody.
+
+import { fromBase64 } from "../../crypto/encodings.ts";
+import { wrapDocumentKey } from "../../crypto/envelope.ts";
+import { deriveSharingPrivateKey } from "../../crypto/keys.ts";
+import { unwrapKey } from "../../crypto/sealed-box.ts";
+import type { SharedWithMe } from "../client/sharing-calls.ts";
+import { registry, registryRow } from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
-export async function pushCollections(_engine: EngineContext): Promise<void> {}
-export async function scopeSharedOnce(_engine: EngineContext): Promise<void> {}
-export async function pullCollections(_engine: EngineContext): Promise<void> {}
+import { changesOf } from "./crdt-document.ts";
+import { routeGrantee } from "./routing.ts";
+
+export async function refreshSharedCollections(engine: EngineContext): Promise<void> {
+  const { transport, shared, vaultKey, workspaceId, closedCollections } = engine;
+  const received = registry(engine).filter((row) => row.own === 0);
+  if (shared?.owner) {
+    // Single items are not shared inside a workspace that is itself another's.
+    for (const row of received) forgetSharedCollection(engine, row.collection_id);
+    return;
+  }
+  const entries = await transport.listSharedWithMe();
+  if (engine.isClosed) return;
+  for (const { collection_id: id } of received) {
+    // The server took nothing more from here, and lists no grant: nobody waits for these.
+    const isLost = closedCollections.has(id) && !entries.some((entry) => entry.collectionId === id);
+    if (isLost) dropQueued(engine, id);
+  }
+  if (entries.length === 0) return;
+
+  const privateKey = deriveSharingPrivateKey(vaultKey);
+  for (const entry of entries) {
+    const id = entry.collectionId;
+    if (entry.workspace && entry.workspace !== workspaceId) {
+      if (registryRow(engine, id)?.own === 0) forgetSharedCollection(engine, id);
+      continue;
+    }
+    try {
+      takeGrant(engine, entry, unwrapKey(fromBase64(entry.wrappedKey), privateKey));
+    } catch (error) {
+      engine.report(`unwrap shared collection ${id}`, error);
+    }
+  }
+}
+
+function takeGrant(
+  engine: EngineContext,
+  { collectionId, role }: SharedWithMe,
+  ck: Uint8Array,
+): void {
+  const { database, vaultKey, closedCollections } = engine;
+  const before = registryRow(engine, collectionId);
+  if (before?.own === 1) return;
+  database.transaction(() => {
+    database.run(
+      `INSERT INTO collections_registry (collection_id, rule, own, role, ck)
+       VALUES (?, NULL, 0, ?, ?)
+       ON CONFLICT (collection_id) DO UPDATE SET role = excluded.role, ck = excluded.ck`,
+      collectionId,
+      role,
+      wrapDocumentKey(ck, vaultKey),
+    );
+    if (role === "viewer") dropQueued(engine, collectionId);
+    // What was edited while it could not be sent is what later edits build on.
+    if (before?.role === "viewer" && role === "editor") sendHistories(engine, collectionId);
+  });
+  closedCollections.delete(collectionId);
+}
+
+function sendHistories(engine: EngineContext, collectionId: string): void {
+  const row = registryRow(engine, collectionId);
+  for (const docId of documentsOf(engine, collectionId)) {
+    const saved = engine.database.readState(docId);
+    if (saved && row) routeGrantee(engine, docId, changesOf(saved.state), [row]);
+  }
+}
+
+function dropQueued({ database }: EngineContext, collectionId: string): void {
+  database.run("DELETE FROM collection_outbox WHERE collection_id = ?", collectionId);
+}
+
+function documentsOf({ database }: EngineContext, collectionId: string): string[] {
+  const rows = database.all<{ doc_id: string }>(
+    "SELECT doc_id FROM doc_membership WHERE collection_id = ?",
+    collectionId,
+  );
+  return rows.map((row) => row.doc_id);
+}
+
+/** Looks once in an engine's life whether what is shared here still belongs here. */
+export async function scopeSharedOnce(engine: EngineContext): Promise<void> {
+  if (engine.isScoped) return;
+  if (registry(engine).some((row) => row.own === 0)) {
+    try {
+      await refreshSharedCollections(engine);
+    } catch (error) {
+      if (!engine.isClosed) engine.report("scope shared collections", error);
+      return;
+    }
+  }
+  engine.isScoped = true;
+}
+
+/** Edits that wait to be sent go first; a later refresh completes it. */
+export function forgetSharedCollection(engine: EngineContext, collectionId: string): void {
+  const { database } = engine;
+  const isWaiting = "SELECT 1 FROM collection_outbox WHERE collection_id = ? LIMIT 1";
+  if (database.get(isWaiting, collectionId)) return;
+
+  const documents = documentsOf(engine, collectionId);
+  database.transaction(() => {
+    database.run("DELETE FROM doc_membership WHERE collection_id = ?", collectionId);
+    database.run(
+      "DELETE FROM collections_registry WHERE collection_id = ? AND own = 0",
+      collectionId,
+    );
+    database.run("DELETE FROM parked WHERE collection_id = ?", collectionId);
+    database.deleteMeta(`col:${collectionId}`);
+    database.deleteMeta(`colepoch:${collectionId}`);
+  });
+  const isElsewhere = "SELECT 1 FROM doc_membership WHERE doc_id = ?";
+  forgetDocuments(
+    engine,
+    documents.filter((id) => database.get(isElsewhere, id) === undefined),
+  );
+}
+
+const DOCUMENT_TABLES = [
+  "crdt_docs",
+  "doc_digests",
+  "doc_keys",
+  "doc_cols",
+  "doc_membership",
+  "dkwrap_emitted",
+  "parked",
+  "outbox",
+  "doc_key_spares",
+  "behind",
+];
+
+/**
+ * Removes documents from this device only. Their sync state goes first: left alone, it would
+ * read as a deletion made here, while a document left alone is only captured again.
+ */
+export function forgetDocuments({ database, store, echoes }: EngineContext, ids: string[]): void {
+  if (ids.length === 0) return;
+  database.transaction(() => {
+    for (const id of ids) {
+      for (const table of DOCUMENT_TABLES)
+        database.run(`DELETE FROM ${table} WHERE doc_id = ?`, id);
+    }
+  });
+  const failures: unknown[] = [];
+  for (const id of ids) {
+    try {
+      if (store.get(id)) echoes.during([id], () => void store.delete(id));
+    } catch (error) {
+      failures.push(error);
+    }
+  }
+  if (failures.length > 0) throw failures[0];
+}

@@ -26,7 +26,8 @@ export async function reconcile(engine: EngineContext): Promise<void> {
   await inSlices(engine, ids, (id) => {
     attempt(id, () => {
       const document = store.get(id);
-      if (document && !engine.isExcluded(document)) captureFound(engine, document);
+      if (document && !engine.isExcluded(document))
+        captureFound(engine, document, { isSweep: true });
     });
   });
 
@@ -50,7 +51,7 @@ export function retryCaptures(engine: EngineContext): void {
     try {
       const document = engine.store.get(id);
       if (!document) captureDeletion(engine, id);
-      else if (!engine.isExcluded(document)) captureFound(engine, document);
+      else if (!engine.isExcluded(document)) captureFound(engine, document, { isSweep: true });
     } catch (error) {
       engine.uncaptured.add(id);
       engine.report(`capture again ${id}`, error);

@@ -1,10 +1,11 @@
 // One exchange with the server: send, read, and do what the reading made possible.
 
-import { pushCollections, scopeSharedOnce, pullCollections } from "./received-collections.ts";
+import { pullCollections, pushCollections } from "./collection-log.ts";
 import type { EngineContext } from "./context.ts";
 import { pull } from "./pull.ts";
 import { pushPersonal } from "./push.ts";
 import { reconcile, retryCaptures } from "./reconcile.ts";
+import { scopeSharedOnce } from "./received-collections.ts";
 import { reemitIfDue, refillGapIfDue } from "./resend.ts";
 import { settleStore } from "./store-copy.ts";
 
@@ -41,6 +42,7 @@ async function sweepOnceRead(engine: EngineContext): Promise<Error | undefined> 
   engine.sweepOwed = false;
   try {
     await reconcile(engine);
+    if (!engine.isClosed) engine.database.deleteMeta("sweepOwed");
   } catch (error) {
     engine.sweepOwed = true;
     throw error;

@@ -3,15 +3,21 @@
 
 import type { Document } from "../../../shared/documents.ts";
 import { nextTurn } from "../../lib/async.ts";
-import { captureDeletion, captureDocument, onStoreChange } from "./capture.ts";
+import {
+  captureDeletion,
+  captureDocument,
+  isOlderCopy,
+  MADE_DIFFERENT,
+  onStoreChange,
+} from "./capture.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
 import {
   fromCrdtDoc,
   loadCrdtDoc,
+  originOf,
   release,
   sameContent,
   snapshotDigest,
-  standingOf,
   toSnapshot,
   type CrdtDocShape,
 } from "./crdt-document.ts";
@@ -62,9 +68,13 @@ export function writeToStore(
     for (const [at, { docId, shape }] of writes.entries()) {
       const copy = copies[at] && toSnapshot(copies[at]);
       database.clearBehind(docId);
-      // What the store made different, as it does with tags, the next sweep captures.
-      if (copy && sameContent(copy, shape)) database.writeDigest(docId, snapshotDigest(copy));
-      else database.clearDigest(docId);
+      if (!copy) {
+        database.clearDigest(docId);
+        continue;
+      }
+      // What the store made different, the next sweep captures.
+      const prefix = sameContent(copy, shape) ? "" : MADE_DIFFERENT;
+      database.writeDigest(docId, prefix + snapshotDigest(copy));
     }
   });
   for (const { docId: id, shape } of writes) {
@@ -148,14 +158,15 @@ function settleDocument(engine: EngineContext, docId: string): CrdtDocShape | un
 function compare(engine: EngineContext, document: Document): void {
   const { database } = engine;
   const saved = database.readState(document.id);
-  if (!saved || engine.storeLost) return;
+  if (!saved) return;
 
   const state = loadCrdtDoc(saved.state);
-  const standing = standingOf(state, document.updatedAt);
+  const isOld = isOlderCopy(state, document, { isNewStore: true });
+  const origin = isOld ? [] : originOf(state, toSnapshot(document));
   release(state);
-  if (!standing || standing.isKnown) return;
+  if (isOld) return;
   database.transaction(() => {
-    database.setBehind(document.id, standing.heads);
+    database.setBehind(document.id, origin);
     captureDocument(engine, document);
   });
 }

@@ -5,18 +5,38 @@
 import { SerialQueue } from "../../lib/async.ts";
 import { systemTimers } from "../../lib/clock.ts";
 import { debug } from "../../lib/debug.ts";
+import {
+  protectSnapshot,
+  readSnapshotPayload,
+  SnapshotError,
+  type SnapshotProtection,
+} from "../copies/snapshot-file.ts";
 import { absorbParked } from "./apply.ts";
 import { onStoreChange } from "./capture.ts";
+import { loadCk, registry, registryRow } from "./collection-keys.ts";
+import {
+  ensureOwnedCollection,
+  pendingReencrypt,
+  reEncryptCollection,
+  resumePendingReencrypt,
+  stopSharing,
+} from "./collections.ts";
 import { EngineContext, failureText } from "./context.ts";
+import { applySnapshotPayload, snapshotPayload } from "./partition-snapshot.ts";
 import { pull } from "./pull.ts";
+import { forgetDocuments, refreshSharedCollections } from "./received-collections.ts";
 import { reconcile, storeIds } from "./reconcile.ts";
 import { requestReemit } from "./resend.ts";
 import { syncRound } from "./round.ts";
 import { settleStore } from "./store-copy.ts";
 import type {
+  InstallOptions,
   ParkedChanges,
   ReadPosition,
   ReadToEnd,
+  ShareRule,
+  SnapshotInstall,
+  SnapshotPayload,
   SyncEngineOptions,
   SyncEngineStatus,
 } from "./types.ts";
@@ -62,8 +82,10 @@ export class SyncEngine {
     const mustRead =
       options.readBeforeReconcile === true && database.getCursor("changeCursor") === 0;
     const unknown = isUnread && database.stateIds().length === 0 ? storeIds(engine).length : 0;
-    engine.sweepOwed = mustRead || unknown > 0;
+    // The debt outlives a kill in the middle of the first reading.
+    engine.sweepOwed = mustRead || unknown > 0 || database.getMeta("sweepOwed") !== undefined;
     this.#held = unknown;
+    if (engine.sweepOwed) database.setMeta("sweepOwed", "1");
 
     this.#unsubscribe ??= store.onChange((change) => onStoreChange(engine, change));
     if (engine.sweepOwed) return;
@@ -190,6 +212,105 @@ export class SyncEngine {
       return this.#chain.run(() => absorbParked(this.#engine, pending, true));
     }
     return this.#runAhead(absorbParked(this.#engine, pending, false));
+  }
+
+  // Copies of the whole partition
+
+  snapshotPayload(accountId: string, readable = false): SnapshotPayload {
+    return snapshotPayload(this.#engine, accountId, readable);
+  }
+
+  exportSnapshot(
+    accountId: string,
+    protection: SnapshotProtection = { kind: "vault" },
+  ): Uint8Array {
+    const payload = this.snapshotPayload(accountId, protection.kind === "plaintext");
+    return protectSnapshot(payload, protection, this.#engine.vaultKey);
+  }
+
+  readSnapshot(blob: Uint8Array, passphrase?: string): unknown {
+    return readSnapshotPayload(blob, { vaultKey: this.#engine.vaultKey, passphrase });
+  }
+
+  async importSnapshot(
+    blob: Uint8Array,
+    { passphrase, expectedAccountId }: { passphrase?: string; expectedAccountId?: string } = {},
+  ): Promise<SnapshotInstall> {
+    const payload = this.readSnapshot(blob, passphrase) as Partial<SnapshotPayload> | null;
+    if (expectedAccountId !== undefined && payload?.accountId !== expectedAccountId) {
+      throw new SnapshotError("account", "Snapshot belongs to a different account");
+    }
+    return this.applySnapshotPayload(payload);
+  }
+
+  /** Whose it is, the caller has checked. */
+  async applySnapshotPayload(payload: unknown, options?: InstallOptions): Promise<SnapshotInstall> {
+    const installed = await this.#runAhead(applySnapshotPayload(this.#engine, payload, options));
+    this.#announceStatus();
+    return installed;
+  }
+
+  // Shared items
+
+  ensureOwnedCollection(collectionId: string, rule: ShareRule): Promise<void> {
+    return ensureOwnedCollection(this.#engine, collectionId, rule);
+  }
+
+  /** To be sealed to somebody who is let in. */
+  collectionKey(collectionId: string): Uint8Array {
+    return loadCk(this.#engine, collectionId);
+  }
+
+  ownsCollection(collectionId: string): boolean {
+    return registryRow(this.#engine, collectionId)?.own === 1;
+  }
+
+  perItemShares(): { owned: string[]; received: string[] } {
+    const rows = registry(this.#engine);
+    const ids = (own: number) =>
+      rows.filter((row) => row.own === own).map((row) => row.collection_id);
+    return { owned: ids(1), received: ids(0) };
+  }
+
+  sharedCollections(): { collectionId: string; role: string }[] {
+    return registry(this.#engine)
+      .filter((row) => row.own === 0)
+      .map((row) => ({ collectionId: row.collection_id, role: row.role }));
+  }
+
+  /** New keys, so that who was removed reads nothing new. */
+  stopSharing(collectionId: string): void {
+    stopSharing(this.#engine, collectionId);
+  }
+
+  /** After `stopSharing`: takes back what was readable before, too. */
+  reEncryptCollection(collectionId: string): Promise<void> {
+    return reEncryptCollection(this.#engine, collectionId);
+  }
+
+  pendingReencrypt(): string[] {
+    return pendingReencrypt(this.#engine);
+  }
+
+  resumePendingReencrypt(): Promise<void> {
+    return resumePendingReencrypt(this.#engine);
+  }
+
+  holdsCollection(collectionId: string): boolean {
+    return !this.#engine.isClosed && registryRow(this.#engine, collectionId) !== undefined;
+  }
+
+  refreshSharedCollections(): Promise<void> {
+    return refreshSharedCollections(this.#engine);
+  }
+
+  /** Removes documents from this device only; they return if the partition serves them again. */
+  forgetDocuments(docIds: string[]): void {
+    forgetDocuments(this.#engine, docIds);
+  }
+
+  forgetDocument(docId: string): void {
+    this.forgetDocuments([docId]);
   }
 
   /** Never fails. */

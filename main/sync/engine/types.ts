@@ -197,6 +197,11 @@ export interface SnapshotPayload {
   documents?: Document[];
 }
 
+export interface SnapshotInstall {
+  docs: number;
+  upToSeq: number;
+}
+
 export interface InstallOptions {
   /** Leaves a gap up to the server's floor a gap, and so visible. */
   keepGap?: boolean;

@@ -1,0 +1,240 @@
+// The logs of shared collections, owned and received. Several people write into each, and
+// anybody who may write can name any document in a record. So a record counts only for a
+// document that the collection covers, and the owner's keys come from the owner alone.
+
+import { unwrapDocumentKey, wrapDocumentKey } from "../../crypto/envelope.ts";
+import { fromBase64 } from "../../crypto/encodings.ts";
+import { SyncApiError } from "../client/net.ts";
+import type { CollectionChange } from "../client/sharing-calls.ts";
+import { applyRemote } from "./apply.ts";
+import {
+  decodeRecord,
+  loadCk,
+  openChange,
+  registry,
+  registryRow,
+  storeVaultWrappedDk,
+  type CollectionRecord,
+  type CollectionRow,
+} from "./collection-keys.ts";
+import type { EngineContext } from "./context.ts";
+import { pushOutbox } from "./push.ts";
+import { collectionsForDoc, routedTo } from "./routing.ts";
+
+const BATCH_RECORDS = 200;
+
+/** A share that the server closed to this account holds nothing else up. */
+export async function pushCollections(engine: EngineContext): Promise<void> {
+  const waiting = engine.database.all<{ collection_id: string }>(
+    "SELECT DISTINCT collection_id FROM collection_outbox",
+  );
+  for (const { collection_id: id } of waiting) {
+    if (engine.closedCollections.has(id)) continue;
+    try {
+      await pushCollection(engine, id);
+    } catch (error) {
+      if (!(error instanceof SyncApiError)) throw error;
+      engine.report(`push collection ${id}`, error);
+      if (error.status !== 403 && error.status !== 404) continue;
+      engine.closedCollections.add(id);
+      // The next step of the round asks what has become of the grant.
+      engine.isScoped = false;
+    }
+  }
+}
+
+export async function pushCollection(engine: EngineContext, id: string): Promise<void> {
+  const { database, transport } = engine;
+  const send = async (blobs: Uint8Array[]) => {
+    try {
+      await transport.pushCollectionChanges(id, blobs);
+    } catch (error) {
+      const isMissing = error instanceof SyncApiError && error.status === 404;
+      if (!isMissing || registryRow(engine, id)?.own !== 1) throw error;
+      // It was shared here while its creation on the server failed.
+      await transport.createCollection(id);
+      await transport.pushCollectionChanges(id, blobs);
+    }
+  };
+  const { refused } = await pushOutbox(engine, {
+    read: (after) =>
+      database.all(
+        `SELECT id, data FROM collection_outbox WHERE collection_id = ? AND id > ?
+         ORDER BY id LIMIT ${BATCH_RECORDS}`,
+        id,
+        after,
+      ),
+    remove: (first, last) =>
+      database.run(
+        "DELETE FROM collection_outbox WHERE collection_id = ? AND id BETWEEN ? AND ?",
+        id,
+        first,
+        last,
+      ),
+    send,
+  });
+  if (refused) throw refused;
+}
+
+export async function pullCollections(engine: EngineContext): Promise<void> {
+  const rows = registry(engine);
+  for (const row of rows) {
+    if (engine.isClosed) return;
+    try {
+      await pullCollection(engine, row);
+    } catch (error) {
+      if (!engine.isClosed) engine.report(`pull collection ${row.collection_id}`, error);
+    }
+  }
+  if (rows.length > 0 && !engine.isClosed) await retryParked(engine);
+}
+
+async function pullCollection(engine: EngineContext, row: CollectionRow): Promise<void> {
+  const { database, transport } = engine;
+  const id = row.collection_id;
+  while (!engine.isClosed) {
+    const cursor = database.getCursor(`col:${id}`);
+    const page = await transport.pullCollectionChanges(id, cursor);
+    if (engine.isClosed || !registryRow(engine, id)) return;
+
+    if (page.epoch > database.getCursor(`colepoch:${id}`)) {
+      database.transaction(() => {
+        database.setCursor(`colepoch:${id}`, page.epoch);
+        database.setCursor(`col:${id}`, 0);
+      });
+      continue;
+    }
+    const last = page.changes.at(-1);
+    if (!last) {
+      if (page.latest > cursor) database.setCursor(`col:${id}`, page.latest);
+      return;
+    }
+    database.transaction(() => {
+      for (const change of page.changes) park(engine, row, change);
+      database.setCursor(`col:${id}`, last.seq);
+    });
+    if (last.seq >= page.latest) return;
+  }
+}
+
+/** Everything waits for its key here, keys for that of their collection. */
+function park(engine: EngineContext, row: CollectionRow, change: CollectionChange): void {
+  const { database, options } = engine;
+  const id = row.collection_id;
+  let record: CollectionRecord;
+  try {
+    record = decodeRecord(change.data);
+  } catch (error) {
+    engine.report(`collection record ${id} seq ${change.seq}`, error);
+    return;
+  }
+  const isOwn = options.accountId === undefined || change.authorAccount === options.accountId;
+  if (row.own === 1) {
+    // The owner's devices hand each other the keys over a log that nobody else writes to.
+    if (record.kind === "dkwrap") return;
+  } else if (!isReceived(engine, record.docId, id)) {
+    const error = new Error("names a document that it did not bring");
+    engine.report(`collection record ${id} seq ${change.seq}`, error);
+    return;
+  }
+  database.run(
+    "INSERT INTO parked (doc_id, gen, data, collection_id, is_own) VALUES (?, ?, ?, ?, ?)",
+    record.docId,
+    record.gen,
+    change.data,
+    id,
+    isOwn ? 1 : 0,
+  );
+}
+
+/** Notes that the document came through this collection; false when it was here without any. */
+function isReceived({ database, store }: EngineContext, docId: string, id: string): boolean {
+  const membership = "SELECT 1 FROM doc_membership WHERE doc_id = ?";
+  const isHeld = database.readState(docId) !== undefined || store.get(docId) !== undefined;
+  if (isHeld && database.get(membership, docId) === undefined) return false;
+  database.run(
+    "INSERT OR IGNORE INTO doc_membership (doc_id, collection_id) VALUES (?, ?)",
+    docId,
+    id,
+  );
+  return true;
+}
+
+interface ParkedRow {
+  id: number;
+  doc_id: string;
+  data: Uint8Array;
+  collection_id: string;
+  is_own: number;
+}
+
+/** Applies what can be opened by now. */
+export async function retryParked(engine: EngineContext): Promise<void> {
+  const { database } = engine;
+  takeKeys(engine);
+
+  const ready = database.all<ParkedRow>(
+    `SELECT parked.* FROM parked JOIN doc_keys USING (doc_id, gen) ORDER BY parked.id`,
+  );
+  const documents = new Map<string, Uint8Array[]>();
+  const rows = new Map<string, number[]>();
+  // The owner's own first: they say whether the collection covers the document.
+  for (const row of ready.sort((one, other) => other.is_own - one.is_own || one.id - other.id)) {
+    const { id, doc_id: docId } = row;
+    try {
+      const change = openChange(engine, decodeRecord(row.data));
+      if (!change) continue;
+      const isForeign = registryRow(engine, row.collection_id)?.own === 1 && row.is_own === 0;
+      if (isForeign && !isCovered(engine, docId, row.collection_id)) {
+        if (documents.has(docId)) continue;
+        throw new Error("is not in this collection");
+      }
+      documents.set(docId, [...(documents.get(docId) ?? []), change]);
+      rows.set(docId, [...(rows.get(docId) ?? []), id]);
+    } catch (error) {
+      engine.report(`unpark ${docId}`, error);
+      database.run("DELETE FROM parked WHERE id = ?", id);
+    }
+  }
+  for (const [docId, changes] of documents) {
+    if (engine.isClosed) return;
+    try {
+      await applyRemote(engine, new Map([[docId, changes]]));
+      for (const id of rows.get(docId) ?? []) database.run("DELETE FROM parked WHERE id = ?", id);
+    } catch (error) {
+      if (!engine.isClosed) engine.report(`apply parked ${docId}`, error);
+    }
+  }
+}
+
+function isCovered(engine: EngineContext, docId: string, collectionId: string): boolean {
+  return (
+    routedTo(engine, docId).includes(collectionId) ||
+    collectionsForDoc(engine, docId).some((row) => row.collection_id === collectionId)
+  );
+}
+
+/**
+ * Document keys come sealed under the collection's, which changes when somebody is removed.
+ * One that does not open may only be ahead of the grant that brings the new key.
+ */
+function takeKeys(engine: EngineContext): void {
+  const { database, vaultKey } = engine;
+  const wraps = database.all<ParkedRow>(
+    `SELECT * FROM parked WHERE json_extract(CAST(data AS TEXT), '$.kind') = 'dkwrap' ORDER BY id`,
+  );
+  for (const { id, data, collection_id: collectionId } of wraps) {
+    const { docId, gen, payload } = decodeRecord(data);
+    try {
+      const dk = unwrapDocumentKey(fromBase64(payload), loadCk(engine, collectionId));
+      database.transaction(() => {
+        storeVaultWrappedDk(engine, docId, gen, wrapDocumentKey(dk, vaultKey));
+        database.run("DELETE FROM parked WHERE id = ?", id);
+      });
+    } catch {
+      // Another collection key opens it, or none ever will: asked for once, not every round.
+      if (!engine.unopenedKeys.has(id)) engine.isScoped = false;
+      engine.unopenedKeys.add(id);
+    }
+  }
+}

@@ -1,0 +1,117 @@
+// A whole partition in one record: how another device, a backup file or a device whose log
+// was pruned gets everything at once. Installing adds to what is here and takes nothing away.
+
+import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
+import { SnapshotError } from "../copies/snapshot-file.ts";
+import { applyRemote } from "./apply.ts";
+import { registry } from "./collection-keys.ts";
+import type { EngineContext } from "./context.ts";
+import { changesOf } from "./crdt-document.ts";
+import type { InstallOptions, SnapshotInstall, SnapshotPayload } from "./types.ts";
+
+interface DocKeyRow {
+  doc_id: string;
+  gen: number;
+  dk: Uint8Array;
+}
+
+interface MemberRow {
+  doc_id: string;
+  collection_id: string;
+}
+
+export function snapshotPayload(
+  engine: EngineContext,
+  accountId: string,
+  readable: boolean,
+): SnapshotPayload {
+  const { database, store, now } = engine;
+  const states = database.all<{ doc_id: string; state: Uint8Array }>(
+    "SELECT doc_id, state FROM crdt_docs",
+  );
+  const members = (table: "doc_membership" | "doc_cols") =>
+    database
+      .all<MemberRow>(`SELECT doc_id, collection_id FROM ${table}`)
+      .map((row) => ({ docId: row.doc_id, collectionId: row.collection_id }));
+  return {
+    v: 1,
+    accountId,
+    upToSeq: database.getCursor("changeCursor"),
+    createdAt: new Date(now()).toISOString(),
+    docs: states.map((row) => ({ docId: row.doc_id, state: toBase64(row.state) })),
+    sharing: {
+      registry: registry(engine).map(({ collection_id: collectionId, rule, own, role, ck }) => {
+        return { collectionId, rule, own, role, ck: toBase64(ck) };
+      }),
+      docKeys: database
+        .all<DocKeyRow>("SELECT doc_id, gen, dk FROM doc_keys")
+        .map((row) => ({ docId: row.doc_id, gen: row.gen, dk: toBase64(row.dk) })),
+      membership: members("doc_membership"),
+      docCols: members("doc_cols"),
+    },
+    ...(readable && { documents: store.list() }),
+  };
+}
+
+export async function applySnapshotPayload(
+  engine: EngineContext,
+  input: unknown,
+  { keepGap = false, isFromThisPartition = true }: InstallOptions = {},
+): Promise<SnapshotInstall> {
+  const payload = input as SnapshotPayload | null;
+  const isWhole =
+    payload?.v === 1 && Array.isArray(payload.docs) && typeof payload.upToSeq === "number";
+  if (!isWhole) throw new SnapshotError("format", "Malformed snapshot payload");
+
+  await applyRemote(engine, unpacked(payload));
+  const { database } = engine;
+  database.transaction(() => {
+    if (payload.sharing) addSharing(engine, payload.sharing);
+    if (!isFromThisPartition) return;
+    if (payload.upToSeq > database.getCursor("changeCursor")) {
+      database.setCursor("changeCursor", payload.upToSeq);
+    }
+    if (!keepGap) database.setCursor("snapshotHydrated", 1);
+  });
+  return { docs: payload.docs.length, upToSeq: payload.upToSeq };
+}
+
+/** One at a time: all at once, a whole partition would fill the memory. */
+function* unpacked({ docs }: SnapshotPayload): Generator<[string, Uint8Array[]]> {
+  for (const { docId, state } of docs) yield [docId, changesOf(fromBase64(state))];
+}
+
+/** Rows that are here already win. */
+function addSharing(
+  { database }: EngineContext,
+  { registry, docKeys, membership, docCols }: NonNullable<SnapshotPayload["sharing"]>,
+): void {
+  for (const { collectionId, rule, own, role, ck } of registry) {
+    database.run(
+      `INSERT OR IGNORE INTO collections_registry (collection_id, rule, own, role, ck)
+       VALUES (?, ?, ?, ?, ?)`,
+      collectionId,
+      rule,
+      own,
+      role,
+      fromBase64(ck),
+    );
+  }
+  for (const { docId, gen, dk } of docKeys) {
+    database.run(
+      "INSERT OR IGNORE INTO doc_keys (doc_id, gen, dk) VALUES (?, ?, ?)",
+      docId,
+      gen,
+      fromBase64(dk),
+    );
+  }
+  for (const [table, rows] of [
+    ["doc_membership", membership],
+    ["doc_cols", docCols],
+  ] as const) {
+    for (const { docId, collectionId } of rows) {
+      const sql = `INSERT OR IGNORE INTO ${table} (doc_id, collection_id) VALUES (?, ?)`;
+      database.run(sql, docId, collectionId);
+    }
+  }
+}
