@@ -66,7 +66,12 @@ export class PendingChangeStore implements ParkedChanges {
    * would start at the log's beginning, and a pruned log has none.
    */
   continueFrom({ cursor, ownUntil }: ReadPosition): void {
-    if (ownUntil === null && cursor === 0) return;
+    if (cursor === 0) {
+      // The engine has taken nothing in yet, so a lost database would look the same: the
+      // reading starts over, with this device's own changes, which may be in the log by now.
+      this.#db.exec("DELETE FROM pending_meta");
+      return;
+    }
     this.#db.transaction(() => {
       const reachesParked = cursor >= this.heldAfter();
       this.#db.prepare("DELETE FROM pending_changes WHERE seq <= ?").run(cursor);
