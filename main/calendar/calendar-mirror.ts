@@ -15,7 +15,7 @@ import {
   listToolName,
   parseCalendarEvents,
 } from "./calendar-servers.ts";
-import { mirrorCalendarEvents, type NormalizedEvent } from "./mirror-documents.ts";
+import { mirrorCalendarEvents, mirrorNewEvents, type NormalizedEvent } from "./mirror-documents.ts";
 import { calendarSourceKey } from "./mirror-ids.ts";
 import { acquireMirrorLease } from "./mirror-lease.ts";
 
@@ -24,6 +24,9 @@ export const WINDOW_BEHIND_MS = 31 * DAY_MS;
 export const WINDOW_AHEAD_MS = 365 * DAY_MS;
 /** A server that cuts long lists short is asked for this much at a time. */
 export const GOOGLE_CHUNK_MS = 30 * DAY_MS;
+
+/** Everything else in the application waits for this many. */
+const WRITTEN_AT_ONCE = 100;
 
 /** Both empty while signed out. */
 export interface MirrorIdentity {
@@ -65,13 +68,17 @@ export class CalendarMirror {
     if (connection?.status !== "connected" || !isCalendarServer(connection)) return false;
 
     const turn = ++this.#begun;
-    const listing = await this.#read(connection);
     // Passes overlap. What was listed before an event was made must not be written after
     // the listing that has it, nor after the connection is gone.
-    const isOutdated = turn < (this.#written.get(serverId) ?? 0);
-    if (!listing || isOutdated || this.#closed || host.get(serverId) !== connection) return false;
+    const isOutdated = () =>
+      this.#closed ||
+      host.get(serverId) !== connection ||
+      turn < (this.#written.get(serverId) ?? 0);
+    const listing = await this.#read(connection);
+    if (!listing || isOutdated()) return false;
+
     this.#written.set(serverId, turn);
-    return this.#write(serverId, listing);
+    return this.#write(serverId, listing, isOutdated);
   }
 
   /** Every server in turn; one that fails is reported and keeps none of the others waiting. */
@@ -113,16 +120,29 @@ export class CalendarMirror {
     return { calendars, events: lists.flat().map((event) => tagged(event, named)) };
   }
 
-  #write(serverId: string, { calendars, events }: Listing): boolean {
+  async #write(
+    serverId: string,
+    { calendars, events }: Listing,
+    isOutdated: () => boolean,
+  ): Promise<boolean> {
     const { store, identity } = this.#options;
     const { deviceId, accountId } = identity();
     const sourceKey = calendarSourceKey(calendars, serverId);
+    let hasNew = false;
+    for (let at = 0; at < events.length; at += WRITTEN_AT_ONCE) {
+      const piece = events.slice(at, at + WRITTEN_AT_ONCE);
+      if (mirrorNewEvents(store, { serverId, sourceKey, accountId }, piece) === 0) continue;
+      hasNew = true;
+      await new Promise<void>((resolve) => setImmediate(resolve));
+      if (isOutdated()) return true;
+    }
+
     return store.transaction(() => {
       publishCalendarSource(store, { serverId, sourceKey, calendars, accountId });
       const prune = acquireMirrorLease(store, { sourceKey, deviceId, now: this.#now() });
       const source = { serverId, sourceKey, accountId };
       const { written, removed, adopted } = mirrorCalendarEvents(store, source, events, { prune });
-      return written + removed + adopted > 0;
+      return hasNew || written + removed + adopted > 0;
     });
   }
 }

@@ -47,18 +47,49 @@ export function mirrorCalendarEvents(
   return store.transaction(() => writeListing(store, source, events, prune));
 }
 
+/**
+ * Writes the events that are not there yet, and gives how many. The rest of a listing is
+ * quick then, however long it is: so a large calendar can come in small pieces.
+ */
+export function mirrorNewEvents(
+  store: SyncableStore,
+  source: MirrorSource,
+  events: readonly NormalizedEvent[],
+): number {
+  return store.transaction(() => {
+    const missing = events.filter((event) => !store.get(mirroredId(source, event)));
+    for (const event of missing) {
+      const id = mirroredId(source, event);
+      // The listing may name it twice.
+      if (store.get(id)) continue;
+      const data = stamped(toData(event, source.serverId, source.sourceKey), source);
+      store.create({ id, type: CALENDAR_TYPE, title: event.title, data });
+    }
+    return missing.length;
+  });
+}
+
+function mirroredId({ sourceKey }: MirrorSource, { id }: NormalizedEvent): string {
+  return stableDocId(`${CALENDAR_TYPE}:${sourceKey}`, id);
+}
+
+function stamped(data: MirrorEventData, { accountId }: MirrorSource): MirrorEventData {
+  return accountId ? { ...data, accountId } : data;
+}
+
 function writeListing(
   store: SyncableStore,
   source: MirrorSource,
   events: readonly NormalizedEvent[],
   prune: boolean,
 ): MirrorCounts {
-  const { serverId, sourceKey, accountId } = source;
+  const { serverId, sourceKey } = source;
   const existing = store
     .list({ type: CALENDAR_TYPE })
     .filter(({ data }) =>
       data.sourceKey ? data.sourceKey === sourceKey : data.serverId === serverId,
     );
+  const byId = new Map(existing.map((copy) => [copy.id, copy]));
   const copies = Map.groupBy(existing, ({ data }) => data.uid);
   // An event can be in two calendars of one account. Written for each, it would change, and
   // travel to every device, with every pass.
@@ -68,17 +99,16 @@ function writeListing(
 
   for (const event of listed.values()) {
     const known = copies.get(event.id) ?? [];
-    const id = stableDocId(`${CALENDAR_TYPE}:${sourceKey}`, event.id);
+    const id = mirroredId(source, event);
     const data: MirrorEventData = toData(event, serverId, sourceKey);
     if (known.some((copy) => copy.data.confirmed === true)) data.confirmed = true;
 
-    const stored = store.get(id);
-    const stamped = { ...data, ...(accountId && { accountId }) };
+    const stored = byId.get(id) ?? store.get(id);
     if (!stored) {
-      store.create({ id, type: CALENDAR_TYPE, title: event.title, data: stamped });
+      store.create({ id, type: CALENDAR_TYPE, title: event.title, data: stamped(data, source) });
       counts.written++;
     } else if (stored.title !== event.title || !isSame(stored.data, data)) {
-      store.update(id, { title: event.title, data: stamped });
+      store.update(id, { title: event.title, data: stamped(data, source) });
       counts.written++;
     }
     counts.upserted++;
