@@ -1,10 +1,10 @@
-import type { Document } from "../../../shared/documents.ts";
-import { VELMORA_SERVER_URL } from "../../../shared/server-address.ts";
 import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BackendEvent } from "../../../bridge/events.ts";
+import type { Document } from "../../../shared/documents.ts";
+import { VELMORA_SERVER_URL } from "../../../shared/server-address.ts";
 import { startModelServer, type ModelServer } from "../../../tests/stand-ins/model-server.ts";
 import { backendOptions } from "../../../tests/stand-ins/workspace.ts";
 import type { WorkspaceBinding } from "../../account/types.ts";

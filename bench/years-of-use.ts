@@ -1,0 +1,119 @@
+// What a profile of many years costs on the screen, against one of a few weeks: opening the
+// screens that list everything, and how long one written document keeps others waiting.
+//
+//   npm run bench -- years-of-use
+
+import { cpSync } from "node:fs";
+import type { AssistantBridge } from "../bridge/api.ts";
+import {
+  newProfile,
+  openApplication,
+  startServer,
+  type OpenApplication,
+} from "../tests/e2e/application.ts";
+import {
+  fillWorkspace,
+  workspaceFolders,
+  YEARS_OF_USE,
+  type Amounts,
+} from "../tests/stand-ins/full-workspace.ts";
+import { median, type Measured } from "./measure.ts";
+
+declare const assistant: AssistantBridge;
+
+const A_FEW_WEEKS: Amounts = { notes: 50, conversations: 50, todos: 50, events: 50 };
+const ROUNDS = 5;
+const MORE_WAIT_MS = 50;
+
+/** The panel's button, and what stands there once the screen can be used. */
+const SCREENS = [
+  { name: "Notes", ready: ".notebook-row[aria-selected=true], .note-title" },
+  { name: "Chat", ready: ".chat-row" },
+  { name: "Home", ready: ".home-row" },
+];
+
+export default async function measureYearsOfUse(): Promise<Measured[]> {
+  await using server = await startServer();
+  const first = await openApplication({ environment: server.settings });
+  await first.signIn();
+  await first.close();
+
+  const open = async (amounts: Amounts) => {
+    const profile = newProfile();
+    cpSync(first.profile, profile, { recursive: true });
+    for (const folder of workspaceFolders(profile)) fillWorkspace(folder, amounts);
+    return openApplication({ profile, environment: server.settings });
+  };
+  const measured: { screens: number[]; waitMs: number }[] = [];
+  for (const amounts of [A_FEW_WEEKS, YEARS_OF_USE]) {
+    await using app = await open(amounts);
+    measured.push({ screens: await openScreens(app), waitMs: await longestWait(app) });
+  }
+
+  const [few, many] = measured as [(typeof measured)[0], (typeof measured)[0]];
+  const rows = SCREENS.map(({ name }, i) => ({
+    name: `opening ${name} after years of use`,
+    floorMs: few.screens[i]!,
+    ms: many.screens[i]!,
+    aim: 2,
+  }));
+  const wait = {
+    name: "waiting for another's write, of 50 ms more",
+    floorMs: few.waitMs + MORE_WAIT_MS,
+    ms: many.waitMs,
+    aim: 1,
+  };
+  return [...rows, wait];
+}
+
+/** From the press until the screen stands and the page has time again. */
+async function openScreens({ page }: OpenApplication): Promise<number[]> {
+  await page.getByText("Recent notes").waitFor({ timeout: 120_000 });
+  const times = SCREENS.map((): number[] => []);
+  for (let round = 0; round < ROUNDS; round++) {
+    for (const [index, screen] of SCREENS.entries()) {
+      const took = await page.evaluate(
+        async ({ name, ready }) => {
+          const button = [...document.querySelectorAll<HTMLElement>("nav button")].find(
+            (each) => (each.getAttribute("aria-label") ?? each.textContent).trim() === name,
+          );
+          const from = performance.now();
+          button!.click();
+          while (!document.querySelector(ready)) {
+            await new Promise((resolve) => requestAnimationFrame(resolve));
+          }
+          await new Promise((resolve) =>
+            requestAnimationFrame(() => setTimeout(resolve)),
+          );
+          return performance.now() - from;
+        },
+        screen,
+      );
+      times[index]!.push(took);
+      await page.waitForTimeout(300);
+    }
+  }
+  return times.map(median);
+}
+
+/** Another request is always under way while a note is written, with the notebook open. */
+async function longestWait({ page }: OpenApplication): Promise<number> {
+  await page.getByRole("button", { name: "Notes", exact: true }).click();
+  await page.waitForTimeout(1000);
+  return page.evaluate(async () => {
+    const [note] = await assistant.docsList({ type: "note", limit: 1 });
+    const longest: number[] = [];
+    for (let round = 0; round < 7; round++) {
+      let waited = 0;
+      const until = performance.now() + 600;
+      void assistant.docsUpdate(note!.id, { body: `${note!.body} ${round}` });
+      while (performance.now() < until) {
+        const from = performance.now();
+        await assistant.workspaceState();
+        waited = Math.max(waited, performance.now() - from);
+      }
+      longest.push(waited);
+    }
+    return longest.sort((a, b) => a - b)[3]!;
+  });
+}
