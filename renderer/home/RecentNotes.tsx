@@ -1,10 +1,12 @@
 import { useRef } from "react";
 import { relative } from "../lib/time-labels.ts";
-import { useDocs } from "../lib/use-docs.ts";
+import { useDocHeads } from "../lib/use-docs.ts";
 import { HomeCard, noteFor } from "./HomeCard.tsx";
 import { useRowsThatFit } from "./use-rows-that-fit.ts";
 
 const USUAL_ROWS = 4;
+/** More than the highest window has room for. */
+const MOST_ROWS = 60;
 
 interface RecentNotesProps {
   nowMs: number;
@@ -13,11 +15,10 @@ interface RecentNotesProps {
 }
 
 export function RecentNotes({ nowMs, onOpen, onOpenNote }: RecentNotesProps) {
-  const read = useDocs("note");
+  const read = useDocHeads("note", MOST_ROWS);
   const { docs } = read;
   const body = useRef<HTMLDivElement>(null);
   const rows = useRowsThatFit(body, docs.length, USUAL_ROWS);
-  const newest = [...docs].sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1)).slice(0, rows);
 
   return (
     <HomeCard
@@ -29,7 +30,7 @@ export function RecentNotes({ nowMs, onOpen, onOpenNote }: RecentNotesProps) {
       note={noteFor(read, docs.length, "No notes yet.")}
       bodyRef={body}
     >
-      {newest.map((note) => (
+      {docs.slice(0, rows).map((note) => (
         <button
           key={note.id}
           type="button"

@@ -1,7 +1,7 @@
 // The open note: its title, the toolbar, and its body in one of three editors.
 
 import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
-import type { Document } from "../../shared/documents.ts";
+import type { DocumentHead } from "../../shared/documents.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
 import { useStore } from "../lib/store.ts";
@@ -28,7 +28,7 @@ const PREVIEW_DELAY_MS = 200;
 interface NotePaneProps {
   draft: NoteDraft;
   /** As the notebook lists it; a new note is on its way there. */
-  note: Document | undefined;
+  note: DocumentHead | undefined;
   /** Just made here: the first words typed name it. */
   isNew: boolean;
   mode: Mode;
@@ -174,7 +174,9 @@ function useKeepDraft(draft: NoteDraft, onGone: () => void): void {
     if (!(await draft.catchUp())) onGone();
   };
   const catchUpFirst = useEffectEvent(catchUp);
-  useBridgeEvent(["docs-changed"], () => void catchUp());
+  useBridgeEvent(["docs-changed"], ({ changed }) => {
+    if (!changed?.ids || changed.ids.includes(draft.id)) void catchUp();
+  });
 
   // Of the effects of a screen that goes, this one runs before its editor is gone.
   useLayoutEffect(() => () => void draft.leave(), [draft]);

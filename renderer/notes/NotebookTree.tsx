@@ -9,7 +9,7 @@ import {
   type KeyboardEvent,
   type MouseEvent,
 } from "react";
-import type { Document } from "../../shared/documents.ts";
+import type { DocumentHead } from "../../shared/documents.ts";
 import { parentIdOf } from "../../shared/notes-order.ts";
 import { useStore } from "../lib/store.ts";
 import { relTime, useMinuteTick } from "../lib/time-labels.ts";
@@ -19,9 +19,10 @@ import { Loading } from "../parts/Loading.tsx";
 import { Menu, MenuItem, MenuLine } from "../parts/Menu.tsx";
 import { Sign } from "../parts/Glyph.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
+import { RowsInSight } from "../parts/RowsInSight.tsx";
 import { UNTITLED, type NoteDraft } from "./note-draft.ts";
 import { NoteIcon } from "./NoteIcon.tsx";
-import { buildNotesTree, parseDrag, writeDrag, type NotesTreeNode } from "./notes-tree.ts";
+import { buildNotesTree, parseDrag, treeLines, writeDrag, type TreeLine } from "./notes-tree.ts";
 import type { Notebook } from "./use-notebook.ts";
 
 interface NotebookTreeProps {
@@ -31,11 +32,13 @@ interface NotebookTreeProps {
   /** Where new items go; undefined is the root. */
   activeFolder: string | undefined;
   onActivate: (folderId: string | undefined) => void;
-  onOpen: (note: Document) => void;
+  onOpen: (note: DocumentHead) => void;
   onCreate: (folderId: string | undefined) => void;
 }
 
 const PLUS = <span className="wide-plus">＋</span>;
+
+const ROW_HEIGHT = 30;
 
 /** Where a dragged item would land. */
 type DropTarget = { at: "root" } | { at: "into" | "before"; id: string };
@@ -45,10 +48,13 @@ export function NotebookTree(props: NotebookTreeProps) {
   const { notes, folders } = notebook;
   const [dropTarget, setDropTarget] = useState<DropTarget | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);
-  const [deleting, setDeleting] = useState<Document | null>(null);
+  const [deleting, setDeleting] = useState<DocumentHead | null>(null);
   const [newFolder, setNewFolder] = useState<{ parentId: string | undefined } | null>(null);
   const nowMs = useMinuteTick();
   const tree = useMemo(() => buildNotesTree(notes, [...folders.values()]), [notes, folders]);
+  const { collapsed } = notebook;
+  const lines = useMemo(() => treeLines(tree, collapsed), [tree, collapsed]);
+  const scroller = useRef<HTMLDivElement>(null);
 
   const dropOn = (event: DragEvent, folderId: string | undefined, beforeId?: string) => {
     event.preventDefault();
@@ -69,16 +75,15 @@ export function NotebookTree(props: NotebookTreeProps) {
   const addFolder = async (title: string) => {
     if (await notebook.createFolder(title, newFolder?.parentId)) setNewFolder(null);
   };
-  const deleteFolder = async (folder: Document) => {
+  const deleteFolder = async (folder: DocumentHead) => {
     const deleted = await notebook.deleteFolder(folder.id);
     if (deleted && activeFolder === folder.id) onActivate(parentIdOf(folder));
   };
 
-  const drawNote = (doc: Document, level: number) => {
+  const drawNote = (doc: DocumentHead, level: number) => {
     const isOpen = draft?.id === doc.id;
     return (
       <Row
-        key={doc.id}
         level={level}
         mark={isAt(dropTarget, "before", doc.id) ? "before" : undefined}
         aria-selected={isOpen}
@@ -99,12 +104,10 @@ export function NotebookTree(props: NotebookTreeProps) {
     );
   };
 
-  const drawFolder = (node: NotesTreeNode & { kind: "folder" }, level: number) => {
-    const { doc, noteCount } = node;
+  const drawFolder = ({ doc, noteCount, level }: TreeLine) => {
     if (renaming === doc.id) {
       return (
         <RenameField
-          key={doc.id}
           level={level}
           title={doc.title}
           onCancel={() => setRenaming(null)}
@@ -124,7 +127,6 @@ export function NotebookTree(props: NotebookTreeProps) {
         : undefined;
     return (
       <Row
-        key={doc.id}
         level={level}
         mark={mark}
         aria-expanded={isOpen}
@@ -192,26 +194,21 @@ export function NotebookTree(props: NotebookTreeProps) {
     );
   };
 
-  const draw = (nodes: NotesTreeNode[], level: number): React.ReactNode[] =>
-    nodes.flatMap((node) => {
-      if (node.kind === "note") return [drawNote(node.doc, level)];
-      const { doc, children } = node;
-      const row = drawFolder(node, level);
-      if (notebook.collapsed.has(doc.id)) return [row];
-      if (children.length) return [row, ...draw(children, level + 1)];
-      return [
-        row,
-        <button
-          key={`${doc.id}-empty`}
-          type="button"
-          className="notebook-empty"
-          style={indent(level + 1)}
-          onClick={() => onCreate(doc.id)}
-        >
-          Empty folder · Add a note
-        </button>,
-      ];
-    });
+  const draw = (line: TreeLine) => {
+    const { kind, doc, level } = line;
+    if (kind === "note") return drawNote(doc, level);
+    if (kind === "folder") return drawFolder(line);
+    return (
+      <button
+        type="button"
+        className="notebook-empty"
+        style={indent(level)}
+        onClick={() => onCreate(doc.id)}
+      >
+        Empty folder · Add a note
+      </button>
+    );
+  };
 
   const activeTitle = activeFolder && folders.get(activeFolder)?.title;
   const isEmpty = notebook.loaded && !notebook.error && tree.length === 0;
@@ -244,6 +241,7 @@ export function NotebookTree(props: NotebookTreeProps) {
       )}
       {notebook.error && <ErrorBanner message={notebook.error} />}
       <div
+        ref={scroller}
         className={dropTarget?.at === "root" ? "notebook-tree drop" : "notebook-tree"}
         role="tree"
         aria-label="Notebook folders and notes"
@@ -260,7 +258,14 @@ export function NotebookTree(props: NotebookTreeProps) {
             <Button onClick={() => onCreate(undefined)}>Create a note</Button>
           </div>
         )}
-        {draw(tree, 0)}
+        <RowsInSight
+          rows={lines}
+          keyOf={({ kind, doc }) => (kind === "empty" ? `${doc.id}-empty` : doc.id)}
+          scroller={scroller}
+          rowHeight={ROW_HEIGHT}
+        >
+          {draw}
+        </RowsInSight>
       </div>
       {deleting && (
         <ConfirmDialog
@@ -392,7 +397,10 @@ function sameTarget(a: DropTarget | null, b: DropTarget): boolean {
 }
 
 /** Where the tree shows it: an item whose folder is missing stands at the root. */
-function knownParent(doc: Document, folders: ReadonlyMap<string, Document>): string | undefined {
+function knownParent(
+  doc: DocumentHead,
+  folders: ReadonlyMap<string, DocumentHead>,
+): string | undefined {
   const id = parentIdOf(doc);
   return id && folders.has(id) ? id : undefined;
 }

@@ -1,11 +1,11 @@
-import { useCallback, useEffect, useRef, useState } from "react";
-import type { Document } from "../../shared/documents.ts";
+import { useCallback, useEffect, useEffectEvent, useRef, useState } from "react";
+import type { DocumentHead } from "../../shared/documents.ts";
 import { parentIdOf } from "../../shared/notes-order.ts";
 import { useLatestOnly } from "../lib/latest-only.ts";
 import { publishSelection, registerDraftSaver } from "../lib/open-doc.ts";
 import { Empty } from "../parts/Empty.tsx";
 import { Loading } from "../parts/Loading.tsx";
-import { openDraft, type NoteDraft } from "./note-draft.ts";
+import { openDraft, readDraft, type NoteDraft } from "./note-draft.ts";
 import { NotebookTree } from "./NotebookTree.tsx";
 import { NotePane, type Mode } from "./NotePane.tsx";
 import { useNotebook } from "./use-notebook.ts";
@@ -26,10 +26,6 @@ export function NotesView({ initialNoteId }: NotesViewProps) {
   const [mode, setMode] = useState<Mode>("live");
   const opening = useLatestOnly();
 
-  if (!draft && notes.length > 0) {
-    const first = notes.find(({ id }) => id === (initialNoteId ?? notes[0]?.id));
-    if (first) setDraft(openDraft(first));
-  }
   const note = notes.find(({ id }) => id === draft?.id);
   // The list may lack it: a new note, or one that its next save brings back.
   const open = draft === gone ? null : draft;
@@ -38,13 +34,24 @@ export function NotesView({ initialNoteId }: NotesViewProps) {
   useEffect(() => publishSelection("notes", openId), [openId]);
   useEffect(() => registerDraftSaver(async () => open?.save()), [open]);
 
-  const openNote = async (note: Document) => {
+  // At once, without waiting for the list; or when the first note comes from elsewhere.
+  const isEmpty = notes.length === 0;
+  const openFirst = useEffectEvent(() => {
+    if (draft) return;
+    readDraft(initialNoteId).then(
+      (first) => first && setDraft((known) => known ?? first),
+      () => {
+        // The list cannot be read either, and says why.
+      },
+    );
+  });
+  useEffect(() => openFirst(), [isEmpty]);
+
+  const openNote = async (note: DocumentHead) => {
     const isLatest = opening.begin();
     if (note.id === openId || (open && !(await open.save()))) return;
-    const next = openDraft(note);
-    // The list may be behind, and what it lacks would be a step to undo.
-    await next.catchUp();
-    if (!isLatest()) return;
+    const next = await notebook.open(note.id);
+    if (!next || !isLatest()) return;
     setDraft(next);
     setNewId(null);
     setActiveFolder(parentIdOf(note));
@@ -60,11 +67,12 @@ export function NotesView({ initialNoteId }: NotesViewProps) {
     setMode("live");
   };
 
-  const onDeleted = () => {
+  const onDeleted = async () => {
     const next = notes.find(({ id }) => id !== openId);
-    if (next) setDraft(openDraft(next));
-    else setGone(draft);
-    notebook.refresh();
+    const isLatest = opening.begin();
+    setGone(draft);
+    const opened = next && (await notebook.open(next.id));
+    if (opened && isLatest()) setDraft(opened);
   };
 
   // One function for as long as the screen lives: a new one would draw every page anew.
@@ -95,7 +103,7 @@ export function NotesView({ initialNoteId }: NotesViewProps) {
           isNew={open.id === newId}
           mode={mode}
           onMode={setMode}
-          onDeleted={onDeleted}
+          onDeleted={() => void onDeleted()}
           onGone={() => setGone(open)}
           onOpenWikiLink={openWikiLink}
         />

@@ -40,8 +40,8 @@ export interface BodyEditor {
 }
 
 export interface NoteAccess {
-  /** Undefined when the note is gone. The title known so far finds it quickly. */
-  read(id: string, title: string): Promise<Document | undefined>;
+  /** Undefined when the note is gone. */
+  read(id: string): Promise<Document | undefined>;
   /** Answers the note as it is then stored. */
   write(id: string, edit: DocumentEdit): Promise<Document>;
   restore(note: DocumentInput): Promise<Document>;
@@ -51,13 +51,7 @@ export interface NoteAccess {
 }
 
 const bridgeAccess: NoteAccess = {
-  async read(id, title) {
-    const find = (notes: Document[]) => notes.find((note) => note.id === id);
-    return (
-      find(await assistant.docsList({ type: "note", title })) ??
-      find(await assistant.docsList({ type: "note" }))
-    );
-  },
+  read: async (id) => (await assistant.docsList({ type: "note", ids: [id] }))[0],
   write: (id, edit) => assistant.docsUpdate(id, edit),
   restore: (note) => assistant.docsCreate(note),
   delete: (id) => assistant.docsDelete(id),
@@ -76,6 +70,18 @@ globalThis.addEventListener?.("pagehide", () => {
 
 export function openDraft(note: Document): NoteDraft {
   return unsaved.get(note.id) ?? new NoteDraft(note);
+}
+
+/** A stored note by its id, or the one edited last; undefined when there is none. */
+export async function readDraft(id?: string | null): Promise<NoteDraft | undefined> {
+  const known = id ? unsaved.get(id) : undefined;
+  if (known) {
+    // What it lacks would be a step to undo.
+    await known.catchUp();
+    return known;
+  }
+  const [note] = await assistant.docsList({ type: "note", ...(id ? { ids: [id] } : { limit: 1 }) });
+  return note && openDraft(note);
 }
 
 export class NoteDraft {
@@ -143,7 +149,7 @@ export class NoteDraft {
   /** Takes in what others have written. False when the note is gone, and nothing keeps it. */
   catchUp(): Promise<boolean> {
     return this.#inTurn(async () => {
-      const note = await this.#access.read(this.id, this.#stored.title);
+      const note = await this.#access.read(this.id);
       const { dirty } = this.state.getSnapshot();
       // The host merges line by line, so that both sides may have changed several places.
       if (note && dirty && note.body !== this.#base.body) await this.#write();
@@ -233,7 +239,7 @@ export class NoteDraft {
 
   async #isGone(): Promise<boolean> {
     if ((await this.#access.workspace()) !== (await this.#workspace)) return false;
-    return !(await this.#access.read(this.id, this.#stored.title));
+    return !(await this.#access.read(this.id));
   }
 
   /** Brings in what is stored now; `base` is what it and the text here both began with. */

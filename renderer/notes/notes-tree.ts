@@ -2,20 +2,20 @@
 // several devices, so a parent can be missing, and folders can end up inside each other:
 // whatever has no way to the root is shown at the root.
 
-import type { Document } from "../../shared/documents.ts";
+import type { DocumentHead } from "../../shared/documents.ts";
 import { compareSiblings, parentIdOf, sortKeyOf } from "../../shared/notes-order.ts";
 import { keyAfter, keyBetween } from "../../shared/sort-keys.ts";
 
 export type NotesTreeNode =
-  | { kind: "note"; doc: Document }
-  | { kind: "folder"; doc: Document; children: NotesTreeNode[]; noteCount: number };
+  | { kind: "note"; doc: DocumentHead }
+  | { kind: "folder"; doc: DocumentHead; children: NotesTreeNode[]; noteCount: number };
 
 export function buildNotesTree(
-  notes: readonly Document[],
-  folders: readonly Document[],
+  notes: readonly DocumentHead[],
+  folders: readonly DocumentHead[],
 ): NotesTreeNode[] {
   const byId = new Map(folders.map((folder) => [folder.id, folder]));
-  const children = new Map<string | undefined, Document[]>();
+  const children = new Map<string | undefined, DocumentHead[]>();
   for (const doc of [...notes, ...folders]) {
     const parent = leadsToRoot(doc, byId) ? parentIdOf(doc) : undefined;
     const siblings = children.get(parent);
@@ -32,7 +32,31 @@ export function buildNotesTree(
   return nodesUnder(undefined);
 }
 
-function leadsToRoot(doc: Document, folders: ReadonlyMap<string, Document>): boolean {
+/** A line of the tree as it is drawn; an open folder without anything in it says so. */
+export interface TreeLine {
+  kind: "note" | "folder" | "empty";
+  doc: DocumentHead;
+  level: number;
+  noteCount: number;
+}
+
+export function treeLines(
+  nodes: readonly NotesTreeNode[],
+  collapsed: ReadonlySet<string>,
+  level = 0,
+  lines: TreeLine[] = [],
+): TreeLine[] {
+  for (const node of nodes) {
+    const { kind, doc } = node;
+    lines.push({ kind, doc, level, noteCount: kind === "folder" ? node.noteCount : 0 });
+    if (kind === "note" || collapsed.has(doc.id)) continue;
+    if (node.children.length) treeLines(node.children, collapsed, level + 1, lines);
+    else lines.push({ kind: "empty", doc, level: level + 1, noteCount: 0 });
+  }
+  return lines;
+}
+
+function leadsToRoot(doc: DocumentHead, folders: ReadonlyMap<string, DocumentHead>): boolean {
   const met = new Set([doc.id]);
   for (let id = parentIdOf(doc); id !== undefined; id = parentIdOf(folders.get(id)!)) {
     if (met.has(id) || !folders.has(id)) return false;
@@ -49,7 +73,7 @@ function countNotes(nodes: NotesTreeNode[]): number {
 export function isUnderFolder(
   folderId: string | undefined,
   ancestorId: string,
-  folders: ReadonlyMap<string, Document>,
+  folders: ReadonlyMap<string, DocumentHead>,
 ): boolean {
   const met = new Set<string>();
   for (let id = folderId; id !== undefined;) {
@@ -63,7 +87,7 @@ export function isUnderFolder(
 
 /** The sort key that puts an item before a sibling, or last without one. */
 export function sortKeyBefore(
-  siblings: readonly Document[],
+  siblings: readonly DocumentHead[],
   movingId: string,
   beforeId?: string,
 ): string {

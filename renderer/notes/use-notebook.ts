@@ -2,25 +2,27 @@
 // the rules; the tree is drawn again from what is then stored.
 
 import { useMemo, useState } from "react";
-import type { Document } from "../../shared/documents.ts";
+import type { Document, DocumentHead } from "../../shared/documents.ts";
 import { FOLDER_TYPE, NOTE_TYPE, parentIdOf } from "../../shared/notes-order.ts";
 import { errorText } from "../lib/error-text.ts";
 import { createStore, useStore } from "../lib/store.ts";
 import { readStored, writeStored } from "../lib/stored.ts";
-import { useDocs } from "../lib/use-docs.ts";
-import { UNTITLED } from "./note-draft.ts";
+import { useDocHeads } from "../lib/use-docs.ts";
+import { readDraft, UNTITLED, type NoteDraft } from "./note-draft.ts";
 import { isUnderFolder, sortKeyBefore, type NoteDragPayload } from "./notes-tree.ts";
 
 const TYPES = [NOTE_TYPE, FOLDER_TYPE];
 
 export interface Notebook {
   /** Latest edit first. */
-  notes: Document[];
-  folders: ReadonlyMap<string, Document>;
+  notes: DocumentHead[];
+  folders: ReadonlyMap<string, DocumentHead>;
   loaded: boolean;
   error: string | null;
   collapsed: ReadonlySet<string>;
   setOpen: (folderId: string, open: boolean) => void;
+  /** The note with its text, which the list lacks; without an id the one edited last. */
+  open: (id?: string | null) => Promise<NoteDraft | undefined>;
   /** Undefined when it failed; the error then says why. */
   createNote: (parentId: string | undefined) => Promise<Document | undefined>;
   createFolder: (title: string, parentId: string | undefined) => Promise<boolean>;
@@ -32,7 +34,7 @@ export interface Notebook {
 }
 
 export function useNotebook(): Notebook {
-  const { docs, loaded, error: readError, refresh } = useDocs(TYPES);
+  const { docs, loaded, error: readError, refresh } = useDocHeads(TYPES);
   const [actionError, setActionError] = useState<string | null>(null);
   const { collapsed, setOpen } = useCollapsed();
 
@@ -45,9 +47,7 @@ export function useNotebook(): Notebook {
   async function attempt<Result>(work: () => Promise<Result>): Promise<Result | undefined> {
     setActionError(null);
     try {
-      const result = await work();
-      refresh();
-      return result;
+      return await work();
     } catch (failure) {
       setActionError(errorText(failure));
       return undefined;
@@ -87,6 +87,7 @@ export function useNotebook(): Notebook {
     error: readError ?? actionError,
     collapsed,
     setOpen,
+    open: (id) => attempt(() => readDraft(id)),
     createNote: (parentId) => create(NOTE_TYPE, UNTITLED, parentId),
     createFolder: async (title, parentId) => !!(await create(FOLDER_TYPE, title, parentId)),
     renameFolder: async (id, title) => !!(await attempt(() => assistant.docsUpdate(id, { title }))),
