@@ -9,6 +9,7 @@ import {
   newProfile,
   openApplication,
   startServer,
+  waitFor,
   type OpenApplication,
 } from "../tests/e2e/application.ts";
 import {
@@ -25,9 +26,9 @@ const A_FEW_WEEKS: Amounts = { notes: 50, conversations: 50, todos: 50, events: 
 const ROUNDS = 5;
 const MORE_WAIT_MS = 50;
 
-/** The panel's button, and what stands there once the screen can be used. */
+/** The panel's name, and what stands there once the screen can be used. */
 const SCREENS = [
-  { name: "Notes", ready: ".notebook-row[aria-selected=true], .note-title" },
+  { name: "Notes", ready: ".notes:has(.notebook-row):has(.ProseMirror)" },
   { name: "Chat", ready: ".chat-row" },
   { name: "Home", ready: ".home-row" },
 ];
@@ -42,7 +43,18 @@ export default async function measureYearsOfUse(): Promise<Measured[]> {
     const profile = newProfile();
     cpSync(first.profile, profile, { recursive: true });
     for (const folder of workspaceFolders(profile)) fillWorkspace(folder, amounts);
-    return openApplication({ profile, environment: server.settings });
+    const start = async () => {
+      const app = await openApplication({ profile, environment: server.settings });
+      await waitFor(() =>
+        app.page
+          .evaluate(() => assistant.docsList({ type: "note", limit: 1 }))
+          .catch(() => undefined),
+      );
+      return app;
+    };
+    // The first start builds the search index, as no later one does.
+    await (await start()).close();
+    return start();
   };
   const measured: { screens: number[]; waitMs: number }[] = [];
   for (const amounts of [A_FEW_WEEKS, YEARS_OF_USE]) {
@@ -66,29 +78,23 @@ export default async function measureYearsOfUse(): Promise<Measured[]> {
   return [...rows, wait];
 }
 
+const OPEN_SCREEN = `
+  globalThis.openScreen = async ({ name, ready }) => {
+    const from = performance.now();
+    document.querySelector('nav [aria-label="' + name + '"]').click();
+    while (!document.querySelector(ready)) await new Promise((resolve) => setTimeout(resolve, 2));
+    await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+    return performance.now() - from;
+  };
+`;
+
 /** From the press until the screen stands and the page has time again. */
 async function openScreens({ page }: OpenApplication): Promise<number[]> {
-  await page.getByText("Recent notes").waitFor({ timeout: 120_000 });
+  await page.evaluate(OPEN_SCREEN);
   const times = SCREENS.map((): number[] => []);
   for (let round = 0; round < ROUNDS; round++) {
     for (const [index, screen] of SCREENS.entries()) {
-      const took = await page.evaluate(
-        async ({ name, ready }) => {
-          const button = [...document.querySelectorAll<HTMLElement>("nav button")].find(
-            (each) => (each.getAttribute("aria-label") ?? each.textContent).trim() === name,
-          );
-          const from = performance.now();
-          button!.click();
-          while (!document.querySelector(ready)) {
-            await new Promise((resolve) => requestAnimationFrame(resolve));
-          }
-          await new Promise((resolve) =>
-            requestAnimationFrame(() => setTimeout(resolve)),
-          );
-          return performance.now() - from;
-        },
-        screen,
-      );
+      const took = await page.evaluate<number>(`openScreen(${JSON.stringify(screen)})`);
       times[index]!.push(took);
       await page.waitForTimeout(300);
     }
@@ -98,7 +104,7 @@ async function openScreens({ page }: OpenApplication): Promise<number[]> {
 
 /** Another request is always under way while a note is written, with the notebook open. */
 async function longestWait({ page }: OpenApplication): Promise<number> {
-  await page.getByRole("button", { name: "Notes", exact: true }).click();
+  await page.evaluate(`openScreen(${JSON.stringify(SCREENS[0])})`);
   await page.waitForTimeout(1000);
   return page.evaluate(async () => {
     const [note] = await assistant.docsList({ type: "note", limit: 1 });

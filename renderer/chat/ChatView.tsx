@@ -1,4 +1,12 @@
-import { memo, useCallback, useDeferredValue, useEffect, useLayoutEffect, useRef } from "react";
+import {
+  memo,
+  useCallback,
+  useDeferredValue,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import type { KeyboardEvent, MouseEvent, WheelEvent } from "react";
 import type { ConversationSummary, TaskMessage } from "../../shared/agent.ts";
 import { useStore } from "../lib/store.ts";
@@ -10,6 +18,7 @@ import { Sign } from "../parts/Glyph.tsx";
 import { Loading } from "../parts/Loading.tsx";
 import { Markdown } from "../parts/Markdown.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
+import { RowsInSight } from "../parts/RowsInSight.tsx";
 import type { ChatSession, ChatState } from "./chat-session.ts";
 import { Composer } from "./Composer.tsx";
 import {
@@ -21,6 +30,9 @@ import {
 } from "./RunTrail.tsx";
 import { useNewestFirst } from "./use-newest-first.ts";
 import "./chat.css";
+
+const ROW_HEIGHT = 33;
+const USUAL_CHOICES = 30;
 
 interface ChatViewProps {
   session: ChatSession;
@@ -51,22 +63,29 @@ interface SessionProps {
 function ConversationList({ session, state }: SessionProps) {
   const { conversations, activeId, busy } = state;
   useUndoKey(session.undoRemove);
+  const scroller = useRef<HTMLDivElement>(null);
   return (
     <nav className="chat-list" aria-label="Conversations">
       <Button disabled={busy} onClick={() => void session.select(null)}>
         + New chat
       </Button>
-      <ul>
-        {conversations.map((chat) => (
-          <ConversationRow
-            key={chat.id}
-            chat={chat}
-            active={chat.id === activeId}
-            busy={busy}
-            session={session}
-          />
-        ))}
-      </ul>
+      <div ref={scroller} className="chat-rows" role="list">
+        <RowsInSight
+          rows={conversations}
+          keyOf={(chat) => chat.id}
+          scroller={scroller}
+          rowHeight={ROW_HEIGHT}
+        >
+          {(chat) => (
+            <ConversationRow
+              chat={chat}
+              active={chat.id === activeId}
+              busy={busy}
+              session={session}
+            />
+          )}
+        </RowsInSight>
+      </div>
     </nav>
   );
 }
@@ -81,7 +100,7 @@ interface ConversationRowProps {
 const ConversationRow = memo(function ConversationRow(props: ConversationRowProps) {
   const { chat, active, busy, session } = props;
   return (
-    <li className="chat-row">
+    <div className="chat-row" role="listitem">
       <button
         type="button"
         className="chat-row-open"
@@ -103,13 +122,16 @@ const ConversationRow = memo(function ConversationRow(props: ConversationRowProp
       >
         <Sign text="✕" size={14} />
       </button>
-    </li>
+    </div>
   );
 });
 
 /** In place of the list where there is no room for it. */
 function ConversationBar({ session, state }: SessionProps) {
   const { conversations, activeId, busy } = state;
+  // It is there all the time, and opened now and then: the long list waits for the hand.
+  const [near, setNear] = useState(false);
+  const offered = near ? conversations : conversations.slice(0, USUAL_CHOICES);
   return (
     <div className="chat-bar">
       <Button small disabled={busy} onClick={() => void session.select(null)}>
@@ -120,16 +142,21 @@ function ConversationBar({ session, state }: SessionProps) {
         aria-label="Conversation"
         value={activeId ?? ""}
         disabled={busy}
+        onPointerEnter={() => setNear(true)}
+        onFocus={() => setNear(true)}
+        onBlur={() => setNear(false)}
         onChange={(event) => void session.select(event.target.value || null)}
       >
         <option value="">New chat</option>
-        {conversations.map((chat) => (
+        {offered.map((chat) => (
           <option key={chat.id} value={chat.id}>
             {chat.title}
           </option>
         ))}
-        {activeId && !conversations.some((chat) => chat.id === activeId) && (
-          <option value={activeId}>This chat</option>
+        {activeId && !offered.some((chat) => chat.id === activeId) && (
+          <option value={activeId}>
+            {conversations.find((chat) => chat.id === activeId)?.title ?? "This chat"}
+          </option>
         )}
       </select>
     </div>

@@ -76,10 +76,10 @@ export function CalendarCard({ events, nowMs, onOpen }: CardProps) {
       weight={1.2}
       onOpen={onOpen}
       note={noteFor(events, days.length, "Nothing in the next two weeks.")}
-      bodyClass={days.length ? "agenda" : ""}
+      bodyClass={days.length ? "coming" : ""}
     >
       {days.map(({ day, events: ofDay }) => (
-        <section key={day} className="agenda-day">
+        <section key={day} className="coming-day">
           <h3>{dayLabel(day, nowMs)}</h3>
           {ofDay.map((event) => (
             <AgendaRow key={event.id} event={event} day={day} />
@@ -98,9 +98,9 @@ function AgendaRow({ event, day }: { event: Document; day: number }) {
   const until = allDay || Number.isNaN(endMs) ? "" : `until ${timeOfDay(endMs)}`;
   const detail = placeOf(event) || until;
   return (
-    <div className="agenda-row">
-      <span className="agenda-time">{time}</span>
-      <span className="agenda-what">
+    <div className="coming-row">
+      <span className="coming-time">{time}</span>
+      <span className="coming-what">
         <span className="ellipsis">{event.title}</span>
         {detail && <small className="ellipsis">{detail}</small>}
       </span>
