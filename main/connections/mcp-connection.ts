@@ -4,7 +4,10 @@
 
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { SSEClientTransport } from "@modelcontextprotocol/sdk/client/sse.js";
-import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
+import {
+  StreamableHTTPClientTransport,
+  StreamableHTTPError,
+} from "@modelcontextprotocol/sdk/client/streamableHttp.js";
 import { UnauthorizedError } from "@modelcontextprotocol/sdk/client/auth.js";
 import type { FetchLike, Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import { CallToolResultSchema, type CallToolResult } from "@modelcontextprotocol/sdk/types.js";
@@ -49,6 +52,8 @@ export class McpConnection implements McpConnectionLike {
   #tools: readonly McpToolInfo[] = [];
   #stderr = "";
   #client: Client | undefined;
+  /** A new session under way in the place of a forgotten one. */
+  #revival: Promise<Client> | undefined;
   #auth: ConnectionAuth = {};
   #closed = false;
 
@@ -86,7 +91,8 @@ export class McpConnection implements McpConnectionLike {
       if (this.#client !== client) throw new Error(this.#error ?? "The server ended.");
       this.#enter("connected");
     } catch (error) {
-      this.#fail(errorText(error));
+      // Lost on the way, with a better reason than the request that was cut off by it.
+      if (this.#status === "connecting") this.#fail(errorText(error));
       throw error;
     } finally {
       // From here on a page would open without anybody having asked for it.
@@ -99,11 +105,9 @@ export class McpConnection implements McpConnectionLike {
     if (!client || this.#status !== "connected") {
       throw new Error(`MCP server "${this.config.id}" is not connected`);
     }
-    // The client's own callTool refuses an answer that breaks the server's output schema.
-    const request = { method: "tools/call", params: { name, arguments: args } } as const;
     let result: CallToolResult;
     try {
-      result = await client.request(request, CallToolResultSchema);
+      result = await this.#request(client, name, args);
     } catch (error) {
       if (!(error instanceof SignInNeeded)) throw this.#withoutSecrets(error);
       this.#fail(error.message);
@@ -119,6 +123,34 @@ export class McpConnection implements McpConnectionLike {
     return redactAll(result.structuredContent ?? (text || (result.content ?? null)), (part) =>
       this.#redact(part),
     );
+  }
+
+  /** A remote server that was started anew has forgotten us and refuses the call. */
+  async #request(client: Client, name: string, args: Record<string, unknown>) {
+    // The client's own callTool refuses an answer that breaks the server's output schema.
+    const request = { method: "tools/call", params: { name, arguments: args } } as const;
+    try {
+      return await client.request(request, CallToolResultSchema);
+    } catch (error) {
+      const isForgotten = error instanceof StreamableHTTPError && [400, 404].includes(error.code!);
+      if (!isForgotten || this.#closed) throw error;
+    }
+    if (this.#client === client) this.#revival ??= this.#revive(client);
+    const revived = (await this.#revival) ?? this.#client;
+    if (!revived) throw new Error(`MCP server "${this.config.id}" is not connected`);
+    return revived.request(request, CallToolResultSchema);
+  }
+
+  async #revive(forgotten: Client): Promise<Client> {
+    try {
+      return await this.#handshake(this.#buildTransport());
+    } catch (error) {
+      this.#fail(errorText(error));
+      throw error;
+    } finally {
+      this.#revival = undefined;
+      void forgotten.close().catch(() => {});
+    }
   }
 
   async close(): Promise<void> {

@@ -10,8 +10,8 @@ const SERVER = join(
   "../../node_modules/@modelcontextprotocol/server-everything/dist/index.js",
 );
 
-export async function startEverythingServer(transport: "streamableHttp" | "sse") {
-  const port = await freePort();
+export async function startEverythingServer(transport: "streamableHttp" | "sse", onPort?: number) {
+  const port = onPort ?? (await freePort());
   const child = spawn(process.execPath, [SERVER, transport], {
     env: { ...process.env, PORT: String(port) },
     stdio: ["ignore", "pipe", "pipe"],
@@ -26,6 +26,7 @@ export async function startEverythingServer(transport: "streamableHttp" | "sse")
     void ended.then(() => reject(new Error("The server ended.")));
   });
   return {
+    port,
     url: `http://127.0.0.1:${port}/${transport === "sse" ? "sse" : "mcp"}`,
     async [Symbol.asyncDispose]() {
       child.kill("SIGKILL");

@@ -149,6 +149,17 @@ test("a remote server is used with its key, over both transports", async () => {
   }
 });
 
+test("a remote server that was started anew works on without being asked", async () => {
+  const first = await startEverythingServer("streamableHttp");
+  await backend.connections.add({
+    config: { id: "remote", label: "Remote", transport: { type: "http", url: first.url } },
+  });
+  await first[Symbol.asyncDispose]();
+  await using _second = await startEverythingServer("streamableHttp", first.port);
+  expect(await called("mcp__remote__echo", { message: "still there" })).toContain("still there");
+  expect(rowOf(await backend.connections.list(), "remote").status).toBe("connected");
+});
+
 test("a server that hangs, dies or floods leaves the others and the chat at work", async () => {
   await backend.connections.add({ config: everything });
   const hanging = backend.connections.add({
