@@ -1,0 +1,192 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
+import type { AccountSnapshotPayload } from "../../main/account/account-snapshot.ts";
+import { generatePairingKeyPair } from "../../main/crypto/pairing.ts";
+import { openDatabase, type SqlValue } from "../../main/store/sqlite.ts";
+import { startTestServer } from "../stand-ins/account-server.ts";
+import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
+
+const dataDir = mkdtempSync(join(tmpdir(), "joining-"));
+// The host reads its address while it loads.
+const server = await startTestServer({ dataDir });
+process.env.ASSISTANT_SERVER_URL = server.url;
+const { startHost } = await import("../../main/host/start.ts");
+afterAll(async () => {
+  await server.close();
+  rmSync(dataDir, { recursive: true });
+});
+
+let home: Household;
+beforeEach(() => void (home = household(server, startHost)));
+afterEach(() => home.close());
+
+/** What the account has: two workspaces, one of them open, with a note in each. */
+async function laptopWithData(): Promise<Device> {
+  const laptop = await home.device("laptop");
+  await laptop.page.workspaceCreate({ name: "Work" });
+  await laptop.page.docsCreate({ type: "note", title: "Plan" });
+  await laptop.page.workspaceSwitch("default");
+  await laptop.page.docsCreate({ type: "note", title: "Shopping" });
+  await laptop.page.syncNow();
+  return laptop;
+}
+
+async function expectEverything(device: Device) {
+  const { page } = device;
+  await eventually(async () => expect(await device.titles()).toEqual(["Shopping"]));
+  const listed = await page.workspacesList();
+  expect(listed.map(({ name }) => name).sort()).toEqual(["Family", "Work"]);
+  const work = listed.find(({ name }) => name === "Work")!;
+  expect(await page.workspaceSwitch(work.id)).toMatchObject({ status: "open" });
+  await eventually(async () => expect(await device.titles()).toEqual(["Plan"]));
+  await page.workspaceSwitch("default");
+}
+
+/** What somebody with a hand in the server could do. */
+function tamper(sql: string, ...values: SqlValue[]) {
+  const database = openDatabase(join(dataDir, "account-server.db"));
+  database.prepare(sql).run(...values);
+  database.close();
+}
+
+async function invited(laptop: Device, phone: Device) {
+  const { pairingId, inviteUrl } = await laptop.page.pairingStart();
+  const joining = await phone.page.pairingRedeem({ invite: inviteUrl, deviceName: "Desk" });
+  return { pairingId, joining };
+}
+
+test("a new device joins by an invite, and has every workspace", async () => {
+  const laptop = await laptopWithData();
+  const desk = await home.device("desk", { signedIn: false });
+  const { pairingId, joining } = await invited(laptop, desk);
+  expect(await laptop.page.pairingPoll(pairingId)).toEqual({
+    status: "redeemed",
+    deviceName: "Desk",
+    confirmationCode: joining.confirmationCode,
+  });
+
+  const joined = desk.page.pairingAwait(pairingId);
+  const approved = await laptop.page.pairingApprove(pairingId);
+  expect(approved).toMatchObject({ served: true, chunks: 1 });
+  expect((await joined).docs).toBeGreaterThan(0);
+  expect(await desk.page.accountStatus()).toMatchObject({ signedIn: true, vaultReady: true });
+  await expectEverything(desk);
+});
+
+test("a signed-in device asks for the key, and has every workspace", async () => {
+  const laptop = await laptopWithData();
+  const desk = await home.device("desk", { withKey: false });
+  const asked = await desk.page.vaultRequestAsk();
+  const waiting = desk.page.vaultRequestAwait();
+  const [request] = await laptop.page.vaultRequestsList();
+  expect(request).toMatchObject({ deviceName: "desk", fingerprint: asked.fingerprint });
+  expect(await laptop.page.vaultRequestApprove(request!.id)).toEqual({ ok: true });
+  await waiting;
+  expect(await desk.page.accountStatus()).toMatchObject({ vaultReady: true });
+  await expectEverything(desk);
+  expect(await laptop.page.vaultRequestApprove(request!.id)).toEqual({
+    ok: false,
+    message: "That request is no longer waiting.",
+  });
+});
+
+/** A backup file of this device, as its user saved it. */
+async function backupOf({ page, shell, profile }: Device, passphrase: string): Promise<string> {
+  const path = join(profile, "backup.asnap");
+  shell.answers.save = path;
+  expect(await page.syncExportBackup(passphrase)).toEqual({ saved: true, path });
+  writeFileSync(path, shell.saved.at(-1)!.bytes);
+  return path;
+}
+
+test("a device without the key restores everything from a backup file", async () => {
+  const laptop = await laptopWithData();
+  const path = await backupOf(laptop, "open sesame");
+  await laptop.quit();
+
+  const desk = await home.device("desk", { withKey: false });
+  desk.shell.answers.open = path;
+  expect(await desk.page.syncPickBackup()).toEqual({ path, protection: "passphrase" });
+  for (const [passphrase, message] of [
+    ["open says me", "Wrong passphrase for this backup."],
+    [undefined, "This backup is protected with a passphrase."],
+  ]) {
+    await expect(desk.page.syncImportBackup(path, passphrase)).rejects.toThrow(message);
+    expect(await desk.page.accountStatus()).toMatchObject({ vaultReady: false });
+  }
+  expect(await desk.page.syncImportBackup(path, "open sesame")).toMatchObject({ imported: true });
+  await expectEverything(desk);
+
+  // The account has a new key now, and whoever is handed it finds everything too.
+  const third = await home.device("third", { signedIn: false });
+  const { pairingId } = await invited(desk, third);
+  await desk.page.pairingPoll(pairingId);
+  const joined = third.page.pairingAwait(pairingId);
+  await desk.page.pairingApprove(pairingId);
+  await joined;
+  await expectEverything(third);
+});
+
+test("a key is sent to no device but the one whose code was shown", async () => {
+  const laptop = await laptopWithData();
+  const desk = await home.device("desk", { signedIn: false });
+  const { pairingId } = await invited(laptop, desk);
+  const refusal = "The server names another device than the one that was shown here.";
+  await expect(laptop.page.pairingApprove(pairingId)).rejects.toThrow(refusal);
+  await laptop.page.pairingPoll(pairingId);
+  const { publicKeyB64 } = generatePairingKeyPair();
+  tamper("UPDATE pairings SET new_public_key = ? WHERE id = ?", publicKeyB64, pairingId);
+  await expect(laptop.page.pairingApprove(pairingId)).rejects.toThrow(refusal);
+  await expect(laptop.page.pairingPoll(pairingId)).rejects.toThrow(refusal);
+  await laptop.page.pairingCancel(pairingId);
+  await expect(desk.page.pairingAwait(pairingId)).rejects.toThrow("denied this pairing");
+
+  const asking = await home.device("asking", { withKey: false });
+  const { requestId } = await asking.page.vaultRequestAsk();
+  await expect(laptop.page.vaultRequestApprove(requestId)).rejects.toThrow(refusal);
+  expect(await laptop.page.vaultRequestsList()).toHaveLength(1);
+  tamper("UPDATE vault_requests SET public_key = ? WHERE id = ?", publicKeyB64, requestId);
+  expect(await laptop.page.vaultRequestsList()).toEqual([]);
+  await expect(laptop.page.vaultRequestApprove(requestId)).rejects.toThrow(refusal);
+});
+
+test("what is no backup of this account is refused, and nothing changes", async () => {
+  const laptop = await laptopWithData();
+  const path = await backupOf(laptop, "");
+  const good = JSON.parse(readFileSync(path, "utf8")) as AccountSnapshotPayload;
+  const [first] = good.workspaces;
+  const withBody = (body: object) => ({
+    ...good,
+    workspaces: [...good.workspaces, { partition: "default", body: { ...first!.body, ...body } }],
+  });
+  const cases: [string, unknown, string][] = [
+    ["another account's", { ...good, accountId: "somebody" }, "belongs to a different account"],
+    ["no backup", "hello", "Malformed"],
+    ["a later version", { ...good, v: 3 }, "Malformed"],
+    ["a path for an id", { ...good, registry: [{ id: "../../x", name: "x" }] }, "Malformed"],
+    [
+      "the list as a workspace",
+      { ...good, workspaces: [{ ...first, partition: "_registry" }] },
+      "Malformed",
+    ],
+    ["a body of another account", withBody({ accountId: "somebody" }), "Malformed"],
+    [
+      "a document that is none",
+      withBody({ docs: [{ docId: "a", state: "aGVsbG8=" }] }),
+      "Malformed",
+    ],
+    ["an empty document", withBody({ docs: [{ docId: "a", state: "" }] }), "Malformed"],
+    ["no position", withBody({ upToSeq: "9" }), "Malformed"],
+  ];
+  const desk = await home.device("desk", { withKey: false });
+  const before = await desk.page.workspacesList();
+  for (const [name, payload, message] of cases) {
+    writeFileSync(path, JSON.stringify(payload));
+    await expect(desk.page.syncImportBackup(path), name).rejects.toThrow(message);
+  }
+  expect(await desk.page.accountStatus()).toMatchObject({ vaultReady: false, sync: null });
+  expect(await desk.page.workspacesList()).toEqual(before);
+  expect(await desk.titles()).toEqual([]);
+});
