@@ -177,9 +177,10 @@ export async function parkPartition(
 ): Promise<{ parked: number; stranded: boolean }> {
   for (let parked = 0; ;) {
     const cursor = store.cursor();
-    const ownUntil = store.ownUntil();
-    // The first reading takes own changes as well: this store has none of those that the
-    // device pushed from the workspace's own databases.
+    // A reading from the start takes own changes as well: this store has none of those that
+    // the device pushed from the workspace's own databases, and an engine that lost its
+    // database goes on from what is parked.
+    const ownUntil = cursor === 0 ? null : store.ownUntil();
     const excludeSelf = ownUntil !== null && cursor >= ownUntil;
     const page = await transport.listChanges(cursor, excludeSelf, undefined, workspaceId, address);
     if (ownUntil === null) store.setOwnUntil(page.latest);
