@@ -1,0 +1,77 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, expect, test, vi } from "vitest";
+import { AccountManager } from "../../main/account/account-manager.ts";
+import { FileCredentialStore } from "../../main/connections/credential-store.ts";
+import { DocumentStore } from "../../main/documents/document-store.ts";
+import { WorkspaceManager } from "../../main/workspaces/registry.ts";
+import { startTestServer, type TestServer } from "../stand-ins/account-server.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "deletion-"));
+let server: TestServer;
+let account: AccountManager;
+afterEach(async () => {
+  account.close();
+  await server.close();
+  rmSync(folder, { recursive: true });
+});
+
+/** A device with a workspace open, and one note on the server. */
+async function inUse(deletionDays: number) {
+  server = await startTestServer({ deletionDays });
+  const credentials = new FileCredentialStore(join(folder, "credentials.json"));
+  account = new AccountManager({ serverUrl: () => server.url, credentials });
+  const idToken = await server.identityOf("ada@home.example");
+  const { accountId } = await account.signInWithGoogle({ idToken, deviceName: "laptop" });
+  await account.setupNewVault();
+  account.attachAccountScope({
+    accountId,
+    workspaceRegistry: new WorkspaceManager(join(folder, "account")).syncBacking(),
+    registrySyncDb: () => join(folder, "registry-sync.db"),
+  });
+  const wipeSyncDb = vi.fn();
+  const store = new DocumentStore(":memory:");
+  const syncDb = () => join(folder, "sync.db");
+  account.attachWorkspace({ workspaceId: "default", store, syncDb, wipeSyncDb });
+  store.create({ type: "note", title: "Hello" });
+  const { sync } = await account.syncNow();
+  expect(sync).toMatchObject({ pendingPush: 0, lastError: null });
+  return { wipeSyncDb, session: () => credentials.get("account.session"), credentials };
+}
+
+test("refused by the server, it erases nothing, and the device works on", async () => {
+  const { wipeSyncDb, session } = await inUse(0);
+  const before = await session();
+  server.fail("DELETE /v1/auth/account", { status: 500 });
+  await expect(account.deleteAccount()).rejects.toThrow();
+  expect(await session()).toBe(before);
+  expect(wipeSyncDb).not.toHaveBeenCalled();
+  expect((await account.syncNow()).sync).toMatchObject({ lastError: null });
+});
+
+test("booked for a date, it erases nothing, and can be called off here or elsewhere", async () => {
+  const { wipeSyncDb, session } = await inUse(7);
+  const outcome = await account.deleteAccount();
+  const { deletionScheduledAt } = account.status();
+  expect(outcome).toEqual({ deleted: false, scheduledFor: deletionScheduledAt });
+  expect(await session()).toContain("vaultKeyHex");
+  await account.keepAccount();
+  expect(account.status().deletionScheduledAt).toBeNull();
+
+  const elsewhere = await server.signIn("ada@home.example");
+  await elsewhere.transport.deleteAccount();
+  expect((await account.refresh()).deletionScheduledAt).toEqual(expect.any(String));
+  expect(wipeSyncDb).not.toHaveBeenCalled();
+});
+
+test("done at once, it takes the sign-in, the key and the read position along", async () => {
+  const { wipeSyncDb, session, credentials } = await inUse(0);
+  expect(await account.deleteAccount()).toEqual({ deleted: true });
+  expect(account.status().signedIn).toBe(false);
+  expect([await session(), await credentials.get("account.keptVaultKeys")]).toEqual([
+    undefined,
+    undefined,
+  ]);
+  expect(wipeSyncDb).toHaveBeenCalledOnce();
+});
