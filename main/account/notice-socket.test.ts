@@ -9,7 +9,7 @@ interface FakeSocket extends NoticeSocket {
   isClosed: boolean;
 }
 
-function aClient({ token = () => "t1" as string | undefined } = {}) {
+function aClient(token: () => string | undefined) {
   const clock = controlledClock();
   const sockets: FakeSocket[] = [];
   const heard: (SyncNotice | boolean)[] = [];
@@ -40,15 +40,15 @@ function aClient({ token = () => "t1" as string | undefined } = {}) {
 
 test("a line that is cut, refused or never answered comes back, each time later, until it holds", async () => {
   let token = "t1";
-  const { client, clock, sockets, heard } = aClient({ token: () => token });
+  const { client, clock, sockets, heard } = aClient(() => token);
   client.start();
   expect(sockets[0]).toMatchObject({
     url: "wss://server.example/v1/sync/socket",
     protocols: ["bearer.t1"],
   });
   const ends = [
-    (socket: FakeSocket) => socket.onerror!(),
-    (socket: FakeSocket) => socket.onclose!(),
+    async (socket: FakeSocket) => socket.onerror!(),
+    async (socket: FakeSocket) => socket.onclose!(),
     () => clock.advance(15_000),
   ];
   for (let attempt = 0; attempt < 9; attempt++) {
@@ -77,8 +77,8 @@ test("a line that is cut, refused or never answered comes back, each time later,
 });
 
 test("without a token it asks for one again; an address it cannot use ends it", async () => {
-  let token: string | undefined;
-  const { client, clock, sockets } = aClient({ token: () => token });
+  let token = "";
+  const { client, clock, sockets } = aClient(() => token);
   client.start();
   token = "later";
   await clock.advance(1000);

@@ -5,7 +5,6 @@ import { randomUUID } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { vi } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import type { AccountSession } from "../../main/account/types.ts";
 import { KeychainCredentialStore } from "../../main/connections/credential-store.ts";
@@ -101,7 +100,7 @@ export function household(
       },
       notifications: () => shell.notifications.map(({ body }) => body),
       async titles(type = "note") {
-        const documents = await this.page.docsList({ type });
+        const documents = await opened.page.docsList({ type });
         return documents.map(({ title }) => title).sort();
       },
     };
@@ -123,6 +122,14 @@ export function household(
 // Without a keychain the session is a file that the next start can read.
 const newShell = () => new MemoryShell({ keychain: false });
 
-/** Other work on the machine must not decide a test. */
-export const eventually = <T>(check: () => T | Promise<T>) =>
-  vi.waitFor(check, { timeout: 15_000, interval: 25 });
+/** Asks until nothing is thrown any more; other work on the machine must not decide a test. */
+export async function eventually<T>(check: () => T | Promise<T>): Promise<T> {
+  for (const limit = Date.now() + 15_000; ;) {
+    try {
+      return await check();
+    } catch (error) {
+      if (Date.now() > limit) throw error;
+      await new Promise((resolve) => setTimeout(resolve, 25));
+    }
+  }
+}
