@@ -120,7 +120,7 @@ export class TestDevice {
     });
   }
 
-  start(): SyncEngine {
+  start(changed: Partial<SyncEngineOptions> = {}): SyncEngine {
     this.engine = new SyncEngine({
       db: this.syncState.open(this.#beforeWrite),
       store: this.store,
@@ -131,6 +131,7 @@ export class TestDevice {
       onError: (context, error) => this.reports.push(`${context}: ${String(error)}`),
       timers: { after: () => () => {}, every: () => () => {} },
       ...this.#options,
+      ...changed,
     });
     this.engine.start();
     return this.engine;

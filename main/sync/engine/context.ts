@@ -71,6 +71,8 @@ export class EngineContext {
   }
 
   report: OnError = (context, error) => {
+    // What was under way when the engine closed fails for that alone.
+    if (this.isClosed) return;
     if (this.options.onError) this.options.onError(context, error);
     else console.error(`[sync] ${context}: ${failureText(error)}`);
   };

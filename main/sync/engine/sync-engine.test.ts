@@ -1,28 +1,273 @@
 import { expect, test } from "vitest";
-import { contentOf, LogServer, TestDevice } from "../../../tests/stand-ins/sync-devices.ts";
+import { controlledClock } from "../../../tests/stand-ins/clock.ts";
+import {
+  contentOf,
+  LogServer,
+  TestDevice,
+  VAULT_KEY,
+} from "../../../tests/stand-ins/sync-devices.ts";
+import { encryptJson } from "../../crypto/envelope.ts";
+import { KeyRotatedError, SyncApiError } from "../client/net.ts";
+import type { EngineTransport, SyncEngineOptions, WorkspaceKeyring } from "./types.ts";
 
-function devices(...names: string[]) {
+function pair(options: Partial<SyncEngineOptions> = {}) {
   const server = new LogServer();
-  const all = names.map((name) => new TestDevice(name, server));
-  for (const device of all) device.start();
-  const sync = async () => {
-    for (const device of [...all, ...all]) await device.engine?.syncNow();
-    for (const device of all) expect(device.engine?.status().lastError).toBeNull();
-  };
-  return { server, all, sync };
+  const a = new TestDevice("a", server, options);
+  const b = new TestDevice("b", server, options);
+  a.start();
+  b.start();
+  return { server, a, b };
 }
 
-test("a note written here is there on the other device, whole", async () => {
-  const { all, sync } = devices("a", "b");
-  const [a, b] = all as [TestDevice, TestDevice];
-  a.store.create({
-    type: "note",
-    title: "Milk",
-    body: "two **litres**",
+async function sync(...devices: TestDevice[]): Promise<void> {
+  for (const device of [...devices, ...devices]) {
+    await device.engine!.syncNow();
+    expect(device.engine!.status()).toMatchObject({ lastError: null, pendingPush: 0 });
+  }
+}
+
+const aNote = (title: string, body = "") => ({ type: "note", title, body });
+
+test("what is written, changed and deleted here is so on the other device", async () => {
+  const { a, b } = pair();
+  const kept = a.store.create({
+    ...aNote("Milk", "two **litres**"),
     tags: ["Shop"],
     data: { n: 1 },
   });
-  await sync();
-  expect(contentOf(b.store)).toEqual(contentOf(a.store));
+  const gone = a.store.create(aNote("Old"));
+  a.store.create({ type: "job", title: "Stays here" });
+  await sync(a, b);
+  expect(b.store.get(kept.id)).toEqual(kept);
+
+  b.store.update(kept.id, { title: "Oat milk" });
+  a.store.delete(gone.id);
+  await sync(b, a, b);
+  expect(a.store.get(kept.id)?.title).toBe("Oat milk");
+  expect(b.store.list().map(({ id }) => id)).toEqual([kept.id]);
+  expect(b.engine!.isDeleted(gone.id)).toBe(true);
+});
+
+test("while the disk is full, whatever the moment, a round fails and nothing is skipped", async () => {
+  for (let writes = 0, failures = 1; failures > 0; writes += 1) {
+    const { a, b } = pair();
+    for (let note = 0; note < 3; note++)
+      a.store.create({ id: `n${note}`, ...aNote(`Note ${note}`) });
+    await a.engine!.syncNow();
+
+    b.fullAfter = writes;
+    await b.engine!.syncNow();
+    const { lastError, changeCursor } = b.engine!.status();
+    failures = lastError === null ? 0 : 1;
+    if (failures) expect(changeCursor).toBe(0);
+    b.fullAfter = Infinity;
+    await sync(b);
+    expect(contentOf(b.store)).toEqual(contentOf(a.store));
+  }
+});
+
+test("a record nobody of ours wrote is reported, and the others are taken", async () => {
+  const { server, a, b } = pair();
+  a.store.create(aNote("One"));
+  await a.engine!.syncNow();
+  server.push("x", [
+    new Uint8Array(40),
+    encryptJson(VAULT_KEY, null),
+    encryptJson(VAULT_KEY, { docId: "x", change: "AAAA" }),
+    encryptJson(VAULT_KEY, { docId: 7, change: "AAAA" }),
+  ]);
+  a.store.create(aNote("Two"));
+  await sync(a, b);
+  expect(b.store.list()).toHaveLength(2);
+  expect(b.reports.map((report) => report.split(":")[0])).toEqual([
+    "decrypt change seq 2",
+    "decrypt change seq 3",
+    "decrypt change seq 5",
+    "apply remote x",
+  ]);
+});
+
+test("a record that the server refuses holds up neither the rest nor the reading", async () => {
+  const { a, b } = pair();
+  b.store.create(aNote("From b"));
+  await b.engine!.syncNow();
+
+  const served = a.transport();
+  const pushChanges: EngineTransport["pushChanges"] = (blobs, ...rest) => {
+    const bytes = blobs.reduce((sum, blob) => sum + blob.length, 0);
+    if (bytes > 5000) return Promise.reject(new SyncApiError(413, "Too large"));
+    return served.pushChanges(blobs, ...rest);
+  };
+  a.kill();
+  a.start({ transport: { ...served, pushChanges } });
+  for (let note = 0; note < 20; note++) a.store.create(aNote(`Note ${note}`, "x".repeat(500)));
+  a.store.create(aNote("Too large", Array.from({ length: 9000 }, (_, at) => at).join(" ")));
+  a.store.create(aNote("Last"));
+  await a.engine!.syncNow();
+  expect(a.engine!.status()).toMatchObject({ pendingPush: 1, lastError: "Error: Too large" });
+  expect(a.store.list()).toHaveLength(23);
+  await b.engine!.syncNow();
+  expect(b.store.list()).toHaveLength(22);
+});
+
+test("a failed push is tried again, with growing pauses, until it succeeds", async () => {
+  const clock = controlledClock();
+  const { a } = pair({ timers: clock.timers, now: clock.now });
+  a.line = "down";
+  a.store.create(aNote("Waits"));
+  await a.engine!.syncNow();
+  const attempts: number[] = [];
+  for (let second = 1; second <= 40; second++) {
+    const before = a.reports.length;
+    await clock.advance(1000);
+    await a.engine!.readToEnd();
+    if (a.reports.filter((report) => report.startsWith("syncNow")).length > attempts.length + 1) {
+      attempts.push(second);
+    }
+    expect(a.reports.length).toBeGreaterThan(before);
+  }
+  expect(attempts).toEqual([5, 15, 35]);
+  a.line = "up";
+  await clock.advance(60_000);
+  await a.engine!.readToEnd();
+  expect(a.engine!.status()).toMatchObject({ lastError: null, pendingPush: 0 });
+  expect(clock.armed).toBe(0);
+});
+
+test("two devices that first meet with the same filled store keep one history of each note", async () => {
+  const server = new LogServer();
+  const devices = ["a", "b"].map((name) => new TestDevice(name, server));
+  const [a, b] = devices as [TestDevice, TestDevice];
+  for (const { store } of devices) {
+    const at = "2024-01-01T00:00:00.000Z";
+    store.create({ id: "n", ...aNote("Milk", "two litres"), createdAt: at, updatedAt: at });
+  }
+  a.start();
+  b.start();
+  expect(a.engine!.status().pendingPush).toBe(1);
+  await sync(a, b);
+  expect(server.latest).toBe(1);
+  a.store.update("n", { body: "two litres, fresh" });
+  b.store.update("n", { body: "about two litres" });
+  await sync(a, b);
+  expect(b.store.get("n")?.body).toBe("about two litres, fresh");
+});
+
+test("a lost document file is filled again, and nothing is deleted anywhere", async () => {
+  const { server, a, b } = pair();
+  a.store.create(aNote("One"));
+  a.store.create(aNote("Two"));
+  await sync(a, b);
+  const before = contentOf(b.store);
+  a.documents.lose();
+  a.kill();
+  a.start();
+  await sync(a, b);
+  expect([contentOf(a.store), contentOf(b.store)]).toEqual([before, before]);
+  expect(server.latest).toBe(2);
+});
+
+test("a device that the log has left behind says so, until it gets a whole copy", async () => {
+  const { server, a, b } = pair();
+  a.store.create(aNote("One"));
+  await a.engine!.syncNow();
+  server.prune(1);
+  a.store.create(aNote("Two"));
+  b.store.create(aNote("Written meanwhile"));
+  await sync(a, b);
+  expect(b.engine!.status()).toMatchObject({ bootstrapRequired: true, strandedFloor: 1 });
+  expect(await b.engine!.readToEnd()).toBe("stranded");
+
+  const copy = a.engine!.exportSnapshot("account", { kind: "passphrase", passphrase: "p" });
+  await expect(b.engine!.importSnapshot(copy)).rejects.toMatchObject({ code: "passphrase" });
+  const options = { passphrase: "p", expectedAccountId: "account" };
+  await b.engine!.importSnapshot(copy, options);
+  await b.engine!.importSnapshot(copy, options);
+  await sync(b, a);
+  expect(b.engine!.status().bootstrapRequired).toBe(false);
+  expect(b.store.list()).toHaveLength(3);
+  expect(contentOf(a.store)).toEqual(contentOf(b.store));
+});
+
+test("a list that may skip a gap is sent whole again, so that the next reader misses nothing", async () => {
+  const { server, a, b } = pair({ resumeAtFloor: true });
+  a.store.create(aNote("One"));
+  await a.engine!.syncNow();
+  server.prune(1);
+  await b.engine!.syncNow();
+  expect(b.store.list()).toHaveLength(0);
+  await sync(a, b);
   expect(b.store.list()).toHaveLength(1);
+});
+
+test("after a change of the vault key everything goes out again under the new one", async () => {
+  const { server, a } = pair();
+  a.store.create(aNote("One"));
+  await a.engine!.syncNow();
+  a.line = "down";
+  a.store.create(aNote("Two"));
+  const vaultKey = new Uint8Array(32).fill(9);
+  a.line = "up";
+  a.kill();
+  a.start({ vaultKey });
+  await a.engine!.syncNow();
+  const b = new TestDevice("b", server, { vaultKey });
+  b.start();
+  await b.engine!.syncNow();
+  expect(contentOf(b.store)).toEqual(contentOf(a.store));
+});
+
+test("a shared workspace gets what was written before a rotation under the newest key only", async () => {
+  const { server, a, b } = pair();
+  const keys = [new Uint8Array(32).fill(1), new Uint8Array(32).fill(2)];
+  let known = 1;
+  let isMember = true;
+  const keyring: WorkspaceKeyring = {
+    current: () => Promise.resolve(isMember ? { epoch: known, key: keys[known - 1]! } : null),
+    key: (epoch) => Promise.resolve(epoch <= known ? keys[epoch - 1] : undefined),
+    refresh: () => Promise.resolve(void (known = 2)),
+  };
+  const epochs = new Map<number, number>();
+  const shared = (device: TestDevice): EngineTransport => ({
+    ...device.transport(),
+    pushChanges(blobs, _workspace, address) {
+      if (address?.keyEpoch !== 2) return Promise.reject(new KeyRotatedError(2, "moved"));
+      server.push(device.name, blobs);
+      epochs.set(server.latest, 2);
+      return Promise.resolve();
+    },
+    async listChanges(...args) {
+      const page = await device.transport().listChanges(...args);
+      const changes = page.changes.map((change) => ({
+        ...change,
+        keyEpoch: epochs.get(change.seq),
+      }));
+      return { ...page, changes };
+    },
+  });
+  for (const device of [a, b]) {
+    device.kill();
+    device.start({ shared: { owner: "owner", keyring }, transport: shared(device) });
+  }
+  a.store.create(aNote("One"));
+  await sync(a);
+  known = 1;
+  await sync(b);
+  expect(b.store.list()).toHaveLength(1);
+
+  isMember = false;
+  a.store.create(aNote("Two"));
+  await a.engine!.syncNow();
+  expect(a.engine!.status().lastError).toBe("Error: no longer a member of default");
+});
+
+test("another account finds nothing of the last one's, and sends nothing of it", async () => {
+  const { a } = pair();
+  a.line = "down";
+  a.store.create(aNote("One"));
+  a.documents.lose();
+  a.kill();
+  a.start({ accountId: "other" });
+  expect(a.store.list()).toHaveLength(0);
+  expect(a.engine!.status()).toMatchObject({ pendingPush: 0, changeCursor: 0 });
 });

@@ -1,0 +1,183 @@
+// Items shared between two accounts, through the real account server.
+
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { startTestServer, type TestServer } from "../../../tests/stand-ins/account-server.ts";
+import { fromHex, toBase64, toHex, utf8Encode } from "../../crypto/encodings.ts";
+import { deriveSharingPrivateKey, generateVaultKey, sharingPublicKey } from "../../crypto/keys.ts";
+import { wrapKeyForRecipient } from "../../crypto/sealed-box.ts";
+import { DocumentStore } from "../../documents/document-store.ts";
+import type { SyncTransport } from "../client/transport.ts";
+import { SyncEngine } from "./sync-engine.ts";
+
+interface Member {
+  store: DocumentStore;
+  engine: SyncEngine;
+  transport: SyncTransport;
+  vaultKey: Uint8Array;
+  accountId: string;
+  reports: string[];
+}
+
+const FOLDER = "shared-folder";
+const RULE = { collectionId: "c", kind: "folder", rootId: FOLDER } as const;
+
+let server: TestServer;
+let members: Member[];
+beforeEach(async () => {
+  server = await startTestServer();
+  members = [];
+});
+afterEach(async () => {
+  for (const { engine } of members) engine.close();
+  await server.close();
+});
+
+async function join(name: string, vaultKey = generateVaultKey()): Promise<Member> {
+  const { session, transport } = await server.signIn(`${name}@home.example`);
+  await transport.publishSharingKey(toHex(sharingPublicKey(deriveSharingPrivateKey(vaultKey))));
+  const store = new DocumentStore(":memory:");
+  const reports: string[] = [];
+  const { accountId } = session;
+  const engine = new SyncEngine({
+    dbPath: ":memory:",
+    store,
+    transport,
+    vaultKey,
+    accountId,
+    onError: (context, error) => reports.push(`${context}: ${String(error)}`),
+  });
+  engine.start();
+  const member = { store, engine, transport, vaultKey, accountId, reports };
+  members.push(member);
+  return member;
+}
+
+async function share(owner: Member, guest: Member, name: string, role: "editor" | "viewer") {
+  const invite = await owner.transport.createInvite(`${name}@home.example`, { collectionId: "c" });
+  await guest.transport.acceptInvite(invite.id);
+  await grant(owner, role);
+  await guest.engine.refreshSharedCollections();
+}
+
+async function grant(owner: Member, role: "editor" | "viewer") {
+  for (const { id, acceptorPublicKey } of await owner.transport.listOutgoingInvites()) {
+    const key = wrapKeyForRecipient(owner.engine.collectionKey("c"), fromHex(acceptorPublicKey!));
+    const wrappedKey = toBase64(key);
+    await owner.transport.createGrant("c", { inviteId: id, role, wrappedKey });
+  }
+}
+
+async function sync(...who: Member[]): Promise<void> {
+  for (const { engine } of [...who, ...who]) {
+    await engine.syncNow();
+    expect(engine.status()).toMatchObject({ lastError: null, pendingPush: 0 });
+  }
+}
+
+const aNote = (id: string, title: string, parentId?: string) => {
+  return { id, type: "note", title, data: parentId ? { parentId } : {} };
+};
+
+async function aSharedFolder(role: "editor" | "viewer") {
+  const ada = await join("ada");
+  const ben = await join("ben");
+  ada.store.create({ id: FOLDER, type: "folder", title: "Garden" });
+  ada.store.create(aNote("in", "Beds", FOLDER));
+  ada.store.create(aNote("private", "Diary"));
+  await ada.engine.ensureOwnedCollection("c", RULE);
+  await sync(ada);
+  await share(ada, ben, "ben", role);
+  await sync(ben);
+  return { ada, ben };
+}
+
+const titles = ({ store }: Member) =>
+  store
+    .list()
+    .map(({ title }) => title)
+    .sort();
+
+test("an editor sees what lies in the folder and nothing else, and edits travel both ways", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  expect(titles(ben)).toEqual(["Beds", "Garden"]);
+
+  ben.store.update("in", { title: "Beds and paths" });
+  ada.store.create(aNote("new", "Seeds", FOLDER));
+  await sync(ben, ada, ben);
+  expect(ada.store.get("in")?.title).toBe("Beds and paths");
+  expect(titles(ben)).toEqual(["Beds and paths", "Garden", "Seeds"]);
+
+  const second = await join("ada", ada.vaultKey);
+  await sync(second);
+  expect(titles(second)).toEqual(["Beds and paths", "Diary", "Garden", "Seeds"]);
+
+  // Out of the folder, the note lives on in the owner's own log, from its beginning.
+  ada.store.update("in", { data: {} });
+  await sync(ada, second);
+  const third = await join("ada", ada.vaultKey);
+  await sync(third);
+  expect(third.store.get("in")?.title).toBe("Beds and paths");
+});
+
+test("a viewer's edits stay on the device, and count once the viewer may write", async () => {
+  const { ada, ben } = await aSharedFolder("viewer");
+  ben.store.update("in", { title: "Mine" });
+  await sync(ben, ada);
+  expect(ben.engine.status().pendingCollections).toBe(0);
+  expect(ada.store.get("in")?.title).toBe("Beds");
+
+  await grant(ada, "editor");
+  await ben.engine.refreshSharedCollections();
+  ben.store.update("in", { title: "Mine, and yours" });
+  await sync(ben, ada);
+  expect(ada.store.get("in")?.title).toBe("Mine, and yours");
+});
+
+test("who was removed reads nothing new, and a waiting edit stops nothing else", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  await ada.transport.revokeGrant("c", ben.accountId);
+  ada.engine.stopSharing("c");
+  await ada.engine.reEncryptCollection("c");
+  expect(ada.engine.pendingReencrypt()).toEqual([]);
+  ada.store.update("in", { title: "Secret" });
+  ben.store.update("in", { title: "Late" });
+  ben.store.create(aNote("own", "Ben's own"));
+  await sync(ada, ben);
+  expect(ben.store.get("in")?.title).toBe("Late");
+  expect(ben.engine.status().pendingCollections).toBe(0);
+  expect(ada.store.get("in")?.title).toBe("Secret");
+});
+
+test("after new keys, who may stay reads on", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  ada.engine.stopSharing("c");
+  ada.store.update("in", { title: "New keys" });
+  await sync(ada);
+  await ben.engine.syncNow();
+  await grant(ada, "editor");
+  await sync(ben);
+  expect(ben.store.get("in")?.title).toBe("New keys");
+});
+
+test("a share cannot reach a note that it did not bring", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  ben.store.create(aNote("diary-of-ben", "Private"));
+  await sync(ben);
+  const forged = { v: 1, kind: "dkwrap", docId: "diary-of-ben", gen: 1, payload: "AAAA" };
+  const change = { ...forged, kind: "change", docId: "private" };
+  await ada.transport.pushCollectionChanges("c", [utf8Encode(JSON.stringify(forged))]);
+  await ben.transport.pushCollectionChanges("c", [utf8Encode(JSON.stringify(change))]);
+  ben.store.update("diary-of-ben", { title: "Still private" });
+  await sync(ben, ada);
+  expect(ben.reports.some((report) => report.startsWith("collection record c seq"))).toBe(true);
+  expect(titles(ada)).not.toContain("Still private");
+  expect(ada.store.get("private")?.title).toBe("Diary");
+});
+
+test("what another workspace of the account took is forgotten here, but deleted for nobody", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  ben.engine.forgetDocuments(["in"]);
+  expect(titles(ben)).toEqual(["Garden"]);
+  await sync(ben, ada);
+  expect(ada.store.get("in")).toBeDefined();
+});
