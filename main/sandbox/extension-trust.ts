@@ -6,6 +6,7 @@
 import { createHash } from "node:crypto";
 import type { Document } from "../../shared/documents.ts";
 import type { GrantRequest } from "../../shared/grants.ts";
+import { errorText } from "../lib/errors.ts";
 import { readJson, writeJson } from "../lib/files.ts";
 import { type ConfirmGrant, EMPTY_GRANT, grantExpansions } from "./grants.ts";
 
@@ -83,7 +84,12 @@ export class ExtensionTrust {
     for (const document of news) {
       this.#answers.set(document.id, { content: contentOf(document), allowed });
     }
-    writeJson(this.#options.file, Object.fromEntries(this.#answers));
+    try {
+      writeJson(this.#options.file, Object.fromEntries(this.#answers));
+    } catch (error) {
+      // At worst the user is asked again after the next start.
+      console.error(`[sandbox] the answers were not kept: ${errorText(error)}`);
+    }
   }
 }
 

@@ -181,9 +181,11 @@ export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
         run({ id, enabled: wanted }, { store }) {
           const { id: documentId, data } = named(store, id);
           if (typeof wanted !== "boolean") throw new PluginError("enabled must be true or false");
-          const changed = store.update(documentId, { data: { ...data, enabled: wanted } });
-          if (wanted) armTimerJobs(store, changed as PluginDocument, { nowMs: now() });
-          else disarmTimerJobs(store, data.manifest.id);
+          store.transaction(() => {
+            const changed = store.update(documentId, { data: { ...data, enabled: wanted } });
+            if (wanted) armTimerJobs(store, changed as PluginDocument, { nowMs: now() });
+            else disarmTimerJobs(store, data.manifest.id);
+          });
           return { id, enabled: wanted };
         },
       },
@@ -193,8 +195,10 @@ export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
         inputSchema: idInput(),
         run({ id }, { store }) {
           const plugin = named(store, id);
-          store.delete(plugin.id);
-          disarmTimerJobs(store, plugin.data.manifest.id);
+          store.transaction(() => {
+            store.delete(plugin.id);
+            disarmTimerJobs(store, plugin.data.manifest.id);
+          });
           return { uninstalled: id };
         },
       },
@@ -257,13 +261,17 @@ async function installPlugin(
   };
   const toolNames = manifest.tools.map(({ name }) => name).join(", ");
   const body = `${manifest.description ?? ""}\n\nTools: ${toolNames}`;
-  const saved = (
-    existing
-      ? store.update(existing.id, { data, body })
-      : store.create({ type: PLUGIN_TYPE, title: manifest.id, data, body })
-  ) as PluginDocument;
+  // A plugin without its jobs would look installed and never do what it does by itself.
+  const saved = store.transaction(() => {
+    const plugin = (
+      existing
+        ? store.update(existing.id, { data, body })
+        : store.create({ type: PLUGIN_TYPE, title: manifest.id, data, body })
+    ) as PluginDocument;
+    if (data.enabled) armTimerJobs(store, plugin, { nowMs: now() });
+    return plugin;
+  });
   onSaved(saved);
-  if (data.enabled) armTimerJobs(store, saved, { nowMs: now() });
   return { installed: true, ...pluginSummary(saved), ...warnings };
 }
 
@@ -359,8 +367,9 @@ export function setPluginCapabilityDisabled(
   const { tools = [], hooks = [] } = data.disabled ?? {};
   const { disabled: _, ...rest } = data;
   const disabled = isTool ? disabledOf(switched(tools), hooks) : disabledOf(tools, switched(hooks));
-  const changed = store.update(id, { data: { ...rest, ...(disabled && { disabled }) } });
-  if (data.enabled) {
+  store.transaction(() => {
+    const changed = store.update(id, { data: { ...rest, ...(disabled && { disabled }) } });
+    if (!data.enabled) return;
     armTimerJobs(store, changed as PluginDocument, { nowMs: now(), skipPast: true });
-  }
+  });
 }

@@ -2,8 +2,9 @@
 // takes hold of every built-in it needs: whatever the script changes afterwards, it changes
 // for itself alone.
 
-/** A result is read by a model, or by another script; nobody gains from more. */
-export const MAX_RESULT_LENGTH = 1_000_000;
+/** Of a result, and of what a tool is given: the host reads all of it, and stands still meanwhile. */
+const MAX_JSON_LENGTH = 1_000_000;
+/** Of an error's text and a line of the console. */
 const MAX_TEXT_LENGTH = 2_000;
 
 /**
@@ -24,10 +25,17 @@ export function buildPrelude(toolNames: readonly string[], paramsText: string): 
   const show = (name, value) =>
     defineProperty(globalThis, name, { value, writable: true, configurable: true });
 
+  const limited = (json, what) => {
+    if (json === undefined || json.length <= ${MAX_JSON_LENGTH}) return json;
+    throw new ErrorClass(
+      what + " is too large (" + json.length + " characters, at most ${MAX_JSON_LENGTH})",
+    );
+  };
+
   const tools = create(null);
   for (const name of ${scriptText(JSON.stringify(toolNames))}) {
     const tool = async (input) => {
-      const reply = await hostCall(name, stringify(input) ?? "null");
+      const reply = await hostCall(name, limited(stringify(input), "the input of " + name) ?? "null");
       return parse(reply);
     };
     defineProperty(tools, name, { value: tool, enumerable: true });
@@ -63,15 +71,8 @@ export function buildPrelude(toolNames: readonly string[], paramsText: string): 
   };
   return {
     describe: (error) => stringify(thrown(error)),
-    result(value) {
-      const result = stringify(value instanceof ErrorClass ? thrown(value) : value);
-      if (result !== undefined && result.length > ${MAX_RESULT_LENGTH}) {
-        throw new ErrorClass(
-          "the result is too large (" + result.length + " characters); return at most ${MAX_RESULT_LENGTH}",
-        );
-      }
-      return result;
-    },
+    result: (value) =>
+      limited(stringify(value instanceof ErrorClass ? thrown(value) : value), "the result"),
   };
 }`;
 }

@@ -148,6 +148,16 @@ const attacks: { name: string; source: string; error: object }[] = [
     error: { kind: "runtime", message: expect.stringContaining("stack overflow") },
   },
   {
+    name: "a huge input",
+    source: "await tools.echo('x'.repeat(2e6))",
+    error: { kind: "runtime", message: expect.stringContaining("the input of echo is too large") },
+  },
+  {
+    name: "a deep result",
+    source: "let a = 1; for (let n = 0; n < 1e5; n++) a = [a]; return a",
+    error: { kind: "runtime", message: expect.stringContaining("stack overflow") },
+  },
+  {
     name: "deep data",
     source: "JSON.parse('['.repeat(1e6))",
     error: { kind: expect.anything(), message: expect.anything() },
@@ -248,4 +258,22 @@ test("more scripts than threads take turns", async () => {
     Array.from({ length: 40 }, (_, n) => run(`return await tools.echo(${n})`)),
   );
   expect(all.map((result) => result.ok && result.value)).toEqual(all.map((_, n) => n));
+});
+
+test("what the engines held is given back, however they ended", async () => {
+  const ends = [
+    "return 1",
+    "throw 1",
+    "return (",
+    "await new Promise(() => {})",
+    "for (;;) tools.nothing()",
+  ];
+  const before = process.memoryUsage().rss;
+  for (let n = 0; n < 60; n++) {
+    await run(`const held = new Uint8Array(4e7); ${ends[n % ends.length]}`, {
+      limits: { cpuMs: 50 },
+    });
+  }
+  // Kept, they would be more than two gigabytes.
+  expect(process.memoryUsage().rss - before).toBeLessThan(600 * 1024 * 1024);
 });

@@ -1,0 +1,89 @@
+// A saved script called as the tool it is, against a bare engine that runs the same
+// compiled code on the same answer. The difference is what makes it safe and kept: another
+// thread, the grant, the note that it ran.
+
+import { readFileSync, mkdtempSync, rmSync } from "node:fs";
+import { createRequire } from "node:module";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { DocumentStore } from "../main/documents/document-store.ts";
+import { newEngine } from "../main/sandbox/engine-run.ts";
+import { QuickJsSandbox } from "../main/sandbox/quickjs-sandbox.ts";
+import { savedScriptTools } from "../main/sandbox/saved-scripts.ts";
+import { ScriptRunner } from "../main/sandbox/script-runner.ts";
+import { DEFAULT_LIMITS } from "../main/sandbox/types.ts";
+import { ToolRegistry } from "../main/tools/tool-registry.ts";
+import { median, timed, type Measured } from "./measure.ts";
+
+const ROUNDS = 60;
+const NOTES = 100;
+
+const SOURCE = `
+const notes = await tools.store_list({ type: "note" });
+const counts = {};
+for (const { body } of notes) {
+  for (const word of body.toLowerCase().split(/[^a-z]+/)) counts[word] = (counts[word] ?? 0) + 1;
+}
+return Object.entries(counts).sort((a, b) => b[1] - a[1]).slice(0, 5);
+`;
+
+export default async function measureScripts(): Promise<Measured[]> {
+  const folder = mkdtempSync(join(tmpdir(), "bench-"));
+  const store = new DocumentStore(join(folder, "documents.db"));
+  const sandbox = new QuickJsSandbox();
+  try {
+    for (let n = 0; n < NOTES; n++) {
+      store.create({
+        type: "note",
+        title: `Note ${n}`,
+        body: `What was said in meeting ${n}. `.repeat(20),
+      });
+    }
+    const grant = { tools: [], docTypes: ["note"], network: [] };
+    const data = {
+      description: "Counts words",
+      paramsSchema: { type: "object" },
+      source: SOURCE,
+      grant,
+      approvedGrant: grant,
+      version: 1,
+      versions: [],
+    };
+    store.create({ type: "script", title: "words", data });
+    const runner = new ScriptRunner({ engine: sandbox, store });
+    const tools = new ToolRegistry(savedScriptTools({ store, runner, isTrusted: () => true }));
+    const call = {
+      id: "call",
+      type: "function" as const,
+      function: { name: "script__words", arguments: "{}" },
+    };
+
+    const file = createRequire(import.meta.url).resolve("@jitl/quickjs-wasmfile-release-sync/wasm");
+    const wasm = await WebAssembly.compile(readFileSync(file));
+    const [bare, asTool]: [number[], number[]] = [[], []];
+    for (let round = 0; round < ROUNDS; round++) {
+      bare.push(await timed(() => runBare(wasm, store)));
+      asTool.push(await timed(() => tools.executeCall(call, "bench")));
+    }
+    return [{ name: "a script's tool call", floorMs: median(bare), ms: median(asTool), aim: 2 }];
+  } finally {
+    await sandbox.close();
+    store.close();
+    rmSync(folder, { recursive: true });
+  }
+}
+
+async function runBare(wasm: WebAssembly.Module, store: DocumentStore): Promise<unknown> {
+  const engine = await newEngine(wasm, DEFAULT_LIMITS.memoryBytes);
+  const vm = engine.newContext();
+  const answer = vm.newFunction("answer", () =>
+    vm.newString(JSON.stringify(store.list({ type: "note" }))),
+  );
+  vm.setProp(vm.global, "answer", answer);
+  vm.unwrapResult(vm.evalCode("const tools = { store_list: async () => JSON.parse(answer()) };"));
+  const promise = vm.unwrapResult(vm.evalCode(`(async () => {${SOURCE}})()`));
+  vm.unwrapResult(vm.runtime.executePendingJobs());
+  const end = vm.getPromiseState(promise);
+  if (end.type !== "fulfilled") throw new Error("the bare engine did not finish");
+  return vm.dump(end.value) as unknown;
+}
