@@ -42,6 +42,7 @@ import {
   storeReceivedKey,
   withdrawKeyRequest,
 } from "./vault.ts";
+import { copyTargets, copyToWorkspace } from "./workspace-copies.ts";
 
 export class AccountManager {
   /** Callers that overlap share one attempt and its answer. */
@@ -71,13 +72,18 @@ export class AccountManager {
 
   /** Signs this device in again with the session of its last run. */
   async resume(): Promise<void> {
-    await this.#account.restoreSession();
+    if (!this.#account.session) await this.#account.restoreSession();
     this.#startEngines();
   }
 
   /** Nothing is heard of the server's notices until `resume`; edits are kept all the same. */
   pause(): void {
     this.#account.notices.stop();
+  }
+
+  /** After a sleep the line may be dead, and nobody tells: a new one is made. */
+  reconnect(): void {
+    this.#account.notices.reconnect();
   }
 
   status(): AccountStatus {
@@ -246,6 +252,14 @@ export class AccountManager {
   async syncNow(): Promise<AccountStatus> {
     await this.#account.rounds.syncAll();
     return this.status();
+  }
+
+  copyTargets(): string[] {
+    return copyTargets(this.#account);
+  }
+
+  copyToWorkspace(ids: string[], targetId: string): { copied: number } {
+    return copyToWorkspace(this.#account, ids, targetId);
   }
 
   /** Whether the server's notices come through, so that nobody has to ask by themselves. */

@@ -2,6 +2,7 @@
 // written into, and the list of workspaces. Two engines never share a database, so one is
 // closed before the next is built over the same file.
 
+import { calendarDocsOfOtherAccounts } from "../calendar/calendar-sources.ts";
 import { fromHex } from "../crypto/encodings.ts";
 import { shareNextRun } from "../lib/async.ts";
 import { errorText } from "../lib/errors.ts";
@@ -240,17 +241,32 @@ export class PartitionEngines {
         },
       },
       errorPrefix,
+      (engine) => {
+        if (!shared) this.#forgetCalendars(engine, store, errorPrefix);
+      },
     );
+  }
+
+  /** A copy kept from a shared workspace may hold the calendars of those who were in it. */
+  #forgetCalendars(engine: Engine, store: SyncedStore, errorPrefix: string): void {
+    const { onError } = this.#account;
+    try {
+      const { accountId } = this.#account.requireSession();
+      engine.forgetDocuments(calendarDocsOfOtherAccounts(store, accountId));
+    } catch (error) {
+      onError(`${errorPrefix}forget-calendars`, error);
+    }
   }
 
   #run(
     options: Omit<SyncEngineOptions, "db" | "transport" | "vaultKey"> & { db: string | SqlDriver },
     errorPrefix: string,
+    beforeStart: (engine: Engine) => void = () => {},
   ): RunningEngine {
     const { onError, now, timers } = this.#account;
     const { accountId, deviceId, vaultKeyHex } = this.#account.requireSession();
     const { db, ...rest } = options;
-    const engine = createEngine({
+    const engine = new SyncEngine({
       ...rest,
       ...(typeof db === "string" ? { dbPath: db } : { db }),
       transport: this.#account.requireTransport(),
@@ -261,6 +277,7 @@ export class PartitionEngines {
       now,
       timers,
     });
+    beforeStart(engine);
     engine.start();
     return { engine, store: options.store, round: shareNextRun(() => engine.syncNow()) };
   }
@@ -269,10 +286,6 @@ export class PartitionEngines {
     this.#account.parked.takeOver(engine, workspaceId, plan, pendingDb);
     engine.close();
   }
-}
-
-function createEngine(options: SyncEngineOptions): Engine {
-  return new SyncEngine(options) as unknown as Engine;
 }
 
 /** All that a damaged sync database held is read and captured anew. */

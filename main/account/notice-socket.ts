@@ -16,6 +16,8 @@ export interface SyncSocketOptions {
   accessToken: () => string | undefined;
   onNotice: (notice: SyncNotice) => void;
   onConnectionChange?: (connected: boolean) => void;
+  /** The server was not reached, or refused; the next attempt comes by itself. */
+  onFailedAttempt?: () => void;
   connect?: (url: string, protocols: string[]) => NoticeSocket;
   timers?: Timers;
   random?: () => number;
@@ -74,12 +76,15 @@ export class SyncSocketClient {
     try {
       socket = connect(url, [`bearer.${token}`]);
     } catch {
-      return this.#retryLater();
+      this.#retryLater();
+      return this.#options.onFailedAttempt?.();
     }
     this.#socket = socket;
     const lose = () => {
+      const wasOpen = this.#isOpen;
       this.#drop();
       this.#retryLater();
+      if (!wasOpen) this.#options.onFailedAttempt?.();
     };
     this.#cancelTimeout = this.#timers.after(CONNECT_TIMEOUT_MS, lose);
     socket.onopen = () => {

@@ -33,6 +33,9 @@ export class Notices {
         if (connected) account.rounds.catchUpSoon();
         options.onRealtimeChange?.(connected);
       },
+      // Where no line can be had, changes come all the same, only later. And the rounds renew
+      // a token that ran out while the computer was idle, which alone may be the reason.
+      onFailedAttempt: () => void account.rounds.syncAll(),
       connect: options.connectSocket,
       timers,
       random,
@@ -45,6 +48,11 @@ export class Notices {
     this.#socket = undefined;
     socket?.stop();
     this.#account.rounds.stop();
+  }
+
+  reconnect(): void {
+    this.#socket?.stop();
+    this.#socket?.start();
   }
 
   /** The one way in, whatever brought the notice. */

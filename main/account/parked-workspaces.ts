@@ -13,6 +13,8 @@ export class ParkedWorkspaces {
   readonly stranded = new Set<string>();
   /** By workspace; open from one round to the next. */
   readonly #stores = new Map<string, PendingChangeStore>();
+  /** By workspace that closed with edits the server never got. */
+  readonly #unsent = new Map<string, number>();
 
   constructor(account: AccountContext) {
     this.#account = account;
@@ -56,7 +58,7 @@ export class ParkedWorkspaces {
     try {
       const store = this.#open(workspaceId, pendingDb());
       store.adoptPartition(stampOf(plan));
-      store.setUnsent(0);
+      this.#noteUnsent(workspaceId, store, 0);
       const isOurs = () => this.#stores.get(workspaceId) === store;
       engine
         .drainPending(store)
@@ -80,7 +82,7 @@ export class ParkedWorkspaces {
       store.adoptPartition(stampOf(plan));
       store.continueFrom(engine.readPosition());
       const { pendingPush, pendingCollections } = engine.status();
-      store.setUnsent(pendingPush + pendingCollections);
+      this.#noteUnsent(workspaceId, store, pendingPush + pendingCollections);
     } catch (error) {
       this.#account.onError(`pending:${workspaceId}`, error);
     } finally {
@@ -103,14 +105,19 @@ export class ParkedWorkspaces {
   /** Edits in locked workspaces that never reached the server. */
   unsent(): number {
     const { options, onError } = this.#account;
-    return (options.bufferedPartitions?.() ?? []).reduce((sum, { workspaceId, pendingDb }) => {
+    // The one on the lock screen is not among those whose changes are parked.
+    const unsent = new Map(this.#unsent);
+    for (const { workspaceId, pendingDb } of options.bufferedPartitions?.() ?? []) {
       try {
-        return sum + this.#open(workspaceId, pendingDb()).unsent();
+        unsent.set(workspaceId, this.#open(workspaceId, pendingDb()).unsent());
       } catch (error) {
         onError(`pending:${workspaceId}`, error);
-        return sum;
       }
-    }, 0);
+    }
+    const registry = this.#account.registry();
+    // With a deleted workspace its edits have gone as well.
+    const listed = [...unsent].filter(([id]) => registry?.get(id));
+    return listed.reduce((sum, [, count]) => sum + count, 0);
   }
 
   release(workspaceId: string): void {
@@ -119,7 +126,14 @@ export class ParkedWorkspaces {
   }
 
   close(): void {
+    this.#unsent.clear();
     for (const id of [...this.#stores.keys()]) this.release(id);
+  }
+
+  #noteUnsent(workspaceId: string, store: PendingChangeStore, count: number): void {
+    store.setUnsent(count);
+    if (count > 0) this.#unsent.set(workspaceId, count);
+    else this.#unsent.delete(workspaceId);
   }
 
   #open(workspaceId: string, path: string): PendingChangeStore {

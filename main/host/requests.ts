@@ -67,8 +67,6 @@ const NOT_AVAILABLE = [
   "shareBlockSender",
   "shareUnblockSender",
   "shareReportSender",
-  "docsCopyToWorkspace",
-  "docsCopyTargets",
   "sharedWorkspaceShare",
   "sharedWorkspaceInvite",
   "sharedWorkspaceMembers",
@@ -182,6 +180,8 @@ function handlersFor(
       return open.linkGoogle((await targets.googleSignIn()).idToken);
     },
     accountIdentities: () => accountInUse().identities(),
+    docsCopyToWorkspace: (ids, workspaceId) => accountInUse().copyToWorkspace(ids, workspaceId),
+    docsCopyTargets: () => accountInUse().copyTargets(),
     syncNow: () => accountInUse().syncNow(),
     syncSocketConnected: () => accountInUse().realtimeConnected(),
     devicesList: () => accountInUse().listDevices(),

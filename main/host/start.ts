@@ -217,7 +217,10 @@ export async function startHost(options: HostOptions): Promise<void> {
   await opened;
 
   shell.on("activate", () => (shell.windows().length === 0 ? openWindow() : undefined));
-  shell.on("resume", () => refreshBackend(workspaces.backend));
+  shell.on("resume", () => {
+    accountManager.reconnect();
+    refreshBackend(workspaces.backend);
+  });
 }
 
 /** The page does this by itself when it closes, but by then the workspace has closed too. */

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync, readlinkSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
 import { DocumentStore } from "../../main/documents/document-store.ts";
 import { openDatabase } from "../../main/store/sqlite.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
@@ -141,6 +141,41 @@ test("a sign-out with the key forgotten leaves no key and no sign-in behind, and
       }
     }
   }
+});
+
+test("a sign-out from the lock screen counts what is behind it", async () => {
+  const laptop = await home.device("laptop");
+  const password = "open sesame";
+  await laptop.page.workspaceCreate({ name: "Diary", password });
+  await laptop.page.syncNow();
+  const restore = cutLine();
+  await laptop.page.docsCreate({ type: "note", title: "Only here" });
+  await laptop.page.workspaceLock();
+  restore();
+  expect(await laptop.page.accountSignOut()).toMatchObject({ ok: false, pending: 1 });
+  expect(await laptop.page.accountSignOut({ force: true })).toEqual({ ok: true });
+});
+
+test("where no line for notices can be had, changes come all the same", async () => {
+  vi.stubGlobal("WebSocket", function () {
+    throw new Error("This network lets nothing but pages through.");
+  });
+  restores.push(() => vi.unstubAllGlobals());
+  const [laptop, desktop] = [await home.device("laptop"), await home.device("desktop")];
+  await laptop.page.docsCreate({ type: "note", title: "By another road" });
+  await eventually(async () => expect(await desktop.titles()).toEqual(["By another road"]));
+  expect(await desktop.page.syncSocketConnected()).toBe(false);
+});
+
+test("copies into another workspace reach it on every device", async () => {
+  const [laptop, desktop] = [await home.device("laptop"), await home.device("desktop")];
+  const created = await laptop.page.workspaceCreate({ name: "Work" });
+  const work = (created as { activeId: string }).activeId;
+  const note = await laptop.page.docsCreate({ type: "note", title: "Plan" });
+  expect(await laptop.page.docsCopyTargets()).toEqual(["default"]);
+  expect(await laptop.page.docsCopyToWorkspace([note.id], "default")).toEqual({ copied: 1 });
+  await expect(laptop.page.docsCopyToWorkspace([note.id], work)).rejects.toThrow("you're in");
+  await eventually(async () => expect(await desktop.titles()).toEqual(["Plan"]));
 });
 
 test("a timer started here rings once on the other device", async () => {

@@ -1,0 +1,28 @@
+// Copies items from the open workspace into another one that can be written into now. They
+// go through the store that its engine listens to, or they would not sync.
+
+import { copyDocuments } from "../sharing/copy-documents.ts";
+import type { AccountContext } from "./context.ts";
+
+/** The workspaces that a copy can go to. */
+export function copyTargets({ engines }: AccountContext): string[] {
+  engines.refreshBackground();
+  return [...engines.background.keys()];
+}
+
+export function copyToWorkspace(
+  { engines, binding }: AccountContext,
+  ids: string[],
+  targetId: string,
+): { copied: number } {
+  if (!binding) throw new Error("No workspace is open.");
+  if (targetId === binding.workspaceId) throw new Error("That's the workspace you're in.");
+  engines.refreshBackground();
+  const target = engines.background.get(targetId);
+  if (!target) {
+    throw new Error(
+      "That workspace isn't open on this device. Unlock it (or open it here once), then try again.",
+    );
+  }
+  return { copied: copyDocuments(binding.store, ids, target.store).copied };
+}
