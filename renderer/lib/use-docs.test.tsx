@@ -1,7 +1,9 @@
+import { useState } from "react";
 import { expect, test } from "vitest";
 import type { Document } from "../../shared/documents.ts";
 import { aDocument, createFakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
 import { held, mountPage } from "../../tests/stand-ins/page.tsx";
+import { KeptLists, useKeptLists } from "./kept-lists.ts";
 import { useDocs } from "./use-docs.ts";
 
 function Titles({ types = ["note"] }: { types?: string[] }) {
@@ -80,4 +82,35 @@ test("a failed read keeps the last list; types are joined in their order and rea
   });
   await page.settle(() => bridge.push({ type: "docs-changed" }));
   expect(page.text().trim()).toBe("a1 b1 closed");
+});
+
+function Frame() {
+  const [shown, setShown] = useState(true);
+  return (
+    <KeptLists value={useKeptLists()}>
+      <button onClick={() => setShown(!shown)}>Panel</button>
+      {shown && <Titles />}
+    </KeptLists>
+  );
+}
+
+test("a screen that is opened again has its list at once, and reads only what changed meanwhile", async () => {
+  const bridge = createFakeBridge([
+    aDocument({ type: "note", id: "b" }),
+    aDocument({ type: "note", id: "c" }),
+  ]);
+  const page = await mountPage(<Frame />, bridge);
+  await page.click("Panel");
+  bridge.docs.delete("c");
+  await page.settle(() =>
+    bridge.push({ type: "docs-changed", changed: { types: ["note"], ids: ["c"] } }),
+  );
+  expect(bridge.calls).toHaveLength(1);
+
+  await page.click("Panel");
+  expect(page.root.querySelector("p")!.textContent.trim()).toBe("b");
+  expect(bridge.calls.map(({ args }) => args[0])).toEqual([
+    { type: "note" },
+    { type: "note", ids: ["c"] },
+  ]);
 });

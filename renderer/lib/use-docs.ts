@@ -1,7 +1,7 @@
 // The documents a screen shows, kept up with the host's. The first read brings the list;
 // after that a change costs as much as what changed, not as much as the list is long.
 
-import { useEffect, useMemo, useState } from "react";
+import { useContext, useLayoutEffect, useMemo, useState } from "react";
 import type { BackendEventType } from "../../bridge/events.ts";
 import type {
   ChangedDocuments,
@@ -10,8 +10,9 @@ import type {
   DocumentHead,
   DocumentQuery,
 } from "../../shared/documents.ts";
-import { useBridgeEvent } from "./bridge.ts";
+import { onBridgeEvent } from "./bridge.ts";
 import { errorText } from "./error-text.ts";
+import { KeptLists, withChange, type Behind, type KeptList } from "./kept-lists.ts";
 
 const DOCS_CHANGED: readonly BackendEventType[] = ["docs-changed"];
 const NO_DOCS: never[] = [];
@@ -61,46 +62,57 @@ function useDocuments(
   refreshOn: readonly BackendEventType[],
 ): Docs {
   const [shown, setShown] = useState<Shown>({ docs: NO_DOCS, loaded: false, error: null });
-  const key = typeof docType === "string" ? docType : docType.join("\n");
-  const reader = useMemo(() => {
-    const types = key.split("\n").filter(Boolean);
-    return createReader(types, { withoutBody, limit }, setShown);
-  }, [key, withoutBody, limit]);
-
-  useEffect(() => reader.start(), [reader]);
-  useBridgeEvent(refreshOn, (event) =>
-    reader.follow(event.type === "docs-changed" ? event.changed : undefined),
+  const kept = useContext(KeptLists);
+  const types = typeof docType === "string" ? docType : docType.join("\n");
+  const events = refreshOn.join("\n");
+  const reader = useMemo(
+    () =>
+      createReader({
+        types: types.split("\n").filter(Boolean),
+        part: { withoutBody, limit },
+        refreshOn: events.split("\n") as BackendEventType[],
+        kept,
+        show: setShown,
+      }),
+    [types, withoutBody, limit, events, kept],
   );
+  // Before the screen is painted: a list that was kept is there at once.
+  useLayoutEffect(() => reader.start(), [reader]);
 
   return { ...shown, refresh: reader.refresh };
 }
 
+interface ReaderOptions {
+  types: readonly string[];
+  part: Part;
+  refreshOn: readonly BackendEventType[];
+  kept: Map<string, KeptList> | null;
+  show: (change: (shown: Shown) => Shown) => void;
+}
+
 /** Reads one at a time, so that no answer is older than what is shown. */
-function createReader(
-  types: readonly string[],
-  part: Part,
-  show: (change: (shown: Shown) => Shown) => void,
-) {
+function createReader({ types, part, refreshOn, kept, show }: ReaderOptions) {
+  const key = JSON.stringify([types, part, refreshOn]);
   let lists: Document[][] | undefined;
-  /** What to read next: all, or the documents with these ids. */
-  let wanted: "all" | Set<string> | undefined;
+  let behind: Behind;
   let reading = false;
   let stopped = false;
+
+  const showLists = (docs: Document[]) => show(() => ({ docs, loaded: true, error: null }));
 
   async function read(): Promise<void> {
     if (reading) return;
     reading = true;
-    while (wanted && !stopped) {
-      const ids = wanted === "all" ? undefined : [...wanted];
-      wanted = undefined;
+    while (behind && !stopped) {
+      const ids = behind === "all" ? undefined : [...behind];
+      behind = undefined;
       try {
         const answers = await Promise.all(
           types.map((type) => assistant.docsList({ type, ...part, ...(ids && { ids }) })),
         );
         const known = ids && lists;
         lists = known ? answers.map((answer, i) => merged(known[i]!, ids, answer)) : answers;
-        const docs = lists.flat();
-        if (!stopped) show(() => ({ docs, loaded: true, error: null }));
+        if (!stopped) showLists(lists.flat());
       } catch (failure) {
         // The change that was to be read is still missing in the list.
         lists = undefined;
@@ -111,21 +123,35 @@ function createReader(
   }
 
   function follow(changed: ChangedDocuments | undefined): void {
-    if (changed && !changed.types.some((type) => types.includes(type))) return;
+    behind = withChange(behind, changed, types);
     // What moves up into a list of the latest is known only to the host.
-    if (!changed?.ids || !lists || part.limit !== undefined) wanted = "all";
-    else if (wanted !== "all") wanted = new Set([...(wanted ?? []), ...changed.ids]);
+    if (behind && (!lists || part.limit !== undefined)) behind = "all";
     void read();
   }
 
   return {
-    follow,
     refresh: () => follow(undefined),
     /** Gives the way to stop. */
     start() {
       stopped = false;
-      follow(undefined);
-      return () => void (stopped = true);
+      const unsubscribe = onBridgeEvent(refreshOn, (event) =>
+        follow(event.type === "docs-changed" ? event.changed : undefined),
+      );
+      const left = kept?.get(key);
+      if (left) {
+        kept?.delete(key);
+        ({ lists, behind } = left);
+        showLists(left.lists.flat());
+        if (behind && part.limit !== undefined) behind = "all";
+        void read();
+      } else follow(undefined);
+
+      return () => {
+        stopped = true;
+        unsubscribe();
+        const followsDocuments = refreshOn.join() === DOCS_CHANGED.join();
+        if (lists && !reading && followsDocuments) kept?.set(key, { types, lists, behind });
+      };
     },
   };
 }

@@ -15,9 +15,11 @@ export function buildNotesTree(
   folders: readonly DocumentHead[],
 ): NotesTreeNode[] {
   const byId = new Map(folders.map((folder) => [folder.id, folder]));
+  const rooted = rootedFolders(byId);
   const children = new Map<string | undefined, DocumentHead[]>();
   for (const doc of [...notes, ...folders]) {
-    const parent = leadsToRoot(doc, byId) ? parentIdOf(doc) : undefined;
+    const wanted = parentIdOf(doc);
+    const parent = wanted !== undefined && rooted.has(wanted) ? wanted : undefined;
     const siblings = children.get(parent);
     if (siblings) siblings.push(doc);
     else children.set(parent, [doc]);
@@ -56,13 +58,19 @@ export function treeLines(
   return lines;
 }
 
-function leadsToRoot(doc: DocumentHead, folders: ReadonlyMap<string, DocumentHead>): boolean {
-  const met = new Set([doc.id]);
-  for (let id = parentIdOf(doc); id !== undefined; id = parentIdOf(folders.get(id)!)) {
-    if (met.has(id) || !folders.has(id)) return false;
-    met.add(id);
+/** The folders that have a way to the root. */
+function rootedFolders(folders: ReadonlyMap<string, DocumentHead>): ReadonlySet<string> {
+  const rooted = new Set<string>();
+  for (const start of folders.keys()) {
+    const path = new Set<string>();
+    let id: string | undefined = start;
+    while (id !== undefined && !rooted.has(id) && !path.has(id) && folders.has(id)) {
+      path.add(id);
+      id = parentIdOf(folders.get(id)!);
+    }
+    if (id === undefined || rooted.has(id)) for (const each of path) rooted.add(each);
   }
-  return true;
+  return rooted;
 }
 
 function countNotes(nodes: NotesTreeNode[]): number {

@@ -10,8 +10,10 @@ interface RowsInSightProps<Row> {
   children: (row: Row, index: number) => ReactNode;
   /** The element that scrolls around the rows. */
   scroller: RefObject<HTMLElement | null>;
-  /** The usual height of a row, gap included; each one is then measured. */
+  /** Of each row, gap included. */
   rowHeight: number;
+  /** The height is only the usual one: each row is measured once it is drawn. */
+  varying?: boolean;
 }
 
 /** A list of any length that draws only the rows in sight. */
@@ -25,7 +27,14 @@ export function RowsInSight<Row>(props: RowsInSightProps<Row>) {
   ));
 }
 
-function ManyRows<Row>({ rows, keyOf, children, scroller, rowHeight }: RowsInSightProps<Row>) {
+function ManyRows<Row>({
+  rows,
+  keyOf,
+  children,
+  scroller,
+  rowHeight,
+  varying,
+}: RowsInSightProps<Row>) {
   const room = useRef<HTMLDivElement>(null);
   const [top, setTop] = useState(0);
   /** The row with the focus stays: the keyboard goes on from it when it has scrolled away. */
@@ -67,7 +76,7 @@ function ManyRows<Row>({ rows, keyOf, children, scroller, rowHeight }: RowsInSig
       {virtual.getVirtualItems().map(({ key, index, start }) => (
         <div
           key={key}
-          ref={virtual.measureElement}
+          ref={varying ? virtual.measureElement : undefined}
           data-index={index}
           role="presentation"
           style={{ position: "absolute", top: start - top, left: 0, right: 0 }}

@@ -6,6 +6,7 @@ import { onBridgeEvent, useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
 import { useLatestOnly } from "../lib/latest-only.ts";
 import { clearOpenDoc, setActiveView } from "../lib/open-doc.ts";
+import { KeptLists, useKeptLists } from "../lib/kept-lists.ts";
 import { clearUndoStores } from "../lib/undo-store.ts";
 import { clearFormDrafts } from "../views/form-drafts.ts";
 import { Boundary } from "../parts/Boundary.tsx";
@@ -31,6 +32,7 @@ export function AppShell({ workspaces, activeId }: AppShellProps) {
   const railPart = useFramePart("assistant-rail-open", 860);
   const rail = useRailWidth();
   const roomRef = useRoomRef();
+  const keptLists = useKeptLists();
 
   const panels = buildPanels(views);
   const panel = panels.find((known) => known.id === panelId) ?? panels[0];
@@ -61,36 +63,38 @@ export function AppShell({ workspaces, activeId }: AppShellProps) {
   const hasView = (id: string) => panels.some((known) => known.id === id);
   const workspace = workspaces.find((known) => known.id === activeId);
   return (
-    <WorkspaceSharedContext value={workspace ? isWorkspaceShared(workspace) : false}>
-      <div className="shell">
-        <VelmoraField />
-        <Sidebar
-          panels={panels}
-          activeId={shownId}
-          workspace={workspace}
-          error={viewError && `Plugin UI failed to load: ${viewError}`}
-          onOpen={openView}
-        />
-        <main key={shownId} ref={roomRef} className="content" aria-label={panel?.label}>
-          <Boundary>
-            <Suspense fallback={<Loading />}>
-              {panel?.screen({ openView, openNote, hasView, noteToOpen, chat: chats.panel })}
-            </Suspense>
-          </Boundary>
-        </main>
-        <AssistantRail
-          chat={chats.rail}
-          open={railPart.open}
-          over={railPart.isSmall}
-          hidden={shownId === "chat"}
-          width={rail.width}
-          onToggle={() => railPart.setOpen(!railPart.open)}
-          onResizeStart={rail.startResize}
-          onResizeStep={rail.step}
-          onOpenSettings={hasView("settings") ? () => openView("settings") : undefined}
-        />
-      </div>
-    </WorkspaceSharedContext>
+    <KeptLists value={keptLists}>
+      <WorkspaceSharedContext value={workspace ? isWorkspaceShared(workspace) : false}>
+        <div className="shell">
+          <VelmoraField />
+          <Sidebar
+            panels={panels}
+            activeId={shownId}
+            workspace={workspace}
+            error={viewError && `Plugin UI failed to load: ${viewError}`}
+            onOpen={openView}
+          />
+          <main key={shownId} ref={roomRef} className="content" aria-label={panel?.label}>
+            <Boundary>
+              <Suspense fallback={<Loading />}>
+                {panel?.screen({ openView, openNote, hasView, noteToOpen, chat: chats.panel })}
+              </Suspense>
+            </Boundary>
+          </main>
+          <AssistantRail
+            chat={chats.rail}
+            open={railPart.open}
+            over={railPart.isSmall}
+            hidden={shownId === "chat"}
+            width={rail.width}
+            onToggle={() => railPart.setOpen(!railPart.open)}
+            onResizeStart={rail.startResize}
+            onResizeStep={rail.step}
+            onOpenSettings={hasView("settings") ? () => openView("settings") : undefined}
+          />
+        </div>
+      </WorkspaceSharedContext>
+    </KeptLists>
   );
 }
 
