@@ -7,6 +7,9 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startGoogleCalendar } from "../../../tests/stand-ins/google-calendar.ts";
 import { MemoryShell } from "../../shell/memory-shell.ts";
+import { startModelServer } from "../../../tests/stand-ins/model-server.ts";
+import { VELMORA_SERVER_URL } from "../../../shared/server-address.ts";
+import { SettingsStore } from "../../workspaces/settings-store.ts";
 import { backendOptions } from "../../../tests/stand-ins/workspace.ts";
 import { KeychainCredentialStore } from "../../connections/credential-store.ts";
 import { configureGoogleCalendar } from "../google-clients.ts";
@@ -16,17 +19,16 @@ let folder: string;
 let google: Awaited<ReturnType<typeof startGoogleCalendar>>;
 let shell: MemoryShell;
 let backend: DesktopBackend;
-let browses: boolean;
+let settings: SettingsStore;
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "google-"));
   google = await startGoogleCalendar();
   shell = new MemoryShell();
-  browses = true;
   const open = shell.openExternal.bind(shell);
   shell.openExternal = (url) => {
     open(url);
-    if (browses) void fetch(url);
+    void fetch(url);
   };
   await openWorkspace();
 });
@@ -47,8 +49,9 @@ async function openWorkspace() {
     join(folder, "mcp-credentials.json"),
     shell.secrets,
   );
+  settings = new SettingsStore(join(folder, "settings.json"), VELMORA_SERVER_URL);
   backend = await DesktopBackend.create(
-    backendOptions(folder, { credentials, googleCalendarOAuth }),
+    backendOptions(folder, { credentials, googleCalendarOAuth, settings }),
   );
 }
 
@@ -95,4 +98,33 @@ test("a declined consent, or a computer without a keyring, saves nothing", async
   await expect(backend.connections.connectFromCatalogue("apple-calendar")).rejects.toThrow(
     'catalog entry "apple-calendar" has no in-app sign-in flow',
   );
+});
+
+test("what the assistant plans stands once in the user's calendar, also when answers get lost", async () => {
+  const model = await startModelServer({ models: [{ id: "auto", owned_by: "route" }] });
+  await backend.connections.connectFromCatalogue("google-calendar");
+  settings.update({
+    servers: [{ id: "own", name: "Own", url: model.url, models: [] }],
+    activeModel: { serverId: "own", modelId: "" },
+    autoContext: false,
+  });
+  expect(settings.get().defaultCalendarHome).toMatchObject({ calendarId: "ann@example.org" });
+
+  let posts = 0;
+  google.state.fault = (method, path) =>
+    method === "POST" && path.endsWith("/events") && ++posts === 1 ? "lost" : undefined;
+  const start = new Date(Date.now() + 2 * 86_400_000).toISOString().slice(0, 11);
+  model.reply(
+    { calls: [{ name: "event_create", arguments: { title: "Tea", start: `${start}15:00:00` } }] },
+    { text: "It is in your calendar." },
+  );
+  await backend.chat.send({ text: "Tea the day after tomorrow" });
+  const events = [...google.events.get("ann@example.org")!.values()];
+  expect(events).toMatchObject([{ summary: "Tea" }]);
+  expect(backend.documents.list({ type: "calendar-event" })).toMatchObject([{ title: "Tea" }]);
+
+  await backend.connections.remove("google-calendar");
+  expect(backend.documents.list({ type: "calendar-event" })).toEqual([]);
+  expect(settings.get().defaultCalendarHome).toEqual({ kind: "local" });
+  await model.close();
 });
