@@ -1,3 +1,4 @@
+import fc from "fast-check";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { startGoogleCalendar, type Fault } from "../../../tests/stand-ins/google-calendar.ts";
 import { DesktopGoogleTokenSource } from "../../connections/google-calendar-auth.ts";
@@ -6,6 +7,7 @@ import { GoogleCalendarConnection } from "./google-calendar.ts";
 let google: Awaited<ReturnType<typeof startGoogleCalendar>>;
 let calendar: GoogleCalendarConnection;
 
+const RUNS = Number(process.env.CALENDAR_RUNS ?? 20);
 const NOW = Date.parse("2026-01-01T12:00:00Z");
 
 beforeEach(async () => {
@@ -269,6 +271,71 @@ describe("a series", () => {
       expect(days()).toEqual(expected.map((day) => `2026-${day}`));
     });
   }
+
+  test("has the right days whatever its rule, its zone and the event from which it changes", async () => {
+    const rules = [
+      "FREQ=DAILY",
+      "FREQ=DAILY;INTERVAL=3",
+      "FREQ=WEEKLY",
+      "FREQ=WEEKLY;BYDAY=MO,TH",
+      "FREQ=WEEKLY;INTERVAL=2;BYDAY=MO,SA",
+    ];
+    const aChange = fc.record({
+      zone: fc.constantFrom(
+        "Europe/Berlin",
+        "America/New_York",
+        "Australia/Lord_Howe",
+        "Asia/Tokyo",
+      ),
+      rule: fc.constantFrom(...rules),
+      end: fc.constantFrom("COUNT=12", "UNTIL=20261103T235959Z", ""),
+      isWholeDay: fc.boolean(),
+      month: fc.constantFrom("2026-03-16", "2026-10-12"),
+      from: fc.integer({ min: 1, max: 8 }),
+      movedDays: fc.integer({ min: -1, max: 3 }),
+      hour: fc.constantFrom("00:30", "09:00", "23:30"),
+      newHour: fc.constantFrom("00:30", "09:00", "23:30"),
+    });
+    await fc.assert(
+      fc.asyncProperty(aChange, async (change) => {
+        google.events.clear();
+        const { zone, rule, isWholeDay, month, from, movedDays, hour, newHour } = change;
+        const end = isWholeDay ? change.end.replace("T235959Z", "") : change.end;
+        await call("create-event", {
+          summary: "Old",
+          start: isWholeDay ? month : `${month}T${hour}:00`,
+          timeZone: zone,
+          recurrence: [["RRULE:" + rule, end].filter(Boolean).join(";")],
+        });
+        const before = days("2026-01-01", "2026-12-15");
+        const shown = google.shown("2026-01-01T00:00:00Z", "2026-12-15T00:00:00Z");
+        const first = shown[from];
+        if (!first) return;
+
+        const shift = (day: string) =>
+          new Date(Date.parse(day) + movedDays * 86_400_000).toISOString().slice(0, 10);
+        const newDay = shift(before[from]!.slice(0, 10));
+        await call("update-event", {
+          eventId: first.id,
+          modificationScope: "thisAndFollowing",
+          futureStartDate: first.start!.date ?? first.start!.dateTime,
+          start: isWholeDay ? newDay : `${newDay}T${newHour}:00`,
+          timeZone: zone,
+          summary: "New",
+        });
+        const moved = before.map((event, index) => {
+          if (index < from) return event;
+          const time = isWholeDay ? "" : ` ${newHour}`;
+          return `${shift(event.slice(0, 10))}${time} New`;
+        });
+        // Near the end of the window one of two endless series may show one more.
+        const isInside = (day: string) => day < "2026-12-08";
+        const after = days("2026-01-01", "2026-12-15").filter(isInside);
+        expect(after.sort()).toEqual(moved.filter(isInside).sort());
+      }),
+      { numRuns: RUNS },
+    );
+  });
 
   test("keeps cancelled and struck out events away when it is cut and moved", async () => {
     const { event: series } = await call("create-event", {

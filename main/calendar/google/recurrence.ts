@@ -172,6 +172,11 @@ function movedRule(rule: string, from: Slot, to: Slot): string {
     .map((part) => part.split("=") as [string, string]);
   const frequency = parts.find(([name]) => name === "FREQ")?.[1];
   const days = dayNumber(to.wallMs) - dayNumber(from.wallMs);
+  // Weeks are counted from their first day, so it moves along.
+  const weekStart = ["WKST", "MO"] as [string, string];
+  const isSkipping = frequency === "WEEKLY" && parts.some(([name]) => name === "INTERVAL");
+  if (days && isSkipping && !parts.some(([name]) => name === "WKST")) parts.push(weekStart);
+
   const moved = parts.map(([name, value]): [string, string] => {
     if (name === "UNTIL") return [name, movedUntil(value, from, to)];
     return [name, days === 0 ? value : movedPart(name, value, frequency, days, to)];
@@ -195,7 +200,7 @@ function movedPart(
 ): string {
   const date = new Date(to.wallMs);
   const isSingle = !value.includes(",");
-  if (name === "BYDAY" && frequency === "WEEKLY") {
+  if ((name === "BYDAY" && frequency === "WEEKLY") || name === "WKST") {
     const shifted = (day: string) => WEEKDAYS[(WEEKDAYS.indexOf(day) + (days % 7) + 7) % 7];
     return value.split(",").map(shifted).join(",");
   }
