@@ -45,7 +45,7 @@ test("a method resolves with the host's value, or rejects with its message alone
 
 test("every channel has one name, and events reach each subscriber once", () => {
   const names = Object.values(IPC_CHANNELS);
-  expect(new Set(names).size).toBe(127);
+  expect(new Set(names).size).toBe(names.length);
 
   const { api, push } = bridgeTo(() => undefined);
   const heard: string[] = [];

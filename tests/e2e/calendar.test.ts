@@ -40,6 +40,7 @@ test("a repeating event is changed once, deleted once and as a whole, and all of
   await form.getByLabel("Title").fill("Standup, outside");
   await form.getByRole("button", { name: "Save" }).click();
   await page.getByTitle("Standup, outside").waitFor();
+  await expect.poll(() => bars.count()).toBe(31);
   await bars.nth(4).click();
   await button("Delete").click();
   await button("This event").click();

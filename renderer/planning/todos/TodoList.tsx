@@ -84,7 +84,9 @@ export function TodoList(props: TodoListProps) {
       },
       onEnd: draft.end,
       onStep(by) {
-        if (tied(todo, base[at + by])) store(moved(base, at, at + by), todo.id);
+        // From what is shown: the last step may not be stored yet.
+        const from = placeIn(rows, todo.id);
+        if (tied(todo, rows[from + by])) store(moved(rows, from, from + by), todo.id);
       },
     };
   };
