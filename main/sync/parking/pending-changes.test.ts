@@ -152,6 +152,12 @@ test("whatever happens to the workspace, no change is missed", async () => {
       for (let round = 0; round <= log.changes.length; round++) await pull();
       expect([...engine.has].sort((a, b) => a - b)).toEqual(log.changes.map(({ seq }) => seq));
     }),
-    { numRuns: 2000, examples: [[["pull", "own", "close", "lose", "park"]]] },
+    {
+      numRuns: 2000,
+      examples: [
+        [["pull", "own", "close", "lose", "park"]],
+        [["close", "park", "open", "own", "lose", "crash", "park"]],
+      ],
+    },
   );
 });
