@@ -129,7 +129,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   const search = new SearchService({
     indexPath: join(dataDir, "search.db"),
     key,
-    embeddings: localEmbeddings(),
+    embeddings: options.embeddings ?? localEmbeddings(),
     scopes: HOST_SCOPES,
   });
   closing.first("search", async () => {

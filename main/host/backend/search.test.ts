@@ -3,10 +3,9 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { wordEmbeddings } from "../../../tests/stand-ins/embeddings.ts";
 import { startModelServer, type ModelServer } from "../../../tests/stand-ins/model-server.ts";
-import { writeEmbeddingModel } from "../../../tests/stand-ins/tiny-models.ts";
 import { backendOptions } from "../../../tests/stand-ins/workspace.ts";
-import { DEFAULT_EMBEDDING_MODEL } from "../../agent/local/catalogue.ts";
 import { DocumentStore } from "../../documents/document-store.ts";
 import { openDatabase } from "../../store/sqlite.ts";
 import { SettingsStore } from "../../workspaces/settings-store.ts";
@@ -17,15 +16,13 @@ let server: ModelServer;
 let settings: SettingsStore;
 let backend: DesktopBackend;
 
-// The words before every question, which the model reads too, are one token each.
-const QUESTION_WORDS = "represent this sentence for searching relevant passages".split(" ");
+const embeddings = wordEmbeddings([
+  ["car", "automobile"],
+  ["garage", "workshop"],
+]);
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "backend-search-"));
-  vi.stubEnv("ASSISTANT_MODEL_DIR", folder);
-  writeEmbeddingModel(join(folder, DEFAULT_EMBEDDING_MODEL.file), {
-    synonyms: [["car", "automobile"], ["garage", "workshop"], ...QUESTION_WORDS.map((w) => [w])],
-  });
   server = await startModelServer({
     models: [{ id: "auto", owned_by: "route" }],
     web: (path, { query }) =>
@@ -43,13 +40,12 @@ beforeEach(async () => {
 afterEach(async () => {
   await backend.close();
   await server.close();
-  vi.unstubAllEnvs();
   rmSync(folder, { recursive: true });
 });
 
 /** Opens the workspace, and waits until all of it can be found by meaning. */
 async function open() {
-  backend = await DesktopBackend.create(backendOptions(folder, { settings }));
+  backend = await DesktopBackend.create(backendOptions(folder, { settings, embeddings }));
   const index = openDatabase(join(folder, "search.db"));
   const waiting = index.prepare(
     "SELECT count(*) AS count FROM chunks WHERE embedded_hash IS NOT content_hash",

@@ -11,6 +11,7 @@ import type { GoogleSignIn } from "../../connections/google-identity.ts";
 import type { OAuthProviderFactory } from "../../connections/remote-oauth.ts";
 import type { PluginDefinition } from "../../tools/plugin-host.ts";
 import type { WorkspaceToolsHost } from "../../plugins/workspaces.ts";
+import type { EmbeddingsProvider } from "../../search/types.ts";
 import type { SettingsStore } from "../../workspaces/settings-store.ts";
 import type { OpenBackend } from "../../workspaces/types.ts";
 
@@ -40,6 +41,8 @@ export interface BackendOptions {
   /** How a connection signs in to a remote server; without it none can. */
   remoteOAuth?: OAuthProviderFactory;
   workspaceTools: WorkspaceToolsHost;
+  /** For search by meaning; the model on this machine unless given. */
+  embeddings?: EmbeddingsProvider;
   /** Added after the built-in plugins. */
   plugins?: PluginDefinition[];
   /** Whether other people write into the workspace; it can change while it is open. */
