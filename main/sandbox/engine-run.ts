@@ -197,6 +197,8 @@ export class EngineRun {
   }
 
   #hostCall(nameHandle: QuickJSHandle, inputHandle: QuickJSHandle): QuickJSHandle {
+    // The engine asks whether to stop only after thousands of steps, and this one is long.
+    if (this.#mustStop()) return this.#vm.undefined;
     const name = this.#vm.getString(nameHandle);
     const input = this.#vm.getString(inputHandle);
     const promise = this.#vm.newPromise();

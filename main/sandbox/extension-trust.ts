@@ -57,7 +57,7 @@ export class ExtensionTrust {
     try {
       const allowed = await confirm({
         ...request,
-        description: `This came with the shared workspace; somebody else made it. ${request.description}`,
+        description: `This came with the shared workspace and was not made on this device. ${request.description}`,
         expansions: ["run on this device", ...expansions],
       });
       if (this.#closed) return;

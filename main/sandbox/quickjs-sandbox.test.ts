@@ -260,6 +260,19 @@ test("more scripts than threads take turns", async () => {
   expect(all.map((result) => result.ok && result.value)).toEqual(all.map((_, n) => n));
 });
 
+test("closing ends what runs and what waits for its turn", async () => {
+  const closing = new QuickJsSandbox();
+  const runs = Array.from({ length: 20 }, () =>
+    closing.run({ source: "await tools.hang()", api }).then(
+      () => "",
+      (error: Error) => error.message,
+    ),
+  );
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  await closing.close();
+  expect(new Set(await Promise.all(runs))).toEqual(new Set(["the workspace has been closed"]));
+});
+
 test("what the engines held is given back, however they ended", async () => {
   const ends = [
     "return 1",

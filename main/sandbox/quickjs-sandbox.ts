@@ -43,7 +43,7 @@ function wasmModule(): Promise<WebAssembly.Module> {
 export class QuickJsSandbox {
   readonly #idle: EngineThread[] = [];
   readonly #threads = new Set<EngineThread>();
-  readonly #queue: ((thread: Promise<EngineThread>) => void)[] = [];
+  readonly #queue: (() => void)[] = [];
   readonly #turns = new OneEachTurn();
   #places = THREADS;
   #closed = false;
@@ -52,24 +52,29 @@ export class QuickJsSandbox {
   async run(request: SandboxRequest): Promise<SandboxResult> {
     const startedAt = performance.now();
     const limits = { ...DEFAULT_LIMITS, ...request.limits };
-    const thread = await this.#take();
-    const remainingMs = limits.wallMs - (performance.now() - startedAt);
-    const order: RunOrder = {
+    const order: Omit<RunOrder, "remainingMs"> = {
       source: request.source,
-      paramsText: JSON.stringify(request.params ?? null) ?? "null",
+      paramsText: JSON.stringify(request.params ?? null),
       toolNames: [...request.api.keys()],
       limits,
-      remainingMs,
     };
-    let end: EngineEnd | undefined;
+    const call: CallHost = (name, input) =>
+      this.#turns.run(() => callHost(request.api, name, input, limits));
+
+    await this.#takePlace();
     try {
-      end = await thread.run(order, (name, input) => {
-        return this.#turns.run(() => callHost(request.api, name, input, limits));
-      });
+      const thread = await this.#takeThread();
+      let end: EngineEnd | undefined;
+      try {
+        const remainingMs = limits.wallMs - (performance.now() - startedAt);
+        end = await thread.run({ ...order, remainingMs }, call);
+      } finally {
+        this.#giveBack(thread, end);
+      }
+      return resultOf(end);
     } finally {
-      this.#giveBack(thread, end);
+      this.#leavePlace();
     }
-    return resultOf(end);
   }
 
   /** Ends every script under way. */
@@ -78,17 +83,26 @@ export class QuickJsSandbox {
     await Promise.all([...this.#threads].map((thread) => thread.end()));
   }
 
-  #take(): Promise<EngineThread> {
+  #takePlace(): Promise<void> | undefined {
     if (this.#places === 0) return new Promise((resolve) => this.#queue.push(resolve));
     this.#places--;
-    return this.#thread();
+    return undefined;
   }
 
-  async #thread(): Promise<EngineThread> {
+  #leavePlace(): void {
+    const next = this.#queue.shift();
+    if (next) next();
+    else this.#places++;
+  }
+
+  async #takeThread(): Promise<EngineThread> {
+    const wasm = await wasmModule();
     if (this.#closed) throw new Error("the workspace has been closed");
-    const idle = this.#idle.pop();
-    if (idle) return idle;
-    const thread = new EngineThread(await wasmModule());
+    for (let idle = this.#idle.pop(); idle; idle = this.#idle.pop()) {
+      if (!idle.hasEnded) return idle;
+      this.#drop(idle);
+    }
+    const thread = new EngineThread(wasm);
     this.#threads.add(thread);
     return thread;
   }
@@ -98,15 +112,13 @@ export class QuickJsSandbox {
     if (isSound && thread.runs < RUNS_PER_THREAD && !this.#closed) {
       this.#idle.push(thread);
       thread.whenIdle(IDLE_MS, () => {
-        this.#idle.splice(this.#idle.indexOf(thread), 1);
+        const at = this.#idle.indexOf(thread);
+        if (at >= 0) this.#idle.splice(at, 1);
         this.#drop(thread);
       });
     } else {
       this.#drop(thread);
     }
-    const next = this.#queue.shift();
-    if (next) next(this.#thread());
-    else this.#places++;
   }
 
   #drop(thread: EngineThread): void {
@@ -119,6 +131,7 @@ type CallHost = (name: string, input: string) => Promise<string>;
 
 class EngineThread {
   runs = 0;
+  hasEnded = false;
   readonly #worker: Worker;
   #onMessage: (message: FromEngine) => void = () => {};
   #onEnd: (error: Error) => void = () => {};
@@ -128,7 +141,10 @@ class EngineThread {
     this.#worker = new Worker(THREAD_FILE, { workerData: { wasmModule: wasm } });
     this.#worker.on("message", (message: FromEngine) => this.#onMessage(message));
     this.#worker.on("error", (error) => this.#onEnd(error as Error));
-    this.#worker.on("exit", () => this.#onEnd(new Error("the workspace has been closed")));
+    this.#worker.on("exit", () => {
+      this.hasEnded = true;
+      this.#onEnd(new Error("the workspace has been closed"));
+    });
   }
 
   run(order: RunOrder, callHost: CallHost): Promise<EngineEnd> {

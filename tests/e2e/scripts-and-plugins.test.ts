@@ -1,9 +1,22 @@
 // What the assistant teaches itself: a script and a plugin, from the first draft over the
 // user's yes to their work as tools, jobs, hooks and a screen, and to their removal.
 
+import axe from "axe-core";
+import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { startModelServer } from "../stand-ins/model-server.ts";
 import { openApplication, startServer } from "./application.ts";
+
+/** What keeps somebody from using the screen with a keyboard or a screen reader. */
+async function barriers(page: Page): Promise<string[]> {
+  await page.evaluate(axe.source);
+  return page.evaluate(async () => {
+    const { violations } = await (
+      globalThis as unknown as { axe: typeof import("axe-core") }
+    ).axe.run("main");
+    return violations.map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html).join(" ")}`);
+  });
+}
 
 const shouts = {
   name: "shout",
@@ -209,6 +222,7 @@ test("a script and a plugin from the first draft to their end", async () => {
   await view.getByRole("checkbox", { name: "Toggle Run" }).click();
   expect(await view.getByRole("textbox", { name: "Habit *" }).inputValue()).toBe("Stretch");
   await app.screenshot("view-of-a-plugin");
+  expect(await barriers(page)).toEqual([]);
   await view.getByRole("button", { name: "Create" }).click();
   await view.getByRole("button", { name: "Stretch" }).waitFor();
 
@@ -223,6 +237,7 @@ test("a script and a plugin from the first draft to their end", async () => {
   await page.evaluate(() => assistant.pluginRollback("habits", 1));
   await plugins.getByRole("button", { name: "Version history (2)" }).click();
   await app.screenshot("plugins");
+  expect(await barriers(page)).toEqual([]);
   await plugins.getByRole("button", { name: "Uninstall" }).click();
   await plugins.getByText("No plugins installed yet.").waitFor();
   expect(await page.getByRole("button", { name: "Habits", exact: true }).count()).toBe(0);
