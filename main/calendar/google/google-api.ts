@@ -149,8 +149,12 @@ export function eventPath(calendarId: string, eventId: string): string {
 }
 
 /** The event as Google gave it, with what the model would have to work out. */
-export function decorate(row: GoogleEvent | undefined, calendarId: string) {
-  const zone = deviceTimeZone();
+export function decorate(
+  row: GoogleEvent | undefined,
+  calendarId: string,
+  // Asking the platform takes longer than everything else here.
+  zone = deviceTimeZone(),
+) {
   const startDayOfWeek = dayOfWeek(row?.start, zone);
   const endDayOfWeek = dayOfWeek(row?.end, zone);
   return {

@@ -1,6 +1,7 @@
 // Google Calendar in the shape of a tool server's connection, without a server: the host
 // lists it, the agent calls its tools, and the mirror reads its events as anybody else's.
 
+import { deviceTimeZone } from "../../../shared/time.ts";
 import type { ConnectionInfo, McpServerConfig } from "../../../shared/connections.ts";
 import type { GoogleTokens } from "../../connections/google-calendar-auth.ts";
 import type { McpConnectionLike, McpToolInfo } from "../../connections/types.ts";
@@ -139,10 +140,11 @@ export class GoogleCalendarConnection implements McpConnectionLike {
       privateExtendedProperty: stringList(args.privateExtendedProperty),
       sharedExtendedProperty: stringList(args.sharedExtendedProperty),
     };
+    const deviceZone = deviceTimeZone();
     const events: ReturnType<typeof decorate>[] = [];
     for (const calendarId of await this.#api.calendarIdsFor(args.calendarId)) {
       const rows = await this.#api.pages<GoogleEvent>(eventsPath(calendarId), query);
-      for (const row of rows) events.push(decorate(row, calendarId));
+      for (const row of rows) events.push(decorate(row, calendarId, deviceZone));
     }
     return events;
   }

@@ -105,16 +105,23 @@ export function instantMs(time: GoogleTime | null | undefined, zone: string): nu
   return time?.date ? Date.parse(`${time.date}T00:00:00Z`) : Number.NaN;
 }
 
-const DAYS = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"];
+const weekdays = new Map<string, Intl.DateTimeFormat>();
 
-function dayName(asIfUtcMs: number): string | undefined {
-  return DAYS[new Date(asIfUtcMs).getUTCDay()];
+/** Throws for a zone that the platform does not know, and for a time that is none. */
+function weekday(ms: number, zone: string): string {
+  let format = weekdays.get(zone);
+  if (!format) {
+    format = new Intl.DateTimeFormat("en-US", { timeZone: zone, weekday: "long" });
+    weekdays.set(zone, format);
+  }
+  return format.format(ms);
 }
 
 export function dayOfWeek(time: GoogleTime | null | undefined, zone: string): string | undefined {
-  if (time?.date) return dayName(Date.parse(`${time.date}T12:00:00Z`));
   try {
-    return dayName(wallClockMs(instantMs(time, zone), time?.timeZone || zone));
+    return time?.date
+      ? weekday(Date.parse(`${time.date}T12:00:00Z`), "UTC")
+      : weekday(instantMs(time, zone), time?.timeZone || zone);
   } catch {
     return undefined;
   }
@@ -132,7 +139,7 @@ export function currentTime(zone = deviceTimeZone(), now = Date.now()) {
     offset,
     // South of the equator too, summer time is the half of the year further ahead.
     isDST: january !== july && offsetMinutes(now, zone) === Math.max(january!, july!),
-    dayOfWeek: dayName(wall),
+    dayOfWeek: weekday(now, zone),
   };
 }
 
