@@ -283,7 +283,10 @@ export class AccountManager {
   #startEngines(): void {
     const account = this.#account;
     account.engines.start();
-    if (account.binding && account.session?.vaultKeyHex) account.notices.start();
+    if (account.binding && account.session?.vaultKeyHex) {
+      account.engines.refreshBackground();
+      account.notices.start();
+    }
     void backfillSharingKey(account);
   }
 }

@@ -8,7 +8,7 @@ import { shareNextRun } from "../lib/async.ts";
 import { errorText } from "../lib/errors.ts";
 import type { BackgroundPartition, ClosableStore } from "../sharing/workspace-partitions.ts";
 import { WorkspaceRegistryStore } from "../sharing/workspace-registry-store.ts";
-import { isDamage, type SqlDriver } from "../store/sqlite.ts";
+import { deleteDatabase, isDamage, type SqlDriver } from "../store/sqlite.ts";
 import { REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
 import { SyncEngine } from "../sync/engine/sync-engine.ts";
 import type { Engine, SyncedStore, SyncEngineOptions } from "../sync/engine/types.ts";
@@ -40,7 +40,6 @@ export class PartitionEngines {
   #openShape: string | undefined;
   #openFailure: string | undefined;
   #registry: RunningEngine | undefined;
-  #stopRegistry: (() => void) | undefined;
   #placesChanged = false;
 
   constructor(account: AccountContext) {
@@ -79,20 +78,25 @@ export class PartitionEngines {
     return this.#background.get(workspaceId);
   }
 
-  /** Starts whatever can run and does not run yet. */
+  /** Starts whatever can run and does not run yet, also what failed to start before. */
   start(): void {
     if (!this.#canRun()) return;
-    const { binding } = this.#account;
+    const { binding, onError } = this.#account;
     if (binding && !this.#open) this.#openWorkspace(binding);
-    this.#startRegistry();
-    if (binding) this.refreshBackground();
+    try {
+      this.#startRegistry();
+    } catch (error) {
+      onError("registry:open", error);
+    }
   }
 
   /** Moves each engine whose workspace now syncs elsewhere. */
   refresh(): void {
     if (!this.#canRun()) return;
     const { binding, plans } = this.#account;
-    if (binding && this.#openShape !== plans.of(binding.workspaceId).shape) {
+    // Deleted on another device while it is open here, it stays where it was.
+    const isListed = binding && this.#account.registry()?.get(binding.workspaceId) !== undefined;
+    if (isListed && this.#openShape !== plans.of(binding.workspaceId).shape) {
       this.closeOpen();
       this.#openWorkspace(binding);
       this.#account.changed();
@@ -142,8 +146,6 @@ export class PartitionEngines {
   closeAll(): void {
     this.closeOpen();
     for (const id of [...this.#background.keys()]) this.closeBackground(id);
-    this.#stopRegistry?.();
-    this.#stopRegistry = undefined;
     this.#registry?.engine.close();
     this.#registry = undefined;
   }
@@ -164,6 +166,7 @@ export class PartitionEngines {
     if (plan.isWaiting) return;
     try {
       const engine = withoutDamage(binding, (db) => this.#build(plan, db, store, ""));
+      this.#openFailure = undefined;
       this.#open = { ...engine, plan, pendingDb };
     } catch (error) {
       this.#openFailure = errorText(error);
@@ -176,10 +179,12 @@ export class PartitionEngines {
   }
 
   #startBackground(partition: BackgroundPartition, plan: PartitionPlan): void {
-    const { workspaceId, openStore, syncDb, pendingDb } = partition;
+    const { workspaceId, openStore, pendingDb } = partition;
     const store = openStore();
     try {
-      const engine = this.#build(plan, syncDb(), store, `bg:${workspaceId}:`);
+      const engine = withoutDamage(partition, (db) =>
+        this.#build(plan, db, store, `bg:${workspaceId}:`),
+      );
       this.#background.set(workspaceId, { ...engine, store, plan, pendingDb });
       this.#account.parked.drain(engine.engine, workspaceId, plan, pendingDb);
     } catch (error) {
@@ -191,20 +196,20 @@ export class PartitionEngines {
   #startRegistry(): void {
     const { scope, changed } = this.#account;
     if (!scope || this.#registry) return;
-    const store = new WorkspaceRegistryStore(scope.workspaceRegistry, () => this.#refreshSoon());
-    this.#registry = this.#run(
-      {
-        db: scope.registrySyncDb(),
-        store,
-        workspaceId: REGISTRY_WORKSPACE,
-        // A fresh installation must not push its first workspace before it has read the list.
-        readBeforeReconcile: true,
-        // No copy can fill a gap in the list's log.
-        resumeAtFloor: true,
-        onStatusChange: () => changed(),
-        onLocalChange: () => this.#account.rounds.pushSoon(),
-      },
-      "registry:",
+    const syncDb = scope.registrySyncDb();
+    const wipeSyncDb = () => void (typeof syncDb === "string" && deleteDatabase(syncDb));
+    const options = {
+      store: new WorkspaceRegistryStore(scope.workspaceRegistry, () => this.#refreshSoon()),
+      workspaceId: REGISTRY_WORKSPACE,
+      // A fresh installation must not push its first workspace before it has read the list.
+      readBeforeReconcile: true,
+      // No copy can fill a gap in the list's log.
+      resumeAtFloor: true,
+      onStatusChange: () => changed(),
+      onLocalChange: () => this.#account.rounds.pushSoon(),
+    };
+    this.#registry = withoutDamage({ syncDb: () => syncDb, wipeSyncDb }, (db) =>
+      this.#run({ ...options, db }, "registry:"),
     );
     void this.#registry.round();
   }
@@ -290,7 +295,7 @@ export class PartitionEngines {
 
 /** All that a damaged sync database held is read and captured anew. */
 function withoutDamage<T>(
-  { syncDb, wipeSyncDb }: WorkspaceBinding,
+  { syncDb, wipeSyncDb }: Pick<WorkspaceBinding, "syncDb" | "wipeSyncDb">,
   open: (database: string | SqlDriver) => T,
 ): T {
   try {

@@ -43,10 +43,16 @@ export class SyncRounds {
 
   /** One round over every partition. Never fails: each engine keeps its own last error. */
   async syncAll(): Promise<void> {
-    const { engines, parked, now } = this.#account;
+    const { engines, parked, now, onError } = this.#account;
     this.#lastFullMs = now();
     await this.reconcileShared().catch(() => {});
-    engines.refreshBackground();
+    try {
+      engines.start();
+      engines.refreshBackground();
+    } catch (error) {
+      // What runs already still gets its round.
+      onError("sync", error);
+    }
     await Promise.all([
       ...engines.all().map(({ round }) => round()),
       parked.park((id) => engines.of(id) !== undefined),

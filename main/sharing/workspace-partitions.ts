@@ -62,6 +62,7 @@ export interface BackgroundPartition {
   /** Opens its documents; whoever does closes them. Throws when they cannot be read. */
   openStore: () => ClosableStore;
   syncDb: () => string | SqlDriver;
+  wipeSyncDb: () => void;
   /** Where changes are parked while the workspace cannot be written into. */
   pendingDb: () => string;
 }

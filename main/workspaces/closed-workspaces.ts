@@ -5,7 +5,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { BackgroundPartition, BufferedPartition } from "../sharing/workspace-partitions.ts";
 import { DocumentStore } from "../documents/document-store.ts";
-import { openDatabase, openStore } from "../store/sqlite.ts";
+import { deleteDatabase, openDatabase, openStore } from "../store/sqlite.ts";
 import type { OpenAccount } from "./lifecycle.ts";
 import type { WorkspaceMeta } from "./registry.ts";
 import { keyFits } from "./workspace-lock.ts";
@@ -23,6 +23,7 @@ export function backgroundPartitions(account: OpenAccount | undefined): Backgrou
       openStore: () =>
         openStore(file("documents.db"), access.key, (database) => new DocumentStore(database)),
       syncDb: () => (access.key ? openDatabase(syncDb, access.key) : syncDb),
+      wipeSyncDb: () => deleteDatabase(syncDb),
       pendingDb: () => registry.pendingDb(meta.id),
     };
   });

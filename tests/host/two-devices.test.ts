@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, readlinkSync } from "node:fs";
+import { readdirSync, readFileSync, readlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
 import { DocumentStore } from "../../main/documents/document-store.ts";
@@ -218,6 +218,29 @@ test("a password set on one device opens the workspace on the other, whose files
 
   await desktop.page.docsCreate({ type: "note", title: "Still in step" });
   await eventually(async () => expect(await laptop.titles()).toHaveLength(2));
+});
+
+test("damaged sync databases are made anew, and cost no document and no start", async () => {
+  const [laptop, desktop] = [await home.device("laptop"), await home.device("desktop")];
+  const { activeId: work } = (await laptop.page.workspaceCreate({ name: "Work" })) as {
+    activeId: string;
+  };
+  await laptop.page.workspaceSwitch("default");
+  await laptop.page.docsCreate({ type: "note", title: "Here" });
+  await eventually(async () => expect(await desktop.titles()).toEqual(["Here"]));
+  await laptop.quit();
+  await desktop.page.docsCreate({ type: "note", title: "There" });
+  await desktop.page.syncNow();
+  const damaged = filesIn(laptop.profile).filter((path) => /sync\.db(-wal)?$/.test(path));
+  expect(damaged.length).toBeGreaterThanOrEqual(3);
+  for (const path of damaged) writeFileSync(path, "no database at all ".repeat(500));
+
+  await laptop.start();
+  await eventually(async () => expect(await laptop.titles()).toEqual(["Here", "There"]));
+  expect((await laptop.page.syncNow()).sync).toMatchObject({ pendingPush: 0, lastError: null });
+  expect(await laptop.page.workspacesList()).toHaveLength(2);
+  expect(await laptop.page.docsCopyTargets()).toEqual([work]);
+  expect(await desktop.titles()).toEqual(["Here", "There"]);
 });
 
 test("nothing of a syncing device stays open after it quits", async () => {
