@@ -7,9 +7,10 @@ import {
   createExpandResultTool,
 } from "../../main/agent/transcript-tools.ts";
 import { SqliteTaskStore } from "../../main/agent/task-store.ts";
-import type { ToolDefinition } from "../../main/tools/tool-registry.ts";
+import { type ToolDefinition, ToolRegistry } from "../../main/tools/tool-registry.ts";
 import { DocumentStore } from "../../main/documents/document-store.ts";
 import type { BackendOptions } from "../../main/host/backend/types.ts";
+import { Extensions } from "../../main/host/backend/extensions.ts";
 import { settingsTools } from "../../main/host/settings-tools.ts";
 import { SettingsStore } from "../../main/workspaces/settings-store.ts";
 import { alarmPlugin } from "../../main/plugins/alarms.ts";
@@ -67,6 +68,15 @@ export async function builtInTools(): Promise<ToolDefinition[]> {
   const documents = new DocumentStore(":memory:");
   const tasks = new SqliteTaskStore(":memory:");
   const search = new SearchService();
+  const extensions = new Extensions({
+    documents,
+    registry: new ToolRegistry(),
+    search,
+    dataDir: "",
+    isShared: () => false,
+    confirmGrant: async () => false,
+    docsChanged: () => {},
+  });
   const toolSet = await createToolSet({
     store: documents,
     builtinSearchTool: false,
@@ -77,6 +87,7 @@ export async function builtInTools(): Promise<ToolDefinition[]> {
       weatherPlugin(),
       locationPlugin(),
       workspacePlugin(NO_WORKSPACES),
+      ...extensions.plugins(),
       bookmarksPlugin,
     ],
   });
