@@ -108,7 +108,7 @@ function SavedConnection({ connection, isBusy, run }: SavedConnectionProps) {
   return (
     <li className="card connection">
       <div className="connection-head">
-        <h3>{label}</h3>
+        <h2>{label}</h2>
         <span className={`connection-state ${tone}`}>
           <span className={`status-dot ${tone}`} aria-hidden="true" />
           {state}
