@@ -42,14 +42,23 @@ interface ChatViewProps {
 /** Talking with the assistant: a whole panel, or compact beside another one. */
 export function ChatView({ session, compact = false }: ChatViewProps) {
   const state = useStore(session);
+  const field = useRef<HTMLTextAreaElement>(null);
+  // Beside another panel it is always there, and must not take the caret from that one.
+  useEffect(() => {
+    if (!compact) field.current?.focus();
+  }, [compact]);
+  const begin = () => {
+    void session.select(null);
+    field.current?.focus();
+  };
 
   return (
     <div className={compact ? "chat compact" : "chat"}>
-      {!compact && <ConversationList session={session} state={state} />}
+      {!compact && <ConversationList session={session} state={state} onNew={begin} />}
       <div className="chat-main">
-        <ConversationBar session={session} state={state} />
+        <ConversationBar session={session} state={state} onNew={begin} />
         <Conversation session={session} state={state} compact={compact} />
-        <Composer session={session} state={state} />
+        <Composer session={session} state={state} field={field} />
       </div>
     </div>
   );
@@ -60,13 +69,17 @@ interface SessionProps {
   state: ChatState;
 }
 
-function ConversationList({ session, state }: SessionProps) {
+interface ConversationsProps extends SessionProps {
+  onNew: () => void;
+}
+
+function ConversationList({ session, state, onNew }: ConversationsProps) {
   const { conversations, activeId, busy } = state;
   useUndoKey(session.undoRemove);
   const scroller = useRef<HTMLDivElement>(null);
   return (
     <nav className="chat-list" aria-label="Conversations">
-      <Button disabled={busy} onClick={() => void session.select(null)}>
+      <Button disabled={busy} onClick={onNew}>
         + New chat
       </Button>
       <div ref={scroller} className="chat-rows" role="list">
@@ -127,14 +140,14 @@ const ConversationRow = memo(function ConversationRow(props: ConversationRowProp
 });
 
 /** In place of the list where there is no room for it. */
-function ConversationBar({ session, state }: SessionProps) {
+function ConversationBar({ session, state, onNew }: ConversationsProps) {
   const { conversations, activeId, busy } = state;
   // It is there all the time, and opened now and then: the long list waits for the hand.
   const [near, setNear] = useState(false);
   const offered = near ? conversations : conversations.slice(0, USUAL_CHOICES);
   return (
     <div className="chat-bar">
-      <Button small disabled={busy} onClick={() => void session.select(null)}>
+      <Button small disabled={busy} onClick={onNew}>
         + New
       </Button>
       <select

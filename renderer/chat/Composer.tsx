@@ -1,4 +1,11 @@
-import { useRef, useState, type ClipboardEvent, type DragEvent, type KeyboardEvent } from "react";
+import {
+  useRef,
+  useState,
+  type ClipboardEvent,
+  type DragEvent,
+  type KeyboardEvent,
+  type RefObject,
+} from "react";
 import { Button, IconButton } from "../parts/Button.tsx";
 import { Sign } from "../parts/Glyph.tsx";
 import { ACCEPT } from "./attachments.ts";
@@ -8,10 +15,11 @@ import { imageAddress } from "./RunTrail.tsx";
 interface ComposerProps {
   session: ChatSession;
   state: ChatState;
+  field: RefObject<HTMLTextAreaElement | null>;
 }
 
 /** Where a message is written: text, and pictures that are picked, pasted or dropped. */
-export function Composer({ session, state }: ComposerProps) {
+export function Composer({ session, state, field }: ComposerProps) {
   const { draft, images, busy, following, stopping, activeId } = state;
   const [dropping, setDropping] = useState(false);
   const picker = useRef<HTMLInputElement>(null);
@@ -70,6 +78,7 @@ export function Composer({ session, state }: ComposerProps) {
         </div>
       )}
       <textarea
+        ref={field}
         rows={3}
         value={draft}
         placeholder={dropping ? "Drop images to attach…" : "Message the assistant…"}

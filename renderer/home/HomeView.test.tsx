@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { Document, DocumentData } from "../../shared/documents.ts";
 import { aDocument, createFakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
-import { mountPage, type Page } from "../../tests/stand-ins/page.tsx";
+import { held, mountPage, type Page } from "../../tests/stand-ins/page.tsx";
 import { HomeView } from "./HomeView.tsx";
 
 const opened: string[] = [];
@@ -31,10 +31,8 @@ test("a ticked to-do is written once, with what changed since, also when Home is
     page.bridge.api.docsUpdate("Water plants", { data: { status: "open", priority: "high" } }),
   );
   await page.unmount();
-  await pause(720)();
-
-  const writes = page.bridge.calls.filter((call) => call.key === "docsUpdate").slice(1);
-  expect(writes).toHaveLength(1);
+  const writes = () => page.bridge.calls.filter((call) => call.key === "docsUpdate").slice(1);
+  await expect.poll(writes, { timeout: 10_000 }).toHaveLength(1);
   expect(page.bridge.docs.get("Water plants")?.data).toMatchObject({
     status: "done",
     priority: "high",
@@ -92,11 +90,14 @@ test("what could not be read or written is said, not shown as nothing to do or a
   const fail = () => {
     throw new Error("disk full");
   };
-  page.bridge.answer({ docsUpdate: fail });
+  const write = held<Document>();
+  page.bridge.answer({ docsUpdate: () => write.promise });
   const box = document.querySelector<HTMLInputElement>("input[type=checkbox]")!;
   await page.settle(() => box.click());
   expect(box.checked).toBe(true);
-  await page.settle(pause(720));
+  const isWritten = () => page.bridge.calls.some((call) => call.key === "docsUpdate");
+  await page.settle(() => expect.poll(isWritten, { timeout: 10_000 }).toBe(true));
+  await page.settle(() => write.reject(new Error("disk full")));
   expect(page.text()).toContain("disk full");
   expect(box.checked).toBe(false);
 

@@ -25,7 +25,7 @@ export function HomeView({ openView, openNote, hasView }: Navigation) {
         <InterruptRecall />
         <time>{date}</time>
       </header>
-      <SpotlightPanel onOpenView={openView} />
+      <SpotlightPanel openView={openView} hasView={hasView} />
       <div className="home-columns">
         <div className="home-column">
           <NextUp events={events} nowMs={nowMs} onOpen={opener("events")} />

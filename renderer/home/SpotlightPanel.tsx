@@ -5,6 +5,7 @@ import { spotlightExpired, type SpotlightData } from "../../shared/spotlight.ts"
 import type { TimerData } from "../../shared/timers.ts";
 import { useMinuteTick } from "../lib/time-labels.ts";
 import { useDocs } from "../lib/use-docs.ts";
+import type { Navigation } from "../shell/panels.tsx";
 import { buildLivePanels, mergePanelSlots, type LivePanel, type PanelSlot } from "./panel-slots.ts";
 import { bySpotlightPriority, timerToShow } from "./spotlight-choice.ts";
 import { Suggestion } from "./Suggestion.tsx";
@@ -15,8 +16,10 @@ const LINGER_MS = 650;
 /** The length of the panels' size transition. */
 const PANEL_EXIT_MS = 320;
 
+type SpotlightPanelProps = Pick<Navigation, "openView" | "hasView">;
+
 /** The band on top of Home: the timer that counts now, and what the assistant suggests. */
-export function SpotlightPanel({ onOpenView }: { onOpenView: (panelId: string) => void }) {
+export function SpotlightPanel({ openView, hasView }: SpotlightPanelProps) {
   const timers = useDocs<TimerData>("timer").docs;
   const alarms = useDocs("alarm").docs;
   const cards = useDocs<SpotlightData>("spotlight").docs;
@@ -50,7 +53,8 @@ export function SpotlightPanel({ onOpenView }: { onOpenView: (panelId: string) =
       key={doc.id}
       doc={doc as Document<SpotlightData>}
       single={single}
-      onOpenView={onOpenView}
+      openView={openView}
+      hasView={hasView}
       onDismiss={() => dismiss(doc as Document<SpotlightData>)}
       onError={setError}
     />
@@ -64,7 +68,7 @@ export function SpotlightPanel({ onOpenView }: { onOpenView: (panelId: string) =
       <h2>
         <span aria-hidden="true">✦</span> Spotlight
       </h2>
-      <div className="spotlight-panels">
+      <div className="spotlight-panels" data-live={slots.filter((slot) => !slot.exiting).length}>
         {slots.map((slot) => (
           <div
             key={slot.key}
@@ -151,7 +155,11 @@ function usePanelSlots(live: readonly LivePanel[]): PanelSlot[] {
     return () => clearTimeout(timer);
   }, [exiting]);
 
-  const entering = slots.some((slot) => slot.entering);
+  // By their keys: another panel may join in the moment that the first one has grown.
+  const entering = slots
+    .filter((slot) => slot.entering)
+    .map((slot) => slot.key)
+    .join(" ");
   const frame = useRef(0);
   useEffect(() => {
     if (!entering) return;

@@ -12,16 +12,20 @@ interface SuggestionProps {
   doc: Document<SpotlightData>;
   /** A panel of its own; else a row. */
   single: boolean;
-  onOpenView: (panelId: string) => void;
+  openView: (panelId: string) => void;
+  hasView: (panelId: string) => boolean;
   onDismiss: () => Promise<void>;
   onError: (text: string) => void;
 }
 
 /** One of the assistant's cards, with the action it proposes. */
-export function Suggestion({ doc, single, onOpenView, onDismiss, onError }: SuggestionProps) {
+export function Suggestion(props: SuggestionProps) {
+  const { doc, single, openView, hasView, onDismiss, onError } = props;
   const [busy, setBusy] = useState(false);
   const working = useRef(false);
-  const label = actionLabel(doc.data);
+  const { action: proposed } = doc.data;
+  const leadsNowhere = proposed?.type === "open-view" && !hasView(proposed.viewId);
+  const label = leadsNowhere ? undefined : actionLabel(doc.data);
 
   const attempt = async (work: () => Promise<void>) => {
     // A double click must not start two timers.
@@ -40,7 +44,7 @@ export function Suggestion({ doc, single, onOpenView, onDismiss, onError }: Sugg
   const act = () =>
     attempt(async () => {
       const { action } = doc.data;
-      if (action?.type === "open-view") return onOpenView(action.viewId);
+      if (action?.type === "open-view") return openView(action.viewId);
       if (action?.type !== "start-timer") return onDismiss();
       const data = startTimer(action.minutes * 60_000, Date.now());
       await assistant.docsCreate({ type: "timer", title: action.label || doc.title, data });
@@ -71,7 +75,13 @@ export function Suggestion({ doc, single, onOpenView, onDismiss, onError }: Sugg
   return (
     <div className="suggestion-row" data-accent={doc.data.accent}>
       <span aria-hidden="true">✦</span>
-      <button type="button" className="suggestion-open" title={label} onClick={() => void act()}>
+      <button
+        type="button"
+        className="suggestion-open"
+        title={label}
+        disabled={leadsNowhere}
+        onClick={() => void act()}
+      >
         <strong>{doc.title}</strong>
         {detail && <span>{detail}</span>}
       </button>

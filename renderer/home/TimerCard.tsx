@@ -8,8 +8,8 @@ import { Button } from "../parts/Button.tsx";
 import { Sign } from "../parts/Glyph.tsx";
 import { formatRemaining } from "./spotlight-choice.ts";
 
-/** A second moves the bar of a longer timer by less than a pixel: gliding there only costs power. */
-const MAX_GLIDING_MS = 600_000;
+/** A second moves the bar of a longer timer by a few pixels at most: gliding there only costs power. */
+const MAX_GLIDING_MS = 120_000;
 
 /** Draws the caller again at each whole second that a running countdown passes. */
 export function useCountdownTick(endsAt: string | undefined, running: boolean): number {

@@ -9,7 +9,7 @@ import { midnight } from "./agenda.ts";
 import { HomeCard, noteFor } from "./HomeCard.tsx";
 import { dueMs } from "../planning/todos/order.ts";
 import { homeTodoOrder } from "./todo-order.ts";
-import { useRowsThatFit } from "./use-rows-that-fit.ts";
+import { useRowsThatFit, useWidth } from "./use-rows-that-fit.ts";
 
 type Todo = Document<TodoData>;
 
@@ -34,6 +34,7 @@ export function TodayTasks({ nowMs, onOpen }: { nowMs: number; onOpen: (() => vo
     .filter((todo) => todo.data.status !== "done")
     .sort(homeTodoOrder(tagOrder, nowMs));
   const rows = useRowsThatFit(body, open.length, USUAL_ROWS);
+  const width = useWidth(body);
 
   return (
     <HomeCard
@@ -50,6 +51,7 @@ export function TodayTasks({ nowMs, onOpen }: { nowMs: number; onOpen: (() => vo
           key={todo.id}
           todo={todo}
           nowMs={nowMs}
+          width={width}
           completing={completing.has(todo.id)}
           onTick={() => complete(todo.id)}
         />
@@ -99,18 +101,19 @@ function useCompletion(todos: readonly Todo[]) {
 interface TodoRowProps {
   todo: Todo;
   nowMs: number;
+  width: number;
   completing: boolean;
   onTick: () => void;
 }
 
-function TodoRow({ todo, nowMs, completing, onTick }: TodoRowProps) {
+function TodoRow({ todo, nowMs, width, completing, onTick }: TodoRowProps) {
   const { due } = todo.data;
   const soon = dueMs(todo) < midnight(nowMs, 1);
   return (
     <label data-row className={completing ? "home-row todo-row completing" : "home-row todo-row"}>
       <input type="checkbox" checked={completing} onChange={onTick} />
       <span className="home-row-title ellipsis">{todo.title}</span>
-      <TagBadges tags={todo.tags} />
+      <TagBadges tags={todo.tags} shown={tagsThatFit(todo, width)} />
       {due && (
         <span className={soon ? "home-row-time soon" : "home-row-time"}>
           {dueLabel(due, nowMs)}
@@ -120,11 +123,19 @@ function TodoRow({ todo, nowMs, completing, onTick }: TodoRowProps) {
   );
 }
 
-function TagBadges({ tags }: { tags: readonly string[] }) {
+/** The title gives way to the tags until it has half the row. */
+function tagsThatFit({ title, data }: Todo, rowWidth: number): number {
+  if (!rowWidth) return ROW_TAGS;
+  const room = rowWidth - 60 - (data.due ? 75 : 0);
+  const titleWidth = Math.min(title.length * 7.2, room / 2);
+  return Math.max(1, Math.min(ROW_TAGS, Math.floor((room - titleWidth - 18) / 38)));
+}
+
+function TagBadges({ tags, shown }: { tags: readonly string[]; shown: number }) {
   if (!tags.length) return null;
   return (
     <span className="tag-badges">
-      {tags.slice(0, ROW_TAGS).map((tag) => (
+      {tags.slice(0, shown).map((tag) => (
         <span
           key={tag}
           className="tag-badge"
@@ -136,7 +147,7 @@ function TagBadges({ tags }: { tags: readonly string[] }) {
           {tagAbbrev(tag)}
         </span>
       ))}
-      {tags.length > ROW_TAGS && <span className="tag-more">+{tags.length - ROW_TAGS}</span>}
+      {tags.length > shown && <span className="tag-more">+{tags.length - shown}</span>}
     </span>
   );
 }

@@ -33,6 +33,18 @@ export function useRowsThatFit(
   return Math.min(fit, total);
 }
 
+/** 0 until the element has been laid out. */
+export function useWidth(element: RefObject<HTMLElement | null>): number {
+  const [width, setWidth] = useState(0);
+  useLayoutEffect(() => {
+    if (!element.current) return;
+    const observer = new ResizeObserver(([entry]) => setWidth(entry?.contentRect.width ?? 0));
+    observer.observe(element.current);
+    return () => observer.disconnect();
+  }, [element]);
+  return width;
+}
+
 function px(length: string): number {
   return Number.parseFloat(length) || 0;
 }

@@ -11,6 +11,9 @@ const BORDER_FADE = 48;
 const RESIZE_PAUSE_MS = 160;
 /** Such slow dots look the same at half the frames, and cost half. */
 const FRAMES_PER_DRAWING = 2;
+/** With nobody at the keys or the pointer, the picture comes to rest. */
+const QUIET_AFTER_MS = 60_000;
+const SIGNS_OF_LIFE = ["pointermove", "pointerdown", "keydown", "wheel"];
 const AWAY = { x: -9999, y: -9999 };
 
 interface Node {
@@ -73,6 +76,7 @@ export function startField(canvas: HTMLCanvasElement): () => void {
   let pointer = AWAY;
   let nextPulseAt = 0;
   let frame = 0;
+  let lastSignAt = performance.now();
   let resizePause: ReturnType<typeof setTimeout> | undefined;
 
   function build(): void {
@@ -168,14 +172,19 @@ export function startField(canvas: HTMLCanvasElement): () => void {
     context!.fill();
   }
 
-  /** Behind another window it would go on using the processor for nobody. */
-  const isWatched = () => !document.hidden && document.hasFocus() && !listening.signal.aborted;
+  /** Behind another window, or with nobody there, it would use the processor for nothing. */
+  const isWatched = () =>
+    !document.hidden &&
+    document.hasFocus() &&
+    !listening.signal.aborted &&
+    performance.now() - lastSignAt < QUIET_AFTER_MS;
 
   function run(): void {
     if (still || frame || !isWatched()) return;
     nextPulseAt = performance.now() + 300;
     let count = 0;
     const onFrame = (t: number) => {
+      if (!isWatched()) return rest();
       nodes.forEach(move);
       if (count++ % FRAMES_PER_DRAWING === 0) draw(t);
       frame = requestAnimationFrame(onFrame);
@@ -217,8 +226,13 @@ export function startField(canvas: HTMLCanvasElement): () => void {
     window.addEventListener("pointermove", onMove, options);
     document.documentElement.addEventListener("pointerleave", () => (pointer = AWAY), options);
     const follow = () => (isWatched() ? run() : rest());
+    const onSign = () => {
+      lastSignAt = performance.now();
+      run();
+    };
+    for (const sign of SIGNS_OF_LIFE) window.addEventListener(sign, onSign, options);
     document.addEventListener("visibilitychange", follow, options);
-    window.addEventListener("focus", follow, options);
+    window.addEventListener("focus", onSign, options);
     // When a frame inside takes the focus, the page still has it a moment later.
     window.addEventListener("blur", () => setTimeout(follow), options);
   }
