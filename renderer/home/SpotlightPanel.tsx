@@ -68,7 +68,7 @@ export function SpotlightPanel({ openView, hasView }: SpotlightPanelProps) {
       <h2>
         <span aria-hidden="true">✦</span> Spotlight
       </h2>
-      <div className="spotlight-panels" data-live={slots.filter((slot) => !slot.exiting).length}>
+      <div className="spotlight-panels" data-live={live.length || slots.length}>
         {slots.map((slot) => (
           <div
             key={slot.key}
@@ -142,6 +142,7 @@ function usePanelSlots(live: readonly LivePanel[]): PanelSlot[] {
     setSlots(mergePanelSlots(slots, live));
   }
 
+  const isEmpty = live.length === 0;
   const exiting = slots
     .filter((slot) => slot.exiting)
     .map((slot) => slot.key)
@@ -150,10 +151,11 @@ function usePanelSlots(live: readonly LivePanel[]): PanelSlot[] {
     if (!exiting) return;
     const timer = setTimeout(
       () => setSlots((all) => all.filter((slot) => !slot.exiting)),
-      PANEL_EXIT_MS,
+      // The last ones fade with the band around them.
+      isEmpty ? LINGER_MS : PANEL_EXIT_MS,
     );
     return () => clearTimeout(timer);
-  }, [exiting]);
+  }, [exiting, isEmpty]);
 
   // By their keys: another panel may join in the moment that the first one has grown.
   const entering = slots

@@ -15,6 +15,8 @@ type Todo = Document<TodoData>;
 
 const USUAL_ROWS = 6;
 const ROW_TAGS = 3;
+/** About as wide as a letter. */
+const LETTER_PX = 7;
 /** The row's farewell plays before the to-do is written as done. */
 const COMPLETE_MS = 680;
 
@@ -113,7 +115,10 @@ function TodoRow({ todo, nowMs, width, completing, onTick }: TodoRowProps) {
     <label data-row className={completing ? "home-row todo-row completing" : "home-row todo-row"}>
       <input type="checkbox" checked={completing} onChange={onTick} />
       <span className="home-row-title ellipsis">{todo.title}</span>
-      <TagBadges tags={todo.tags} shown={tagsThatFit(todo, width)} />
+      <TagBadges
+        tags={todo.tags}
+        shown={tagsThatFit(todo.title, due ? dueLabel(due, nowMs) : "", width)}
+      />
       {due && (
         <span className={soon ? "home-row-time soon" : "home-row-time"}>
           {dueLabel(due, nowMs)}
@@ -124,11 +129,11 @@ function TodoRow({ todo, nowMs, width, completing, onTick }: TodoRowProps) {
 }
 
 /** The title gives way to the tags until it has half the row. */
-function tagsThatFit({ title, data }: Todo, rowWidth: number): number {
+function tagsThatFit(title: string, due: string, rowWidth: number): number {
   if (!rowWidth) return ROW_TAGS;
-  const room = rowWidth - 60 - (data.due ? 75 : 0);
-  const titleWidth = Math.min(title.length * 7.2, room / 2);
-  return Math.max(1, Math.min(ROW_TAGS, Math.floor((room - titleWidth - 18) / 38)));
+  const room = rowWidth - 50 - (due ? 9 + due.length * LETTER_PX : 0);
+  const titleWidth = Math.min(title.length * LETTER_PX, room / 2);
+  return Math.max(1, Math.min(ROW_TAGS, Math.floor((room - titleWidth - 18) / 37)));
 }
 
 function TagBadges({ tags, shown }: { tags: readonly string[]; shown: number }) {
