@@ -1,10 +1,12 @@
 // Workspaces that cannot be written into: their changes are read and kept in a file beside
 // each until it opens. The file goes on from where the workspace's own engine stopped.
 
+import { fromHex } from "../crypto/encodings.ts";
 import type { BufferedPartition } from "../sharing/workspace-partitions.ts";
 import type { Engine } from "../sync/engine/types.ts";
 import { parkPartition, PendingChangeStore } from "../sync/parking/pending-changes.ts";
 import type { AccountContext } from "./context.ts";
+import { installKeptCopy, keepCopy, type CopyToInstall } from "./copies-in-waiting.ts";
 import { stampOf, type PartitionPlan } from "./partition-plan.ts";
 
 export class ParkedWorkspaces {
@@ -56,6 +58,7 @@ export class ParkedWorkspaces {
     if (!pendingDb) return;
     const report = (error: unknown) => this.#account.onError(`drain:${workspaceId}`, error);
     try {
+      installKeptCopy(engine, pendingDb(), this.#vaultKey()).catch(report);
       const store = this.#open(workspaceId, pendingDb());
       store.adoptPartition(stampOf(plan));
       this.#noteUnsent(workspaceId, store, 0);
@@ -67,6 +70,14 @@ export class ParkedWorkspaces {
     } catch (error) {
       report(error);
     }
+  }
+
+  /** Keeps a copy for a workspace until that opens; false when it is none that waits. */
+  keep(workspaceId: string, copy: CopyToInstall): boolean {
+    const buffered = this.#account.options.bufferedPartitions?.() ?? [];
+    const target = buffered.find((partition) => partition.workspaceId === workspaceId);
+    if (target) keepCopy(target.pendingDb(), copy, this.#vaultKey());
+    return target !== undefined;
   }
 
   /** To be called before the engine closes: reading goes on here from where it stands. */
@@ -134,6 +145,10 @@ export class ParkedWorkspaces {
     store.setUnsent(count);
     if (count > 0) this.#unsent.set(workspaceId, count);
     else this.#unsent.delete(workspaceId);
+  }
+
+  #vaultKey(): Uint8Array {
+    return fromHex(this.#account.requireSession().vaultKeyHex!);
   }
 
   #open(workspaceId: string, path: string): PendingChangeStore {

@@ -12,7 +12,7 @@ import {
   SnapshotError,
   type SnapshotProtection,
 } from "../sync/copies/snapshot-file.ts";
-import type { InstallOptions, SnapshotPayload } from "../sync/engine/types.ts";
+import type { SnapshotPayload } from "../sync/engine/types.ts";
 import {
   checkDocuments,
   snapshotContent,
@@ -20,6 +20,7 @@ import {
   type AccountSnapshotPayload,
   type SnapshotContent,
 } from "./account-snapshot.ts";
+import { installCopy, type CopyToInstall } from "./copies-in-waiting.ts";
 import type { AccountContext } from "./context.ts";
 import type { RunningEngine } from "./engines.ts";
 import { stopSyncing } from "./syncing.ts";
@@ -40,15 +41,13 @@ export interface InstalledCopy {
   filled: string[];
 }
 
-interface InstallCopyOptions extends Pick<InstallOptions, "keepGap"> {
+interface InstallCopyOptions extends Pick<CopyToInstall, "isFile" | "keepGap"> {
   /** Which workspaces may be written into; all of them when absent. */
   fill?: (workspaceId: string) => boolean;
   /** Takes over an entry of the copy's list of workspaces; none when absent. */
   applyEntry?: (entry: SyncedWorkspace) => void;
   /** The workspace of a copy that holds only one. */
   into?: string;
-  /** From a file, whose positions and keys may be anybody's. */
-  isFile?: boolean;
 }
 
 export class Snapshots {
@@ -149,10 +148,11 @@ export class Snapshots {
     // which offers the restore again, and not an account that looks empty.
     session.vaultKeyHex = toHex(generateVaultKey());
     try {
-      this.#startEngines();
+      account.engines.start();
       const installed = await this.#installBackup(content, { isKeyNew: true });
       await account.persistSession();
       withdrawKeyRequest(account);
+      this.#startEngines();
       return installed;
     } catch (error) {
       delete session.vaultKeyHex;
@@ -249,23 +249,22 @@ export class Snapshots {
   async #fill(
     workspaceId: string,
     body: SnapshotPayload,
-    { keepGap, isFile = false, isFromThisPartition = true }: InstallOptions & { isFile?: boolean },
+    options: Omit<CopyToInstall, "body">,
   ): Promise<{ docs: number; upToSeq: number } | undefined> {
-    const { engines } = this.#account;
-    if (isFile) isFromThisPartition &&= await this.#isInLog(workspaceId, body.upToSeq);
+    const { engines, parked } = this.#account;
+    const copy = { ...options, body };
+    if (copy.isFile && copy.isFromThisPartition !== false) {
+      copy.isFromThisPartition = await this.#isInLog(workspaceId, body.upToSeq);
+    }
     for (;;) {
       engines.refreshBackground();
       const running = engines.of(workspaceId);
-      if (!running) return undefined;
-      const { engine } = running;
+      if (!running) {
+        const { upToSeq, docs } = body;
+        return parked.keep(workspaceId, copy) ? { docs: docs.length, upToSeq } : undefined;
+      }
       try {
-        // The log may hold nothing of a file under the present key: then the other devices
-        // get it from here. Owed before the first write, and again for what came after a
-        // round that paid meanwhile.
-        if (isFile) engine.requestReemit(0);
-        const installed = await engine.applySnapshotPayload(body, { keepGap, isFromThisPartition });
-        if (isFile) engine.requestReemit(engine.status().changeCursor);
-        return installed;
+        return await installCopy(running.engine, copy);
       } catch (error) {
         // Opening or closing the workspace gives it another engine.
         if (engines.of(workspaceId) === running) throw error;

@@ -7,6 +7,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { PublicWorkspace, WorkspaceSharing } from "../../shared/workspaces.ts";
+import { dropKeptCopy } from "../account/copies-in-waiting.ts";
 import {
   isSafeId,
   type KdfParams,
@@ -159,6 +160,7 @@ export class WorkspaceManager {
   deleteFiles(id: string): void {
     rmSync(this.dirFor(id), { recursive: true, force: true });
     deleteDatabase(this.#pendingFile(id));
+    dropKeptCopy(this.#pendingFile(id));
     const { deleted, ...registry } = this.#read();
     const left = deleted?.filter((other) => other !== id);
     if (left?.length === deleted?.length) return;

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
@@ -10,7 +10,8 @@ import { eventually, household, type Device, type Household } from "../stand-ins
 
 const dataDir = mkdtempSync(join(tmpdir(), "joining-"));
 // The host reads its address while it loads.
-const server = await startTestServer({ dataDir });
+let onRequest: (line: string) => void = () => {};
+const server = await startTestServer({ dataDir, log: (line) => onRequest(line) });
 process.env.ASSISTANT_SERVER_URL = server.url;
 const { startHost } = await import("../../main/host/start.ts");
 afterAll(async () => {
@@ -121,11 +122,7 @@ test("a device without the key restores everything from a backup file", async ()
 
   // The account has a new key now, and whoever is handed it finds everything too.
   const third = await home.device("third", { signedIn: false });
-  const { pairingId } = await invited(desk, third);
-  await desk.page.pairingPoll(pairingId);
-  const joined = third.page.pairingAwait(pairingId);
-  await desk.page.pairingApprove(pairingId);
-  await joined;
+  await pair(desk, third);
   await expectEverything(third);
 });
 
@@ -189,4 +186,111 @@ test("what is no backup of this account is refused, and nothing changes", async 
   expect(await desk.page.accountStatus()).toMatchObject({ vaultReady: false, sync: null });
   expect(await desk.page.workspacesList()).toEqual(before);
   expect(await desk.titles()).toEqual([]);
+});
+
+async function pair(laptop: Device, desk: Device) {
+  const { pairingId } = await invited(laptop, desk);
+  await laptop.page.pairingPoll(pairingId);
+  const joined = desk.page.pairingAwait(pairingId);
+  await laptop.page.pairingApprove(pairingId);
+  await joined;
+}
+
+async function handOver(laptop: Device, desk: Device) {
+  await desk.page.vaultRequestAsk();
+  const waiting = desk.page.vaultRequestAwait();
+  const [request] = await laptop.page.vaultRequestsList();
+  await laptop.page.vaultRequestApprove(request!.id);
+  await waiting;
+}
+
+async function restore(laptop: Device, desk: Device) {
+  await desk.page.syncImportBackup(await backupOf(laptop, "open sesame"), "open sesame");
+}
+
+/** The device's disk as a kill would leave it when the server has answered these requests. */
+async function killedAt(steps: RegExp[], device: Device, work: () => Promise<unknown>) {
+  const images: string[] = [];
+  const left = new Set(steps);
+  onRequest = (line) => {
+    const step = [...left].find((pattern) => pattern.test(line));
+    if (!step) return;
+    left.delete(step);
+    images.push(mkdtempSync(join(dataDir, "image-")));
+    cpSync(device.profile, images.at(-1)!, { recursive: true });
+  };
+  await work();
+  onRequest = () => {};
+  expect([...left]).toEqual([]);
+  await device.quit();
+  // The newest first: a new try from an older one signs the device in anew.
+  return images.reverse();
+}
+
+const kills = [
+  {
+    name: "joining by an invite",
+    options: { signedIn: false },
+    join: pair,
+    steps: [/enroll/, /^POST .*transfers /],
+  },
+  {
+    name: "receiving the key",
+    options: { withKey: false },
+    join: handOver,
+    steps: [/requests.*complete/, /^GET .*chunks/],
+  },
+  {
+    name: "restoring a backup",
+    options: { withKey: false },
+    join: restore,
+    steps: [/^POST .*sync.changes/],
+  },
+];
+for (const { name, options, join: enter, steps } of kills) {
+  test(`killed while ${name}, a device gets everything at its next start or its next try`, async () => {
+    const laptop = await laptopWithData();
+    const { accountId } = await laptop.page.accountStatus();
+    // Copies are then the only way to the data.
+    for (const { id } of await laptop.page.workspacesList()) server.pruneLog(accountId!, id, 1e9);
+
+    const desk = await home.device("desk", options);
+    for (const profile of await killedAt(steps, desk, () => enter(laptop, desk))) {
+      const again = await home.device("desk", { profile });
+      if (!(await again.page.accountStatus()).vaultReady) await enter(laptop, again);
+      await eventually(async () => {
+        expect((await again.page.workspaceState()).activeId).toBe("default");
+      });
+      if ((await again.page.syncNow()).sync?.bootstrapRequired) {
+        const { id } = await again.page.syncRelayRequest(true);
+        const arrived = again.page.syncRelayAwait(id);
+        const [request] = await laptop.page.syncRelayList();
+        expect(request).toMatchObject({ id, workspaceName: "all your workspaces" });
+        await laptop.page.syncRelayServe(id);
+        expect((await arrived).workspaces).toMatchObject({ notCopied: [] });
+      }
+      await expectEverything(again);
+      await again.quit();
+    }
+  }, 120_000);
+}
+
+test("a copy for a workspace with a password waits until it is unlocked", async () => {
+  const laptop = await laptopWithData();
+  await laptop.page.workspaceCreate({ name: "Diary", password: "one" });
+  await laptop.page.docsCreate({ type: "note", title: "Secret" });
+  const { activeId: diary } = await laptop.page.workspaceState();
+  const path = await backupOf(laptop, "open sesame");
+  await laptop.quit();
+
+  const desk = await home.device("desk", { withKey: false });
+  await desk.page.syncImportBackup(path, "open sesame");
+  await desk.quit();
+  await desk.start();
+  expect(await desk.page.workspaceSwitch(diary!)).toMatchObject({ status: "needs-password" });
+  await desk.page.workspaceUnlock({ id: diary!, password: "one" });
+  await eventually(async () => expect(await desk.titles()).toEqual(["Secret"]));
+  expect(readdirSync(join(desk.profile, "accounts"), { recursive: true }).join()).not.toContain(
+    ".copy",
+  );
 });

@@ -30,6 +30,8 @@ export interface Device {
 export interface DeviceOptions {
   withKey?: boolean;
   signedIn?: boolean;
+  /** What another device had on its disk at some moment. */
+  profile?: string;
 }
 
 export interface Household {
@@ -71,10 +73,10 @@ export function household(
 
   const device = async (
     name: string,
-    { withKey = true, signedIn = true }: DeviceOptions = {},
+    { withKey = true, signedIn = true, profile: found }: DeviceOptions = {},
   ): Promise<Device> => {
-    const profile = mkdtempSync(join(tmpdir(), `device-${name}-`));
-    const deviceId = signedIn ? await signIn(name, profile, withKey) : "";
+    const profile = found ?? mkdtempSync(join(tmpdir(), `device-${name}-`));
+    const deviceId = signedIn && !found ? await signIn(name, profile, withKey) : "";
     let shell = newShell();
     let isRunning = false;
     const opened: Device = {

@@ -1,0 +1,54 @@
+// A copy that came for a workspace while nobody could write into it. It lies sealed beside
+// the workspace's parked changes, and goes in as soon as the workspace opens.
+
+import { rmSync } from "node:fs";
+import { readIfThere, writeFileAtomic } from "../lib/files.ts";
+import { protectSnapshot, readSnapshotPayload } from "../sync/copies/snapshot-file.ts";
+import type { Engine, InstallOptions, SnapshotPayload } from "../sync/engine/types.ts";
+
+export interface CopyToInstall extends InstallOptions {
+  body: SnapshotPayload;
+  /** From a file: the log may hold nothing of it under the present key. */
+  isFile?: boolean;
+}
+
+export async function installCopy(
+  engine: Engine,
+  { body, isFile = false, ...options }: CopyToInstall,
+): Promise<{ docs: number; upToSeq: number }> {
+  // The other devices then get it from here. Owed before the first write, and again for what
+  // came after a round that paid meanwhile.
+  if (isFile) engine.requestReemit(0);
+  const installed = await engine.applySnapshotPayload(body, options);
+  if (isFile) engine.requestReemit(engine.status().changeCursor);
+  return installed;
+}
+
+export function keepCopy(pendingDb: string, copy: CopyToInstall, vaultKey: Uint8Array): void {
+  writeFileAtomic(fileOf(pendingDb), protectSnapshot(copy, { kind: "vault" }, vaultKey));
+}
+
+/** The copy stays until it is in; one of an earlier key is of no use to anybody. */
+export async function installKeptCopy(
+  engine: Engine,
+  pendingDb: string,
+  vaultKey: Uint8Array,
+): Promise<void> {
+  const bytes = readIfThere(fileOf(pendingDb));
+  if (!bytes) return;
+  let copy: CopyToInstall;
+  try {
+    copy = readSnapshotPayload(bytes, { vaultKey }) as CopyToInstall;
+  } catch (error) {
+    dropKeptCopy(pendingDb);
+    throw error;
+  }
+  await installCopy(engine, copy);
+  dropKeptCopy(pendingDb);
+}
+
+export function dropKeptCopy(pendingDb: string): void {
+  rmSync(fileOf(pendingDb), { force: true });
+}
+
+const fileOf = (pendingDb: string) => `${pendingDb}.copy`;

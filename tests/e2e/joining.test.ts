@@ -1,0 +1,51 @@
+import { expect, test } from "vitest";
+import type { AssistantBridge } from "../../bridge/api.ts";
+import { openApplication, startServer, waitFor } from "./application.ts";
+
+declare const assistant: AssistantBridge;
+
+test("a second computer asks for the key by itself, and has the notes once it is let in", async () => {
+  await using server = await startServer();
+  await using first = await openApplication({ environment: server.settings });
+  await first.signIn();
+  await first.page.evaluate(() => assistant.docsCreate({ type: "note", title: "Shopping" }));
+  await first.page.evaluate(() => assistant.syncNow());
+
+  await using second = await openApplication({ environment: server.settings });
+  const signedIn = second.signIn();
+  const shown = second.page.locator(".auth-asking code");
+  await shown.waitFor();
+  const request = await waitFor(async () => {
+    return (await first.page.evaluate(() => assistant.vaultRequestsList()))[0];
+  });
+  expect(await shown.textContent()).toBe(request.fingerprint);
+  await first.page.evaluate((id) => assistant.vaultRequestApprove(id), request.id);
+  await signedIn;
+  await waitFor(async () => {
+    const notes = await second.page.evaluate(() => assistant.docsList({ type: "note" }));
+    return notes.find(({ title }) => title === "Shopping");
+  });
+  await shown.waitFor({ state: "detached" });
+});
+
+test("a computer that nobody signed in on joins by a link", async () => {
+  await using server = await startServer();
+  await using first = await openApplication({ environment: server.settings });
+  await first.signIn();
+  await first.page.evaluate(() => assistant.docsCreate({ type: "note", title: "Shopping" }));
+
+  await using second = await openApplication({ environment: server.settings });
+  const { inviteUrl } = await first.page.evaluate(() => assistant.pairingStart());
+  const { pairingId, confirmationCode } = await second.page.evaluate(
+    (invite) => assistant.pairingRedeem({ invite, deviceName: "Desk" }),
+    inviteUrl,
+  );
+  const joined = second.page.evaluate((id) => assistant.pairingAwait(id), pairingId);
+  const shown = await first.page.evaluate((id) => assistant.pairingPoll(id), pairingId);
+  expect(shown.confirmationCode).toBe(confirmationCode);
+  const approved = await first.page.evaluate((id) => assistant.pairingApprove(id), pairingId);
+  expect(approved.served).toBe(true);
+  expect((await joined).docs).toBeGreaterThan(0);
+  const notes = await second.page.evaluate(() => assistant.docsList({ type: "note" }));
+  expect(notes.map(({ title }) => title)).toContain("Shopping");
+});
