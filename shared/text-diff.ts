@@ -60,7 +60,16 @@ export function alignItems(
   b: readonly string[],
   canBecome: (aAt: number, bAt: number) => boolean = () => true,
 ): Map<number, number> {
-  const aligned = matchItems(a, b);
+  // An empty line is like any other, and tells nothing about its place.
+  const aligned = matchItems(a, b, (item) => /\S/.test(item));
+  // The same words with other signs around them.
+  for (const { from, to, start, end } of hunksOf(a, b, aligned)) {
+    if (from === to || start === end) continue;
+    const pairs = matchItems(a.slice(from, to).map(onlyWords), b.slice(start, end).map(onlyWords));
+    for (const [row, column] of pairs) {
+      if (canBecome(from + row, start + column)) aligned.set(from + row, start + column);
+    }
+  }
   for (const { from, to, start, end } of hunksOf(a, b, aligned)) {
     const [rows, columns] = [to - from, end - start];
     if (rows * columns < 2 || rows * columns > MOST_PAIRS) continue;
@@ -83,6 +92,8 @@ export function alignItems(
 
 /** More pairs than these are not compared by their words. */
 const MOST_PAIRS = 10_000;
+
+const onlyWords = (text: string): string => text.match(/[\p{L}\p{M}\p{N}]+/gu)?.join(" ") ?? "";
 
 type Words = ReadonlyMap<string, number>;
 
@@ -136,14 +147,14 @@ function bestPairs(
 }
 
 const WORDS = /[\p{L}\p{M}\p{N}_]+|[^]/gu;
-const HAS_WORD = /[\p{L}\p{N}\p{Co}]/u;
+const BLANK = /^\s$/;
 
 /** The differing ranges of two texts, found by their words and narrowed to the letters. */
 export function changedLetters(a: string, b: string): Hunk[] {
   const wordsOfA = a.match(WORDS) ?? [];
   const wordsOfB = b.match(WORDS) ?? [];
   const [atA, atB] = [offsetsOf(wordsOfA), offsetsOf(wordsOfB)];
-  const matches = matchItems(wordsOfA, wordsOfB, (word) => HAS_WORD.test(word));
+  const matches = matchItems(wordsOfA, wordsOfB, (word) => !BLANK.test(word));
   return hunksOf(wordsOfA, wordsOfB, matches).flatMap((hunk) => {
     const from = atA[hunk.from]!;
     const start = atB[hunk.start]!;
@@ -185,10 +196,10 @@ function hunksOf(
 }
 
 /** Which item of `b` each item of `a` has become, in order; changed items have none. */
-function matchItems(
-  a: readonly string[],
-  b: readonly string[],
-  isAnchor: (item: string) => boolean = () => true,
+export function matchItems<Item>(
+  a: readonly Item[],
+  b: readonly Item[],
+  isAnchor: (item: Item) => boolean = () => true,
 ): Map<number, number> {
   const matches = new Map<number, number>();
   const match = (aFrom: number, aTo: number, bFrom: number, bTo: number) => {
@@ -213,15 +224,15 @@ function matchItems(
 type Pair = readonly [aAt: number, bAt: number];
 
 /** Items that stand once in each part: they are sure to be the same ones. */
-function itemsOnlyOnce(
-  a: readonly string[],
+function itemsOnlyOnce<Item>(
+  a: readonly Item[],
   aFrom: number,
   aTo: number,
-  b: readonly string[],
+  b: readonly Item[],
   bFrom: number,
   bTo: number,
 ): Pair[] {
-  const places = new Map<string, { a: number[]; b: number[] }>();
+  const places = new Map<Item, { a: number[]; b: number[] }>();
   for (let at = aFrom; at < aTo; at++) {
     const known = places.get(a[at]!);
     if (known) known.a.push(at);

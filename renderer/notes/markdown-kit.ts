@@ -4,13 +4,13 @@
 // The steps (`remark…`) take a whole syntax tree and change it in place, in this order:
 // remarkCellPipes, remarkTaskMarkers, then the page's own steps, and last remarkSoftBreak.
 
-import type { Nodes, Root, RootContent, Text } from "mdast";
+import type { Nodes, PhrasingContent, Root, RootContent, Text } from "mdast";
 import { fromMarkdown } from "mdast-util-from-markdown";
 import { gfmFromMarkdown } from "mdast-util-gfm";
 import { mathFromMarkdown } from "mdast-util-math";
 import { gfm } from "micromark-extension-gfm";
-import { math } from "micromark-extension-math";
 import { visit } from "unist-util-visit";
+import { noteMath } from "./note-math.ts";
 
 /** The callouts one can make in the editor. Reading accepts any word. */
 export const CALLOUT_TYPES = [
@@ -40,22 +40,40 @@ export interface CalloutHeader {
   /** In lower case. */
   type: string;
   /** Empty when the marker stands alone. */
-  title: string;
-  /** What follows the header's line; undefined when the text ends with it. */
-  rest?: string;
+  title: PhrasingContent[];
+  /** What follows the header's line. */
+  rest: PhrasingContent[];
 }
 
-const CALLOUT_MARKER = /^\[!(\w+)\][ \t]*([^\n]*)/;
+const CALLOUT_MARKER = /^\[!(\w+)\][ \t]*/;
 
-/** Reads "[!type] Title" at the start of a block quote's first text. */
-export function readCalloutHeader(text: string): CalloutHeader | undefined {
-  const match = CALLOUT_MARKER.exec(text);
-  if (!match) return undefined;
-  const header = { type: match[1]!.toLowerCase(), title: match[2]!.trim() };
-  return match[0].length < text.length
-    ? { ...header, rest: text.slice(match[0].length + 1) }
-    : header;
+/** Reads "[!type] Title" on the first line of a block quote's first paragraph. */
+export function readCalloutHeader(
+  paragraph: readonly PhrasingContent[],
+): CalloutHeader | undefined {
+  const [first, ...others] = paragraph;
+  const marker = first?.type === "text" ? CALLOUT_MARKER.exec(first.value) : null;
+  if (first?.type !== "text" || !marker) return undefined;
+
+  const after = first.value.slice(marker[0].length);
+  const content = [...textNodes(after), ...others];
+  const end = content.findIndex(
+    (node) => node.type === "break" || (node.type === "text" && node.value.includes("\n")),
+  );
+  const header = { type: marker[1]!.toLowerCase(), title: content, rest: [] };
+  const last = content[end];
+  if (!last) return header;
+  const [line, below] = last.type === "text" ? cutAt(last.value, last.value.indexOf("\n")) : [];
+  return {
+    ...header,
+    title: [...content.slice(0, end), ...textNodes(line?.trimEnd())],
+    rest: [...textNodes(below), ...content.slice(end + 1)],
+  };
 }
+
+const textNodes = (value = ""): Text[] => (value ? [{ type: "text", value }] : []);
+
+const cutAt = (text: string, at: number) => [text.slice(0, at), text.slice(at + 1)] as const;
 
 export interface WikiLink {
   target: string;
@@ -85,7 +103,7 @@ export function splitWikiLinks(text: string): (string | WikiLink)[] {
 /** The note's syntax tree, after the steps that every reader needs. */
 export function parseMarkdown(markdown: string): Root {
   const tree = fromMarkdown(markdown, {
-    extensions: [gfm(), math()],
+    extensions: [gfm(), noteMath()],
     mdastExtensions: [gfmFromMarkdown(), mathFromMarkdown()],
   });
   remarkCellPipes(tree);

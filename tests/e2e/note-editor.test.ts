@@ -115,7 +115,7 @@ test("pastes from a page and from plain text", async () => {
     await navigator.clipboard.write([item]);
   });
   await press("Control+v");
-  expect(await markdown()).toBe("hello **big** world\n\n| a | b<br>c |\n| - | ------ |\n");
+  expect(await markdown()).toBe("hello **big** world\n\n| a | b<br>c |\n| - | - |\n");
 });
 
 test("a very long note can be written in at once, and is saved whole", async () => {

@@ -8,7 +8,7 @@ import { dropCursor } from "prosemirror-dropcursor";
 import { gapCursor } from "prosemirror-gapcursor";
 import { closeHistory, history, redo, redoDepth, undo, undoDepth } from "prosemirror-history";
 import { keymap } from "prosemirror-keymap";
-import { Fragment, type Node } from "prosemirror-model";
+import type { Node } from "prosemirror-model";
 import { EditorState, NodeSelection, TextSelection, type Command } from "prosemirror-state";
 import { columnResizing, tableEditing } from "prosemirror-tables";
 import { EditorView } from "prosemirror-view";
@@ -17,9 +17,10 @@ import { isOpenable } from "../render/links.ts";
 import { copyAsText, pastePlainText, tidyPastedHtml } from "./clipboard.ts";
 import { applyPmAction, findAround, keepTypingLink, type FormatAction } from "./commands.ts";
 import { EXTERNAL, externalChange } from "./external-change.ts";
-import { zuravuInputRules } from "./input-rules.ts";
+import { typeAfterFormula, zuravuInputRules } from "./input-rules.ts";
 import { buildKeymap } from "./key-map.ts";
-import { docOf, NoteText, type Reading } from "./note-text.ts";
+import { docOf, NoteText } from "./note-text.ts";
+import type { Reading } from "./reading.ts";
 import { noteSchema, textAttr } from "./schema.ts";
 import { caretInCode } from "./views/code-views.ts";
 import { inlineHtml } from "./views/inline-html.ts";
@@ -106,16 +107,11 @@ class LiveEditor {
   #reading: Reading;
   #nextStep: ReturnType<typeof setTimeout> | undefined;
   #pressedAt = -Infinity;
-  /** The text as it came, and its document as far as it is read. */
-  #source: string;
-  #sourceDoc: Node;
 
   constructor(host: HTMLElement, markdown: string, callbacks: Callbacks) {
     this.#callbacks = callbacks;
-    this.#source = markdown;
     this.#reading = this.#text.startReading(markdown);
     const doc = docOf(this.#reading.take(FIRST_STEP_MS));
-    this.#sourceDoc = doc;
     this.view = new EditorView(host, {
       state: EditorState.create({
         doc,
@@ -150,7 +146,8 @@ class LiveEditor {
         if (tr.docChanged && !tr.getMeta(EXTERNAL)) callbacks.onDocChanged();
         callbacks.onHistory(undoDepth(state) > 0, redoDepth(state) > 0);
       },
-      handleTextInput: (_view, _from, _to, text) => this.#typeIntoFormula(text),
+      handleTextInput: (view, _from, _to, text) =>
+        this.#typeIntoFormula(text) || typeAfterFormula(view, text),
       handleClickOn: (_view, _pos, node) => {
         if (node.type.name !== "wikilink") return false;
         callbacks.onOpenWikiLink(textAttr(node, "target"));
@@ -192,29 +189,25 @@ class LiveEditor {
   }
 
   getMarkdown(): string {
-    const { doc } = this.view.state;
-    // A note that was only looked at keeps its text to the letter.
-    return doc.eq(this.#sourceDoc) ? this.#source : this.#text.write(doc, this.#reading.rest);
+    return this.#text.write(this.view.state.doc);
   }
 
   applyExternal(markdown: string, base?: string): boolean {
     this.#readRest();
+    const baseDoc = base === undefined ? undefined : this.#text.docOf(base);
     const incoming = this.#text.read(markdown);
-    const baseDoc = base === undefined ? undefined : this.#text.read(base);
     const tr = externalChange(this.view.state, incoming, baseDoc);
     if (tr) {
       this.view.dispatch(tr);
       // What is typed next is a step of its own.
       this.view.dispatch(closeHistory(this.view.state.tr));
     }
-    this.#source = markdown;
-    this.#sourceDoc = incoming;
     // A blank or an empty line just typed differs from it only on the page.
     return this.getMarkdown() !== markdown;
   }
 
   #readOn(delayMs = 0): void {
-    if (!this.#reading.rest.length) return;
+    if (this.#reading.isTaken) return;
     this.#nextStep = setTimeout(() => {
       const { ready, isRead } = this.#reading;
       if (ready < BLOCKS_AT_ONCE && !isRead) this.#reading.readFor(STEP_MS);
@@ -234,7 +227,6 @@ class LiveEditor {
   #append(blocks: Node[]): void {
     if (!blocks.length) return;
     const { tr, doc } = this.view.state;
-    this.#sourceDoc = this.#sourceDoc.copy(this.#sourceDoc.content.append(Fragment.from(blocks)));
     tr.insert(doc.content.size, blocks).setMeta(EXTERNAL, true).setMeta("addToHistory", false);
     this.view.dispatch(tr);
   }

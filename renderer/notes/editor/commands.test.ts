@@ -4,7 +4,7 @@ import type { EditorView } from "prosemirror-view";
 import { describe, expect, test } from "vitest";
 import { applyPmAction, type FormatAction } from "./commands.ts";
 import { mdToDoc } from "./from-markdown.ts";
-import { zuravuInputRules } from "./input-rules.ts";
+import { typeAfterFormula, zuravuInputRules } from "./input-rules.ts";
 import { buildKeymap } from "./key-map.ts";
 import { docToMarkdown } from "./to-markdown.ts";
 
@@ -48,6 +48,7 @@ function type(state: EditorState, text: string): EditorState {
   for (const letter of text) {
     const { from, to } = view.state.selection;
     const insert = () => view.state.tr.insertText(letter);
+    if (typeAfterFormula(view as unknown as EditorView, letter)) continue;
     const handled = zuravuInputRules.props.handleTextInput!.call(
       zuravuInputRules,
       view as unknown as EditorView,
@@ -143,6 +144,8 @@ describe("typed markdown", () => {
     ["$$ ", "¦b", "$$\n$$"],
     ["**a** *b* ~~c~~ `d` e", "¦", "**a** *b* ~~c~~ `d` e¦"],
     ["[[ A | b ]] $x$ ", "¦", "[[ A | b ]] $x$ ¦"],
+    ["3 * 4 * 5 ~~ 6 ~~", "¦", "3 * 4 * 5 \\~\\~ 6 \\~\\~¦"],
+    ["$5 and $10 or $5-$10", "¦", "$5 and $10 or $5-$10¦"],
     ["---a", "¦", "---\n\na¦"],
     ["**a** ", "```\n¦\n```", "```\n**a** ¦\n```"],
   ];

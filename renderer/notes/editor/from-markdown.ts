@@ -29,17 +29,18 @@ export function mdToDoc(markdown: string): Node {
 }
 
 export function fromMdast(root: Root): Node {
-  return create("doc", null, orEmptyParagraph(blocksFromMdast(root)));
+  return create("doc", null, orEmptyParagraph(blocksByChild(root).flat()));
 }
 
-export function blocksFromMdast(root: Root): Node[] {
+/** For each child of the tree the blocks it becomes, which is mostly one. */
+export function blocksByChild(root: Root): Node[][] {
   const definitions = new Map<string, Definition>();
   visit(root, "definition", (definition) => {
     if (!definitions.has(definition.identifier)) {
       definitions.set(definition.identifier, definition);
     }
   });
-  return blocksToPM(root.children, definitions);
+  return root.children.map((child) => blockToPM(child, definitions));
 }
 
 /** The markdown of one piece of a syntax tree, for pieces that a note has no form for. */
@@ -163,18 +164,16 @@ function tableToPM(table: Table, definitions: Definitions): Node {
 
 function calloutFromBlockquote(quote: Blockquote, definitions: Definitions): Node | undefined {
   const [first, ...others] = quote.children;
-  if (first?.type !== "paragraph") return undefined;
-  const [headerText, ...afterHeader] = first.children;
-  if (headerText?.type !== "text") return undefined;
-  const header = readCalloutHeader(headerText.value);
+  const header = first?.type === "paragraph" && readCalloutHeader(first.children);
   if (!header) return undefined;
 
-  if (afterHeader[0]?.type === "break") afterHeader.shift();
   const body = blocksToPM(others, definitions);
-  if (afterHeader.length) body.unshift(paragraph(phrasingToPM(afterHeader, definitions)));
-  const title = header.title || calloutDefaultTitle(header.type);
+  if (header.rest.length) body.unshift(paragraph(phrasingToPM(header.rest, definitions)));
+  const title = header.title.length
+    ? phrasingToPM(header.title, definitions)
+    : textNodes(calloutDefaultTitle(header.type));
   return create("callout", { calloutType: header.type }, [
-    create("callout_title", null, textNodes(title)),
+    create("callout_title", null, title),
     ...orEmptyParagraph(body),
   ]);
 }
@@ -244,7 +243,8 @@ function leafToPM(node: PhrasingContent, definitions: Definitions, marks: readon
       return leaf("image", { src: found.url, alt: node.alt ?? "", title: found.title ?? null });
     }
     case "inlineCode":
-      return textNodes(node.value, [noteSchema.mark("code")]);
+      // Code takes no other mark but a link's.
+      return textNodes(node.value, noteSchema.mark("code").addToSet(marks));
     case "break":
       return leaf("hard_break", null);
     case "inlineMath":

@@ -5,10 +5,12 @@ import {
   InputRule,
   inputRules,
   textblockTypeInputRule,
+  undoInputRule,
   wrappingInputRule,
 } from "prosemirror-inputrules";
 import type { Attrs, Node } from "prosemirror-model";
 import { NodeSelection, TextSelection } from "prosemirror-state";
+import type { EditorView } from "prosemirror-view";
 import { CALLOUT_TYPES } from "../markdown-kit.ts";
 import { findAround } from "./commands.ts";
 import { noteSchema } from "./schema.ts";
@@ -37,11 +39,12 @@ export function buildInputRules(): InputRule[] {
       target: match[1],
       alias: match[2] ?? null,
     })),
-    markRule(/\*\*([^*]+)\*\*$/, "strong"),
-    markRule(/(?<!\*)\*([^*]+)\*$/, "em"),
-    markRule(/~~([^~]+)~~$/, "strikethrough"),
+    // As in markdown, a blank on the inner side of a sign leaves it what it is: "3 * 4 * 5".
+    markRule(/\*\*(?!\s)([^*]+)(?<!\s)\*\*$/, "strong"),
+    markRule(/(?<!\*)\*(?!\s)([^*]+)(?<!\s)\*$/, "em"),
+    markRule(/~~(?!\s)([^~]+)(?<!\s)~~$/, "strikethrough"),
     markRule(/`([^`]+)`$/, "code"),
-    atomRule(/\$([^$\ufffc]+)\$$/, "math_inline", (match) => ({ src: match[1] })),
+    atomRule(/\$(?!\s)([^$\ufffc]+)(?<!\s)\$$/, "math_inline", (match) => ({ src: match[1] })),
   ];
 }
 
@@ -115,6 +118,15 @@ function atomRule(pattern: RegExp, name: string, attrs: (match: RegExpMatchArray
     },
     { inCodeMark: false },
   );
+}
+
+/** "$5-$10" are prices: the digit takes back the formula that the second sign has made. */
+export function typeAfterFormula(view: EditorView, text: string): boolean {
+  const { $from, empty } = view.state.selection;
+  if (!/^\d/.test(text) || !empty || $from.nodeBefore?.type !== nodes["math_inline"]) return false;
+  if (!undoInputRule(view.state, view.dispatch)) return false;
+  view.dispatch(view.state.tr.insertText(text));
+  return true;
 }
 
 /** The one instance: its transactions are known by it. */

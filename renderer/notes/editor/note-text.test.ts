@@ -1,6 +1,8 @@
+import { splitListItem } from "prosemirror-schema-list";
+import { EditorState, Selection, TextSelection } from "prosemirror-state";
 import { expect, test } from "vitest";
 import { mdToDoc } from "./from-markdown.ts";
-import { NoteText } from "./note-text.ts";
+import { docOf, NoteText } from "./note-text.ts";
 import { noteSchema } from "./schema.ts";
 import { docToMarkdown } from "./to-markdown.ts";
 
@@ -18,10 +20,21 @@ test("only what was changed is written anew", () => {
   expect(new NoteText().read(source).eq(mdToDoc(source))).toBe(true);
 });
 
-test("an address kept elsewhere in the note does not go with its place", () => {
+test("links keep their labels, and labels their addresses, also those that nobody uses", () => {
+  const note =
+    "[`it`][A&amp;b] and [c]\n\nlast\n[//]: # (hidden)\n\n[a&amp;b]: /x\n[c]: <y z> 'T'\n";
   const text = new NoteText();
-  const doc = text.read("see [it][a]\n\nlast\n\n[a]: /x\n");
-  expect(text.write(doc)).toBe("see [it](/x)\n\nlast\n");
+  const doc = text.read(note);
+  expect(text.write(doc)).toBe(note);
+  const end = doc.child(0).content.size;
+  const longer = doc.copy(
+    doc.content.replaceChild(
+      0,
+      doc.child(0).copy(doc.child(0).content.append(paragraph("!").content)),
+    ),
+  );
+  expect(end).toBeGreaterThan(0);
+  expect(text.write(longer)).toBe(note.replace("[c]\n", "[c]!\n"));
 });
 
 test("lists that come to stand in a row stay two, and open code takes nothing in", () => {
@@ -31,7 +44,7 @@ test("lists that come to stand in a row stay two, and open code takes nothing in
   const doc = noteSchema.node("doc", null, [
     ...[first!, noteSchema.node("paragraph"), second!, code!, paragraph("e")],
   ]);
-  expect(text.write(doc)).toBe("- a\n\n* c\n\n```\nd\n```\n\ne\n");
+  expect(text.write(doc)).toBe("- a\n\n* c\n\n```\nd\n```\n\ne");
 });
 
 test("a note read passage by passage is the note read at once", () => {
@@ -61,21 +74,35 @@ test("blocks that come, go and move leave the others as they are", () => {
   ];
   const list = mdToDoc("- new").child(0);
   const again = (markdown: string) => docToMarkdown(mdToDoc(markdown));
-  for (let round = 1; round <= 800; round++) {
+  for (let round = 1; round <= 1200; round++) {
     const random = randomFrom(round);
     const upTo = (limit: number) => Math.floor(random() * limit);
     const pick = <Item>(items: readonly Item[]) => items[upTo(items.length)]!;
     const text = new NoteText();
     const note = Array.from({ length: 1 + upTo(6) }, () => pick(passages)).join("\n\n");
-    const blocks = [...text.read(note).children];
-    for (let change = 0; change < 3; change++) {
-      const moved = blocks.splice(upTo(blocks.length), upTo(2));
-      const added = pick([[], moved, [paragraph("new")], [noteSchema.node("paragraph")], [list]]);
-      blocks.splice(upTo(blocks.length + 1), 0, ...added);
+    let doc = text.read(note);
+    // As somebody edits it, with a save after each change.
+    for (let change = 0; change < 4; change++) {
+      if (random() < 0.5) {
+        const blocks = [...doc.children];
+        const moved = blocks.splice(upTo(blocks.length), upTo(2));
+        const added = pick([[], moved, [paragraph("new")], [noteSchema.node("paragraph")], [list]]);
+        blocks.splice(upTo(blocks.length + 1), 0, ...added);
+        doc = docOf(blocks);
+      } else {
+        const { tr } = EditorState.create({ doc });
+        const place = Selection.near(doc.resolve(upTo(doc.content.size + 1)));
+        tr.setSelection(place);
+        if (place instanceof TextSelection) {
+          tr.insertText(pick(["word", " x", "1. "]));
+        }
+        doc = tr.doc;
+        const split = splitListItem(noteSchema.nodes["list_item"]!);
+        if (random() < 0.3)
+          split(EditorState.create({ doc, selection: tr.selection }), (next) => (doc = next.doc));
+      }
+      expect(again(text.write(doc)), `round ${round}`).toBe(again(docToMarkdown(doc)));
     }
-    if (!blocks.length) continue;
-    const doc = noteSchema.node("doc", null, blocks);
-    expect(again(text.write(doc)), `round ${round}`).toBe(again(docToMarkdown(doc)));
   }
 });
 

@@ -1,136 +1,195 @@
-// A note's text and its document, for one editor. Passages that are still as they were read
-// are written back to the letter, and cost nothing: saving a long note while somebody types
-// writes only what they touched.
+// A note's text and its document, for one editor. What nobody touched is written back to the
+// letter, and costs nothing: saving a long note while somebody types writes only what they
+// changed. That, too, keeps its own way of writing: the change is brought into the text as it
+// was, and the result counts only when it reads back as what stands in the editor.
 
-import type { Node } from "prosemirror-model";
-import { visit } from "unist-util-visit";
-import { parseMarkdown } from "../markdown-kit.ts";
-import { blocksFromMdast } from "./from-markdown.ts";
-import { passagesOf } from "./passages.ts";
+import { Fragment, type Node } from "prosemirror-model";
+import { alignItems, matchItems } from "../../../shared/text-diff.ts";
+import { mergeKeepingAll } from "../../../shared/text-merge.ts";
+import { addressesIn, labelsIn, type Labels } from "./labels.ts";
+import { cutPassages, type Passage } from "./passages.ts";
+import { PieceReader, type Piece } from "./pieces.ts";
+import { Reading } from "./reading.ts";
 import { noteSchema } from "./schema.ts";
-import { docToMarkdown, stringifyMdast } from "./to-markdown.ts";
+import { withoutPadding, withPaddingOf } from "./table-padding.ts";
+import { docToMarkdown, docToPlainMarkdown } from "./to-markdown.ts";
+import { drawsIn, follow, isBlank, isCodeBefore, untouchedPlaces } from "./untouched.ts";
 
-interface Passage {
-  text: string;
-  blocks: readonly Node[];
+/** The blocks next to those that are looked at. */
+interface Around {
+  before: Node | undefined;
+  behind: Node | undefined;
 }
 
 export class NoteText {
-  /** What was parsed for the text read last, by the markdown that was parsed. */
-  #parsed = new Map<string, readonly Node[]>();
-  /** Passages by their first block: as they were read, and as they were last written. */
-  readonly #read = new WeakMap<Node, Passage>();
-  readonly #written = new WeakMap<Node, Passage>();
+  #reader = new PieceReader(new Map());
+  #labels: Labels = new Map();
+  /** The text as it was read or written last: what is in the document, and what is to follow. */
+  #pieces: readonly Piece[] = [];
+  #rest: readonly Passage[] = [];
+  #start = "";
+  #end = "";
+  #newline = "\n";
 
   read(markdown: string): Node {
     return docOf(this.startReading(markdown).take());
   }
 
+  /** The document of another version of the text. */
+  docOf(markdown: string): Node {
+    const { passages } = cutPassages(markdown);
+    const reader = new PieceReader(labelsIn(passages), this.#reader.parsed);
+    return docOf(blocksOf(passages.flatMap((passage) => reader.read(passage))));
+  }
+
   startReading(markdown: string): Reading {
-    const passages = passagesOf(markdown);
-    const labels = labelsIn(passages);
-    const isLabelled = labels.size > 0;
-    const before = this.#parsed;
-    this.#parsed = new Map();
+    const { start, passages } = cutPassages(markdown);
+    this.#start = start;
+    this.#end = passages.at(-1)?.gap ?? "\n";
+    this.#newline = /\r\n|\r|\n/.exec(markdown)?.[0] ?? "\n";
+    this.#pieces = [];
+    this.#rest = passages;
+    this.#labels = labelsIn(passages);
+    const reader = new PieceReader(this.#labels, this.#reader.parsed);
+    this.#reader = reader;
+    return new Reading(
+      passages,
+      (passage) => reader.read(passage),
+      (pieces, rest) => {
+        this.#pieces = [...this.#pieces, ...pieces];
+        this.#rest = rest;
+      },
+    );
+  }
 
-    return new Reading(passages, (text, isLast) => {
-      const used = isLabelled ? labelsFor(text, labels) : [];
-      const prelude = preludeOf(used);
-      const key = prelude + text;
-      const blocks = this.#parsed.get(key) ?? before.get(key) ?? parse(prelude, text);
-      this.#parsed.set(key, blocks);
+  write(doc: Node): string {
+    this.#pieces = this.#piecesFor(doc);
+    const all = [...this.#pieces, ...this.#rest];
+    return all.length ? this.#start + joined(all) + this.#end : "";
+  }
 
-      // An address that is kept elsewhere may go, and code that nobody closed or an indented
-      // text would draw in what comes to stand beside them. Those passages are written anew.
-      const leansOnOthers = used.some(({ isFootnote }) => !isFootnote);
-      const last = blocks.at(-1)?.type.name;
-      const isOpen =
-        (isLast && MAY_BE_OPEN.has(last)) || (last === "code_block" && !CLOSING_FENCE.test(text));
-      if (blocks[0] && !leansOnOthers && !isOpen && /^\S/.test(text)) {
-        this.#read.set(blocks[0], { text, blocks });
-      }
-      return blocks;
+  #piecesFor(doc: Node): Piece[] {
+    const places = untouchedPlaces(this.#pieces, doc);
+    return follow(this.#pieces, places, doc.children, (before, blocks, done, behind) => {
+      const around = { before: done.at(-1)?.blocks.at(-1), behind };
+      const pieces = this.#touched(before, blocks, around);
+      if (!before.length && !pieces.length) return [];
+      // Without an empty line between them, one might go on with the other.
+      if (!isSameKind(before[0], pieces[0])) this.#setApart(done);
+      if (!isSameKind(before.at(-1), pieces.at(-1))) this.#setApart(pieces);
+      return pieces;
     });
   }
 
-  /** `rest` is the markdown of passages that are still to be read. */
-  write(doc: Node, rest: readonly string[] = []): string {
-    const texts: string[] = [];
-    for (let index = 0; index < doc.childCount;) {
-      const { text, blocks } = this.#passageAt(doc, index);
-      if (text) texts.push(text);
-      index += blocks.length;
+  #setApart(pieces: Piece[]): void {
+    const last = pieces.pop();
+    if (!last) return;
+    const isApart = last.gap.match(LINE_ENDINGS)?.[1];
+    pieces.push(isApart ? last : { ...last, gap: this.#newline.repeat(2) });
+  }
+
+  /** What has become of the pieces, of which some were touched. */
+  #touched(before: readonly Piece[], blocks: readonly Node[], around: Around): Piece[] {
+    // Addresses around it stay as they are.
+    const hasBlocks = (piece: Piece) => piece.blocks.length > 0;
+    const first = before.findIndex(hasBlocks);
+    if (first < 0) {
+      const added = adopted(this.#read(markdownOf(blocks), []), blocks);
+      if (before.length) this.#setApart(added);
+      return [...added, ...before];
     }
-    texts.push(...rest);
-    return texts.length ? `${texts.join("\n\n")}\n` : "";
+    const end = before.findLastIndex(hasBlocks) + 1;
+    const touched = before.slice(first, end);
+    return [
+      ...before.slice(0, first),
+      ...(this.#changedItems(touched, blocks) ?? this.#changed(touched, blocks, around)),
+      ...before.slice(end),
+    ];
   }
 
-  #passageAt(doc: Node, index: number): Passage {
-    const first = doc.child(index);
-    for (const known of [this.#read.get(first), this.#written.get(first)]) {
-      if (known && isAt(doc, index, known.blocks)) return known;
-    }
-    // Lists in a row are kept apart by their bullets, so they are written together.
-    let end = index + 1;
-    for (let next = nextList(doc, end); next; next = nextList(doc, end)) end = next + 1;
-    const blocks = doc.children.slice(index, end);
-    const passage = { text: docToMarkdown(docOf(blocks)).replace(/\n$/, ""), blocks };
-    this.#written.set(first, passage);
-    return passage;
-  }
-}
-
-/**
- * A text on its way into a document, a few passages at a time. Every addition to the page
- * costs a layout, so more can be read than is taken at once.
- */
-export class Reading {
-  readonly #passages: readonly string[];
-  readonly #read: (text: string, isLast: boolean) => readonly Node[];
-  #next = 0;
-  #taken = 0;
-  #blocks: Node[] = [];
-
-  constructor(
-    passages: readonly string[],
-    read: (text: string, isLast: boolean) => readonly Node[],
-  ) {
-    this.#passages = passages;
-    this.#read = read;
+  #changed(before: readonly Piece[], blocks: readonly Node[], around: Around): Piece[] {
+    const text = plainBreaks(joined(before));
+    const addresses = addressesIn(text);
+    const now = docToPlainMarkdown(docOf(blocks));
+    const changed = withChange(text, docOf(blocksOf(before)), now);
+    const read = this.#read(changed, before);
+    const isRight =
+      (indentOf(changed) === indentOf(text) || !drawsIn(around.before, changed)) &&
+      (isSameKind(before.at(-1), read.at(-1)) ||
+        !isCodeBefore(read.at(-1)?.text ?? "", around.behind)) &&
+      addresses.every((address) => changed.includes(address)) &&
+      docToPlainMarkdown(docOf(blocksOf(read))) === now;
+    if (isRight) return adopted(read, blocks);
+    const written = [markdownOf(blocks), ...addresses].filter(Boolean).join("\n\n");
+    return adopted(this.#read(written, before), blocks);
   }
 
-  readFor(budgetMs: number): void {
-    const end = performance.now() + budgetMs;
-    do {
-      const text = this.#passages[this.#next];
-      if (text === undefined) break;
-      this.#next++;
-      this.#blocks.push(...this.#read(text, this.isRead));
-    } while (performance.now() < end);
+  /** Where a list was touched, only the items concerned. Undefined when more has to change. */
+  #changedItems(before: readonly Piece[], blocks: readonly Node[]): Piece[] | undefined {
+    const [piece] = before;
+    const [was, now] = [piece?.blocks[0], blocks[0]];
+    if (!piece?.items || !was || !now || before.length > 1 || blocks.length > 1) return undefined;
+    // The numbers after a new item change as well.
+    const isRenumbered = was.type.name === "ordered_list" && was.childCount !== now.childCount;
+    if (isRenumbered || !now.hasMarkup(was.type, was.attrs)) return undefined;
+
+    const { items } = piece;
+    const matches = matchItems(blocksOf(items), now.children);
+    let isRight = true;
+    const places = items.map((_, index) => matches.get(index));
+    const changed = follow(items, places, now.children, (touched, added) => {
+      const written = isRight ? this.#writtenItems(items[0]!, touched, now, added) : undefined;
+      if (!written) isRight = false;
+      return written ?? [];
+    });
+    if (!isRight || blocksOf(changed).length !== now.childCount) return undefined;
+    const gap = this.#newline.repeat(now.attrs["tight"] === false ? 2 : 1);
+    const parts = changed.map((item, index) =>
+      index === changed.length - 1 || item.gap ? item : { ...item, gap },
+    );
+    const source = joined(parts);
+    return [{ ...piece, text: plainBreaks(source), source, blocks, items: parts }];
   }
 
-  /** The next blocks; all of them when no time is given. */
-  take(budgetMs = Infinity): Node[] {
-    this.readFor(budgetMs);
-    const blocks = this.#blocks;
-    this.#blocks = [];
-    this.#taken = this.#next;
-    return blocks;
+  #writtenItems(
+    first: Piece,
+    before: readonly Piece[],
+    list: Node,
+    added: readonly Node[],
+  ): Piece[] | undefined {
+    const text = plainBreaks(joined(before));
+    if (addressesIn(text).length) return undefined;
+    if (!added.length) return [];
+
+    const listOf = (items: readonly Node[]) => docOf([list.copy(Fragment.from(items))]);
+    const now = docToPlainMarkdown(listOf(added));
+    const [, indent = "", bullet = "-"] = /^( *)(\S+)/.exec(first.text) ?? [];
+    const changed = before.length
+      ? withChange(text, listOf(blocksOf(before)), now)
+      : now
+          .trimEnd()
+          .replace(/^-(?= |$)/gm, bullet)
+          .replace(/^(?=.)/gm, indent);
+
+    // Beside another item of the list it must read as what it is.
+    const [read, another] = this.#read(`${indent}${bullet} x\n${changed}`, before);
+    const items = read?.items?.slice(1);
+    if (!items || another || items.length !== added.length) return undefined;
+    if (docToPlainMarkdown(listOf(blocksOf(items))) !== now) return undefined;
+    return items.map((item, index) => ({
+      ...item,
+      gap: items[index + 1] ? item.gap : (before.at(-1)?.gap ?? ""),
+      blocks: [added[index]!],
+    }));
   }
 
-  /** The number of blocks that wait to be taken. */
-  get ready(): number {
-    return this.#blocks.length;
-  }
-
-  /** Whether only taking is left to do. */
-  get isRead(): boolean {
-    return this.#next === this.#passages.length;
-  }
-
-  /** What has not been taken yet. */
-  get rest(): readonly string[] {
-    return this.#passages.slice(this.#taken);
+  /** Reads what was written in place of these pieces, with the line endings that they had. */
+  #read(text: string, before: readonly Piece[]): Piece[] {
+    const source = withBreaksOf(joined(before), text, this.#newline);
+    const reader = new PieceReader(this.#labels, this.#reader.parsed);
+    const pieces = cutPassages(source).passages.flatMap((passage) => reader.read(passage));
+    const last = pieces.pop();
+    return last ? [...pieces, { ...last, gap: before.at(-1)?.gap ?? "" }] : [];
   }
 }
 
@@ -138,87 +197,68 @@ export function docOf(blocks: readonly Node[]): Node {
   return noteSchema.node("doc", null, blocks.length ? blocks : [noteSchema.node("paragraph")]);
 }
 
-const MAY_BE_OPEN = new Set<string | undefined>(["code_block", "math_block", "html_block"]);
-const CLOSING_FENCE = /(`{3}|~{3})[ \t]*$/;
+const markdownOf = (blocks: readonly Node[]): string =>
+  docToMarkdown(docOf(blocks)).replace(/\n$/, "");
 
-function isAt(doc: Node, index: number, blocks: readonly Node[]): boolean {
-  return (
-    blocks.every((block, offset) => doc.maybeChild(index + offset) === block) &&
-    nextList(doc, index + blocks.length) === undefined
-  );
+const blocksOf = (pieces: readonly Piece[]): Node[] => pieces.flatMap(({ blocks }) => blocks);
+
+const joined = (pieces: readonly Passage[]): string =>
+  pieces
+    .map(({ source, gap }, index) => (index === pieces.length - 1 ? source : source + gap))
+    .join("");
+
+const indentOf = (text: string): string => /^\s*/.exec(text)![0];
+
+const isSameKind = (a: Piece | undefined, b: Piece | undefined): boolean =>
+  a === b || (!!a?.blocks[0] && a.blocks[0].type === b?.blocks[0]?.type);
+
+/** The text with what has changed in its blocks, in its own way of writing. */
+function withChange(text: string, was: Node, now: string): string {
+  const isTable = was.children.some(({ type }) => type.name === "table");
+  const merged = mergeKeepingAll(
+    docToPlainMarkdown(was),
+    `${isTable ? withoutPadding(text) : text}\n`,
+    now,
+  ).replace(/\n$/, "");
+  return isTable ? withPaddingOf(text, merged) : merged;
 }
 
-/** Where the list before `end` is followed by another, with nothing written between them. */
-function nextList(doc: Node, end: number): number | undefined {
-  if (!isList(doc.child(end - 1))) return undefined;
-  let next = end;
-  while (isBlank(doc.maybeChild(next))) next++;
-  return isList(doc.maybeChild(next)) ? next : undefined;
-}
-
-const isList = (node: Node | null): boolean =>
-  node?.type.name === "bullet_list" || node?.type.name === "ordered_list";
-
-const isBlank = (node: Node | null): boolean =>
-  node?.type.name === "paragraph" && node.children.every(({ text }) => text?.trim() === "");
-
-/** A definition, which gives a meaning to its label everywhere in the note. */
-interface Label {
-  markdown: string;
-  isFootnote: boolean;
-}
-
-const LONE_FOOTNOTE = /^\[\^([^\s[\]\\]+)\]:(?![^]*\]:)/;
-
-function labelsIn(passages: readonly string[]): ReadonlyMap<string, Label> {
-  const labels = new Map<string, Label>();
-  const add = (label: string, markdown: string, isFootnote: boolean) => {
-    const key = (isFootnote ? "^" : "") + comparable(label);
-    if (!labels.has(key)) labels.set(key, { markdown, isFootnote });
-  };
-  for (const passage of passages) {
-    if (!passage.includes("]:")) continue;
-    const footnote = LONE_FOOTNOTE.exec(passage)?.[1];
-    if (footnote) {
-      add(footnote, `[^${footnote}]: x`, true);
-      continue;
-    }
-    visit(parseMarkdown(passage), (node) => {
-      if (node.type !== "definition" && node.type !== "footnoteDefinition") return;
-      const isFootnote = node.type === "footnoteDefinition";
-      const label = node.label ?? node.identifier;
-      // For a reference it is enough that the footnote exists.
-      const markdown = isFootnote
-        ? `[^${label}]: x`
-        : stringifyMdast({ type: "root", children: [node] });
-      add(label, markdown, isFootnote);
-    });
+/** The pieces of a text that was written for these blocks, with the blocks themselves. */
+function adopted(pieces: readonly Piece[], blocks: readonly Node[]): Piece[] {
+  if (!pieces.length) return [];
+  const written = blocks.filter((block) => !isBlank(block));
+  const isOneToOne =
+    pieces.every((piece) => piece.blocks.length < 2) && blocksOf(pieces).length === written.length;
+  if (!isOneToOne) {
+    const source = joined(pieces);
+    return [{ text: plainBreaks(source), source, gap: pieces.at(-1)!.gap, blocks }];
   }
-  return labels;
+  return pieces.map(({ items, ...piece }) => {
+    const block = piece.blocks.length ? written.shift() : undefined;
+    if (!block) return piece;
+    if (items?.length !== block.childCount) return { ...piece, blocks: [block] };
+    const own = items.map((item, index) => ({ ...item, blocks: [block.child(index)] }));
+    return { ...piece, blocks: [block], items: own };
+  });
 }
 
-const IN_BRACKETS = /\[((?:\\[^]|[^[\]\\])+)(?=\])/g;
+const LINE_ENDINGS = /\r\n|\r|\n/g;
 
-function labelsFor(text: string, labels: ReadonlyMap<string, Label>): Label[] {
-  const named = Array.from(text.matchAll(IN_BRACKETS), ([, label]) => comparable(label!));
-  return [...new Set(named)].flatMap((label) => labels.get(label) ?? []);
-}
-
-function preludeOf(labels: readonly Label[]): string {
-  if (!labels.length) return "";
-  // The comment keeps an indented passage out of a footnote before it.
-  return [...labels.map(({ markdown }) => markdown), "<!-- -->", ""].join("\n\n");
-}
-
-/** Labels are the same in any case and spacing. */
-function comparable(text: string): string {
-  return text.trim().replace(/\s+/g, " ").toLowerCase().toUpperCase();
-}
-
-function parse(prelude: string, text: string): Node[] {
-  const tree = parseMarkdown(prelude + text);
-  tree.children = tree.children.filter(
-    (node) => node.type === "definition" || (node.position?.start.offset ?? 0) >= prelude.length,
+/** Each line ends as it did in the text it came from. */
+function withBreaksOf(original: string, text: string, newline: string): string {
+  const endings = original.match(LINE_ENDINGS) ?? [];
+  if (endings.every((ending) => ending === newline)) return text.replaceAll("\n", newline);
+  const lines = text.split("\n");
+  const endingOf = new Map(
+    Array.from(alignItems(original.split(/\r\n|\r|\n/), lines), ([from, to]) => [
+      to,
+      endings[from],
+    ]),
   );
-  return blocksFromMdast(tree);
+  const isLast = (index: number) => index === lines.length - 1;
+  return lines
+    .map((line, index) => line + (isLast(index) ? "" : (endingOf.get(index) ?? newline)))
+    .join("");
 }
+
+const plainBreaks = (text: string): string => text.replace(/\r\n?/g, "\n");

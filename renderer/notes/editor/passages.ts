@@ -16,10 +16,24 @@ const OPEN_HTML: readonly (readonly [start: RegExp, end: RegExp])[] = [
   [/^ {0,3}<![a-z]/i, />/i],
 ];
 
+export interface Passage {
+  /** With plain line endings. */
+  text: string;
+  /** To the letter. */
+  source: string;
+  /** The empty lines up to the next passage. */
+  gap: string;
+}
+
 /** The passages in their order, without the empty lines between them. */
 export function passagesOf(markdown: string): string[] {
-  const lines = markdown.split(/\r\n|\r|\n/);
-  const passages: string[] = [];
+  return cutPassages(markdown).passages.map(({ text }) => text);
+}
+
+/** Together the empty lines at the start and the passages with their gaps are the text. */
+export function cutPassages(markdown: string): { start: string; passages: Passage[] } {
+  const { lines, starts } = linesOf(markdown);
+  const passages: (Passage & { start: number })[] = [];
   let from = 0;
   /** Ends a block that goes on over empty lines, such as code. */
   let end: RegExp | undefined;
@@ -30,9 +44,15 @@ export function passagesOf(markdown: string): string[] {
   let isUnsure = false;
 
   const cut = (to: number) => {
-    const passage = lines.slice(from, to).join("\n");
-    const text = end ? passage : passage.replace(/(?:\n[ \t]*)+$/, "");
-    if (!BLANK.test(text)) passages.push(text);
+    let last = to;
+    while (from < to && BLANK.test(lines[from]!)) from++;
+    while (!end && last > from && BLANK.test(lines[last - 1]!)) last--;
+    if (last > from) {
+      const start = starts[from]!;
+      const text = lines.slice(from, last).join("\n");
+      const source = markdown.slice(start, starts[last - 1]! + lines[last - 1]!.length);
+      passages.push({ text, source, start, gap: "" });
+    }
     from = to;
   };
 
@@ -71,7 +91,23 @@ export function passagesOf(markdown: string): string[] {
     afterBlank = false;
   }
   cut(lines.length);
-  return passages;
+
+  for (const [index, passage] of passages.entries()) {
+    const end = passage.start + passage.source.length;
+    passage.gap = markdown.slice(end, passages[index + 1]?.start);
+  }
+  return { start: markdown.slice(0, passages[0]?.start), passages };
+}
+
+export function linesOf(text: string): { lines: string[]; starts: number[] } {
+  const lines: string[] = [];
+  const starts = [0];
+  for (const ending of text.matchAll(/\r\n|\r|\n/g)) {
+    lines.push(text.slice(starts.at(-1), ending.index));
+    starts.push(ending.index + ending[0].length);
+  }
+  lines.push(text.slice(starts.at(-1)));
+  return { lines, starts };
 }
 
 function endOfBlock(line: string): RegExp | undefined {

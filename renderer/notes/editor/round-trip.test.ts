@@ -19,6 +19,10 @@ describe("a note as people write it keeps its markdown", () => {
     "two lists in a row": "- a\n\n* b\n",
     callouts: "> [!warning] Careful\n>\n> Wet *paint*\n>\n> - here\n",
     "a callout of an unknown type": "> [!recipe]\n>\n> Salt\n",
+    "a callout titled with more than words":
+      "> [!tip] See [[Plan|the plan]] or $a^2$ for **more**\n>\n> Text\n",
+    prices: "from $5 and $10, $5-$10 to 6 $\n",
+    "code that is a link": "call [`open`](https://x.org/open)\n",
     code: "````md\n```\ninside\n```\n````\n",
     math: "so $a_1 < b$ and\n\n$$\n\\sum_{i}^{n} i\n$$\n",
     "wiki links": "see [[Ines Moreau|Ines]], [[Plan]]!\n",

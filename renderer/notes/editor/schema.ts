@@ -369,7 +369,8 @@ const marks: Record<string, MarkSpec> = {
   },
 
   code: {
-    excludes: "_",
+    // But not a link: names of functions are often written [`so`](address).
+    excludes: "code em strong strikethrough",
     parseDOM: [{ tag: "code" }],
     toDOM: () => CODE,
   },

@@ -21,7 +21,7 @@ import type {
   Table,
 } from "mdast";
 import { gfmToMarkdown } from "mdast-util-gfm";
-import { mathToMarkdown, type InlineMath } from "mdast-util-math";
+import type { InlineMath } from "mdast-util-math";
 import {
   defaultHandlers,
   toMarkdown,
@@ -33,6 +33,7 @@ import {
 import type { Mark, MarkType, Node } from "prosemirror-model";
 import { visit } from "unist-util-visit";
 import { calloutDefaultTitle } from "../markdown-kit.ts";
+import { noteMathToMarkdown } from "../note-math.ts";
 import { noteSchema, textAttr } from "./schema.ts";
 
 /** Text that is written as it is, never escaped. */
@@ -65,6 +66,13 @@ type Flow = BlockContent | DefinitionContent;
 
 export function docToMarkdown(doc: Node): string {
   return stringifyMdast(toMdast(doc));
+}
+
+/** The same without the blanks that line up the columns of a table: a letter changes one line. */
+export function docToPlainMarkdown(doc: Node): string {
+  const root = toMdast(doc);
+  taskLookalikesVerbatim(root);
+  return toMarkdown(root, PLAIN_WRITER);
 }
 
 export function toMdast(doc: Node): Root {
@@ -132,11 +140,14 @@ function blockToMdast(node: Node): Flow | undefined {
 
 function calloutToMdast(callout: Node): Blockquote {
   const type = textAttr(callout, "calloutType") || "note";
-  const title = callout.child(0).textContent.trim();
+  const title = callout.child(0);
   const header: PhrasingContent[] = [{ type: "rawInline", value: `[!${type}]` }];
-  if (title && title !== calloutDefaultTitle(type)) {
-    header.push({ type: "text", value: ` ${title}` });
-  }
+  const written = withoutLeadingBlank(inlineToMdast(title, true));
+  const isDefault =
+    written.length === 1 &&
+    written[0]?.type === "text" &&
+    written[0].value === calloutDefaultTitle(type);
+  if (written.length && !isDefault) header.push({ type: "text", value: " " }, ...written);
   return {
     type: "blockquote",
     children: [{ type: "paragraph", children: header }, ...flowChildren(callout, 1)],
@@ -219,13 +230,21 @@ function inlineToMdast(parent: Node, breaksAsHtml: boolean): PhrasingContent[] {
   return nestMarks(apart(leaves));
 }
 
-/** "$a$$b$" would be one formula. */
+/** "$a$$b$" would be one formula, and "$a$2" none. */
 function apart(leaves: Leaf[]): Leaf[] {
-  return leaves.flatMap((piece, index) =>
-    piece.leaf.type === "inlineMath" && leaves[index - 1]?.leaf.type === "inlineMath"
-      ? [{ marks: [], leaf: { type: "text", value: " " } }, piece]
-      : [piece],
-  );
+  return leaves.flatMap((piece, index) => {
+    const { leaf, marks } = piece;
+    if (leaves[index - 1]?.leaf.type !== "inlineMath") return [piece];
+    if (leaf.type === "inlineMath")
+      return [{ marks: [], leaf: { type: "text", value: " " } }, piece];
+    if (leaf.type !== "text" || !/^\d/.test(leaf.value)) return [piece];
+    const digit = `&#${leaf.value.charCodeAt(0)};`;
+    const rest = leaf.value.slice(1);
+    return [
+      { marks, leaf: { type: "rawInline", value: digit } },
+      ...(rest ? [{ marks, leaf: { type: "text" as const, value: rest } }] : []),
+    ];
+  });
 }
 
 const schema = noteSchema.marks as Record<"em" | "strong" | "strikethrough" | "code", MarkType>;
@@ -450,12 +469,25 @@ function endsAddress(link: Link, parent: Parents | undefined, { after }: Info): 
   return /^[.,;:!?)]*(\s|$)/.test(next?.type === "text" ? next.value : after);
 }
 
-const { handlers: mathHandlers } = mathToMarkdown();
+// It writes the boxes of tasks.
+const [writeParagraph] = (gfmToMarkdown().extensions ?? []).flatMap(
+  ({ handlers }) => handlers?.["paragraph"] ?? [],
+);
+const noteMath = noteMathToMarkdown(withLoneStars(writeParagraph ?? defaultHandlers.paragraph));
+
+/** "3 * 4" needs no backslash; in code and tags one might be the user's own. */
+function withLoneStars(write: Handle): Handle {
+  return (node, parent, state, info) => {
+    const written = write(node, parent, state, info);
+    return /[`<]/.test(written) ? written : written.replace(/(?<=\S )\\\*(?= )/g, "*");
+  };
+}
 
 // Readers make links of addresses even where these are escaped.
-const WITHOUT_ADDRESS_ESCAPES = (gfmToMarkdown().extensions ?? []).filter(
-  ({ unsafe }) => !unsafe?.some(({ character }) => character === "@"),
-);
+const withoutAddressEscapes = (options?: Parameters<typeof gfmToMarkdown>[0]): Options[] =>
+  (gfmToMarkdown(options).extensions ?? []).filter(
+    ({ unsafe }) => !unsafe?.some(({ character }) => character === "@"),
+  );
 
 const WRITER: Options = {
   bullet: "-",
@@ -467,7 +499,7 @@ const WRITER: Options = {
   listItemIndent: "one",
   incrementListMarker: true,
   setext: false,
-  extensions: [...WITHOUT_ADDRESS_ESCAPES, mathToMarkdown()],
+  extensions: [...withoutAddressEscapes(), noteMath],
   join: [
     // Below the text of a quote or an inner list, a table's lines would belong to that text.
     (_left, right) => (right.type === "table" ? 1 : undefined),
@@ -506,7 +538,7 @@ const WRITER: Options = {
     inlineMath: handler<InlineMath>(
       // In a formula "\|" is the sign of a norm, which has a name as well.
       (node, parent, state, info) =>
-        forCell(state, mathHandlers!.inlineMath!(node, parent, state, info), "\\Vert "),
+        forCell(state, noteMath.handlers!["inlineMath"]!(node, parent, state, info), "\\Vert "),
       () => "$",
     ),
 
@@ -521,4 +553,9 @@ const WRITER: Options = {
       () => "[",
     ),
   },
+};
+
+const PLAIN_WRITER: Options = {
+  ...WRITER,
+  extensions: [...withoutAddressEscapes({ tablePipeAlign: false }), noteMath],
 };

@@ -27,7 +27,7 @@ const cases = [
   {
     name: "a callout takes its title from the marker's line",
     text: "> [!WARNING] Mind the *gap*\n> Body",
-    html: `<div class="callout callout-warning"><div class="callout-title">Mind the</div><p><em>gap</em><br>Body</p></div>`,
+    html: `<div class="callout callout-warning"><div class="callout-title">Mind the <em>gap</em></div><p>Body</p></div>`,
   },
   {
     name: "a callout without a title is named by its type",
@@ -44,6 +44,11 @@ const cases = [
     name: "a formula in a table keeps its bar",
     text: "| a |\n| - |\n| $x \\| y$ |",
     has: "x | y",
+  },
+  {
+    name: "prices are no formula",
+    text: "from $5 and $10, or $5-$10",
+    has: "$5 and $10, or $5-$10",
   },
   { name: "a language nobody knows stays plain", text: "```nolang\na\n```", has: "nolang" },
 ];

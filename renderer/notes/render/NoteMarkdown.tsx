@@ -16,8 +16,8 @@ import rehypeHighlight from "rehype-highlight";
 import rehypeKatex from "rehype-katex";
 import rehypeRaw from "rehype-raw";
 import remarkGfm from "remark-gfm";
-import remarkMath from "remark-math";
 import { remarkCellPipes, remarkSoftBreak, remarkTaskMarkers } from "../markdown-kit.ts";
+import { remarkNoteMath } from "../note-math.ts";
 import { whenVisible } from "../editor/views/when-visible.ts";
 import "../note-page.css";
 import { CodeBlock } from "./CodeBlock.tsx";
@@ -39,7 +39,7 @@ import { ReducedMotionImage } from "./ReducedMotionImage.tsx";
 
 const REMARK: Options["remarkPlugins"] = [
   remarkGfm,
-  remarkMath,
+  remarkNoteMath,
   () => remarkCellPipes,
   () => remarkTaskMarkers,
   remarkCallouts,

@@ -12,16 +12,15 @@ export function remarkCallouts() {
   return (tree: Root) =>
     visit(tree, "blockquote", (quote) => {
       const first = quote.children[0];
-      const text = first?.type === "paragraph" ? first.children[0] : undefined;
-      if (text?.type !== "text") return;
-      const header = readCalloutHeader(text.value);
+      const header = first?.type === "paragraph" && readCalloutHeader(first.children);
       if (!header) return;
 
-      text.value = header.rest ?? "";
-      const value = header.title || calloutDefaultTitle(header.type);
+      first.children = header.rest;
       const title: Paragraph = {
         type: "paragraph",
-        children: [{ type: "text", value }],
+        children: header.title.length
+          ? header.title
+          : [{ type: "text", value: calloutDefaultTitle(header.type) }],
         data: { hName: "div", hProperties: { className: ["callout-title"] } },
       };
       quote.children.unshift(title);

@@ -1,0 +1,41 @@
+// People line up the columns of their tables with blanks, or leave all blanks out. To compare
+// and change the words, each cell gets one blank on either side; afterwards the cells get back
+// what they had.
+
+import { alignItems } from "../../../shared/text-diff.ts";
+
+const BAR = /[ \t]*(?<!\\)\|[ \t]*/g;
+const ROW = /(?<!\\)\|/;
+
+export function withoutPadding(text: string): string {
+  return text.split("\n").map(plainRow).join("\n");
+}
+
+/** Undoes `withoutPadding` in a text that may have changed since. */
+export function withPaddingOf(original: string, text: string): string {
+  const padded = original.split("\n");
+  const lines = text.split("\n");
+  const became = alignItems(padded.map(plainRow), lines);
+  for (const [from, to] of became) lines[to] = padRow(padded[from]!, lines[to]!);
+  return lines.join("\n");
+}
+
+function plainRow(line: string): string {
+  if (!ROW.test(line)) return line;
+  const row = line
+    .replace(BAR, " | ")
+    .replace(/\|  (?=\|)/g, "| ")
+    .trim();
+  return `${row.startsWith("|") ? "" : "| "}${row}${row.endsWith("|") ? "" : " |"}`;
+}
+
+function padRow(original: string, row: string): string {
+  if (plainRow(original) === row || !ROW.test(original)) return original;
+  const bars = Array.from(original.matchAll(BAR), ([bar]) => bar);
+  const cells = row.split(BAR);
+  // The outer bars may be left out.
+  if (!/^\s*\|/.test(original)) cells.shift();
+  if (!/\|\s*$/.test(original)) cells.pop();
+  if (cells.length !== bars.length + 1) return row;
+  return cells.map((cell, index) => cell + (bars[index] ?? "")).join("");
+}

@@ -1,0 +1,135 @@
+// Which pieces of a note's text can be left as they are written.
+
+import type { Node } from "prosemirror-model";
+import { matchItems } from "../../../shared/text-diff.ts";
+import type { Piece } from "./pieces.ts";
+
+/** Where the blocks of a piece stand now; undefined when it has to be looked at. */
+export type Place = number | undefined;
+
+/** Goes through pieces and blocks together, and asks what has become of the pieces touched. */
+export function follow(
+  pieces: readonly Piece[],
+  places: readonly Place[],
+  blocks: readonly Node[],
+  touched: (
+    before: readonly Piece[],
+    blocks: readonly Node[],
+    done: Piece[],
+    behind: Node | undefined,
+  ) => Piece[],
+): Piece[] {
+  const done: Piece[] = [];
+  for (let from = 0, at = 0; from < pieces.length || at < blocks.length;) {
+    if (from < pieces.length && places[from] === at) {
+      const piece = pieces[from++]!;
+      done.push(piece);
+      at += piece.blocks.length;
+      continue;
+    }
+    let to = from;
+    while (to < pieces.length && places[to] === undefined) to++;
+    const end = places[to] ?? blocks.length;
+    const changed = touched(pieces.slice(from, to), blocks.slice(at, end), done, blocks[end]);
+    for (const piece of changed) done.push(piece);
+    from = to;
+    at = end;
+  }
+  return done;
+}
+
+export function untouchedPlaces(pieces: readonly Piece[], doc: Node): Place[] {
+  const matches = matchItems(
+    pieces.flatMap(({ blocks }) => blocks),
+    doc.children,
+  );
+  /** The piece that each block stands in. */
+  const owners: (number | undefined)[] = [];
+  let index = 0;
+  const places = pieces.map(({ text, blocks }, owner): Place => {
+    const start = matches.get(index);
+    const isWhole = blocks.every((_, offset) => matches.get(index + offset) === start! + offset);
+    index += blocks.length;
+    if (start === undefined || !blocks.length || !isWhole) return undefined;
+    const end = start + blocks.length;
+    if (end < doc.childCount && owner === pieces.length - 1 && isOpen(text, blocks.at(-1)!)) {
+      return undefined;
+    }
+    for (let at = start; at < end; at++) owners[at] = owner;
+    return start;
+  });
+
+  // Lists in a row are kept apart by their bullets, so they are written together.
+  for (let at = 0; at < doc.childCount; at++) {
+    const row = [at];
+    for (let next = nextList(doc, at); next !== undefined; next = nextList(doc, next)) {
+      row.push(next);
+    }
+    const isAsBefore = row.every((_, index) => {
+      const [owner, before] = [owners[row[index]!], owners[row[index - 1]!]];
+      return owner !== undefined && (index === 0 || owner - before! < 2);
+    });
+    if (row.length > 1 && !isAsBefore) {
+      for (const list of row) if (owners[list] !== undefined) places[owners[list]] = undefined;
+    }
+    at = row.at(-1)!;
+  }
+  for (const [owner, place] of places.entries()) {
+    if (place === undefined) continue;
+    const { text, blocks } = pieces[owner]!;
+    const next = place + blocks.length;
+    const isAsBefore = owner
+      ? places[owner - 1] !== undefined && owners[place - 1] === owner - 1
+      : place === 0;
+    const isAsBehind = next === doc.childCount || owners[next] === owner + 1;
+    // Below something else, what is like a list but none might be one.
+    const isLikeList = ITEM.test(text) && !isList(blocks[0]);
+    const [before, behind] = [doc.maybeChild(place - 1), doc.maybeChild(next)];
+    if (
+      (!isAsBefore && (isLikeList || drawsIn(before, text))) ||
+      (!isAsBehind && isCodeBefore(text, behind))
+    ) {
+      places[owner] = undefined;
+    }
+  }
+  return places;
+}
+
+/** An indented text goes on with a list or footnote that comes to stand before it. */
+export function drawsIn(before: Node | null | undefined, text: string): boolean {
+  const isOpen = isList(before) || before?.type.name === "footnote_def" || isBlank(before);
+  return isOpen && /^\s/.test(text);
+}
+
+/** Indented code goes on in the next one, and below it not every list is taken for one. */
+export function isCodeBefore(text: string, behind: Node | null | undefined): boolean {
+  return (
+    /^(?: {4}|\t)/.test(text) &&
+    (isList(behind) || isBlank(behind) || behind?.type.name === "code_block")
+  );
+}
+
+const ITEM = /^(?:[-+*]|\d{1,9}[.)])(?:\s|$)/;
+
+/** Whether the text may draw in what comes to stand after it. */
+function isOpen(text: string, last: Node): boolean {
+  const { name } = last.type;
+  if (name === "code_block")
+    return /^(?:`{3}|~{3})/m.test(text) && !/(?:`{3}|~{3})[ \t]*$/.test(text);
+  if (name === "math_block") return !/\${2}[ \t]*$/.test(text);
+  return name === "html_block" && /^ {0,3}<(?:[!?]|script|pre|style|textarea)/im.test(text);
+}
+
+/** The list that follows this one, with nothing written between them. */
+function nextList(doc: Node, list: number): number | undefined {
+  if (!isList(doc.child(list))) return undefined;
+  let next = list + 1;
+  while (isBlank(doc.maybeChild(next))) next++;
+  return isList(doc.maybeChild(next)) ? next : undefined;
+}
+
+const isList = (node: Node | null | undefined): boolean =>
+  node?.type.name === "bullet_list" || node?.type.name === "ordered_list";
+
+export const isBlank = (node: Node | null | undefined): boolean =>
+  node?.type.name === "paragraph" && node.children.every(({ text }) => text?.trim() === "");

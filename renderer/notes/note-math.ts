@@ -1,0 +1,79 @@
+// Formulas between dollar signs, among prices: "$5 and $10" is none. As elsewhere, a single
+// sign opens or closes a formula only without a blank on its inner side, and closes none right
+// before a digit.
+
+import type { Parents } from "mdast";
+import { mathFromMarkdown, mathToMarkdown, type InlineMath } from "mdast-util-math";
+import { defaultHandlers, type Handle, type Options } from "mdast-util-to-markdown";
+import { math } from "micromark-extension-math";
+import type { Construct, Extension, State, Tokenizer } from "micromark-util-types";
+import type { Processor } from "unified";
+
+const DOLLAR = 36;
+const isDigit = (code: number | null): boolean => code !== null && code >= 48 && code <= 57;
+
+/** What "$5 and $" is not, and "$x^2$" is. */
+export const isFormula = (text: string): boolean => /^\$(?!\s)[^]*[^\s]\$$/.test(text);
+
+export function noteMath(): Extension {
+  const extension = math();
+  const inline = extension.text![DOLLAR] as Construct;
+  const tokenize: Tokenizer = function (effects, ok, nok) {
+    const start = this.now();
+    const close: State = (code) => {
+      const text = this.sliceSerialize({ start, end: this.now() });
+      const isSingle = text[1] !== "$";
+      return isSingle && (isDigit(code) || !isFormula(text)) ? nok(code) : ok(code);
+    };
+    return inline.tokenize.call(this, effects, close, nok);
+  };
+  return { ...extension, text: { [DOLLAR]: { ...inline, tokenize } } };
+}
+
+/** For the page's pipeline, in the place of remark-math. */
+export function remarkNoteMath(this: Processor): void {
+  const data = this.data() as Record<string, unknown[] | undefined>;
+  (data["micromarkExtensions"] ??= []).push(noteMath());
+  (data["fromMarkdownExtensions"] ??= []).push(mathFromMarkdown());
+}
+
+declare module "mdast-util-to-markdown" {
+  interface ConstructNameMap {
+    plainDollars: "plainDollars";
+  }
+}
+
+/** `writeParagraph` is the handler that takes care of everything but the dollar signs. */
+export function noteMathToMarkdown(writeParagraph: Handle = defaultHandlers.paragraph): Options {
+  const { handlers, unsafe } = mathToMarkdown();
+  const inlineMath: Handle = (node: InlineMath, parent, state, info) => {
+    const value = node.value.trim();
+    if (!value) return "$$ $$";
+    return handlers!["inlineMath"]!({ ...node, value }, parent, state, info);
+  };
+  return {
+    handlers: {
+      paragraph: withPlainDollars(writeParagraph),
+      heading: withPlainDollars(defaultHandlers.heading),
+      math: handlers!["math"]!,
+      inlineMath: Object.assign(inlineMath, { peek: () => "$" }),
+    },
+    unsafe: (unsafe ?? []).map((pattern) =>
+      pattern.character === "$" && pattern.inConstruct === "phrasing"
+        ? { ...pattern, notInConstruct: "plainDollars" }
+        : pattern,
+    ),
+  };
+}
+
+const MAYBE_FORMULA = /\$\$|\$\S(?:[^$]*[^\s$])?\$(?!\d)/;
+
+/** Prices stay as they were typed where no formula can come of them. */
+function withPlainDollars(write: Handle): Handle {
+  return (node: Parents, parent, state, info) => {
+    const exit = state.enter("plainDollars");
+    const written = write(node, parent, state, info);
+    exit();
+    return MAYBE_FORMULA.test(written) ? write(node, parent, state, info) : written;
+  };
+}
