@@ -2,10 +2,12 @@
 // in memory that can be cut off, lose its answers and forget old records. A device can be
 // killed before any of its writes, and its disk can fill up.
 
+import { randomUUID } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DocumentStore } from "../../main/documents/document-store.ts";
+import { nextTurn } from "../../main/lib/async.ts";
 import { openDatabase, type SqlDriver, type SqlStatement } from "../../main/store/sqlite.ts";
 import { SyncNetworkError } from "../../main/sync/client/net.ts";
 import type { ChangePage } from "../../main/sync/client/transport.ts";
@@ -39,6 +41,16 @@ export class LogServer {
   }
 }
 
+let backups: string | undefined;
+
+function backupFolder(): string {
+  if (!backups) {
+    const folder = (backups = mkdtempSync(join(tmpdir(), "sync-devices-")));
+    process.once("exit", () => rmSync(folder, { recursive: true }));
+  }
+  return backups;
+}
+
 export class TestDisk {
   #database: SqlDriver = openDatabase(":memory:");
   #owner = {};
@@ -50,10 +62,8 @@ export class TestDisk {
 
   /** Keeps a copy; what it answers puts that back in the file's place. */
   backUp(): () => void {
-    const folder = mkdtempSync(join(tmpdir(), "sync-device-"));
-    const copy = join(folder, "copy.db");
+    const copy = join(backupFolder(), `${randomUUID()}.db`);
     this.#database.exec(`VACUUM INTO '${copy}'`);
-    process.once("exit", () => rmSync(folder, { recursive: true }));
     return () => void (this.#database = openDatabase(copy));
   }
 
@@ -149,25 +159,12 @@ export class TestDevice {
   }
 
   transport(): EngineTransport {
-    const answer = <T>(work: () => T): Promise<T> => {
-      return Promise.resolve().then(() => {
-        if (this.line === "down" || this.isKilled) throw offline();
-        const result = work();
-        if (this.line === "drops answers") throw offline();
-        return result;
-      });
-    };
-    const none = () => Promise.reject(new Error("not served here"));
-    return {
-      pushChanges: (blobs) => answer(() => this.server.push(this.name, blobs)),
-      listChanges: (since, excludeSelf = true, limit) =>
-        answer(() => this.server.read(this.name, since, excludeSelf, limit)),
-      createCollection: none,
-      resetCollection: none,
-      pushCollectionChanges: none,
-      pullCollectionChanges: none,
-      listSharedWithMe: () => Promise.resolve([]),
-    };
+    return transportTo(this.server, this.name, (work) => {
+      if (this.line === "down" || this.isKilled) throw offline();
+      const result = work();
+      if (this.line === "drops answers") throw offline();
+      return result;
+    });
   }
 
   readonly #beforeWrite = () => {
@@ -179,6 +176,30 @@ export class TestDevice {
       this.fullAfter = Infinity;
       throw Object.assign(new Error("database or disk is full"), { code: "SQLITE_FULL" });
     }
+  };
+}
+
+/** What an engine needs of the server for its own partition; `line` can fail before or after. */
+export function transportTo(
+  server: LogServer,
+  device: string,
+  line: <T>(work: () => T) => T = (work) => work(),
+): EngineTransport {
+  const answer = async <T>(work: () => T): Promise<T> => {
+    // As from a network, others get their turn before the answer comes.
+    await nextTurn();
+    return line(work);
+  };
+  const none = () => Promise.reject(new Error("not served here"));
+  return {
+    pushChanges: (blobs) => answer(() => server.push(device, blobs)),
+    listChanges: (since, excludeSelf = true, limit) =>
+      answer(() => server.read(device, since, excludeSelf, limit)),
+    createCollection: none,
+    resetCollection: none,
+    pushCollectionChanges: none,
+    pullCollectionChanges: none,
+    listSharedWithMe: () => Promise.resolve([]),
   };
 }
 

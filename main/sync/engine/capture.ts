@@ -51,13 +51,13 @@ export function captureLocalChange(
 }
 
 export function captureDeletion(engine: EngineContext, docId: string): void {
-  const { database, actor } = engine;
+  const { database } = engine;
   database.transaction(() => {
     database.clearDigest(docId);
     const saved = database.readState(docId);
     if (!saved || saved.isDeleted) return;
     database.clearBehind(docId);
-    const state = loadCrdtDoc(saved.state, actor);
+    const state = openState(engine, docId, saved.state);
     commit(engine, docId, headsOf(state), markDeleted(state));
   });
 }
@@ -77,7 +77,7 @@ export function captureDocument(engine: EngineContext, document: Document): void
     if (!saved) {
       commit(engine, id, [], initCrdtDoc(snapshot, actor));
     } else {
-      const state = loadCrdtDoc(saved.state, actor);
+      const state = openState(engine, id, saved.state);
       if (behind && !isNewest(engine, id, behind)) {
         captureOlderCopy(engine, id, state, snapshot, behind);
         return;
@@ -172,6 +172,18 @@ function captureOlderCopy(
   release(edited);
 }
 
+/**
+ * The document edited last stays open: a text is saved while it is written, and reading the
+ * history of a long one takes longer than its writer would put up with.
+ */
+function openState(engine: EngineContext, docId: string, saved: Uint8Array): CrdtDocument {
+  const { lastEdited } = engine;
+  const isOpen = lastEdited?.docId === docId && Buffer.compare(lastEdited.saved, saved) === 0;
+  if (!isOpen) return loadCrdtDoc(saved, engine.actor);
+  engine.lastEdited = undefined;
+  return lastEdited.state;
+}
+
 /** Keeps a new state and sends what it has more than `before`. */
 export function commit(
   engine: EngineContext,
@@ -180,10 +192,11 @@ export function commit(
   after: CrdtDocument,
 ): void {
   const changes = changesSince(after, before);
+  const saved = saveCrdtDoc(after);
   if (changes.length > 0) {
-    const saved = saveCrdtDoc(after);
     engine.database.saveState(docId, saved, after.deleted === true);
     route(engine, docId, { saved, changes });
   }
-  release(after);
+  if (engine.lastEdited) release(engine.lastEdited.state);
+  engine.lastEdited = { docId, saved, state: after };
 }

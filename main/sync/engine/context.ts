@@ -5,6 +5,7 @@ import type { Document } from "../../../shared/documents.ts";
 import type { OnError } from "../../lib/errors.ts";
 import { systemClock, type Clock } from "../../lib/clock.ts";
 import { DEFAULT_WORKSPACE } from "../client/partitions.ts";
+import type { CrdtDocument } from "./crdt-document.ts";
 import { EngineStore } from "./engine-store.ts";
 import type { EngineTransport, SharedPartition, SyncedStore, SyncEngineOptions } from "./types.ts";
 
@@ -37,6 +38,8 @@ export class EngineContext {
   readonly unopenedKeys = new Set<number>();
   /** Documents whose capture failed; the next round tries again. */
   readonly uncaptured = new Set<string>();
+
+  lastEdited: { docId: string; saved: Uint8Array; state: CrdtDocument } | undefined;
 
   readonly #excluded: Set<string>;
   #marks = 0;

@@ -140,15 +140,22 @@ function commonEnds(old: string, next: string): { start: number; tail: number } 
 
 const characters = new Intl.Segmenter(undefined, { granularity: "grapheme" });
 
+/** No character is nearly as long; a whole note would take too long to look through. */
+const LONGEST_CHARACTER = 200;
+
 /** The nearest places where a text can be cut between two characters. */
 function characterCuts(text: string) {
-  const segments = characters.segment(text);
+  const characterAt = (at: number) => {
+    const from = Math.max(0, at - LONGEST_CHARACTER);
+    const nearby = text.slice(from, at + LONGEST_CHARACTER);
+    const found = characters.segment(nearby).containing(at - from);
+    return found && { start: from + found.index, end: from + found.index + found.segment.length };
+  };
   return {
-    before: (at: number) => segments.containing(at)?.index ?? at,
+    before: (at: number) => characterAt(at)?.start ?? at,
     after(at: number) {
-      const character = segments.containing(at);
-      if (!character || character.index === at) return at;
-      return character.index + character.segment.length;
+      const character = characterAt(at);
+      return !character || character.start === at ? at : character.end;
     },
   };
 }
@@ -172,7 +179,7 @@ export function assignData(doc: CrdtFields, current: DocumentData, next: Documen
 }
 
 export function fromCrdtDoc(state: CrdtDocument): CrdtDocShape {
-  return shapeOf(Automerge.toJS(state));
+  return shapeOf(state);
 }
 
 function shapeOf(fields: CrdtFields): CrdtDocShape {
@@ -266,13 +273,17 @@ export function release(state: CrdtDocument): void {
 /** How far back a document is searched; older copies than that are taken for edits. */
 const HISTORY = 300;
 
-/** The document's heads after each of its changes, newest first. */
+/**
+ * What the document looked like, newest first: to the writer of each change, who may not have
+ * known all others, and to a reader who took them in as they are kept.
+ */
 function* standingsOf(state: CrdtDocument): Generator<Heads> {
   const standings: Heads[] = [];
   let heads = new Set<string>();
   for (const { hash, deps } of Automerge.getChangesMetaSince(state, [])) {
     heads = new Set(heads).difference(new Set(deps)).add(hash);
     standings.push([...heads]);
+    if (heads.size > 1) standings.push([hash]);
   }
   yield* standings.reverse().slice(0, HISTORY);
 }
@@ -300,12 +311,19 @@ export function originOf(state: CrdtDocument, snapshot: DocSnapshot): Heads {
   return origin;
 }
 
+/** Counts letters, wherever they stand: a text edited in many places is still much the same. */
 function editSize(from: DocSnapshot, to: DocSnapshot): number {
-  let size = 0;
+  const letters = new Map<string, number>();
+  const count = (text: string, by: number) => {
+    for (const letter of text) letters.set(letter, (letters.get(letter) ?? 0) + by);
+  };
   for (const field of ["title", "body"] as const) {
-    const { start, tail } = commonEnds(from[field], to[field]);
-    size += from[field].length + to[field].length - 2 * (start + tail);
+    count(from[field], 1);
+    count(to[field], -1);
   }
+  let size = 0;
+  // More is written than deleted, so what is missing is rather something never seen.
+  for (const missing of letters.values()) size += missing > 0 ? 2 * missing : -missing;
   for (const key of new Set([...Object.keys(from.data), ...Object.keys(to.data)])) {
     if (!sameJson(from.data[key], to.data[key])) size++;
   }

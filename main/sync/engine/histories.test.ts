@@ -122,7 +122,8 @@ async function liveThrough(seed: number): Promise<void> {
     else if (chance(0.5)) device.documents.lose();
     else device.syncState.lose();
     device.kill();
-    device.start();
+    // Nobody edits faster than the application looks at its files.
+    await device.start().syncNow();
   };
 
   const readBy = (device: TestDevice) => device.engine?.status().changeCursor ?? 0;

@@ -11,7 +11,11 @@ import { isDeletedHere, settleStore } from "./store-copy.ts";
 export async function reconcile(engine: EngineContext): Promise<void> {
   const { database, store } = engine;
   const isFirst = database.stateIds().length === 0;
-  await settleStore(engine, { isLogRead: false });
+  // Nothing waits before the first slice: an edit of a copy that was not looked at yet would
+  // be taken for one of the newest state.
+  if (database.behindIds({ unknown: false }).length > 0) {
+    await settleStore(engine, { isLogRead: false });
+  }
   if (database.behindIds({ unknown: true }).length === 0) store.dropMarks?.();
 
   const attempt = (docId: string, work: () => void) => {

@@ -30,6 +30,7 @@ import { requestReemit } from "./resend.ts";
 import { syncRound } from "./round.ts";
 import { settleStore } from "./store-copy.ts";
 import type {
+  Engine,
   InstallOptions,
   ParkedChanges,
   ReadPosition,
@@ -44,7 +45,7 @@ import type {
 const FIRST_RETRY_MS = 5000;
 const LONGEST_RETRY_MS = 5 * 60_000;
 
-export class SyncEngine {
+export class SyncEngine implements Engine {
   readonly #engine: EngineContext;
   readonly #chain = new SerialQueue();
   /** Work that a round must not overtake: the sweep, and batches taken over from disk. */

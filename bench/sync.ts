@@ -1,0 +1,101 @@
+// 10,000 documents on their way to a second device, against the CRDT library's own work on
+// them: encoding each here, decoding and keeping it there. And the longest that either device
+// keeps everything else waiting meanwhile.
+
+import * as Automerge from "@automerge/automerge";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { monitorEventLoopDelay } from "node:perf_hooks";
+import { DocumentStore } from "../main/documents/document-store.ts";
+import { initCrdtDoc, toSnapshot } from "../main/sync/engine/crdt-document.ts";
+import { SyncEngine } from "../main/sync/engine/sync-engine.ts";
+import { LogServer, transportTo, VAULT_KEY } from "../tests/stand-ins/sync-devices.ts";
+import { timed, type Measured } from "./measure.ts";
+
+const DOCUMENTS = 10_000;
+const LONGEST_WAIT_MS = 50;
+
+export default async function measureSync(): Promise<Measured[]> {
+  const folder = mkdtempSync(join(tmpdir(), "bench-"));
+  const server = new LogServer();
+  const device = (name: string) => {
+    const store = new DocumentStore(join(folder, `${name}.db`));
+    const engine = new SyncEngine({
+      dbPath: join(folder, `${name}-sync.db`),
+      store,
+      transport: transportTo(server, name),
+      vaultKey: VAULT_KEY,
+    });
+    return { store, engine };
+  };
+  const here = device("here");
+  const there = device("there");
+  try {
+    fill(here.store);
+    const floorMs = await timed(() => crdtWorkAlone(here.store));
+
+    const delay = monitorEventLoopDelay({ resolution: 1 });
+    delay.enable();
+    await aMoment();
+    const ms = await timed(async () => {
+      here.engine.start();
+      await here.engine.syncNow();
+      there.engine.start();
+      await there.engine.syncNow();
+    });
+    await aMoment();
+    delay.disable();
+    const { lastError } = there.engine.status();
+    if (lastError || there.store.list().length !== DOCUMENTS)
+      throw new Error(`missing: ${lastError}`);
+    return [
+      { name: `${DOCUMENTS} documents to a second device`, floorMs, ms, aim: 2 },
+      {
+        name: "longest wait meanwhile, of 50 ms",
+        floorMs: LONGEST_WAIT_MS,
+        ms: delay.max / 1e6,
+        aim: 1,
+      },
+    ];
+  } finally {
+    for (const { store, engine } of [here, there]) {
+      engine.close();
+      store.close();
+    }
+    rmSync(folder, { recursive: true });
+  }
+}
+
+/** Waits are counted from one look at the clock to the next, so there must be one on each side. */
+function aMoment(): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, 5));
+}
+
+function fill(store: DocumentStore): void {
+  store.transaction(() => {
+    for (let number = 0; number < DOCUMENTS; number++) {
+      store.create({
+        type: number % 3 ? "note" : "todo",
+        title: `Document ${number}`,
+        body: `Line ${number} about the garden and the kitchen.\n\n`.repeat(10),
+        data: { parentId: `folder-${number % 50}`, sortKey: "a0" },
+        tags: ["home"],
+      });
+    }
+  });
+}
+
+function crdtWorkAlone(store: DocumentStore): void {
+  for (const document of store.list()) {
+    const state = initCrdtDoc(toSnapshot(document));
+    Automerge.save(state);
+    const changes = Automerge.getAllChanges(state);
+    const copy = Automerge.getBackend(Automerge.init());
+    copy.applyChanges(changes);
+    copy.materialize("/");
+    copy.save();
+    copy.free();
+    Automerge.free(state);
+  }
+}
