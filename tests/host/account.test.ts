@@ -6,6 +6,8 @@ import { AccountManager } from "../../main/account/account-manager.ts";
 import { FileCredentialStore } from "../../main/connections/credential-store.ts";
 import { DocumentStore } from "../../main/documents/document-store.ts";
 import { WorkspaceManager } from "../../main/workspaces/registry.ts";
+import type { AccountServerOptions } from "../../account-server/server.ts";
+import { eventually } from "../stand-ins/device.ts";
 import { startTestServer, type TestServer } from "../stand-ins/account-server.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "deletion-"));
@@ -18,8 +20,8 @@ afterEach(async () => {
 });
 
 /** A device with a workspace open, and one note on the server. */
-async function inUse(deletionDays: number) {
-  server = await startTestServer({ deletionDays });
+async function inUse(options: Partial<AccountServerOptions>) {
+  server = await startTestServer(options);
   const credentials = new FileCredentialStore(join(folder, "credentials.json"));
   account = new AccountManager({ serverUrl: () => server.url, credentials });
   const idToken = await server.identityOf("ada@home.example");
@@ -40,8 +42,8 @@ async function inUse(deletionDays: number) {
   return { wipeSyncDb, session: () => credentials.get("account.session"), credentials };
 }
 
-test("refused by the server, it erases nothing, and the device works on", async () => {
-  const { wipeSyncDb, session } = await inUse(0);
+test("a deletion refused by the server erases nothing, and the device works on", async () => {
+  const { wipeSyncDb, session } = await inUse({ deletionDays: 0 });
   const before = await session();
   server.fail("DELETE /v1/auth/account", { status: 500 });
   await expect(account.deleteAccount()).rejects.toThrow();
@@ -50,8 +52,8 @@ test("refused by the server, it erases nothing, and the device works on", async 
   expect((await account.syncNow()).sync).toMatchObject({ lastError: null });
 });
 
-test("booked for a date, it erases nothing, and can be called off here or elsewhere", async () => {
-  const { wipeSyncDb, session } = await inUse(7);
+test("a deletion booked for a date erases nothing, and can be called off here or elsewhere", async () => {
+  const { wipeSyncDb, session } = await inUse({ deletionDays: 7 });
   const outcome = await account.deleteAccount();
   const { deletionScheduledAt } = account.status();
   expect(outcome).toEqual({ deleted: false, scheduledFor: deletionScheduledAt });
@@ -65,8 +67,8 @@ test("booked for a date, it erases nothing, and can be called off here or elsewh
   expect(wipeSyncDb).not.toHaveBeenCalled();
 });
 
-test("done at once, it takes the sign-in, the key and the read position along", async () => {
-  const { wipeSyncDb, session, credentials } = await inUse(0);
+test("a deletion done at once takes the sign-in, the key and the read position along", async () => {
+  const { wipeSyncDb, session, credentials } = await inUse({ deletionDays: 0 });
   expect(await account.deleteAccount()).toEqual({ deleted: true });
   expect(account.status().signedIn).toBe(false);
   expect([await session(), await credentials.get("account.keptVaultKeys")]).toEqual([
@@ -74,4 +76,16 @@ test("done at once, it takes the sign-in, the key and the read position along", 
     undefined,
   ]);
   expect(wipeSyncDb).toHaveBeenCalledOnce();
+});
+
+test("after hours without a line the server's notices come through again by themselves", async () => {
+  let aheadMs = 0;
+  await inUse({ now: () => Date.now() + aheadMs, accessTtlMs: 60_000 });
+  await eventually(() => expect(account.realtimeConnected()).toBe(true));
+  account.pause();
+  expect(account.realtimeConnected()).toBe(false);
+  // The token runs out, and nothing but the line's own attempts would renew it.
+  aheadMs = 8 * 3_600_000;
+  await account.resume();
+  await eventually(() => expect(account.realtimeConnected()).toBe(true));
 });
