@@ -7,6 +7,7 @@ import type {
   AccountStatus,
   BackupProtection,
   CopyResult,
+  DeviceApproval,
   DeviceInfo,
   ForgetKeyPreview,
   PairingInvite,
@@ -122,7 +123,7 @@ export interface BridgeCalls {
   syncRelayServe(transferId: string): { chunks: number; bytes: number };
   pairingStart(): PairingInvite;
   pairingPoll(pairingId: string): PairingPollState;
-  pairingApprove(pairingId: string): { served: boolean; chunks: number; bytes: number };
+  pairingApprove(pairingId: string): DeviceApproval;
   pairingCancel(pairingId: string): void;
   pairingRedeem(input: { invite: string; deviceName: string }): {
     pairingId: string;

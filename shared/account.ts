@@ -79,6 +79,16 @@ export interface PairingPollState {
   confirmationCode?: string;
 }
 
+/** The device has joined in any case: it has the key. */
+export interface DeviceApproval {
+  /** Whether it asked for a copy, and got it. */
+  served: boolean;
+  chunks: number;
+  bytes: number;
+  /** Why the copy did not reach it. */
+  copyFailure?: string;
+}
+
 export interface CopyResult {
   docs: number;
   upToSeq: number;

@@ -2,7 +2,12 @@
 // to the new device, and only to the one whose code the user compared: the server, which
 // carries everything else, could otherwise put a key of its own in the device's place.
 
-import type { PairingInvite, PairingPollState, PairingProgress } from "../../shared/account.ts";
+import type {
+  DeviceApproval,
+  PairingInvite,
+  PairingPollState,
+  PairingProgress,
+} from "../../shared/account.ts";
 import { sameServer } from "../../shared/server-address.ts";
 import { generateDeviceKeyPair } from "../crypto/keys.ts";
 import {
@@ -21,7 +26,7 @@ import { pollUntil } from "../lib/poll-until.ts";
 import { AccountClient } from "../sync/client/account-client.ts";
 import { SyncNetworkError, throughDrops } from "../sync/client/net.ts";
 import type { AccountContext } from "./context.ts";
-import type { RelayCopies, ServedCopy, WaitOptions } from "./relay-copies.ts";
+import type { RelayCopies, WaitOptions } from "./relay-copies.ts";
 import { OPENING_LIMIT_MS } from "./snapshots.ts";
 
 export const PAIRING_POLL_MS = 2_000;
@@ -47,11 +52,6 @@ export interface JoinedAccount {
   deviceId: string;
   docs: number;
   upToSeq: number;
-}
-
-export interface ApprovedDevice extends ServedCopy {
-  /** The device has joined, but its copy did not reach it. */
-  copyFailure?: string;
 }
 
 export class DevicePairing {
@@ -98,7 +98,7 @@ export class DevicePairing {
   }
 
   /** Sends the key, then the copy that the new device asks for. */
-  async approveDevicePairing(pairingId: string, wait: WaitOptions = {}): Promise<ApprovedDevice> {
+  async approveDevicePairing(pairingId: string, wait: WaitOptions = {}): Promise<DeviceApproval> {
     const invite = this.#inviteOf(pairingId);
     const { session } = this.#account;
     if (!session?.vaultKeyHex) {
@@ -199,7 +199,7 @@ export class DevicePairing {
     pairingId: string,
     known: Set<string>,
     { pollMs = PAIRING_ACTIVE_POLL_MS, timeoutMs = PAIRING_TIMEOUT_MS }: WaitOptions,
-  ): Promise<ApprovedDevice> {
+  ): Promise<DeviceApproval> {
     this.#show({ pairingId, side: "old", phase: "serving" });
     try {
       return await this.#copies.serveNextRelayRequest(known, { pollMs, timeoutMs }, (transfer) => {

@@ -150,12 +150,13 @@ export class RelayCopies {
     wait: Required<WaitOptions>,
     onChunk?: (progress: TransferProgress) => void,
   ): Promise<ServedCopy> {
-    const { now, timers } = this.#account;
+    const { now, timers, transport } = this.#account;
     const findNext = async () => {
       const requests = await throughDrops(() => this.servableRelayRequests(), timers);
       return requests.find(({ id, status }) => !known.has(id) && status === "pending");
     };
-    const isStopped = () => this.#account.isClosed;
+    // The user may sign out meanwhile, and in to another account.
+    const isStopped = () => this.#account.isClosed || this.#account.transport !== transport;
     const request = await pollUntil(findNext, { ...wait, isStopped, now, timers });
     if (!request) return NOT_SERVED;
     return { served: true, ...(await this.serveRelayRequest(request.id, onChunk)) };

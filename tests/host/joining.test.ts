@@ -294,3 +294,18 @@ test("a copy for a workspace with a password waits until it is unlocked", async 
     ".copy",
   );
 });
+
+test("a copy that does not get through leaves a device that has joined, and says so", async () => {
+  const laptop = await laptopWithData();
+  const desk = await home.device("desk", { signedIn: false });
+  const { pairingId } = await invited(laptop, desk);
+  await laptop.page.pairingPoll(pairingId);
+  const joined = desk.page.pairingAwait(pairingId);
+  joined.catch(() => {});
+  const restoreLine = server.fail(/transfers.*chunks/, { status: 413 }, { times: 1e9 });
+  const approved = await laptop.page.pairingApprove(pairingId);
+  restoreLine();
+  expect(approved).toMatchObject({ served: false, copyFailure: expect.any(String) as string });
+  expect((await laptop.page.accountStatus()).pairing).toMatchObject({ phase: "done" });
+  await expectEverything(desk);
+});
