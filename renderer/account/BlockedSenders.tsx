@@ -1,0 +1,142 @@
+import { useCallback, useEffect, useState } from "react";
+import type { BlockedSender } from "../../shared/sharing.ts";
+import { useBridgeEvent } from "../lib/bridge.ts";
+import { useLatestOnly } from "../lib/latest-only.ts";
+import { useAction } from "../lib/use-action.ts";
+import { Button } from "../parts/Button.tsx";
+import { ErrorBanner } from "../parts/Notice.tsx";
+import { EXAMPLE_EMAIL, looksLikeEmail } from "./email-address.ts";
+import { ReportSenderDialog } from "./ReportSenderDialog.tsx";
+import "./people.css";
+
+/** The addresses this account takes no invitations from. */
+export function BlockedSenders() {
+  const [blocked, setBlocked] = useState<BlockedSender[]>([]);
+  const [typed, setTyped] = useState("");
+  const [isTyping, setIsTyping] = useState(false);
+  const [reporting, setReporting] = useState(false);
+  const { busy, error, setError, run } = useAction();
+  const guard = useLatestOnly();
+
+  const read = useCallback(() => {
+    const isLatest = guard.begin();
+    assistant.sharesBlocked().then(
+      (next) => isLatest() && setBlocked(next),
+      () => {
+        // What is on screen stays.
+      },
+    );
+  }, [guard]);
+  useEffect(() => {
+    read();
+    return guard.drop;
+  }, [read, guard]);
+  useBridgeEvent(["account-changed"], read);
+
+  const change = async (work: () => Promise<unknown>) => {
+    const done = await run(work);
+    if (done) read();
+    return done;
+  };
+  const block = async () => {
+    const email = typed.trim().toLowerCase();
+    if (!looksLikeEmail(email)) {
+      setError(`Enter a valid email address, e.g. ${EXAMPLE_EMAIL}.`);
+      return;
+    }
+    if (!(await change(() => assistant.shareBlockSender(email)))) return;
+    setTyped("");
+    setIsTyping(false);
+  };
+
+  return (
+    <section className="people-section" aria-labelledby="blocked-senders">
+      <h2 id="blocked-senders" className="field-label">
+        Blocking &amp; reporting
+      </h2>
+      <p className="field-hint">
+        Nobody on this list can send you a share invite. Blocking hides anything they have already
+        sent, and does not tell them they were blocked. Reporting does the same and tells whoever
+        runs this server, which is the only thing that reaches anybody else they are writing to.
+      </p>
+      {error && <ErrorBanner message={error} onDismiss={() => setError(null)} />}
+      {blocked.length === 0 ? (
+        <p>You haven't blocked anyone.</p>
+      ) : (
+        <ul className="people card">
+          {blocked.map(({ email, createdAt }) => (
+            <li key={email} className="person">
+              <div className="person-name">
+                <span>{email}</span>
+                <small>Blocked {new Date(createdAt).toLocaleDateString()}</small>
+              </div>
+              <Button
+                small
+                disabled={busy}
+                aria-label={`Unblock ${email}`}
+                onClick={() => void change(() => assistant.shareUnblockSender(email))}
+              >
+                Unblock
+              </Button>
+            </li>
+          ))}
+        </ul>
+      )}
+      {isTyping ? (
+        <form
+          className="people-buttons"
+          noValidate
+          onSubmit={(event) => {
+            event.preventDefault();
+            void block();
+          }}
+          onKeyDown={(event) => {
+            if (event.key === "Escape") setIsTyping(false);
+          }}
+        >
+          <input
+            autoFocus
+            className="input"
+            type="email"
+            autoComplete="off"
+            aria-label="Email address to block"
+            placeholder={EXAMPLE_EMAIL}
+            value={typed}
+            onChange={(event) => setTyped(event.target.value)}
+          />
+          <Button type="submit" look="primary" disabled={busy}>
+            {busy ? "Blocking…" : "Block"}
+          </Button>
+          <Button
+            disabled={busy}
+            onClick={() => {
+              setIsTyping(false);
+              setTyped("");
+              setError(null);
+            }}
+          >
+            Cancel
+          </Button>
+        </form>
+      ) : (
+        <div className="people-buttons">
+          <Button disabled={busy} onClick={() => setIsTyping(true)}>
+            Block an address
+          </Button>
+          <Button disabled={busy} onClick={() => setReporting(true)}>
+            Report someone
+          </Button>
+        </div>
+      )}
+      {reporting && (
+        <ReportSenderDialog
+          onDone={() => {
+            setReporting(false);
+            read();
+          }}
+          onClose={() => setReporting(false)}
+        />
+      )}
+    </section>
+  );
+}

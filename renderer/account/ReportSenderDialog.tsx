@@ -1,0 +1,111 @@
+import { useState } from "react";
+import { useAction } from "../lib/use-action.ts";
+import { Button } from "../parts/Button.tsx";
+import { Dialog } from "../parts/Dialog.tsx";
+import { Field, SelectField, TextField } from "../parts/Field.tsx";
+import { EXAMPLE_EMAIL, looksLikeEmail } from "./email-address.ts";
+
+const REASON_LABELS = {
+  spam: "Spam or unwanted contact",
+  harassment: "Harassment or bullying",
+  sexual: "Sexual or explicit content",
+  violence: "Violence or threats",
+  illegal: "Illegal content",
+  other: "Something else",
+};
+
+const NOTE_MAX = 1000;
+
+interface ReportSenderDialogProps {
+  /** Who is reported, and for which invitation; without them the user types an address. */
+  email?: string;
+  inviteId?: string;
+  onDone: (email: string) => void;
+  onClose: () => void;
+}
+
+/** Reports a person to whoever runs the server, which blocks them too. */
+export function ReportSenderDialog(props: ReportSenderDialogProps) {
+  const { email: givenEmail, inviteId, onDone, onClose } = props;
+  const [typed, setTyped] = useState("");
+  const [reason, setReason] = useState("spam");
+  const [note, setNote] = useState("");
+  const { busy, error, run } = useAction();
+  const email = givenEmail ?? typed.trim().toLowerCase();
+  const canSend = !busy && looksLikeEmail(email);
+
+  const send = async () => {
+    if (!canSend) return;
+    const words = note.trim();
+    const report = { email, reason, ...(words && { note: words }), ...(inviteId && { inviteId }) };
+    if (await run(() => assistant.shareReportSender(report))) onDone(email);
+  };
+
+  return (
+    <Dialog
+      title="Report someone"
+      onClose={onClose}
+      onSubmit={() => void send()}
+      foot={
+        <>
+          <Button disabled={busy} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button type="submit" look="primary" disabled={!canSend}>
+            {busy ? "Reporting…" : "Report and block"}
+          </Button>
+        </>
+      }
+    >
+      <p>
+        This goes to whoever runs this server, and blocks them here as well. Nobody at Velmora can
+        read what was shared with you — what you write below is the only description of it that
+        reaches us.
+      </p>
+      {givenEmail ? (
+        <div className="field">
+          <span className="field-label">Reporting</span>
+          <span className="reported-email">{givenEmail}</span>
+        </div>
+      ) : (
+        <TextField
+          label="Their email address"
+          type="email"
+          autoComplete="off"
+          placeholder={EXAMPLE_EMAIL}
+          value={typed}
+          onChange={(event) => setTyped(event.target.value)}
+        />
+      )}
+      <SelectField
+        label="What kind of problem is this?"
+        value={reason}
+        onChange={(event) => setReason(event.target.value)}
+      >
+        {Object.entries(REASON_LABELS).map(([code, label]) => (
+          <option key={code} value={code}>
+            {label}
+          </option>
+        ))}
+      </SelectField>
+      <Field label="Anything to add? (optional)">
+        {(control) => (
+          <textarea
+            className="input"
+            rows={3}
+            maxLength={NOTE_MAX}
+            placeholder="What happened"
+            value={note}
+            onChange={(event) => setNote(event.target.value)}
+            {...control}
+          />
+        )}
+      </Field>
+      {error && (
+        <p className="field-error" role="alert">
+          {error}
+        </p>
+      )}
+    </Dialog>
+  );
+}

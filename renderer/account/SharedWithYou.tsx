@@ -1,0 +1,187 @@
+// What other people have shared with this account and what is still to be answered.
+
+import { useCallback, useEffect, useState } from "react";
+import type { IncomingInvite, ShareRole } from "../../shared/sharing.ts";
+import { useBridgeEvent } from "../lib/bridge.ts";
+import { errorText } from "../lib/error-text.ts";
+import { useLatestOnly } from "../lib/latest-only.ts";
+import { useWorkspaceShared } from "../lib/workspace-shared.ts";
+import { Button } from "../parts/Button.tsx";
+import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
+import { ErrorBanner } from "../parts/Notice.tsx";
+import { ReportSenderDialog } from "./ReportSenderDialog.tsx";
+import "./people.css";
+
+export function SharedWithYou() {
+  const [invites, setInvites] = useState<IncomingInvite[]>([]);
+  // The host's list may still hold an answered one for a while.
+  const [handled, setHandled] = useState<ReadonlySet<string>>(new Set());
+  const [error, setError] = useState<string | null>(null);
+  const [reporting, setReporting] = useState<{ id: string; email: string } | null>(null);
+  const inSharedWorkspace = useWorkspaceShared();
+  const guard = useLatestOnly();
+
+  const read = useCallback(() => {
+    const isLatest = guard.begin();
+    assistant.sharesIncoming().then(
+      (next) => isLatest() && setInvites(next),
+      () => {
+        // What is on screen stays.
+      },
+    );
+  }, [guard]);
+  useEffect(() => {
+    read();
+    return guard.drop;
+  }, [read, guard]);
+  useBridgeEvent(["account-changed", "docs-changed"], read);
+
+  const onAnswered = (id: string) => {
+    setHandled((known) => new Set(known).add(id));
+    read();
+  };
+
+  const visible = invites.filter(({ id }) => !handled.has(id));
+  if (visible.length === 0) return null;
+  return (
+    <section className="people-section" aria-labelledby="shared-with-you">
+      <h2 id="shared-with-you" className="field-label">
+        Shared with you
+      </h2>
+      {inSharedWorkspace && (
+        <p className="field-hint">
+          You're in a shared workspace, and shared items can't be accepted into one. Switch to a
+          private workspace to accept.
+        </p>
+      )}
+      {error && <ErrorBanner message={error} onDismiss={() => setError(null)} />}
+      <ul className="people card">
+        {visible.map((invite) => (
+          <InviteRow
+            key={invite.id}
+            invite={invite}
+            onError={setError}
+            onAnswered={() => onAnswered(invite.id)}
+            onReport={(email) => setReporting({ id: invite.id, email })}
+          />
+        ))}
+      </ul>
+      {reporting && (
+        <ReportSenderDialog
+          email={reporting.email}
+          inviteId={reporting.id}
+          onDone={() => {
+            setReporting(null);
+            onAnswered(reporting.id);
+          }}
+          onClose={() => setReporting(null)}
+        />
+      )}
+    </section>
+  );
+}
+
+interface InviteRowProps {
+  invite: IncomingInvite;
+  onError: (message: string | null) => void;
+  onAnswered: () => void;
+  onReport: (email: string) => void;
+}
+
+const ROLE_TEXT: Record<ShareRole, string> = { viewer: "View only", editor: "Can edit" };
+
+function InviteRow({ invite, onError, onAnswered, onReport }: InviteRowProps) {
+  const { id, fromEmail, payload, createdAt } = invite;
+  const [asking, setAsking] = useState<"decline" | "block" | null>(null);
+  const [busy, setBusy] = useState(false);
+  const sender = fromEmail || "Someone";
+  const role = payload.role === "viewer" || payload.role === "editor" ? payload.role : null;
+
+  const answer = async (work: () => Promise<unknown>) => {
+    setBusy(true);
+    onError(null);
+    try {
+      await work();
+      onAnswered();
+    } catch (failure) {
+      onError(errorText(failure));
+    }
+    setBusy(false);
+  };
+  const decline = () => answer(() => assistant.shareDeclineInvite(id));
+  const block = (email: string) =>
+    answer(async () => {
+      await assistant.shareBlockSender(email);
+      await assistant.shareDeclineInvite(id);
+    });
+
+  return (
+    <li className="person">
+      <div className="person-name">
+        <span>{sender} shared content with you</span>
+        <small>
+          {role ? ROLE_TEXT[role] : "Shared collection"} · invited{" "}
+          {new Date(createdAt).toLocaleDateString()}
+        </small>
+      </div>
+      <div className="person-actions">
+        <Button
+          small
+          look="primary"
+          disabled={busy}
+          onClick={() => void answer(() => assistant.shareAcceptInvite(id))}
+        >
+          {busy ? "Working…" : "Accept"}
+        </Button>
+        <Button
+          small
+          disabled={busy}
+          title="Turn this invite down. It won't come back."
+          onClick={() => setAsking("decline")}
+        >
+          Decline
+        </Button>
+        {fromEmail && (
+          <>
+            <Button
+              small
+              look="danger"
+              disabled={busy}
+              title={`Refuse this and every future invite from ${fromEmail}.`}
+              onClick={() => setAsking("block")}
+            >
+              Block
+            </Button>
+            <Button
+              small
+              look="danger"
+              disabled={busy}
+              title="Tell whoever runs this server about this person, and block them."
+              onClick={() => onReport(fromEmail)}
+            >
+              Report
+            </Button>
+          </>
+        )}
+      </div>
+      {asking === "decline" && (
+        <ConfirmDialog
+          title="Decline this invitation?"
+          text={`It won't come back. To see what ${sender} shared, you would need a new invitation.`}
+          action="Decline"
+          onConfirm={() => void decline()}
+          onClose={() => setAsking(null)}
+        />
+      )}
+      {asking === "block" && fromEmail && (
+        <ConfirmDialog
+          title={`Block ${fromEmail}?`}
+          text="This invitation is turned down for good, and they can't send you another one until you unblock them. What they share with you already stays. They aren't told."
+          action="Block"
+          onConfirm={() => void block(fromEmail)}
+          onClose={() => setAsking(null)}
+        />
+      )}
+    </li>
+  );
+}
