@@ -100,6 +100,37 @@ test("a press ticks the task, and links open outside", async () => {
   expect(page.context().pages()).toHaveLength(1);
 });
 
+test("links and pictures get their addresses in place", async () => {
+  await openNote("the map here\n");
+  await page.getByText("the map here").dblclick({ position: { x: 40, y: 8 } });
+  await press("Control+k");
+  const address = page.getByLabel("Address");
+  await expect.poll(() => address.inputValue()).toBe("url");
+  await type("https://x.org/map");
+  await press("Enter");
+  await type(" is");
+  expect(await markdown()).toBe("the [map](https://x.org/map) is here\n");
+
+  await press("End");
+  await page.getByRole("button", { name: "Image" }).click();
+  await type("https://x.org/a.png");
+  await press("Enter");
+  await type("!");
+  expect(await markdown()).toBe(
+    "the [map](https://x.org/map) is here![alt](https://x.org/a.png)!\n",
+  );
+
+  await page.waitForTimeout(250);
+  await press("Home");
+  for (let letter = 0; letter < 5; letter++) await press("ArrowRight");
+  await expect.poll(() => address.inputValue()).toBe("https://x.org/map");
+  await address.fill("https://x.org/other");
+  await press("Escape");
+  await address.fill("");
+  await press("Enter");
+  expect(await markdown()).toBe("the map is here![alt](https://x.org/a.png)!\n");
+});
+
 test("pastes from a page and from plain text", async () => {
   await openNote("hello world\n");
   await clickInto(".ProseMirror > p");

@@ -22,6 +22,7 @@ import { buildKeymap } from "./key-map.ts";
 import { docOf, NoteText } from "./note-text.ts";
 import type { Reading } from "./reading.ts";
 import { noteSchema, textAttr } from "./schema.ts";
+import { addressField } from "./views/address-field.ts";
 import { caretInCode } from "./views/code-views.ts";
 import { inlineHtml } from "./views/inline-html.ts";
 import { buildNodeViews, TASK_CHECK } from "./views/node-views.ts";
@@ -129,6 +130,7 @@ class LiveEditor {
           inlineHtml,
           spareLine,
           tableMenu,
+          addressField,
         ],
       }),
       nodeViews: buildNodeViews(),

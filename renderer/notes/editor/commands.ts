@@ -43,7 +43,7 @@ const ACTIONS: Record<FormatAction, Command> = {
   table: insertTable,
   hr: insert(() => noteSchema.node("horizontal_rule")),
   link: toggleLink,
-  image: insert(() => noteSchema.node("image", { src: "", alt: "alt" })),
+  image: insertImage,
   wikilink: insert(() => noteSchema.node("wikilink", { target: "Note title" })),
   mathInline: insert(() => noteSchema.node("math_inline", { src: "x" })),
   mathBlock: insert(() => noteSchema.node("math_block", { src: "E = mc^2" })),
@@ -70,6 +70,15 @@ function insert(create: () => Node): Command {
     dispatch?.(state.tr.replaceSelectionWith(create()).scrollIntoView());
     return true;
   };
+}
+
+/** Selected, so that its address can be given. */
+function insertImage(state: EditorState, dispatch?: (tr: Transaction) => void): boolean {
+  const tr = state.tr.replaceSelectionWith(noteSchema.node("image", { src: "", alt: "alt" }));
+  const { nodeBefore, pos } = tr.selection.$from;
+  if (nodeBefore?.type === nodes["image"]) tr.setSelection(NodeSelection.create(tr.doc, pos - 1));
+  dispatch?.(tr.scrollIntoView());
+  return true;
 }
 
 function toggleLink(state: EditorState, dispatch?: (tr: Transaction) => void): boolean {

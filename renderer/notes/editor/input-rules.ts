@@ -39,6 +39,7 @@ export function buildInputRules(): InputRule[] {
       target: match[1],
       alias: match[2] ?? null,
     })),
+    typedLink,
     // As in markdown, a blank on the inner side of a sign leaves it what it is: "3 * 4 * 5".
     markRule(/\*\*(?!\s)([^*]+)(?<!\s)\*\*$/, "strong"),
     markRule(/(?<!\*)\*(?!\s)([^*]+)(?<!\s)\*$/, "em"),
@@ -89,6 +90,23 @@ const mathMarker = new InputRule(/^\$\$\s$/, (state, _match, start) => {
   const tr = state.tr.replaceWith(before, $start.after(), type.create());
   return tr.setSelection(NodeSelection.create(tr.doc, before));
 });
+
+/** "[text](address)", where the text may be formatted already. */
+const typedLink = new InputRule(
+  /(?<![!\\])\[([^[\]]+)\]\(([^\s()]+)\)$/,
+  (state, match, start, end) => {
+    const [, text, href] = match as unknown as [string, string, string];
+    const type = marks["link"]!;
+    // Writing goes on as before the link, whatever it is like inside.
+    const around = state.doc.resolve(start).marks();
+    return state.tr
+      .delete(start + 1 + text.length, end)
+      .delete(start, start + 1)
+      .addMark(start, start + text.length, type.create({ href }))
+      .setStoredMarks(around);
+  },
+  { inCodeMark: false },
+);
 
 function markRule(pattern: RegExp, name: string): InputRule {
   return new InputRule(
