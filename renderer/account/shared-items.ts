@@ -1,0 +1,89 @@
+// What other people may do with a folder or list, and what this account may do with theirs.
+// An item is governed by its own share, else by that of the nearest folder around it.
+
+import { useEffect, useState } from "react";
+import type { Document } from "../../shared/documents.ts";
+import type { SharedCollection, SharePerson } from "../../shared/sharing.ts";
+import { onBridgeEvent } from "../lib/bridge.ts";
+
+type Item = Pick<Document, "data">;
+export type FoldersById = ReadonlyMap<string, Item>;
+
+/** The collections that others share with this account. */
+export function useSharedWithMe(): readonly SharedCollection[] {
+  const [shared, setShared] = useState<readonly SharedCollection[]>([]);
+  useEffect(() => {
+    let latest = 0;
+    const read = () => {
+      const asked = ++latest;
+      assistant.sharedWithMe().then(
+        (answer) => asked === latest && setShared(answer),
+        // The next event asks again.
+        () => {},
+      );
+    };
+    read();
+    const unsubscribe = onBridgeEvent(["docs-changed", "account-changed"], read);
+    return () => {
+      latest = Infinity;
+      unsubscribe();
+    };
+  }, []);
+  return shared;
+}
+
+/** The collection of the item's own share. */
+export function inlineCollectionId({ data }: Item): string | null {
+  const { collectionId } = shareOf(data);
+  return typeof collectionId === "string" ? collectionId : null;
+}
+
+export function ownerSharePeople({ data }: Item): SharePerson[] {
+  const { people } = shareOf(data);
+  if (!Array.isArray(people)) return [];
+  return (people as (Partial<SharePerson> | null)[]).filter(
+    (person): person is SharePerson =>
+      typeof person?.email === "string" && typeof person.inviteId === "string",
+  );
+}
+
+export function governingCollectionId(item: Item, folders: FoldersById): string | null {
+  const visited = new Set<string>();
+  for (let at: Item | undefined = item; at;) {
+    const own = inlineCollectionId(at);
+    if (own !== null) return own;
+    const { parentId } = at.data;
+    if (typeof parentId !== "string" || visited.has(parentId)) return null;
+    visited.add(parentId);
+    at = folders.get(parentId);
+  }
+  return null;
+}
+
+export function isViewOnly(
+  item: Item,
+  folders: FoldersById,
+  sharedWithMe: readonly SharedCollection[],
+): boolean {
+  const governing = governingCollectionId(item, folders);
+  return sharedWithMe.some(
+    ({ collectionId, role }) => collectionId === governing && role === "viewer",
+  );
+}
+
+export function hasShareIndicator(
+  item: Item,
+  folders: FoldersById,
+  sharedWithMe: readonly SharedCollection[],
+): boolean {
+  const governing = governingCollectionId(item, folders);
+  return (
+    ownerSharePeople(item).some(({ status }) => status !== "revoked") ||
+    sharedWithMe.some(({ collectionId }) => collectionId === governing)
+  );
+}
+
+function shareOf(data: Item["data"]): Record<string, unknown> {
+  const { share } = data;
+  return typeof share === "object" && share !== null ? (share as Record<string, unknown>) : {};
+}
