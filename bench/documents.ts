@@ -113,6 +113,9 @@ function aDocument(number: number) {
 function openByHand(path: string) {
   const database: SqlDriver = openDatabase(path);
   database.exec(`
+    -- A commit is to last as long as the store's.
+    PRAGMA journal_mode = WAL;
+    PRAGMA synchronous = FULL;
     CREATE TABLE documents (id TEXT PRIMARY KEY, space TEXT, type TEXT, title TEXT, body TEXT,
       data_json TEXT, created_at TEXT, updated_at TEXT);
     CREATE INDEX by_type ON documents(type, updated_at DESC, id);
@@ -124,13 +127,13 @@ function openByHand(path: string) {
   const insert = database.prepare("INSERT INTO documents VALUES (?, 'personal', ?, ?, ?, ?, ?, ?)");
   const insertTag = database.prepare("INSERT INTO tags VALUES (?, ?)");
   const insertText = database.prepare("INSERT INTO fts VALUES (?, 'personal', ?, ?, ?, ?)");
-  const get = database.prepare("SELECT * FROM documents WHERE id = ?");
-  const getTags = database.prepare("SELECT tag FROM tags WHERE document_id = ? ORDER BY tag");
+  const columns = `*, (SELECT json_group_array(tag ORDER BY tag) FROM tags WHERE document_id = id) AS tags`;
+  const get = database.prepare(`SELECT ${columns} FROM documents WHERE id = ?`);
   const titled = database.prepare(
-    "SELECT * FROM documents WHERE title = ? COLLATE NOCASE ORDER BY updated_at DESC, id",
+    `SELECT ${columns} FROM documents WHERE title = ? COLLATE NOCASE ORDER BY updated_at DESC, id`,
   );
   const latest = database.prepare(
-    "SELECT * FROM documents WHERE type = ? ORDER BY updated_at DESC, id LIMIT ?",
+    `SELECT ${columns} FROM documents WHERE type = ? ORDER BY updated_at DESC, id LIMIT ?`,
   );
   const search = database.prepare(
     `SELECT doc_id, space, type, title, snippet(fts, 4, '[', ']', ' … ', 12) FROM fts
@@ -138,11 +141,11 @@ function openByHand(path: string) {
   );
 
   const withTags = (row: unknown) => {
-    const document = row as { id: string; data_json: string };
+    const document = row as { data_json: string; tags: string };
     return {
       ...document,
       data: JSON.parse(document.data_json) as unknown,
-      tags: getTags.all(document.id),
+      tags: JSON.parse(document.tags) as string[],
     };
   };
   return {

@@ -1,33 +1,14 @@
-import { useEffect, useState } from "react";
 import { ringDismissal } from "../../shared/alarms.ts";
 import type { Document } from "../../shared/documents.ts";
-import { timeMs } from "../../shared/time.ts";
 import { pauseTimer, remainingMs, resumeTimer, type TimerData } from "../../shared/timers.ts";
 import { errorText } from "../lib/error-text.ts";
+import { useCountdownTick } from "../lib/use-countdown-tick.ts";
 import { Button } from "../parts/Button.tsx";
 import { Sign } from "../parts/Glyph.tsx";
 import { formatRemaining } from "./spotlight-choice.ts";
 
 /** A second moves the bar of a longer timer by a few pixels at most: gliding there only costs power. */
 const MAX_GLIDING_MS = 120_000;
-
-/** Draws the caller again at each whole second that a running countdown passes. */
-export function useCountdownTick(endsAt: string | undefined, running: boolean): number {
-  const [nowMs, setNowMs] = useState(Date.now);
-  useEffect(() => {
-    if (!running || !endsAt) return;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const tick = () => {
-      const now = Date.now();
-      setNowMs(now);
-      const left = timeMs(endsAt) - now;
-      if (left > 0) timer = setTimeout(tick, left % 1000 || 1000);
-    };
-    tick();
-    return () => clearTimeout(timer);
-  }, [endsAt, running]);
-  return nowMs;
-}
 
 interface TimerCardProps {
   doc: Document<TimerData>;

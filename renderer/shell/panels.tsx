@@ -7,6 +7,7 @@ import type { ChatSession } from "../chat/chat-session.ts";
 import { ChatView } from "../chat/ChatView.tsx";
 import { HomeView } from "../home/HomeView.tsx";
 import { CalendarView } from "../planning/calendar/CalendarView.tsx";
+import { AlarmTimerView } from "../planning/ringing/AlarmTimerView.tsx";
 import { ConnectionsView } from "../settings/connections/ConnectionsView.tsx";
 import { TodosView } from "../planning/todos/TodosView.tsx";
 import { PluginsView } from "../settings/PluginsView.tsx";
@@ -63,6 +64,7 @@ const AFTER_VIEWS: readonly Panel[] = [
 const VIEW_SCREENS: Readonly<Record<string, (view: HostedUiView) => ReactNode>> = {
   events: () => <CalendarView />,
   todos: () => <TodosView />,
+  timers: () => <AlarmTimerView />,
 };
 
 /** Listed at the foot of the navigation, the first ones folded into the Assistant group. */

@@ -1,0 +1,21 @@
+import { useLayoutEffect, useState } from "react";
+import { timeMs } from "../../shared/time.ts";
+
+/** Draws the caller again at each whole second that a running countdown passes. */
+export function useCountdownTick(endsAt: string | undefined, running: boolean): number {
+  const [nowMs, setNowMs] = useState(Date.now);
+  // Before it is painted: the last second it knew may be minutes ago.
+  useLayoutEffect(() => {
+    if (!running || !endsAt) return;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const tick = () => {
+      const now = Date.now();
+      setNowMs(now);
+      const left = timeMs(endsAt) - now;
+      if (left > 0) timer = setTimeout(tick, left % 1000 || 1000);
+    };
+    tick();
+    return () => clearTimeout(timer);
+  }, [endsAt, running]);
+  return nowMs;
+}

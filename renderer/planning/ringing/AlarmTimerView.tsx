@@ -1,0 +1,323 @@
+// Timers and alarms: a list of all, and beside it either the one that is looked at or the
+// fields for the next. They ring by the host, which follows their documents.
+
+import { useEffect, useMemo, useState } from "react";
+import { AFTER_RING_MS, computeNextFireAt, type AlarmData } from "../../../shared/alarms.ts";
+import { isChimeId, resolveChime } from "../../../shared/chimes.ts";
+import type { Document } from "../../../shared/documents.ts";
+import type { LastChimes } from "../../../shared/settings.ts";
+import {
+  pauseTimer,
+  remainingMs,
+  resumeTimer,
+  startTimer as newTimer,
+  stopTimer as stoppedTimer,
+  type TimerData,
+} from "../../../shared/timers.ts";
+import { changeData } from "../../lib/document-changes.ts";
+import { errorText } from "../../lib/error-text.ts";
+import { useAccountId } from "../../lib/use-account-id.ts";
+import { useCountdownTick } from "../../lib/use-countdown-tick.ts";
+import { useDocs } from "../../lib/use-docs.ts";
+import { ErrorLine } from "../../parts/Notice.tsx";
+import { soonestRunningEndsAt } from "./clock-text.ts";
+import {
+  alarmTime,
+  NEW_COMPOSER,
+  timerLengthMs,
+  withAlarm,
+  withClockFormat,
+  withMode,
+  type Mode,
+} from "./composer.ts";
+import { AlarmHero, TimerHero } from "./heroes.tsx";
+import { RingComposer } from "./RingComposer.tsx";
+import { RingList } from "./RingList.tsx";
+import { SoundMenu } from "./SoundMenu.tsx";
+import "./ringing.css";
+
+type Timer = Document<TimerData>;
+type Alarm = Document<AlarmData>;
+
+export interface Selection {
+  kind: Mode;
+  id: string;
+}
+
+const RECENT_TIMERS = 12;
+const MINUTE_MS = 60_000;
+
+export function AlarmTimerView() {
+  const timers = useDocs<TimerData>("timer").docs;
+  const alarmFeed = useDocs<AlarmData>("alarm").docs;
+  const alarms = useMemo(
+    () => alarmFeed.map((alarm) => ({ ...alarm, data: wholeTime(alarm.data) })),
+    [alarmFeed],
+  );
+  const me = useAccountId();
+  const chimes = useChimes();
+  const [composer, setComposer] = useState(NEW_COMPOSER);
+  const [selection, setSelection] = useState<Selection | null>(null);
+  /** Made here, and not in its list yet. */
+  const [made, setMade] = useState<Document | null>(null);
+  const [entering, setEntering] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+
+  if (made && [...timers, ...alarms].some(({ id }) => id === made.id)) setMade(null);
+  const running = made?.type === "timer" ? [...timers, made as unknown as Timer] : timers;
+  const nowMs = useCountdownTick(soonestRunningEndsAt(running), true);
+  const active = running
+    .filter(({ data }) => data.status !== "done")
+    .sort((a, b) => remainingMs(a.data, nowMs) - remainingMs(b.data, nowMs));
+  const recent = useMemo(
+    () => timers.filter(({ data }) => data.status === "done").slice(0, RECENT_TIMERS),
+    [timers],
+  );
+  const ordered = useMemo(
+    () => alarms.toSorted((a, b) => secondOfDay(a) - secondOfDay(b)),
+    [alarms],
+  );
+
+  const find = (kind: Mode, docs: readonly Document[]) =>
+    selection?.kind === kind
+      ? [...docs, ...(made?.type === kind ? [made] : [])].find(({ id }) => id === selection.id)
+      : undefined;
+  const timer = find("timer", timers) as Timer | undefined;
+  const alarm = find("alarm", alarms) as Alarm | undefined;
+
+  /** True when it worked. */
+  const attempt = async (work: () => Promise<unknown>): Promise<boolean> => {
+    try {
+      await work();
+      setError(null);
+      return true;
+    } catch (failure) {
+      setError(errorText(failure));
+      return false;
+    }
+  };
+  const changeTimer = (id: string, change: (data: TimerData) => TimerData | undefined) =>
+    attempt(() => changeData<TimerData>(id, change));
+  const changeAlarm = (id: string, change: (data: AlarmData) => AlarmData) =>
+    attempt(() => changeData<AlarmData>(id, (data) => change(wholeTime(data))));
+
+  const create = (type: Mode, title: string, data: TimerData | AlarmData) =>
+    attempt(async () => {
+      const audience = composer.silent ? { ringFor: [] } : {};
+      const doc = await assistant.docsCreate({ type, title, data: { ...data, ...audience } });
+      setMade(doc);
+      setEntering(true);
+      setSelection({ kind: type, id: doc.id });
+    });
+
+  const startTimer = () => {
+    const durationMs = Math.round(timerLengthMs(composer));
+    if (durationMs <= 0) return setError("Set a positive duration");
+    chimes.remember("timer");
+    const data = { ...newTimer(durationMs, Date.now()), sound: chimes.chosen.timer };
+    void create("timer", composer.label.trim() || "Timer", data);
+  };
+
+  const setAlarm = () => {
+    const time = alarmTime(composer);
+    const days = [...composer.days];
+    const data: AlarmData = { ...enabled({ ...time, days }), sound: chimes.chosen.alarm };
+    const title = composer.label.trim() || "Alarm";
+    chimes.remember("alarm");
+    const id = composer.editingAlarmId;
+    if (!id) return void create("alarm", title, data);
+    void attempt(async () => {
+      await assistant.docsUpdate(id, { title, data });
+      setEntering(true);
+      setSelection({ kind: "alarm", id });
+      setComposer((now) => ({ ...now, editingAlarmId: null }));
+    });
+  };
+
+  const remove = async (id: string) => {
+    const removed = await attempt(() => assistant.docsDelete(id));
+    if (removed) setSelection((now) => (now?.id === id ? null : now));
+  };
+
+  const drawTimer = ({ id }: Timer) => (
+    <TimerHero
+      doc={timer!}
+      use24h={composer.use24h}
+      onPauseResume={() =>
+        void changeTimer(id, (data) => {
+          if (data.status === "running") return pauseTimer(data, Date.now());
+          return data.status === "paused" ? resumeTimer(data, Date.now()) : undefined;
+        })
+      }
+      onAddMin={() => void changeTimer(id, withMinute)}
+      onStop={() =>
+        void changeTimer(id, (data) => stoppedTimer(data, Date.now())).then(() =>
+          setSelection(null),
+        )
+      }
+      onRestart={() =>
+        void changeTimer(id, ({ durationMs, startedAt }) => ({
+          ...newTimer(durationMs, Date.now()),
+          startedAt,
+        }))
+      }
+      onNew={() => setSelection(null)}
+      onDelete={() => void remove(id)}
+    />
+  );
+
+  const drawAlarm = (shown: Alarm) => (
+    <AlarmHero
+      doc={shown}
+      use24h={composer.use24h}
+      onToggle={() =>
+        void changeAlarm(shown.id, (data) =>
+          data.status === "enabled" ? disabled(data) : enabled(data),
+        )
+      }
+      onDismiss={() => {
+        const isOnce = shown.data.days.length === 0;
+        void changeAlarm(shown.id, (data) => (isOnce ? disabled(data) : enabled(data))).then(() => {
+          if (isOnce) setSelection(null);
+        });
+      }}
+      onDays={(days) =>
+        void changeAlarm(shown.id, (data) => ({
+          ...data,
+          days,
+          ...(data.status === "enabled" && { nextFireAt: enabled({ ...data, days }).nextFireAt! }),
+        }))
+      }
+      onEdit={() => {
+        setComposer(withAlarm(composer, shown));
+        chimes.choose("alarm", isChimeId(shown.data.sound) ? shown.data.sound : chimes.last.alarm);
+        setSelection(null);
+      }}
+      onDelete={() => void remove(shown.id)}
+      onClockFormat={(use24h) => setComposer(withClockFormat(composer, use24h))}
+    />
+  );
+
+  const { mode } = composer;
+  const hero = timer ?? alarm;
+  return (
+    <div className="ring-room">
+      <div className="ring-screen" data-kind={alarm || mode === "alarm" ? "alarm" : "timer"}>
+        <RingList
+          active={active}
+          alarms={ordered}
+          recent={recent}
+          nowMs={nowMs}
+          use24h={composer.use24h}
+          me={me}
+          selectedId={hero?.id}
+          onSelect={(next) => {
+            setEntering(false);
+            setSelection(next);
+          }}
+          onDelete={(id) => void remove(id)}
+          onNew={() => {
+            setSelection(null);
+            setComposer({ ...composer, editingAlarmId: null });
+          }}
+        />
+        <div className="ring-stage">
+          {hero ? (
+            <section
+              key={hero.id}
+              className={entering ? "card ring-hero entering" : "card ring-hero"}
+              data-status={hero.data.status}
+              aria-label={hero.title}
+              onAnimationEnd={(event) => {
+                if (event.target === event.currentTarget) setEntering(false);
+              }}
+            >
+              {timer ? drawTimer(timer) : drawAlarm(alarm!)}
+            </section>
+          ) : (
+            <RingComposer
+              composer={composer}
+              onChange={setComposer}
+              onMode={(next) => {
+                setComposer(withMode(composer, next));
+                setMade(null);
+                setSelection(null);
+              }}
+              onSubmit={mode === "timer" ? startTimer : setAlarm}
+              sound={
+                <SoundMenu
+                  kind={mode}
+                  value={chimes.chosen[mode]}
+                  lastUsed={chimes.last[mode]}
+                  onChange={(id) => chimes.choose(mode, id)}
+                />
+              }
+            />
+          )}
+          <ErrorLine message={error} onHide={() => setError(null)} />
+        </div>
+      </div>
+    </div>
+  );
+}
+
+function secondOfDay({ data }: Alarm): number {
+  return data.hour * 3600 + data.minute * 60 + data.second;
+}
+
+/** Another client may have left out what is 0 or empty. */
+function wholeTime(data: AlarmData): AlarmData {
+  const { hour = 0, minute = 0, second = 0, days = [] } = data as Partial<AlarmData>;
+  return { ...data, hour, minute, second, days };
+}
+
+function withMinute(data: TimerData): TimerData | undefined {
+  const durationMs = data.durationMs + MINUTE_MS;
+  if (data.status === "paused") {
+    return { ...data, durationMs, remainingMs: (data.remainingMs ?? 0) + MINUTE_MS };
+  }
+  if (data.status !== "running" || !data.endsAt) return undefined;
+  const endsAt = new Date(Date.parse(data.endsAt) + MINUTE_MS).toISOString();
+  return { ...data, durationMs, endsAt };
+}
+
+type AlarmTime = Pick<AlarmData, "hour" | "minute" | "second" | "days"> & { status?: string };
+
+/** On again; one that rings passes over the instant that just fired. */
+function enabled({ hour, minute, second, days, status }: AlarmTime): AlarmData {
+  const fromMs = Date.now() + (status === "ringing" ? AFTER_RING_MS : 0);
+  const nextFireAt = computeNextFireAt(hour, minute, second, days, fromMs);
+  return { status: "enabled", hour, minute, second, days, nextFireAt };
+}
+
+function disabled({ hour, minute, second, days }: AlarmTime): AlarmData {
+  return { status: "disabled", hour, minute, second, days };
+}
+
+/** The chimes for the next timer and alarm: those used last, until another is chosen. */
+function useChimes() {
+  const [last, setLast] = useState<LastChimes>({});
+  const [chosen, setChosen] = useState<Partial<Record<Mode, string>>>({});
+
+  useEffect(() => {
+    assistant.settingsGet().then(
+      ({ lastChimes }) => setLast(lastChimes ?? {}),
+      () => {
+        // They stay as they were.
+      },
+    );
+  }, []);
+
+  const lastOf = (kind: Mode) => resolveChime(undefined, kind, last).id;
+  const now = { timer: chosen.timer ?? lastOf("timer"), alarm: chosen.alarm ?? lastOf("alarm") };
+  return {
+    last: { timer: lastOf("timer"), alarm: lastOf("alarm") },
+    chosen: now,
+    choose: (kind: Mode, id: string) => setChosen((all) => ({ ...all, [kind]: id })),
+    remember(kind: Mode) {
+      const lastChimes = { ...last, [kind]: now[kind] };
+      setLast(lastChimes);
+      assistant.settingsUpdate({ lastChimes }).catch(() => {});
+    },
+  };
+}

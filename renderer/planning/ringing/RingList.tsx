@@ -1,0 +1,96 @@
+import type { ReactNode } from "react";
+import type { AlarmData } from "../../../shared/alarms.ts";
+import type { Document } from "../../../shared/documents.ts";
+import { remainingMs, type TimerData } from "../../../shared/timers.ts";
+import { Button } from "../../parts/Button.tsx";
+import { Sign } from "../../parts/Glyph.tsx";
+import type { Selection } from "./AlarmTimerView.tsx";
+import { formatAlarmDays, formatAlarmTime, formatHMS } from "./clock-text.ts";
+import type { Mode } from "./composer.ts";
+import { SoundToggle } from "./SoundToggle.tsx";
+
+interface RingListProps {
+  active: readonly Document<TimerData>[];
+  alarms: readonly Document<AlarmData>[];
+  recent: readonly Document<TimerData>[];
+  nowMs: number;
+  use24h: boolean;
+  /** The account signed in. */
+  me: string | null;
+  selectedId: string | undefined;
+  onSelect: (selection: Selection) => void;
+  onDelete: (id: string) => void;
+  onNew: () => void;
+}
+
+export function RingList(props: RingListProps) {
+  const { active, alarms, recent, nowMs, use24h, me, selectedId, onSelect, onDelete } = props;
+  const row = (kind: Mode, doc: Document<TimerData | AlarmData>, line: string, end: ReactNode) => (
+    <div
+      key={doc.id}
+      className="ring-row"
+      data-kind={kind}
+      data-status={doc.data.status}
+      data-selected={doc.id === selectedId || undefined}
+    >
+      <button
+        type="button"
+        aria-current={doc.id === selectedId || undefined}
+        onClick={() => onSelect({ kind, id: doc.id })}
+      >
+        <span className="ring-dot" />
+        <span className="ring-row-text">
+          <span className="ellipsis">{doc.title}</span>
+          <small>{line}</small>
+        </span>
+        <small className="ring-kind">{kind === "timer" ? "Timer" : "Alarm"}</small>
+      </button>
+      {end}
+    </div>
+  );
+
+  return (
+    <aside className="ring-list">
+      <header className="hero-head">
+        <h1>Alarm / Timer</h1>
+        <Button small onClick={props.onNew}>
+          + New
+        </Button>
+      </header>
+      <h3>Active</h3>
+      {active.length === 0 && <p className="ring-none">No live timers</p>}
+      {active.map((doc) =>
+        row(
+          "timer",
+          doc,
+          `${formatHMS(remainingMs(doc.data, nowMs))} ${doc.data.status}`,
+          <SoundToggle doc={doc} me={me} />,
+        ),
+      )}
+      <h3>Alarms</h3>
+      {alarms.length === 0 && <p className="ring-none">No alarms</p>}
+      {alarms.map((doc) => {
+        const { hour, minute, second, days } = doc.data;
+        const line = `${formatAlarmTime(hour, minute, second, use24h)} ${formatAlarmDays(days)}`;
+        return row("alarm", doc, line, <SoundToggle doc={doc} me={me} />);
+      })}
+      {recent.length > 0 && <h3>Recent timers</h3>}
+      {recent.map((doc) =>
+        row(
+          "timer",
+          doc,
+          `${formatHMS(doc.data.durationMs)} done`,
+          <button
+            type="button"
+            className="ring-delete"
+            title="Delete"
+            aria-label={`Delete ${doc.title}`}
+            onClick={() => onDelete(doc.id)}
+          >
+            <Sign text="✕" size={14} />
+          </button>,
+        ),
+      )}
+    </aside>
+  );
+}

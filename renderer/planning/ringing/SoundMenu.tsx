@@ -1,0 +1,158 @@
+import { useEffect, useRef, useState } from "react";
+import { CHIMES, chimeById, type Chime, type ChimeUse } from "../../../shared/chimes.ts";
+import { Sign } from "../../parts/Glyph.tsx";
+import { Segments } from "../../parts/Segments.tsx";
+import { useDismiss } from "../../parts/use-dismiss.ts";
+
+const PREVIEW_GRACE_MS = 150;
+const SIDES = [
+  { value: "short", label: "Short" },
+  { value: "long", label: "Long" },
+] as const;
+
+interface SoundMenuProps {
+  kind: ChimeUse;
+  /** Chime ids. */
+  value: string;
+  lastUsed: string;
+  onChange: (chimeId: string) => void;
+}
+
+/** Picks the chime of the next timer or alarm, and lets it be heard. */
+export function SoundMenu({ kind, value, lastUsed, onChange }: SoundMenuProps) {
+  const [open, setOpen] = useState(false);
+  const [side, setSide] = useState<Chime["kind"]>("short");
+  const { playing, preview, stop } = usePreview();
+  const picker = useRef<HTMLDivElement>(null);
+  const chosen = chimeById(value);
+
+  const close = () => {
+    setOpen(false);
+    if (playing) stop();
+  };
+  useDismiss(open, picker, close);
+  const toggle = () => {
+    if (open) return close();
+    setSide(chosen.kind);
+    setOpen(true);
+  };
+
+  const row = (chime: Chime) => {
+    const isPlaying = chime.id === playing;
+    return (
+      <div key={chime.id} className="sound-row" data-chosen={chime.id === chosen.id || undefined}>
+        <button
+          type="button"
+          className="sound-play"
+          aria-label={isPlaying ? `Stop ${chime.label}` : `Preview ${chime.label}`}
+          onClick={() => (isPlaying ? stop() : preview(chime))}
+        >
+          {isPlaying ? "❚❚" : <Sign text="▶" size={14} />}
+        </button>
+        <button
+          type="button"
+          className="sound-choose"
+          aria-pressed={chime.id === chosen.id}
+          onClick={() => {
+            onChange(chime.id);
+            preview(chime);
+          }}
+        >
+          <span className="sound-name">
+            {chime.label}
+            <small>{chime.note}</small>
+          </span>
+          {chime.id === lastUsed && <span className="chip">Last used</span>}
+          <small>{chime.seconds.toFixed(1)} s</small>
+          <span className="sound-check">{chime.id === chosen.id && "✓"}</span>
+        </button>
+      </div>
+    );
+  };
+
+  return (
+    <div ref={picker} className="sound-menu">
+      <button
+        type="button"
+        className="btn sound-button"
+        aria-haspopup="dialog"
+        aria-expanded={open}
+        onClick={toggle}
+      >
+        <small>Sound</small>
+        {chosen.label}
+        <span className="chip">{chosen.kind === "long" ? "Long" : "Short"}</span>
+        <Sign text="▾" size={14} />
+      </button>
+      {open && (
+        <div className="popover up start sound-popover" role="dialog" aria-label="Choose a sound">
+          <header>
+            <Segments label="Tone length" value={side} options={SIDES} onChange={setSide} />
+            <small>
+              {side === "short" ? "A second or two, repeated" : "A loop that keeps playing"}
+            </small>
+          </header>
+          <div className="sound-list">
+            {chimeSections(side).map(({ group, chimes }) => (
+              <section key={group}>
+                <h4>{group}</h4>
+                {chimes.map(row)}
+              </section>
+            ))}
+          </div>
+          <footer>
+            New {kind}s start with the tone your last {kind} used.
+          </footer>
+        </div>
+      )}
+    </div>
+  );
+}
+
+/** The chimes of one length, cut where the group changes. */
+export function chimeSections(kind: Chime["kind"]): { group: string; chimes: Chime[] }[] {
+  const sections: { group: string; chimes: Chime[] }[] = [];
+  for (const chime of CHIMES.filter((known) => known.kind === kind)) {
+    const last = sections.at(-1);
+    if (last?.group === chime.group) last.chimes.push(chime);
+    else sections.push({ group: chime.group, chimes: [chime] });
+  }
+  return sections;
+}
+
+/** The host plays; here only the mark of what sounds is kept. */
+function usePreview() {
+  const [playing, setPlaying] = useState<string | null>(null);
+  const play = (id: string) => void assistant.chimePreview(id).catch(() => {});
+
+  useEffect(() => {
+    if (!playing) return;
+    const lengthMs = chimeById(playing).seconds * 1000 + PREVIEW_GRACE_MS;
+    const timer = setTimeout(() => setPlaying(null), lengthMs);
+    return () => clearTimeout(timer);
+  }, [playing]);
+
+  // A menu that goes with its screen takes its sound along.
+  const sounding = useRef<string | null>(null);
+  useEffect(() => {
+    sounding.current = playing;
+  }, [playing]);
+  useEffect(
+    () => () => {
+      if (sounding.current) play("");
+    },
+    [],
+  );
+
+  return {
+    playing,
+    preview: (chime: Chime) => {
+      setPlaying(chime.id);
+      play(chime.id);
+    },
+    stop: () => {
+      setPlaying(null);
+      play("");
+    },
+  };
+}

@@ -1,0 +1,29 @@
+import type { Document } from "../../../shared/documents.ts";
+import { ringsFor, withRingFor } from "../../../shared/ring.ts";
+import { changeData } from "../../lib/document-changes.ts";
+
+/** Whether a timer or alarm is heard by the person who is signed in. */
+export function SoundToggle({ doc, me }: { doc: Document; me: string | null }) {
+  if (!me) return null;
+  const rings = ringsFor(doc.data, me);
+  const toggle = () => {
+    // The switch shows what is stored: when it stays as it was, nothing was changed.
+    changeData(doc.id, (data) => withRingFor(data, me, !rings)).catch(() => {});
+  };
+  return (
+    <button
+      type="button"
+      className="ring-toggle"
+      title={
+        rings
+          ? "Rings for you — click for notification only"
+          : "Notification only for you — click to ring"
+      }
+      aria-label={rings ? `Silence ${doc.title} for me` : `Ring ${doc.title} for me`}
+      aria-pressed={!rings}
+      onClick={toggle}
+    >
+      {rings ? "🔔" : "🔕"}
+    </button>
+  );
+}

@@ -1,0 +1,85 @@
+import { useId } from "react";
+import { clamp, DAY_LABELS, DAY_TITLES, formatAlarmDays } from "./clock-text.ts";
+
+interface WheelInputProps {
+  label: string;
+  value: number;
+  min: number;
+  max: number;
+  onChange: (value: number) => void;
+}
+
+/** One large number under its name. */
+export function WheelInput({ label, value, min, max, onChange }: WheelInputProps) {
+  const id = useId();
+  // What is typed takes the place of the 0.
+  const selectZero = ({ currentTarget: field }: { currentTarget: HTMLInputElement }) => {
+    if (value === 0) requestAnimationFrame(() => field.select());
+  };
+  const edit = (text: string) => {
+    const digits = text.replace(/\D/g, "");
+    const typed = value === 0 && digits.length > 1 ? digits.replace(/^0/, "") : digits;
+    onChange(typed === "" ? 0 : clamp(Number(typed), min, max));
+  };
+  return (
+    <div className="wheel">
+      <label htmlFor={id}>{label}</label>
+      <input
+        id={id}
+        type="text"
+        inputMode="numeric"
+        pattern="[0-9]*"
+        autoComplete="off"
+        value={String(value)}
+        onFocus={selectZero}
+        onClick={selectZero}
+        onChange={(event) => edit(event.target.value)}
+      />
+    </div>
+  );
+}
+
+interface DayPickerProps {
+  days: readonly number[];
+  onChange: (days: number[]) => void;
+}
+
+export function DayPicker({ days, onChange }: DayPickerProps) {
+  const toggle = (day: number) => {
+    const next = new Set(days);
+    if (!next.delete(day)) next.add(day);
+    onChange([...next].sort((a, b) => a - b));
+  };
+  return (
+    <div className="day-picker" role="group" aria-label="Repeat on days">
+      {DAY_LABELS.map((label, day) => (
+        <button
+          key={label}
+          type="button"
+          title={DAY_TITLES[day]}
+          aria-label={DAY_TITLES[day]}
+          aria-pressed={days.includes(day)}
+          onClick={() => toggle(day)}
+        >
+          {label}
+        </button>
+      ))}
+    </div>
+  );
+}
+
+export function RepeatSummary({ days }: { days: readonly number[] }) {
+  return (
+    <p className="ring-hint">
+      {days.length === 0 ? (
+        <>
+          Fires <b>once</b> (next occurrence)
+        </>
+      ) : (
+        <>
+          Repeats <b>{formatAlarmDays(days).toLowerCase()}</b>
+        </>
+      )}
+    </p>
+  );
+}
