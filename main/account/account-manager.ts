@@ -20,6 +20,8 @@ import {
   removeDevice,
   renameDevice,
 } from "./devices.ts";
+import { PlatformBackup } from "../sync/copies/platform-backup.ts";
+import { CloudBackup } from "./cloud-backup.ts";
 import { DevicePairing } from "./pairing.ts";
 import { RelayCopies } from "./relay-copies.ts";
 import { Snapshots } from "./snapshots.ts";
@@ -60,9 +62,25 @@ export class AccountManager {
     const startEngines = () => this.#startEngines();
     this.#account = account;
     this.snapshots = new Snapshots(account, startEngines);
+    const { platformBackup, credentials, installCredentials = credentials } = options;
+    if (platformBackup?.keys || platformBackup?.snapshots) {
+      const backup = new PlatformBackup({
+        ...platformBackup,
+        credentials: installCredentials,
+        installId: () => account.installId(),
+        onError: account.onError,
+        now: account.now,
+      });
+      account.cloudBackup = new CloudBackup(account, this.snapshots, backup);
+    }
     this.copies = new RelayCopies(account, this.snapshots);
     this.pairing = new DevicePairing(account, this.copies, startEngines);
     this.keyRequests = new VaultKeyRequests(account, this.copies, (key) => this.unlockVault(key));
+  }
+
+  /** Absent where the platform has no stores for it. */
+  get cloudBackup(): CloudBackup | undefined {
+    return this.#account.cloudBackup;
   }
 
   /** What reaches the open workspace from other devices. */
@@ -288,5 +306,6 @@ export class AccountManager {
       account.notices.start();
     }
     void backfillSharingKey(account);
+    void account.cloudBackup?.backUpKeysToPlatform();
   }
 }

@@ -11,6 +11,7 @@ import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock
 import { errorText, type OnError } from "../lib/errors.ts";
 import type { SignInResult } from "../sync/client/account-client.ts";
 import { SyncTransport } from "../sync/client/transport.ts";
+import type { CloudBackup } from "./cloud-backup.ts";
 import { PartitionEngines } from "./engines.ts";
 import { Notices } from "./notices.ts";
 import { ParkedWorkspaces } from "./parked-workspaces.ts";
@@ -50,6 +51,8 @@ export class AccountContext {
   bootstrapPending = false;
   /** This device asked the others for the key, and no answer has been taken. */
   keyRequestId: string | undefined;
+  /** Absent on a platform without stores for it, such as the desktop. */
+  cloudBackup: CloudBackup | undefined;
   /** Undefined until the account can share: no key, no list of workspaces. */
   sharedWorkspaces: () => { reconcile(): Promise<boolean> } | undefined = () => undefined;
 
@@ -127,6 +130,12 @@ export class AccountContext {
 
   changed = (): void => {
     this.options.onEvent?.();
+  };
+
+  /** An engine fell behind, or caught up. */
+  syncStateChanged = (): void => {
+    this.changed();
+    void this.cloudBackup?.restoreFromCloudIfStranded();
   };
 
   onError: OnError = (context, error) => {

@@ -3,6 +3,7 @@
 // closed before the next is built over the same file.
 
 import { calendarDocsOfOtherAccounts } from "../calendar/calendar-sources.ts";
+import type { DocumentChange } from "../../shared/documents.ts";
 import { fromHex } from "../crypto/encodings.ts";
 import { shareNextRun } from "../lib/async.ts";
 import { errorText } from "../lib/errors.ts";
@@ -194,19 +195,25 @@ export class PartitionEngines {
   }
 
   #startRegistry(): void {
-    const { scope, changed } = this.#account;
+    const { scope, changed, cloudBackup } = this.#account;
     if (!scope || this.#registry) return;
     const syncDb = scope.registrySyncDb();
     const wipeSyncDb = () => void (typeof syncDb === "string" && deleteDatabase(syncDb));
     const options = {
-      store: new WorkspaceRegistryStore(scope.workspaceRegistry, () => this.#refreshSoon()),
+      store: new WorkspaceRegistryStore(scope.workspaceRegistry, (id) => {
+        this.#refreshSoon();
+        if (!scope.workspaceRegistry.get(id)) cloudBackup?.backUpAfterWorkspaceRemoved();
+      }),
       workspaceId: REGISTRY_WORKSPACE,
       // A fresh installation must not push its first workspace before it has read the list.
       readBeforeReconcile: true,
       // No copy can fill a gap in the list's log.
       resumeAtFloor: true,
       onStatusChange: () => changed(),
-      onLocalChange: () => this.#account.rounds.pushSoon(),
+      onLocalChange: (change?: DocumentChange) => {
+        this.#account.rounds.pushSoon();
+        if (change?.kind === "delete") cloudBackup?.backUpAfterWorkspaceRemoved();
+      },
     };
     this.#registry = withoutDamage({ syncDb: () => syncDb, wipeSyncDb }, (db) =>
       this.#run({ ...options, db }, "registry:"),
@@ -239,7 +246,7 @@ export class PartitionEngines {
         store,
         workspaceId: workspace,
         shared,
-        onStatusChange: () => this.#account.changed(),
+        onStatusChange: () => this.#account.syncStateChanged(),
         onLocalChange: (change) => {
           rounds.pushSoon();
           if (change) timerRelay.changed({ workspace, ...(owner && { owner }) }, store, change);

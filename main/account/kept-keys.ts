@@ -34,20 +34,35 @@ export async function keepVaultKey(
   session: AccountSession,
   vaultKeyHex: string,
 ): Promise<void> {
-  const { accountId } = session;
-  const older = await keptVaultKeysOf(store, accountId);
+  const older = await keptVaultKeysOf(store, session.accountId);
+  await writeKeys(store, session, [vaultKeyHex, ...older]);
+  await store.delete(legacyCredential(session.accountId));
+}
+
+/** Keys that the platform gave back; those that are here keep their places. */
+export async function keepRestoredKeys(
+  store: CredentialStore,
+  session: AccountSession,
+  restored: string[],
+): Promise<void> {
+  const known = await keptVaultKeysOf(store, session.accountId);
+  if (restored.every((key) => known.includes(key))) return;
+  await writeKeys(store, session, [...known, ...restored]);
+}
+
+async function writeKeys(
+  store: CredentialStore,
+  { accountId, email, phone }: AccountSession,
+  keys: string[],
+): Promise<void> {
   const stored = await readStoredJson(store, KEPT_VAULT_KEYS_CREDENTIAL);
   const kept = keptKeysOf(stored.value);
   if (stored.text !== undefined && !kept) {
     await setTextAside(store, KEPT_VAULT_KEYS_CREDENTIAL, stored.text);
   }
-  const entry = {
-    keys: distinct([vaultKeyHex, ...older]),
-    label: session.email ?? session.phone ?? null,
-  };
-  const record: KeptVaultKeys = { ...kept, [accountId]: entry };
+  const label = email ?? phone ?? kept?.[accountId]?.label ?? null;
+  const record: KeptVaultKeys = { ...kept, [accountId]: { keys: distinct(keys), label } };
   await store.set(KEPT_VAULT_KEYS_CREDENTIAL, JSON.stringify(record));
-  await store.delete(legacyCredential(accountId));
 }
 
 /** Leaves the keys of other accounts alone. */
@@ -79,6 +94,7 @@ export async function adoptKeptVaultKey(
   if (!session || !transport) return false;
   if (session.vaultKeyHex) return true;
   try {
+    await account.cloudBackup?.restorePlatformKeys(session, transport);
     const kept = await keptVaultKeysOf(account.options.credentials, session.accountId);
     if (kept.length === 0) return false;
 
@@ -97,6 +113,7 @@ export async function adoptKeptVaultKey(
   withdrawKeyRequest(account);
   startEngines();
   account.changed();
+  void account.cloudBackup?.restoreFromCloudIfStranded({ interactive: true, syncFirst: true });
   return true;
 }
 

@@ -14,6 +14,8 @@ export interface SignOutOptions {
   /** Leave without a last word with the server: this device may have been removed. */
   force?: boolean;
   forgetKey?: boolean;
+  /** Forget the key even when a backup of it stays readable. */
+  forgetBackupAnyway?: boolean;
   /** For an account that is gone: forgets the key, and how far the open workspace was synced. */
   eraseLocalData?: boolean;
 }
@@ -58,6 +60,12 @@ export async function signOut(
   // The kept key is matched against the published one at the next sign-in.
   const published = forgetKey || force ? Promise.resolve() : backfillSharingKey(account);
   await settledWithin(published, PATIENCE_MS);
+  if (forgetKey) {
+    await account.cloudBackup?.forget({
+      anyway: options.forgetBackupAnyway === true || eraseLocalData,
+      deleteCloudBackup: eraseLocalData,
+    });
+  }
   if (session && forgetKey) await forgetKeptVaultKeys(credentials, session.accountId);
   else if (session?.vaultKeyHex) await keepVaultKey(credentials, session, session.vaultKeyHex);
 
@@ -108,7 +116,11 @@ export async function forgetKeyPreview(
   } catch (error) {
     account.onError("forget-key preview", error);
   }
-  return { keyHolders, otherAccountsKept: others.length, platformBackup: false };
+  return {
+    keyHolders,
+    otherAccountsKept: others.length,
+    platformBackup: account.cloudBackup !== undefined,
+  };
 }
 
 /** The other devices that could hand the key back. */

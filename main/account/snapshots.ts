@@ -184,17 +184,19 @@ export class Snapshots {
         "The other device sent one workspace, not all of them. Update it and try again.",
       );
     }
-    const { engines } = this.#account;
-    const list = engines.registry;
+    return this.installSnapshot(content, { applyEntry: await this.additionsToList() });
+  }
+
+  /** Adds a workspace that neither this device nor the list's log has ever heard of. */
+  async additionsToList(): Promise<(entry: SyncedWorkspace) => void> {
+    const list = this.#account.engines.registry;
     await list?.round();
     const isListKnown = list !== undefined && list.engine.status().lastError === null;
     const registry = this.#account.registry();
-    return this.installSnapshot(content, {
-      applyEntry(entry) {
-        if (!isListKnown || registry?.get(entry.id) || list.engine.isDeleted(entry.id)) return;
-        registry?.applyRemote(entry);
-      },
-    });
+    return (entry) => {
+      if (!isListKnown || registry?.get(entry.id) || list.engine.isDeleted(entry.id)) return;
+      registry?.applyRemote(entry);
+    };
   }
 
   async installSnapshot(

@@ -27,6 +27,7 @@ export function syncStatus({
 export function stopSyncing(account: AccountContext): void {
   account.timerRelay.close();
   account.notices.stop();
+  account.cloudBackup?.reset();
   account.engines.closeAll();
   account.parked.close();
   account.plans.forgetKeyrings();

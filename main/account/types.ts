@@ -7,6 +7,7 @@ import type { Clock, Timers } from "../lib/clock.ts";
 import type { OnError } from "../lib/errors.ts";
 import type { SqlDriver } from "../store/sqlite.ts";
 import type { NoticeSocket } from "./notice-socket.ts";
+import type { PlatformBackupOptions } from "../sync/copies/platform-backup.ts";
 import type { SessionTokens } from "../sync/client/account-client.ts";
 import type {
   BackgroundPartition,
@@ -34,6 +35,8 @@ export interface AccountManagerOptions {
   bufferedPartitions?: () => BufferedPartition[];
   /** Gives a workspace that came from another device its files; false when its key is missing. */
   materializeWorkspace?: (workspaceId: string) => boolean;
+  /** The user's own key store and cloud, where the platform has them. */
+  platformBackup?: Pick<PlatformBackupOptions, "keys" | "snapshots">;
   onError?: OnError;
   now?: Clock;
   timers?: Timers;

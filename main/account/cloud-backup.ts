@@ -1,0 +1,330 @@
+// When the account is backed up to the user's platform, and what comes back from there: its
+// keys after a reinstall, and the workspaces whose log the server has pruned before this
+// device read it. Only a host with such stores has this; the desktop has none.
+
+import { fromHex } from "../crypto/encodings.ts";
+import type { BackupMark } from "../sync/copies/backup-records.ts";
+import type {
+  PlatformBackup,
+  PlatformBackupStatus,
+  SnapshotPlan,
+} from "../sync/copies/platform-backup.ts";
+import {
+  protectSnapshot,
+  readSnapshotPayload,
+  SnapshotError,
+} from "../sync/copies/snapshot-file.ts";
+import type { SyncTransport } from "../sync/client/transport.ts";
+import type { SnapshotPayload } from "../sync/engine/types.ts";
+import { snapshotContent } from "./account-snapshot.ts";
+import type { AccountContext } from "./context.ts";
+import type { RunningEngine } from "./engines.ts";
+import { keepRestoredKeys, keptVaultKeysOf } from "./kept-keys.ts";
+import type { Snapshots } from "./snapshots.ts";
+import type { AccountSession } from "./types.ts";
+
+const FIRST_RETRY_MS = 60_000;
+const LONGEST_RETRY_MS = 30 * 60_000;
+
+export class CloudBackupUnreadableError extends Error {
+  constructor(cause: unknown) {
+    super(
+      "The backup was found but couldn't be opened with this account's key. It may be from before the key changed.",
+      { cause },
+    );
+    this.name = "CloudBackupUnreadableError";
+  }
+}
+
+export class CloudBackup {
+  readonly #account: AccountContext;
+  readonly #snapshots: Snapshots;
+  readonly #backup: PlatformBackup;
+  /** Which of the user's cloud accounts the restored keys named. */
+  #cloudAccount: string | null = null;
+  /** Workspaces that the cloud has nothing more for in this session. */
+  readonly #settled = new Set<string>();
+  #restore: Promise<void> | undefined;
+  #failures = 0;
+  #cancelRetry: (() => void) | undefined;
+
+  constructor(account: AccountContext, snapshots: Snapshots, backup: PlatformBackup) {
+    this.#account = account;
+    this.#snapshots = snapshots;
+    this.#backup = backup;
+  }
+
+  // Keys
+
+  /** Never fails. */
+  async backUpKeysToPlatform(): Promise<void> {
+    const { session, transport, options, onError } = this.#account;
+    if (!this.#backup.hasKeyStore || !session?.vaultKeyHex || !transport) return;
+    try {
+      const kept = await keptVaultKeysOf(options.credentials, session.accountId);
+      const keys = [...new Set([session.vaultKeyHex, ...kept])];
+      await this.#backup.backUpKeys(transport, session.accountId, keys);
+    } catch (error) {
+      onError("platform backup: keys", error);
+    }
+  }
+
+  /** Candidates only: one counts once it is proven to be the account's. */
+  async restorePlatformKeys(session: AccountSession, transport: SyncTransport): Promise<void> {
+    if (!this.#backup.hasKeyStore) return;
+    const { keys, cloud } = await this.#backup.restoreKeys(transport, session.accountId);
+    this.#cloudAccount = cloud;
+    await keepRestoredKeys(this.#account.options.credentials, session, keys);
+  }
+
+  /** Fails when a copy of the key would stay readable, unless that is accepted. */
+  async forget(options: { anyway?: boolean; deleteCloudBackup?: boolean }): Promise<void> {
+    const { session, transport } = this.#account;
+    if (session) await this.#backup.forget(transport ?? undefined, session.accountId, options);
+  }
+
+  // The copy in the cloud
+
+  /** True when a new copy landed. Never fails. */
+  async backUpToCloud({ force = false }: { force?: boolean } = {}): Promise<boolean> {
+    if (force) await this.#backup.whenSnapshotIdle();
+    const { session, transport } = this.#account;
+    if (!this.#backup.hasSnapshotStore || !session?.vaultKeyHex || !transport) return false;
+    const plan = this.#plan(session);
+    if (plan) return this.#backup.backUpSnapshot(transport, session.accountId, plan, force);
+    if (force) this.#backup.noteSkipped("This phone hasn't caught up with your account yet.");
+    return false;
+  }
+
+  async backUpNow(): Promise<boolean> {
+    await this.backUpKeysToPlatform();
+    return this.backUpToCloud({ force: true });
+  }
+
+  /** A new phone that restores the copy must not bring the workspace back. */
+  backUpAfterWorkspaceRemoved(): void {
+    if (!this.#backup.hasSnapshotStore) return;
+    this.#backup
+      .whenSnapshotIdle()
+      .then(() => this.backUpToCloud())
+      .catch((error: unknown) => {
+        this.#account.onError("platform backup: after a deletion", error);
+      });
+  }
+
+  /** By hand: the copy counts as all there is. False when there is none. */
+  async restoreFromCloudBackup(): Promise<boolean> {
+    const { session, engines, binding } = this.#account;
+    if (!this.#backup.hasSnapshotStore || !session?.vaultKeyHex || !engines.open) return false;
+    const isBehind = engines.open.engine.status().bootstrapRequired;
+    const filled = await this.#fill(session, this.#stranded(), { interactive: true });
+    if (!filled) return false;
+    const isMissing = isBehind && !filled.includes(binding!.workspaceId);
+    if (isMissing && engines.open?.engine.status().bootstrapRequired) {
+      throw new Error("Your backup doesn't have this workspace's data yet.");
+    }
+    return true;
+  }
+
+  /** By itself, and again after growing pauses while the cloud cannot be asked. Never fails. */
+  restoreFromCloudIfStranded(
+    options: { interactive?: boolean; syncFirst?: boolean } = {},
+  ): Promise<void> {
+    if (!this.#backup.hasSnapshotStore || !this.#account.session?.vaultKeyHex) {
+      return Promise.resolve();
+    }
+    if (!options.interactive && this.#restore) return this.#restore;
+    if (!options.interactive && this.#cancelRetry) return Promise.resolve();
+    const run = (this.#restore ?? Promise.resolve())
+      .then(() => this.#fillStranded(options))
+      .catch((error: unknown) => this.#account.onError("platform backup: restore", error))
+      .finally(() => {
+        if (this.#restore === run) this.#restore = undefined;
+      });
+    this.#restore = run;
+    return run;
+  }
+
+  async platformBackupStatus(): Promise<PlatformBackupStatus | null> {
+    const { session } = this.#account;
+    if (!session) return null;
+    const status = await this.#backup.status(session.accountId);
+    const registry = this.#account.registry();
+    const notInBackup = status.notInBackup.flatMap((id) => registry?.get(id)?.name ?? []);
+    return { ...status, notInBackup };
+  }
+
+  async requestCloudBackupConsent(): Promise<boolean> {
+    const { session } = this.#account;
+    if (!session || !(await this.#backup.requestCloudConsent(session.accountId))) return false;
+    await this.backUpNow();
+    this.#clearBackOff();
+    void this.restoreFromCloudIfStranded();
+    return true;
+  }
+
+  /** The session is over. */
+  reset(): void {
+    this.#cloudAccount = null;
+    this.#settled.clear();
+    this.#clearBackOff();
+  }
+
+  /** Undefined while this device may lack something: a copy that does must not replace a whole one. */
+  #plan(session: AccountSession): SnapshotPlan | undefined {
+    const { engines } = this.#account;
+    const list = engines.registry;
+    if (!engines.open || (this.#account.registry() && !list?.engine.hasReadPartition())) {
+      return undefined;
+    }
+    engines.refreshBackground();
+    const running = this.#workspaceEngines();
+    const isWhole = ([, { engine }]: (typeof running)[number]) =>
+      engine.hasReadPartition() && !engine.status().bootstrapRequired;
+    if (!running.every(isWhole)) return undefined;
+
+    const unreadable = this.#unreadable();
+    const covers = [
+      ...running.map(([id, { engine }]) => `${id}:${engine.status().changeCursor}`),
+      ...unreadable.map((id) => `${id}:-`),
+    ];
+    return {
+      covers: covers.sort().join(","),
+      marks: running.flatMap(([id, { engine }]) => this.#mark(id, engine.status().changeCursor)),
+      workspaces: [...new Set([...running.map(([id]) => id), ...unreadable])].sort(),
+      build: () => this.#build(session),
+    };
+  }
+
+  async #build(
+    session: AccountSession,
+  ): Promise<{ bytes: Uint8Array; marks: BackupMark[]; missing: string[] }> {
+    const vaultKey = fromHex(session.vaultKeyHex!);
+    const unreadable = this.#unreadable();
+    const carried = new Map<string, SnapshotPayload>();
+    if (unreadable.length > 0) {
+      const previous = await this.#backup.downloadSnapshot(session.accountId, null, {
+        interactive: false,
+      });
+      try {
+        const payload = previous && readSnapshotPayload(previous, { vaultKey });
+        const { workspaces } = payload
+          ? snapshotContent(payload, session.accountId)
+          : { workspaces: [] };
+        for (const { partition, body } of workspaces) carried.set(partition, body);
+      } catch (error) {
+        this.#account.onError("platform backup: previous snapshot", error);
+      }
+    }
+    if (this.#account.session !== session) throw new Error("Signed out during the backup");
+    const payload = this.#snapshots.accountSnapshotPayload({ carried });
+    const held = new Set(payload.workspaces.map(({ partition }) => partition));
+    return {
+      bytes: protectSnapshot(payload, { kind: "vault" }, vaultKey),
+      marks: payload.workspaces.flatMap(({ partition, body }) =>
+        this.#mark(partition, body.upToSeq),
+      ),
+      missing: unreadable.filter((id) => !held.has(id)),
+    };
+  }
+
+  async #fillStranded({ interactive, syncFirst }: { interactive?: boolean; syncFirst?: boolean }) {
+    const { session, engines } = this.#account;
+    if (!session) return;
+    if (syncFirst) await engines.open?.round();
+    const tried = new Set<string>();
+    // Filling one workspace can turn up others.
+    while (this.#account.session === session) {
+      const due = this.#stranded().filter((id) => !this.#settled.has(id) && !tried.has(id));
+      if (due.length === 0) return;
+      for (const id of due) tried.add(id);
+      try {
+        await this.#fill(session, due, { interactive, keepGap: true });
+      } catch (error) {
+        if (this.#account.session !== session) throw error;
+        if (!(error instanceof CloudBackupUnreadableError)) {
+          this.#retryLater();
+          throw error;
+        }
+        for (const id of due) this.#settled.add(id);
+        throw error;
+      }
+      if (this.#account.session === session) for (const id of due) this.#settled.add(id);
+    }
+  }
+
+  /** The workspaces that were filled; undefined when there is no copy, or nobody to fill them for. */
+  async #fill(
+    session: AccountSession,
+    ids: string[],
+    { interactive = false, keepGap }: { interactive?: boolean; keepGap?: boolean },
+  ): Promise<string[] | undefined> {
+    const { engines, onError } = this.#account;
+    const isCurrent = () => this.#account.session === session;
+    const { accountId } = session;
+    const options = { interactive };
+    const bytes = await this.#backup.downloadSnapshot(accountId, this.#cloudAccount, options);
+    if (!isCurrent()) return undefined;
+    this.#clearBackOff();
+    if (!bytes) return undefined;
+
+    const applyEntry = await this.#snapshots.additionsToList();
+    if (!isCurrent()) return undefined;
+    try {
+      const payload = readSnapshotPayload(bytes, { vaultKey: fromHex(session.vaultKeyHex!) });
+      const { filled } = await this.#snapshots.installSnapshot(
+        snapshotContent(payload, accountId),
+        {
+          keepGap,
+          applyEntry,
+          fill: (id) =>
+            ids.includes(id) && engines.of(id)?.engine.status().bootstrapRequired === true,
+        },
+      );
+      return filled;
+    } catch (error) {
+      onError("platform backup: import", error);
+      throw error instanceof SnapshotError ? new CloudBackupUnreadableError(error) : error;
+    }
+  }
+
+  #retryLater(): void {
+    const { timers, isClosed } = this.#account;
+    if (isClosed) return;
+    const pauseMs = Math.min(LONGEST_RETRY_MS, FIRST_RETRY_MS * 2 ** this.#failures++);
+    this.#cancelRetry?.();
+    this.#cancelRetry = timers.after(pauseMs, () => {
+      this.#cancelRetry = undefined;
+      void this.restoreFromCloudIfStranded();
+    });
+  }
+
+  #clearBackOff(): void {
+    this.#failures = 0;
+    this.#cancelRetry?.();
+    this.#cancelRetry = undefined;
+  }
+
+  /** The open one last. */
+  #workspaceEngines(): [id: string, running: RunningEngine][] {
+    const { engines, binding } = this.#account;
+    const open = engines.open && binding ? [[binding.workspaceId, engines.open] as const] : [];
+    return [...engines.background, ...open].map(([id, running]) => [id, running]);
+  }
+
+  #stranded(): string[] {
+    const isBehind = ({ engine }: RunningEngine) => engine.status().bootstrapRequired;
+    return this.#workspaceEngines().flatMap(([id, running]) => (isBehind(running) ? id : []));
+  }
+
+  #unreadable(): string[] {
+    const { plans } = this.#account;
+    return this.#snapshots.unreadableWorkspaces().filter((id) => !plans.of(id).isWaiting);
+  }
+
+  /** Logs of other accounts are never pruned, and their names may be the same as ours. */
+  #mark(workspaceId: string, upToSeq: number): BackupMark[] {
+    const { workspace, owner } = this.#account.plans.of(workspaceId);
+    return owner ? [] : [{ workspace, upToSeq }];
+  }
+}
