@@ -309,3 +309,15 @@ test("a copy that does not get through leaves a device that has joined, and says
   expect((await laptop.page.accountStatus()).pairing).toMatchObject({ phase: "done" });
   await expectEverything(desk);
 });
+
+test("a device that waits for one account's key can join another, and takes nothing along", async () => {
+  const laptop = await laptopWithData();
+  const other = household(server, startHost);
+  const desk = await other.device("desk", { withKey: false });
+  await desk.page.docsCreate({ type: "note", title: "Private" });
+  await pair(laptop, desk);
+  await expectEverything(desk);
+  await laptop.page.syncNow();
+  expect(await laptop.titles()).toEqual(["Shopping"]);
+  await other.close();
+});
