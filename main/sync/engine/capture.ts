@@ -15,6 +15,7 @@ import {
   loadCrdtDoc,
   markDeleted,
   release,
+  sameContent,
   saveCrdtDoc,
   snapshotDigest,
   toSnapshot,
@@ -113,8 +114,14 @@ export function captureFound(
   const saved = database.readState(id);
   if (saved) {
     const state = loadCrdtDoc(saved.state, actor);
-    const isOld = isOlderCopy(state, document, { isNewStore: engine.storeLost });
+    const newest = fromCrdtDoc(state);
+    const isSame = !newest.deleted && sameContent(newest, toSnapshot(document));
+    const isOld = !isSame && isOlderCopy(state, document, { isNewStore: engine.storeLost });
     release(state);
+    if (isSame) {
+      database.writeDigest(id, digest);
+      return;
+    }
     if (isOld) {
       database.setBehind(id, null);
       return;

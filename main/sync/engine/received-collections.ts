@@ -22,9 +22,8 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<v
   const entries = await transport.listSharedWithMe();
   if (engine.isClosed) return;
   for (const { collection_id: id } of received) {
-    // The server took nothing more from here, and lists no grant: nobody waits for these.
     const isLost = closedCollections.has(id) && !entries.some((entry) => entry.collectionId === id);
-    if (isLost) dropQueued(engine, id);
+    if (isLost) stopWriting(engine, id);
   }
   if (entries.length === 0) return;
 
@@ -73,6 +72,13 @@ function sendHistories(engine: EngineContext, collectionId: string): void {
     const saved = engine.database.readState(docId);
     if (saved && row) routeGrantee(engine, docId, changesOf(saved.state), [row]);
   }
+}
+
+/** The server takes nothing more from here and lists no grant: edits stay on the device. */
+function stopWriting(engine: EngineContext, collectionId: string): void {
+  dropQueued(engine, collectionId);
+  const sql = "UPDATE collections_registry SET role = 'viewer' WHERE collection_id = ?";
+  engine.database.run(sql, collectionId);
 }
 
 function dropQueued({ database }: EngineContext, collectionId: string): void {

@@ -143,6 +143,8 @@ test("who was removed reads nothing new, and a waiting edit stops nothing else",
   ben.store.update("in", { title: "Late" });
   ben.store.create(aNote("own", "Ben's own"));
   await sync(ada, ben);
+  ben.store.update("in", { body: "Later still" });
+  await sync(ben);
   expect(ben.store.get("in")?.title).toBe("Late");
   expect(ben.engine.status().pendingCollections).toBe(0);
   expect(ada.store.get("in")?.title).toBe("Secret");

@@ -140,7 +140,7 @@ function settleDocument(engine: EngineContext, docId: string): CrdtDocShape | un
   if (document) {
     if (behind === null) compare(engine, document);
     else captureDocument(engine, document);
-  } else if (behind?.length !== 0 && isDeletedHere(engine, docId)) {
+  } else if ((behind?.length !== 0 || wasWritten(engine, docId)) && isDeletedHere(engine, docId)) {
     captureDeletion(engine, docId);
     return undefined;
   }
@@ -152,6 +152,12 @@ function settleDocument(engine: EngineContext, docId: string): CrdtDocShape | un
   const shape = fromCrdtDoc(state);
   release(state);
   return shape;
+}
+
+/** Whether the store has had the document, though the note of it was lost. */
+function wasWritten({ database, store }: EngineContext, docId: string): boolean {
+  const mark = database.announcedWrite(docId);
+  return mark !== undefined && store.hasMark?.(mark) === true;
 }
 
 /** Tells an edit that never left this device from a copy that others have moved on from. */

@@ -8,6 +8,7 @@ import {
 } from "../../../tests/stand-ins/sync-devices.ts";
 import { encryptJson } from "../../crypto/envelope.ts";
 import { KeyRotatedError, SyncApiError } from "../client/net.ts";
+import { parkPartition, PendingChangeStore } from "../parking/pending-changes.ts";
 import type { EngineTransport, SyncEngineOptions, WorkspaceKeyring } from "./types.ts";
 
 function pair(options: Partial<SyncEngineOptions> = {}) {
@@ -259,6 +260,34 @@ test("a shared workspace gets what was written before a rotation under the newes
   a.store.create(aNote("Two"));
   await a.engine!.syncNow();
   expect(a.engine!.status().lastError).toBe("Error: no longer a member of default");
+});
+
+test("what was parked is taken over, whole or not at all, and reading goes on from there", async () => {
+  const { server, a, b } = pair();
+  await b.engine!.syncNow();
+  const parked = new PendingChangeStore(":memory:");
+  parked.continueFrom(b.engine!.readPosition());
+  b.kill();
+  for (let note = 0; note < 3; note++) a.store.create(aNote(`Note ${note}`));
+  await a.engine!.syncNow();
+  await parkPartition(b.transport(), parked, "default");
+  server.prune(3);
+
+  b.start();
+  b.fullAfter = 2;
+  await expect(b.engine!.drainPending(parked)).rejects.toThrow("full");
+  expect(parked.count()).toBe(3);
+  expect(await b.engine!.drainPending(parked)).toBe(3);
+  expect([parked.count(), b.engine!.status().changeCursor]).toEqual([0, 3]);
+  await sync(b);
+  expect(b.engine!.status().bootstrapRequired).toBe(false);
+  expect(contentOf(b.store)).toEqual(contentOf(a.store));
+
+  // The same file beside a database that was lost: what it skips must be read again.
+  b.syncState.lose();
+  b.kill();
+  await b.start().drainPending(parked);
+  expect(b.engine!.status().changeCursor).toBe(0);
 });
 
 test("another account finds nothing of the last one's, and sends nothing of it", async () => {
