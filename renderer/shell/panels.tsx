@@ -9,6 +9,7 @@ import { HomeView } from "../home/HomeView.tsx";
 import { CalendarView } from "../planning/calendar/CalendarView.tsx";
 import { AlarmTimerView } from "../planning/ringing/AlarmTimerView.tsx";
 import { ConnectionsView } from "../settings/connections/ConnectionsView.tsx";
+import { ListsView } from "../planning/lists/ListsView.tsx";
 import { TodosView } from "../planning/todos/TodosView.tsx";
 import { PluginsView } from "../settings/PluginsView.tsx";
 import { SettingsView } from "../settings/SettingsView.tsx";
@@ -63,6 +64,7 @@ const AFTER_VIEWS: readonly Panel[] = [
 /** Declared views that have a screen of their own, by view id; the others are drawn from their data. */
 const VIEW_SCREENS: Readonly<Record<string, (view: HostedUiView) => ReactNode>> = {
   events: () => <CalendarView />,
+  lists: () => <ListsView />,
   todos: () => <TodosView />,
   timers: () => <AlarmTimerView />,
 };

@@ -1,0 +1,77 @@
+import { useLayoutEffect, useRef, type ReactNode } from "react";
+import { itemLines } from "./lists.ts";
+
+/** A text of several lines: the first one leads, the others stand back. */
+export function Lines({ text, mark }: { text: string; mark?: ReactNode }) {
+  const { head, rest } = itemLines(text);
+  return (
+    <span className="lines">
+      <span className="lines-head">{head}</span>
+      {mark}
+      {rest && <span className="lines-rest">{`\n${rest}`}</span>}
+    </span>
+  );
+}
+
+interface LinesFieldProps {
+  label: string;
+  value: string;
+  onChange: (text: string) => void;
+  /** Enter; Shift and Enter begin a new line. */
+  onCommit: () => void;
+  onCancel: () => void;
+  /** The field was left otherwise. */
+  onLeave?: () => void;
+  placeholder?: string;
+  autoFocus?: boolean;
+  selectAll?: boolean;
+}
+
+/** A field that grows with its lines. They are drawn behind it, as they will be shown. */
+export function LinesField(props: LinesFieldProps) {
+  const { label, value, onChange, onCommit, onCancel, onLeave, placeholder } = props;
+  const { autoFocus, selectAll } = props;
+  const field = useRef<HTMLTextAreaElement>(null);
+  /** Enter and Escape take the field away, which makes it lose the focus. */
+  const isSettled = useRef(false);
+
+  useLayoutEffect(() => {
+    if (!autoFocus) return;
+    field.current?.focus();
+    const end = field.current?.value.length ?? 0;
+    field.current?.setSelectionRange(selectAll ? 0 : end, end);
+  }, [autoFocus, selectAll]);
+
+  return (
+    <span className="lines-field">
+      <span aria-hidden="true">
+        <Lines text={value} />
+        {"\u200b"}
+      </span>
+      <textarea
+        ref={field}
+        rows={1}
+        aria-label={label}
+        placeholder={placeholder}
+        value={value}
+        onChange={(event) => {
+          isSettled.current = false;
+          onChange(event.target.value);
+        }}
+        onKeyDown={(event) => {
+          const isCommit =
+            event.key === "Enter" && !event.shiftKey && !event.nativeEvent.isComposing;
+          if (!isCommit && event.key !== "Escape") return;
+          event.preventDefault();
+          event.stopPropagation();
+          isSettled.current = true;
+          if (isCommit) onCommit();
+          else onCancel();
+        }}
+        onBlur={() => {
+          if (!isSettled.current) onLeave?.();
+        }}
+      />
+    </span>
+  );
+}

@@ -1,0 +1,207 @@
+import { useRef, useState, type CSSProperties } from "react";
+import { useFlip } from "../../lib/use-flip.ts";
+import { Button } from "../../parts/Button.tsx";
+import { Menu, MenuItem, MenuLine } from "../../parts/Menu.tsx";
+import { addItem, clearChecked, deleteItem, editItem, moveItem, setDone } from "./item-edits.ts";
+import { ItemRow } from "./ItemRow.tsx";
+import { Lines, LinesField } from "./LinesField.tsx";
+import { deleteList, duplicateList, renameList, type ItemChange } from "./list-changes.ts";
+import { ProgressBar } from "./ListRow.tsx";
+import {
+  itemsOf,
+  listColor,
+  listIcon,
+  named,
+  progressOf,
+  textOf,
+  tidyLines,
+  type ListDoc,
+} from "./lists.ts";
+
+interface ListDetailProps {
+  list: ListDoc;
+  lists: readonly ListDoc[];
+  /** Shared with this account to be read only. */
+  isReadOnly: boolean;
+  onChangeItems: (change: ItemChange) => void;
+  onCreated: (list: ListDoc) => void;
+  onShared: () => void;
+  onError: (failure: unknown) => void;
+}
+
+export function ListDetail(props: ListDetailProps) {
+  const { list, lists, isReadOnly, onChangeItems, onCreated, onError } = props;
+  const [renaming, setRenaming] = useState<string | null>(null);
+  const [editing, setEditing] = useState<string | null>(null);
+  const [drag, setDrag] = useState<{ from: number; over: number | null } | null>(null);
+  const items = itemsOf(list.data);
+  const { done, total, pct, allDone } = progressOf(list);
+  const keys = keysOf(items.map(textOf));
+  const { container } = useFlip<HTMLDivElement>(keys.join("\n"));
+
+  const clear = () =>
+    onChangeItems({
+      edit: clearChecked,
+      label: (before) => {
+        const count = before.filter((item) => item.done).length;
+        return `Cleared ${count} checked item${count === 1 ? "" : "s"}`;
+      },
+    });
+  const move = (from: number, to: number) =>
+    onChangeItems({ edit: moveItem(items, from, to), label: () => "Reordered items" });
+  const rename = () => {
+    if (renaming !== null) renameList(list, renaming).catch(onError);
+    setRenaming(null);
+  };
+
+  return (
+    <div className="list-detail" style={{ "--list": listColor(list) } as CSSProperties}>
+      <header className="list-head">
+        <span className="list-icon">{listIcon(list)}</span>
+        <div className="list-heading">
+          {renaming === null ? (
+            <h1
+              title="Double-click to rename"
+              onDoubleClick={() => !isReadOnly && setRenaming(list.title)}
+            >
+              <Lines text={list.title} />
+            </h1>
+          ) : (
+            <LinesField
+              label="Name of the list"
+              value={renaming}
+              onChange={setRenaming}
+              onCommit={rename}
+              onLeave={rename}
+              onCancel={() => setRenaming(null)}
+              autoFocus
+              selectAll
+            />
+          )}
+          <div className="list-count">
+            <ProgressBar pct={pct} />
+            {total ? `${done} of ${total} done` : "No items yet"}
+          </div>
+        </div>
+        <Menu label="List options" button="⋯" align="end">
+          {!isReadOnly && (
+            <MenuItem onClick={() => setRenaming(list.title)}>✏️ Rename list</MenuItem>
+          )}
+          <MenuItem onClick={() => void duplicateList(lists, list).then(onCreated, onError)}>
+            📄 Duplicate
+          </MenuItem>
+          {!isReadOnly && (
+            <>
+              <MenuItem disabled={!done} onClick={clear}>
+                🧹 Clear checked{done > 0 && ` (${done})`}
+              </MenuItem>
+              <MenuLine />
+              <MenuItem danger onClick={() => void deleteList(list).catch(onError)}>
+                🗑 Delete list
+              </MenuItem>
+            </>
+          )}
+        </Menu>
+      </header>
+      {isReadOnly && (
+        <p className="list-note">
+          👁 Shared with you as view-only — you can read this list but not change it.
+        </p>
+      )}
+      {allDone && (
+        <p className="list-note done">
+          <span>
+            <b>All done</b> — nice work 🎉
+          </span>
+          {!isReadOnly && (
+            <Button small onClick={clear}>
+              Clear list
+            </Button>
+          )}
+        </p>
+      )}
+      <div ref={container} className="list-items" data-reordering={drag ? true : undefined}>
+        {items.map((item, index) => (
+          <ItemRow
+            key={keys[index]}
+            id={keys[index]!}
+            item={item}
+            isReadOnly={isReadOnly}
+            isEditing={editing === keys[index]}
+            onEdit={() => setEditing(keys[index]!)}
+            onEdited={(text) => {
+              const was = textOf(item);
+              setEditing(null);
+              if (text === null) return;
+              onChangeItems({ edit: editItem(was, text), label: () => `Edited ${named(was)}` });
+            }}
+            onToggle={() =>
+              onChangeItems({
+                edit: setDone(item, index, !item.done),
+                label: () => `${item.done ? "Unchecked" : "Checked"} ${named(textOf(item))}`,
+              })
+            }
+            onDelete={() =>
+              onChangeItems({
+                edit: deleteItem(item, index),
+                label: () => `Deleted ${named(textOf(item))}`,
+              })
+            }
+            drag={{
+              isDragged: drag?.from === index,
+              isOver: drag?.over === index && drag.from !== index,
+              onStart: () => setDrag({ from: index, over: null }),
+              onOver: () => setDrag((known) => known && { ...known, over: index }),
+              onDrop: () => {
+                if (drag) move(drag.from, index);
+                setDrag(null);
+              },
+              onEnd: () => setDrag(null),
+              onStep: (by) => move(index, index + by),
+            }}
+          />
+        ))}
+      </div>
+      {!isReadOnly && (
+        <AddRow
+          onAdd={(text) =>
+            onChangeItems({ edit: addItem(text), label: () => `Added ${named(tidyLines(text))}` })
+          }
+        />
+      )}
+    </div>
+  );
+}
+
+function AddRow({ onAdd }: { onAdd: (text: string) => void }) {
+  const [text, setText] = useState("");
+  const row = useRef<HTMLLabelElement>(null);
+  return (
+    <label ref={row} className="list-add">
+      <span className="list-plus">＋</span>
+      <LinesField
+        label="Add item"
+        placeholder="Add item…"
+        value={text}
+        onChange={setText}
+        onCommit={() => {
+          onAdd(text);
+          setText("");
+          // The next one goes below, and should be seen.
+          requestAnimationFrame(() => row.current?.scrollIntoView({ block: "nearest" }));
+        }}
+        onCancel={() => setText("")}
+      />
+    </label>
+  );
+}
+
+/** Texts name their items; the same one twice is told apart by a number. */
+function keysOf(texts: readonly string[]): string[] {
+  const seen = new Map<string, number>();
+  return texts.map((text) => {
+    const count = seen.get(text) ?? 0;
+    seen.set(text, count + 1);
+    return count ? `${text} ${count}` : text;
+  });
+}

@@ -1,0 +1,144 @@
+import { useEffect, useRef, useState } from "react";
+import { isViewOnly, hasShareIndicator, useSharedWithMe } from "../../account/shared-items.ts";
+import { errorText } from "../../lib/error-text.ts";
+import { publishSelection } from "../../lib/open-doc.ts";
+import { useUndoKey } from "../../lib/undo-store.ts";
+import { Button } from "../../parts/Button.tsx";
+import { Loading } from "../../parts/Loading.tsx";
+import { ErrorLine } from "../../parts/Notice.tsx";
+import { createList, listsUndoStore, reorderLists } from "./list-changes.ts";
+import { ListDetail } from "./ListDetail.tsx";
+import { ListRow } from "./ListRow.tsx";
+import { inColumnOrder, type ListDoc } from "./lists.ts";
+import { LinesField } from "./LinesField.tsx";
+import { useLists } from "./use-lists.ts";
+import "./lists.css";
+
+const NO_FOLDERS = new Map<string, never>();
+
+export function ListsView() {
+  const { lists, loaded, error: readError, refresh, change } = useLists();
+  const sharedWithMe = useSharedWithMe();
+  const [chosenId, setChosen] = useState<string | null>(null);
+  /** Just made; the column has not been read again yet. */
+  const [newId, setNewId] = useState<string | null>(null);
+  const [search, setSearch] = useState("");
+  const [drag, setDrag] = useState<{ from: number; over: number | null } | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const newField = useRef<HTMLDivElement>(null);
+  const fail = (failure: unknown) => setError(errorText(failure));
+  useUndoKey(() => listsUndoStore.undo(fail));
+
+  const ordered = inColumnOrder(lists);
+  const sought = search.trim().toLowerCase();
+  const shown = ordered.filter(({ title }) => title.toLowerCase().includes(sought));
+  const chosen = lists.find(({ id }) => id === chosenId);
+  if (newId && chosen) setNewId(null);
+  const selected = chosen ?? (newId ? undefined : ordered[0]);
+
+  const selectedId = selected?.id ?? newId;
+  useEffect(() => publishSelection("lists", selectedId), [selectedId]);
+
+  const isReadOnly = (list: ListDoc) => isViewOnly(list, NO_FOLDERS, sharedWithMe);
+  const show = (created: ListDoc | undefined) => {
+    if (!created) return;
+    setChosen(created.id);
+    setNewId(created.id);
+  };
+  const endDrag = () => setDrag(null);
+
+  return (
+    <div className="lists">
+      <aside className="lists-column" aria-label="Lists">
+        <header>
+          <h2>Lists</h2>
+          <Button small onClick={() => newField.current?.querySelector("textarea")?.focus()}>
+            + New
+          </Button>
+        </header>
+        <input
+          type="search"
+          className="input"
+          aria-label="Search lists"
+          placeholder="Search lists…"
+          value={search}
+          onChange={(event) => setSearch(event.target.value)}
+        />
+        <div className="lists-rows">
+          {shown.map((list, index) => (
+            <ListRow
+              key={list.id}
+              list={list}
+              isSelected={list === selected}
+              isShared={hasShareIndicator(list, NO_FOLDERS, sharedWithMe)}
+              isOver={drag?.over === index && drag.from !== index}
+              onSelect={() => setChosen(list.id)}
+              {...(!sought && {
+                drag: {
+                  onStart: () => setDrag({ from: index, over: null }),
+                  onOver: (isOver) =>
+                    setDrag((known) => known && { ...known, over: isOver ? index : null }),
+                  onDrop: () => {
+                    if (drag) reorderLists(ordered, drag.from, index, isReadOnly).catch(fail);
+                    endDrag();
+                  },
+                  onEnd: endDrag,
+                },
+              })}
+            />
+          ))}
+          {loaded && shown.length === 0 && (
+            <p className="field-hint">{sought ? "No matches" : "No lists yet"}</p>
+          )}
+          <div ref={newField}>
+            <NewListRow onCreate={(title) => void createList(lists, title).then(show, fail)} />
+          </div>
+        </div>
+      </aside>
+      <section className="list-main" aria-label={selected ? "Selected list" : "No list"}>
+        <ErrorLine message={error} onHide={() => setError(null)} />
+        {readError && <p className="field-hint">{readError}</p>}
+        {selected ? (
+          <ListDetail
+            key={selected.id}
+            list={selected}
+            lists={lists}
+            isReadOnly={isReadOnly(selected)}
+            onChangeItems={(itemChange) => void change(selected.id, itemChange).catch(fail)}
+            onCreated={show}
+            onShared={refresh}
+            onError={fail}
+          />
+        ) : loaded ? (
+          !newId && (
+            <p className="lists-start">No lists yet — create one on the left to get started.</p>
+          )
+        ) : (
+          <Loading />
+        )}
+      </section>
+    </div>
+  );
+}
+
+function NewListRow({ onCreate }: { onCreate: (title: string) => void }) {
+  const [title, setTitle] = useState("");
+  const create = () => {
+    if (title.trim()) onCreate(title);
+    setTitle("");
+  };
+  return (
+    <label className="list-new">
+      <span className="list-plus">＋</span>
+      <LinesField
+        label="New list"
+        placeholder="New list…"
+        value={title}
+        onChange={setTitle}
+        onCommit={create}
+        onLeave={create}
+        onCancel={() => setTitle("")}
+      />
+    </label>
+  );
+}

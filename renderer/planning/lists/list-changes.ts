@@ -1,0 +1,141 @@
+// What the lists screen does, each deed with the way to take it back.
+
+import type { DocumentData } from "../../../shared/documents.ts";
+import { LIST_TYPE, type ListData, type ListItem } from "../../../shared/lists.ts";
+import { changeData, changeDocument, deleteDocs, restoreDocs } from "../../lib/document-changes.ts";
+import { createUndoStack } from "../../lib/undo-store.ts";
+import { itemsAfter, takeBack, type ItemEdit } from "./item-edits.ts";
+import {
+  bottomOrder,
+  copyName,
+  itemsOf,
+  named,
+  orderOf,
+  tidyLines,
+  type ListDoc,
+} from "./lists.ts";
+
+export const listsUndoStore = createUndoStack();
+
+type Data = Partial<ListData>;
+
+export interface ItemChange {
+  edit: ItemEdit;
+  /** Names the change, given the items before it. */
+  label: (before: readonly ListItem[]) => string;
+}
+
+/** Answers the list as it is then stored; undefined when there was nothing to do. */
+export async function changeItems(
+  id: string,
+  { edit, label }: ItemChange,
+): Promise<ListDoc | undefined> {
+  let before: ListItem[] = [];
+  let kept: ReturnType<ItemEdit>;
+  const change = await changeData<Data>(id, (data) => {
+    before = itemsOf(data);
+    kept = edit(before);
+    return kept && { ...data, items: itemsAfter(kept) };
+  });
+  if (!change || !kept) return undefined;
+  const done = kept;
+  listsUndoStore.push({
+    label: label(before),
+    revert: () =>
+      changeData<Data>(id, (data) => ({ ...data, items: takeBack(before, done, itemsOf(data)) })),
+  });
+  return change.doc;
+}
+
+export async function createList(
+  lists: readonly ListDoc[],
+  text: string,
+): Promise<ListDoc | undefined> {
+  const title = tidyLines(text);
+  if (!title) return undefined;
+  const data = atBottom({ items: [] }, lists);
+  return created(await assistant.docsCreate({ type: LIST_TYPE, title, data }), "Created", title);
+}
+
+export async function duplicateList(lists: readonly ListDoc[], list: ListDoc): Promise<ListDoc> {
+  const { share: _, ...data } = list.data;
+  const copy = await assistant.docsCreate({
+    type: LIST_TYPE,
+    title: copyName(list.title),
+    body: list.body,
+    tags: list.tags,
+    data: atBottom(data, lists),
+  });
+  return created(copy, "Duplicated", list.title);
+}
+
+function atBottom(data: Data, lists: readonly ListDoc[]): DocumentData {
+  const order = bottomOrder(lists);
+  return order === undefined ? data : { ...data, order };
+}
+
+function created(doc: object, deed: string, title: string): ListDoc {
+  const list = doc as ListDoc;
+  listsUndoStore.push({
+    label: `${deed} ${named(title)}`,
+    revert: () => assistant.docsDelete(list.id),
+  });
+  return list;
+}
+
+export async function renameList({ id, title: before }: ListDoc, text: string): Promise<void> {
+  const title = tidyLines(text);
+  if (!title || title === before) return;
+  await changeDocument(id, () => ({ title }));
+  listsUndoStore.push({
+    label: `Renamed to ${named(title)}`,
+    revert: () => changeDocument(id, () => ({ title: before })),
+  });
+}
+
+export async function deleteList({ id, title }: ListDoc): Promise<void> {
+  const { deleted, failure } = await deleteDocs([id]);
+  if (deleted.length) {
+    listsUndoStore.push({
+      label: `Deleted ${named(title)}`,
+      // It is made anew, and so stands among the youngest.
+      revert: () =>
+        restoreDocs(deleted.map(({ createdAt: _, updatedAt: __, ...doc }) => doc as never)),
+    });
+  }
+  if (failure) throw failure as Error;
+}
+
+/** `ordered` is the column as shown. Lists that others let this account only read stay as they are. */
+export async function reorderLists(
+  ordered: readonly ListDoc[],
+  from: number,
+  to: number,
+  isReadOnly: (list: ListDoc) => boolean,
+): Promise<void> {
+  const moved = ordered[from];
+  if (!moved || !ordered[to] || from === to) return;
+  const next = ordered.toSpliced(from, 1).toSpliced(to, 0, moved);
+  const place = (lists: readonly ListDoc[], needed: (list: ListDoc, order: number) => boolean) =>
+    Promise.allSettled(
+      lists.flatMap((list, order) =>
+        isReadOnly(list) || !needed(list, order)
+          ? []
+          : changeData<Data>(list.id, (data) => ({ ...data, order })),
+      ),
+    );
+  const results = await place(next, (list, order) => orderOf(list) !== order);
+  // Also what came before a failure can be taken back.
+  if (results.some(({ status }) => status === "fulfilled")) {
+    listsUndoStore.push({
+      label: `Reordered ${named(moved.title)}`,
+      revert: async () => throwFailure(await place(ordered, () => true)),
+    });
+  }
+  throwFailure(results);
+}
+
+function throwFailure(results: readonly PromiseSettledResult<unknown>[]): void {
+  const failed = results.find((result) => result.status === "rejected");
+  if (failed) throw failed.reason;
+}

@@ -1,0 +1,112 @@
+import { describe, expect, test } from "vitest";
+import type { ListItem } from "../../../shared/lists.ts";
+import { aDocument } from "../../../tests/stand-ins/fake-bridge.ts";
+import {
+  addItem,
+  clearChecked,
+  deleteItem,
+  editItem,
+  itemsAfter,
+  moveItem,
+  setDone,
+  takeBack,
+  type ItemEdit,
+} from "./item-edits.ts";
+import { bottomOrder, copyName, inColumnOrder, tidyLines, type ListDoc } from "./lists.ts";
+
+/** "milk, x bread": two items, the second one done. */
+const items = (text: string): ListItem[] =>
+  text
+    .split(", ")
+    .filter(Boolean)
+    .map((item) => ({ text: item.replace(/^x /, ""), done: item.startsWith("x ") }));
+const written = (list: readonly ListItem[]) =>
+  list.map(({ text, done }) => (done ? `x ${text}` : text)).join(", ");
+
+const shown = items("milk, x bread, eggs, x tea");
+const at = (index: number) => [shown[index]!, index] as const;
+
+const cases: { name: string; edit: ItemEdit; after?: string; others: string; undone: string }[] = [
+  {
+    name: "ticking",
+    edit: setDone(...at(0), true),
+    after: "x milk, x bread, eggs, x tea",
+    others: "jam, x milk, bread, eggs, tea, nuts",
+    undone: "jam, milk, bread, eggs, tea, nuts",
+  },
+  { name: "ticking what is ticked", edit: setDone(...at(1), true), others: "", undone: "" },
+  {
+    name: "adding",
+    edit: addItem(" nuts \r\n  salted "),
+    after: "milk, x bread, eggs, x tea, nuts\n  salted",
+    others: "milk, eggs, x nuts\n  salted, jam",
+    undone: "milk, eggs, jam",
+  },
+  { name: "adding what is there in other letters", edit: addItem("MILK"), others: "", undone: "" },
+  {
+    name: "deleting",
+    edit: deleteItem(...at(1)),
+    after: "milk, eggs, x tea",
+    others: "x milk, jam, eggs, x tea",
+    undone: "x milk, jam, x bread, eggs, x tea",
+  },
+  {
+    name: "renaming",
+    edit: editItem("eggs", "Eggs "),
+    after: "milk, x bread, Eggs, x tea",
+    others: "milk, x Eggs, jam",
+    undone: "milk, x eggs, jam",
+  },
+  { name: "renaming to another item", edit: editItem("eggs", "Milk"), others: "", undone: "" },
+  {
+    name: "clearing",
+    edit: clearChecked,
+    after: "milk, eggs",
+    others: "milk, eggs, Bread",
+    undone: "milk, eggs, Bread, x tea",
+  },
+  {
+    name: "moving",
+    edit: moveItem(shown, 0, 2),
+    after: "x bread, eggs, milk, x tea",
+    others: "x bread, eggs, x milk, x tea, jam",
+    undone: "x milk, x bread, eggs, x tea, jam",
+  },
+];
+
+describe.each(cases)("$name", ({ edit, after, others, undone }) => {
+  const kept = edit(shown);
+  test("changes the list, or nothing", () => {
+    expect(kept && written(itemsAfter(kept))).toBe(after);
+  });
+  test.runIf(kept)("is taken back whole, also beside what others did since", () => {
+    expect(takeBack(shown, kept!, itemsAfter(kept!))).toEqual(shown);
+    expect(written(takeBack(shown, kept!, items(others)))).toBe(undone);
+  });
+});
+
+test("an edit finds its item where others have moved it", () => {
+  const stored = items("jam, milk, x bread, eggs");
+  expect(written(itemsAfter(setDone(...at(0), true)(stored)!))).toBe("jam, x milk, x bread, eggs");
+  expect(written(itemsAfter(moveItem(shown, 2, 0)(stored)!))).toBe("jam, eggs, milk, x bread");
+  expect(deleteItem(...at(3))(stored)).toBeUndefined();
+});
+
+test("lists placed by hand come first, the others by age", () => {
+  const list = (id: string, order: number | undefined, createdAt: string) =>
+    aDocument({ id, type: "list", data: { order }, createdAt }) as ListDoc;
+  const lists = [
+    list("new", undefined, "2026-02"),
+    list("two", 2, "2026-01"),
+    list("old", undefined, "2026-01"),
+    list("zero", 0, "2026-03"),
+  ];
+  expect(inColumnOrder(lists).map(({ id }) => id)).toEqual(["zero", "two", "old", "new"]);
+  expect(bottomOrder(lists)).toBe(3);
+  expect(bottomOrder(lists.slice(2, 3))).toBeUndefined();
+});
+
+test("texts keep their lines", () => {
+  expect(tidyLines(" a \t\r\nb\rc  \n\n")).toBe("a\nb\nc");
+  expect(copyName("Trip\nin May")).toBe("Trip copy\nin May");
+});

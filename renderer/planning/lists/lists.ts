@@ -1,0 +1,90 @@
+// Checklists on screen: their order, looks and texts.
+
+import type { Document } from "../../../shared/documents.ts";
+import type { ListData, ListItem } from "../../../shared/lists.ts";
+
+export type ListDoc = Document<Partial<ListData>>;
+
+/** What an item holds besides its text and mark is kept through every change. */
+export function itemsOf({ items }: Partial<ListData>): ListItem[] {
+  // Scripts and other devices write lists too.
+  return Array.isArray(items) ? items.filter((item) => typeof item === "object" && item) : [];
+}
+
+export const textOf = ({ text }: Partial<ListItem>): string =>
+  typeof text === "string" ? text : "";
+
+export interface Progress {
+  total: number;
+  done: number;
+  pct: number;
+  allDone: boolean;
+}
+
+export function progressOf(list: ListDoc): Progress {
+  const items = itemsOf(list.data);
+  const total = items.length;
+  const done = items.filter((item) => item.done).length;
+  const pct = total ? Math.round((done / total) * 100) : 0;
+  return { total, done, pct, allDone: total > 0 && done === total };
+}
+
+export function orderOf({ data }: ListDoc): number | undefined {
+  return typeof data.order === "number" ? data.order : undefined;
+}
+
+/** Those placed by hand first, then the others by age. */
+export function inColumnOrder(lists: readonly ListDoc[]): ListDoc[] {
+  return lists.toSorted((a, b) => {
+    const [first, second] = [orderOf(a), orderOf(b)];
+    if (first !== undefined && second !== undefined) return first - second;
+    if (first !== undefined || second !== undefined) return first === undefined ? 1 : -1;
+    return a.createdAt < b.createdAt ? -1 : a.createdAt > b.createdAt ? 1 : 0;
+  });
+}
+
+/** Below all that were placed by hand; undefined when none was. */
+export function bottomOrder(lists: readonly ListDoc[]): number | undefined {
+  const orders = lists.flatMap((list) => orderOf(list) ?? []);
+  return orders.length ? Math.max(...orders) + 1 : undefined;
+}
+
+const LIST_PALETTE = ["teal", "blue", "purple", "red", "amber", "green"];
+const LIST_ICONS = ["📃", "🛒", "🎒", "📦", "🧹", "🥬", "🧾", "🎁", "🧺", "✅"];
+
+export function listColor({ id }: ListDoc): string {
+  return `var(--tok-${LIST_PALETTE[hashOf(id) % LIST_PALETTE.length]})`;
+}
+
+export function listIcon({ id, data }: ListDoc): string {
+  if (typeof data.icon === "string" && data.icon.trim()) return data.icon;
+  return LIST_ICONS[hashOf(id) % LIST_ICONS.length]!;
+}
+
+function hashOf(text: string): number {
+  let hash = 0;
+  for (let at = 0; at < text.length; at++) hash = (Math.imul(hash, 31) + text.charCodeAt(at)) >>> 0;
+  return hash;
+}
+
+/** A text's first line, by which it is known, and what follows. */
+export function itemLines(text: string): { head: string; rest: string } {
+  const end = text.indexOf("\n");
+  return end < 0
+    ? { head: text, rest: "" }
+    : { head: text.slice(0, end), rest: text.slice(end + 1) };
+}
+
+export function tidyLines(text: string): string {
+  return text
+    .replace(/\r\n?/g, "\n")
+    .replace(/[ \t]+$/gm, "")
+    .trim();
+}
+
+export function copyName(title: string): string {
+  const { head, rest } = itemLines(title);
+  return `${head} copy${rest && `\n${rest}`}`;
+}
+
+export const named = (text: string): string => `“${itemLines(text).head}”`;

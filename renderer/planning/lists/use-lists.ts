@@ -1,0 +1,44 @@
+// The lists as the user has left them: a change shows at once, before the host has answered,
+// so that one item after another can be ticked.
+
+import { useState } from "react";
+import type { ListData } from "../../../shared/lists.ts";
+import { useDocs } from "../../lib/use-docs.ts";
+import { itemsAfter, type ItemEdit } from "./item-edits.ts";
+import { changeItems, type ItemChange } from "./list-changes.ts";
+import { itemsOf, type ListDoc } from "./lists.ts";
+
+interface Pending {
+  id: string;
+  edit: ItemEdit;
+}
+
+export function useLists() {
+  const { docs, loaded, error, refresh } = useDocs<Partial<ListData>>("list");
+  const [pending, setPending] = useState<readonly Pending[]>([]);
+  /** As the host has answered, until the documents are read again. */
+  const [answered, setAnswered] = useState<ReadonlyMap<string, ListDoc>>(new Map());
+
+  const lists = docs.map((doc) => {
+    const answer = answered.get(doc.id);
+    const latest = answer && answer.updatedAt > doc.updatedAt ? answer : doc;
+    return pending.filter(({ id }) => id === doc.id).reduce(withEdit, latest);
+  });
+
+  const change = async (id: string, itemChange: ItemChange): Promise<void> => {
+    const mine: Pending = { id, edit: itemChange.edit };
+    setPending((known) => [...known, mine]);
+    try {
+      const doc = await changeItems(id, itemChange);
+      if (doc) setAnswered((known) => new Map(known).set(id, doc));
+    } finally {
+      setPending((known) => known.filter((other) => other !== mine));
+    }
+  };
+  return { lists, loaded, error, refresh, change };
+}
+
+function withEdit(list: ListDoc, { edit }: Pending): ListDoc {
+  const kept = edit(itemsOf(list.data));
+  return kept ? { ...list, data: { ...list.data, items: itemsAfter(kept) } } : list;
+}
