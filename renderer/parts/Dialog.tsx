@@ -1,4 +1,11 @@
-import { useEffect, useId, useRef, type KeyboardEvent, type ReactNode } from "react";
+import {
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type ReactNode,
+} from "react";
 import { createPortal } from "react-dom";
 
 interface DialogProps {
@@ -21,17 +28,20 @@ export function Dialog({ title, children, foot, onClose, wide, onSubmit }: Dialo
   const titleId = useId();
   const box = useRef<HTMLFormElement>(null);
 
-  useEffect(() => {
-    const before = document.activeElement;
+  // Read before a control of the dialog takes the focus by itself.
+  const [before] = useState(() => document.activeElement);
+
+  // With the change of the page, so that one dialog can follow another.
+  useLayoutEffect(() => {
     const element = box.current;
-    if (element && !element.contains(before)) {
+    if (element && !element.contains(document.activeElement)) {
       const first = element.querySelector<HTMLElement>("[autofocus], input, select, textarea");
       (first ?? element).focus();
     }
     return () => {
       if (before instanceof HTMLElement) before.focus();
     };
-  }, []);
+  }, [before]);
 
   const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation();
@@ -60,6 +70,8 @@ export function Dialog({ title, children, foot, onClose, wide, onSubmit }: Dialo
         noValidate
         onSubmit={(event) => {
           event.preventDefault();
+          // A dialog that asked this one also hears it, through the component tree.
+          event.stopPropagation();
           onSubmit?.();
         }}
       >
@@ -74,7 +86,8 @@ export function Dialog({ title, children, foot, onClose, wide, onSubmit }: Dialo
   );
 }
 
-function keepFocusInside(event: KeyboardEvent, box: HTMLElement | null): void {
+/** For Tab: from the last control to the first, and back. */
+export function keepFocusInside(event: KeyboardEvent, box: HTMLElement | null): void {
   const stops = [...(box?.querySelectorAll<HTMLElement>(FOCUSABLE) ?? [])];
   const first = stops[0];
   const last = stops.at(-1);

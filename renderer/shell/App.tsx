@@ -2,6 +2,8 @@ import { AuthGate } from "../account/AuthGate.tsx";
 import { BrowserConsentNotice } from "../account/BrowserConsentNotice.tsx";
 import { WorkspaceLockScreen } from "../account/WorkspaceLockScreen.tsx";
 import { WorkspaceFailureScreen } from "../account/WorkspaceFailureScreen.tsx";
+import { useWorkspaceActions } from "../workspaces/use-workspace-actions.tsx";
+import { WorkspaceSwitcher } from "../workspaces/WorkspaceSwitcher.tsx";
 import { AppShell } from "./AppShell.tsx";
 import { GrantReviewDialog } from "./GrantReviewDialog.tsx";
 import { ShellNotices } from "./ShellNotices.tsx";
@@ -13,6 +15,14 @@ export function App() {
   const { state, list, account, lockedId, refresh, retry, switchTo } = useWorkspaces();
   // Here, since a lock screen may take the shell's place while a script waits for its answer.
   const grants = useGrantRequests();
+
+  const activeId = state?.activeId ?? null;
+  const { actions, dialog } = useWorkspaceActions({
+    workspaces: list,
+    activeId,
+    refresh,
+    switchTo,
+  });
 
   if (!state) return <div className="boot" aria-busy="true" />;
 
@@ -44,7 +54,13 @@ export function App() {
     <>
       <AuthGate account={account}>
         <ShellNotices account={account} warning={state.warning} />
-        <AppShell key={state.activeId ?? "boot"} workspaces={list} activeId={state.activeId} />
+        <AppShell
+          key={activeId ?? "boot"}
+          workspaces={list}
+          activeId={activeId}
+          workspaceMenu={<WorkspaceSwitcher {...actions} workspaces={list} activeId={activeId} />}
+        />
+        {dialog}
         {grants.first && (
           <GrantReviewDialog
             key={grants.first.id}

@@ -1,4 +1,4 @@
-import { Suspense, useEffect, useState } from "react";
+import { Suspense, useEffect, useState, type ReactNode } from "react";
 import type { HostedUiView } from "../../shared/ui-views.ts";
 import type { PublicWorkspace } from "../../shared/workspaces.ts";
 import { createChatSession } from "../chat/chat-session.ts";
@@ -22,10 +22,11 @@ import "./shell.css";
 interface AppShellProps {
   workspaces: PublicWorkspace[];
   activeId: string | null;
+  workspaceMenu: ReactNode;
 }
 
 /** The frame around every screen of one open workspace. */
-export function AppShell({ workspaces, activeId }: AppShellProps) {
+export function AppShell({ workspaces, activeId, workspaceMenu }: AppShellProps) {
   const { views, viewError } = useDeclaredViews();
   const [panelId, setPanelId] = useState("home");
   const [noteToOpen, setNoteToOpen] = useState<string | null>(null);
@@ -70,7 +71,7 @@ export function AppShell({ workspaces, activeId }: AppShellProps) {
           <Sidebar
             panels={panels}
             activeId={shownId}
-            workspace={workspace}
+            workspaceMenu={workspaceMenu}
             error={viewError && `Plugin UI failed to load: ${viewError}`}
             onOpen={openView}
           />

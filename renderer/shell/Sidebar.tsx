@@ -1,4 +1,4 @@
-import type { PublicWorkspace } from "../../shared/workspaces.ts";
+import type { ReactNode } from "react";
 import { useStoredFlag } from "../lib/stored.ts";
 import { IconButton } from "../parts/Button.tsx";
 import { Caret } from "../parts/Disclosure.tsx";
@@ -9,12 +9,12 @@ import { useFramePart } from "./use-room.ts";
 interface SidebarProps {
   panels: readonly Panel[];
   activeId: string;
-  workspace: PublicWorkspace | undefined;
+  workspaceMenu: ReactNode;
   error: string | null;
   onOpen: (panelId: string) => void;
 }
 
-export function Sidebar({ panels, activeId, workspace, error, onOpen }: SidebarProps) {
+export function Sidebar({ panels, activeId, workspaceMenu, error, onOpen }: SidebarProps) {
   const { open, setOpen } = useFramePart("assistant-sidebar-open", 640);
   const [groupOpen, setGroupOpen] = useStoredFlag("assistant-nav-group-open", false);
 
@@ -42,12 +42,7 @@ export function Sidebar({ panels, activeId, workspace, error, onOpen }: SidebarP
   return (
     <nav className={open ? "sidebar" : "sidebar collapsed"} aria-label="Main">
       <div className="sidebar-head">
-        {open && workspace && (
-          <div className="sidebar-workspace" title={workspace.name}>
-            <span aria-hidden="true">{workspace.icon}</span>
-            <span className="ellipsis">{workspace.name}</span>
-          </div>
-        )}
+        {open && workspaceMenu}
         <IconButton
           small
           label={open ? "Collapse menu" : "Open menu"}

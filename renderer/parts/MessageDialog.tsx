@@ -1,0 +1,22 @@
+import { Button } from "./Button.tsx";
+import { Dialog } from "./Dialog.tsx";
+
+interface MessageDialogProps {
+  title: string;
+  text: string;
+  onClose: () => void;
+}
+
+/** Something that must not be missed, where no screen is left to say it. */
+export function MessageDialog({ title, text, onClose }: MessageDialogProps) {
+  const foot = (
+    <Button autoFocus look="primary" type="submit">
+      OK
+    </Button>
+  );
+  return (
+    <Dialog title={title} foot={foot} onClose={onClose} onSubmit={onClose}>
+      {text}
+    </Dialog>
+  );
+}

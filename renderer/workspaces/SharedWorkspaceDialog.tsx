@@ -1,0 +1,187 @@
+// Who is in a shared workspace. Nobody is ever cut off from what they had: whoever leaves or
+// is removed keeps a copy, and every question says so.
+
+import { useEffect, useState } from "react";
+import type { PublicWorkspace, WorkspaceMember } from "../../shared/workspaces.ts";
+import { errorText } from "../lib/error-text.ts";
+import { useLatestOnly } from "../lib/latest-only.ts";
+import { useAction } from "../lib/use-action.ts";
+import { Button } from "../parts/Button.tsx";
+import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
+import { Dialog } from "../parts/Dialog.tsx";
+import "../account/people.css";
+
+interface SharedWorkspaceDialogProps {
+  /** As it is now: the members are read again with each new one. */
+  workspace: PublicWorkspace;
+  onChanged: () => void;
+  onClose: () => void;
+}
+
+interface Question {
+  title: string;
+  text: string;
+  action: string;
+  run: () => Promise<unknown>;
+}
+
+export function SharedWorkspaceDialog(props: SharedWorkspaceDialogProps) {
+  const { workspace, onChanged, onClose } = props;
+  const { id, name, icon, shared } = workspace;
+  const [email, setEmail] = useState("");
+  const [notice, setNotice] = useState<string | null>(null);
+  const [question, setQuestion] = useState<Question | null>(null);
+  const action = useAction();
+  const { members, setMembers, readMembers } = useMembers(workspace, action.setError);
+  const isOwner = shared?.role === "owner";
+  const isPending = shared?.status === "pending";
+  const address = email.trim();
+
+  const act = (work: () => Promise<unknown>, done?: string) => {
+    if (action.busy) return;
+    setNotice(null);
+    void action.run(work).then((succeeded) => succeeded && done && setNotice(done));
+  };
+  const invite = () => {
+    if (!address || !isOwner) return;
+    act(async () => {
+      await assistant.sharedWorkspaceInvite(id, address);
+      await assistant.sharedWorkspaceReconcile();
+      setEmail("");
+      await readMembers();
+    }, `Invited ${address}. They join once they accept.`);
+  };
+  const askRemove = (member: WorkspaceMember) =>
+    setQuestion({
+      title: `Remove ${member.email || "this person"} from "${name}"?`,
+      text: "They keep a private copy of everything up to now, and won't see anything added after this.",
+      action: "Remove",
+      run: async () => setMembers(await assistant.sharedWorkspaceRemove(id, member.account)),
+    });
+  const andClose = async (change: Promise<unknown>) => {
+    await change;
+    onChanged();
+    onClose();
+  };
+  const askMakePrivate = () =>
+    setQuestion({
+      title: `Make "${name}" private?`,
+      text: "Everyone else is removed and keeps a private copy of everything up to now. You keep the workspace.",
+      action: "Make private",
+      run: () => andClose(assistant.sharedWorkspaceUnshare(id)),
+    });
+  const askLeave = () =>
+    setQuestion({
+      title: `Leave "${name}"?`,
+      text: "You keep a private copy of everything up to now. You won't see anything added after you leave.",
+      action: "Leave workspace",
+      run: () => andClose(assistant.sharedWorkspaceLeave(id)),
+    });
+
+  return (
+    <Dialog
+      title={
+        <>
+          <span className="sr-only">Members of </span>
+          <span aria-hidden="true">{icon}</span> {name}
+        </>
+      }
+      onClose={onClose}
+      onSubmit={invite}
+      foot={
+        <>
+          <Button
+            look="danger"
+            className="foot-start"
+            disabled={action.busy}
+            onClick={isOwner ? askMakePrivate : askLeave}
+          >
+            {isOwner ? "Make private" : "Leave workspace"}
+          </Button>
+          <Button onClick={onClose}>Done</Button>
+        </>
+      }
+    >
+      <p className="dialog-lead">
+        {isPending
+          ? "You've joined. It fills in once the owner's app hands you the key — usually within a minute of them being online."
+          : "Shared: everyone here sees and edits everything in this workspace."}
+      </p>
+      {!isPending && members.length > 0 && (
+        <ul className="people card" aria-label="Members">
+          {members.map((member) => (
+            <li key={member.account} className="person">
+              <span className="person-name">{member.email || "Unknown"}</span>
+              <span className="chip">{member.role === "owner" ? "Owner" : "Member"}</span>
+              {isOwner && member.role === "member" && (
+                <Button
+                  small
+                  disabled={action.busy}
+                  aria-label={`Remove ${member.email || member.account}`}
+                  onClick={() => askRemove(member)}
+                >
+                  Remove
+                </Button>
+              )}
+            </li>
+          ))}
+        </ul>
+      )}
+      {isOwner && (
+        <div className="people-buttons">
+          <input
+            className="input"
+            type="email"
+            autoComplete="off"
+            aria-label="Email to invite"
+            placeholder="Add someone by email"
+            value={email}
+            onChange={(event) => setEmail(event.target.value)}
+          />
+          <Button type="submit" look="primary" disabled={action.busy || !address}>
+            Invite
+          </Button>
+        </div>
+      )}
+      {notice && (
+        <p className="people-notice" role="status">
+          {notice}
+        </p>
+      )}
+      {action.error && (
+        <p className="field-error" role="alert">
+          {action.error}
+        </p>
+      )}
+      {question && (
+        <ConfirmDialog
+          {...question}
+          onConfirm={() => act(question.run)}
+          onClose={() => setQuestion(null)}
+        />
+      )}
+    </Dialog>
+  );
+}
+
+function useMembers({ id, shared }: PublicWorkspace, onError: (message: string) => void) {
+  const [members, setMembers] = useState<WorkspaceMember[]>([]);
+  const guard = useLatestOnly();
+
+  const readMembers = async () => {
+    const isLatest = guard.begin();
+    const next = await assistant.sharedWorkspaceMembers(id);
+    if (isLatest()) setMembers(next);
+  };
+  useEffect(() => {
+    if (shared?.status !== "active") return;
+    const isLatest = guard.begin();
+    assistant.sharedWorkspaceMembers(id).then(
+      (next) => isLatest() && setMembers(next),
+      (failure: unknown) => isLatest() && onError(errorText(failure)),
+    );
+    return guard.drop;
+  }, [id, shared, guard, onError]);
+
+  return { members, setMembers, readMembers };
+}

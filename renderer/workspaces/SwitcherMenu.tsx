@@ -1,0 +1,361 @@
+import { useRef, useState, type KeyboardEvent, type ReactNode } from "react";
+import type { PublicWorkspace, WorkspaceInvite } from "../../shared/workspaces.ts";
+import { useBridgeEvent } from "../lib/bridge.ts";
+import { errorText } from "../lib/error-text.ts";
+import { isWorkspaceShared } from "../lib/workspace-shared.ts";
+import { Button, IconButton } from "../parts/Button.tsx";
+import { Sign } from "../parts/Glyph.tsx";
+import { IconGrid } from "./icons.tsx";
+import type { WorkspaceActions } from "./WorkspaceSwitcher.tsx";
+
+interface SwitcherMenuProps extends WorkspaceActions {
+  workspaces: readonly PublicWorkspace[];
+  active: PublicWorkspace | undefined;
+  invites: readonly WorkspaceInvite[];
+  readInvites: () => void;
+  dropInvite: (id: string) => void;
+  place: { top: number; left: number };
+  onClose: () => void;
+  onAskDelete: (workspace: PublicWorkspace) => void;
+}
+
+export function SwitcherMenu(props: SwitcherMenuProps) {
+  const { workspaces, active, readInvites, place, onClose } = props;
+  const [editingId, setEditingId] = useState<string | null>(null);
+  /** The row that takes the focus when it appears. */
+  const [focusId, setFocusId] = useState(active?.id ?? null);
+  useBridgeEvent(["account-changed"], readInvites);
+
+  const isJoining = (workspace: PublicWorkspace) =>
+    workspace.shared?.status === "pending" && workspace !== active;
+  const listed = workspaces.filter((workspace) => !isJoining(workspace));
+  const then = (act: () => void) => () => {
+    onClose();
+    act();
+  };
+
+  return (
+    <div
+      className="popover switcher-menu"
+      role="dialog"
+      aria-label="Workspaces"
+      style={place}
+      onKeyDown={moveFocus}
+    >
+      <Invitations {...props} joining={workspaces.filter(isJoining)} />
+      <div className="switcher-list">
+        {listed.map((workspace) =>
+          workspace.id === editingId ? (
+            <EditRow
+              key={workspace.id}
+              workspace={workspace}
+              onRename={(name) => props.onRename(workspace.id, name)}
+              onSetIcon={(icon) => props.onSetIcon(workspace.id, icon)}
+              onDone={(byKey) => {
+                setFocusId(byKey ? workspace.id : null);
+                setEditingId((id) => (id === workspace.id ? null : id));
+              }}
+            />
+          ) : (
+            <div key={workspace.id} className="switcher-row">
+              <button
+                type="button"
+                className="switcher-open"
+                autoFocus={workspace.id === focusId}
+                data-stop
+                aria-current={workspace === active || undefined}
+                onClick={then(() => workspace !== active && props.onSwitch(workspace.id))}
+              >
+                <span aria-hidden="true">{workspace.icon}</span>
+                <span className="ellipsis">{workspace.name}</span>
+                <Marks workspace={workspace} />
+                {workspace === active && <Sign text="✓" size={14} />}
+              </button>
+              <IconButton
+                small
+                label={`Edit ${workspace.name}`}
+                title="Rename & change icon"
+                onClick={() => setEditingId(workspace.id)}
+              >
+                <Sign text="✏️" size={14} />
+              </IconButton>
+              {workspace !== active && listed.length > 1 ? (
+                <IconButton
+                  small
+                  label={`Delete ${workspace.name}`}
+                  title="Delete"
+                  onClick={then(() => props.onAskDelete(workspace))}
+                >
+                  <Sign text="🗑" size={14} />
+                </IconButton>
+              ) : (
+                listed.length > 1 && <span className="switcher-gap" />
+              )}
+            </div>
+          ),
+        )}
+      </div>
+      {listed.length > 0 && <div className="menu-line" role="separator" />}
+      <Entry onClick={then(props.onNew)}>
+        <span className="sign-room">＋</span> New workspace
+      </Entry>
+      {active &&
+        (isWorkspaceShared(active) ? (
+          <Entry onClick={then(() => props.onMembers(active.id))}>
+            <Sign text="👥" /> Members…
+          </Entry>
+        ) : (
+          <Entry onClick={then(() => props.onShareWorkspace(active.id))}>
+            <Sign text="👥" /> Share this workspace…
+          </Entry>
+        ))}
+      {active && !active.encrypted && (
+        <Entry onClick={then(() => props.onManagePassword("set"))}>
+          <Sign text="🔒" /> Set password…
+        </Entry>
+      )}
+      {active?.encrypted && (
+        <>
+          <Entry onClick={then(() => props.onManagePassword("change"))}>
+            <span className="sign-room" />
+            Change password…
+          </Entry>
+          <Entry onClick={then(() => props.onManagePassword("remove"))}>
+            <span className="sign-room" />
+            Remove password…
+          </Entry>
+          <Entry onClick={then(props.onLock)}>
+            <Sign text="🔒" /> Lock now
+          </Entry>
+        </>
+      )}
+    </div>
+  );
+}
+
+function Entry({ onClick, children }: { onClick: () => void; children: ReactNode }) {
+  return (
+    <button type="button" className="menu-item" data-stop onClick={onClick}>
+      {children}
+    </button>
+  );
+}
+
+function Marks({ workspace }: { workspace: PublicWorkspace }) {
+  const { encrypted, shared } = workspace;
+  return (
+    <span className="switcher-marks">
+      {encrypted && (
+        <span title="Password-protected">
+          <Sign text="🔒" size={13} />
+        </span>
+      )}
+      {shared?.status === "active" && (
+        <span
+          role="img"
+          aria-label="Shared"
+          title={shared.role === "owner" ? "Shared by you" : "Shared with you"}
+        >
+          <Sign text="👥" size={14} />
+        </span>
+      )}
+      {shared?.status === "pending" && (
+        <span role="img" aria-label="Joining" title="Waiting for the owner to let you in">
+          <Sign text="⏳" size={13} />
+        </span>
+      )}
+    </span>
+  );
+}
+
+interface EditRowProps {
+  workspace: PublicWorkspace;
+  onRename: (name: string) => void;
+  onSetIcon: (icon: string) => void;
+  onDone: (byKey: boolean) => void;
+}
+
+function EditRow({ workspace, onRename, onSetIcon, onDone }: EditRowProps) {
+  const [name, setName] = useState(workspace.name);
+  // Removing the row takes the focus from it, which must not commit a second time.
+  const ended = useRef(false);
+
+  const end = (keep: boolean, byKey: boolean) => {
+    if (ended.current) return;
+    ended.current = true;
+    const next = name.trim();
+    if (keep && next && next !== workspace.name) onRename(next);
+    onDone(byKey);
+  };
+
+  return (
+    <div
+      className="switcher-edit"
+      onBlur={(event) => {
+        // The icons belong to it: the keyboard goes there from the name.
+        if (!event.currentTarget.contains(event.relatedTarget)) end(true, false);
+      }}
+      onKeyDown={(event) => {
+        if (event.key !== "Escape") return;
+        event.stopPropagation();
+        end(false, true);
+      }}
+    >
+      <IconGrid
+        chosen={workspace.icon}
+        onChoose={(icon) => {
+          if (icon !== workspace.icon) onSetIcon(icon);
+        }}
+      />
+      <div className="switcher-name">
+        <input
+          autoFocus
+          className="input"
+          aria-label={`Rename ${workspace.name}`}
+          value={name}
+          onFocus={(event) => event.target.select()}
+          onChange={(event) => setName(event.target.value)}
+          onKeyDown={(event) => {
+            if (event.key === "Enter" && !event.nativeEvent.isComposing) {
+              event.preventDefault();
+              end(true, true);
+            }
+          }}
+        />
+        <IconButton
+          label="Done editing"
+          title="Done"
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={() => end(true, true)}
+        >
+          <Sign text="✓" />
+        </IconButton>
+      </div>
+    </div>
+  );
+}
+
+type InvitationsProps = Pick<SwitcherMenuProps, "invites" | "dropInvite" | "onInvitesChanged"> & {
+  joining: readonly PublicWorkspace[];
+};
+
+function Invitations({ invites, joining, dropInvite, onInvitesChanged }: InvitationsProps) {
+  const [error, setError] = useState<string | null>(null);
+  if (invites.length + joining.length === 0) return null;
+
+  const attempt = (work: Promise<unknown>, then: () => void) => {
+    setError(null);
+    work.then(then, (failure: unknown) => setError(errorText(failure)));
+  };
+  const join = ({ id }: WorkspaceInvite) =>
+    attempt(assistant.sharedWorkspaceAccept(id), () => {
+      dropInvite(id);
+      onInvitesChanged();
+    });
+
+  return (
+    <>
+      <section className="switcher-invites" aria-label="Workspace invites">
+        <h2>Invites</h2>
+        {invites.map((invite) => (
+          <WaitingRow
+            key={invite.id}
+            icon={invite.icon}
+            name={invite.name}
+            note={invite.fromEmail || "Someone"}
+            refuse={{
+              label: "Decline",
+              question: "Decline for good? You'd need a new invite to join.",
+              action: "Decline",
+              run: () =>
+                attempt(assistant.sharedWorkspaceDecline(invite.id), () => dropInvite(invite.id)),
+            }}
+          >
+            <Button small look="primary" data-stop onClick={() => join(invite)}>
+              Join
+            </Button>
+          </WaitingRow>
+        ))}
+        {joining.map(({ id, icon, name }) => (
+          <WaitingRow
+            key={id}
+            icon={icon}
+            name={name}
+            note="Waiting for the owner to let you in"
+            refuse={{
+              label: `Stop joining ${name}`,
+              title: "Stop joining",
+              question: "Stop joining? You'd need a new invite to join.",
+              action: "Stop joining",
+              run: () => attempt(assistant.sharedWorkspaceLeave(id), onInvitesChanged),
+            }}
+          />
+        ))}
+        {error && (
+          <p className="field-error" role="alert">
+            {error}
+          </p>
+        )}
+      </section>
+      <div className="menu-line" role="separator" />
+    </>
+  );
+}
+
+interface WaitingRowProps {
+  icon: string;
+  name: string;
+  note: string;
+  refuse: { label: string; title?: string; question: string; action: string; run: () => void };
+  children?: ReactNode;
+}
+
+/** Saying no is final, so it is asked about in place. */
+function WaitingRow({ icon, name, note, refuse, children }: WaitingRowProps) {
+  const [asking, setAsking] = useState(false);
+  const { label, title = label, question, action, run } = refuse;
+  return (
+    <div className="switcher-waiting">
+      <span aria-hidden="true">{icon}</span>
+      <span className="switcher-waiting-name">
+        <b>{name}</b>
+        <small>{asking ? question : note}</small>
+      </span>
+      {asking ? (
+        <span className="switcher-sure">
+          <Button small autoFocus onClick={() => setAsking(false)}>
+            Keep
+          </Button>
+          <Button
+            small
+            look="danger"
+            onClick={() => {
+              setAsking(false);
+              run();
+            }}
+          >
+            {action}
+          </Button>
+        </span>
+      ) : (
+        <>
+          {children}
+          <IconButton small label={label} title={title} onClick={() => setAsking(true)}>
+            <Sign text="✕" size={14} />
+          </IconButton>
+        </>
+      )}
+    </div>
+  );
+}
+
+/** Up and down lead through the entries; Tab also to the small buttons beside them. */
+function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+  const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
+  if (!step) return;
+  event.preventDefault();
+  const stops = [...event.currentTarget.querySelectorAll<HTMLElement>("[data-stop]")];
+  const row = (event.target as HTMLElement).closest(".switcher-row, .switcher-waiting");
+  const at = stops.findIndex((stop) => stop === event.target || row?.contains(stop));
+  stops.at((at + step) % stops.length)?.focus();
+}

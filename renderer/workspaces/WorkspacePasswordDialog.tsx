@@ -1,0 +1,87 @@
+import { useState } from "react";
+import { useAction } from "../lib/use-action.ts";
+import { Button } from "../parts/Button.tsx";
+import { Dialog } from "../parts/Dialog.tsx";
+import { NewPassword, PasswordField, PASSWORDS_DIFFER, useNewPassword } from "./new-password.tsx";
+
+export type PasswordMode = "set" | "change" | "remove";
+
+const TITLES: Record<PasswordMode, string> = {
+  set: "Set a password",
+  change: "Change password",
+  remove: "Remove password",
+};
+
+interface WorkspacePasswordDialogProps {
+  mode: PasswordMode;
+  workspaceName: string;
+  /** Closes the open workspace for a moment: what is being written must be saved first. */
+  beforeChange: () => Promise<void>;
+  onDone: () => void;
+  onClose: () => void;
+}
+
+export function WorkspacePasswordDialog(props: WorkspacePasswordDialogProps) {
+  const { mode, workspaceName, beforeChange, onDone, onClose } = props;
+  const [currentPassword, setCurrentPassword] = useState("");
+  const secret = useNewPassword();
+  const { busy, error, run } = useAction();
+  const hasCurrent = mode === "set" || currentPassword !== "";
+  const canSave = !busy && hasCurrent && (mode === "remove" || secret.isReady);
+
+  const change = () => {
+    if (mode === "remove") return assistant.workspaceRemovePassword({ currentPassword });
+    const { password: newPassword, remember } = secret;
+    const current = mode === "change" ? { currentPassword } : {};
+    return assistant.workspaceSetPassword({ ...current, newPassword, remember });
+  };
+  const save = async () => {
+    if (!canSave) return;
+    const changed = await run(async () => {
+      await beforeChange();
+      await change();
+    });
+    if (changed) onDone();
+  };
+
+  const message = error ?? (secret.differs ? PASSWORDS_DIFFER : null);
+  return (
+    <Dialog
+      title={TITLES[mode]}
+      onClose={onClose}
+      onSubmit={() => void save()}
+      foot={
+        <>
+          <Button disabled={busy} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button type="submit" look="primary" disabled={!canSave}>
+            {busy ? "Working…" : mode === "remove" ? "Remove password" : "Save"}
+          </Button>
+        </>
+      }
+    >
+      <p className="dialog-lead">
+        {mode === "remove"
+          ? `“${workspaceName}” will be decrypted and stored unencrypted at rest.`
+          : `Encrypts “${workspaceName}” at rest. There is no recovery if the password is lost.`}
+      </p>
+      {mode !== "set" && (
+        <PasswordField
+          autoFocus
+          label="Current password"
+          value={currentPassword}
+          onChange={setCurrentPassword}
+        />
+      )}
+      {mode !== "remove" && (
+        <NewPassword secret={secret} label="New password" autoFocus={mode === "set"} />
+      )}
+      {message && (
+        <p className="field-error" role="alert">
+          {message}
+        </p>
+      )}
+    </Dialog>
+  );
+}

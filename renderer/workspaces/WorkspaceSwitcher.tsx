@@ -1,0 +1,136 @@
+// The menu at the head of the navigation: which workspaces there are, and what can be done
+// with them. It keeps no workspaces of its own; only invitations are read here.
+
+import { useCallback, useRef, useState, type KeyboardEvent } from "react";
+import { createPortal } from "react-dom";
+import type { PublicWorkspace, WorkspaceInvite } from "../../shared/workspaces.ts";
+import { useLatestOnly } from "../lib/latest-only.ts";
+import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
+import { keepFocusInside } from "../parts/Dialog.tsx";
+import { Sign } from "../parts/Glyph.tsx";
+import { SwitcherMenu } from "./SwitcherMenu.tsx";
+import type { PasswordMode } from "./WorkspacePasswordDialog.tsx";
+import "./workspaces.css";
+
+export interface WorkspaceActions {
+  onSwitch: (id: string) => void;
+  onNew: () => void;
+  onRename: (id: string, name: string) => void;
+  onSetIcon: (id: string, icon: string) => void;
+  onDelete: (id: string) => void;
+  onLock: () => void;
+  onManagePassword: (mode: PasswordMode) => void;
+  onMembers: (id: string) => void;
+  onShareWorkspace: (id: string) => void;
+  /** An invitation was accepted, or a join given up. */
+  onInvitesChanged: () => void;
+}
+
+interface WorkspaceSwitcherProps extends WorkspaceActions {
+  workspaces: readonly PublicWorkspace[];
+  activeId: string | null;
+}
+
+export function WorkspaceSwitcher(props: WorkspaceSwitcherProps) {
+  const { workspaces, activeId, ...actions } = props;
+  const [place, setPlace] = useState<{ top: number; left: number } | null>(null);
+  const [deleting, setDeleting] = useState<PublicWorkspace | null>(null);
+  const { invites, readInvites, dropInvite } = useInvites();
+  const trigger = useRef<HTMLButtonElement>(null);
+  const active = workspaces.find(({ id }) => id === activeId) ?? workspaces[0];
+
+  const open = () => {
+    const { bottom, left } = trigger.current!.getBoundingClientRect();
+    const zoom = document.body.currentCSSZoom || 1;
+    setPlace({ top: bottom / zoom + 6, left: left / zoom });
+    readInvites();
+  };
+  const close = () => {
+    setPlace(null);
+    trigger.current?.focus();
+  };
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    event.stopPropagation();
+    if (event.key === "Escape") close();
+    if (event.key === "Tab") keepFocusInside(event, event.currentTarget);
+  };
+
+  return (
+    <>
+      <button
+        ref={trigger}
+        type="button"
+        className="switcher"
+        title={active?.name ?? "Workspace"}
+        aria-haspopup="menu"
+        aria-expanded={place !== null}
+        onClick={() => (place ? close() : open())}
+      >
+        <span className="ellipsis">
+          {active ? (
+            <>
+              <span aria-hidden="true">{active.icon}</span> {active.name}
+            </>
+          ) : (
+            "Workspace"
+          )}
+        </span>
+        <Sign text="▾" size={14} />
+      </button>
+      {place &&
+        createPortal(
+          <div className="switcher-layer" onKeyDown={onKeyDown}>
+            {/* The keyboard has Escape. */}
+            <div className="switcher-backdrop" onClick={close} />
+            <SwitcherMenu
+              {...actions}
+              workspaces={workspaces}
+              active={active}
+              invites={invites}
+              readInvites={readInvites}
+              dropInvite={dropInvite}
+              place={place}
+              onClose={close}
+              onAskDelete={setDeleting}
+            />
+          </div>,
+          document.body,
+        )}
+      {deleting && (
+        <ConfirmDialog
+          title={`Delete workspace "${deleting.name}" and all its data?`}
+          text={whatIsLost(deleting)}
+          action="Delete"
+          onConfirm={() => actions.onDelete(deleting.id)}
+          onClose={() => setDeleting(null)}
+        />
+      )}
+    </>
+  );
+}
+
+function whatIsLost({ shared }: PublicWorkspace): string {
+  const lost =
+    "Its notes, to-dos, lists, events, timers, alarms and chats are deleted from all your devices. This cannot be undone.";
+  const isShared = shared && shared.status !== "unshared";
+  return isShared ? `${lost} The other people in it keep what they have.` : lost;
+}
+
+function useInvites() {
+  const [invites, setInvites] = useState<WorkspaceInvite[]>([]);
+  const guard = useLatestOnly();
+  const readInvites = useCallback(() => {
+    const isLatest = guard.begin();
+    assistant.sharedWorkspaceInvites().then(
+      (next) => isLatest() && setInvites(next),
+      // Out of reach: the menu is useful without them.
+      () => isLatest() && setInvites([]),
+    );
+  }, [guard]);
+  const dropInvite = (id: string) => {
+    // A list asked for before the answer still has it.
+    guard.drop();
+    setInvites((known) => known.filter((invite) => invite.id !== id));
+  };
+  return { invites, readInvites, dropInvite };
+}

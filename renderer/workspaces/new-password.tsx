@@ -1,0 +1,69 @@
+// A password that is being chosen: typed twice, since nobody can bring back a forgotten one.
+
+import { useState } from "react";
+import { CheckField } from "../parts/Field.tsx";
+
+export const PASSWORDS_DIFFER = "Passwords don't match.";
+
+export function useNewPassword() {
+  const [password, setPassword] = useState("");
+  const [again, setAgain] = useState("");
+  const [remember, setRemember] = useState(true);
+  return {
+    password,
+    again,
+    remember,
+    setPassword,
+    setAgain,
+    setRemember,
+    isReady: password !== "" && password === again,
+    differs: password !== "" && again !== "" && password !== again,
+  };
+}
+
+interface NewPasswordProps {
+  secret: ReturnType<typeof useNewPassword>;
+  label: "Password" | "New password";
+  autoFocus?: boolean;
+}
+
+export function NewPassword({ secret, label, autoFocus }: NewPasswordProps) {
+  return (
+    <>
+      <PasswordField
+        label={label}
+        value={secret.password}
+        onChange={secret.setPassword}
+        autoFocus={autoFocus}
+      />
+      <PasswordField label="Confirm password" value={secret.again} onChange={secret.setAgain} />
+      <CheckField
+        label="Remember on this device"
+        checked={secret.remember}
+        onChange={(event) => secret.setRemember(event.target.checked)}
+      />
+    </>
+  );
+}
+
+interface PasswordFieldProps {
+  label: string;
+  value: string;
+  onChange: (value: string) => void;
+  autoFocus?: boolean;
+}
+
+export function PasswordField({ label, value, onChange, autoFocus }: PasswordFieldProps) {
+  return (
+    <input
+      className="input"
+      type="password"
+      autoComplete="off"
+      autoFocus={autoFocus}
+      placeholder={label}
+      aria-label={label}
+      value={value}
+      onChange={(event) => onChange(event.target.value)}
+    />
+  );
+}

@@ -1,0 +1,129 @@
+// What the workspace menu sets going. The dialogs stand beside the shell, not in it: most of
+// these actions open another workspace, and with it a new shell.
+
+import { useState, type ReactNode } from "react";
+import type { PublicWorkspace, WorkspaceCreateInput } from "../../shared/workspaces.ts";
+import { errorText } from "../lib/error-text.ts";
+import { saveOpenDraft } from "../lib/open-doc.ts";
+import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
+import { MessageDialog } from "../parts/MessageDialog.tsx";
+import { SharedWorkspaceDialog } from "./SharedWorkspaceDialog.tsx";
+import { WorkspaceCreateDialog } from "./WorkspaceCreateDialog.tsx";
+import { WorkspacePasswordDialog, type PasswordMode } from "./WorkspacePasswordDialog.tsx";
+import type { WorkspaceActions } from "./WorkspaceSwitcher.tsx";
+
+interface WorkspaceActionsOptions {
+  workspaces: readonly PublicWorkspace[];
+  activeId: string | null;
+  refresh: () => Promise<void>;
+  switchTo: (id: string) => Promise<void>;
+}
+
+type OpenDialog =
+  | { kind: "create" }
+  | { kind: "password"; mode: PasswordMode }
+  | { kind: "share" | "members"; id: string }
+  | { kind: "message"; title: string; text: string };
+
+export function useWorkspaceActions(options: WorkspaceActionsOptions): {
+  actions: WorkspaceActions;
+  dialog: ReactNode;
+} {
+  const { workspaces, activeId, refresh, switchTo } = options;
+  const [open, setOpen] = useState<OpenDialog | null>(null);
+  const nameOf = (id: string | null) =>
+    workspaces.find((workspace) => workspace.id === id)?.name ?? "this workspace";
+
+  const attempt = (title: string, work: () => Promise<unknown>) => {
+    work().catch((failure: unknown) =>
+      setOpen({ kind: "message", title, text: errorText(failure) }),
+    );
+  };
+  const change = (title: string, work: () => Promise<unknown>) =>
+    attempt(title, async () => {
+      await work();
+      await refresh();
+    });
+  /** Another dialog may have been opened since. */
+  const close = () => setOpen((now) => (now === open ? null : now));
+
+  const actions: WorkspaceActions = {
+    onSwitch: (id) => attempt(`“${nameOf(id)}” didn't open`, () => switchTo(id)),
+    onNew: () => setOpen({ kind: "create" }),
+    onRename: (id, name) =>
+      change("The name wasn't changed", () => assistant.workspaceRename(id, name)),
+    onSetIcon: (id, icon) =>
+      change("The icon wasn't changed", () => assistant.workspaceSetIcon(id, icon)),
+    onDelete: (id) => change(`“${nameOf(id)}” wasn't deleted`, () => assistant.workspaceDelete(id)),
+    onLock: () =>
+      change("The workspace wasn't locked", async () => {
+        await saveOpenDraft();
+        await assistant.workspaceLock();
+      }),
+    onManagePassword: (mode) => setOpen({ kind: "password", mode }),
+    onMembers: (id) => setOpen({ kind: "members", id }),
+    onShareWorkspace: (id) => setOpen({ kind: "share", id }),
+    onInvitesChanged: () => void refresh(),
+  };
+
+  const create = async (input: WorkspaceCreateInput) => {
+    await saveOpenDraft();
+    const result = await assistant.workspaceCreate(input);
+    const reason = result.status === "open" ? result.notShared : undefined;
+    if (!reason) return close();
+    const title = `“${input.name}” is private for now`;
+    setOpen({ kind: "message", title, text: `It was created, but not shared: ${reason}` });
+  };
+  const share = (id: string) =>
+    attempt("The workspace stays private", async () => {
+      await assistant.sharedWorkspaceShare(id);
+      await refresh();
+      setOpen({ kind: "members", id });
+    });
+
+  const draw = () => {
+    switch (open?.kind) {
+      case "create":
+        return <WorkspaceCreateDialog onCreate={create} onClose={close} />;
+      case "password":
+        return (
+          <WorkspacePasswordDialog
+            mode={open.mode}
+            workspaceName={nameOf(activeId)}
+            beforeChange={saveOpenDraft}
+            onDone={() => {
+              close();
+              void refresh();
+            }}
+            onClose={close}
+          />
+        );
+      case "share":
+        return (
+          <ConfirmDialog
+            title={`Share "${nameOf(open.id)}"?`}
+            text="Everyone you add will see and edit everything in it — notes, to-dos, lists, calendar, timers and alarms. Folder, tag and list sharing are not used inside a shared workspace."
+            action="Share"
+            onConfirm={() => share(open.id)}
+            onClose={close}
+          />
+        );
+      case "members": {
+        const workspace = workspaces.find(({ id }) => id === open.id);
+        if (!workspace) return null;
+        return (
+          <SharedWorkspaceDialog
+            workspace={workspace}
+            onChanged={() => void refresh()}
+            onClose={close}
+          />
+        );
+      }
+      case "message":
+        return <MessageDialog title={open.title} text={open.text} onClose={close} />;
+      default:
+        return null;
+    }
+  };
+  return { actions, dialog: draw() };
+}
