@@ -84,7 +84,12 @@ export class DevicePairing {
 
   async pollDevicePairing(pairingId: string): Promise<PairingPollState> {
     const invite = this.#inviteOf(pairingId);
-    const pairing = await this.#account.requireTransport().getPairing(pairingId);
+    const transport = this.#account.requireTransport();
+    // Asked for minutes on end: a moment without a line must not end the invitation.
+    const pairing = await throughDrops(
+      () => transport.getPairing(pairingId),
+      this.#account.timers,
+    );
     const { status, deviceName, newDevicePublicKey: key } = pairing;
     if (key) {
       invite.shownKey ??= key;

@@ -6,7 +6,12 @@ import { TourHost } from "../shell/TourHost.tsx";
 import { createAccountGate, gateStep } from "./account-gate.ts";
 import { AuthScreen, AuthText, AuthTitle } from "./auth-kit.tsx";
 import { BrandMark } from "./BrandMark.tsx";
+import { DeviceRequestBar } from "./DeviceRequests.tsx";
+import { SyncBootstrapBar } from "./full-copy.tsx";
+import { JoinedNotice } from "./JoinedNotice.tsx";
+import { LinkDeviceCard } from "./LinkDeviceCard.tsx";
 import { SignInScreen } from "./SignInScreen.tsx";
+import { VaultKeyRequests } from "./VaultKeyRequests.tsx";
 import { VaultScreen } from "./VaultScreen.tsx";
 
 interface AuthGateProps {
@@ -18,10 +23,10 @@ interface AuthGateProps {
 /** Lets the application in once somebody is signed in and this device holds their key. */
 export function AuthGate({ account, children }: AuthGateProps) {
   const [gate] = useState(() => createAccountGate(account));
-  const { status, probe, ask, busy, failure, googleAvailable, knownEmail } = useStore(gate);
+  const { status, intent, probe, ask, busy, failure, googleAvailable, knownEmail } = useStore(gate);
   useEffect(() => gate.start(), [gate]);
 
-  switch (gateStep(status)) {
+  switch (gateStep(status, intent)) {
     case "checking":
       return (
         <AuthScreen>
@@ -41,18 +46,34 @@ export function AuthGate({ account, children }: AuthGateProps) {
           busy={busy}
           failure={failure}
           onGoogle={() => void gate.signIn()}
+          onPair={gate.choosePairing}
         />
+      );
+    case "pairing":
+      return (
+        <AuthScreen onBack={gate.goBack}>
+          <AuthTitle>Set up from another device</AuthTitle>
+          <AuthText>
+            Skips the code entirely: your other device approves this one and hands over the key that
+            unlocks your data.
+          </AuthText>
+          <LinkDeviceCard link={gate.link} progress={status?.pairing} />
+        </AuthScreen>
       );
     case "vault":
       return (
         <VaultScreen
           probe={probe}
           ask={ask}
+          hasExpired={status?.sessionEnded === true}
+          link={gate.link}
+          pairing={status?.pairing}
           busy={busy}
           failure={failure}
           onAsk={() => void gate.askForKey()}
           onRetryProbe={() => void gate.settle()}
           onSignInAgain={() => void gate.signOut()}
+          onRestored={gate.restored}
           onStartFresh={() => void gate.startFresh()}
         />
       );
@@ -60,6 +81,12 @@ export function AuthGate({ account, children }: AuthGateProps) {
       return (
         <div className="app">
           <RingingBar />
+          <div className="account-bars">
+            <VaultKeyRequests />
+            <SyncBootstrapBar />
+            <DeviceRequestBar />
+            <JoinedNotice link={gate.link} />
+          </div>
           {children}
           <TourHost />
         </div>

@@ -20,11 +20,13 @@ interface SignInScreenProps {
   busy: boolean;
   failure: SignInFailure | null;
   onGoogle: () => void;
+  /** To be let in by another device instead. */
+  onPair: () => void;
 }
 
 /** What a signed-out computer shows. */
 export function SignInScreen(props: SignInScreenProps) {
-  const { googleAvailable, knownEmail, encryptsAtRest, busy, failure, onGoogle } = props;
+  const { googleAvailable, knownEmail, encryptsAtRest, busy, failure, onGoogle, onPair } = props;
   return (
     <AuthScreen welcome>
       <AuthSign>
@@ -56,8 +58,16 @@ export function SignInScreen(props: SignInScreenProps) {
           onClick={onGoogle}
         />
       ) : (
-        <AuthText dim>This build can't offer Google sign-in.</AuthText>
+        <AuthText dim>
+          This build can't offer Google sign-in. Set it up from another device instead.
+        </AuthText>
       )}
+      <AuthButton
+        title="Set up from another device"
+        kind={googleAvailable ? "ghost" : "primary"}
+        disabled={busy}
+        onClick={onPair}
+      />
       {!encryptsAtRest && (
         <AuthText dim>
           This computer has no keychain to lock your sign-in and your key in. They stay in a file

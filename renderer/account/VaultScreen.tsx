@@ -1,4 +1,6 @@
 import { useState } from "react";
+import type { PairingProgress } from "../../shared/account.ts";
+import { useStore } from "../lib/store.ts";
 import type { VaultAsk, VaultProbe } from "./account-gate.ts";
 import {
   AuthButton,
@@ -9,22 +11,30 @@ import {
   AuthText,
   AuthTitle,
 } from "./auth-kit.tsx";
+import { isJoining, type DeviceLink } from "./device-link.ts";
 import type { SignInFailure } from "./failures.ts";
+import { ImportBackupButton } from "./ImportBackupButton.tsx";
+import { LinkDeviceCard } from "./LinkDeviceCard.tsx";
 
 interface VaultScreenProps {
   probe: VaultProbe;
   ask: VaultAsk;
+  /** The server no longer knows this sign-in: nothing but a new one helps. */
+  hasExpired: boolean;
+  link: DeviceLink;
+  pairing: PairingProgress | undefined;
   busy: boolean;
   failure: SignInFailure | null;
   onAsk: () => void;
   onRetryProbe: () => void;
   onSignInAgain: () => void;
+  onRestored: () => void;
   onStartFresh: () => void;
 }
 
 /** What a computer shows that is signed in and does not hold the account's key yet. */
 export function VaultScreen(props: VaultScreenProps) {
-  const { probe, busy, failure, onRetryProbe, onSignInAgain } = props;
+  const { probe, hasExpired, busy, failure, onRetryProbe, onSignInAgain } = props;
 
   if (probe.state === "probing" || probe.state === "empty") {
     return (
@@ -35,6 +45,23 @@ export function VaultScreen(props: VaultScreenProps) {
         <AuthTitle>Setting up encryption</AuthTitle>
         <AuthText>Locking this computer's copy of your data. One moment.</AuthText>
         <AuthError failure={failure} onRetry={onRetryProbe} />
+      </AuthScreen>
+    );
+  }
+
+  if (probe.state === "unknown" && hasExpired) {
+    return (
+      <AuthScreen>
+        <AuthSign>
+          <KeyMark />
+        </AuthSign>
+        <AuthTitle>Sign in again</AuthTitle>
+        <AuthText>
+          This computer's sign-in has expired, so it can't finish setting up encryption. Sign in
+          again and it picks up where it left off — nothing here is lost.
+        </AuthText>
+        <AuthButton title="Sign in again" busy={busy} onClick={onSignInAgain} />
+        <AuthError failure={failure} />
       </AuthScreen>
     );
   }
@@ -51,8 +78,8 @@ export function VaultScreen(props: VaultScreenProps) {
           data on another device. Guessing either way could lose it, so this waits.
         </AuthText>
         <AuthText dim>{probe.message}</AuthText>
-        <AuthButton title="Try again" disabled={busy} onClick={onRetryProbe} />
-        <AuthButton title="Sign out" kind="ghost" busy={busy} onClick={onSignInAgain} />
+        <AuthButton title="Try again" busy={busy} onClick={onRetryProbe} />
+        <AuthButton title="Sign out" kind="ghost" disabled={busy} onClick={onSignInAgain} />
         <AuthError failure={failure} />
       </AuthScreen>
     );
@@ -61,7 +88,33 @@ export function VaultScreen(props: VaultScreenProps) {
   return <AddThisDevice {...props} />;
 }
 
-function AddThisDevice({ ask, busy, failure, onAsk, onStartFresh }: VaultScreenProps) {
+function AddThisDevice(props: VaultScreenProps) {
+  const { ask, link, pairing, busy, failure, onRestored, onStartFresh } = props;
+  const joining = isJoining(useStore(link));
+  const [usesLink, setUsesLink] = useState(joining);
+  if (usesLink) {
+    return (
+      <AuthScreen>
+        <AuthTitle>Use a setup link</AuthTitle>
+        <AuthText>
+          Open <b>Account → Add a device</b> on a computer or phone that is already signed in, and
+          paste the link it gives you here.
+        </AuthText>
+        <LinkDeviceCard link={link} progress={pairing} />
+        <AuthError failure={failure} />
+        <AuthButton title="Back" kind="ghost" onClick={() => setUsesLink(false)} />
+      </AuthScreen>
+    );
+  }
+
+  const restore = (look: "plain" | "quiet") => (
+    <ImportBackupButton
+      className="auth-button"
+      look={look}
+      label="Restore from a backup"
+      onImported={onRestored}
+    />
+  );
   return (
     <AuthScreen>
       <AuthSign>
@@ -72,7 +125,22 @@ function AddThisDevice({ ask, busy, failure, onAsk, onStartFresh }: VaultScreenP
         This account is already set up elsewhere, and the key that unlocks it lives only on your
         devices — never on our servers. One of them can send it over.
       </AuthText>
-      {ask.state === "asking" && (
+      <KeyRequest {...props} />
+      {/* In one place, so that a passphrase being typed outlives the request. */}
+      {restore(ask.state === "unanswered" ? "plain" : "quiet")}
+      <AuthError failure={failure} />
+      <AuthButton title="Use a setup link instead" kind="ghost" onClick={() => setUsesLink(true)} />
+      <StartFresh busy={busy} onStartFresh={onStartFresh} />
+    </AuthScreen>
+  );
+}
+
+function KeyRequest({ ask, hasExpired, busy, onAsk, onSignInAgain }: VaultScreenProps) {
+  switch (ask.state) {
+    case "idle":
+      return <AuthButton title="Ask another device" busy={busy} onClick={onAsk} />;
+    case "asking":
+      return (
         <div className="card auth-asking" role="status">
           <p>
             Asking your other devices. Approve this computer on one of them and it will finish by
@@ -82,21 +150,25 @@ function AddThisDevice({ ask, busy, failure, onAsk, onStartFresh }: VaultScreenP
             <span className="auth-dim">This computer:</span> <code>{ask.request.fingerprint}</code>
           </p>
         </div>
-      )}
-      {ask.state === "unanswered" && (
+      );
+    case "unanswered":
+      return (
         <>
           <AuthText>{ask.message}</AuthText>
-          <AuthText dim>If the other device is closed or offline, wake it and ask again.</AuthText>
-          <AuthButton title="Ask again" busy={busy} onClick={onAsk} />
+          {hasExpired ? (
+            <AuthButton title="Sign in again" busy={busy} onClick={onSignInAgain} />
+          ) : (
+            <>
+              <AuthText dim>
+                If the other device is closed or offline, wake it and ask again. If there is no other
+                device any more, a backup file is the way in.
+              </AuthText>
+              <AuthButton title="Ask again" busy={busy} onClick={onAsk} />
+            </>
+          )}
         </>
-      )}
-      {ask.state === "idle" && (
-        <AuthButton title="Ask another device" busy={busy} onClick={onAsk} />
-      )}
-      <AuthError failure={failure} />
-      <StartFresh busy={busy} onStartFresh={onStartFresh} />
-    </AuthScreen>
-  );
+      );
+  }
 }
 
 function StartFresh({ busy, onStartFresh }: Pick<VaultScreenProps, "busy" | "onStartFresh">) {
@@ -114,8 +186,9 @@ function StartFresh({ busy, onStartFresh }: Pick<VaultScreenProps, "busy" | "onS
     <>
       <AuthText dim>
         Starting fresh gives this computer a new key, and your existing data stays encrypted with
-        the old one. Without a backup file, that data cannot be opened again: not here, and not by
-        us.
+        the old one. If you have a backup file, use “Restore from a backup” instead — it does this
+        and opens the backup in one step. Without one, that data cannot be opened again: not here,
+        and not by us.
       </AuthText>
       <div className="auth-row">
         <AuthButton

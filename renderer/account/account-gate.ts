@@ -6,6 +6,7 @@ import type { AccountStatus, VaultKeyRequestHandle } from "../../shared/account.
 import { onBridgeEvent } from "../lib/bridge.ts";
 import { latestOnly } from "../lib/latest-only.ts";
 import { createStore, type Store } from "../lib/store.ts";
+import { createDeviceLink, type DeviceLink } from "./device-link.ts";
 import { isConsentCancellation, signInFailure, type SignInFailure } from "./failures.ts";
 
 /** Where the account's key is. */
@@ -24,11 +25,15 @@ export type VaultAsk =
   | { state: "asking"; request: VaultKeyRequestHandle }
   | { state: "unanswered"; message: string };
 
-export type GateStep = "checking" | "sign-in" | "vault" | "done";
+/** What the user asked for beyond the default road. */
+export type GateIntent = "idle" | "pairing";
+
+export type GateStep = "checking" | "sign-in" | "pairing" | "vault" | "done";
 
 export interface GateState {
   /** Null before the first answer, and after a failed read. */
   status: AccountStatus | null;
+  intent: GateIntent;
   probe: VaultProbe;
   ask: VaultAsk;
   /** One of the three account actions is running. */
@@ -40,6 +45,8 @@ export interface GateState {
 }
 
 export interface AccountGate extends Pick<Store<GateState>, "getSnapshot" | "subscribe"> {
+  /** This device's way in by another device's link. */
+  readonly link: DeviceLink;
   /** Reads the account and follows its changes; gives the way to stop. */
   start(): () => void;
   /** Finds out where the key is, and takes, makes or asks for it. */
@@ -49,17 +56,23 @@ export interface AccountGate extends Pick<Store<GateState>, "getSnapshot" | "sub
   /** Leaves at once, so that the user can sign in anew. */
   signOut(): Promise<void>;
   startFresh(): Promise<void>;
+  /** A backup brought the key, and its data. */
+  restored(): void;
+  choosePairing(): void;
+  goBack(): void;
 }
 
-export function gateStep(status: AccountStatus | null): GateStep {
+export function gateStep(status: AccountStatus | null, intent: GateIntent): GateStep {
   if (!status) return "checking";
-  if (!status.signedIn) return "sign-in";
-  return status.vaultReady ? "done" : "vault";
+  if (status.signedIn && status.vaultReady) return "done";
+  if (intent === "pairing") return "pairing";
+  return status.signedIn ? "vault" : "sign-in";
 }
 
 export function createAccountGate(known: AccountStatus | null = null): AccountGate {
   const store = createStore<GateState>({
     status: known,
+    intent: "idle",
     probe: { state: "probing" },
     ask: { state: "idle" },
     busy: false,
@@ -73,21 +86,51 @@ export function createAccountGate(known: AccountStatus | null = null): AccountGa
   const asks = latestOnly();
   /** The device id of the sign-in that still lacks its key; each sign-in has a new one. */
   let keyless: string | null = null;
+  /** Came while there was no use for it: it waits for the next time this device needs a way in. */
+  let pairLink: string | null = null;
+  const link = createDeviceLink(() => void read());
 
   async function read(): Promise<void> {
     const isLatest = reads.begin();
     const status = await assistant.accountStatus().catch(() => null);
     if (!isLatest()) return;
-    set({ status, knownEmail: status?.email ?? store.getSnapshot().knownEmail });
+    const { status: previous, knownEmail } = store.getSnapshot();
+    set({ status, knownEmail: status?.email ?? knownEmail });
+    followIntent(previous, status);
 
     const before = keyless;
-    keyless = gateStep(status) === "vault" ? (status?.deviceId ?? null) : null;
+    keyless = status?.signedIn && !status.vaultReady ? status.deviceId : null;
     if (keyless === before) return;
     settles.drop();
     asks.drop();
     set({ probe: { state: "probing" }, ask: { state: "idle" } });
     // Not awaited: it may wait for another device, and no button should wait with it.
     if (keyless) void settle();
+  }
+
+  /** Whoever is in has no more use for the link that let them in, nor after the next sign-out. */
+  function followIntent(previous: AccountStatus | null, status: AccountStatus | null): void {
+    if (!status) return;
+    const isIn = gateStep(status, "idle") === "done";
+    const wasIn = previous && gateStep(previous, "idle") === "done";
+    if (isIn) set({ intent: "idle" });
+    else if (wasIn) link.reset();
+    usePairLink();
+  }
+
+  function usePairLink(): void {
+    const step = gateStep(store.getSnapshot().status, "idle");
+    if (!pairLink || step === "checking" || step === "done") return;
+    set({ intent: "pairing" });
+    link.open(pairLink);
+    pairLink = null;
+  }
+
+  async function takePairLink(): Promise<void> {
+    const taken = await assistant.pairingPendingLink().catch(() => null);
+    if (!taken) return;
+    pairLink = taken;
+    usePairLink();
   }
 
   async function settle(): Promise<void> {
@@ -142,9 +185,13 @@ export function createAccountGate(known: AccountStatus | null = null): AccountGa
   return {
     getSnapshot: store.getSnapshot,
     subscribe: store.subscribe,
+    link,
     start() {
-      const unsubscribe = onBridgeEvent(["account-changed"], () => void read());
+      const unsubscribe = onBridgeEvent(["account-changed", "pair-link"], ({ type }) => {
+        void (type === "pair-link" ? takePairLink() : read());
+      });
       void read();
+      void takePairLink();
       assistant.accountGoogleAvailable().then(
         (googleAvailable) => set({ googleAvailable }),
         // Without an answer there is no button to offer.
@@ -165,5 +212,8 @@ export function createAccountGate(known: AccountStatus | null = null): AccountGa
       }),
     signOut: () => act(() => assistant.accountSignOut({ force: true })),
     startFresh: () => act(() => assistant.accountSetupVault()),
+    restored: () => void read(),
+    choosePairing: () => set({ intent: "pairing", failure: null }),
+    goBack: () => set({ intent: "idle", failure: null }),
   };
 }

@@ -2,17 +2,31 @@
 
 import type { ReactNode } from "react";
 import { Button } from "../parts/Button.tsx";
+import { Sign } from "../parts/Glyph.tsx";
 import { Notice } from "../parts/Notice.tsx";
 import type { SignInFailure } from "./failures.ts";
 import { Hillside } from "./Hillside.tsx";
 import "./auth.css";
 
-/** `welcome`: the first screen of all, with a larger heading. */
-export function AuthScreen({ welcome, children }: { welcome?: boolean; children: ReactNode }) {
+interface AuthScreenProps {
+  /** The first screen of all, with a larger heading. */
+  welcome?: boolean;
+  onBack?: () => void;
+  children: ReactNode;
+}
+
+export function AuthScreen({ welcome, onBack, children }: AuthScreenProps) {
   return (
     <main className="auth">
       <Hillside />
-      <div className={welcome ? "auth-column welcome" : "auth-column"}>{children}</div>
+      <div className={welcome ? "auth-column welcome" : "auth-column"}>
+        {onBack && (
+          <Button className="auth-back" look="quiet" onClick={onBack}>
+            <Sign text="‹" /> Back
+          </Button>
+        )}
+        {children}
+      </div>
     </main>
   );
 }
@@ -37,7 +51,8 @@ export function AuthText({ dim, children }: { dim?: boolean; children: ReactNode
 interface AuthButtonProps {
   title: string;
   kind?: "primary" | "secondary" | "ghost";
-  onClick: () => void;
+  type?: "button" | "submit";
+  onClick?: () => void;
   disabled?: boolean;
   /** Its own work is running. */
   busy?: boolean;
@@ -47,10 +62,11 @@ interface AuthButtonProps {
 const LOOKS = { primary: "primary", secondary: "plain", ghost: "quiet" } as const;
 
 export function AuthButton(props: AuthButtonProps) {
-  const { title, kind = "primary", onClick, disabled = false, busy = false, icon } = props;
+  const { title, kind = "primary", type, onClick, disabled = false, busy = false, icon } = props;
   return (
     <Button
       className="auth-button"
+      type={type ?? "button"}
       look={LOOKS[kind]}
       disabled={disabled || busy}
       onClick={onClick}

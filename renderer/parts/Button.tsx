@@ -1,6 +1,6 @@
 import type { ComponentProps } from "react";
 
-interface ButtonProps extends ComponentProps<"button"> {
+export interface ButtonProps extends ComponentProps<"button"> {
   /** One primary button per screen or dialog: what most people will do next. */
   look?: "plain" | "primary" | "quiet" | "danger";
   small?: boolean;

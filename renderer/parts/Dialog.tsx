@@ -43,6 +43,11 @@ export function Dialog({ title, children, foot, onClose, wide, onSubmit }: Dialo
     };
   }, [before]);
 
+  // The control that had it may be gone: the next key must still find the dialog.
+  useEffect(() => {
+    if (document.activeElement === document.body) box.current?.focus();
+  });
+
   const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation();
     if (event.key === "Escape" && onClose) {

@@ -1,4 +1,5 @@
 import { useRef, useState, type KeyboardEvent, type PointerEvent } from "react";
+import { PairingProgressBar } from "../account/PairingProgressBar.tsx";
 import type { ChatSession } from "../chat/chat-session.ts";
 import { ChatView } from "../chat/ChatView.tsx";
 import { readStored, writeStored } from "../lib/stored.ts";
@@ -114,6 +115,7 @@ export function AssistantRail(props: AssistantRailProps) {
               <Sign text="⟩⟩" />
             </IconButton>
           </header>
+          <PairingProgressBar />
         </>
       ) : (
         <button type="button" className="rail-open" title="Open assistant" onClick={onToggle}>

@@ -3,6 +3,7 @@
 
 import { lazy, type ReactNode } from "react";
 import type { HostedUiView } from "../../shared/ui-views.ts";
+import { AccountView } from "../account/AccountView.tsx";
 import type { ChatSession } from "../chat/chat-session.ts";
 import { ChatView } from "../chat/ChatView.tsx";
 import { HomeView } from "../home/HomeView.tsx";
@@ -59,6 +60,7 @@ const AFTER_VIEWS: readonly Panel[] = [
   { id: "timeline", label: "Timeline", icon: "📜", screen: () => <TimelineView /> },
   { id: "plugins", label: "Plugins", icon: "🧩", screen: () => <PluginsView /> },
   { id: "settings", label: "Settings", icon: "⚙️", screen: () => <SettingsView /> },
+  { id: "account", label: "Account", icon: "👤", screen: () => <AccountView /> },
 ];
 
 /** Declared views that have a screen of their own, by view id; the others are drawn from their data. */

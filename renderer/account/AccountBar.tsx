@@ -1,0 +1,26 @@
+import type { ReactNode } from "react";
+import { Notice } from "../parts/Notice.tsx";
+
+interface AccountBarProps {
+  title?: string;
+  tone?: "plain" | "warn";
+  children: ReactNode;
+  error?: string | null;
+  actions?: ReactNode;
+}
+
+/** A question about the account above every screen. */
+export function AccountBar({ title, tone, children, error, actions }: AccountBarProps) {
+  const text = (
+    <>
+      {title && <b>{title}</b>}
+      <div>{children}</div>
+      {error && (
+        <div className="field-error" role="alert">
+          {error}
+        </div>
+      )}
+    </>
+  );
+  return <Notice tone={tone} text={text} actions={actions} />;
+}

@@ -1,0 +1,195 @@
+import { useEffect, useEffectEvent, useState } from "react";
+import type { AccountStatus } from "../../shared/account.ts";
+import { errorText } from "../lib/error-text.ts";
+import { Button } from "../parts/Button.tsx";
+import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
+import { TitleGlyph } from "../parts/Glyph.tsx";
+import { Loading } from "../parts/Loading.tsx";
+import { ErrorBanner, Notice } from "../parts/Notice.tsx";
+import { formatE164, signOutChoicesHint, syncLine } from "./account-texts.ts";
+import { BlockedSenders } from "./BlockedSenders.tsx";
+import { DeviceRequestsPanel } from "./DeviceRequests.tsx";
+import { DevicesSection } from "./DevicesSection.tsx";
+import { BootstrapBanner, FullSyncRequest } from "./full-copy.tsx";
+import { phaseLabel } from "./pairing-texts.ts";
+import { ScheduledDeletionBanner } from "./ScheduledDeletionBanner.tsx";
+import { SharedWithYou } from "./SharedWithYou.tsx";
+import { SignInMethods } from "./SignInMethods.tsx";
+import { SyncBackup } from "./SyncBackup.tsx";
+import { isStranded, useAccountStatus, type FollowedStatus } from "./use-account-status.ts";
+import { useLeaving } from "./use-leaving.ts";
+import "./account.css";
+
+/** Who is signed in, how this computer syncs, and everything else that belongs to the account. */
+export function AccountView() {
+  const account = useAccountStatus();
+  const { status, error } = account;
+  if (!status) return error ? <ErrorBanner message={error} /> : <Loading />;
+  return (
+    <div className="account">
+      <header className="panel-head">
+        <TitleGlyph id="account" fallback="👤" />
+        <h1>Account</h1>
+      </header>
+      {status.signedIn && status.vaultReady ? (
+        <SignedIn account={account} status={status} />
+      ) : (
+        <div className="account-body">
+          {error && <ErrorBanner message={error} />}
+          <p>Signed out.</p>
+        </div>
+      )}
+    </div>
+  );
+}
+
+function SignedIn({ account, status }: { account: FollowedStatus; status: AccountStatus }) {
+  const { refresh, show } = account;
+  const [error, setError] = useState<string | null>(null);
+  const [notice, setNotice] = useState<string | null>(null);
+  const leaving = useLeaving({ onError: setError, onTried: refresh });
+  const showFresh = useEffectEvent(show);
+
+  useEffect(() => {
+    let isGone = false;
+    // A deletion may have been booked elsewhere.
+    assistant.accountRefresh().then(
+      (fresh) => {
+        if (!isGone) showFresh(fresh);
+      },
+      () => {},
+    );
+    return () => void (isGone = true);
+  }, []);
+
+  const { pairing, deletionScheduledAt } = status;
+  const shownError = error ?? account.error;
+  return (
+    <div className="account-body">
+      {shownError && (
+        <ErrorBanner message={shownError} onDismiss={error ? () => setError(null) : undefined} />
+      )}
+      {isStranded(status) && <BootstrapBanner onDone={refresh} />}
+      {notice && (
+        <Notice
+          tone="ok"
+          text={notice}
+          actions={
+            <Button small look="quiet" onClick={() => setNotice(null)}>
+              Dismiss
+            </Button>
+          }
+        />
+      )}
+      {deletionScheduledAt && (
+        <ScheduledDeletionBanner
+          when={deletionScheduledAt}
+          onKept={() => {
+            setNotice("Your account will not be deleted.");
+            refresh();
+          }}
+        />
+      )}
+      <ThisComputer
+        status={status}
+        leaving={leaving}
+        onError={setError}
+        onSynced={show}
+        onCopied={refresh}
+      />
+      {pairing?.side === "new" && pairing.phase !== "done" && (
+        <p role="status">{phaseLabel(pairing.phase)}</p>
+      )}
+      <SignInMethods />
+      <DevicesSection
+        progress={pairing}
+        onRemoveCurrentDevice={() => leaving.forgetKey("remove")}
+      />
+      <DeviceRequestsPanel />
+      <SharedWithYou />
+      <BlockedSenders />
+      <SyncBackup />
+      <p className="account-foot">
+        End-to-end encrypted: the server relays ciphertext only. Nothing leaves this device readable
+        — not even to us. A new device gets the key from one you already have, sealed on the way;
+        nobody at Velmora can reissue it.
+      </p>
+      {leaving.question && (
+        <ConfirmDialog
+          title={leaving.question.title}
+          text={leaving.question.message}
+          action={leaving.question.action}
+          onConfirm={leaving.question.onConfirm}
+          onClose={leaving.closeQuestion}
+        />
+      )}
+    </div>
+  );
+}
+
+interface ThisComputerProps {
+  status: AccountStatus;
+  leaving: ReturnType<typeof useLeaving>;
+  onError: (message: string | null) => void;
+  onSynced: (status: AccountStatus) => void;
+  onCopied: () => void;
+}
+
+function ThisComputer({ status, leaving, onError, onSynced, onCopied }: ThisComputerProps) {
+  const [isSyncing, setSyncing] = useState(false);
+  const { phone, email, accountId, sync } = status;
+  const { work, heldBack } = leaving;
+  const isBusy = isSyncing || work !== null;
+
+  const syncNow = async () => {
+    onError(null);
+    setSyncing(true);
+    try {
+      onSynced(await assistant.syncNow());
+    } catch (failure) {
+      onError(errorText(failure));
+    }
+    setSyncing(false);
+  };
+  return (
+    <section className="card this-computer" aria-label="This computer">
+      <dl>
+        <dt>Signed in as</dt>
+        <dd>{phone ? formatE164(phone) : (email ?? accountId)}</dd>
+        <dt>Sync</dt>
+        <dd>
+          <p className={sync?.lastError ? "account-bad" : undefined}>{syncLine(sync)}</p>
+          {!isStranded(status) && <FullSyncRequest onDone={onCopied} />}
+        </dd>
+      </dl>
+      <div className="account-buttons">
+        <Button look="primary" disabled={isSyncing} onClick={() => void syncNow()}>
+          {isSyncing ? "Syncing…" : "Sync now"}
+        </Button>
+        <Button disabled={isBusy} onClick={leaving.signOut}>
+          {work === "signing-out" ? "Syncing…" : "Sign out"}
+        </Button>
+        <Button disabled={isBusy} onClick={() => leaving.forgetKey("forget")}>
+          {work === "checking" ? "Checking devices…" : "Sign out and forget key"}
+        </Button>
+      </div>
+      <p className="field-hint">{signOutChoicesHint("computer")}</p>
+      {heldBack && (
+        <Notice
+          tone="warn"
+          text={heldBack.message}
+          actions={
+            <Button
+              small
+              look="danger"
+              disabled={work !== null}
+              onClick={() => leaving.leaveAnyway(heldBack)}
+            >
+              Sign out anyway
+            </Button>
+          }
+        />
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,189 @@
+import { useEffect, useState, type ReactNode } from "react";
+import type { PairingInvite, PairingProgress } from "../../shared/account.ts";
+import { useStore } from "../lib/store.ts";
+import { Button } from "../parts/Button.tsx";
+import { Dialog } from "../parts/Dialog.tsx";
+import { ConfirmationCode } from "./ConfirmationCode.tsx";
+import { createDeviceInvite, type ApprovedDevice, type DeviceInviteState } from "./device-invite.ts";
+import { HandoverSteps } from "./HandoverSteps.tsx";
+import {
+  countdownLabel,
+  formatBytes,
+  keepOpenHint,
+  phaseLabel,
+  sentText,
+} from "./pairing-texts.ts";
+import { QrCode } from "./QrCode.tsx";
+import "./pairing.css";
+
+const COPIED_MS = 1_800;
+
+interface AddDeviceDialogProps {
+  progress: PairingProgress | undefined;
+  onClose: () => void;
+}
+
+/** Invites a new device, has the user compare the code, and hands the key over. */
+export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
+  const [invite] = useState(createDeviceInvite);
+  const state = useStore(invite);
+  useEffect(() => invite.start(), [invite]);
+
+  const { stage } = state;
+  const isOver = stage === "done" || stage === "failed";
+  const foot =
+    stage === "confirm" ? (
+      <>
+        <Button onClick={invite.deny}>Deny</Button>
+        <Button look="primary" onClick={() => void invite.approve()}>
+          Approve
+        </Button>
+      </>
+    ) : (
+      <Button look={isOver ? "primary" : "plain"} onClick={onClose}>
+        {isOver ? "Close" : "Cancel"}
+      </Button>
+    );
+  return (
+    // A press beside the dialog must not take back an invite that is being typed elsewhere.
+    <Dialog title="Add a device" foot={foot} onClose={isOver ? onClose : undefined}>
+      <div className="pairing-news" aria-live="polite">
+        <News {...state} />
+      </div>
+      {stage === "waiting" && state.invite && <Invitation invite={state.invite} {...state} />}
+      {stage === "confirm" && state.invite && (
+        <p className="pairing-note">
+          If the codes differ, deny — someone else may have opened your link. Expires in{" "}
+          <span className="pairing-time">{countdownLabel(state.invite.expiresAt, state.nowMs)}</span>
+          .
+        </p>
+      )}
+      {stage === "approving" && <Handover progress={progress} />}
+    </Dialog>
+  );
+}
+
+/** What has changed, and is read out. */
+function News({ stage, device, approved, error }: DeviceInviteState): ReactNode {
+  switch (stage) {
+    case "starting":
+      return <p>Creating a one-time invite…</p>;
+    case "waiting":
+      return (
+        <p>
+          On the new device, scan this code — or open “Link from another device” and paste the link.
+          You’ll confirm a six-digit code here before anything is shared.
+        </p>
+      );
+    case "confirm":
+      return (
+        <>
+          <p>
+            <b>{device?.deviceName || "A new device"}</b> wants to join your account. Check that it
+            shows this same code:
+          </p>
+          <ConfirmationCode code={device?.confirmationCode ?? ""} />
+        </>
+      );
+    case "approving":
+      return null;
+    case "done":
+      return approved && <Outcome name={device?.deviceName} approved={approved} />;
+    case "failed":
+      return <p className="pairing-error">{error}</p>;
+  }
+}
+
+function Invitation({ invite, nowMs }: { invite: PairingInvite; nowMs: number }) {
+  const [copy, setCopy] = useState<"copied" | "failed" | null>(null);
+  useEffect(() => {
+    if (copy !== "copied") return;
+    const timer = setTimeout(() => setCopy(null), COPIED_MS);
+    return () => clearTimeout(timer);
+  }, [copy]);
+
+  const copyLink = () =>
+    navigator.clipboard.writeText(invite.inviteUrl).then(
+      () => setCopy("copied"),
+      () => setCopy("failed"),
+    );
+  return (
+    <>
+      <div className="pairing-qr">
+        <QrCode value={invite.inviteUrl} size={220} label="Device pairing QR code" />
+      </div>
+      <div className="pairing-link">
+        <input
+          readOnly
+          className="input"
+          aria-label="Pairing link"
+          value={invite.inviteUrl}
+          onFocus={(event) => event.target.select()}
+        />
+        <Button onClick={() => void copyLink()}>{copy === "copied" ? "Copied" : "Copy link"}</Button>
+      </div>
+      {copy === "failed" && (
+        <p className="pairing-error" role="alert">
+          Couldn’t copy the link — select it and copy manually.
+        </p>
+      )}
+      <p className="pairing-note">
+        Expires in{" "}
+        <span className="pairing-time">{countdownLabel(invite.expiresAt, nowMs)}</span> · this invite
+        works once
+      </p>
+    </>
+  );
+}
+
+function Handover({ progress }: { progress: PairingProgress | undefined }) {
+  const ours = progress?.side === "old" ? progress : undefined;
+  const transfer = ours?.transfer;
+  return (
+    <>
+      <p role="status">{ours ? phaseLabel(ours.phase) : "Approving…"}</p>
+      <HandoverSteps
+        phase={ours?.phase}
+        steps={[
+          { phase: "approving", label: "Sending the encryption key" },
+          {
+            phase: "serving",
+            label: "Sending your data",
+            detail: transfer && (
+              <>
+                <small>
+                  {formatBytes(transfer.bytes)} of {formatBytes(transfer.totalBytes)}
+                </small>
+                <progress
+                  aria-label="Snapshot upload progress"
+                  max={transfer.totalBytes}
+                  value={transfer.bytes}
+                />
+              </>
+            ),
+          },
+          { phase: "done", label: "Done" },
+        ]}
+      />
+      <p className="pairing-note">{keepOpenHint()}</p>
+    </>
+  );
+}
+
+function Outcome({ name, approved }: { name: string | undefined; approved: ApprovedDevice }) {
+  return (
+    <>
+      <p>
+        ✅ Device added. {name ? `“${name}”` : "It"} can now decrypt and sync your data.
+      </p>
+      <p className="pairing-note">{copyOutcome(approved)}</p>
+    </>
+  );
+}
+
+function copyOutcome(approved: ApprovedDevice): string {
+  if (approved.served) return sentText(approved);
+  return approved.copyFailure
+    ? `The first copy of your data did not reach it: ${approved.copyFailure}`
+    : "The new device didn’t ask for a snapshot — it will catch up on its own next sync.";
+}

@@ -1,0 +1,164 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import type { DeviceInfo, PairingProgress } from "../../shared/account.ts";
+import { useBridgeEvent } from "../lib/bridge.ts";
+import { errorText } from "../lib/error-text.ts";
+import { useLatestOnly } from "../lib/latest-only.ts";
+import { useMinuteTick } from "../lib/time-labels.ts";
+import { Button } from "../parts/Button.tsx";
+import { ErrorBanner } from "../parts/Notice.tsx";
+import { AccountSection } from "./AccountSection.tsx";
+import { AddDeviceDialog } from "./AddDeviceDialog.tsx";
+import { expiryLabel, lastActiveLabel } from "./device-labels.ts";
+import { RemoveDeviceDialog } from "./RemoveDeviceDialog.tsx";
+
+interface DevicesSectionProps {
+  progress: PairingProgress | undefined;
+  /** This computer forgets its key as it goes, which needs a warning of its own. */
+  onRemoveCurrentDevice: () => void;
+}
+
+/** Every device that can open the account's data. */
+export function DevicesSection({ progress, onRemoveCurrentDevice }: DevicesSectionProps) {
+  const { devices, error, setError, refresh } = useDevices();
+  const [isAdding, setAdding] = useState(false);
+  const [removing, setRemoving] = useState<DeviceInfo | null>(null);
+  const nowMs = useMinuteTick();
+
+  const rename = async (device: DeviceInfo, name: string) => {
+    try {
+      await assistant.devicesRename(device.id, name);
+      refresh();
+    } catch (failure) {
+      setError(errorText(failure));
+    }
+  };
+  return (
+    <AccountSection
+      title="Devices"
+      action={
+        <Button small look="primary" onClick={() => setAdding(true)}>
+          Add a device
+        </Button>
+      }
+    >
+      {error && <ErrorBanner message={error} onDismiss={() => setError(null)} />}
+      {devices?.length === 0 && (
+        <p className="field-hint">No other devices yet — “Add a device” shows a code to scan.</p>
+      )}
+      {devices && devices.length > 0 && (
+        <ul className="account-rows card">
+          {devices.map((device) => (
+            <li key={device.id}>
+              <div className="account-row-text">
+                <div className="device-name">
+                  <DeviceName name={device.name} onRename={(name) => void rename(device, name)} />
+                  {device.isCurrent && <span className="chip">This device</span>}
+                </div>
+                <small>
+                  {lastActiveLabel(device, nowMs)} · {expiryLabel(device.expiresAt, nowMs)}
+                </small>
+              </div>
+              <Button
+                small
+                aria-label={`Remove ${device.name || "Unnamed device"}…`}
+                onClick={() => (device.isCurrent ? onRemoveCurrentDevice() : setRemoving(device))}
+              >
+                Remove…
+              </Button>
+            </li>
+          ))}
+        </ul>
+      )}
+      {removing && (
+        <RemoveDeviceDialog
+          device={removing}
+          onClose={() => setRemoving(null)}
+          onRemoved={() => {
+            setRemoving(null);
+            refresh();
+          }}
+        />
+      )}
+      {isAdding && (
+        <AddDeviceDialog
+          progress={progress}
+          onClose={() => {
+            setAdding(false);
+            refresh();
+          }}
+        />
+      )}
+    </AccountSection>
+  );
+}
+
+function useDevices() {
+  /** Null until the first answer, or failure. */
+  const [devices, setDevices] = useState<readonly DeviceInfo[] | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const guard = useLatestOnly();
+
+  const refresh = useCallback(() => {
+    const isLatest = guard.begin();
+    assistant.devicesList().then(
+      (next) => isLatest() && setDevices(next),
+      (failure: unknown) => isLatest() && setError(errorText(failure)),
+    );
+  }, [guard]);
+  useEffect(() => {
+    refresh();
+    return guard.drop;
+  }, [refresh, guard]);
+  useBridgeEvent(["account-changed", "sync-notice"], (event) => {
+    if (event.type === "account-changed" || event.notice.type === "devices-changed") refresh();
+  });
+  return { devices, error, setError, refresh };
+}
+
+/** A press turns the name into a field; Enter and leaving it keep what was typed. */
+function DeviceName({ name, onRename }: { name: string; onRename: (name: string) => void }) {
+  const [typed, setTyped] = useState<string | null>(null);
+  /** Taking the field off the screen blurs it once more. */
+  const isEditing = useRef(false);
+  const [takesFocus, setTakesFocus] = useState(false);
+
+  const end = ({ keeps, byKey }: { keeps: boolean; byKey: boolean }) => {
+    if (!isEditing.current) return;
+    isEditing.current = false;
+    setTyped(null);
+    setTakesFocus(byKey);
+    const next = typed?.trim();
+    if (keeps && next && next !== name) onRename(next);
+  };
+
+  if (typed === null) {
+    return (
+      <button
+        type="button"
+        className="device-rename"
+        title="Rename this device"
+        autoFocus={takesFocus}
+        onClick={() => {
+          isEditing.current = true;
+          setTyped(name);
+        }}
+      >
+        {name || "Unnamed device"}
+      </button>
+    );
+  }
+  return (
+    <input
+      autoFocus
+      className="input"
+      aria-label={`Rename ${name}`}
+      value={typed}
+      onChange={(event) => setTyped(event.target.value)}
+      onBlur={() => end({ keeps: true, byKey: false })}
+      onKeyDown={(event) => {
+        if (event.key === "Enter") end({ keeps: true, byKey: true });
+        if (event.key === "Escape") end({ keeps: false, byKey: true });
+      }}
+    />
+  );
+}

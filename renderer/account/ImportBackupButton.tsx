@@ -1,0 +1,83 @@
+import { useState } from "react";
+import { useAction } from "../lib/use-action.ts";
+import { Button, type ButtonProps } from "../parts/Button.tsx";
+
+interface ImportBackupButtonProps extends Pick<ButtonProps, "look" | "small" | "className"> {
+  label: string;
+  /** Receives the number of documents that the backup brought. */
+  onImported: (docs: number) => void;
+}
+
+/** Picks a backup file, asks for its passphrase when it has one, and opens it. */
+export function ImportBackupButton({ label, onImported, ...button }: ImportBackupButtonProps) {
+  const { busy, error, setError, run } = useAction();
+  /** Waits for its passphrase. */
+  const [sealedPath, setSealedPath] = useState<string | null>(null);
+  const [passphrase, setPassphrase] = useState("");
+
+  const close = () => {
+    setSealedPath(null);
+    setPassphrase("");
+    setError(null);
+  };
+  const open = async (path: string, given?: string) => {
+    const { docs } = await assistant.syncImportBackup(path, given);
+    close();
+    onImported(docs);
+  };
+  const pick = async () => {
+    const file = await assistant.syncPickBackup();
+    if (!file) return;
+    if (file.protection === "unknown") {
+      throw new Error("That file isn't a backup this app can read.");
+    }
+    if (file.protection === "passphrase") setSealedPath(file.path);
+    else await open(file.path);
+  };
+
+  const failure = error && (
+    <p className="field-error" role="alert">
+      {error}
+    </p>
+  );
+  if (sealedPath === null) {
+    return (
+      <>
+        <Button {...button} disabled={busy} onClick={() => void run(pick)}>
+          {busy ? "Importing…" : label}
+        </Button>
+        {failure}
+      </>
+    );
+  }
+  return (
+    <form
+      className="passphrase-form"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (passphrase) void run(() => open(sealedPath, passphrase));
+      }}
+    >
+      <p>That backup is protected with a passphrase.</p>
+      {failure}
+      <input
+        autoFocus
+        className="input"
+        type="password"
+        autoComplete="off"
+        placeholder="Passphrase"
+        aria-label="Passphrase"
+        value={passphrase}
+        onChange={(event) => setPassphrase(event.target.value)}
+      />
+      <div className="account-buttons">
+        <Button type="submit" small look="primary" disabled={busy || !passphrase}>
+          {busy ? "Opening…" : "Open backup"}
+        </Button>
+        <Button small disabled={busy} onClick={close}>
+          Cancel
+        </Button>
+      </div>
+    </form>
+  );
+}

@@ -1,0 +1,31 @@
+import { useStore } from "../lib/store.ts";
+import { Button } from "../parts/Button.tsx";
+import { Notice } from "../parts/Notice.tsx";
+import type { DeviceLink, DeviceLinkState } from "./device-link.ts";
+import { documentCount, phaseLabel } from "./pairing-texts.ts";
+
+/** Says over the new device's still empty screens that its data is coming, and when it came. */
+export function JoinedNotice({ link }: { link: DeviceLink }) {
+  const state = useStore(link);
+  const notice = noticeOf(state);
+  if (!notice) return null;
+  const dismiss = state.stage !== "waiting" && (
+    <Button small look="quiet" onClick={link.reset}>
+      Dismiss
+    </Button>
+  );
+  return <Notice {...notice} actions={dismiss} />;
+}
+
+function noticeOf({ stage, error, docs }: DeviceLinkState) {
+  switch (stage) {
+    case "waiting":
+      return { text: phaseLabel("bootstrapping") };
+    case "done":
+      return { tone: "ok", text: `✅ This device is linked — ${documentCount(docs)} synced.` } as const;
+    case "failed":
+      return { tone: "bad", text: error } as const;
+    default:
+      return null;
+  }
+}

@@ -1,0 +1,102 @@
+import { useEffect } from "react";
+import type { PairingProgress } from "../../shared/account.ts";
+import { useStore } from "../lib/store.ts";
+import { Field, TextField } from "../parts/Field.tsx";
+import { Notice } from "../parts/Notice.tsx";
+import { AuthButton } from "./auth-kit.tsx";
+import { ConfirmationCode } from "./ConfirmationCode.tsx";
+import { isJoining, type DeviceLink } from "./device-link.ts";
+import { HandoverSteps } from "./HandoverSteps.tsx";
+import { looksLikePairInvite, phaseLabel } from "./pairing-texts.ts";
+
+interface LinkDeviceCardProps {
+  link: DeviceLink;
+  progress: PairingProgress | undefined;
+}
+
+/** Takes the link that a device of the account shows, and then the six digits to compare. */
+export function LinkDeviceCard({ link, progress }: LinkDeviceCardProps) {
+  const state = useStore(link);
+  return (
+    <section className="card link-device">
+      <h2>Link from another device</h2>
+      {isJoining(state) || state.stage === "done" ? (
+        <Joining code={state.confirmationCode} progress={progress} />
+      ) : (
+        <LinkForm link={link} />
+      )}
+    </section>
+  );
+}
+
+function LinkForm({ link }: { link: DeviceLink }) {
+  const { invite, deviceName, error } = useStore(link);
+  useEffect(() => void link.suggestName(), [link]);
+  return (
+    <form
+      className="link-form"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (looksLikePairInvite(invite)) void link.join();
+      }}
+    >
+      <p className="auth-dim">
+        Already signed in somewhere else? On that device open Account → Devices → “Add a device”,
+        then paste its link here. No phone code — and it is the only way to bring your encryption key
+        across.
+      </p>
+      <Field label="Pairing link">
+        {(control) => (
+          <textarea
+            {...control}
+            autoFocus
+            className="input"
+            rows={2}
+            spellCheck={false}
+            placeholder="velmora://pair#…"
+            value={invite}
+            onChange={(event) => link.fill({ invite: event.target.value })}
+            onKeyDown={(event) => {
+              // A link has no lines of its own.
+              if (event.key !== "Enter") return;
+              event.preventDefault();
+              event.currentTarget.form?.requestSubmit();
+            }}
+          />
+        )}
+      </Field>
+      <TextField
+        label="Name for this device"
+        value={deviceName}
+        onChange={(event) => link.fill({ deviceName: event.target.value })}
+      />
+      {error && <Notice tone="bad" text={error} />}
+      <AuthButton type="submit" title="Link this device" disabled={!looksLikePairInvite(invite)} />
+    </form>
+  );
+}
+
+function Joining({ code, progress }: { code: string | null; progress?: PairingProgress }) {
+  const phase = progress?.side === "new" ? progress.phase : undefined;
+  return (
+    <>
+      <div className="pairing-news" aria-live="polite">
+        {code && (
+          <>
+            <p>Confirm this code on your other device:</p>
+            <ConfirmationCode code={code} />
+          </>
+        )}
+        <p className="auth-dim">{phase ? phaseLabel(phase) : "Claiming the invite…"}</p>
+      </div>
+      <HandoverSteps
+        phase={phase}
+        steps={[
+          { phase: "awaiting-approval", label: "Waiting for approval" },
+          { phase: "enrolling", label: "Setting up this device" },
+          { phase: "bootstrapping", label: "Downloading your data" },
+        ]}
+      />
+    </>
+  );
+}

@@ -1,0 +1,46 @@
+import type { DeviceInfo } from "../../shared/account.ts";
+import { useAction } from "../lib/use-action.ts";
+import { Button } from "../parts/Button.tsx";
+import { Dialog } from "../parts/Dialog.tsx";
+
+interface RemoveDeviceDialogProps {
+  device: DeviceInfo;
+  onClose: () => void;
+  onRemoved: () => void;
+}
+
+/** Says what removing another device does, and what it cannot do. */
+export function RemoveDeviceDialog({ device, onClose, onRemoved }: RemoveDeviceDialogProps) {
+  const { busy, error, run } = useAction();
+  const remove = async () => {
+    if (await run(() => assistant.devicesRemove(device.id))) onRemoved();
+  };
+  const foot = (
+    <>
+      <Button disabled={busy} onClick={onClose}>
+        Cancel
+      </Button>
+      <Button look="danger" disabled={busy} onClick={() => void remove()}>
+        {busy ? "Removing…" : "Remove device"}
+      </Button>
+    </>
+  );
+  return (
+    <Dialog title={`Remove “${device.name || "this device"}”?`} foot={foot}>
+      <p>
+        It stops syncing immediately and is signed out of your account — it would need a new invite
+        to come back.
+      </p>
+      <p>
+        What this <em>can’t</em> do: your data is end-to-end encrypted, so the key lives on your
+        devices and never on the server. Anything that device already downloaded — including its copy
+        of the encryption key — stays on it. Removing it here cannot reach in and erase that.
+      </p>
+      {error && (
+        <p className="field-error" role="alert">
+          {error}
+        </p>
+      )}
+    </Dialog>
+  );
+}

@@ -1,0 +1,128 @@
+import { useState } from "react";
+import { useAction } from "../lib/use-action.ts";
+import { Button } from "../parts/Button.tsx";
+import { ErrorBanner } from "../parts/Notice.tsx";
+import { AccountSection } from "./AccountSection.tsx";
+import { ImportBackupButton } from "./ImportBackupButton.tsx";
+import { documentCount } from "./pairing-texts.ts";
+
+/** Everything in one file, out and in again. */
+export function SyncBackup() {
+  const { busy, error, setError, run } = useAction();
+  const [isExporting, setExporting] = useState(false);
+  const [message, setMessage] = useState<string | null>(null);
+
+  const save = (passphrase: string) =>
+    run(async () => {
+      setMessage(null);
+      const answer = await assistant.syncExportBackup(passphrase);
+      // Whoever closed the file dialog may still want what they typed.
+      if (!answer.saved) return;
+      setMessage(`Backup saved to ${answer.path}.`);
+      setExporting(false);
+    });
+  return (
+    <AccountSection title="Backup">
+      <p className="field-hint">A copy of everything, protected however you choose.</p>
+      {error && <ErrorBanner message={error} onDismiss={() => setError(null)} />}
+      <p>
+        A backup you give a passphrase to can be opened on <em>any</em> device that knows it — even
+        one that has never held your key. That makes it the one thing that survives losing every
+        device, so keep the passphrase somewhere other than this computer.
+      </p>
+      {isExporting ? (
+        <ExportForm
+          busy={busy}
+          onExport={(passphrase) => void save(passphrase)}
+          onCancel={() => setExporting(false)}
+        />
+      ) : (
+        <div className="account-buttons">
+          <Button
+            onClick={() => {
+              setMessage(null);
+              setError(null);
+              setExporting(true);
+            }}
+          >
+            Export backup
+          </Button>
+          <ImportBackupButton
+            label="Import backup"
+            onImported={(docs) => setMessage(`Imported ${documentCount(docs)}.`)}
+          />
+        </div>
+      )}
+      {message && <p role="status">{message}</p>}
+      <p className="field-hint">
+        Everything you have, in one file. Use it as an offline archive, to bootstrap a device you
+        have just paired, or — with a passphrase — to get back in with no devices left.
+      </p>
+    </AccountSection>
+  );
+}
+
+interface ExportFormProps {
+  busy: boolean;
+  onExport: (passphrase: string) => void;
+  onCancel: () => void;
+}
+
+function ExportForm({ busy, onExport, onCancel }: ExportFormProps) {
+  const [passphrase, setPassphrase] = useState("");
+  const [again, setAgain] = useState("");
+  const isSealed = passphrase !== "";
+  const differs = isSealed && again !== passphrase;
+  return (
+    <form
+      className="passphrase-form"
+      onSubmit={(event) => {
+        event.preventDefault();
+        // Enter in an empty field must not write everything in the clear.
+        if (isSealed && !differs && !busy) onExport(passphrase);
+      }}
+    >
+      <p>
+        Choose a passphrase for this file. <b>Leave it blank</b> to write plain, readable JSON
+        instead — no encryption, openable in any editor.
+      </p>
+      <input
+        autoFocus
+        className="input"
+        type="password"
+        autoComplete="new-password"
+        placeholder="Passphrase (blank = readable JSON)"
+        aria-label="Passphrase"
+        value={passphrase}
+        onChange={(event) => setPassphrase(event.target.value)}
+      />
+      {isSealed && (
+        <input
+          className="input"
+          type="password"
+          autoComplete="new-password"
+          placeholder="Confirm passphrase"
+          aria-label="Confirm passphrase"
+          aria-invalid={differs || undefined}
+          value={again}
+          onChange={(event) => setAgain(event.target.value)}
+        />
+      )}
+      {differs && <p className="field-error">Those don't match.</p>}
+      <div className="account-buttons">
+        <Button
+          small
+          look="primary"
+          type={isSealed ? "submit" : "button"}
+          disabled={busy || differs}
+          onClick={isSealed ? undefined : () => onExport("")}
+        >
+          {busy ? "Exporting…" : isSealed ? "Export" : "Export unencrypted"}
+        </Button>
+        <Button small disabled={busy} onClick={onCancel}>
+          Cancel
+        </Button>
+      </div>
+    </form>
+  );
+}

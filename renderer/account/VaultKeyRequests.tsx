@@ -1,0 +1,122 @@
+import { useEffect, useState } from "react";
+import type { VaultKeyAnswer, VaultKeyRequest } from "../../shared/account.ts";
+import { useBridgeEvent } from "../lib/bridge.ts";
+import { dismissInterrupt, useVisibleInterrupts } from "../lib/interrupts.ts";
+import { useAction } from "../lib/use-action.ts";
+import { Button } from "../parts/Button.tsx";
+import { BannerDismiss } from "../parts/InterruptButtons.tsx";
+import { AccountBar } from "./AccountBar.tsx";
+import { useNoticedList } from "./use-noticed-list.ts";
+
+/** Without a line for notices nobody tells of a new request. */
+const POLL_MS = 8_000;
+
+/** Devices that signed in to the account and ask for the key to its data. */
+export function VaultKeyRequests() {
+  const { items, refresh } = useNoticedList(
+    () => assistant.vaultRequestsList(),
+    "vault-key-request",
+  );
+  const isConnected = useSyncSocketConnected();
+  useEffect(() => {
+    refresh();
+    if (isConnected) return;
+    const timer = setInterval(refresh, POLL_MS);
+    return () => clearInterval(timer);
+  }, [isConnected, refresh]);
+
+  const [answered, setAnswered] = useState<readonly string[]>([]);
+  /** What another device had decided first, by request. */
+  const [settled, setSettled] = useState<Readonly<Record<string, string>>>({});
+  const [answeringId, setAnsweringId] = useState<string | null>(null);
+  const { busy, error, run } = useAction();
+
+  const waiting = items.filter(({ id }) => !answered.includes(id));
+  const shown = useVisibleInterrupts("vault-key-request", waiting, ({ id, deviceName }) => ({
+    id,
+    label: `${deviceName} is asking for the key`,
+  }));
+
+  const answer = (id: string, send: (id: string) => Promise<VaultKeyAnswer>) => {
+    setAnsweringId(id);
+    void run(async () => {
+      const outcome = await send(id);
+      if (outcome.ok) setAnswered((known) => [...known, id]);
+      else setSettled((known) => ({ ...known, [id]: outcome.message }));
+    });
+  };
+  return shown.map((request) => (
+    <VaultKeyBar
+      key={request.id}
+      request={request}
+      isSending={busy && answeringId === request.id}
+      isBlocked={busy || settled[request.id] !== undefined}
+      error={error}
+      outcome={settled[request.id]}
+      onSend={() => answer(request.id, assistant.vaultRequestApprove)}
+      onDeny={() => answer(request.id, assistant.vaultRequestDeny)}
+    />
+  ));
+}
+
+interface VaultKeyBarProps {
+  request: VaultKeyRequest;
+  isSending: boolean;
+  isBlocked: boolean;
+  error: string | null;
+  outcome: string | undefined;
+  onSend: () => void;
+  onDeny: () => void;
+}
+
+function VaultKeyBar(props: VaultKeyBarProps) {
+  const { request, isSending, isBlocked, error, outcome, onSend, onDeny } = props;
+  return (
+    <AccountBar
+      error={error}
+      actions={
+        <>
+          <Button small look="primary" disabled={isBlocked} onClick={onSend}>
+            {isSending ? "Sending…" : "Send the key"}
+          </Button>
+          <Button small disabled={isBlocked} onClick={onDeny}>
+            Not me
+          </Button>
+          <BannerDismiss
+            label="Hide until later"
+            onDismiss={() => dismissInterrupt("vault-key-request", request.id)}
+          />
+        </>
+      }
+    >
+      <p>
+        <b>{request.deviceName}</b> signed in to your account and is asking for the key that unlocks
+        your data. Approving sends it a copy of your data too, if it needs one.
+      </p>
+      <p>
+        Only say yes if that is you, on a device you have. Fingerprint{" "}
+        <code className="fingerprint">{request.fingerprint}</code> — it should match the one shown on
+        that device.
+      </p>
+      {outcome && <p role="status">{outcome}</p>}
+    </AccountBar>
+  );
+}
+
+/** Whether the host hears of the server's news at once. */
+function useSyncSocketConnected(): boolean {
+  const [isConnected, setConnected] = useState(false);
+  useEffect(() => {
+    let isGone = false;
+    assistant.syncSocketConnected().then(
+      (connected) => {
+        if (!isGone) setConnected(connected);
+      },
+      // The next event tells.
+      () => {},
+    );
+    return () => void (isGone = true);
+  }, []);
+  useBridgeEvent(["sync-socket"], (event) => setConnected(event.connected));
+  return isConnected;
+}

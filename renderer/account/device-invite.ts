@@ -1,0 +1,129 @@
+// Letting a new device into the account, from this one. The invite works once and for a few
+// minutes; whoever leaves without approving takes it back, so that no link left lying about
+// still opens the account.
+
+import type { PairingInvite, PairingPollState } from "../../shared/account.ts";
+import { errorText } from "../lib/error-text.ts";
+import { latestOnly } from "../lib/latest-only.ts";
+import { createStore, type Store } from "../lib/store.ts";
+import { isExpired } from "./pairing-texts.ts";
+
+const POLL_MS = 2_000;
+const CLOCK_MS = 1_000;
+const EXPIRED = "This invite expired. Start a new one.";
+
+export type ApprovedDevice = Awaited<ReturnType<typeof assistant.pairingApprove>>;
+
+export interface DeviceInviteState {
+  stage: "starting" | "waiting" | "confirm" | "approving" | "done" | "failed";
+  invite: PairingInvite | null;
+  /** What is known of the device that took up the invite. */
+  device: PairingPollState | null;
+  approved: ApprovedDevice | null;
+  error: string | null;
+  /** For the countdown. */
+  nowMs: number;
+}
+
+export interface DeviceInvite extends Pick<Store<DeviceInviteState>, "getSnapshot" | "subscribe"> {
+  /** Makes the invite and follows it; gives the way to stop. */
+  start(): () => void;
+  /** The codes are the same: sends the key. */
+  approve(): Promise<void>;
+  deny(): void;
+}
+
+const START: DeviceInviteState = {
+  stage: "starting",
+  invite: null,
+  device: null,
+  approved: null,
+  error: null,
+  nowMs: 0,
+};
+
+export function createDeviceInvite(): DeviceInvite {
+  const store = createStore(START);
+  const set = (part: Partial<DeviceInviteState>) => store.set((state) => ({ ...state, ...part }));
+  const runs = latestOnly();
+  let pollTimer: ReturnType<typeof setTimeout> | undefined;
+  let clock: ReturnType<typeof setInterval> | undefined;
+
+  const stopTimers = () => {
+    clearTimeout(pollTimer);
+    clearInterval(clock);
+  };
+  const takeBack = (invite: PairingInvite | null) => {
+    // Should it not reach the server, the invite lapses by itself.
+    if (invite) assistant.pairingCancel(invite.pairingId).catch(() => {});
+  };
+  const fail = (error: string) => {
+    stopTimers();
+    const { invite } = store.getSnapshot();
+    set({ stage: "failed", error });
+    takeBack(invite);
+  };
+
+  async function begin(isOpen: () => boolean): Promise<void> {
+    try {
+      const invite = await assistant.pairingStart();
+      if (!isOpen()) return takeBack(invite);
+      set({ stage: "waiting", invite, nowMs: Date.now() });
+      clock = setInterval(() => {
+        set({ nowMs: Date.now() });
+        if (isExpired(invite.expiresAt, Date.now())) fail(EXPIRED);
+      }, CLOCK_MS);
+      pollLater(invite, isOpen);
+    } catch (error) {
+      if (isOpen()) fail(errorText(error));
+    }
+  }
+
+  function pollLater(invite: PairingInvite, isOpen: () => boolean): void {
+    const isWaiting = () => isOpen() && store.getSnapshot().stage === "waiting";
+    const poll = async () => {
+      try {
+        const device = await assistant.pairingPoll(invite.pairingId);
+        if (!isWaiting()) return;
+        set({ device });
+        if (device.status === "expired") fail(EXPIRED);
+        else if (device.status === "cancelled") fail("This pairing was cancelled.");
+        else if (device.status === "redeemed" && device.confirmationCode) set({ stage: "confirm" });
+        else pollLater(invite, isOpen);
+      } catch (error) {
+        if (isWaiting()) fail(errorText(error));
+      }
+    };
+    pollTimer = setTimeout(() => void poll(), POLL_MS);
+  }
+
+  return {
+    getSnapshot: store.getSnapshot,
+    subscribe: store.subscribe,
+    start() {
+      const isOpen = runs.begin();
+      store.set(START);
+      void begin(isOpen);
+      return () => {
+        runs.drop();
+        stopTimers();
+        const { stage, invite } = store.getSnapshot();
+        if (stage === "waiting" || stage === "confirm") takeBack(invite);
+      };
+    },
+    async approve() {
+      const { stage, invite } = store.getSnapshot();
+      if (stage !== "confirm" || !invite) return;
+      stopTimers();
+      set({ stage: "approving", error: null });
+      try {
+        set({ approved: await assistant.pairingApprove(invite.pairingId), stage: "done" });
+      } catch (error) {
+        fail(errorText(error));
+      }
+    },
+    deny() {
+      if (store.getSnapshot().stage === "confirm") fail("You denied this device.");
+    },
+  };
+}

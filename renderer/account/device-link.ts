@@ -1,0 +1,87 @@
+// This device joins an account by a link that another one shows. The join outlives the
+// screens: as soon as the key is here the application opens, while the first copy of the
+// data is still on its way and may yet fail.
+
+import { errorText } from "../lib/error-text.ts";
+import { latestOnly } from "../lib/latest-only.ts";
+import { createStore, type Store } from "../lib/store.ts";
+
+export interface DeviceLinkState {
+  stage: "input" | "redeeming" | "waiting" | "done" | "failed";
+  /** What the form holds; it stays after a failure, to be corrected. */
+  invite: string;
+  deviceName: string;
+  confirmationCode: string | null;
+  error: string | null;
+  /** How many documents the first copy brought. */
+  docs: number;
+}
+
+export interface DeviceLink extends Pick<Store<DeviceLinkState>, "getSnapshot" | "subscribe"> {
+  fill(fields: Partial<Pick<DeviceLinkState, "invite" | "deviceName">>): void;
+  /** Fills in this computer's name, unless one was typed. */
+  suggestName(): Promise<void>;
+  /** Joins with what the form holds; one join at a time. */
+  join(): Promise<void>;
+  /** Takes a link that came from outside, and joins with it when nothing else runs. */
+  open(invite: string): void;
+  /** Forgets a join that has ended, or whose account is gone. */
+  reset(): void;
+}
+
+const START: DeviceLinkState = {
+  stage: "input",
+  invite: "",
+  deviceName: "",
+  confirmationCode: null,
+  error: null,
+  docs: 0,
+};
+
+export function isJoining({ stage }: DeviceLinkState): boolean {
+  return stage === "redeeming" || stage === "waiting";
+}
+
+export function createDeviceLink(onJoined: () => void): DeviceLink {
+  const store = createStore(START);
+  const set = (part: Partial<DeviceLinkState>) => store.set((state) => ({ ...state, ...part }));
+  const joins = latestOnly();
+
+  async function join(): Promise<void> {
+    const { invite, deviceName: typed } = store.getSnapshot();
+    if (isJoining(store.getSnapshot())) return;
+    const isLatest = joins.begin();
+    set({ stage: "redeeming", confirmationCode: null, error: null });
+    try {
+      const deviceName = typed.trim() || (await assistant.accountDeviceName());
+      const redeemed = await assistant.pairingRedeem({ invite: invite.trim(), deviceName });
+      if (!isLatest()) return;
+      set({ stage: "waiting", confirmationCode: redeemed.confirmationCode });
+      const { docs } = await assistant.pairingAwait(redeemed.pairingId);
+      if (!isLatest()) return;
+      set({ stage: "done", docs });
+      onJoined();
+    } catch (error) {
+      if (isLatest()) set({ stage: "failed", error: errorText(error) });
+    }
+  }
+
+  return {
+    getSnapshot: store.getSnapshot,
+    subscribe: store.subscribe,
+    fill: set,
+    join,
+    async suggestName() {
+      const deviceName = await assistant.accountDeviceName().catch(() => "");
+      if (!store.getSnapshot().deviceName) set({ deviceName });
+    },
+    open(invite) {
+      set({ invite });
+      void join();
+    },
+    reset() {
+      joins.drop();
+      store.set(START);
+    },
+  };
+}

@@ -1,0 +1,75 @@
+// What both sides of a pairing show in the same words.
+
+import type { PairingProgress } from "../../shared/account.ts";
+
+export type PairingPhase = PairingProgress["phase"];
+
+const PHASE_LABELS: Readonly<Record<PairingPhase, string>> = {
+  "awaiting-redeem": "Waiting for the new device to scan or open the link…",
+  "awaiting-approval": "Waiting for you to approve this on your other device…",
+  approving: "Sending the encryption key…",
+  serving: "Sending your data to the new device…",
+  enrolling: "Setting up this device…",
+  bootstrapping: "Downloading your data…",
+  done: "Done.",
+};
+
+export function phaseLabel(phase: PairingPhase): string {
+  return PHASE_LABELS[phase];
+}
+
+/** "123 456"; what is no six-digit code stays as it is. */
+export function formatConfirmationCode(code: string): string {
+  const digits = code.replace(/\D/g, "");
+  return digits.length === 6 ? `${digits.slice(0, 3)} ${digits.slice(3)}` : code;
+}
+
+/** The time left, "9:07". */
+export function countdownLabel(expiresAt: string, nowMs: number): string {
+  const leftMs = Date.parse(expiresAt) - nowMs;
+  const seconds = Math.max(0, Math.floor(leftMs / 1000)) || 0;
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
+}
+
+/** An unreadable time never counts as past: the host has the last word. */
+export function isExpired(expiresAt: string, nowMs: number): boolean {
+  return Date.parse(expiresAt) <= nowMs;
+}
+
+/** Only on a Mac does the application outlive its window. */
+export function keepOpenHint(): string {
+  return navigator.userAgent.includes("Mac OS X")
+    ? "You can minimise this window — the handover finishes in the background."
+    : "Keep this window open until the new device finishes.";
+}
+
+const MIB = 1024 * 1024;
+
+export function formatBytes(bytes: number): string {
+  return bytes < MIB ? `${kilobytes(bytes)} KB` : `${(bytes / MIB).toFixed(1)} MB`;
+}
+
+/** What a device has sent of its data. */
+export function sentText({ chunks, bytes }: { chunks: number; bytes: number }): string {
+  return `Sent ${kilobytes(bytes)} KB in ${chunks} chunk${chunks === 1 ? "" : "s"}.`;
+}
+
+/** Never 0: something was sent. */
+function kilobytes(bytes: number): number {
+  return Math.max(1, Math.round(bytes / 1024));
+}
+
+export function documentCount(count: number): string {
+  return `${count} document${count === 1 ? "" : "s"}`;
+}
+
+const LINK = /^(?:velmora|corvanth):\/\/pair(?=[?#/]|$)/i;
+const BARE_INVITE = /^[\w-]+={0,2}$/;
+
+/** Whether a pasted text is worth sending to the host, which reads it properly. */
+export function looksLikePairInvite(text: string): boolean {
+  const invite = text.trim();
+  if (invite.length < 16) return false;
+  const link = LINK.exec(invite)?.[0];
+  return link ? invite.length > link.length + 1 : BARE_INVITE.test(invite);
+}

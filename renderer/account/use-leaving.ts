@@ -1,0 +1,88 @@
+// The ways off this computer. What only this device has is lost with it, so nothing here
+// leaves before the user has read what that is.
+
+import { useState } from "react";
+import type { ForgetKeyPreview } from "../../shared/account.ts";
+import { errorText } from "../lib/error-text.ts";
+import { saveOpenDraft } from "../lib/open-doc.ts";
+import {
+  forgetKeyWarning,
+  unsyncedSignOutMessage,
+  type ForgetKeyAction,
+  type Warning,
+} from "./account-texts.ts";
+
+/** Changes that the server does not have yet held a sign-out back. */
+export interface HeldBack {
+  pending: number;
+  message: string;
+  forgetKey: boolean;
+}
+
+export interface LeaveQuestion extends Warning {
+  /** What its button says. */
+  action: string;
+  onConfirm: () => void;
+}
+
+interface LeavingOptions {
+  onError: (message: string | null) => void;
+  /** Whatever came of an attempt. */
+  onTried: () => void;
+}
+
+const NOTHING_KNOWN: ForgetKeyPreview = { keyHolders: null, otherAccountsKept: 0 };
+
+export function useLeaving({ onError, onTried }: LeavingOptions) {
+  const [work, setWork] = useState<"checking" | "signing-out" | null>(null);
+  const [heldBack, setHeldBack] = useState<HeldBack | null>(null);
+  const [question, setQuestion] = useState<LeaveQuestion | null>(null);
+
+  const signOut = async (options?: { force: boolean; forgetKey: boolean }) => {
+    setHeldBack(null);
+    onError(null);
+    setWork("signing-out");
+    try {
+      await saveOpenDraft();
+      const outcome = await assistant.accountSignOut(options);
+      if (!outcome.ok) {
+        const { pending, message } = outcome;
+        setHeldBack({ pending, message, forgetKey: options?.forgetKey === true });
+      }
+    } catch (failure) {
+      onError(errorText(failure));
+    }
+    setWork(null);
+    onTried();
+  };
+
+  const forgetKey = async (action: ForgetKeyAction) => {
+    onError(null);
+    setWork("checking");
+    const preview = await assistant.accountForgetKeyPreview().catch(() => NOTHING_KNOWN);
+    setWork(null);
+    setQuestion({
+      ...forgetKeyWarning("computer", preview, action),
+      action: action === "remove" ? "Remove this computer" : "Sign out and forget key",
+      onConfirm: () => void signOut({ force: false, forgetKey: true }),
+    });
+  };
+
+  const leaveAnyway = ({ pending, forgetKey }: HeldBack) =>
+    setQuestion({
+      title: "Sign out anyway?",
+      message: unsyncedSignOutMessage("computer", pending, forgetKey),
+      action: "Sign out anyway",
+      onConfirm: () => void signOut({ force: true, forgetKey }),
+    });
+
+  return {
+    work,
+    heldBack,
+    question,
+    signOut: () => void signOut(),
+    forgetKey: (action: ForgetKeyAction) => void forgetKey(action),
+    leaveAnyway,
+    closeQuestion: () => setQuestion(null),
+  };
+}
