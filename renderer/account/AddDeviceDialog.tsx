@@ -1,10 +1,10 @@
 import { useEffect, useState, type ReactNode } from "react";
-import type { PairingInvite, PairingProgress } from "../../shared/account.ts";
+import type { DeviceApproval, PairingInvite, PairingProgress } from "../../shared/account.ts";
 import { useStore } from "../lib/store.ts";
 import { Button } from "../parts/Button.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
 import { ConfirmationCode } from "./ConfirmationCode.tsx";
-import { createDeviceInvite, type ApprovedDevice, type DeviceInviteState } from "./device-invite.ts";
+import { createDeviceInvite, type DeviceInviteState } from "./device-invite.ts";
 import { HandoverSteps } from "./HandoverSteps.tsx";
 import {
   countdownLabel,
@@ -50,11 +50,15 @@ export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
       <div className="pairing-news" aria-live="polite">
         <News {...state} />
       </div>
-      {stage === "waiting" && state.invite && <Invitation invite={state.invite} {...state} />}
+      {stage === "waiting" && state.invite && (
+        <Invitation invite={state.invite} nowMs={state.nowMs} />
+      )}
       {stage === "confirm" && state.invite && (
         <p className="pairing-note">
           If the codes differ, deny — someone else may have opened your link. Expires in{" "}
-          <span className="pairing-time">{countdownLabel(state.invite.expiresAt, state.nowMs)}</span>
+          <span className="pairing-time">
+            {countdownLabel(state.invite.expiresAt, state.nowMs)}
+          </span>
           .
         </p>
       )}
@@ -120,7 +124,9 @@ function Invitation({ invite, nowMs }: { invite: PairingInvite; nowMs: number })
           value={invite.inviteUrl}
           onFocus={(event) => event.target.select()}
         />
-        <Button onClick={() => void copyLink()}>{copy === "copied" ? "Copied" : "Copy link"}</Button>
+        <Button onClick={() => void copyLink()}>
+          {copy === "copied" ? "Copied" : "Copy link"}
+        </Button>
       </div>
       {copy === "failed" && (
         <p className="pairing-error" role="alert">
@@ -128,9 +134,8 @@ function Invitation({ invite, nowMs }: { invite: PairingInvite; nowMs: number })
         </p>
       )}
       <p className="pairing-note">
-        Expires in{" "}
-        <span className="pairing-time">{countdownLabel(invite.expiresAt, nowMs)}</span> · this invite
-        works once
+        Expires in <span className="pairing-time">{countdownLabel(invite.expiresAt, nowMs)}</span> ·
+        this invite works once
       </p>
     </>
   );
@@ -170,18 +175,16 @@ function Handover({ progress }: { progress: PairingProgress | undefined }) {
   );
 }
 
-function Outcome({ name, approved }: { name: string | undefined; approved: ApprovedDevice }) {
+function Outcome({ name, approved }: { name: string | undefined; approved: DeviceApproval }) {
   return (
     <>
-      <p>
-        ✅ Device added. {name ? `“${name}”` : "It"} can now decrypt and sync your data.
-      </p>
+      <p>✅ Device added. {name ? `“${name}”` : "It"} can now decrypt and sync your data.</p>
       <p className="pairing-note">{copyOutcome(approved)}</p>
     </>
   );
 }
 
-function copyOutcome(approved: ApprovedDevice): string {
+function copyOutcome(approved: DeviceApproval): string {
   if (approved.served) return sentText(approved);
   return approved.copyFailure
     ? `The first copy of your data did not reach it: ${approved.copyFailure}`

@@ -22,7 +22,10 @@ function noticeOf({ stage, error, docs }: DeviceLinkState) {
     case "waiting":
       return { text: phaseLabel("bootstrapping") };
     case "done":
-      return { tone: "ok", text: `✅ This device is linked — ${documentCount(docs)} synced.` } as const;
+      return {
+        tone: "ok",
+        text: `✅ This device is linked — ${documentCount(docs)} synced.`,
+      } as const;
     case "failed":
       return { tone: "bad", text: error } as const;
     default:

@@ -33,8 +33,8 @@ export function RemoveDeviceDialog({ device, onClose, onRemoved }: RemoveDeviceD
       </p>
       <p>
         What this <em>can’t</em> do: your data is end-to-end encrypted, so the key lives on your
-        devices and never on the server. Anything that device already downloaded — including its copy
-        of the encryption key — stays on it. Removing it here cannot reach in and erase that.
+        devices and never on the server. Anything that device already downloaded — including its
+        copy of the encryption key — stays on it. Removing it here cannot reach in and erase that.
       </p>
       {error && (
         <p className="field-error" role="alert">

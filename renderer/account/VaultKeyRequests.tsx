@@ -95,8 +95,8 @@ function VaultKeyBar(props: VaultKeyBarProps) {
       </p>
       <p>
         Only say yes if that is you, on a device you have. Fingerprint{" "}
-        <code className="fingerprint">{request.fingerprint}</code> — it should match the one shown on
-        that device.
+        <code className="fingerprint">{request.fingerprint}</code> — it should match the one shown
+        on that device.
       </p>
       {outcome && <p role="status">{outcome}</p>}
     </AccountBar>

@@ -160,8 +160,8 @@ function KeyRequest({ ask, hasExpired, busy, onAsk, onSignInAgain }: VaultScreen
           ) : (
             <>
               <AuthText dim>
-                If the other device is closed or offline, wake it and ask again. If there is no other
-                device any more, a backup file is the way in.
+                If the other device is closed or offline, wake it and ask again. If there is no
+                other device any more, a backup file is the way in.
               </AuthText>
               <AuthButton title="Ask again" busy={busy} onClick={onAsk} />
             </>

@@ -35,7 +35,8 @@ afterEach(() => stop());
 
 const start = () => (stop = gate.start());
 const state = () => gate.getSnapshot();
-const reaches = (step: string) => vi.waitFor(() => expect(gateStep(state().status)).toBe(step));
+const reaches = (step: string) =>
+  vi.waitFor(() => expect(gateStep(state().status, state().intent)).toBe(step));
 const made = (key: string) => bridge.calls.filter((call) => call.key === key);
 
 /** An answer that comes when the test says so. */

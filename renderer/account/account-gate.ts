@@ -57,9 +57,9 @@ export interface AccountGate extends Pick<Store<GateState>, "getSnapshot" | "sub
   signOut(): Promise<void>;
   startFresh(): Promise<void>;
   /** A backup brought the key, and its data. */
-  restored(): void;
-  choosePairing(): void;
-  goBack(): void;
+  restored: () => void;
+  choosePairing: () => void;
+  goBack: () => void;
 }
 
 export function gateStep(status: AccountStatus | null, intent: GateIntent): GateStep {
@@ -115,10 +115,10 @@ export function createAccountGate(known: AccountStatus | null = null): AccountGa
     const wasIn = previous && gateStep(previous, "idle") === "done";
     if (isIn) set({ intent: "idle" });
     else if (wasIn) link.reset();
-    usePairLink();
+    spendPairLink();
   }
 
-  function usePairLink(): void {
+  function spendPairLink(): void {
     const step = gateStep(store.getSnapshot().status, "idle");
     if (!pairLink || step === "checking" || step === "done") return;
     set({ intent: "pairing" });
@@ -130,7 +130,7 @@ export function createAccountGate(known: AccountStatus | null = null): AccountGa
     const taken = await assistant.pairingPendingLink().catch(() => null);
     if (!taken) return;
     pairLink = taken;
-    usePairLink();
+    spendPairLink();
   }
 
   async function settle(): Promise<void> {

@@ -2,7 +2,7 @@
 // minutes; whoever leaves without approving takes it back, so that no link left lying about
 // still opens the account.
 
-import type { PairingInvite, PairingPollState } from "../../shared/account.ts";
+import type { DeviceApproval, PairingInvite, PairingPollState } from "../../shared/account.ts";
 import { errorText } from "../lib/error-text.ts";
 import { latestOnly } from "../lib/latest-only.ts";
 import { createStore, type Store } from "../lib/store.ts";
@@ -12,14 +12,12 @@ const POLL_MS = 2_000;
 const CLOCK_MS = 1_000;
 const EXPIRED = "This invite expired. Start a new one.";
 
-export type ApprovedDevice = Awaited<ReturnType<typeof assistant.pairingApprove>>;
-
 export interface DeviceInviteState {
   stage: "starting" | "waiting" | "confirm" | "approving" | "done" | "failed";
   invite: PairingInvite | null;
   /** What is known of the device that took up the invite. */
   device: PairingPollState | null;
-  approved: ApprovedDevice | null;
+  approved: DeviceApproval | null;
   error: string | null;
   /** For the countdown. */
   nowMs: number;
@@ -30,7 +28,7 @@ export interface DeviceInvite extends Pick<Store<DeviceInviteState>, "getSnapsho
   start(): () => void;
   /** The codes are the same: sends the key. */
   approve(): Promise<void>;
-  deny(): void;
+  deny: () => void;
 }
 
 const START: DeviceInviteState = {

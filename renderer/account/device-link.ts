@@ -26,7 +26,7 @@ export interface DeviceLink extends Pick<Store<DeviceLinkState>, "getSnapshot" |
   /** Takes a link that came from outside, and joins with it when nothing else runs. */
   open(invite: string): void;
   /** Forgets a join that has ended, or whose account is gone. */
-  reset(): void;
+  reset: () => void;
 }
 
 const START: DeviceLinkState = {

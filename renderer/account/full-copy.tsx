@@ -38,9 +38,7 @@ export function fullCopySummary({
   copied,
   notCopied,
 }: NonNullable<CopyResult["workspaces"]>): string {
-  const filled = copied.length
-    ? `Copied ${copied.join(", ")}.`
-    : "No workspace could be copied.";
+  const filled = copied.length ? `Copied ${copied.join(", ")}.` : "No workspace could be copied.";
   if (notCopied.length === 0) return filled;
   const them = notCopied.length === 1 ? "it" : "them";
   return `${filled} Not copied: ${notCopied.join(", ")} — the device that answered hasn't opened ${them}, or has ${them} locked.`;
