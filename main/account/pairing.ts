@@ -86,10 +86,7 @@ export class DevicePairing {
     const invite = this.#inviteOf(pairingId);
     const transport = this.#account.requireTransport();
     // Asked for minutes on end: a moment without a line must not end the invitation.
-    const pairing = await throughDrops(
-      () => transport.getPairing(pairingId),
-      this.#account.timers,
-    );
+    const pairing = await throughDrops(() => transport.getPairing(pairingId), this.#account.timers);
     const { status, deviceName, newDevicePublicKey: key } = pairing;
     if (key) {
       invite.shownKey ??= key;

@@ -41,6 +41,8 @@ export class RelayCopies {
   readonly #snapshots: Snapshots;
   /** What each request is for, by its id. */
   readonly #workspaces = new Map<string, string>();
+  /** What was known when a device was let in: whatever comes after is answered without asking. */
+  #knownBefore: ReadonlySet<string> | undefined;
 
   constructor(account: AccountContext, snapshots: Snapshots) {
     this.#account = account;
@@ -91,7 +93,7 @@ export class RelayCopies {
   async listRelayRequests(): Promise<RelayRequest[]> {
     const requests = await this.servableRelayRequests();
     return requests
-      .filter(({ targetDeviceId }) => !targetDeviceId)
+      .filter(({ id, targetDeviceId }) => !targetDeviceId && (this.#knownBefore?.has(id) ?? true))
       .map((request) => ({ ...request, workspaceName: this.#nameOf(request.workspaceId) }));
   }
 
@@ -157,9 +159,14 @@ export class RelayCopies {
     };
     // The user may sign out meanwhile, and in to another account.
     const isStopped = () => this.#account.isClosed || this.#account.transport !== transport;
-    const request = await pollUntil(findNext, { ...wait, isStopped, now, timers });
-    if (!request) return NOT_SERVED;
-    return { served: true, ...(await this.serveRelayRequest(request.id, onChunk)) };
+    this.#knownBefore = known;
+    try {
+      const request = await pollUntil(findNext, { ...wait, isStopped, now, timers });
+      if (!request) return NOT_SERVED;
+      return { served: true, ...(await this.serveRelayRequest(request.id, onChunk)) };
+    } finally {
+      if (this.#knownBefore === known) this.#knownBefore = undefined;
+    }
   }
 
   async #request(workspaceId: string, targetDeviceId?: string): Promise<RelayTransfer> {

@@ -3,6 +3,7 @@ import { Dialog } from "./Dialog.tsx";
 
 interface ConfirmDialogProps {
   title: string;
+  /** An empty line begins a new paragraph. */
   text: string;
   /** What the button will do: "Delete". */
   action: string;
@@ -26,7 +27,9 @@ export function ConfirmDialog({ title, text, action, onConfirm, onClose }: Confi
   );
   return (
     <Dialog title={title} foot={foot} onClose={onClose} onSubmit={confirm}>
-      {text}
+      {text.split("\n\n").map((paragraph) => (
+        <p key={paragraph}>{paragraph}</p>
+      ))}
     </Dialog>
   );
 }
