@@ -44,7 +44,7 @@ export function Dialog({ title, children, foot, onClose, wide, onSubmit }: Dialo
   }, [before]);
 
   // The control that had it may be gone: the next key must still find the dialog.
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (document.activeElement === document.body) box.current?.focus();
   });
 
