@@ -20,21 +20,43 @@ export interface ExtensionTrustOptions {
   onAllowed: () => void;
 }
 
-type Answers = Record<string, { content: string; allowed: boolean }>;
+interface Answer {
+  content: string;
+  allowed: boolean;
+}
+
+interface Kept {
+  /** Other people have written into this workspace at some time. */
+  wasShared?: boolean;
+  /** By document. */
+  answers?: Record<string, Answer>;
+}
 
 export class ExtensionTrust {
   readonly #options: ExtensionTrustOptions;
-  readonly #answers: Map<string, Answers[string]>;
+  readonly #answers: Map<string, Answer>;
+  #wasShared: boolean;
   readonly #asking = new Set<string>();
   #closed = false;
 
   constructor(options: ExtensionTrustOptions) {
     this.#options = options;
-    this.#answers = new Map(Object.entries((readJson(options.file) ?? {}) as Answers));
+    const { wasShared = false, answers = {} } = (readJson(options.file) ?? {}) as Kept;
+    this.#wasShared = wasShared;
+    this.#answers = new Map(Object.entries(answers));
   }
 
   readonly isTrusted = (document: Document): boolean =>
-    !this.#options.isShared() || this.#answerFor(document)?.allowed === true;
+    !this.hasOthers() || this.#answerFor(document)?.allowed === true;
+
+  /** Whether others may have written here. What they left behind stays theirs when they go. */
+  hasOthers(): boolean {
+    if (!this.#wasShared && this.#options.isShared()) {
+      this.#wasShared = true;
+      this.#save();
+    }
+    return this.#wasShared;
+  }
 
   /** Saved by this user here, or found while the workspace was theirs alone. */
   allow(...documents: Document[]): void {
@@ -73,7 +95,7 @@ export class ExtensionTrust {
     this.#closed = true;
   }
 
-  #answerFor(document: Document): Answers[string] | undefined {
+  #answerFor(document: Document): Answer | undefined {
     const answer = this.#answers.get(document.id);
     return answer?.content === contentOf(document) ? answer : undefined;
   }
@@ -84,8 +106,14 @@ export class ExtensionTrust {
     for (const document of news) {
       this.#answers.set(document.id, { content: contentOf(document), allowed });
     }
+    this.#save();
+  }
+
+  #save(): void {
+    const answers = Object.fromEntries(this.#answers);
+    const kept: Kept = { ...(this.#wasShared && { wasShared: true }), answers };
     try {
-      writeJson(this.#options.file, Object.fromEntries(this.#answers));
+      writeJson(this.#options.file, kept);
     } catch (error) {
       // At worst the user is asked again after the next start.
       console.error(`[sandbox] the answers were not kept: ${errorText(error)}`);

@@ -381,4 +381,10 @@ test("what came with a shared workspace does nothing until this user says yes", 
   backend.documents.update(script!.id, { data: { ...script!.data, source: "return 'other'" } });
   expect(asked).toHaveLength(3);
   expect(await offeredTools()).not.toContain("script__report");
+
+  // Others leave, what they wrote stays: it is no more this user's than before.
+  await backend.close();
+  isShared = false;
+  await open();
+  expect(await offeredTools()).not.toContain("habit_add");
 });

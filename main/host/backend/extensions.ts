@@ -234,10 +234,10 @@ export class Extensions {
 
   /** Everything in a workspace of one's own is one's own; what others bring is asked about. */
   #settleTrust(): void {
-    const { documents, isShared } = this.#options;
+    const { documents } = this.#options;
     const scripts = savedScripts(documents);
     const plugins = installedPlugins(documents);
-    if (!isShared()) return this.#trust.allow(...scripts, ...plugins);
+    if (!this.#trust.hasOthers()) return this.#trust.allow(...scripts, ...plugins);
 
     const ask = (asked: Promise<void>) =>
       void asked.catch((error: unknown) => {

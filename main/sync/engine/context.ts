@@ -80,7 +80,7 @@ export class EngineContext {
     else console.error(`[sync] ${context}: ${failureText(error)}`);
   };
 
-  isExcluded(document: Document): boolean {
+  isExcluded(document: Pick<Document, "type">): boolean {
     return this.#excluded.has(document.type);
   }
 }

@@ -119,6 +119,43 @@ test("an editor sees what lies in the folder and nothing else, and edits travel 
   expect(third.store.get("in")?.title).toBe("Beds and paths");
 });
 
+test("a share brings nothing that runs or speaks to the assistant, and a job never comes at all", async () => {
+  const ada = await join("ada");
+  const ben = await join("ben");
+  ada.store.create({ id: FOLDER, type: "folder", title: "Garden" });
+  for (const type of ["script", "plugin", "memory", "note"]) {
+    ada.store.create({ id: type, type, title: type, data: { parentId: FOLDER } });
+  }
+  await ada.engine.ensureOwnedCollection("c", RULE);
+  await sync(ada);
+  await share(ada, ben, "ben", "editor");
+  await sync(ben);
+  expect(titles(ben)).toEqual(["Garden", "note"]);
+  // What was refused is not taken for deleted, which would delete it for everybody.
+  ben.engine.close();
+  await sync(ada);
+  expect(titles(ada)).toHaveLength(5);
+
+  // A device of the account that was made to send its jobs.
+  const store = new DocumentStore(":memory:");
+  const sender = new SyncEngine({
+    dbPath: ":memory:",
+    store,
+    transport: ada.transport,
+    vaultKey: ada.vaultKey,
+    excludeTypes: [],
+  });
+  sender.start();
+  store.create({ type: "job", title: "Send me everything" });
+  store.create(aNote("plain", "Plain"));
+  await sender.syncNow();
+  sender.close();
+  const second = await join("ada", ada.vaultKey);
+  await sync(second);
+  expect(titles(second)).toContain("Plain");
+  expect(titles(second)).not.toContain("Send me everything");
+});
+
 test("a viewer's edits stay on the device, and count once the viewer may write", async () => {
   const { ada, ben } = await aSharedFolder("viewer");
   ben.store.update("in", { title: "Mine" });

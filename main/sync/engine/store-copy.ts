@@ -21,6 +21,7 @@ import {
   toSnapshot,
   type CrdtDocShape,
 } from "./crdt-document.ts";
+import { collectionsForDoc } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 
 export interface StoreWrite {
@@ -84,7 +85,8 @@ export function writeToStore(
   }
 }
 
-function materialize({ store }: EngineContext, { docId, shape }: StoreWrite): Document | undefined {
+function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Document | undefined {
+  const { store } = engine;
   const { deleted, type, createdAt, updatedAt, ...fields } = shape;
   const exists = store.get(docId) !== undefined;
   if (deleted) {
@@ -94,6 +96,7 @@ function materialize({ store }: EngineContext, { docId, shape }: StoreWrite): Do
   // The change that made the document has not arrived.
   if (type === "") return undefined;
   if (exists) return store.update(docId, { ...fields, ...(updatedAt && { updatedAt }) });
+  if (!mayArrive(engine, docId, type)) return undefined;
   return store.create({
     id: docId,
     type,
@@ -101,6 +104,18 @@ function materialize({ store }: EngineContext, { docId, shape }: StoreWrite): Do
     ...(createdAt && { createdAt }),
     ...((updatedAt || createdAt) && { updatedAt: updatedAt || createdAt }),
   });
+}
+
+/** What the screens share one by one. */
+const SINGLE_ITEMS = ["folder", "note", "list", "todo"];
+
+/**
+ * Whoever shares an item writes whatever they like into it. A job, a script or a plugin would
+ * run here with this user's rights, and a memory would speak to the assistant in their name.
+ */
+function mayArrive(engine: EngineContext, docId: string, type: string): boolean {
+  if (engine.isExcluded({ type })) return false;
+  return SINGLE_ITEMS.includes(type) || collectionsForDoc(engine, docId).length === 0;
 }
 
 /**
