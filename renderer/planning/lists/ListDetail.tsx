@@ -1,7 +1,8 @@
-import { useRef, useState, type CSSProperties } from "react";
+import { useRef, useState, type CSSProperties, type RefObject } from "react";
 import { useFlip } from "../../lib/use-flip.ts";
 import { Button } from "../../parts/Button.tsx";
 import { Menu, MenuItem, MenuLine } from "../../parts/Menu.tsx";
+import { RowsInSight } from "../../parts/RowsInSight.tsx";
 import { addItem, clearChecked, deleteItem, editItem, moveItem, setDone } from "./item-edits.ts";
 import { ItemRow } from "./ItemRow.tsx";
 import { Lines, LinesField } from "./LinesField.tsx";
@@ -27,16 +28,19 @@ interface ListDetailProps {
   onCreated: (list: ListDoc) => void;
   onShared: () => void;
   onError: (failure: unknown) => void;
+  /** The element that scrolls around the list. */
+  scroller: RefObject<HTMLElement | null>;
 }
 
 export function ListDetail(props: ListDetailProps) {
-  const { list, lists, isReadOnly, onChangeItems, onCreated, onError } = props;
+  const { list, lists, isReadOnly, onChangeItems, onCreated, onError, scroller } = props;
   const [renaming, setRenaming] = useState<string | null>(null);
   const [editing, setEditing] = useState<string | null>(null);
   const [drag, setDrag] = useState<{ from: number; over: number | null } | null>(null);
   const items = itemsOf(list.data);
   const { done, total, pct, allDone } = progressOf(list);
   const keys = keysOf(items.map(textOf));
+  const rows = items.map((item, index) => ({ item, key: keys[index]! }));
   const { container } = useFlip<HTMLDivElement>(keys.join("\n"));
 
   const clear = () =>
@@ -121,46 +125,53 @@ export function ListDetail(props: ListDetailProps) {
         </p>
       )}
       <div ref={container} className="list-items" data-reordering={drag ? true : undefined}>
-        {items.map((item, index) => (
-          <ItemRow
-            key={keys[index]}
-            id={keys[index]!}
-            item={item}
-            isReadOnly={isReadOnly}
-            isEditing={editing === keys[index]}
-            onEdit={() => setEditing(keys[index]!)}
-            onEdited={(text) => {
-              const was = textOf(item);
-              setEditing(null);
-              if (text === null) return;
-              onChangeItems({ edit: editItem(was, text), label: () => `Edited ${named(was)}` });
-            }}
-            onToggle={() =>
-              onChangeItems({
-                edit: setDone(item, index, !item.done),
-                label: () => `${item.done ? "Unchecked" : "Checked"} ${named(textOf(item))}`,
-              })
-            }
-            onDelete={() =>
-              onChangeItems({
-                edit: deleteItem(item, index),
-                label: () => `Deleted ${named(textOf(item))}`,
-              })
-            }
-            drag={{
-              isDragged: drag?.from === index,
-              isOver: drag?.over === index && drag.from !== index,
-              onStart: () => setDrag({ from: index, over: null }),
-              onOver: () => setDrag((known) => known && { ...known, over: index }),
-              onDrop: () => {
-                if (drag) move(drag.from, index);
-                setDrag(null);
-              },
-              onEnd: () => setDrag(null),
-              onStep: (by) => move(index, index + by),
-            }}
-          />
-        ))}
+        <RowsInSight
+          rows={rows}
+          keyOf={({ key }) => key}
+          scroller={scroller}
+          rowHeight={39}
+          varying
+        >
+          {({ item, key }, index) => (
+            <ItemRow
+              id={key}
+              item={item}
+              isReadOnly={isReadOnly}
+              isEditing={editing === key}
+              onEdit={() => setEditing(key)}
+              onEdited={(text) => {
+                const was = textOf(item);
+                setEditing(null);
+                if (text === null) return;
+                onChangeItems({ edit: editItem(was, text), label: () => `Edited ${named(was)}` });
+              }}
+              onToggle={() =>
+                onChangeItems({
+                  edit: setDone(item, index, !item.done),
+                  label: () => `${item.done ? "Unchecked" : "Checked"} ${named(textOf(item))}`,
+                })
+              }
+              onDelete={() =>
+                onChangeItems({
+                  edit: deleteItem(item, index),
+                  label: () => `Deleted ${named(textOf(item))}`,
+                })
+              }
+              drag={{
+                isDragged: drag?.from === index,
+                isOver: drag?.over === index && drag.from !== index,
+                onStart: () => setDrag({ from: index, over: null }),
+                onOver: () => setDrag((known) => known && { ...known, over: index }),
+                onDrop: () => {
+                  if (drag) move(drag.from, index);
+                  setDrag(null);
+                },
+                onEnd: () => setDrag(null),
+                onStep: (by) => move(index, index + by),
+              }}
+            />
+          )}
+        </RowsInSight>
       </div>
       {!isReadOnly && (
         <AddRow

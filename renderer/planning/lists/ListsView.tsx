@@ -25,6 +25,7 @@ export function ListsView() {
   const [search, setSearch] = useState("");
   const [drag, setDrag] = useState<{ from: number; over: number | null } | null>(null);
   const [error, setError] = useState<string | null>(null);
+  const main = useRef<HTMLElement>(null);
   const newField = useRef<HTMLDivElement>(null);
   const fail = (failure: unknown) => setError(errorText(failure));
   useUndoKey(() => listsUndoStore.undo(fail));
@@ -95,7 +96,7 @@ export function ListsView() {
           </div>
         </div>
       </aside>
-      <section className="list-main" aria-label={selected ? "Selected list" : "No list"}>
+      <section ref={main} className="list-main" aria-label={selected ? "Selected list" : "No list"}>
         <ErrorLine message={error} onHide={() => setError(null)} />
         {readError && <p className="field-hint">{readError}</p>}
         {selected ? (
@@ -108,6 +109,7 @@ export function ListsView() {
             onCreated={show}
             onShared={refresh}
             onError={fail}
+            scroller={main}
           />
         ) : loaded ? (
           !newId && (
