@@ -4,6 +4,7 @@
 import { fromHex } from "../crypto/encodings.ts";
 import { deriveSharingPrivateKey } from "../crypto/keys.ts";
 import { ServerWorkspaceKeyring } from "../sync/client/workspace-keyring.ts";
+import { partitionStamp } from "../sync/engine/engine-store.ts";
 import type { SharedPartition } from "../sync/engine/types.ts";
 import type { AccountContext } from "./context.ts";
 
@@ -95,5 +96,5 @@ export function partitionKey(owner: string | undefined, workspace: string): stri
 
 /** Names the log that the state on this device belongs to. */
 export function stampOf({ owner, workspace }: PartitionPlan): string {
-  return `${owner ?? ""}|${workspace}`;
+  return partitionStamp(workspace, owner);
 }

@@ -109,7 +109,7 @@ export async function applyRemote(
 }
 
 /** Keeps the merged state; what it answers is still to be written into the store. */
-export function mergeRemote(
+function mergeRemote(
   engine: EngineContext,
   docId: string,
   changes: Uint8Array[],

@@ -39,7 +39,7 @@ export function onStoreChange(engine: EngineContext, change: DocumentChange): vo
   engine.options.onLocalChange?.(change);
 }
 
-export function captureLocalChange(
+function captureLocalChange(
   engine: EngineContext,
   { id, kind }: Pick<DocumentChange, "id" | "kind">,
 ): void {

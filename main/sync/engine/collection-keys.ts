@@ -134,7 +134,7 @@ export function openChange(
   }
 }
 
-export function createDocKey(engine: EngineContext, docId: string, gen: number): number {
+function createDocKey(engine: EngineContext, docId: string, gen: number): number {
   const wrapped = wrapDocumentKey(generateDocumentKey(), engine.vaultKey);
   storeVaultWrappedDk(engine, docId, gen, wrapped);
   emitDkRecord(engine, docId, gen, wrapped);
@@ -159,7 +159,7 @@ export interface CollectionRecord {
   payload: string;
 }
 
-export function encodeRecord(
+function encodeRecord(
   kind: CollectionRecord["kind"],
   docId: string,
   gen: number,

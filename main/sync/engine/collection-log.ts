@@ -169,7 +169,7 @@ interface ParkedRow {
 }
 
 /** Applies what can be opened by now. */
-export async function retryParked(engine: EngineContext): Promise<void> {
+async function retryParked(engine: EngineContext): Promise<void> {
   const { database } = engine;
   takeKeys(engine);
 

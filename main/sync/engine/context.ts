@@ -105,7 +105,7 @@ export function isDeviceFailure(error: unknown): boolean {
  * The documents the engine is writing into the store. The store announces each write once;
  * a second announcement means that a listener edited the document in answer to the first.
  */
-export class EchoGuard {
+class EchoGuard {
   readonly #expected = new Map<string, number>();
 
   /** Returns the documents that somebody else edited meanwhile. */

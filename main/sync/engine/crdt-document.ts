@@ -95,12 +95,7 @@ export function markDeleted(state: CrdtDocument): CrdtDocument {
 }
 
 /** One splice, as late as repeated letters allow; false when there was nothing to edit. */
-export function spliceInto(
-  doc: CrdtFields,
-  field: "title" | "body",
-  old: string,
-  next: string,
-): boolean {
+function spliceInto(doc: CrdtFields, field: "title" | "body", old: string, next: string): boolean {
   if (old === next) return false;
   let { start, tail } = commonEnds(old, next);
 
@@ -161,7 +156,7 @@ function characterCuts(text: string) {
 }
 
 /** False when both hold the same. */
-export function assignData(doc: CrdtFields, current: DocumentData, next: DocumentData): boolean {
+function assignData(doc: CrdtFields, current: DocumentData, next: DocumentData): boolean {
   const data = doc.data as DocumentData;
   let isEdited = false;
   for (const key of Object.keys(current)) {
@@ -235,7 +230,7 @@ export function plain(value: unknown): unknown {
   return text === undefined ? undefined : JSON.parse(text);
 }
 
-export function sameStringArray(one: string[], other: string[]): boolean {
+function sameStringArray(one: string[], other: string[]): boolean {
   return one.length === other.length && one.every((text, at) => text === other[at]);
 }
 

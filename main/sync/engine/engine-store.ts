@@ -267,11 +267,6 @@ export class EngineStore {
     return rows.map((row) => row.doc_id);
   }
 
-  readDigests(): Map<string, string> {
-    const rows = this.all<{ doc_id: string; digest: string }>("SELECT * FROM doc_digests");
-    return new Map(rows.map((row) => [row.doc_id, row.digest]));
-  }
-
   readDigest(docId: string): string | undefined {
     return this.get<{ digest: string }>("SELECT digest FROM doc_digests WHERE doc_id = ?", docId)
       ?.digest;

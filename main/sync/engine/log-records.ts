@@ -32,7 +32,7 @@ function queue({ database, vaultKey }: EngineContext, id: string, record: LogRec
   database.queue(id, encryptJson(vaultKey, record));
 }
 
-export type OpenedRecord =
+type OpenedRecord =
   | { kind: "change"; docId: string; change: Uint8Array }
   | { kind: "ck"; collectionId: string; ckWrap: Uint8Array; rule: ShareRule }
   | { kind: "dk"; docId: string; gen: number; dkWrap: Uint8Array };
@@ -53,11 +53,11 @@ export function openRecord(key: Uint8Array, data: Uint8Array): OpenedRecord {
   return { kind: "change", docId: text(record.docId), change: fromBase64(text(record.change)) };
 }
 
-export function isCkRecord(record: LogRecord): record is CkRecord {
+function isCkRecord(record: LogRecord): record is CkRecord {
   return "ckWrap" in record;
 }
 
-export function isDkRecord(record: LogRecord): record is DkRecord {
+function isDkRecord(record: LogRecord): record is DkRecord {
   return "dkWrap" in record;
 }
 

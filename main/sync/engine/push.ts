@@ -28,7 +28,7 @@ export async function pushPersonal(engine: EngineContext): Promise<PushOutcome> 
   });
 }
 
-export interface Outbox {
+interface Outbox {
   read(after: number): OutboxRow[];
   remove(first: number, last: number): void;
   send(blobs: Uint8Array[]): Promise<void>;

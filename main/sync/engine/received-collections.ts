@@ -108,7 +108,7 @@ export async function scopeSharedOnce(engine: EngineContext): Promise<void> {
 }
 
 /** Edits that wait to be sent go first; a later refresh completes it. */
-export function forgetSharedCollection(engine: EngineContext, collectionId: string): void {
+function forgetSharedCollection(engine: EngineContext, collectionId: string): void {
   const { database } = engine;
   const isWaiting = "SELECT 1 FROM collection_outbox WHERE collection_id = ? LIMIT 1";
   if (database.get(isWaiting, collectionId)) return;
