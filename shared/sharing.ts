@@ -3,6 +3,12 @@
 
 export type ShareRole = "viewer" | "editor";
 
+/** People are compared by this form of their address. */
+export const normalizeEmail = (email: string): string => email.trim().toLowerCase();
+
+/** Tags are kept in this form. */
+export const normalizeTag = (tag: string): string => tag.trim().toLowerCase();
+
 export interface SharePersonInput {
   email: string;
   role: ShareRole;
@@ -19,7 +25,11 @@ export interface ShareConfig {
   people: SharePerson[];
 }
 
-export type ShareView = ShareConfig;
+/** A share as the screens list it, with the folder, list or tag document that it hangs on. */
+export interface ShareView extends ShareConfig {
+  docId: string;
+  kind: "folder" | "list" | "tag";
+}
 
 export interface SharedCollection {
   collectionId: string;
@@ -40,7 +50,7 @@ export interface BlockedSender {
 
 export interface SenderReport {
   email: string;
-  reason: string;
+  reason: "spam" | "harassment" | "sexual" | "violence" | "illegal" | "other";
   note?: string;
   inviteId?: string;
 }

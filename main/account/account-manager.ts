@@ -26,6 +26,8 @@ import { DevicePairing } from "./pairing.ts";
 import { RelayCopies } from "./relay-copies.ts";
 import { Snapshots } from "./snapshots.ts";
 import { VaultKeyRequests } from "./vault-requests.ts";
+import type { SharedWorkspaces } from "../sharing/shared-workspaces.ts";
+import type { SharingManager } from "../sharing/sharing-manager.ts";
 import { adoptKeptVaultKey } from "./kept-keys.ts";
 import { signInWithApple, signInWithGoogle, type SignInOutcome } from "./sign-in.ts";
 import {
@@ -35,6 +37,7 @@ import {
   signOut,
   type SignOutOptions,
 } from "./sign-out.ts";
+import { sharedWorkspacesOf, sharingOf } from "./sharing.ts";
 import { stopSyncing, syncStatus } from "./syncing.ts";
 import type { AccountManagerOptions, AccountScope, WorkspaceBinding } from "./types.ts";
 import {
@@ -270,6 +273,26 @@ export class AccountManager {
   async syncNow(): Promise<AccountStatus> {
     await this.#account.rounds.syncAll();
     return this.status();
+  }
+
+  /** Sharing single items of the open workspace; fails while that does not sync. */
+  sharing(): SharingManager {
+    return sharingOf(this.#account);
+  }
+
+  /** Sharing whole workspaces; undefined while signed out or without the key. */
+  sharedWorkspaces(): SharedWorkspaces | undefined {
+    return sharedWorkspacesOf(this.#account);
+  }
+
+  /** Brings all shared workspaces in line with the server; true when that changed any. */
+  reconcileSharedWorkspaces(): Promise<boolean> {
+    return this.#account.rounds.reconcileShared();
+  }
+
+  /** For good. */
+  async declineInvite(inviteId: string): Promise<void> {
+    await this.#account.requireTransport().declineInvite(inviteId);
   }
 
   copyTargets(): string[] {

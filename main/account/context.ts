@@ -53,8 +53,8 @@ export class AccountContext {
   keyRequestId: string | undefined;
   /** Absent on a platform without stores for it, such as the desktop. */
   cloudBackup: CloudBackup | undefined;
-  /** Undefined until the account can share: no key, no list of workspaces. */
-  sharedWorkspaces: () => { reconcile(): Promise<boolean> } | undefined = () => undefined;
+  /** Changes of what single items are shared with. */
+  readonly sharingQueue = new SerialQueue();
 
   readonly now: Clock;
   readonly timers: Timers;

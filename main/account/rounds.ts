@@ -4,6 +4,7 @@
 import { runAgainIfAsked } from "../lib/async.ts";
 import { runSoon } from "../lib/clock.ts";
 import type { AccountContext } from "./context.ts";
+import { sharedWorkspacesOf } from "./sharing.ts";
 
 export const PUSH_DELAY_MS = 150;
 export const NOTICE_DELAY_MS = 150;
@@ -30,7 +31,7 @@ export class SyncRounds {
 
     let isChanged = false;
     const reconcile = runAgainIfAsked(async () => {
-      if (await account.sharedWorkspaces()?.reconcile()) isChanged = true;
+      if (await sharedWorkspacesOf(account)?.reconcile()) isChanged = true;
     });
     this.reconcileShared = async () => {
       await reconcile();

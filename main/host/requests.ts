@@ -8,6 +8,7 @@ import type { UpdateStatus } from "../../shared/app.ts";
 import type { AccountManager } from "../account/account-manager.ts";
 import { SyncPendingError } from "../account/sign-out.ts";
 import { computerName, type GoogleSignIn } from "../connections/google-identity.ts";
+import type { SharedWorkspaces } from "../sharing/shared-workspaces.ts";
 import type { DesktopShell } from "../shell/types.ts";
 import type { DesktopBackend } from "./backend/backend.ts";
 import { BackupFiles } from "./backup-files.ts";
@@ -27,6 +28,8 @@ export interface RequestTargets {
   updater: UpdateRequests;
   consent: ConsentRequests;
   previewChime(id: string): void;
+  /** Something about the account or its workspaces is different now. */
+  accountChanged(): void;
 }
 
 export interface UpdateRequests {
@@ -49,38 +52,6 @@ type Handlers = {
   ) => ReturnType<BridgeCalls[Key]> | Promise<ReturnType<BridgeCalls[Key]>>;
 };
 
-/** Requests whose subsystem the application does not have yet. */
-const NOT_AVAILABLE = [
-  "shareFolder",
-  "shareList",
-  "shareTag",
-  "sharesList",
-  "shareAddPerson",
-  "shareChangeRole",
-  "shareRemovePerson",
-  "sharesReconcile",
-  "sharesIncoming",
-  "shareAcceptInvite",
-  "shareDeclineInvite",
-  "sharedWithMe",
-  "sharesBlocked",
-  "shareBlockSender",
-  "shareUnblockSender",
-  "shareReportSender",
-  "sharedWorkspaceShare",
-  "sharedWorkspaceInvite",
-  "sharedWorkspaceMembers",
-  "sharedWorkspaceRemove",
-  "sharedWorkspaceUnshare",
-  "sharedWorkspaceLeave",
-  "sharedWorkspaceInvites",
-  "sharedWorkspaceAccept",
-  "sharedWorkspaceDecline",
-  "sharedWorkspaceReconcile",
-] as const satisfies BridgeKey[];
-
-type NotAvailable = (typeof NOT_AVAILABLE)[number];
-
 /** The window's own module answers these. */
 type AppearanceKeys = "appearanceGet" | "appearanceSet";
 
@@ -96,23 +67,29 @@ export function registerIpc(
 
   for (const [key, handler] of Object.entries(handlersFor(shell, targets)))
     serve(key as BridgeKey, handler);
-  for (const key of NOT_AVAILABLE) {
-    serve(key, () => {
-      throw new Error("Not available yet.");
-    });
-  }
 }
 
 function handlersFor(
   shell: Pick<DesktopShell, "dialogs" | "windows">,
   targets: RequestTargets,
-): Omit<Handlers, NotAvailable | AppearanceKeys> {
+): Omit<Handlers, AppearanceKeys> {
   const { backend, settings, account, workspaces, updater, consent } = targets;
   const backups = new BackupFiles(shell, () => workspaces.list());
   /** For what is offered only inside an open workspace. */
   const accountInUse = () => {
     backend();
     return account();
+  };
+  const sharing = () => accountInUse().sharing();
+  const sharedWorkspaces = () => {
+    const shared = account().sharedWorkspaces();
+    if (!shared) throw new Error("Sign in and open a workspace first.");
+    return shared;
+  };
+  const changingWorkspaces = async (change: (shared: SharedWorkspaces) => Promise<unknown>) => {
+    await change(sharedWorkspaces());
+    targets.accountChanged();
+    return workspaces.list();
   };
   return {
     settingsGet: () => settings().get(),
@@ -213,6 +190,41 @@ function handlersFor(
     },
     syncRelayAwait: (id) => accountInUse().copies.awaitRelayBootstrap(id),
     syncRelayServe: (id) => accountInUse().copies.serveRelayRequest(id),
+
+    shareFolder: (id, people) => sharing().shareFolder(id, people),
+    shareList: (id, people) => sharing().shareList(id, people),
+    shareTag: (tag, people, space) => sharing().shareTag(tag, people, space),
+    sharesList: () => sharing().listShares(),
+    shareAddPerson: (collectionId, person) => sharing().addPerson(collectionId, person),
+    shareChangeRole: (collectionId, email, role) => sharing().changeRole(collectionId, email, role),
+    shareRemovePerson: (collectionId, email, mode) =>
+      sharing().removePerson(collectionId, email, mode),
+    sharesReconcile: () => sharing().reconcileShares(),
+    sharesIncoming: () => sharing().listIncomingInvites(),
+    shareAcceptInvite: (id) => sharing().acceptInvite(id),
+    shareDeclineInvite: (id) => sharing().declineInvite(id),
+    sharedWithMe: () => sharing().sharedWithMe(),
+    sharesBlocked: () => sharing().listBlockedSenders(),
+    shareBlockSender: (email) => sharing().blockSender(email),
+    shareUnblockSender: (email) => sharing().unblockSender(email),
+    shareReportSender: (report) => sharing().reportSender(report),
+
+    sharedWorkspaceShare: (id) => changingWorkspaces((shared) => shared.share(id)),
+    sharedWorkspaceInvite: async (id, email) => void (await sharedWorkspaces().invite(id, email)),
+    sharedWorkspaceMembers: (id) => sharedWorkspaces().members(id),
+    sharedWorkspaceRemove: async (id, member) => {
+      await sharedWorkspaces().remove(id, member);
+      return sharedWorkspaces().members(id);
+    },
+    sharedWorkspaceUnshare: (id) => changingWorkspaces((shared) => shared.unshare(id)),
+    sharedWorkspaceLeave: (id) => changingWorkspaces((shared) => shared.leave(id)),
+    sharedWorkspaceInvites: async () => {
+      const invites = await sharedWorkspaces().incomingInvites();
+      return invites.map(({ fromAccount: _, ...invite }) => invite);
+    },
+    sharedWorkspaceAccept: (inviteId) => changingWorkspaces((shared) => shared.accept(inviteId)),
+    sharedWorkspaceDecline: (inviteId) => account().declineInvite(inviteId),
+    sharedWorkspaceReconcile: () => changingWorkspaces(() => account().reconcileSharedWorkspaces()),
 
     workspacesList: () => workspaces.list(),
     workspaceState: () => workspaces.state(),

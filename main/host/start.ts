@@ -118,6 +118,10 @@ export async function startHost(options: HostOptions): Promise<void> {
   const googleSignIn = configureGoogleSignIn(shell, environment);
   const googleCalendarOAuth = configureGoogleCalendar(shell, environment);
 
+  const accountChanged = () => {
+    forwardEvent({ type: "account-changed" });
+    void workspaces.syncOpenAccount();
+  };
   const accountManager = new AccountManager({
     serverUrl: () => ACCOUNT_SERVER_URL,
     credentials: deviceCredentials,
@@ -126,12 +130,15 @@ export async function startHost(options: HostOptions): Promise<void> {
     backgroundPartitions: () => backgroundPartitions(workspaces.account),
     bufferedPartitions: () => bufferedPartitions(workspaces.account),
     materializeWorkspace: (id) => materializeWorkspace(workspaces.account, id),
-    onNotice: (notice) => forwardEvent({ type: "sync-notice", notice }),
-    onRealtimeChange: (connected) => forwardEvent({ type: "sync-socket", connected }),
-    onEvent() {
-      forwardEvent({ type: "account-changed" });
-      void workspaces.syncOpenAccount();
+    onNotice(notice) {
+      forwardEvent({ type: "sync-notice", notice });
+      workspaces.backend?.sharing.handleSyncNotice(notice);
     },
+    onRealtimeChange(connected) {
+      forwardEvent({ type: "sync-socket", connected });
+      workspaces.backend?.sharing.handleRealtimeChange(connected);
+    },
+    onEvent: () => accountChanged(),
   });
   const chimes = createChimePlayer({
     folder: join(shell.app.resources, "chimes"),
@@ -150,7 +157,7 @@ export async function startHost(options: HostOptions): Promise<void> {
           accountManager,
           googleSignIn,
           googleCalendarOAuth,
-          workspaceTools: workspaceToolsHost(() => workspaces, forwardEvent),
+          workspaceTools: workspaceToolsHost(() => workspaces, accountManager, accountChanged),
           chimes,
           backend: () => workspaces.backend,
           environment,
@@ -159,6 +166,11 @@ export async function startHost(options: HostOptions): Promise<void> {
         }),
       ),
     emit: forwardEvent,
+    async share(id) {
+      const shared = accountManager.sharedWorkspaces();
+      if (!shared) throw new Error("Sign in to share workspaces.");
+      await shared.share(id);
+    },
   });
   shell.on("before-quit", async () => {
     updater.stop();
@@ -191,6 +203,7 @@ export async function startHost(options: HostOptions): Promise<void> {
     updater,
     consent: { pending: pendingConsent, cancel: cancelConsent, reopen: () => void reopenConsent() },
     previewChime: (id) => void chimes.previewChime(id),
+    accountChanged,
   });
   registerAppearanceIpc(shell, profile);
 
@@ -230,20 +243,20 @@ function sendUnsavedText(window: ShellWindow): Promise<unknown> {
 
 function workspaceToolsHost(
   workspaces: () => WorkspaceLifecycle<DesktopBackend>,
-  forwardEvent: (event: BackendEvent) => void,
+  account: AccountManager,
+  changed: () => void,
 ): WorkspaceToolsHost {
   return {
-    // Workspaces cannot be shared yet; the tools then say what they can do without it.
-    account: () => null,
+    account: () => account,
     list: () => workspaces().list(),
     activeId: () => workspaces().state().activeId,
     create(input) {
-      const { account } = workspaces();
-      if (!account) throw new Error("Sign in first.");
-      const { id } = account.registry.create(input);
-      materializeWorkspace(account, id);
+      const open = workspaces().account;
+      if (!open) throw new Error("Sign in first.");
+      const { id } = open.registry.create(input);
+      materializeWorkspace(open, id);
       return id;
     },
-    changed: () => forwardEvent({ type: "account-changed" }),
+    changed,
   };
 }

@@ -43,7 +43,7 @@ export interface LifecycleOptions<Backend extends OpenBackend> {
   keyStore: CredentialStore;
   createBackend: (workspace: WorkspaceToOpen) => Promise<Backend>;
   emit: (event: BackendEvent) => void;
-  /** Shares the open workspace with nobody yet; absent while nothing can be shared. */
+  /** Shares the open workspace, with nobody yet. */
   share?: (id: string) => Promise<void>;
   now?: Clock;
 }

@@ -44,6 +44,12 @@ export function backendOptions(
       tokenSource: () => ({ token: async () => "secret", refresh: async () => false }),
       attachWorkspace: () => {},
       detachWorkspace: () => {},
+      realtimeConnected: () => false,
+      reconcileSharedWorkspaces: async () => false,
+      syncNow: () => Promise.reject(new Error("nothing syncs here")),
+      sharing() {
+        throw new Error("nothing is shared here");
+      },
       remoteWrites: { isApplying: () => false, onRoundEnd: () => () => {} },
     },
     credentials: { get: async () => undefined, set: async () => {}, delete: async () => {} },

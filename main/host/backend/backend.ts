@@ -33,6 +33,7 @@ import { Extensions } from "./extensions.ts";
 import { GrantQuestions } from "./grant-questions.ts";
 import { DOCUMENTS_LOST, openDocuments, openTasks, TASKS_SET_ASIDE } from "./open-stores.ts";
 import { HOST_SCOPES, startSearch } from "./search.ts";
+import { SharingRounds } from "./sharing.ts";
 import type { OpenBackend } from "../../workspaces/types.ts";
 import { settingsCipher } from "../../workspaces/workspace-lock.ts";
 import type { BackendOptions } from "./types.ts";
@@ -48,6 +49,7 @@ interface Parts {
   connections: ConnectionOperations;
   calendar: CalendarOperations;
   extensions: Extensions;
+  sharing: SharingRounds;
   store: DocumentStore;
   closing: ClosingSteps;
   warning: string;
@@ -60,6 +62,7 @@ export class DesktopBackend implements OpenBackend {
   readonly connections: ConnectionOperations;
   readonly calendar: CalendarOperations;
   readonly extensions: Extensions;
+  readonly sharing: SharingRounds;
   readonly #parts: Parts;
 
   private constructor(parts: Parts) {
@@ -70,6 +73,7 @@ export class DesktopBackend implements OpenBackend {
     this.connections = parts.connections;
     this.calendar = parts.calendar;
     this.extensions = parts.extensions;
+    this.sharing = parts.sharing;
   }
 
   /** Opens the stores, builds the tools and starts what runs in the background. */
@@ -246,6 +250,14 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     pendingDb: options.pendingDb,
   });
   closing.first("sync", () => account.detachWorkspace());
+  const { syncIntervalMs } = options;
+  const sharing = new SharingRounds({
+    account,
+    docsChanged: () => events.emit({ type: "docs-changed" }),
+    ...(syncIntervalMs && { pollMs: syncIntervalMs }),
+  });
+  closing.first("sharing", () => sharing.stop());
+  if (syncIntervalMs !== null) sharing.start();
 
   const documents = new DocumentOperations({
     documents: store,
@@ -263,6 +275,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     connections,
     calendar,
     extensions,
+    sharing,
     store,
     closing,
     warning,

@@ -18,7 +18,15 @@ import type { OpenBackend } from "../../workspaces/types.ts";
 /** What the backend uses of the account. */
 export type BackendAccount = Pick<
   AccountManager,
-  "attachWorkspace" | "currentAccountId" | "currentDeviceId" | "detachWorkspace" | "tokenSource"
+  | "attachWorkspace"
+  | "currentAccountId"
+  | "currentDeviceId"
+  | "detachWorkspace"
+  | "realtimeConnected"
+  | "reconcileSharedWorkspaces"
+  | "sharing"
+  | "syncNow"
+  | "tokenSource"
 > & { remoteWrites: RemoteWrites };
 
 export interface BackendOptions {
@@ -30,8 +38,8 @@ export interface BackendOptions {
   accountManager: BackendAccount;
   /** Path of the database that keeps changes which arrived while the workspace was closed. */
   pendingDb?: () => string;
-  /** How often sharing is checked while the server's notices don't come through. */
-  syncIntervalMs?: number;
+  /** How often sharing is checked while the server's notices don't come through; null: never. */
+  syncIntervalMs?: number | null;
   /** Opens the databases of a password-protected workspace. */
   encryption?: { key: Uint8Array };
   /** The secrets of the workspace's connections. */

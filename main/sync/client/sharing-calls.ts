@@ -3,6 +3,7 @@
 // public keys travel as hex, everything else made of bytes as base64.
 
 import { fromBase64, fromHex, toBase64 } from "../../crypto/encodings.ts";
+import type { SenderReport } from "../../../shared/sharing.ts";
 import { answerOf, hasTexts } from "./net.ts";
 import { DEFAULT_WORKSPACE, workspaceQuery } from "./partitions.ts";
 import { jsonPost, SignedInCalls } from "./signed-in-calls.ts";
@@ -33,17 +34,12 @@ export interface BlockedSender {
   createdAt: string;
 }
 
-export interface SenderReport {
-  email: string;
-  reason: "spam" | "harassment" | "sexual" | "violence" | "illegal" | "other";
-  note?: string;
-  inviteId?: string;
-}
-
 export type CollectionRole = "viewer" | "editor";
 
 export interface CollectionGrant {
   granteeAccount: string;
+  inviteId: string;
+  role: CollectionRole;
   status: string;
 }
 

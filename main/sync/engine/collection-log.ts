@@ -79,11 +79,15 @@ export async function pushCollection(engine: EngineContext, id: string): Promise
 export async function pullCollections(engine: EngineContext): Promise<void> {
   const rows = registry(engine);
   for (const row of rows) {
+    const id = row.collection_id;
     if (engine.isClosed) return;
+    if (engine.lostCollections.has(id)) continue;
     try {
       await pullCollection(engine, row);
     } catch (error) {
-      if (!engine.isClosed) engine.report(`pull collection ${row.collection_id}`, error);
+      const isGone = error instanceof SyncApiError && error.status === 404;
+      if (isGone && row.own === 0) engine.lostCollections.add(id);
+      else if (!engine.isClosed) engine.report(`pull collection ${id}`, error);
     }
   }
   if (rows.length > 0 && !engine.isClosed) await retryParked(engine);

@@ -34,6 +34,8 @@ export class EngineContext {
   isScoped = false;
   /** Collections whose log takes nothing from here until the grant has been looked at again. */
   readonly closedCollections = new Set<string>();
+  /** Collections that this account may not read any more, until a new grant comes. */
+  readonly lostCollections = new Set<string>();
   /** Parked document keys that the collection's key did not open, once it was asked for anew. */
   readonly unopenedKeys = new Set<number>();
   /** Documents whose capture failed; the next round tries again. */

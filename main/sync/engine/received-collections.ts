@@ -6,50 +6,59 @@ import { wrapDocumentKey } from "../../crypto/envelope.ts";
 import { deriveSharingPrivateKey } from "../../crypto/keys.ts";
 import { unwrapKey } from "../../crypto/sealed-box.ts";
 import type { SharedWithMe } from "../client/sharing-calls.ts";
-import { registry, registryRow } from "./collection-keys.ts";
+import { loadCk, registry, registryRow } from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf } from "./crdt-document.ts";
 import { routeGrantee } from "./routing.ts";
 
-export async function refreshSharedCollections(engine: EngineContext): Promise<void> {
+/** True when this account may now read or write something else than before. */
+export async function refreshSharedCollections(engine: EngineContext): Promise<boolean> {
   const { transport, shared, vaultKey, workspaceId, closedCollections } = engine;
   const received = registry(engine).filter((row) => row.own === 0);
   if (shared?.owner) {
     // Single items are not shared inside a workspace that is itself another's.
     for (const row of received) forgetSharedCollection(engine, row.collection_id);
-    return;
+    return received.length > 0;
   }
   const entries = await transport.listSharedWithMe();
-  if (engine.isClosed) return;
+  if (engine.isClosed) return false;
+  let isChanged = false;
   for (const { collection_id: id } of received) {
-    const isLost = closedCollections.has(id) && !entries.some((entry) => entry.collectionId === id);
-    if (isLost) stopWriting(engine, id);
+    if (entries.some((entry) => entry.collectionId === id)) continue;
+    // The server took nothing more from here, and lists no grant: nobody waits for these.
+    if (closedCollections.has(id)) dropQueued(engine, id);
+    if (stopWriting(engine, id)) isChanged = true;
   }
-  if (entries.length === 0) return;
+  if (entries.length === 0) return isChanged;
 
   const privateKey = deriveSharingPrivateKey(vaultKey);
   for (const entry of entries) {
     const id = entry.collectionId;
     if (entry.workspace && entry.workspace !== workspaceId) {
-      if (registryRow(engine, id)?.own === 0) forgetSharedCollection(engine, id);
+      if (registryRow(engine, id)?.own !== 0) continue;
+      forgetSharedCollection(engine, id);
+      isChanged = true;
       continue;
     }
     try {
-      takeGrant(engine, entry, unwrapKey(fromBase64(entry.wrappedKey), privateKey));
+      const key = unwrapKey(fromBase64(entry.wrappedKey), privateKey);
+      if (takeGrant(engine, entry, key)) isChanged = true;
     } catch (error) {
       engine.report(`unwrap shared collection ${id}`, error);
     }
   }
+  return isChanged;
 }
 
 function takeGrant(
   engine: EngineContext,
   { collectionId, role }: SharedWithMe,
   ck: Uint8Array,
-): void {
-  const { database, vaultKey, closedCollections } = engine;
+): boolean {
+  const { database, vaultKey, closedCollections, lostCollections } = engine;
   const before = registryRow(engine, collectionId);
-  if (before?.own === 1) return;
+  if (before?.own === 1) return false;
+  const isNew = before?.role !== role || Buffer.compare(loadCk(engine, collectionId), ck) !== 0;
   database.transaction(() => {
     database.run(
       `INSERT INTO collections_registry (collection_id, rule, own, role, ck)
@@ -64,6 +73,7 @@ function takeGrant(
     if (before?.role === "viewer" && role === "editor") sendHistories(engine, collectionId);
   });
   closedCollections.delete(collectionId);
+  return lostCollections.delete(collectionId) || isNew;
 }
 
 function sendHistories(engine: EngineContext, collectionId: string): void {
@@ -75,10 +85,10 @@ function sendHistories(engine: EngineContext, collectionId: string): void {
 }
 
 /** The server takes nothing more from here and lists no grant: edits stay on the device. */
-function stopWriting(engine: EngineContext, collectionId: string): void {
-  dropQueued(engine, collectionId);
-  const sql = "UPDATE collections_registry SET role = 'viewer' WHERE collection_id = ?";
-  engine.database.run(sql, collectionId);
+function stopWriting({ database }: EngineContext, collectionId: string): boolean {
+  const sql =
+    "UPDATE collections_registry SET role = 'viewer' WHERE collection_id = ? AND role <> 'viewer'";
+  return database.run(sql, collectionId) > 0;
 }
 
 function dropQueued({ database }: EngineContext, collectionId: string): void {

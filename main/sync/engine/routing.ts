@@ -116,22 +116,31 @@ function setRouted({ database }: EngineContext, docId: string, ids: string[]): b
   return dropped > 0;
 }
 
+/**
+ * What somebody else shares goes back to them alone: a rule of one's own that happens to fit
+ * it must neither keep edits from them nor hand their text on to others.
+ */
 export function collectionsForDoc(engine: EngineContext, docId: string): CollectionRow[] {
   const rows = registry(engine);
   if (rows.length === 0) return [];
+  const received = receivedThrough(engine, docId);
+  if (received.length > 0) return rows.filter((row) => received.includes(row.collection_id));
 
-  const ids = new Set<string>();
   const rules = rows.filter((row) => row.own === 1).flatMap((row) => ruleOf(row) ?? []);
   const subject = rules.length > 0 ? registryDoc(engine, docId) : undefined;
-  if (subject) {
-    for (const id of collectionsOf(subject, rules, (id) => registryDoc(engine, id))) ids.add(id);
-  }
-  const arrived = engine.database.all<{ collection_id: string }>(
-    "SELECT collection_id FROM doc_membership WHERE doc_id = ?",
+  if (!subject) return [];
+  const ids = collectionsOf(subject, rules, (id) => registryDoc(engine, id));
+  return rows.filter((row) => ids.has(row.collection_id));
+}
+
+/** The collections of others that brought the document. */
+export function receivedThrough({ database }: EngineContext, docId: string): string[] {
+  const rows = database.all<{ collection_id: string }>(
+    `SELECT collection_id FROM doc_membership JOIN collections_registry USING (collection_id)
+     WHERE doc_id = ? AND own = 0`,
     docId,
   );
-  for (const row of arrived) ids.add(row.collection_id);
-  return rows.filter((row) => ids.has(row.collection_id));
+  return rows.map((row) => row.collection_id);
 }
 
 /** A deleted document keeps its place, so that its deletion reaches who shares it. */

@@ -13,7 +13,7 @@ import {
 } from "../copies/snapshot-file.ts";
 import { absorbParked } from "./apply.ts";
 import { onStoreChange } from "./capture.ts";
-import { loadCk, registry, registryRow } from "./collection-keys.ts";
+import { loadCk, registry, registryRow, ruleOf } from "./collection-keys.ts";
 import {
   ensureOwnedCollection,
   pendingReencrypt,
@@ -27,6 +27,7 @@ import { pull } from "./pull.ts";
 import { forgetDocuments, refreshSharedCollections } from "./received-collections.ts";
 import { reconcile, storeIds } from "./reconcile.ts";
 import { requestReemit } from "./resend.ts";
+import { receivedThrough } from "./routing.ts";
 import { syncRound } from "./round.ts";
 import { settleStore } from "./store-copy.ts";
 import type {
@@ -42,6 +43,7 @@ import type {
   SyncEngineStatus,
 } from "./types.ts";
 
+const MEMO = "memo:";
 const FIRST_RETRY_MS = 5000;
 const LONGEST_RETRY_MS = 5 * 60_000;
 
@@ -266,6 +268,15 @@ export class SyncEngine implements Engine {
     return registryRow(this.#engine, collectionId)?.own === 1;
   }
 
+  ruleOf(collectionId: string): ShareRule | undefined {
+    const row = registryRow(this.#engine, collectionId);
+    return row?.own === 1 ? ruleOf(row) : undefined;
+  }
+
+  isReceived(docId: string): boolean {
+    return receivedThrough(this.#engine, docId).length > 0;
+  }
+
   perItemShares(): { owned: string[]; received: string[] } {
     const rows = registry(this.#engine);
     const ids = (own: number) =>
@@ -301,7 +312,7 @@ export class SyncEngine implements Engine {
     return !this.#engine.isClosed && registryRow(this.#engine, collectionId) !== undefined;
   }
 
-  refreshSharedCollections(): Promise<void> {
+  refreshSharedCollections(): Promise<boolean> {
     return refreshSharedCollections(this.#engine);
   }
 
@@ -312,6 +323,26 @@ export class SyncEngine implements Engine {
 
   forgetDocument(docId: string): void {
     this.forgetDocuments([docId]);
+  }
+
+  keepMemo(key: string, text?: string): void {
+    const { database } = this.#engine;
+    if (text === undefined) database.deleteMeta(MEMO + key);
+    else database.setMeta(MEMO + key, text);
+  }
+
+  memo(key: string): string | undefined {
+    return this.#engine.database.getMeta(MEMO + key);
+  }
+
+  memos(prefix: string): { key: string; text: string }[] {
+    const start = MEMO + prefix;
+    const rows = this.#engine.database.all<{ key: string; value: string }>(
+      "SELECT key, value FROM meta WHERE substr(key, 1, ?) = ? ORDER BY key",
+      start.length,
+      start,
+    );
+    return rows.map(({ key, value }) => ({ key: key.slice(MEMO.length), text: value }));
   }
 
   /** Never fails. */

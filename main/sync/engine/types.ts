@@ -242,6 +242,10 @@ export interface Engine extends RemoteWrites {
   ensureOwnedCollection(collectionId: string, rule: ShareRule): Promise<void>;
   collectionKey(collectionId: string): Uint8Array;
   ownsCollection(collectionId: string): boolean;
+  /** What an owned collection covers; undefined for one that this device does not own. */
+  ruleOf(collectionId: string): ShareRule | undefined;
+  /** The document is here because somebody else shares it. */
+  isReceived(docId: string): boolean;
   perItemShares(): { owned: string[]; received: string[] };
   sharedCollections(): { collectionId: string; role: string }[];
   stopSharing(collectionId: string): void;
@@ -249,7 +253,16 @@ export interface Engine extends RemoteWrites {
   pendingReencrypt(): string[];
   resumePendingReencrypt(): Promise<void>;
   holdsCollection(collectionId: string): boolean;
-  refreshSharedCollections(): Promise<void>;
+  /** True when this account may now read or write something else than before. */
+  refreshSharedCollections(): Promise<boolean>;
   forgetDocuments(docIds: string[]): void;
   forgetDocument(docId: string): void;
+
+  /**
+   * What sharing has begun and not ended, kept on this device only, so that the next start
+   * can end it. Without a text the memo goes.
+   */
+  keepMemo(key: string, text?: string): void;
+  memo(key: string): string | undefined;
+  memos(prefix: string): { key: string; text: string }[];
 }

@@ -1,0 +1,56 @@
+// Sharing as this device's account can do it just now: with the server client, the keys and
+// the engines of the moment. Both parts keep nothing, so they are made for each use.
+
+import { fromHex } from "../crypto/encodings.ts";
+import { deriveSharingPrivateKey, sharingPublicKey } from "../crypto/keys.ts";
+import { SharedWorkspaces } from "../sharing/shared-workspaces.ts";
+import { SharingManager } from "../sharing/sharing-manager.ts";
+import type { AccountContext } from "./context.ts";
+
+/** Items of the open workspace. */
+export function sharingOf(account: AccountContext): SharingManager {
+  const { binding, engines, transport } = account;
+  const running = engines.open;
+  if (!binding || !running || !transport) {
+    throw new Error("sign in and unlock your vault to share");
+  }
+  const { workspaceId } = binding;
+  return new SharingManager({
+    store: running.store,
+    engine: running.engine,
+    transport,
+    workspaceId,
+    isWorkspaceShared() {
+      const sharing = account.registry()?.get(workspaceId)?.shared;
+      return sharing !== undefined && sharing.status !== "unshared";
+    },
+    queue: account.sharingQueue,
+  });
+}
+
+/** Undefined without the account's key or its list of workspaces. */
+export function sharedWorkspacesOf(account: AccountContext): SharedWorkspaces | undefined {
+  const { session, transport, engines, onError } = account;
+  const registry = account.registry();
+  const memos = engines.registry?.engine;
+  if (!session?.vaultKeyHex || !transport || !registry || !memos) return undefined;
+
+  const sharingPrivateKey = deriveSharingPrivateKey(fromHex(session.vaultKeyHex));
+  const running = (id: string) => {
+    // One that was made a moment ago has no engine yet.
+    if (!engines.of(id)) engines.refreshBackground();
+    return engines.of(id);
+  };
+  return new SharedWorkspaces({
+    transport,
+    accountId: session.accountId,
+    sharingPrivateKey,
+    sharingPublicKey: sharingPublicKey(sharingPrivateKey),
+    registry,
+    memos,
+    engineFor: (id) => running(id)?.engine,
+    storeFor: (id) => running(id)?.store,
+    refreshEngines: () => engines.refresh(),
+    onError,
+  });
+}

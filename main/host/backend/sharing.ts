@@ -1,0 +1,82 @@
+// Sharing moves on while nobody looks: people accept, are let in, are removed. This runs the
+// rounds that take the open workspace along.
+
+import { SharingReconciler } from "../../sharing/sharing-reconciler.ts";
+import type { SharingManager } from "../../sharing/sharing-manager.ts";
+import type { SyncNotice } from "../../../shared/account.ts";
+import type { BackendAccount } from "./types.ts";
+
+export interface SharingRoundsOptions {
+  account: BackendAccount;
+  docsChanged: () => void;
+  pollMs?: number;
+}
+
+export class SharingRounds {
+  readonly #options: SharingRoundsOptions;
+  readonly #reconciler: SharingReconciler;
+
+  constructor(options: SharingRoundsOptions) {
+    const { account, pollMs } = options;
+    this.#options = options;
+    this.#reconciler = new SharingReconciler({
+      round: () => this.#round(),
+      connected: () => account.realtimeConnected(),
+      ...(pollMs !== undefined && { pollMs }),
+    });
+  }
+
+  start(): void {
+    this.#reconciler.start();
+  }
+
+  stop(): void {
+    this.#reconciler.stop();
+  }
+
+  handleSyncNotice(notice: SyncNotice): void {
+    if (notice.type === "share" && notice.change !== "changes") this.#reconciler.kick();
+  }
+
+  handleRealtimeChange(connected: boolean): void {
+    if (connected) this.#reconciler.catchUp();
+    else this.#reconciler.reschedule();
+  }
+
+  async #round(): Promise<void> {
+    const { account, docsChanged } = this.#options;
+    const failures: unknown[] = [];
+    await account.reconcileSharedWorkspaces().catch((error: unknown) => failures.push(error));
+    const sharing = sharingOf(account);
+    if (sharing) {
+      try {
+        if (await moveOn(sharing)) {
+          docsChanged();
+          account.syncNow().catch(() => {
+            // Its status says so.
+          });
+        }
+      } catch (error) {
+        failures.push(error);
+      }
+    }
+    if (failures.length > 0) throw failures[0];
+  }
+}
+
+/** True when somebody was let in, or something else is shared with this account than before. */
+async function moveOn(sharing: SharingManager): Promise<boolean> {
+  // Without shares of one's own there is nothing to ask the server.
+  const granted = sharing.hasOwnShares() ? (await sharing.reconcileShares()).grantsCreated : 0;
+  const isChanged = await sharing.refreshShared();
+  return granted > 0 || isChanged;
+}
+
+/** Nothing while the workspace does not sync. */
+function sharingOf(account: BackendAccount): SharingManager | undefined {
+  try {
+    return account.sharing();
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,32 @@
+// What an invite is for. The server carries it unread, so whoever sent it may have written
+// anything there.
+
+import { isSafeId } from "./workspace-partitions.ts";
+
+export interface WorkspaceInvitePayload {
+  kind: "workspace";
+  workspace: string;
+  name: string;
+  icon: string;
+}
+
+/** An empty record for anything else. */
+export function recordOf(value: unknown): Record<string, unknown> {
+  return typeof value === "object" && value !== null ? (value as Record<string, unknown>) : {};
+}
+
+export function workspacePayload(value: unknown): WorkspaceInvitePayload | undefined {
+  const { kind, workspace, name, icon } = recordOf(value);
+  // The id becomes part of addresses, and of a binding that other devices check.
+  if (kind !== "workspace" || !isSafeId(workspace)) return undefined;
+  return {
+    kind,
+    workspace,
+    name: textOr(name, "Shared workspace"),
+    icon: textOr(icon, "👥"),
+  };
+}
+
+function textOr(value: unknown, fallback: string): string {
+  return typeof value === "string" && value !== "" ? value : fallback;
+}

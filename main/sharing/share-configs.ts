@@ -1,0 +1,48 @@
+// Who an item is shared with, as the documents say it: a folder or a list carries it itself,
+// for a tag there is a document of its own. It travels with the item to everybody who has it,
+// and whoever may edit the item may edit this too. So it says what to show, and never by
+// itself what somebody may have.
+
+import type { Document } from "../../shared/documents.ts";
+import type { ShareConfig, SharePerson, ShareView } from "../../shared/sharing.ts";
+import { TAG_SHARE_TYPE } from "../../shared/todos.ts";
+import type { SyncedStore } from "../sync/engine/types.ts";
+
+type Store = Pick<SyncedStore, "get" | "list" | "update">;
+
+/** Every share that the documents of this workspace know of, one's own and received ones. */
+export function allShares(store: Pick<Store, "list">): ShareView[] {
+  return ["folder", "list", TAG_SHARE_TYPE].flatMap((type) =>
+    store.list({ type }).flatMap((document) => shareOf(document) ?? []),
+  );
+}
+
+export function shareOf(document: Document): ShareView | undefined {
+  const { id: docId, type, data } = document;
+  const kind = type === TAG_SHARE_TYPE ? "tag" : type;
+  if (kind !== "folder" && kind !== "list" && kind !== "tag") return undefined;
+  const config = (kind === "tag" ? data : data.share) as Partial<ShareConfig> | null | undefined;
+  if (typeof config?.collectionId !== "string" || config.collectionId === "") return undefined;
+  const people = Array.isArray(config.people) ? config.people.filter(isPerson) : [];
+  return { docId, kind, collectionId: config.collectionId, people };
+}
+
+/** Changes nothing else of the document; nothing at all when that is gone. */
+export function writeShare(store: Store, docId: string, config: ShareConfig): void {
+  const document = store.get(docId);
+  if (!document) return;
+  const { collectionId, people } = config;
+  const share = { collectionId, people };
+  const isTag = document.type === TAG_SHARE_TYPE;
+  store.update(docId, { data: { ...document.data, ...(isTag ? share : { share }) } });
+}
+
+function isPerson(value: unknown): value is SharePerson {
+  const { email, inviteId, role, status } = (value ?? {}) as Record<string, unknown>;
+  return (
+    typeof email === "string" &&
+    typeof inviteId === "string" &&
+    (role === "viewer" || role === "editor") &&
+    (status === "pending" || status === "accepted" || status === "revoked")
+  );
+}

@@ -1,0 +1,548 @@
+// A folder, a list or the to-dos of a tag, shared with other people out of a private
+// workspace. What somebody may have is decided by what only the owner could have written:
+// the invites and grants on the server, and the memos of this device. The list of people in
+// the document follows that.
+//
+// Any step can be the last one before the process dies. What was begun stands in a memo, and
+// the next pass ends it.
+
+import { randomUUID } from "node:crypto";
+import {
+  normalizeEmail,
+  normalizeTag,
+  type BlockedSender,
+  type IncomingInvite,
+  type SenderReport,
+  type SharedCollection,
+  type SharePerson,
+  type SharePersonInput,
+  type ShareRole,
+  type ShareView,
+} from "../../shared/sharing.ts";
+import { TAG_SHARE_TYPE } from "../../shared/todos.ts";
+import { fromHex, toBase64 } from "../crypto/encodings.ts";
+import { wrapKeyForRecipient } from "../crypto/sealed-box.ts";
+import type { SerialQueue } from "../lib/async.ts";
+import { SyncApiError } from "../sync/client/net.ts";
+import type { OutgoingInvite } from "../sync/client/sharing-calls.ts";
+import type { SyncTransport } from "../sync/client/transport.ts";
+import type { Engine, ShareRule, SyncedStore } from "../sync/engine/types.ts";
+import { recordOf } from "./invite-payload.ts";
+import { allShares, shareOf, writeShare } from "./share-configs.ts";
+
+export interface SharingManagerOptions {
+  /** The open workspace's. */
+  store: SyncedStore;
+  engine: Engine;
+  transport: SyncTransport;
+  workspaceId: string;
+  /** Whether the workspace as a whole has other people in it. */
+  isWorkspaceShared: () => boolean;
+  /** One for all managers of a workspace: two changes of one share must not cross. */
+  queue: SerialQueue;
+}
+
+export class WorkspaceSharedError extends Error {
+  constructor() {
+    super("Everything in a shared workspace is already shared with its members.");
+    this.name = "WorkspaceSharedError";
+  }
+}
+
+export class AcceptIntoSharedWorkspaceError extends Error {
+  constructor() {
+    super(
+      "You can't accept shared items into a shared workspace. Switch to a private workspace, then accept it there.",
+    );
+    this.name = "AcceptIntoSharedWorkspaceError";
+  }
+}
+
+type Rule =
+  | { kind: "folder"; rootId: string }
+  | { kind: "list"; docId: string }
+  | { kind: "tag"; tag: string };
+
+/** What this device knows of one invite, beyond what others could write. */
+interface Memo {
+  collectionId: string;
+  inviteId: string;
+  /** The role that the owner gave last; the invite itself names the first one. */
+  role?: ShareRole;
+  removal?: "stop" | "full";
+  /** The change is not done yet. */
+  isOwed?: boolean;
+  areKeysNew?: boolean;
+}
+
+const NOT_YOURS = "This was shared with you. Only its owner can decide who else has it.";
+
+export class SharingManager {
+  readonly #options: SharingManagerOptions;
+
+  constructor(options: SharingManagerOptions) {
+    this.#options = options;
+  }
+
+  // What the owner does
+
+  shareFolder(folderId: string, people: SharePersonInput[]): Promise<ShareView> {
+    return this.#shareDocument({ kind: "folder", rootId: folderId }, folderId, people);
+  }
+
+  shareList(listId: string, people: SharePersonInput[]): Promise<ShareView> {
+    return this.#shareDocument({ kind: "list", docId: listId }, listId, people);
+  }
+
+  shareTag(name: string, people: SharePersonInput[], space = "personal"): Promise<ShareView> {
+    return this.#alone(async () => {
+      this.#refuseWhereAllIsShared();
+      const { store } = this.#options;
+      const tag = normalizeTag(name);
+      if (!tag) throw new Error("Say which tag to share.");
+      const find = () =>
+        store.list({ type: TAG_SHARE_TYPE, space }).find(({ data }) => data.tag === tag);
+      const found = find();
+      const share = await this.#register({ kind: "tag", tag }, found && shareOf(found));
+      const document =
+        find() ??
+        store.create({
+          type: TAG_SHARE_TYPE,
+          title: `Shared tag: ${tag}`,
+          space,
+          data: { tag, ...share },
+        });
+      return this.#invite(this.#settle(document.id, share), people);
+    });
+  }
+
+  addPerson(collectionId: string, person: SharePersonInput): Promise<ShareView> {
+    return this.#alone(async () => {
+      this.#refuseWhereAllIsShared();
+      return this.#invite(this.#requireShare(collectionId), [person]);
+    });
+  }
+
+  changeRole(collectionId: string, email: string, role: ShareRole): Promise<ShareView> {
+    return this.#alone(async () => {
+      const share = this.#requireShare(collectionId);
+      const { inviteId, status } = requirePerson(share, email);
+      const memo: Memo = { collectionId, inviteId, role };
+      if (status === "pending") {
+        this.#keep(memo);
+        return this.#edit(share, inviteId, { role });
+      }
+      await this.#orNothing({ ...memo, isOwed: true }, () => this.#grantAnew(memo, role));
+      const changed = this.#edit(share, inviteId, { role });
+      this.#forget(inviteId);
+      return changed;
+    });
+  }
+
+  removePerson(collectionId: string, email: string, mode?: "stop" | "full"): Promise<ShareView> {
+    return this.#alone(async () => {
+      const share = this.#requireShare(collectionId);
+      const { inviteId, status } = requirePerson(share, email);
+      const removal = mode === "full" ? "full" : "stop";
+      const memo: Memo = { collectionId, inviteId, removal };
+      const grantee = await this.#granteeOf(memo);
+      if (grantee === undefined && status === "pending") {
+        await this.#withdraw(inviteId);
+        this.#keep(memo);
+        return this.#edit(share, inviteId, { status: "revoked" });
+      }
+      const owed = { ...memo, isOwed: true };
+      await this.#orNothing(owed, () => this.#revoke(collectionId, grantee));
+      await this.#finishRemoval(owed, share);
+      return this.#latest(share);
+    });
+  }
+
+  listShares(): ShareView[] {
+    return allShares(this.#options.store);
+  }
+
+  /** Whether a pass could have anything to do for the people this account shares with. */
+  hasOwnShares(): boolean {
+    return this.#options.engine.perItemShares().owned.length > 0;
+  }
+
+  /** Lets in everybody who has accepted, and ends what an earlier run had begun. */
+  reconcileShares(): Promise<{ grantsCreated: number }> {
+    return this.#alone(async () => {
+      const { engine, transport } = this.#options;
+      const failures: unknown[] = [];
+      const attempt = async (work: () => Promise<unknown>) => {
+        try {
+          await work();
+        } catch (error) {
+          failures.push(error);
+        }
+      };
+      for (const memo of this.#memos()) if (memo.isOwed) await attempt(() => this.#finish(memo));
+
+      let grantsCreated = 0;
+      const shares = this.listShares().filter((share) => this.#isOwn(share));
+      const invites = shares.length > 0 ? await transport.listOutgoingInvites() : [];
+      for (const { docId, collectionId } of shares) {
+        const own = invites.filter((invite) => payloadOf(invite).collectionId === collectionId);
+        this.#takeUpLost(docId, own);
+        for (const person of this.#read(docId)?.people ?? []) {
+          const invite = own.find(({ id }) => id === person.inviteId);
+          if (person.status !== "pending" || !invite || !isAccepted(invite)) continue;
+          if (normalizeEmail(invite.targetEmail) !== person.email) continue;
+          await attempt(async () => {
+            if (await this.#letIn(docId, collectionId, person, invite)) grantsCreated++;
+          });
+        }
+      }
+      await attempt(() => engine.resumePendingReencrypt());
+      if (failures.length > 0) throw failures[0];
+      return { grantsCreated };
+    });
+  }
+
+  // What the recipient does
+
+  async listIncomingInvites(): Promise<IncomingInvite[]> {
+    const invites = await this.#options.transport.listIncomingInvites();
+    return invites.flatMap((invite) => {
+      const payload = recordOf(invite.payload);
+      return payload.kind === "workspace" ? [] : { ...invite, payload };
+    });
+  }
+
+  /** What is shared arrives once a device of the owner has let this account in. */
+  async acceptInvite(id: string): Promise<void> {
+    const { transport, engine, workspaceId, isWorkspaceShared } = this.#options;
+    if (isWorkspaceShared()) throw new AcceptIntoSharedWorkspaceError();
+    await transport.acceptInvite(id, workspaceId);
+    await engine.refreshSharedCollections();
+  }
+
+  async declineInvite(id: string): Promise<void> {
+    await this.#options.transport.declineInvite(id);
+  }
+
+  /** True when something else is shared with this account now, or in another way. */
+  refreshShared(): Promise<boolean> {
+    return this.#options.engine.refreshSharedCollections();
+  }
+
+  sharedWithMe(): SharedCollection[] {
+    return this.#options.engine.sharedCollections().map(({ collectionId, role }) => {
+      return { collectionId, role: role === "editor" ? "editor" : "viewer" };
+    });
+  }
+
+  listBlockedSenders(): Promise<BlockedSender[]> {
+    return this.#options.transport.listBlockedSenders();
+  }
+
+  async blockSender(email: string): Promise<void> {
+    await this.#options.transport.blockSender(normalizeEmail(email));
+  }
+
+  unblockSender(email: string): Promise<void> {
+    return this.#options.transport.unblockSender(normalizeEmail(email));
+  }
+
+  async reportSender(report: SenderReport): Promise<void> {
+    const { email, reason, note, inviteId } = report;
+    await this.#options.transport.reportSender({
+      email: normalizeEmail(email),
+      reason,
+      ...(note?.trim() && { note: note.trim() }),
+      ...(inviteId && { inviteId }),
+    });
+  }
+
+  #alone<T>(operation: () => Promise<T>): Promise<T> {
+    return this.#options.queue.run(operation);
+  }
+
+  #refuseWhereAllIsShared(): void {
+    if (this.#options.isWorkspaceShared()) throw new WorkspaceSharedError();
+  }
+
+  // Shares
+
+  #shareDocument(
+    rule: Extract<Rule, { kind: "folder" | "list" }>,
+    docId: string,
+    people: SharePersonInput[],
+  ): Promise<ShareView> {
+    return this.#alone(async () => {
+      this.#refuseWhereAllIsShared();
+      const { store, engine } = this.#options;
+      const document = store.get(docId);
+      if (document?.type !== rule.kind) throw new Error(`no ${rule.kind} with id ${docId}`);
+      if (engine.isReceived(docId)) throw new Error(NOT_YOURS);
+      const share = await this.#register(rule, shareOf(document));
+      return this.#invite(this.#settle(docId, share), people);
+    });
+  }
+
+  /** Resolves with a share whose collection covers just this; the people of another don't count. */
+  async #register(
+    rule: Rule,
+    known?: ShareView,
+  ): Promise<Pick<ShareView, "collectionId" | "people">> {
+    const { engine } = this.#options;
+    // Another device of the account may have begun it, and its key may be on the way.
+    if (known && !engine.holdsCollection(known.collectionId)) await engine.syncNow();
+    const fits = (id: string) => sameRule(engine.ruleOf(id), rule);
+    const taken = this.listShares().map((share) => share.collectionId);
+    const isKnown = known !== undefined && fits(known.collectionId);
+    const collectionId = isKnown
+      ? known.collectionId
+      : (engine.perItemShares().owned.find((id) => fits(id) && !taken.includes(id)) ??
+        `col-${randomUUID()}`);
+    await engine.ensureOwnedCollection(collectionId, { collectionId, ...rule });
+    return { collectionId, people: isKnown ? known.people : [] };
+  }
+
+  /** The document names its collection before anybody is invited to it. */
+  #settle(docId: string, share: Pick<ShareView, "collectionId" | "people">): ShareView {
+    if (this.#read(docId)?.collectionId !== share.collectionId) {
+      writeShare(this.#options.store, docId, share);
+    }
+    const settled = this.#read(docId);
+    if (!settled) throw new Error("What you are sharing has just been deleted.");
+    return settled;
+  }
+
+  async #invite(share: ShareView, people: SharePersonInput[]): Promise<ShareView> {
+    const { transport } = this.#options;
+    const { docId, collectionId } = share;
+    for (const { email: address, role } of people) {
+      const email = normalizeEmail(address);
+      if (activePerson(this.#latest(share), email)) continue;
+      const { id: inviteId } = await transport.createInvite(email, { collectionId, role });
+      this.#add(docId, { email, role, inviteId, status: "pending" });
+    }
+    return this.#latest(share);
+  }
+
+  #requireShare(collectionId: string): ShareView {
+    const { engine } = this.#options;
+    const shares = this.listShares().filter((share) => share.collectionId === collectionId);
+    // Somebody may have written the id into another document, too.
+    const share = shares.find((candidate) => this.#isOwn(candidate)) ?? shares[0];
+    if (!share) throw new Error(`no share config for collection ${collectionId}`);
+    if (engine.perItemShares().received.includes(collectionId)) throw new Error(NOT_YOURS);
+    return share;
+  }
+
+  #isOwn({ docId, kind, collectionId }: ShareView): boolean {
+    const { engine, store } = this.#options;
+    const rule = engine.ruleOf(collectionId);
+    if (rule?.kind !== kind) return false;
+    if (rule.kind === "folder") return rule.rootId === docId;
+    return rule.kind === "list" ? rule.docId === docId : rule.tag === store.get(docId)?.data.tag;
+  }
+
+  #read(docId: string): ShareView | undefined {
+    const document = this.#options.store.get(docId);
+    return document && shareOf(document);
+  }
+
+  #latest(share: ShareView): ShareView {
+    return this.#read(share.docId) ?? share;
+  }
+
+  #add(docId: string, person: SharePerson): void {
+    const share = this.#read(docId);
+    if (!share) return;
+    writeShare(this.#options.store, docId, { ...share, people: [...share.people, person] });
+  }
+
+  #edit(share: ShareView, inviteId: string, change: Partial<SharePerson>): ShareView {
+    const { collectionId, people } = this.#latest(share);
+    const edited = people.map((person) =>
+      person.inviteId === inviteId ? { ...person, ...change } : person,
+    );
+    writeShare(this.#options.store, share.docId, { collectionId, people: edited });
+    return this.#latest(share);
+  }
+
+  /** An invite went out and the document does not tell of it: a kill, or another device's write. */
+  #takeUpLost(docId: string, invites: OutgoingInvite[]): void {
+    const known = new Set(this.#read(docId)?.people.map(({ inviteId }) => inviteId));
+    for (const invite of invites) {
+      const isOpen = invite.status === "pending" || invite.status === "accepted";
+      if (!isOpen || known.has(invite.id) || this.#memo(invite.id)?.removal) continue;
+      const role = payloadOf(invite).role === "editor" ? "editor" : "viewer";
+      const email = normalizeEmail(invite.targetEmail);
+      this.#add(docId, { email, role, inviteId: invite.id, status: "pending" });
+    }
+  }
+
+  // Grants
+
+  async #letIn(
+    docId: string,
+    collectionId: string,
+    person: SharePerson,
+    invite: AcceptedInvite,
+  ): Promise<boolean> {
+    const share = this.#read(docId);
+    if (!share) return false;
+    const memo = this.#memo(invite.id);
+    if (memo?.removal) {
+      this.#edit(share, invite.id, { status: "revoked" });
+      return false;
+    }
+    const wasInvitedToEdit = payloadOf(invite).role === "editor";
+    const role = memo?.role ?? (wasInvitedToEdit ? person.role : "viewer");
+    try {
+      const granteeAccount = await this.#grant(collectionId, invite, role);
+      this.#edit(share, invite.id, { role, status: "accepted", granteeAccount });
+      this.#forget(invite.id);
+      return true;
+    } catch (error) {
+      // The server remembers whom another device of the owner has removed.
+      if (!(error instanceof SyncApiError) || error.status !== 409) throw error;
+      this.#edit(share, invite.id, { status: "revoked" });
+      return false;
+    }
+  }
+
+  async #grant(collectionId: string, invite: AcceptedInvite, role: ShareRole): Promise<string> {
+    const { engine, transport } = this.#options;
+    const key = engine.collectionKey(collectionId);
+    const wrappedKey = toBase64(wrapKeyForRecipient(key, fromHex(invite.acceptorPublicKey)));
+    const grant = { inviteId: invite.id, role, wrappedKey };
+    return (await transport.createGrant(collectionId, grant)).granteeAccount;
+  }
+
+  async #grantAnew({ collectionId, inviteId }: Memo, role: ShareRole): Promise<void> {
+    const invites = await this.#options.transport.listOutgoingInvites();
+    const invite = invites.find(({ id }) => id === inviteId);
+    if (!invite || !isAccepted(invite)) {
+      throw new Error("Their device can't be given other rights just now. Try again later.");
+    }
+    await this.#grant(collectionId, invite, role);
+  }
+
+  async #granteeOf({ collectionId, inviteId }: Memo): Promise<string | undefined> {
+    const grants = await this.#options.transport.listGrants(collectionId);
+    const isTheirs = (grant: (typeof grants)[number]) =>
+      grant.inviteId === inviteId && grant.status === "active";
+    return grants.find(isTheirs)?.granteeAccount;
+  }
+
+  async #revoke(collectionId: string, grantee: string | undefined): Promise<void> {
+    if (grantee) await this.#options.transport.revokeGrant(collectionId, grantee);
+  }
+
+  /** An invite that was answered meanwhile stays answered; nothing is granted for it any more. */
+  async #withdraw(inviteId: string): Promise<void> {
+    try {
+      await this.#options.transport.cancelInvite(inviteId);
+    } catch (error) {
+      if (!(error instanceof SyncApiError) || ![404, 409].includes(error.status)) throw error;
+    }
+  }
+
+  /** With access gone, new keys: also what is still on its way stays closed to them. */
+  async #finishRemoval(memo: Memo, share?: ShareView): Promise<void> {
+    const { engine } = this.#options;
+    const { collectionId, inviteId, removal } = memo;
+    if (share) this.#edit(share, inviteId, { status: "revoked" });
+    if (engine.ownsCollection(collectionId)) {
+      if (!memo.areKeysNew) engine.stopSharing(collectionId);
+      this.#keep({ ...memo, areKeysNew: true });
+      await this.#grantToRemaining(collectionId);
+      if (removal === "full") await engine.reEncryptCollection(collectionId);
+      await engine.syncNow();
+    }
+    this.#keep({ collectionId, inviteId, removal });
+  }
+
+  async #grantToRemaining(collectionId: string): Promise<void> {
+    const { transport } = this.#options;
+    const grants = await transport.listGrants(collectionId);
+    const invites = await transport.listOutgoingInvites();
+    for (const { inviteId, role, status } of grants) {
+      const invite = invites.find(({ id }) => id === inviteId);
+      if (status === "active" && invite && isAccepted(invite)) {
+        await this.#grant(collectionId, invite, role);
+      }
+    }
+  }
+
+  // Memos
+
+  /** Ends a change that the process did not live to end. */
+  async #finish(memo: Memo): Promise<void> {
+    const { collectionId, inviteId, role, removal } = memo;
+    const share = this.listShares().find(
+      (candidate) => candidate.collectionId === collectionId && this.#isOwn(candidate),
+    );
+    if (removal) {
+      await this.#revoke(collectionId, await this.#granteeOf(memo));
+      await this.#finishRemoval(memo, share);
+    } else if (role) {
+      await this.#grantAnew(memo, role);
+      if (share) this.#edit(share, inviteId, { role });
+      this.#forget(inviteId);
+    }
+  }
+
+  /** A change whose first step fails was never made. */
+  async #orNothing(memo: Memo, firstStep: () => Promise<void>): Promise<void> {
+    this.#keep(memo);
+    try {
+      await firstStep();
+    } catch (error) {
+      this.#forget(memo.inviteId);
+      throw error;
+    }
+  }
+
+  #keep(memo: Memo): void {
+    this.#options.engine.keepMemo(`share:${memo.inviteId}`, JSON.stringify(memo));
+  }
+
+  #forget(inviteId: string): void {
+    this.#options.engine.keepMemo(`share:${inviteId}`);
+  }
+
+  #memo(inviteId: string): Memo | undefined {
+    const text = this.#options.engine.memo(`share:${inviteId}`);
+    return text === undefined ? undefined : (JSON.parse(text) as Memo);
+  }
+
+  #memos(): Memo[] {
+    return this.#options.engine.memos("share:").map(({ text }) => JSON.parse(text) as Memo);
+  }
+}
+
+type AcceptedInvite = OutgoingInvite & { acceptorPublicKey: string };
+
+function isAccepted(invite: OutgoingInvite): invite is AcceptedInvite {
+  return invite.status === "accepted" && invite.acceptorPublicKey !== undefined;
+}
+
+function payloadOf({ payload }: OutgoingInvite): Record<string, unknown> {
+  return recordOf(payload);
+}
+
+function activePerson(share: ShareView, address: string): SharePerson | undefined {
+  const email = normalizeEmail(address);
+  return share.people.find((person) => person.email === email && person.status !== "revoked");
+}
+
+function requirePerson(share: ShareView, address: string): SharePerson {
+  const person = activePerson(share, address);
+  if (!person)
+    throw new Error(`no active share for ${address} on collection ${share.collectionId}`);
+  return person;
+}
+
+function sameRule(one: ShareRule | undefined, other: Rule): boolean {
+  if (one?.kind === "folder") return other.kind === "folder" && one.rootId === other.rootId;
+  if (one?.kind === "list") return other.kind === "list" && one.docId === other.docId;
+  return one?.kind === "tag" && other.kind === "tag" && one.tag === other.tag;
+}

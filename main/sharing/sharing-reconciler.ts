@@ -1,0 +1,109 @@
+// When this device asks how sharing has moved on. That happens on other people's devices,
+// and their notices can be lost: so it also asks by itself, rarely while notices come
+// through, more often while they don't, and less and less while it fails.
+
+import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
+
+export const SHARING_IDLE_MS = 30 * 60_000;
+export const SHARING_POLL_MS = 2 * 60_000;
+export const SHARING_MAX_BACKOFF_MS = 10 * 60_000;
+export const SHARING_FRESH_MS = 30_000;
+
+export interface SharingReconcilerOptions {
+  /** Fails when the round did; it reports by itself. */
+  round: () => Promise<void>;
+  /** Whether notices come through now. */
+  connected: () => boolean;
+  idleMs?: number;
+  pollMs?: number;
+  maxBackoffMs?: number;
+  freshMs?: number;
+  now?: Clock;
+  timers?: Timers;
+}
+
+export class SharingReconciler {
+  readonly #options: Required<SharingReconcilerOptions>;
+  #cancelTimer: (() => void) | undefined;
+  #running = false;
+  #again = false;
+  #stopped = true;
+  #failed = false;
+  #backoffMs: number;
+  #lastRoundAt = -Infinity;
+
+  constructor(options: SharingReconcilerOptions) {
+    this.#options = {
+      idleMs: SHARING_IDLE_MS,
+      pollMs: SHARING_POLL_MS,
+      maxBackoffMs: SHARING_MAX_BACKOFF_MS,
+      freshMs: SHARING_FRESH_MS,
+      now: systemClock,
+      timers: systemTimers,
+      ...options,
+    };
+    this.#backoffMs = this.#options.pollMs;
+  }
+
+  start(runNow = true): void {
+    if (!this.#stopped) return;
+    this.#stopped = false;
+    this.#failed = false;
+    this.#backoffMs = this.#options.pollMs;
+    if (runNow) this.kick();
+    else this.reschedule();
+  }
+
+  /** A round in flight ends by itself. */
+  stop(): void {
+    this.#stopped = true;
+    this.#again = false;
+    this.#cancelTimer?.();
+  }
+
+  /** Something has changed. The round in progress may have asked too early to see it. */
+  kick(): void {
+    if (this.#stopped) return;
+    if (this.#running) this.#again = true;
+    else void this.#run();
+  }
+
+  /** Notices come through again; a line that comes and goes must not cost a round each time. */
+  catchUp(): void {
+    const { now, freshMs } = this.#options;
+    if (now() - this.#lastRoundAt < freshMs) this.reschedule();
+    else this.kick();
+  }
+
+  /** Whether notices come through has changed. */
+  reschedule(): void {
+    if (!this.#stopped && !this.#running) this.#arm();
+  }
+
+  async #run(): Promise<void> {
+    const { round, now, pollMs, maxBackoffMs } = this.#options;
+    this.#cancelTimer?.();
+    this.#running = true;
+    do {
+      this.#again = false;
+      this.#lastRoundAt = now();
+      try {
+        await round();
+        this.#failed = false;
+        this.#backoffMs = pollMs;
+      } catch {
+        this.#failed = true;
+        this.#backoffMs = Math.min(maxBackoffMs, this.#backoffMs * 2);
+      }
+    } while (this.#again);
+    this.#running = false;
+    this.reschedule();
+  }
+
+  #arm(): void {
+    const { connected, idleMs, pollMs, timers } = this.#options;
+    this.#cancelTimer?.();
+    const floorMs = connected() ? idleMs : pollMs;
+    this.#cancelTimer = timers.after(this.#failed ? this.#backoffMs : floorMs, () => this.kick());
+  }
+}
