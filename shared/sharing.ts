@@ -50,7 +50,8 @@ export interface BlockedSender {
 
 export interface SenderReport {
   email: string;
-  reason: "spam" | "harassment" | "sexual" | "violence" | "illegal" | "other";
+  /** One of spam, harassment, sexual, violence, illegal, other. */
+  reason: string;
   note?: string;
   inviteId?: string;
 }
