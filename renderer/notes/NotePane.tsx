@@ -7,6 +7,7 @@ import { errorText } from "../lib/error-text.ts";
 import { useStore } from "../lib/store.ts";
 import { Button } from "../parts/Button.tsx";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
+import { Sign } from "../parts/Glyph.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
 import { MarkdownToolbar } from "./editor/MarkdownToolbar.tsx";
 import { PMEditor, type PMEditorHandle } from "./editor/PMEditor.tsx";
@@ -31,6 +32,8 @@ interface NotePaneProps {
   note: DocumentHead | undefined;
   /** Just made here: the first words typed name it. */
   isNew: boolean;
+  /** Shared with this account to be read only. */
+  isReadOnly: boolean;
   mode: Mode;
   onMode: (mode: Mode) => void;
   onDeleted: () => void;
@@ -43,6 +46,7 @@ export function NotePane({
   draft,
   note,
   isNew,
+  isReadOnly,
   mode,
   onMode,
   onDeleted,
@@ -101,6 +105,7 @@ export function NotePane({
           className="note-title"
           aria-label="Title"
           placeholder={UNTITLED}
+          readOnly={isReadOnly}
           value={title}
           onChange={(event) => draft.setTitle(event.target.value)}
           onKeyDown={(event) => {
@@ -112,49 +117,65 @@ export function NotePane({
               ?.focus();
           }}
         />
-        <div className="note-tools">
-          <div className="segments note-modes" role="tablist" aria-label="Editor mode">
-            {MODES.map(({ id, label }) => (
-              <button
-                key={id}
-                type="button"
-                role="tab"
-                aria-selected={id === mode}
-                onClick={() => switchMode(id)}
-              >
-                {label}
-              </button>
-            ))}
+        {isReadOnly ? (
+          <span className="chip" title="Shared with you as view-only">
+            <Sign text="👁" size={14} /> View only
+          </span>
+        ) : (
+          <div className="note-tools">
+            <div className="segments note-modes" role="tablist" aria-label="Editor mode">
+              {MODES.map(({ id, label }) => (
+                <button
+                  key={id}
+                  type="button"
+                  role="tab"
+                  aria-selected={id === mode}
+                  onClick={() => switchMode(id)}
+                >
+                  {label}
+                </button>
+              ))}
+            </div>
+            <Button small disabled={!dirty || saving} onClick={save}>
+              {saving ? "Saving…" : dirty ? "Save" : "Saved"}
+            </Button>
+            <Button small look="quiet" onClick={() => setAsking(true)}>
+              Delete
+            </Button>
           </div>
-          <Button small disabled={!dirty || saving} onClick={save}>
-            {saving ? "Saving…" : dirty ? "Save" : "Saved"}
-          </Button>
-          <Button small look="quiet" onClick={() => setAsking(true)}>
-            Delete
-          </Button>
-        </div>
+        )}
       </div>
       {message && <ErrorBanner message={message} />}
-      <MarkdownToolbar
-        {...history}
-        onAction={(action) => editor.current?.applyAction(action)}
-        onUndo={() => editor.current?.undo()}
-        onRedo={() => editor.current?.redo()}
-      />
-      <div className={`note-body ${mode}`}>
-        {mode === "live" ? (
-          <PMEditor
-            {...editorProps}
-            ref={attach}
-            onDocChanged={() => draft.bodyChanged()}
-            onOpenWikiLink={onOpenWikiLink}
-            onOpenLink={openLink}
+      {isReadOnly ? (
+        <div className="note-body">
+          <div className="note-preview">
+            <NoteMarkdown text={body} onOpenWikiLink={onOpenWikiLink} />
+          </div>
+        </div>
+      ) : (
+        <>
+          <MarkdownToolbar
+            {...history}
+            onAction={(action) => editor.current?.applyAction(action)}
+            onUndo={() => editor.current?.undo()}
+            onRedo={() => editor.current?.redo()}
           />
-        ) : (
-          <NoteEditor {...editorProps} ref={attach} onChange={(text) => draft.setBody(text)} />
-        )}
-        {mode === "split" && <Preview text={body} onOpenWikiLink={onOpenWikiLink} />}
-      </div>
+          <div className={`note-body ${mode}`}>
+            {mode === "live" ? (
+              <PMEditor
+                {...editorProps}
+                ref={attach}
+                onDocChanged={() => draft.bodyChanged()}
+                onOpenWikiLink={onOpenWikiLink}
+                onOpenLink={openLink}
+              />
+            ) : (
+              <NoteEditor {...editorProps} ref={attach} onChange={(text) => draft.setBody(text)} />
+            )}
+            {mode === "split" && <Preview text={body} onOpenWikiLink={onOpenWikiLink} />}
+          </div>
+        </>
+      )}
       {asking && (
         <ConfirmDialog
           title="Delete note"

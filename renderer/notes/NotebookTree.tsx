@@ -11,8 +11,11 @@ import {
 } from "react";
 import type { DocumentHead } from "../../shared/documents.ts";
 import { parentIdOf } from "../../shared/notes-order.ts";
+import { inlineCollectionId, ownerSharePeople } from "../account/shared-items.ts";
+import { ShareDialog } from "../account/ShareDialog.tsx";
 import { useStore } from "../lib/store.ts";
 import { relTime, useMinuteTick } from "../lib/time-labels.ts";
+import { useWorkspaceShared } from "../lib/workspace-shared.ts";
 import { Button } from "../parts/Button.tsx";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { Loading } from "../parts/Loading.tsx";
@@ -20,6 +23,7 @@ import { Menu, MenuItem, MenuLine } from "../parts/Menu.tsx";
 import { Sign } from "../parts/Glyph.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
 import { RowsInSight } from "../parts/RowsInSight.tsx";
+import { CopyToWorkspaceItems } from "../workspaces/CopyToWorkspaceItems.tsx";
 import { UNTITLED, type NoteDraft } from "./note-draft.ts";
 import { NoteIcon } from "./NoteIcon.tsx";
 import { buildNotesTree, parseDrag, treeLines, writeDrag, type TreeLine } from "./notes-tree.ts";
@@ -49,6 +53,8 @@ export function NotebookTree(props: NotebookTreeProps) {
   const [dropTarget, setDropTarget] = useState<DropTarget | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);
   const [deleting, setDeleting] = useState<DocumentHead | null>(null);
+  const [sharing, setSharing] = useState<DocumentHead | null>(null);
+  const isWorkspaceShared = useWorkspaceShared();
   const [newFolder, setNewFolder] = useState<{ parentId: string | undefined } | null>(null);
   const nowMs = useMinuteTick();
   const tree = useMemo(() => buildNotesTree(notes, [...folders.values()]), [notes, folders]);
@@ -88,6 +94,7 @@ export function NotebookTree(props: NotebookTreeProps) {
         mark={isAt(dropTarget, "before", doc.id) ? "before" : undefined}
         aria-selected={isOpen}
         tabIndex={isOpen || doc.id === tree[0]?.doc.id ? 0 : -1}
+        draggable={!notebook.isReadOnly(doc)}
         onClick={() => onOpen(doc)}
         onDragStart={(event) => writeDrag(event.dataTransfer, { kind: "note", id: doc.id })}
         onDragOver={(event) => dragOver(event, { at: "before", id: doc.id })}
@@ -119,6 +126,7 @@ export function NotebookTree(props: NotebookTreeProps) {
     }
 
     const isOpen = !notebook.collapsed.has(doc.id);
+    const isReadOnly = notebook.isReadOnly(doc);
     const toggle = () => notebook.setOpen(doc.id, !isOpen);
     const mark = isAt(dropTarget, "before", doc.id)
       ? "before"
@@ -130,6 +138,7 @@ export function NotebookTree(props: NotebookTreeProps) {
         level={level}
         mark={mark}
         aria-expanded={isOpen}
+        draggable={!isReadOnly}
         tabIndex={doc.id === tree[0]?.doc.id ? 0 : -1}
         data-active={activeFolder === doc.id || undefined}
         onClick={() => onActivate(doc.id)}
@@ -161,9 +170,14 @@ export function NotebookTree(props: NotebookTreeProps) {
           <Sign text={isOpen ? "▾" : "▸"} size={14} />
         </span>
         <NoteIcon name={isOpen ? "openFolder" : "folder"} />
-        <span className="notebook-title" onDoubleClick={() => setRenaming(doc.id)}>
+        <span className="notebook-title" onDoubleClick={() => !isReadOnly && setRenaming(doc.id)}>
           {doc.title}
         </span>
+        {isReadOnly ? (
+          <SharedMark sign="👁" label="Shared with you as view-only" />
+        ) : (
+          notebook.isShared(doc) && <SharedMark sign="🔗" label="Shared folder" />
+        )}
         <span className="notebook-count" aria-label={`${noteCount} notes`}>
           {noteCount}
         </span>
@@ -179,15 +193,30 @@ export function NotebookTree(props: NotebookTreeProps) {
             buttonClass="btn quiet small icon"
             align="end"
           >
-            <MenuItem onClick={() => onCreate(doc.id)}>{PLUS} New note</MenuItem>
-            <MenuItem onClick={() => setNewFolder({ parentId: doc.id })}>
-              {PLUS} New subfolder
-            </MenuItem>
-            <MenuItem onClick={() => setRenaming(doc.id)}>Rename</MenuItem>
-            <MenuLine />
-            <MenuItem danger onClick={() => setDeleting(doc)}>
-              Delete folder…
-            </MenuItem>
+            {!isReadOnly && (
+              <>
+                <MenuItem onClick={() => onCreate(doc.id)}>{PLUS} New note</MenuItem>
+                <MenuItem onClick={() => setNewFolder({ parentId: doc.id })}>
+                  {PLUS} New subfolder
+                </MenuItem>
+                <MenuItem onClick={() => setRenaming(doc.id)}>Rename</MenuItem>
+              </>
+            )}
+            {!isReadOnly && !isWorkspaceShared && (
+              <>
+                <MenuLine />
+                <MenuItem onClick={() => setSharing(doc)}>🔗 Share folder…</MenuItem>
+              </>
+            )}
+            <CopyToWorkspaceItems docId={doc.id} title={doc.title} />
+            {!isReadOnly && (
+              <>
+                <MenuLine />
+                <MenuItem danger onClick={() => setDeleting(doc)}>
+                  Delete folder…
+                </MenuItem>
+              </>
+            )}
           </Menu>
         </span>
       </Row>
@@ -198,6 +227,13 @@ export function NotebookTree(props: NotebookTreeProps) {
     const { kind, doc, level } = line;
     if (kind === "note") return drawNote(doc, level);
     if (kind === "folder") return drawFolder(line);
+    if (notebook.isReadOnly(doc)) {
+      return (
+        <p className="notebook-empty" style={indent(level)}>
+          Empty folder
+        </p>
+      );
+    }
     return (
       <button
         type="button"
@@ -210,6 +246,8 @@ export function NotebookTree(props: NotebookTreeProps) {
     );
   };
 
+  const isFixed = notebook.isReadOnly(activeFolder ? folders.get(activeFolder) : undefined);
+  const whyFixed = isFixed ? "This folder is shared with you as view-only" : undefined;
   const activeTitle = activeFolder && folders.get(activeFolder)?.title;
   const isEmpty = notebook.loaded && !notebook.error && tree.length === 0;
   return (
@@ -225,10 +263,15 @@ export function NotebookTree(props: NotebookTreeProps) {
           New items in: <b>{activeTitle ?? "Root"}</b>
         </button>
         <div className="notebook-new">
-          <Button small title="New folder" onClick={() => setNewFolder({ parentId: activeFolder })}>
+          <Button
+            small
+            disabled={isFixed}
+            title={whyFixed ?? "New folder"}
+            onClick={() => setNewFolder({ parentId: activeFolder })}
+          >
             {PLUS} Folder
           </Button>
-          <Button small onClick={() => onCreate(activeFolder)}>
+          <Button small disabled={isFixed} title={whyFixed} onClick={() => onCreate(activeFolder)}>
             {PLUS} Note
           </Button>
         </div>
@@ -267,6 +310,16 @@ export function NotebookTree(props: NotebookTreeProps) {
           {draw}
         </RowsInSight>
       </div>
+      {sharing && (
+        <ShareDialog
+          target={{ kind: "folder", docId: sharing.id }}
+          label={sharing.title}
+          collectionId={inlineCollectionId(sharing)}
+          people={ownerSharePeople(sharing)}
+          onChanged={notebook.refresh}
+          onClose={() => setSharing(null)}
+        />
+      )}
       {deleting && (
         <ConfirmDialog
           title="Delete folder"
@@ -277,6 +330,14 @@ export function NotebookTree(props: NotebookTreeProps) {
         />
       )}
     </aside>
+  );
+}
+
+function SharedMark({ sign, label }: { sign: "👁" | "🔗"; label: string }) {
+  return (
+    <span className="notebook-shared" role="img" title={label} aria-label={label}>
+      <Sign text={sign} size={13} />
+    </span>
   );
 }
 
@@ -293,7 +354,6 @@ function Row({ level, mark, ...rest }: RowProps) {
       className="notebook-row"
       role="treeitem"
       aria-level={level + 1}
-      draggable
       data-drop={mark}
       style={indent(level)}
     />

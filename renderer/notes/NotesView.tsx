@@ -101,6 +101,7 @@ export function NotesView({ initialNoteId }: NotesViewProps) {
           draft={open}
           note={note}
           isNew={open.id === newId}
+          isReadOnly={notebook.isReadOnly(note)}
           mode={mode}
           onMode={setMode}
           onDeleted={() => void onDeleted()}

@@ -4,6 +4,7 @@
 import { useMemo, useState } from "react";
 import type { Document, DocumentHead } from "../../shared/documents.ts";
 import { FOLDER_TYPE, NOTE_TYPE, parentIdOf } from "../../shared/notes-order.ts";
+import { hasShareIndicator, isViewOnly, useSharedWithMe } from "../account/shared-items.ts";
 import { errorText } from "../lib/error-text.ts";
 import { createStore, useStore } from "../lib/store.ts";
 import { readStored, writeStored } from "../lib/stored.ts";
@@ -31,12 +32,16 @@ export interface Notebook {
   /** Into a folder, or the root; before a sibling, or last. */
   move: (payload: NoteDragPayload, folderId: string | undefined, beforeId?: string) => void;
   refresh: () => void;
+  isShared: (doc: DocumentHead) => boolean;
+  /** Shared with this account to be read only. */
+  isReadOnly: (doc: DocumentHead | undefined) => boolean;
 }
 
 export function useNotebook(): Notebook {
   const { docs, loaded, error: readError, refresh } = useDocHeads(TYPES);
   const [actionError, setActionError] = useState<string | null>(null);
   const { collapsed, setOpen } = useCollapsed();
+  const sharedWithMe = useSharedWithMe();
 
   const notes = useMemo(() => docs.filter(({ type }) => type === NOTE_TYPE), [docs]);
   const folders = useMemo(
@@ -62,6 +67,9 @@ export function useNotebook(): Notebook {
     return doc;
   }
 
+  const isReadOnly = (doc: DocumentHead | undefined) =>
+    doc !== undefined && isViewOnly(doc, folders, sharedWithMe);
+
   function move(payload: NoteDragPayload, folderId: string | undefined, beforeId?: string) {
     if (payload.kind === "folder") {
       if (payload.id === folderId) return;
@@ -72,6 +80,10 @@ export function useNotebook(): Notebook {
     }
     const doc = docs.find(({ id }) => id === payload.id);
     if (!doc || (parentIdOf(doc) === folderId && !beforeId)) return;
+    if (isReadOnly(doc) || (folderId && isReadOnly(folders.get(folderId)))) {
+      setActionError("That is shared with you as view-only, so nothing can be moved there.");
+      return;
+    }
     const siblings = docs.filter((other) => parentIdOf(other) === folderId);
     void attempt(async () => {
       const key = sortKeyBefore(siblings, doc.id, beforeId);
@@ -94,6 +106,8 @@ export function useNotebook(): Notebook {
     deleteFolder: async (id) => !!(await attempt(() => assistant.notesFolderDelete(id))),
     move,
     refresh,
+    isShared: (doc) => hasShareIndicator(doc, folders, sharedWithMe),
+    isReadOnly,
   };
 }
 

@@ -1,14 +1,19 @@
 import { useRef, useState, type CSSProperties, type RefObject } from "react";
+import { inlineCollectionId, ownerSharePeople } from "../../account/shared-items.ts";
+import { ShareDialog } from "../../account/ShareDialog.tsx";
 import { useFlip } from "../../lib/use-flip.ts";
+import { useWorkspaceShared } from "../../lib/workspace-shared.ts";
 import { Button } from "../../parts/Button.tsx";
 import { Menu, MenuItem, MenuLine } from "../../parts/Menu.tsx";
 import { RowsInSight } from "../../parts/RowsInSight.tsx";
+import { CopyToWorkspaceItems } from "../../workspaces/CopyToWorkspaceItems.tsx";
 import { addItem, clearChecked, deleteItem, editItem, moveItem, setDone } from "./item-edits.ts";
 import { ItemRow } from "./ItemRow.tsx";
 import { Lines, LinesField } from "./LinesField.tsx";
 import { deleteList, duplicateList, renameList, type ItemChange } from "./list-changes.ts";
 import { ProgressBar } from "./ListRow.tsx";
 import {
+  itemLines,
   itemsOf,
   listColor,
   listIcon,
@@ -33,9 +38,11 @@ interface ListDetailProps {
 }
 
 export function ListDetail(props: ListDetailProps) {
-  const { list, lists, isReadOnly, onChangeItems, onCreated, onError, scroller } = props;
+  const { list, lists, isReadOnly, onChangeItems, onCreated, onShared, onError, scroller } = props;
   const [renaming, setRenaming] = useState<string | null>(null);
   const [editing, setEditing] = useState<string | null>(null);
+  const [sharing, setSharing] = useState(false);
+  const isWorkspaceShared = useWorkspaceShared();
   const [drag, setDrag] = useState<{ from: number; over: number | null } | null>(null);
   const items = itemsOf(list.data);
   const { done, total, pct, allDone } = progressOf(list);
@@ -94,11 +101,18 @@ export function ListDetail(props: ListDetailProps) {
           <MenuItem onClick={() => void duplicateList(lists, list).then(onCreated, onError)}>
             📄 Duplicate
           </MenuItem>
+          <CopyToWorkspaceItems docId={list.id} title={itemLines(list.title).head} />
           {!isReadOnly && (
             <>
               <MenuItem disabled={!done} onClick={clear}>
                 🧹 Clear checked{done > 0 && ` (${done})`}
               </MenuItem>
+              {!isWorkspaceShared && (
+                <>
+                  <MenuLine />
+                  <MenuItem onClick={() => setSharing(true)}>🔗 Share list…</MenuItem>
+                </>
+              )}
               <MenuLine />
               <MenuItem danger onClick={() => void deleteList(list).catch(onError)}>
                 🗑 Delete list
@@ -178,6 +192,16 @@ export function ListDetail(props: ListDetailProps) {
           onAdd={(text) =>
             onChangeItems({ edit: addItem(text), label: () => `Added ${named(tidyLines(text))}` })
           }
+        />
+      )}
+      {sharing && (
+        <ShareDialog
+          target={{ kind: "list", docId: list.id }}
+          label={itemLines(list.title).head}
+          collectionId={inlineCollectionId(list)}
+          people={ownerSharePeople(list)}
+          onChanged={onShared}
+          onClose={() => setSharing(false)}
         />
       )}
     </div>

@@ -7,12 +7,14 @@ import { orderedTags, tagColor, useTagOrder } from "../../lib/tags.ts";
 import { useMinuteTick } from "../../lib/time-labels.ts";
 import { useUndoKey } from "../../lib/undo-store.ts";
 import { useDocHeads } from "../../lib/use-docs.ts";
+import { useWorkspaceShared } from "../../lib/workspace-shared.ts";
 import { Button } from "../../parts/Button.tsx";
 import { Dialog } from "../../parts/Dialog.tsx";
 import { Loading } from "../../parts/Loading.tsx";
 import { ErrorLine } from "../../parts/Notice.tsx";
 import { Segments } from "../../parts/Segments.tsx";
 import { PRIO, type PrioKey, type Todo } from "./order.ts";
+import { SharedTags } from "./SharedTags.tsx";
 import { TagList } from "./TagList.tsx";
 import {
   deleteOne,
@@ -44,6 +46,7 @@ type Mode = (typeof MODES)[number]["value"];
 
 export function TodosView() {
   const { docs, loaded, error: readError } = useDocHeads<TodoData>(TODO_TYPE);
+  const isWorkspaceShared = useWorkspaceShared();
   const tagStore = useTagOrder();
   const todayKey = localDateKey(useMinuteTick());
   const [mode, setMode] = useState<Mode>("list");
@@ -135,6 +138,7 @@ export function TodosView() {
             onOrder={(next) => void saveTagOrder(next).catch(fail)}
           />
         )}
+        {!isWorkspaceShared && <SharedTags todos={docs} knownTags={tags.map(({ tag }) => tag)} />}
       </aside>
       <div className="planning-main">
         <header className="planning-bar">

@@ -1,0 +1,247 @@
+import { useState } from "react";
+import type { SharePerson, ShareRole, ShareView } from "../../shared/sharing.ts";
+import { errorText } from "../lib/error-text.ts";
+import { Button } from "../parts/Button.tsx";
+import { Dialog } from "../parts/Dialog.tsx";
+import { EXAMPLE_EMAIL, looksLikeEmail } from "./email-address.ts";
+import "./people.css";
+
+export type ShareTarget =
+  | { kind: "folder"; docId: string }
+  | { kind: "list"; docId: string }
+  | { kind: "tag"; tag: string; space: string };
+
+interface ShareDialogProps {
+  target: ShareTarget;
+  /** The item's name. */
+  label: string;
+  /** Null until it is shared for the first time. */
+  collectionId: string | null;
+  people: readonly SharePerson[];
+  onChanged?: (view: ShareView) => void;
+  onClose: () => void;
+}
+
+const ROLE_LABEL: Record<ShareRole, string> = { editor: "Can edit", viewer: "Can view" };
+const STATUS_LABEL = { pending: "Invited", accepted: "Active", revoked: "Removed" };
+const INVALID_EMAIL = `Enter a valid email address, e.g. ${EXAMPLE_EMAIL}.`;
+
+/** Who may see or change one folder, list or tag. */
+export function ShareDialog(props: ShareDialogProps) {
+  const { target, label, onChanged, onClose } = props;
+  const [collectionId, setCollectionId] = useState(props.collectionId);
+  const [people, setPeople] = useState(props.people);
+  const [email, setEmail] = useState("");
+  const [role, setRole] = useState<ShareRole>("editor");
+  const [removing, setRemoving] = useState<string | null>(null);
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+
+  /** Tells whether it succeeded. */
+  const change = async (work: () => Promise<ShareView>) => {
+    if (busy) return false;
+    setBusy(true);
+    setError(null);
+    try {
+      const view = await work();
+      setCollectionId(view.collectionId);
+      setPeople(view.people);
+      onChanged?.(view);
+      return true;
+    } catch (failure) {
+      setError(shareErrorText(failure));
+      return false;
+    } finally {
+      setBusy(false);
+    }
+  };
+
+  const invite = async () => {
+    const person = { email: email.trim(), role };
+    if (!looksLikeEmail(person.email)) return setError(INVALID_EMAIL);
+    const work = () =>
+      collectionId
+        ? assistant.shareAddPerson(collectionId, person)
+        : startSharing(target, [person]);
+    if (await change(work)) setEmail("");
+  };
+  const changeRole = (person: SharePerson, next: ShareRole) => {
+    if (!collectionId || next === person.role) return;
+    void change(() => assistant.shareChangeRole(collectionId, person.email, next));
+  };
+  const remove = async (person: SharePerson, mode: "stop" | "full") => {
+    if (!collectionId) return;
+    const work = () => assistant.shareRemovePerson(collectionId, person.email, mode);
+    if (await change(work)) setRemoving(null);
+  };
+
+  return (
+    <Dialog
+      wide
+      title={
+        <>
+          Share {target.kind}
+          <span className="sr-only"> {label}</span>
+        </>
+      }
+      onClose={onClose}
+      onSubmit={() => void invite()}
+      foot={
+        <Button disabled={busy} onClick={onClose}>
+          Done
+        </Button>
+      }
+    >
+      <p className="dialog-lead">
+        “{label}” — recipients are invited by the email address they sign in with, and see it after
+        they accept. Everything stays end-to-end encrypted.
+      </p>
+      <div className="people-buttons">
+        <input
+          className="input"
+          type="email"
+          autoComplete="off"
+          aria-label="Recipient email address"
+          placeholder={EXAMPLE_EMAIL}
+          value={email}
+          onChange={(event) => setEmail(event.target.value)}
+        />
+        <RoleChoice label="Role for new recipient" role={role} onChange={setRole} />
+        <Button type="submit" look="primary" disabled={busy}>
+          {busy ? "Working…" : "Invite"}
+        </Button>
+      </div>
+      {error && (
+        <p className="field-error" role="alert">
+          {error}
+        </p>
+      )}
+      {people.every(({ status }) => status === "revoked") ? (
+        <p className="dialog-lead">No one yet — invite someone above.</p>
+      ) : (
+        <ul className="people card" aria-label="People">
+          {people.map((person) => (
+            // Somebody removed and invited again is there twice.
+            <li
+              key={`${person.email} ${person.inviteId}`}
+              className="person"
+              data-removed={person.status === "revoked" || undefined}
+            >
+              <span className="person-name">{person.email}</span>
+              <span className={`chip ${person.status}`}>{STATUS_LABEL[person.status]}</span>
+              {person.status === "revoked" ? (
+                <span>{ROLE_LABEL[person.role]}</span>
+              ) : (
+                <>
+                  <RoleChoice
+                    label={`Role for ${person.email}`}
+                    role={person.role}
+                    disabled={busy}
+                    onChange={(next) => changeRole(person, next)}
+                  />
+                  <Button
+                    small
+                    disabled={busy}
+                    title="Remove this person from the share."
+                    aria-expanded={removing === person.inviteId}
+                    onClick={() => setRemoving(person.inviteId)}
+                  >
+                    Remove…
+                  </Button>
+                </>
+              )}
+              {removing === person.inviteId && person.status !== "revoked" && (
+                <RemovalChoice
+                  email={person.email}
+                  busy={busy}
+                  onRemove={(mode) => void remove(person, mode)}
+                  onCancel={() => setRemoving(null)}
+                />
+              )}
+            </li>
+          ))}
+        </ul>
+      )}
+    </Dialog>
+  );
+}
+
+function startSharing(target: ShareTarget, people: { email: string; role: ShareRole }[]) {
+  if (target.kind === "folder") return assistant.shareFolder(target.docId, people);
+  if (target.kind === "list") return assistant.shareList(target.docId, people);
+  return assistant.shareTag(target.tag, people, target.space);
+}
+
+/** The server speaks of limits and addresses in its own words. */
+export function shareErrorText(failure: unknown): string {
+  const message = errorText(failure);
+  if (/\b(429|rate)\b|too many/i.test(message))
+    return "Too many invites for now — try again later.";
+  if (/email|address|invalid target|not a valid/i.test(message)) return INVALID_EMAIL;
+  return message;
+}
+
+interface RoleChoiceProps {
+  label: string;
+  role: ShareRole;
+  disabled?: boolean;
+  onChange: (role: ShareRole) => void;
+}
+
+function RoleChoice({ label, role, disabled, onChange }: RoleChoiceProps) {
+  return (
+    <select
+      className="input role-choice"
+      aria-label={label}
+      value={role}
+      disabled={disabled}
+      onChange={(event) => onChange(event.target.value as ShareRole)}
+    >
+      <option value="editor">{ROLE_LABEL.editor}</option>
+      <option value="viewer">{ROLE_LABEL.viewer}</option>
+    </select>
+  );
+}
+
+interface RemovalChoiceProps {
+  email: string;
+  busy: boolean;
+  onRemove: (mode: "stop" | "full") => void;
+  onCancel: () => void;
+}
+
+function RemovalChoice({ email, busy, onRemove, onCancel }: RemovalChoiceProps) {
+  return (
+    <div className="removal" role="group" aria-label={`Remove ${email}`}>
+      <p>How should “{email}” lose access?</p>
+      <dl>
+        <div>
+          <dt>
+            <Button small autoFocus disabled={busy} onClick={() => onRemove("stop")}>
+              Stop sharing
+            </Button>
+          </dt>
+          <dd>
+            Rotates keys so they can't read future updates. They keep whatever already synced to
+            their device.
+          </dd>
+        </div>
+        <div>
+          <dt>
+            <Button small look="danger" disabled={busy} onClick={() => onRemove("full")}>
+              Remove all access
+            </Button>
+          </dt>
+          <dd>
+            Also re-encrypts everything already shared so their cached keys decrypt nothing. May
+            take a while on large collections. Note: anything they already exported off their device
+            cannot be recalled.
+          </dd>
+        </div>
+      </dl>
+      <Button small look="quiet" disabled={busy} onClick={onCancel}>
+        Cancel
+      </Button>
+    </div>
+  );
+}

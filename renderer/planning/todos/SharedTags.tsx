@@ -1,0 +1,150 @@
+import { useState } from "react";
+import type { Document } from "../../../shared/documents.ts";
+import type { SharePerson } from "../../../shared/sharing.ts";
+import { TAG_SHARE_TYPE, type TagShareData } from "../../../shared/todos.ts";
+import { ShareDialog } from "../../account/ShareDialog.tsx";
+import { useDocs } from "../../lib/use-docs.ts";
+import { Button } from "../../parts/Button.tsx";
+import { Dialog } from "../../parts/Dialog.tsx";
+import { Sign } from "../../parts/Glyph.tsx";
+import { cleanTag, compare, type Todo } from "./order.ts";
+
+interface SharedTag {
+  tag: string;
+  space: string;
+  collectionId: string | null;
+  people: SharePerson[];
+}
+
+interface SharedTagsProps {
+  todos: readonly Todo[];
+  /** In the order in which they are offered. */
+  knownTags: readonly string[];
+}
+
+/** Tags whose to-dos other people see too. */
+export function SharedTags({ todos, knownTags }: SharedTagsProps) {
+  const { docs, refresh } = useDocs<Partial<TagShareData>>(TAG_SHARE_TYPE);
+  const [picking, setPicking] = useState(false);
+  const [openTag, setOpenTag] = useState<string | null>(null);
+  const shared = sharedTagsOf(docs);
+  const entryOf = (tag: string) => shared.find((entry) => entry.tag.toLowerCase() === tag);
+  const spaceOf = (tag: string) =>
+    todos.find((todo) => todo.tags.some((other) => other.toLowerCase() === tag))?.space;
+
+  const entry = openTag === null ? undefined : entryOf(openTag);
+  return (
+    <section>
+      <h2>Shared tags</h2>
+      <button
+        type="button"
+        className="side-choice share-tag"
+        title="Share a tag with someone"
+        onClick={() => setPicking(true)}
+      >
+        ＋ Share a tag…
+      </button>
+      {shared.length === 0 && <p className="side-hint">Nothing shared yet.</p>}
+      {shared.map(({ tag, space, people }) => (
+        <button
+          key={`${space} ${tag}`}
+          type="button"
+          className="side-choice"
+          title={`Manage sharing for “${tag}”`}
+          onClick={() => setOpenTag(tag.toLowerCase())}
+        >
+          <Sign text="🔗" size={14} />
+          <span className="ellipsis">{tag}</span>
+          <small>{people.filter(({ status }) => status !== "revoked").length}</small>
+        </button>
+      ))}
+      {picking && (
+        <TagPickerDialog
+          tags={knownTags.filter((tag) => !entryOf(tag.toLowerCase()))}
+          onPick={(tag) => {
+            setPicking(false);
+            setOpenTag(tag.toLowerCase());
+          }}
+          onClose={() => setPicking(false)}
+        />
+      )}
+      {openTag !== null && (
+        <ShareDialog
+          target={{
+            kind: "tag",
+            tag: openTag,
+            space: entry?.space ?? spaceOf(openTag) ?? "personal",
+          }}
+          label={openTag}
+          collectionId={entry?.collectionId ?? null}
+          people={entry?.people ?? []}
+          onChanged={refresh}
+          onClose={() => setOpenTag(null)}
+        />
+      )}
+    </section>
+  );
+}
+
+export function sharedTagsOf(docs: readonly Document<Partial<TagShareData>>[]): SharedTag[] {
+  return docs
+    .flatMap(({ space, data: { tag, collectionId, people } }) =>
+      typeof tag === "string"
+        ? {
+            tag,
+            space,
+            collectionId: typeof collectionId === "string" ? collectionId : null,
+            people: Array.isArray(people) ? people : [],
+          }
+        : [],
+    )
+    .sort((a, b) => compare(a.tag, b.tag));
+}
+
+interface TagPickerDialogProps {
+  tags: readonly string[];
+  onPick: (tag: string) => void;
+  onClose: () => void;
+}
+
+function TagPickerDialog({ tags, onPick, onClose }: TagPickerDialogProps) {
+  const [typed, setTyped] = useState("");
+  const newTag = cleanTag(typed);
+  return (
+    <Dialog
+      title="Share a tag"
+      onClose={onClose}
+      onSubmit={() => newTag && onPick(newTag)}
+      foot={
+        <>
+          <Button onClick={onClose}>Cancel</Button>
+          <Button type="submit" look="primary" disabled={!newTag}>
+            Create &amp; share
+          </Button>
+        </>
+      }
+    >
+      <p className="dialog-lead">
+        Pick a tag to share, or make a new one. Everyone on it sees every todo carrying that tag,
+        end-to-end encrypted.
+      </p>
+      {tags.length > 0 && (
+        <div className="tag-choices">
+          {tags.map((tag, index) => (
+            <Button key={tag} small autoFocus={index === 0} onClick={() => onPick(tag)}>
+              {tag}
+            </Button>
+          ))}
+        </div>
+      )}
+      <input
+        className="input"
+        aria-label="New tag"
+        placeholder="New tag…"
+        autoFocus={tags.length === 0}
+        value={typed}
+        onChange={(event) => setTyped(event.target.value)}
+      />
+    </Dialog>
+  );
+}

@@ -1,0 +1,126 @@
+import { useEffect, useRef, useState } from "react";
+import type { PublicWorkspace } from "../../shared/workspaces.ts";
+import { errorText } from "../lib/error-text.ts";
+import { isWorkspaceShared } from "../lib/workspace-shared.ts";
+import { MenuItem } from "../parts/Menu.tsx";
+
+interface CopyToWorkspaceItemsProps {
+  docId: string;
+  title: string;
+}
+
+type Step =
+  | { kind: "closed" | "working" }
+  | { kind: "choosing"; others: PublicWorkspace[]; ready: readonly string[] }
+  | { kind: "done"; text: string };
+
+/** Entries of a menu. They ask and answer in place, and leave closing the menu to the user. */
+export function CopyToWorkspaceItems({ docId, title }: CopyToWorkspaceItemsProps) {
+  const [step, setStep] = useState<Step>({ kind: "closed" });
+
+  const go = async (work: () => Promise<Step>) => {
+    setStep({ kind: "working" });
+    try {
+      setStep(await work());
+    } catch (failure) {
+      setStep({ kind: "done", text: errorText(failure) });
+    }
+  };
+  const choose = () =>
+    go(async () => {
+      const [list, { activeId }, ready] = await Promise.all([
+        assistant.workspacesList(),
+        assistant.workspaceState(),
+        assistant.docsCopyTargets(),
+      ]);
+      const others = list.filter(
+        ({ id, shared }) => id !== activeId && shared?.status !== "pending",
+      );
+      if (others.length > 0) return { kind: "choosing", others, ready };
+      return { kind: "done", text: "Make another workspace first, then copy into it." };
+    });
+  const copyTo = ({ id, name }: PublicWorkspace) =>
+    go(async () => {
+      const { copied } = await assistant.docsCopyToWorkspace([docId], id);
+      return { kind: "done", text: `✓ Copied “${title}”${andItems(copied - 1)} to ${name}.` };
+    });
+
+  switch (step.kind) {
+    case "closed":
+      return (
+        <MenuItem keepOpen onClick={() => void choose()}>
+          📋 Copy to workspace…
+        </MenuItem>
+      );
+    case "working":
+      return <MenuItem disabled>Copying…</MenuItem>;
+    case "done":
+      return <Line text={step.text} />;
+    case "choosing": {
+      const { others, ready } = step;
+      const first = others.find(({ id }) => ready.includes(id));
+      return (
+        <>
+          <Line text={`Copy “${title}” to…`} />
+          {others.map((workspace) => (
+            <Target
+              key={workspace.id}
+              workspace={workspace}
+              isReady={ready.includes(workspace.id)}
+              autoFocus={workspace === first}
+              onChoose={() => void copyTo(workspace)}
+            />
+          ))}
+        </>
+      );
+    }
+  }
+}
+
+/** What came along inside a folder. */
+function andItems(count: number): string {
+  if (count < 1) return "";
+  return ` and the ${count === 1 ? "item" : `${count} items`} in it`;
+}
+
+interface TargetProps {
+  workspace: PublicWorkspace;
+  isReady: boolean;
+  autoFocus: boolean;
+  onChoose: () => void;
+}
+
+function Target({ workspace, isReady, autoFocus, onChoose }: TargetProps) {
+  const { icon, name, encrypted } = workspace;
+  const isShared = isWorkspaceShared(workspace);
+  const obstacle = encrypted ? "Locked — open it once to unlock it" : "Open it here once first";
+  const hint = isReady ? (isShared ? "shared" : undefined) : obstacle;
+  const title = isReady && isShared ? "Shared — everyone in it will see the copy" : undefined;
+  return (
+    <MenuItem
+      keepOpen
+      autoFocus={autoFocus}
+      disabled={!isReady}
+      title={isReady ? title : obstacle}
+      onClick={onChoose}
+    >
+      <span>
+        {icon} {name}
+        {hint && <span className="menu-hint"> · {hint}</span>}
+      </span>
+    </MenuItem>
+  );
+}
+
+/** Takes the focus that the pressed entry had, so that the arrow keys go on and it is read out. */
+function Line({ text }: { text: string }) {
+  const line = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (document.activeElement === document.body) line.current?.focus();
+  }, []);
+  return (
+    <div ref={line} className="menu-text" tabIndex={-1}>
+      {text}
+    </div>
+  );
+}
