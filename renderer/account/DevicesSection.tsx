@@ -19,17 +19,19 @@ interface DevicesSectionProps {
 
 /** Every device that can open the account's data. */
 export function DevicesSection({ progress, onRemoveCurrentDevice }: DevicesSectionProps) {
-  const { devices, error, setError, refresh } = useDevices();
+  const { devices, readError, refresh } = useDevices();
+  const [renameError, setRenameError] = useState<string | null>(null);
   const [isAdding, setAdding] = useState(false);
   const [removing, setRemoving] = useState<DeviceInfo | null>(null);
   const nowMs = useMinuteTick();
 
   const rename = async (device: DeviceInfo, name: string) => {
+    setRenameError(null);
     try {
       await assistant.devicesRename(device.id, name);
       refresh();
     } catch (failure) {
-      setError(errorText(failure));
+      setRenameError(errorText(failure));
     }
   };
   return (
@@ -41,7 +43,8 @@ export function DevicesSection({ progress, onRemoveCurrentDevice }: DevicesSecti
         </Button>
       }
     >
-      {error && <ErrorBanner message={error} onDismiss={() => setError(null)} />}
+      {readError && <ErrorBanner message={readError} onRetry={refresh} />}
+      {renameError && <ErrorBanner message={renameError} onDismiss={() => setRenameError(null)} />}
       {devices?.length === 0 && (
         <p className="field-hint">No other devices yet — “Add a device” shows a code to scan.</p>
       )}
@@ -95,24 +98,29 @@ export function DevicesSection({ progress, onRemoveCurrentDevice }: DevicesSecti
 function useDevices() {
   /** Null until the first answer, or failure. */
   const [devices, setDevices] = useState<readonly DeviceInfo[] | null>(null);
-  const [error, setError] = useState<string | null>(null);
+  const [readError, setReadError] = useState<string | null>(null);
   const guard = useLatestOnly();
 
   const refresh = useCallback(() => {
     const isLatest = guard.begin();
     assistant.devicesList().then(
-      (next) => isLatest() && setDevices(next),
-      (failure: unknown) => isLatest() && setError(errorText(failure)),
+      (next) => {
+        if (!isLatest()) return;
+        setDevices(next);
+        setReadError(null);
+      },
+      (failure: unknown) => isLatest() && setReadError(errorText(failure)),
     );
   }, [guard]);
   useEffect(() => {
     refresh();
     return guard.drop;
   }, [refresh, guard]);
-  useBridgeEvent(["account-changed", "sync-notice"], (event) => {
-    if (event.type === "account-changed" || event.notice.type === "devices-changed") refresh();
+  // Once the line is back, what could not be read may be.
+  useBridgeEvent(["account-changed", "sync-socket", "sync-notice"], (event) => {
+    if (event.type !== "sync-notice" || event.notice.type === "devices-changed") refresh();
   });
-  return { devices, error, setError, refresh };
+  return { devices, readError, refresh };
 }
 
 /** A press turns the name into a field; Enter and leaving it keep what was typed. */

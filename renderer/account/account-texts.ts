@@ -94,7 +94,8 @@ export function deletionDate(when: string): string {
 export function syncLine(sync: AccountSyncStatus | null): string {
   if (!sync) return "Not running";
   const { lastError, lastSyncAt, pendingPush } = sync;
-  if (lastError) return `Error: ${lastError}`;
+  // The host puts the kind of failure before its message, for the log.
+  if (lastError) return `Error: ${lastError.replace(/^\w*Error: /, "")}`;
   if (!lastSyncAt) return "Waiting for first sync…";
   const pending = pendingPush > 0 ? ` — ${pendingPush} pending` : "";
   return `Last synced ${timeOfDay(Date.parse(lastSyncAt))}${pending}`;
