@@ -15,6 +15,7 @@ import {
 import { createChimePlayer } from "../dispatch/chime-player.ts";
 import { settledWithin } from "../lib/async.ts";
 import { errorText } from "../lib/errors.ts";
+import { isMemberWorkspaceId } from "../sync/client/workspace-keyring.ts";
 import type { WorkspaceToolsHost } from "../plugins/workspaces.ts";
 import type { DesktopShell, ShellWindow } from "../shell/types.ts";
 import { registerAppearanceIpc } from "./appearance.ts";
@@ -162,6 +163,7 @@ export async function startHost(options: HostOptions): Promise<void> {
           backend: () => workspaces.backend,
           environment,
           isShared: () =>
+            isMemberWorkspaceId(workspace.id) ||
             workspaces.list().some((known) => known.id === workspace.id && known.shared),
         }),
       ),

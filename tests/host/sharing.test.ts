@@ -100,3 +100,120 @@ test.each(shares)(
     await eventually(async () => expect(await titleAt(ben)).toBe("Not for Ben"));
   },
 );
+
+/** Somebody joins the workspace that they were invited to, and opens it. */
+async function joinWorkspace({ page }: Person): Promise<string> {
+  const invite = await eventually(async () => {
+    const [first] = await page.sharedWorkspaceInvites();
+    expect(first).toBeDefined();
+    return first!;
+  });
+  const known = (await page.workspacesList()).map(({ id }) => id);
+  await page.sharedWorkspaceAccept(invite.id);
+  const id = await eventually(async () => {
+    const joined = (await page.workspacesList()).find(
+      ({ shared }) => shared?.role === "member" && shared.status === "active",
+    );
+    expect(joined).toBeDefined();
+    return joined!.id;
+  });
+  expect(known).not.toContain(id);
+  await page.workspaceSwitch(id);
+  return id;
+}
+
+async function createShared({ page }: Person, people: Person[]): Promise<string> {
+  const created = await page.workspaceCreate({ name: "Family", shared: true });
+  expect(created).toEqual({ status: "open", activeId: expect.any(String) });
+  const { activeId: id } = created as { activeId: string };
+  for (const { email } of people) await page.sharedWorkspaceInvite(id, email);
+  return id;
+}
+
+const sharingOf = async ({ page }: Person, id: string) =>
+  (await page.workspacesList()).find((workspace) => workspace.id === id)?.shared;
+
+test("a workspace shared by three: who is removed or leaves keeps a copy and gets nothing new", async () => {
+  const [ada, ben, cem] = [await person("ada"), await person("ben"), await person("cem")];
+  const id = await createShared(ada, [ben, cem]);
+  await ada.page.docsCreate({ type: "note", title: "Holidays" });
+  const [atBen, atCem] = [await joinWorkspace(ben), await joinWorkspace(cem)];
+  for (const member of [ben, cem]) {
+    await eventually(async () => expect(await member.titles()).toEqual(["Holidays"]));
+  }
+  await ben.page.docsCreate({ type: "note", title: "From Ben" });
+  for (const member of [ada, cem]) {
+    await eventually(async () => expect(await member.titles()).toEqual(["From Ben", "Holidays"]));
+  }
+
+  const members = await ada.page.sharedWorkspaceMembers(id);
+  expect(members.map(({ email, role }) => [email, role])).toEqual([
+    [ada.email, "owner"],
+    [ben.email, "member"],
+    [cem.email, "member"],
+  ]);
+  await ada.page.sharedWorkspaceRemove(id, members[1]!.account);
+  await ada.page.docsCreate({ type: "note", title: "Without Ben" });
+  await eventually(async () => expect(await cem.titles()).toContain("Without Ben"));
+  await eventually(async () => expect(await sharingOf(ben, atBen)).toBeUndefined());
+  await ben.page.syncNow();
+  expect(await ben.titles()).toEqual(["From Ben", "Holidays"]);
+  await ben.page.docsCreate({ type: "note", title: "Ben's own" });
+  expect((await ben.page.syncNow()).sync).toMatchObject({ pendingPush: 0, lastError: null });
+
+  await cem.page.sharedWorkspaceLeave(atCem);
+  expect(await sharingOf(cem, atCem)).toBeUndefined();
+  await ada.page.sharedWorkspaceReconcile();
+  await ada.page.docsCreate({ type: "note", title: "Alone" });
+  await ada.page.syncNow();
+  await cem.page.syncNow();
+  expect(await cem.titles()).toEqual(["From Ben", "Holidays", "Without Ben"]);
+  expect(await ada.titles()).toEqual(["Alone", "From Ben", "Holidays", "Without Ben"]);
+
+  // Invited again, Ben goes back into his copy, and what he wrote there comes along.
+  await ben.page.workspaceSwitch("default");
+  await ada.page.sharedWorkspaceInvite(id, ben.email);
+  const [invite] = await eventually(async () => {
+    const invites = await ben.page.sharedWorkspaceInvites();
+    expect(invites).toHaveLength(1);
+    return invites;
+  });
+  await ben.page.sharedWorkspaceAccept(invite!.id);
+  await eventually(async () => {
+    expect(await sharingOf(ben, atBen)).toMatchObject({ role: "member", status: "active" });
+  });
+  await eventually(async () => expect(await ada.titles()).toContain("Ben's own"));
+  await ben.page.workspaceSwitch(atBen);
+  await eventually(async () => expect(await ben.titles()).toContain("Alone"));
+
+  await ada.page.sharedWorkspaceUnshare(id);
+  expect(await sharingOf(ada, id)).toMatchObject({ status: "unshared" });
+  await ada.page.docsCreate({ type: "note", title: "Private" });
+  expect((await ada.page.syncNow()).sync).toMatchObject({ pendingPush: 0, lastError: null });
+  await eventually(async () => expect(await sharingOf(ben, atBen)).toBeUndefined());
+  await ben.page.syncNow();
+  expect(await ben.titles()).not.toContain("Private");
+  const second = await ada.home.device("second");
+  await eventually(async () => {
+    expect((await second.page.workspacesList()).map((known) => known.id)).toContain(id);
+  });
+  await second.page.workspaceSwitch(id);
+  await eventually(async () => expect(await second.titles()).toEqual(await ada.titles()));
+});
+
+test("sharing of items and of whole workspaces never nests", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const people = [{ email: ben.email, role: "viewer" as const }];
+  const list = await ada.page.docsCreate({ type: "list", title: "Shopping", data: { items: [] } });
+  const { collectionId } = await ada.page.shareList(list.id, people);
+  await expect(ada.page.sharedWorkspaceShare("default")).rejects.toThrow("has shared folders");
+  await ada.page.shareRemovePerson(collectionId, ben.email);
+  expect(await ben.page.sharesIncoming()).toEqual([]);
+  await ada.page.sharedWorkspaceShare("default");
+  await expect(ada.page.shareList(list.id, people)).rejects.toThrow("already shared with");
+
+  const own = await ben.page.docsCreate({ type: "list", title: "Own", data: { items: [] } });
+  await ben.page.shareList(own.id, [{ email: ada.email, role: "viewer" }]);
+  const [invite] = await ada.page.sharesIncoming();
+  await expect(ada.page.shareAcceptInvite(invite!.id)).rejects.toThrow("into a shared workspace");
+});

@@ -33,6 +33,11 @@ export function memberWorkspaceId(owner: string, workspace: string, inviteId: st
   return `s-${hash.slice(0, 40)}`;
 }
 
+/** Whether others have written, or could have, into what now may be a private copy. */
+export function isMemberWorkspaceId(id: string): boolean {
+  return /^s-[0-9a-f]{40}$/.test(id);
+}
+
 export interface WorkspaceKeySource {
   sharedWorkspaceKeys(owner: string, workspace: string): Promise<WorkspaceKeys>;
 }
