@@ -1,9 +1,6 @@
 import { defaultRangeExtractor, useVirtualizer, type Range } from "@tanstack/react-virtual";
 import { useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from "react";
 
-/** Up to here all rows are drawn: nothing is gained, and the browser can search in them. */
-const FEW_ROWS = 150;
-
 interface RowsInSightProps<Row> {
   rows: readonly Row[];
   keyOf: (row: Row) => string;
@@ -11,15 +8,17 @@ interface RowsInSightProps<Row> {
   /** The element that scrolls around the rows. */
   scroller: RefObject<HTMLElement | null>;
   /** Of each row, gap included. */
-  rowHeight: number;
+  rowHeight: number | ((row: Row) => number);
   /** The height is only the usual one: each row is measured once it is drawn. */
   varying?: boolean;
+  /** Up to here all rows are drawn: nothing is gained, and the browser can search in them. */
+  fewRows?: number;
 }
 
 /** A list of any length that draws only the rows in sight. */
 export function RowsInSight<Row>(props: RowsInSightProps<Row>) {
-  const { rows, keyOf, children } = props;
-  if (rows.length > FEW_ROWS) return <ManyRows {...props} />;
+  const { rows, keyOf, children, fewRows = 150 } = props;
+  if (rows.length > fewRows) return <ManyRows {...props} />;
   return rows.map((row, index) => (
     <div key={keyOf(row)} role="presentation">
       {children(row, index)}
@@ -51,7 +50,7 @@ function ManyRows<Row>({
   const virtual = useVirtualizer({
     count: rows.length,
     getScrollElement: () => scroller.current,
-    estimateSize: () => rowHeight,
+    estimateSize: (index) => (typeof rowHeight === "number" ? rowHeight : rowHeight(rows[index]!)),
     getItemKey: (index) => keyOf(rows[index]!),
     scrollMargin: top,
     overscan: 8,

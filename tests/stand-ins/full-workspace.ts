@@ -23,7 +23,7 @@ export const YEARS_OF_USE: Amounts = {
   notes: 10_000,
   conversations: 5_000,
   todos: 2_000,
-  events: 1_000,
+  events: 5_000,
 };
 
 const TAGS = ["home", "work", "garden", "music", "travel", "books", "money"];
@@ -94,7 +94,8 @@ function fillDocuments(store: DocumentStore, amounts: Amounts, now: number): voi
     });
   }
   for (let number = 0; number < amounts.events; number++) {
-    const start = now + (number - amounts.events / 2) * (DAY_MS / 3);
+    // All within the months that the calendar looks at.
+    const start = now + (number / amounts.events - 0.4) * 120 * DAY_MS;
     store.create({
       id: `filled-event-${number}`,
       type: "event",

@@ -6,6 +6,7 @@ import { bareAllDayEvent, isEventOccurrence, masterEventId } from "../../../shar
 import { CALENDAR_TYPE, EVENT_TYPE } from "../../../shared/events.ts";
 import { localDateKey, type DayKey } from "../../../shared/time.ts";
 import { errorText } from "../../lib/error-text.ts";
+import { useLatestOnly } from "../../lib/latest-only.ts";
 import { tagColor } from "../../lib/tags.ts";
 import { useUndoKey } from "../../lib/undo-store.ts";
 import { useDocHeads } from "../../lib/use-docs.ts";
@@ -41,6 +42,8 @@ const MODES = [
 type Mode = (typeof MODES)[number]["value"];
 
 interface OpenForm {
+  /** Each opening is a form of its own, also while the one before slides out. */
+  key: string;
   editing: Document | null;
   scope: EditScope;
 }
@@ -55,6 +58,7 @@ export function CalendarView() {
   const [selectedDay, setSelectedDay] = useState<DayKey | null>(null);
   const [popover, setPopover] = useState<{ entry: Document; at: MouseEventPlace } | null>(null);
   const [form, setForm] = useState<OpenForm | null>(null);
+  const opening = useLatestOnly();
   const [error, setError] = useState<string | null>(null);
   const fail = (failure: unknown) => setError(errorText(failure));
   useUndoKey(() => calendarUndo.undo(fail));
@@ -66,11 +70,14 @@ export function CalendarView() {
   };
   const { year, month } = dayParts(cursor);
   const anchor = mode === "agenda" ? localDateKey().slice(0, 7) : cursor.slice(0, 7);
+  const once = useMemo(
+    () => dedupeCalendarDocs(docs as Document[], { defaultHome, writableTargets: targets }),
+    [docs, defaultHome, targets],
+  );
   const entries = useMemo(() => {
-    const once = dedupeCalendarDocs(docs as Document[], { defaultHome, writableTargets: targets });
     const shown = once.filter((entry) => !hidden.has(calKey(entry)));
     return expandAround(shown, fromKey(`${anchor}-01`));
-  }, [docs, defaultHome, targets, hidden, anchor]);
+  }, [once, hidden, anchor]);
 
   const masterOf = (entry: Document): Document => {
     if (!isEventOccurrence(entry.id)) return entry;
@@ -80,12 +87,20 @@ export function CalendarView() {
   const canEdit = (entry: Document) =>
     calendars.find((calendar) => calendar.key === calKey(entry))?.editable ?? false;
 
+  const openForm = (next: Omit<OpenForm, "key">) => {
+    opening.drop();
+    setForm({ ...next, key: crypto.randomUUID() });
+  };
   const edit = async (entry: Document, scope: EditScope) => {
     const target = scope === "occurrence" ? entry : masterOf(entry);
+    const isLatest = opening.begin();
     try {
       // The list comes without the notes.
       const [whole] = await assistant.docsList({ ids: [masterEventId(target.id)] });
-      setForm({ editing: { ...target, body: whole?.body ?? "" }, scope });
+      // A new event may have been begun since.
+      if (!isLatest()) return;
+      if (!whole) return setError("This event is no longer there: somebody has deleted it.");
+      openForm({ editing: { ...target, body: whole.body }, scope });
     } catch (failure) {
       fail(failure);
     }
@@ -129,8 +144,10 @@ export function CalendarView() {
               </IconButton>
             )}
           </div>
-          <Button onClick={() => setCursor(localDateKey())}>Today</Button>
-          <Button look="primary" onClick={() => setForm({ editing: null, scope: "series" })}>
+          <Button className="calendar-today" onClick={() => setCursor(localDateKey())}>
+            Today
+          </Button>
+          <Button look="primary" onClick={() => openForm({ editing: null, scope: "series" })}>
             + New event
           </Button>
         </header>
@@ -172,7 +189,7 @@ export function CalendarView() {
       )}
       {form && (
         <EventFormPanel
-          key={form.editing?.id ?? "new"}
+          key={form.key}
           editing={form.editing}
           scope={form.scope}
           createTargets={createTargets(targets)}

@@ -4,6 +4,7 @@ import type { Document } from "../../../shared/documents.ts";
 import { eventRuleOf, MAX_EVENT_INTERVAL } from "../../../shared/event-rules.ts";
 import { EVENT_TYPE, type EventRecur } from "../../../shared/events.ts";
 import type { DayKey } from "../../../shared/time.ts";
+import { errorText } from "../../lib/error-text.ts";
 import { Button, IconButton } from "../../parts/Button.tsx";
 import { CheckField, SelectField, TextField, Field } from "../../parts/Field.tsx";
 import { Sign } from "../../parts/Glyph.tsx";
@@ -81,6 +82,8 @@ export function EventFormPanel(props: EventFormPanelProps) {
       await onSubmit({ target: state.target, payload, editing, scope, newId });
       close();
     } catch (failure) {
+      // The panel may cover the line in which the screen says it.
+      setProblem(errorText(failure));
       onError(failure);
     }
     setSaving(false);
@@ -140,22 +143,23 @@ export function EventFormPanel(props: EventFormPanelProps) {
               onChange={(event) => set({ endDay: event.target.value })}
             />
             {!state.allDay && (
-              <>
-                <TextField
+              <div className="field form-times">
+                <span className="field-label">Time</span>
+                <input
+                  className="input"
                   type="time"
-                  label="Time"
                   aria-label="Start time"
                   value={state.startTime}
                   onChange={(event) => setState(withStartTime(state, event.target.value))}
                 />
-                <TextField
+                <input
+                  className="input"
                   type="time"
-                  label="–"
                   aria-label="End time"
                   value={state.endTime}
                   onChange={(event) => set({ endTime: event.target.value })}
                 />
-              </>
+              </div>
             )}
           </div>
           {canRepeat && <RepeatFields state={state} set={set} />}

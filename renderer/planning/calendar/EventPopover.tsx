@@ -3,7 +3,7 @@ import { fromKey } from "../../../shared/day-keys.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { eventRuleOf, type EventRule } from "../../../shared/event-rules.ts";
 import { EVENT_TYPE } from "../../../shared/events.ts";
-import type { DayKey } from "../../../shared/time.ts";
+import { timeMs, type DayKey } from "../../../shared/time.ts";
 import { timeOfDay } from "../../lib/time-labels.ts";
 import { Button } from "../../parts/Button.tsx";
 import { useDismiss } from "../../parts/use-dismiss.ts";
@@ -115,7 +115,7 @@ function allDayRange(doc: Document): string {
 function timedRange(doc: Document): string {
   const start = startMs(doc);
   if (start === Infinity) return "";
-  const end = typeof doc.data.end === "string" ? ` – ${timeOfDay(Date.parse(doc.data.end))}` : "";
+  const end = typeof doc.data.end === "string" ? ` – ${timeOfDay(timeMs(doc.data.end))}` : "";
   return `${shortDay(new Date(start))} · ${timeLabel(doc)}${end}`;
 }
 

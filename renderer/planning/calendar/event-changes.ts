@@ -12,11 +12,11 @@ import {
 } from "../../../shared/event-rules.ts";
 import { EVENT_TYPE } from "../../../shared/events.ts";
 import { isDateOnly } from "../../../shared/time.ts";
-import { changeData, deleteDocs, restoreDocs } from "../../lib/document-changes.ts";
+import { changeData, changeDocument, deleteDocs, restoreDocs } from "../../lib/document-changes.ts";
 import { errorText } from "../../lib/error-text.ts";
 import { createUndoStack } from "../../lib/undo-store.ts";
 import { parseTargetKey } from "./calendars.ts";
-import type { EditScope, EventPayload } from "./event-form.ts";
+import { payloadOnto, type EditScope, type EventPayload } from "./event-form.ts";
 import { textOf } from "./layout.ts";
 
 export const calendarUndo = createUndoStack();
@@ -135,8 +135,15 @@ export async function submitEvent(submit: EventSubmit): Promise<void> {
     await writeNew(newId, title, notes ?? "", data);
     await skipOccurrence(editing.id);
   } else {
-    await changeData(editing.id, (data) => editedSeriesData(data, withEventRule(own(data), rule)));
-    await assistant.docsUpdate(editing.id, { title, body: notes ?? "" });
+    await changeDocument(editing.id, (stored) => {
+      const merged = payloadOnto(payload, editing, stored);
+      const data = withEventRule(withPayload(stored.data, merged), merged.rule);
+      return {
+        title: merged.title,
+        body: merged.notes ?? "",
+        data: editedSeriesData(stored.data, data),
+      };
+    });
   }
 }
 

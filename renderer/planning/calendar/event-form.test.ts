@@ -4,10 +4,12 @@ import {
   eventFormInit,
   eventFormTimes,
   eventPayload,
+  payloadOnto,
   withAllDay,
   withFirstDay,
   withStartTime,
   type EventFormState,
+  type EventPayload,
 } from "./event-form.ts";
 
 const fresh = { ...eventFormInit(null, "local", "2026-03-02"), title: "Tea" };
@@ -43,6 +45,18 @@ test.each([
   [{ recur: "weekly", endDay: "2026-03-10" }, "can't last longer"],
 ] as [Partial<EventFormState>, string][])("%o is refused in words", (changes, problem) => {
   expect(eventPayload(form(changes), "series")).toContain(problem);
+});
+
+test("a new title leaves the time that somebody else has set meanwhile", () => {
+  const event = (title: string, hour: string, location = "Hall") => {
+    const data = { start: `2026-03-02T${hour}:00`, end: `2026-03-02T${hour}:30`, location };
+    return aDocument({ type: "event", id: "a", title, data });
+  };
+  const opened = event("Tea", "09");
+  const typed = eventPayload({ ...eventFormInit(opened, "", ""), title: "Green tea" }, "series");
+  const merged = payloadOnto(typed as EventPayload, opened, event("Coffee", "15", ""));
+  expect(merged).toMatchObject({ title: "Green tea", location: undefined });
+  expect(new Date(merged.start).getHours()).toBe(15);
 });
 
 test("one occurrence carries no rule", () => {

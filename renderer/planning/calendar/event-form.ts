@@ -185,6 +185,32 @@ export function eventPayload(
   };
 }
 
+/**
+ * The payload for a series as it is stored now: what the user left alone since the form was
+ * opened on `opened` is as others have made it meanwhile.
+ */
+export function payloadOnto(payload: EventPayload, opened: Document, stored: Document) {
+  const [before, now] = [opened, stored].map((doc) =>
+    eventPayload(eventFormInit(doc, "", ""), "series"),
+  );
+  if (typeof before !== "object" || typeof now !== "object") return payload;
+  const merged = { ...payload };
+  const groups: (keyof EventPayload)[][] = [
+    ["title"],
+    ["start", "end"],
+    ["location"],
+    ["notes"],
+    ["rule"],
+  ];
+  for (const fields of groups) {
+    const isLeft = fields.every(
+      (field) => JSON.stringify(payload[field]) === JSON.stringify(before[field]),
+    );
+    for (const field of isLeft ? fields : []) Object.assign(merged, { [field]: now[field] });
+  }
+  return merged;
+}
+
 function clockOf(ms: number): [day: DayKey, time: string] {
   return [localDateKey(ms), toLocalNaive(ms).slice(11, 16)];
 }

@@ -178,10 +178,13 @@ export function hourLabel(hour: number): string {
 
 /** Top and height of a timed block, in pixels below the first hour. */
 export function blockPlace(entry: Entry, firstHour: number): { top: number; height: number } {
-  const start = startMs(entry);
-  const top = hoursInto(start, firstHour) * HOUR_PX;
-  const bottom = hoursInto(endMs(entry) ?? start + ASSUMED_LENGTH_MS, firstHour) * HOUR_PX;
-  return { top, height: Math.max(MIN_BLOCK_PX, bottom - top) };
+  const top = hoursInto(startMs(entry), firstHour) * HOUR_PX;
+  const end = endMs(entry);
+  const height =
+    end === undefined
+      ? (ASSUMED_LENGTH_MS / 3_600_000) * HOUR_PX
+      : hoursInto(end, firstHour) * HOUR_PX - top;
+  return { top, height: Math.max(MIN_BLOCK_PX, height) };
 }
 
 /** By the clock on the wall, also on the day it is changed. */

@@ -3,6 +3,7 @@
 
 import { useMemo, useRef, type CSSProperties, type MouseEvent } from "react";
 import {
+  addDaysKey,
   calendarMonth,
   DAY_NAMES,
   dayParts,
@@ -69,11 +70,24 @@ function selector(day: DayKey, onSelectDay: (day: DayKey) => void) {
   };
 }
 
-function useDayKeys(entries: readonly Document[]) {
-  return useMemo(
-    () => new Map(entries.map((entry) => [entry.id, eventDayKeys(entry)] as const)),
-    [entries],
-  );
+/** Documents never change: those of thousands of events are worked out once. */
+const knownDays = new WeakMap<Document, readonly DayKey[]>();
+
+function daysOf(entry: Document): readonly DayKey[] {
+  const days = knownDays.get(entry) ?? eventDayKeys(entry);
+  knownDays.set(entry, days);
+  return days;
+}
+
+/** The entries that touch a span of days, with the days that each covers. */
+function useEntriesIn(entries: readonly Document[], first: DayKey, last: DayKey) {
+  return useMemo(() => {
+    const within = entries.filter((entry) => {
+      const days = daysOf(entry);
+      return days.length > 0 && days[0]! <= last && days.at(-1)! >= first;
+    });
+    return { within, dayKeys: new Map(within.map((entry) => [entry.id, daysOf(entry)])) };
+  }, [entries, first, last]);
 }
 
 interface SpanBarProps {
@@ -107,8 +121,9 @@ function SpanBar({ segment, color, baseTop, onOpen }: SpanBarProps) {
 }
 
 export function MonthGrid(props: CalendarBodyProps & { year: number; month: number }) {
-  const { entries, year, month, colorFor, selectedDay, onSelectDay, onOpen } = props;
-  const dayKeys = useDayKeys(entries);
+  const { year, month, colorFor, selectedDay, onSelectDay, onOpen } = props;
+  const [first, last] = [monthDayKey(year, month, 1), monthDayKey(year, month, 31)];
+  const { within, dayKeys } = useEntriesIn(props.entries, first, last);
   const today = localDateKey(useMinuteTick());
   const rows = useMemo(
     () =>
@@ -116,14 +131,14 @@ export function MonthGrid(props: CalendarBodyProps & { year: number; month: numb
         const columns = days.map((day) => day && monthDayKey(year, month, day)) as (
           DayKey | undefined
         )[];
-        const segments = packWeekSegs(entries, columns, dayKeys);
+        const segments = packWeekSegs(within, columns, dayKeys);
         const deeper = segments.filter(({ lane }) => lane >= MONTH_MAX_LANES);
         const hidden = columns.map(
           (_, i) => deeper.filter(({ startCol, endCol }) => startCol <= i && i <= endCol).length,
         );
         return { columns, hidden, shown: segments.filter(({ lane }) => lane < MONTH_MAX_LANES) };
       }),
-    [entries, dayKeys, year, month],
+    [within, dayKeys, year, month],
   );
   return (
     <div className="month">
@@ -172,24 +187,25 @@ export function MonthGrid(props: CalendarBodyProps & { year: number; month: numb
 }
 
 export function WeekGrid(props: CalendarBodyProps & { day: DayKey }) {
-  const { entries, day, colorFor, selectedDay, onSelectDay, onOpen } = props;
-  const dayKeys = useDayKeys(entries);
+  const { day, colorFor, selectedDay, onSelectDay, onOpen } = props;
+  const sunday = weekDays(day)[0]!;
+  const { within, dayKeys } = useEntriesIn(props.entries, sunday, addDaysKey(sunday, 6));
   const nowMs = useMinuteTick();
   const today = localDateKey(nowMs);
   const week = useMemo(() => {
-    const days = weekDays(day);
+    const days = weekDays(sunday);
     const isSpanning = (entry: Document) =>
       isAllDay(entry) || (dayKeys.get(entry.id)?.length ?? 0) > 1;
-    const timed = entries.filter(
+    const timed = within.filter(
       (entry) => !isSpanning(entry) && days.includes(dayKeys.get(entry.id)?.[0] ?? ""),
     );
     const columns = days.map((key) => {
       const ofDay = timed.filter((entry) => dayKeys.get(entry.id)?.[0] === key);
       return { day: key, entries: ofDay, lanes: packLanes(ofDay) };
     });
-    const spanning = packWeekSegs(entries.filter(isSpanning), days, dayKeys);
+    const spanning = packWeekSegs(within.filter(isSpanning), days, dayKeys);
     return { columns, spanning, hours: shownHours(timed) };
-  }, [entries, day, dayKeys]);
+  }, [within, sunday, dayKeys]);
 
   const { columns, spanning, hours } = week;
   const lanes = Math.max(0, ...spanning.map(({ lane }) => lane + 1));
@@ -281,7 +297,14 @@ export function AgendaList(props: CalendarBodyProps) {
   }
   return (
     <div ref={scroller} className="agenda-days">
-      <RowsInSight rows={days} keyOf={({ day }) => day} scroller={scroller} rowHeight={96}>
+      <RowsInSight
+        rows={days}
+        keyOf={({ day }) => day}
+        scroller={scroller}
+        rowHeight={({ entries: ofDay }) => Math.max(60, ofDay.length * 39 - 5) + 25}
+        varying
+        fewRows={20}
+      >
         {({ day, entries: ofDay }) => (
           <section className="agenda-day">
             <button

@@ -9,7 +9,7 @@ interface TagListProps {
   order: readonly string[];
   chosen: string | null;
   onChoose: (tag: string) => void;
-  onOrder: (order: string[]) => void;
+  onOrder: (order: string[]) => Promise<void>;
 }
 
 /** The user's own order of tags: to-dos are sorted by it first. */
@@ -39,13 +39,13 @@ export function TagList({ tags, order, chosen, onChoose, onOrder }: TagListProps
       draft.preview(moved(shown, draggedId, shown.indexOf(tag)));
     },
     onDrop() {
-      if (shown.join("\n") !== order.join("\n")) onOrder([...shown]);
-      draft.drop();
+      const isMoved = shown.join("\n") !== order.join("\n");
+      draft.drop(isMoved ? onOrder([...shown]) : undefined);
     },
     onEnd: draft.end,
     onStep(by) {
       const to = order.indexOf(tag) + by;
-      if (to >= 0 && to < order.length) onOrder(moved(order, tag, to));
+      if (to >= 0 && to < order.length) void onOrder(moved(order, tag, to));
     },
   });
 

@@ -1,11 +1,12 @@
 // To-dos as cards in columns. By priority they can be dragged; by tag and by day the
 // columns follow from what the to-dos say.
 
-import { useMemo, type CSSProperties, type DragEvent, type ReactNode } from "react";
+import { useMemo, useRef, type CSSProperties, type DragEvent, type ReactNode } from "react";
 import type { DayKey } from "../../../shared/time.ts";
 import { isOpen } from "../../../shared/todos.ts";
 import { tagColor } from "../../lib/tags.ts";
 import { useFlip } from "../../lib/use-flip.ts";
+import { RowsInSight } from "../../parts/RowsInSight.tsx";
 import {
   byCompleted,
   byManualThenCreated,
@@ -54,13 +55,7 @@ export function TodoBoard(
     return <PriorityBoard {...board} canDrag={canDrag} onReorder={onReorder} />;
   }
   const columns = groupBy === "tag" ? tagColumns(board) : dueColumns(board);
-  return (
-    <Columns
-      {...board}
-      columns={columns}
-      card={(todo) => <Card key={todo.id} todo={todo} {...board} />}
-    />
-  );
+  return <Columns {...board} columns={columns} card={(todo) => <Card todo={todo} {...board} />} />;
 }
 
 function tagColumns({ open, tagOrder }: BoardProps): Column[] {
@@ -108,8 +103,8 @@ function PriorityBoard(props: BoardProps & { canDrag: boolean; onReorder: Reorde
 
   const drop = () => {
     const key = dragged && PRIO_KEYS.find((name) => isIn(name, dragged));
-    if (dragged && key) onReorder(dragged.id, key, groups[key].indexOf(dragged));
-    draft.drop();
+    const isFound = dragged && key;
+    draft.drop(isFound ? onReorder(dragged.id, key, groups[key].indexOf(dragged)) : undefined);
   };
   const dragOf = (key: PrioKey, todo: Todo): DragActions => ({
     isDragged: draft.draggedId === todo.id,
@@ -135,7 +130,7 @@ function PriorityBoard(props: BoardProps & { canDrag: boolean; onReorder: Reorde
       const column = base[prioKeyOf(todo)];
       const to = column.indexOf(todo) + by;
       const other = column[to];
-      if (other && tiedInPriority(todo, other, tagOrder)) onReorder(todo.id, key, to);
+      if (other && tiedInPriority(todo, other, tagOrder)) void onReorder(todo.id, key, to);
     },
   });
 
@@ -162,7 +157,6 @@ function PriorityBoard(props: BoardProps & { canDrag: boolean; onReorder: Reorde
         })}
         card={(todo, key) => (
           <Card
-            key={todo.id}
             todo={todo}
             {...props}
             isByPriority
@@ -205,14 +199,36 @@ function Columns(props: ColumnsProps) {
               <i className="status-dot" style={{ background: color }} />
               {label} <span>{todos.length}</span>
             </h2>
-            <div className="board-cards" {...(!isDone && areaOf?.(key))}>
-              {isDone
-                ? todos.map((todo) => <Card key={todo.id} todo={todo} {...props} />)
-                : todos.map((todo) => card(todo, key))}
-            </div>
+            <Cards todos={todos} area={isDone ? undefined : areaOf?.(key)}>
+              {(todo) => (isDone ? <Card todo={todo} {...props} /> : card(todo, key))}
+            </Cards>
           </section>
         );
       })}
+    </div>
+  );
+}
+
+interface CardsProps {
+  todos: readonly Todo[];
+  area: DropArea | undefined;
+  children: (todo: Todo) => ReactNode;
+}
+
+function Cards({ todos, area, children }: CardsProps) {
+  const scroller = useRef<HTMLDivElement>(null);
+  return (
+    <div ref={scroller} className="board-cards" {...area}>
+      <RowsInSight
+        rows={todos}
+        keyOf={({ id }) => id}
+        scroller={scroller}
+        rowHeight={80}
+        varying
+        fewRows={40}
+      >
+        {(todo) => <div className="board-place">{children(todo)}</div>}
+      </RowsInSight>
     </div>
   );
 }

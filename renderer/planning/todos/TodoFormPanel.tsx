@@ -3,6 +3,7 @@ import type { Document } from "../../../shared/documents.ts";
 import { isDateOnly, localDateKey } from "../../../shared/time.ts";
 import { TODO_TYPE, type Freq, type TodoData } from "../../../shared/todos.ts";
 import { changeData } from "../../lib/document-changes.ts";
+import { errorText } from "../../lib/error-text.ts";
 import { tagColor } from "../../lib/tags.ts";
 import { Button, IconButton } from "../../parts/Button.tsx";
 import { Field, TextField } from "../../parts/Field.tsx";
@@ -55,16 +56,20 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
   const [opened] = useState(() => todoFormInit(editing));
   const [state, setState] = useState(opened);
   const [newId] = useState(() => crypto.randomUUID());
+  const [problem, setProblem] = useState<string | null>(null);
   const [saving, setSaving] = useState(false);
   const set = (changes: Partial<TodoFormState>) => setState((known) => ({ ...known, ...changes }));
 
   const save = async (close: () => void) => {
     if (!state.title.trim() || saving) return;
+    setProblem(null);
     setSaving(true);
     try {
       await (editing ? writeEdited(editing, state, opened) : writeNew(newId, state));
       close();
     } catch (failure) {
+      // The panel may cover the line in which the screen says it.
+      setProblem(errorText(failure));
       onError(failure);
     }
     setSaving(false);
@@ -144,6 +149,11 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
               />
             )}
           </Field>
+          {problem && (
+            <p className="field-error" role="alert">
+              {problem}
+            </p>
+          )}
           <footer>
             {editing && (
               <Button

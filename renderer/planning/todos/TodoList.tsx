@@ -18,7 +18,7 @@ import { TodoRow, type DragActions, type TodoActions } from "./TodoRow.tsx";
 import { useDragDraft } from "./use-drag-draft.ts";
 
 export type StatusFilter = "all" | "open" | "done";
-export type Reorder = (id: string, key: PrioKey, index: number) => void;
+export type Reorder = (id: string, key: PrioKey, index: number) => Promise<void>;
 
 interface TodoListProps extends TodoActions {
   open: readonly Todo[];
@@ -51,11 +51,11 @@ export function TodoList(props: TodoListProps) {
     sectionOf(a) === sectionOf(b) &&
     byPriorityThenDue(a, b) === 0;
   const placeIn = (list: readonly Todo[], id: string) => list.findIndex((todo) => todo.id === id);
-  const store = (list: readonly Todo[], id: string) => {
+  const store = async (list: readonly Todo[], id: string) => {
     const moved = list[placeIn(list, id)];
     if (!moved) return;
     const key = prioKeyOf(moved);
-    onReorder(
+    await onReorder(
       id,
       key,
       placeIn(
@@ -79,14 +79,13 @@ export function TodoList(props: TodoListProps) {
         if (draft.goesTowards(to > from, y)) draft.preview(moved(rows, from, to));
       },
       onDrop() {
-        if (draft.draggedId) store(rows, draft.draggedId);
-        draft.drop();
+        draft.drop(draft.draggedId ? store(rows, draft.draggedId) : undefined);
       },
       onEnd: draft.end,
       onStep(by) {
         // From what is shown: the last step may not be stored yet.
         const from = placeIn(rows, todo.id);
-        if (tied(todo, rows[from + by])) store(moved(rows, from, from + by), todo.id);
+        if (tied(todo, rows[from + by])) void store(moved(rows, from, from + by), todo.id);
       },
     };
   };

@@ -1,6 +1,6 @@
 // One to-do as a row and as a card, with the small pieces both are made of.
 
-import type { DragEvent, KeyboardEvent, ReactNode } from "react";
+import type { DragEvent, KeyboardEvent, MouseEvent, ReactNode } from "react";
 import { isDateOnly, localDateKey, timeMs, type DayKey } from "../../../shared/time.ts";
 import { describeRecur, isOpen, recurOf, shortRecurLabel } from "../../../shared/todos.ts";
 import { tagColor } from "../../lib/tags.ts";
@@ -69,6 +69,9 @@ export function Grip({ drag, title }: { drag: DragActions; title: string }) {
   );
 }
 
+/** The row may go at the first press, and the second of a double click would meet the next. */
+const isFirstPress = ({ detail }: MouseEvent) => detail < 2;
+
 interface TodoRowProps extends TodoActions {
   todo: Todo;
   todayKey: DayKey;
@@ -97,7 +100,7 @@ export function TodoRow({ todo, todayKey, showPriority = true, drag, ...actions 
         className="tick-box"
         title={isDone ? "Mark open" : "Mark done"}
         aria-label={`${todo.title}: ${isDone ? "mark open" : "mark done"}`}
-        onClick={() => onToggle(todo)}
+        onClick={(event) => isFirstPress(event) && onToggle(todo)}
       >
         {isDone && "✓"}
       </button>
@@ -121,7 +124,7 @@ export function DelButton({ todo, onDelete }: { todo: Todo; onDelete: (todo: Tod
       label={`Delete “${todo.title}”`}
       onClick={(event) => {
         event.stopPropagation();
-        onDelete(todo);
+        if (isFirstPress(event)) onDelete(todo);
       }}
     >
       <Sign text="✕" size={14} />

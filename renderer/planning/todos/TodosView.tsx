@@ -3,6 +3,7 @@ import type { Document } from "../../../shared/documents.ts";
 import { localDateKey } from "../../../shared/time.ts";
 import { describeRecur, isOpen, recurOf, TODO_TYPE, type TodoData } from "../../../shared/todos.ts";
 import { errorText } from "../../lib/error-text.ts";
+import { useLatestOnly } from "../../lib/latest-only.ts";
 import { orderedTags, tagColor, useTagOrder } from "../../lib/tags.ts";
 import { useMinuteTick } from "../../lib/time-labels.ts";
 import { useUndoKey } from "../../lib/undo-store.ts";
@@ -42,6 +43,12 @@ const GROUPINGS: { value: GroupBy; label: string }[] = [
   { value: "due", label: "Due date" },
 ];
 
+interface OpenForm {
+  editing: Document<TodoData> | null;
+  /** Each opening is a form of its own, also while the one before slides out. */
+  key: string;
+}
+
 type Mode = (typeof MODES)[number]["value"];
 
 export function TodosView() {
@@ -54,7 +61,8 @@ export function TodosView() {
   const [groupBy, setGroupBy] = useState<GroupBy>("priority");
   const [priority, setPriority] = useState<PrioKey | null>(null);
   const [chosenTag, setTag] = useState<string | null>(null);
-  const [form, setForm] = useState<{ editing: Document<TodoData> | null } | null>(null);
+  const [form, setForm] = useState<OpenForm | null>(null);
+  const opening = useLatestOnly();
   const [deleting, setDeleting] = useState<Todo | null>(null);
   const [error, setError] = useState<string | null>(null);
   const fail = (failure: unknown) => setError(errorText(failure));
@@ -80,11 +88,17 @@ export function TodosView() {
     return { open: open.filter(passes), done: done.filter(passes) };
   }, [open, done, priority, tag]);
 
+  const openForm = (editing: Document<TodoData> | null) => {
+    opening.drop();
+    setForm({ editing, key: crypto.randomUUID() });
+  };
   const actions = {
     onToggle: (todo: Todo) => void toggleDone(todo).catch(fail),
     onEdit(todo: Todo) {
+      const isLatest = opening.begin();
       assistant.docsList({ ids: [todo.id] }).then(([editing]) => {
-        if (editing) setForm({ editing: editing as unknown as Document<TodoData> });
+        // A new one may have been begun since.
+        if (editing && isLatest()) openForm(editing as unknown as Document<TodoData>);
       }, fail);
     },
     onDelete(todo: Todo) {
@@ -93,7 +107,7 @@ export function TodosView() {
     },
   };
   const onReorder = (id: string, key: PrioKey, index: number) =>
-    void reorderTodo(open, tagOrder, id, key, index).catch(fail);
+    reorderTodo(open, tagOrder, id, key, index).catch(fail);
   const saveTagOrder = async (next: string[]) => {
     await tagStore.save(next);
     todosUndo.push({ label: "Reordered tags", revert: () => tagStore.save(tagOrder) });
@@ -135,7 +149,7 @@ export function TodosView() {
             order={tagOrder}
             chosen={tag}
             onChoose={(next) => setTag(next === tag ? null : next)}
-            onOrder={(next) => void saveTagOrder(next).catch(fail)}
+            onOrder={(next) => saveTagOrder(next).catch(fail)}
           />
         )}
         {!isWorkspaceShared && <SharedTags todos={docs} knownTags={tags.map(({ tag }) => tag)} />}
@@ -146,7 +160,7 @@ export function TodosView() {
           <span className="planning-count">
             {open.length} open · {done.length} done
           </span>
-          <Button look="primary" onClick={() => setForm({ editing: null })}>
+          <Button look="primary" onClick={() => openForm(null)}>
             + New todo
           </Button>
         </header>
@@ -180,7 +194,7 @@ export function TodosView() {
       </div>
       {form && (
         <TodoFormPanel
-          key={form.editing?.id ?? "new"}
+          key={form.key}
           editing={form.editing}
           knownTags={tags.map((known) => known.tag)}
           onClose={() => setForm(null)}

@@ -32,8 +32,8 @@ const column = ["a", "b", "c"].map((id, place) => todo(id, { order: place }));
 
 test("a drop counts the places of its group anew and leaves fitting ones alone", () => {
   expect(planReorder(column, order, "c", "none", 1)).toEqual([
-    { id: "c", priority: undefined, order: 1 },
-    { id: "b", priority: undefined, order: 2 },
+    { id: "c", order: 1 },
+    { id: "b", order: 2 },
   ]);
   expect(planReorder(column, order, "b", "none", 1)).toEqual([]);
   expect(planReorder(column, order, "gone", "none", 1)).toEqual([]);
@@ -42,9 +42,9 @@ test("a drop counts the places of its group anew and leaves fitting ones alone",
 test("a drop in another column takes its priority, and closes the gap it leaves", () => {
   const stamps = planReorder(column, order, "a", "high", 5);
   expect(stamps).toEqual([
-    { id: "a", priority: "high", order: 0 },
-    { id: "b", priority: undefined, order: 0 },
-    { id: "c", priority: undefined, order: 1 },
+    { id: "a", order: 0 },
+    { id: "b", order: 0 },
+    { id: "c", order: 1 },
   ]);
   expect(idsKey(groupByPriority(column, order).none)).toBe("a,b,c");
 });

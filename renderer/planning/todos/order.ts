@@ -123,7 +123,6 @@ export function moveInGroups(
 
 export interface Stamp {
   id: string;
-  priority: Priority | undefined;
   order: number;
 }
 
@@ -144,9 +143,8 @@ export function planReorder(
   const touched = PRIO_KEYS.filter((name) => idsKey(next[name]) !== idsKey(groups[name]));
   return touched.flatMap((name) =>
     next[name].flatMap((todo, place) => {
-      const priority = name === "none" ? undefined : name;
-      const fits = todo.data.order === place && todo.data.priority === priority;
-      return fits ? [] : { id: todo.id, priority, order: place };
+      const fits = todo.data.order === place && prioKeyOf(todo) === name;
+      return fits ? [] : { id: todo.id, order: place };
     }),
   );
 }

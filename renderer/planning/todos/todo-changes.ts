@@ -47,12 +47,15 @@ async function dropUntouched(id: string): Promise<void> {
   if (todo && isOpen(todo) && todo.createdAt === todo.updatedAt) await assistant.docsDelete(id);
 }
 
-export async function toggleDone({ id, title }: Todo): Promise<void> {
+/** Does what its box promised when it was pressed: a second press before the answer changes nothing. */
+export async function toggleDone(shown: Todo): Promise<void> {
+  const { id, title } = shown;
+  const isDone = isOpen(shown);
   const stored = await storedTodo(id);
-  const successor = stored && isOpen(stored) ? await planSuccessor(stored) : undefined;
-  let isDone = false;
-  const change = await changeData<TodoData>(id, ({ completedAt: _, ...data }) => {
-    isDone = data.status !== "done";
+  const successor = stored && isDone && isOpen(stored) ? await planSuccessor(stored) : undefined;
+  const change = await changeData<TodoData>(id, (stored) => {
+    if (isOpen({ data: stored }) !== isDone) return undefined;
+    const { completedAt: _, ...data } = stored;
     return isDone
       ? { ...data, status: "done", completedAt: new Date().toISOString() }
       : { ...data, status: "open" };
@@ -74,6 +77,8 @@ export async function deleteOne({ id, title }: Todo): Promise<void> {
   const successor = await planSuccessor(stored);
   if (successor) await assistant.docsCreate(successor);
   const { deleted, failure } = await deleteDocs([id]);
+  // Without the deletion there would be two of it.
+  if (successor && !deleted.length) await dropUntouched(successor.id);
   if (deleted.length) {
     todosUndo.push({
       label: `Deleted “${title}”`,
@@ -122,20 +127,27 @@ export async function reorderTodo(
   const moved = todos.find(({ id }) => id === movedId);
   const stamps = planReorder(todos, displayOrderFor(tagOrder), movedId, key, index);
   if (!moved || stamps.length === 0) return;
-  const changes = await Promise.all(
-    stamps.map(({ id, priority, order }) =>
-      changeData<TodoData>(id, ({ priority: _, ...data }) => ({
-        ...data,
-        ...(priority && { priority }),
-        order,
-      })),
+  const isMoved = prioKeyOf(moved) !== key;
+  const results = await Promise.allSettled(
+    stamps.map(({ id, order }) =>
+      changeData<TodoData>(id, (data) => {
+        if (id !== movedId || !isMoved) return { ...data, order };
+        const { priority: _, ...rest } = data;
+        return { ...rest, ...(key !== "none" && { priority: key }), order };
+      }),
     ),
   );
-  const isMoved = prioKeyOf(moved) !== key;
-  todosUndo.push({
-    label: isMoved ? `Moved “${moved.title}” to ${PRIO[key].label}` : `Reordered “${moved.title}”`,
-    revert: () => Promise.all(changes.map(async (change) => change?.revert())),
-  });
+  const landed = results.filter((result) => result.status === "fulfilled");
+  if (landed.length) {
+    todosUndo.push({
+      label: isMoved
+        ? `Moved “${moved.title}” to ${PRIO[key].label}`
+        : `Reordered “${moved.title}”`,
+      revert: () => Promise.all(landed.map(async ({ value }) => value?.revert())),
+    });
+  }
+  const failed = results.find((result) => result.status === "rejected");
+  if (failed) throw failed.reason as Error;
 }
 
 async function inTurn(steps: readonly (() => Promise<void>)[]): Promise<void> {

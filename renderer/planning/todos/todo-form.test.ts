@@ -51,7 +51,13 @@ const monthly = stored({
 
 test("a rule that nobody touched stays, also the day of the month that no field shows", () => {
   expect(edit(monthly, { title: "New" })).toEqual(monthly);
-  expect(edit(monthly, { dueDay: "2026-03-02" })).toEqual({ ...monthly, due: "2026-03-02" });
+  expect(edit(monthly, { dueDay: "2026-03-15" })).toMatchObject({
+    due: "2026-03-15",
+    recur: { monthDay: 15 },
+    seriesIndex: 1,
+  });
+  const weekly = stored({ ...monthly, recur: { freq: "weekly", weekdays: [6] } });
+  expect(edit(weekly, { dueDay: "2026-03-02" })).toEqual({ ...weekly, due: "2026-03-02" });
   expect(edit(monthly, { freq: "none" })).not.toHaveProperty("seriesId");
 });
 
@@ -59,4 +65,9 @@ test("what happened since the form opened is kept", () => {
   const now = stored({ status: "done", completedAt: "2026-03-03T10:00:00.000Z", order: 4 });
   expect(edit(stored({ order: 1 }), { title: "New" }, now)).toEqual(now);
   expect(edit(stored({ order: 1 }), { priority: "high" }, now)).not.toHaveProperty("order");
+
+  const daily = { ...monthly, recur: { freq: "daily" as const } };
+  expect(edit(monthly, { title: "New" }, daily)).toEqual(daily);
+  expect(edit(now, { title: "New" }, daily)).toEqual(daily);
+  expect(edit(daily, { title: "New" }, now)).toEqual(now);
 });

@@ -84,7 +84,6 @@ function draftRule(state: TodoFormState): RecurRule | undefined {
   };
 }
 
-/** Also the day of the month counts as untouched: the form has no field for it. */
 function sameRhythm(form: RecurRule | undefined, stored: RecurRule | undefined): boolean {
   if (!form || !stored) return form === stored;
   const key = ({ freq, interval = 1, weekdays = [], until, count }: RecurRule) =>
@@ -128,9 +127,14 @@ export function todoDataFrom(
   }
 
   const rule = draftRule(state);
-  if (!rule) return withoutRecur(next);
   const storedRule = recurOf(stored);
-  if (storedRule && sameRhythm(rule, storedRule) && next.due && state.dueDay) return next;
+  const isSameRule = opened !== null && sameRhythm(rule, draftRule(opened));
+  if (isSameRule && !storedRule) return withoutRecur(next);
+  // The day of the month has no field of its own: it follows the due day.
+  const followsDay = storedRule?.freq === "monthly" || storedRule?.freq === "yearly";
+  const keepsDay = !changed("dueDay") || (state.dueDay !== "" && !followsDay);
+  if (isSameRule && next.due && keepsDay) return next;
+  if (!rule) return withoutRecur(next);
 
   const start = next.due ? dueDayKey(next.due) : today;
   const first = firstOf(rule, start);

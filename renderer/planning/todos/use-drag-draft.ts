@@ -14,14 +14,32 @@ interface Drag<Layout> {
 export function useDragDraft<Layout>(base: Layout, keyOf: (layout: Layout) => string) {
   const [drag, setDrag] = useState<Drag<Layout> | null>(null);
   const lastY = useRef<number | undefined>(undefined);
+  const writing = useRef<Promise<unknown>>(Promise.resolve());
   const settling = drag !== null && drag.id === null;
   if (settling && keyOf(drag.layout) === keyOf(base)) setDrag(null);
 
   useEffect(() => {
     if (!settling) return;
-    const timer = setTimeout(() => setDrag(null), SETTLE_MS);
-    return () => clearTimeout(timer);
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let isOver = false;
+    void writing.current.then(() => {
+      if (!isOver) timer = setTimeout(() => setDrag(null), SETTLE_MS);
+    });
+    return () => {
+      isOver = true;
+      clearTimeout(timer);
+    };
   }, [settling]);
+
+  // The browser tells a row that left the page nothing of the end of its drag. But it
+  // reports the pointer only while nothing is dragged.
+  const isDragged = drag !== null && drag.id !== null;
+  useEffect(() => {
+    if (!isDragged) return;
+    const end = () => setDrag(null);
+    window.addEventListener("mousemove", end, { once: true });
+    return () => window.removeEventListener("mousemove", end);
+  }, [isDragged]);
 
   return {
     layout: drag?.layout ?? base,
@@ -40,8 +58,9 @@ export function useDragDraft<Layout>(base: Layout, keyOf: (layout: Layout) => st
       lastY.current = y;
       return before === undefined || (isBelow ? y > before : y < before);
     },
-    /** Keeps showing what was dropped while it is written. */
-    drop() {
+    /** Keeps showing what was dropped until it is written and read again. */
+    drop(written: Promise<void> = Promise.resolve()) {
+      writing.current = written.catch(() => {});
       setDrag((known) => known && { ...known, id: null });
     },
     /** Also comes after a drop, and changes nothing then. */

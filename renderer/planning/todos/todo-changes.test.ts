@@ -1,0 +1,51 @@
+import { beforeEach, expect, test } from "vitest";
+import type { TodoData } from "../../../shared/todos.ts";
+import {
+  aDocument,
+  createFakeBridge,
+  type FakeBridge,
+} from "../../../tests/stand-ins/fake-bridge.ts";
+import type { Todo } from "./order.ts";
+import { reorderTodo, todosUndo, toggleDone } from "./todo-changes.ts";
+
+let bridge: FakeBridge;
+const todo = (id: string, data: Partial<TodoData> = {}) =>
+  aDocument({ type: "todo", id, data: { status: "open", ...data } });
+const shown = () => [...bridge.docs.values()] as unknown as Todo[];
+const dataOf = (id: string) => bridge.docs.get(id)?.data;
+
+beforeEach(() => {
+  todosUndo.clear();
+  bridge = createFakeBridge(["a", "b", "c"].map((id, order) => todo(id, { order })));
+  globalThis.assistant = bridge.api;
+});
+
+test("a box pressed twice before the answer is ticked once", async () => {
+  const [first] = shown();
+  await Promise.all([toggleDone(first!), toggleDone(first!)]);
+  expect(dataOf("a")).toMatchObject({ status: "done" });
+  expect(todosUndo.getSnapshot()).toHaveLength(1);
+});
+
+test("a drop moves one to-do, and leaves what others changed in the rest", async () => {
+  const before = shown();
+  await assistant.docsUpdate("b", { data: { ...dataOf("b"), priority: "high" } });
+  await reorderTodo(before, [], "a", "low", 0);
+  expect(dataOf("a")).toMatchObject({ priority: "low", order: 0 });
+  expect(dataOf("b")).toMatchObject({ priority: "high", order: 0 });
+});
+
+test("of a drop that fails in part, the rest can be taken back", async () => {
+  bridge.answer({
+    docsUpdate(id, { data = {} }) {
+      if (id === "b") throw new Error("busy");
+      const doc = { ...bridge.docs.get(id)!, data };
+      bridge.docs.set(id, doc);
+      return doc;
+    },
+  });
+  await expect(reorderTodo(shown(), [], "c", "none", 0)).rejects.toThrow("busy");
+  expect(dataOf("c")).toMatchObject({ order: 0 });
+  todosUndo.undo(() => {});
+  await expect.poll(() => dataOf("c")?.order).toBe(2);
+});
