@@ -10,6 +10,7 @@ import { DocumentStore } from "../main/documents/document-store.ts";
 import { newEngine } from "../main/sandbox/engine-run.ts";
 import { QuickJsSandbox } from "../main/sandbox/quickjs-sandbox.ts";
 import { savedScriptTools } from "../main/sandbox/saved-scripts.ts";
+import { RunLog } from "../main/sandbox/run-log.ts";
 import { ScriptRunner } from "../main/sandbox/script-runner.ts";
 import { DEFAULT_LIMITS } from "../main/sandbox/types.ts";
 import { ToolRegistry } from "../main/tools/tool-registry.ts";
@@ -18,7 +19,8 @@ import { median, timed, type Measured } from "./measure.ts";
 const ROUNDS = 60;
 const NOTES = 100;
 
-const SOURCE = `
+const SMALL = "return params;";
+const COUNTING = `
 const notes = await tools.store_list({ type: "note" });
 const counts = {};
 for (const { body } of notes) {
@@ -40,32 +42,42 @@ export default async function measureScripts(): Promise<Measured[]> {
       });
     }
     const grant = { tools: [], docTypes: ["note"], network: [] };
-    const data = {
-      description: "Counts words",
-      paramsSchema: { type: "object" },
-      source: SOURCE,
-      grant,
-      approvedGrant: grant,
-      version: 1,
-      versions: [],
-    };
-    store.create({ type: "script", title: "words", data });
+    for (const [title, source] of Object.entries({ words: COUNTING, small: SMALL })) {
+      const data = {
+        description: "Measured",
+        paramsSchema: { type: "object" },
+        source,
+        grant,
+        approvedGrant: grant,
+        version: 1,
+        versions: [],
+      };
+      store.create({ type: "script", title, data });
+    }
     const runner = new ScriptRunner({ engine: sandbox, store });
-    const tools = new ToolRegistry(savedScriptTools({ store, runner, isTrusted: () => true }));
-    const call = {
-      id: "call",
-      type: "function" as const,
-      function: { name: "script__words", arguments: "{}" },
-    };
-
+    const runs = new RunLog({ store });
+    const tools = new ToolRegistry(
+      savedScriptTools({ store, runner, isTrusted: () => true, runs }),
+    );
     const file = createRequire(import.meta.url).resolve("@jitl/quickjs-wasmfile-release-sync/wasm");
     const wasm = await WebAssembly.compile(readFileSync(file));
-    const [bare, asTool]: [number[], number[]] = [[], []];
-    for (let round = 0; round < ROUNDS; round++) {
-      bare.push(await timed(() => runBare(wasm, store)));
-      asTool.push(await timed(() => tools.executeCall(call, "bench")));
-    }
-    return [{ name: "a script's tool call", floorMs: median(bare), ms: median(asTool), aim: 2 }];
+    const measure = async (name: string, title: string, source: string): Promise<Measured> => {
+      const call = {
+        id: "call",
+        type: "function" as const,
+        function: { name: `script__${title}`, arguments: "{}" },
+      };
+      const [bare, asTool]: [number[], number[]] = [[], []];
+      for (let round = 0; round < ROUNDS; round++) {
+        bare.push(await timed(() => runBare(wasm, store, source)));
+        asTool.push(await timed(() => tools.executeCall(call, "bench")));
+      }
+      return { name, floorMs: median(bare), ms: median(asTool), aim: 2 };
+    };
+    return [
+      await measure("a script's tool call", "words", COUNTING),
+      await measure("a script's tool call, next to nothing to do", "small", SMALL),
+    ];
   } finally {
     await sandbox.close();
     store.close();
@@ -73,15 +85,21 @@ export default async function measureScripts(): Promise<Measured[]> {
   }
 }
 
-async function runBare(wasm: WebAssembly.Module, store: DocumentStore): Promise<unknown> {
+async function runBare(
+  wasm: WebAssembly.Module,
+  store: DocumentStore,
+  source: string,
+): Promise<unknown> {
   const engine = await newEngine(wasm, DEFAULT_LIMITS.memoryBytes);
   const vm = engine.newContext();
   const answer = vm.newFunction("answer", () =>
     vm.newString(JSON.stringify(store.list({ type: "note" }))),
   );
   vm.setProp(vm.global, "answer", answer);
-  vm.unwrapResult(vm.evalCode("const tools = { store_list: async () => JSON.parse(answer()) };"));
-  const promise = vm.unwrapResult(vm.evalCode(`(async () => {${SOURCE}})()`));
+  vm.unwrapResult(
+    vm.evalCode("const params = {}, tools = { store_list: async () => JSON.parse(answer()) };"),
+  );
+  const promise = vm.unwrapResult(vm.evalCode(`(async () => {${source}})()`));
   vm.unwrapResult(vm.runtime.executePendingJobs());
   const end = vm.getPromiseState(promise);
   if (end.type !== "fulfilled") throw new Error("the bare engine did not finish");

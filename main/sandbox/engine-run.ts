@@ -45,6 +45,16 @@ export async function newEngine(
   return newQuickJSWASMModuleFromVariant(newVariant(variant, { wasmModule, wasmMemory }));
 }
 
+/** Where one script runs. Made ahead of it, since this takes as long as a small script. */
+export async function newPlace(
+  wasmModule: WebAssembly.Module,
+  memoryBytes: number,
+): Promise<QuickJSContext> {
+  const runtime = (await newEngine(wasmModule, memoryBytes)).newRuntime();
+  runtime.setMaxStackSize(STACK_BYTES);
+  return runtime.newContext();
+}
+
 interface Thrown {
   name: string;
   message: string;
@@ -99,13 +109,11 @@ export class EngineRun {
   #limit: Limit | undefined;
   #harness: { describe: QuickJSHandle; result: QuickJSHandle } | undefined;
 
-  constructor(engine: QuickJSWASMModule, order: RunOrder, send: (call: WaitingCall) => void) {
+  constructor(place: QuickJSContext, order: RunOrder, send: (call: WaitingCall) => void) {
     this.#order = order;
     this.#send = send;
-    const runtime = engine.newRuntime();
-    runtime.setMaxStackSize(STACK_BYTES);
-    runtime.setInterruptHandler(() => this.#mustStop());
-    this.#vm = runtime.newContext();
+    this.#vm = place;
+    place.runtime.setInterruptHandler(() => this.#mustStop());
   }
 
   async run(): Promise<EngineEnd> {

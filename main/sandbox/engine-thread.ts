@@ -1,27 +1,26 @@
-// The thread in which scripts run, one at a time. It holds the next engine ready, since
-// making one takes as long as a small script.
+// The thread in which scripts run, one at a time. It holds the next engine ready.
 
 import { parentPort, workerData } from "node:worker_threads";
-import { EngineRun, newEngine } from "./engine-run.ts";
+import { EngineRun, newPlace } from "./engine-run.ts";
 import { DEFAULT_LIMITS, type FromEngine, type ToEngine } from "./types.ts";
 
 const host = parentPort!;
 const { wasmModule } = workerData as { wasmModule: WebAssembly.Module };
 const tell = (message: FromEngine) => host.postMessage(message);
 
-const nextEngine = () => newEngine(wasmModule, DEFAULT_LIMITS.memoryBytes);
-let ready = nextEngine();
+const nextPlace = () => newPlace(wasmModule, DEFAULT_LIMITS.memoryBytes);
+let ready = nextPlace();
 let running: EngineRun | undefined;
 
 async function run(order: Extract<ToEngine, { type: "run" }>): Promise<void> {
   const { memoryBytes } = order.limits;
   const isUsual = memoryBytes === DEFAULT_LIMITS.memoryBytes;
-  const engine = await (isUsual ? ready : newEngine(wasmModule, memoryBytes));
-  running = new EngineRun(engine, order, (call) => tell({ type: "call", ...call }));
+  const place = await (isUsual ? ready : newPlace(wasmModule, memoryBytes));
+  running = new EngineRun(place, order, (call) => tell({ type: "call", ...call }));
   const end = await running.run();
   running = undefined;
   tell({ type: "end", end });
-  if (isUsual) ready = nextEngine();
+  if (isUsual) ready = nextPlace();
 }
 
 host.on("message", (message: ToEngine) => {

@@ -58,12 +58,14 @@ export function buildPrelude(toolNames: readonly string[], paramsText: string): 
   show("console", freeze({ log: log("log"), warn: log("warn"), error: log("error") }));
   show("params", parse(${scriptText(JSON.stringify(paramsText))}));
 
+  // Without a prototype, to which the script could give a toJSON of its own.
   const thrown = (error) => {
     if ((typeof error !== "object" || error === null) && typeof error !== "function") {
-      return { name: "Error", message: cut(text(error)) };
+      return { __proto__: null, name: "Error", message: cut(text(error)) };
     }
     const { name, message, stack } = error;
     return {
+      __proto__: null,
       name: typeof name === "string" ? cut(name) : "Error",
       message: cut(typeof message === "string" ? message : written(error)),
       stack: typeof stack === "string" ? cut(stack) : undefined,

@@ -173,6 +173,11 @@ const attacks: { name: string; source: string; error: object }[] = [
     error: { kind: "runtime", message: "x".repeat(2000) },
   },
   {
+    name: "an error that writes itself",
+    source: "Object.prototype.toJSON = () => ({ message: 'x'.repeat(2e6) }); throw new Error('no')",
+    error: { kind: "runtime", message: "no" },
+  },
+  {
     name: "a huge answer",
     source: "return (await tools.huge()).length",
     error: { message: expect.stringMatching(/memory|large/) },

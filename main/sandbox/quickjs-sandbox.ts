@@ -35,9 +35,13 @@ const THREAD_FILE = new URL(`./engine-thread${extname(import.meta.url)}`, import
 let compiled: Promise<WebAssembly.Module> | undefined;
 
 function wasmModule(): Promise<WebAssembly.Module> {
-  const file = createRequire(import.meta.url).resolve("@jitl/quickjs-wasmfile-release-sync/wasm");
-  compiled ??= WebAssembly.compile(readFileSync(file));
+  compiled ??= compileEngine();
   return compiled;
+}
+
+function compileEngine(): Promise<WebAssembly.Module> {
+  const file = createRequire(import.meta.url).resolve("@jitl/quickjs-wasmfile-release-sync/wasm");
+  return WebAssembly.compile(readFileSync(file));
 }
 
 export class QuickJsSandbox {

@@ -5,10 +5,10 @@ import type { JsonSchema } from "../../shared/agent.ts";
 import type { Document } from "../../shared/documents.ts";
 import type { CapabilityGrant } from "../../shared/grants.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
-import { type Clock, systemClock } from "../lib/clock.ts";
 import { PluginError } from "../lib/retry.ts";
 import type { ToolDefinition } from "../tools/tool-registry.ts";
 import { SCRIPT_TOOL_PREFIX, SCRIPT_TYPE, unapproved } from "./grants.ts";
+import type { RunLog } from "./run-log.ts";
 import type { ScriptRunner } from "./script-runner.ts";
 import type { SandboxResult } from "./types.ts";
 import {
@@ -46,7 +46,7 @@ export interface StoredCode {
   store: DocumentStore;
   runner: Pick<ScriptRunner, "run">;
   isTrusted: IsTrusted;
-  now?: Clock;
+  runs: Pick<RunLog, "note">;
 }
 
 /** Ignores letter case, but of two names that differ in it alone takes the one that is meant. */
@@ -110,20 +110,14 @@ export async function runScript(
 }
 
 async function runRecorded(
-  { store, runner, isTrusted, now = systemClock }: StoredCode,
+  { runner, isTrusted, runs }: StoredCode,
   script: ScriptDocument,
   params: unknown,
 ): Promise<SandboxResult> {
   const { id, title, data } = script;
   assertTrusted(isTrusted, script, `script "${title}"`);
   const { result } = await runner.run(title, runnableText(data), data.grant, params ?? null);
-  // Onto what stands there now: the script may have been saved or deleted meanwhile.
-  const after = store.get(id);
-  if (after) {
-    const runs = Number((after.data as Partial<ScriptData>).runs ?? 0) + 1;
-    const lastRunAt = new Date(now()).toISOString();
-    store.update(id, { data: { ...after.data, runs, lastRunAt } });
-  }
+  runs.note(id);
   return result;
 }
 

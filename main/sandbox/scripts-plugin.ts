@@ -26,6 +26,7 @@ import {
   type ScriptDocument,
   scriptSummary,
 } from "./saved-scripts.ts";
+import type { RunLog } from "./run-log.ts";
 import type { ScriptRunner } from "./script-runner.ts";
 import type { ValidateScript } from "./script-validator.ts";
 import {
@@ -46,6 +47,7 @@ export interface ScriptsPluginOptions {
   isTrusted: IsTrusted;
   /** This user saved it here. */
   onSaved: (document: ScriptDocument) => void;
+  runs: Pick<RunLog, "note" | "write">;
   now?: Clock;
 }
 
@@ -227,6 +229,7 @@ export function scriptsPlugin(options: ScriptsPluginOptions): PluginDefinition {
           "Fetch a saved script's full source, grant, and version history (for editing).",
         inputSchema: nameInput(),
         run({ name }, { store }) {
+          options.runs.write();
           const script = requireScript(store, textOf(name) ?? "");
           const { paramsSchema, source, versions } = script.data;
           return {
@@ -278,7 +281,14 @@ async function saveScript(
   store: DocumentStore,
   name: string,
   input: ToolArguments,
-  { validate, confirmGrant, isTrusted, onSaved, now = systemClock }: ScriptsPluginOptions,
+  {
+    validate,
+    confirmGrant,
+    isTrusted,
+    onSaved,
+    runs: log,
+    now = systemClock,
+  }: ScriptsPluginOptions,
 ) {
   const description = filledText(input.description);
   if (!description) throw new PluginError("description is required");
@@ -297,6 +307,7 @@ async function saveScript(
   await confirmExpansion(confirmGrant, approved, { scriptName: name, description, grant });
 
   // Read again: it may have run, synced or gone while the user was thinking.
+  log.write();
   const existing = findScript(store, name);
   const { runs, lastRunAt, version: lastVersion, versions } = existing?.data ?? {};
   const version = (lastVersion ?? 0) + 1;

@@ -36,6 +36,7 @@ import {
   SANDBOX_FETCH_PER_MINUTE,
 } from "../../sandbox/sandbox-fetch.ts";
 import { savedScripts, savedScriptTools, type StoredCode } from "../../sandbox/saved-scripts.ts";
+import { RunLog } from "../../sandbox/run-log.ts";
 import { ScriptChecker } from "../../sandbox/script-checker.ts";
 import { ScriptRunner } from "../../sandbox/script-runner.ts";
 import { createScriptValidator } from "../../sandbox/script-validator.ts";
@@ -64,6 +65,7 @@ export class Extensions {
   readonly #engine = new QuickJsSandbox();
   readonly #checker = new ScriptChecker();
   readonly #trust: ExtensionTrust;
+  readonly #runs: RunLog;
   readonly #code: StoredCode;
   #builtIn: Pick<ToolSet, "docTypes" | "uiViews"> = { docTypes: [], uiViews: [] };
   #tools: ToolDefinition[] = [];
@@ -96,7 +98,8 @@ export class Extensions {
       },
       fetchImpl: rateLimitedFetch(nodeFetch, { perMinute: SANDBOX_FETCH_PER_MINUTE }),
     });
-    this.#code = { store, runner, isTrusted: this.#trust.isTrusted };
+    this.#runs = new RunLog({ store });
+    this.#code = { store, runner, isTrusted: this.#trust.isTrusted, runs: this.#runs };
   }
 
   /** The tools by which the assistant manages scripts and plugins. */
@@ -113,7 +116,12 @@ export class Extensions {
       onSaved: this.#trust.allow.bind(this.#trust),
     };
     return [
-      scriptsPlugin({ ...shared, runner: this.#code.runner, validate: validateScript }),
+      scriptsPlugin({
+        ...shared,
+        runner: this.#code.runner,
+        runs: this.#runs,
+        validate: validateScript,
+      }),
       pluginsPlugin({
         ...shared,
         validate: createDataPluginValidator({
@@ -211,6 +219,7 @@ export class Extensions {
     this.stopAsking();
     this.#unsubscribe();
     await Promise.all([this.#engine.close(), this.#checker.close()]);
+    this.#runs.write();
   }
 
   async #runPluginTool(name: string, input: unknown): Promise<unknown> {
