@@ -15,7 +15,13 @@ import { EditorView } from "prosemirror-view";
 import { useEffect, useEffectEvent, useImperativeHandle, useRef, type Ref } from "react";
 import { isOpenable } from "../render/links.ts";
 import { copyAsText, pastePlainText, tidyPastedHtml } from "./clipboard.ts";
-import { applyPmAction, findAround, keepTypingLink, type FormatAction } from "./commands.ts";
+import {
+  applyPmAction,
+  findAround,
+  keepTypingLink,
+  leaveLinkedCode,
+  type FormatAction,
+} from "./commands.ts";
 import { EXTERNAL, externalChange } from "./external-change.ts";
 import { typeAfterFormula, zuravuInputRules } from "./input-rules.ts";
 import { buildKeymap } from "./key-map.ts";
@@ -127,6 +133,7 @@ class LiveEditor {
           tableEditing(),
           caretInCode,
           keepTypingLink,
+          leaveLinkedCode,
           inlineHtml,
           spareLine,
           tableMenu,

@@ -237,6 +237,17 @@ export const keepTypingLink = new Plugin({
   },
 });
 
+/** Behind a link whose text is code, writing goes on as text. */
+export const leaveLinkedCode = new Plugin({
+  appendTransaction(_transactions, _before, { selection, storedMarks, tr }) {
+    const { nodeBefore, nodeAfter } = selection.$from;
+    if (storedMarks || !selection.empty || !nodeBefore?.isText) return null;
+    const link = marks["link"]!.isInSet(nodeBefore.marks);
+    const isCode = marks["code"]!.isInSet(nodeBefore.marks);
+    return link && isCode && !link.isInSet(nodeAfter?.marks ?? []) ? tr.setStoredMarks([]) : null;
+  },
+});
+
 // Callouts, tables and breaks
 
 function calloutAction(state: EditorState, dispatch?: (tr: Transaction) => void): boolean {

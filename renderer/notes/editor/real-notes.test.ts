@@ -2,12 +2,15 @@
 // must change nothing else, neither in the line it goes to nor anywhere else.
 
 import { readFileSync } from "node:fs";
+import type { Node } from "prosemirror-model";
 import { EditorState } from "prosemirror-state";
 import { expect, test } from "vitest";
 import { textSpan } from "../../../shared/text-diff.ts";
+import { mergeKeepingAll } from "../../../shared/text-merge.ts";
+import { externalChange } from "./external-change.ts";
 import { NoteText } from "./note-text.ts";
 
-test.each([
+const FILES = [
   "@modelcontextprotocol/server-filesystem/README.md",
   "acorn/README.md",
   "better-sqlite3-multiple-ciphers/README.md",
@@ -24,16 +27,15 @@ test.each([
   "prosemirror-tables/README.md",
   "qs/CHANGELOG.md",
   "rrule/CHANGELOG.md",
-])("%s", (file) => {
+];
+
+test.each(FILES)("one more word in %s", (file) => {
   const source = readFileSync(`node_modules/${file}`, "utf8");
   const text = new NoteText();
   const doc = text.read(source);
   expect(text.write(doc)).toBe(source);
 
-  const ends: number[] = [];
-  doc.descendants((node, pos) => {
-    if (node.isTextblock && node.childCount) ends.push(pos + 1 + node.content.size);
-  });
+  const ends = endsOfText(doc);
   let state = EditorState.create({ doc });
   let before = source;
   // From the end, so that the places before stay valid.
@@ -49,3 +51,49 @@ test.each([
     before = after;
   }
 });
+
+test.each(FILES)("%s, written in here and elsewhere", (file) => {
+  const source = readFileSync(`node_modules/${file}`, "utf8");
+  const text = new NoteText();
+  let state = EditorState.create({ doc: text.read(source) });
+  let stored = source;
+  let base = source;
+  const words: string[] = [];
+  for (let round = 0; round < 8; round++) {
+    const [mine, theirs] = [`mine${round}z`, `theirs${round}z`];
+    const ends = endsOfText(state.doc);
+    state = state.apply(state.tr.insertText(` ${mine}`, ends[(round * 37) % ends.length]));
+    const lines = stored.split("\n");
+    const sentences = lines.flatMap((line, at) =>
+      /^ *([*-] )?\w.*\w\.?\r?$/.test(line) ? at : [],
+    );
+    const at = sentences[(round * 23) % sentences.length]!;
+    lines[at] = lines[at]!.replace(/(?=\r?$)/, ` ${theirs}`);
+    stored = lines.join("\n");
+    words.push(mine, theirs);
+
+    // As the note is saved: the host answers with what it has made of both.
+    const written = text.write(state.doc);
+    stored = mergeKeepingAll(base, written, stored);
+    const was = text.docOf(written);
+    const change = externalChange(state, text.read(stored), was);
+    if (change) state = state.apply(change);
+    base = stored;
+  }
+  const result = text.write(state.doc);
+  expect(result).toBe(stored);
+  expect(words.filter((word) => result.split(word).length !== 2)).toEqual([]);
+  const without = words.reduce(
+    (rest, word) => rest.replace(new RegExp(` ?\`? ${word}\`?`), ""),
+    result,
+  );
+  expect(without.replaceAll("`", "")).toBe(source.replaceAll("`", ""));
+});
+
+function endsOfText(doc: Node): number[] {
+  const ends: number[] = [];
+  doc.descendants((node, pos) => {
+    if (node.isTextblock && node.childCount) ends.push(pos + 1 + node.content.size);
+  });
+  return ends;
+}
