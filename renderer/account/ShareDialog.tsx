@@ -239,7 +239,7 @@ function RemovalChoice({ email, busy, onRemove, onCancel }: RemovalChoiceProps) 
           </dd>
         </div>
       </dl>
-      <Button small look="quiet" disabled={busy} onClick={onCancel}>
+      <Button small disabled={busy} onClick={onCancel}>
         Cancel
       </Button>
     </div>

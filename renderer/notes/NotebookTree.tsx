@@ -227,21 +227,18 @@ export function NotebookTree(props: NotebookTreeProps) {
     const { kind, doc, level } = line;
     if (kind === "note") return drawNote(doc, level);
     if (kind === "folder") return drawFolder(line);
-    if (notebook.isReadOnly(doc)) {
-      return (
-        <p className="notebook-empty" style={indent(level)}>
-          Empty folder
-        </p>
-      );
-    }
+    const isReadOnly = notebook.isReadOnly(doc);
     return (
       <button
         type="button"
+        role="treeitem"
+        aria-level={level + 1}
+        aria-disabled={isReadOnly || undefined}
         className="notebook-empty"
         style={indent(level)}
-        onClick={() => onCreate(doc.id)}
+        onClick={() => !isReadOnly && onCreate(doc.id)}
       >
-        Empty folder · Add a note
+        {isReadOnly ? "Empty folder" : "Empty folder · Add a note"}
       </button>
     );
   };

@@ -119,7 +119,7 @@ function Line({ text }: { text: string }) {
     if (document.activeElement === document.body) line.current?.focus();
   }, []);
   return (
-    <div ref={line} className="menu-text" tabIndex={-1}>
+    <div ref={line} className="menu-text" role="menuitem" aria-disabled="true" tabIndex={-1}>
       {text}
     </div>
   );
