@@ -117,9 +117,10 @@ test("a title that two events share names neither", async () => {
   const { facade } = aCalendar();
   const one = await facade.create({ title: "Walk", ...DAY });
   const two = await facade.create({ title: "walk", ...DAY });
-  const ids = [two.id, one.id].join(", ");
+  // Made within one millisecond, either may come first.
+  const ids = `(${one.id}, ${two.id}|${two.id}, ${one.id})`;
   await expect(facade.delete({ title: "Walk" })).rejects.toThrow(
-    `multiple events titled "Walk"; provide id (${ids})`,
+    new RegExp(`^multiple events titled "Walk"; provide id \\(${ids}\\)$`),
   );
   await expect(facade.update({ id: "gone" })).rejects.toThrow("no event with id gone");
   expect(await facade.update({ id: "gone", title: "nothing" }).catch(String)).toContain(

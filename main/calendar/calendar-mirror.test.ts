@@ -10,10 +10,12 @@ import { parseCalendarEvents, parseCalendars } from "./calendar-servers.ts";
 const ANN = [{ id: "ann@x", summary: "Ann", primary: true, backgroundColor: "#f00" }];
 let store: DocumentStore;
 let failures: string[];
+let deviceId: string;
 let clock: ReturnType<typeof controlledClock>;
 beforeEach(() => {
   store = new DocumentStore(":memory:");
   failures = [];
+  deviceId = "laptop";
   clock = controlledClock("2026-03-01T12:00:00Z");
 });
 
@@ -22,7 +24,7 @@ const mirrorWith = (host: Connections) =>
   new CalendarMirror({
     store,
     host,
-    identity: () => ({ deviceId: "laptop", accountId: "ann" }),
+    identity: () => ({ deviceId, accountId: "ann" }),
     onError: (context) => void failures.push(context),
     now: clock.now,
     timers: clock.timers,
@@ -44,6 +46,31 @@ test("a connected calendar's events are copied, with the calendar's name and col
     { title: "a", data: { calendarName: "Ann", color: "#f00", start: "2026-03-05" } },
   ]);
   expect(store.list({ type: "calendar-source" })).toMatchObject([{ title: "Ann" }]);
+});
+
+test("one account by two connections, here or on two devices, is written once", async () => {
+  const servers = ["first", "second"].map((id) => calendarServer({ id, calendars: ANN }));
+  for (const { events } of servers) events.set("a", anEvent("a"));
+  const [first, second] = servers.map(({ connection }) => connection);
+  const mirror = mirrorOf(first!, second!);
+  expect(await mirror.syncAllCalendars()).toBe(true);
+  expect(await mirror.syncAllCalendars()).toBe(false);
+  // What was written by way of the second shows at once.
+  for (const { events } of servers) events.set("b", anEvent("b"));
+  expect(await mirror.syncCalendar("second")).toBe(true);
+  expect(titles()).toEqual(["a", "b"]);
+
+  const desktop = mirrorOf(second!);
+  deviceId = "desktop";
+  expect(await desktop.syncAllCalendars()).toBe(false);
+  expect(store.list({ type: "calendar-source" })).toMatchObject([{ data: { serverId: "first" } }]);
+  // Once the first device is gone, the events are the other one's to change.
+  await clock.advance(16 * 60_000);
+  expect(await desktop.syncAllCalendars()).toBe(true);
+  expect(store.list({ type: "calendar-event" })).toMatchObject([
+    { data: { serverId: "second" } },
+    { data: { serverId: "second" } },
+  ]);
 });
 
 test("a server that cuts long lists is asked month by month", async () => {

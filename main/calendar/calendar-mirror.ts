@@ -54,6 +54,8 @@ export class CalendarMirror {
   #begun = 0;
   /** Of each server's listings that were written, the one begun last. */
   readonly #written = new Map<string, number>();
+  /** Of each server, the calendar account behind it. */
+  readonly #sourceKeys = new Map<string, string>();
   #closed = false;
 
   constructor(options: CalendarMirrorOptions) {
@@ -76,6 +78,8 @@ export class CalendarMirror {
       turn < (this.#written.get(serverId) ?? 0);
     const listing = await this.#read(connection);
     if (!listing || isOutdated()) return false;
+    const keeper = this.#keeperOf(serverId, calendarSourceKey(listing.calendars, serverId));
+    if (keeper !== serverId) return this.syncCalendar(keeper);
 
     this.#written.set(serverId, turn);
     return this.#write(serverId, listing, isOutdated);
@@ -98,6 +102,21 @@ export class CalendarMirror {
   /** Passes under way write nothing any more. */
   close(): void {
     this.#closed = true;
+  }
+
+  /**
+   * Two connections can lead to one account. Taking turns at the same documents, they would
+   * rewrite them with every pass; so only the first of them is copied.
+   */
+  #keeperOf(serverId: string, sourceKey: string): string {
+    this.#sourceKeys.set(serverId, sourceKey);
+    const first = this.#options.host
+      .list()
+      .find(
+        ({ status, config }) =>
+          status === "connected" && this.#sourceKeys.get(config.id) === sourceKey,
+      );
+    return first?.config.id ?? serverId;
   }
 
   /** Undefined when the server could not say what there is. */
@@ -138,9 +157,9 @@ export class CalendarMirror {
     }
 
     return store.transaction(() => {
-      publishCalendarSource(store, { serverId, sourceKey, calendars, accountId });
-      const prune = acquireMirrorLease(store, { sourceKey, deviceId, now: this.#now() });
       const source = { serverId, sourceKey, accountId };
+      const prune = acquireMirrorLease(store, { sourceKey, deviceId, now: this.#now() });
+      publishCalendarSource(store, { ...source, calendars }, { isKeeper: prune });
       const { written, removed, adopted } = mirrorCalendarEvents(store, source, events, { prune });
       return hasNew || written + removed + adopted > 0;
     });

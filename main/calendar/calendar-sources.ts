@@ -26,7 +26,12 @@ export interface AnnouncedSource {
   accountId: string;
 }
 
-export function publishCalendarSource(store: SyncableStore, source: AnnouncedSource): void {
+/** The connection may have another name on each device: only the source's keeper corrects it. */
+export function publishCalendarSource(
+  store: SyncableStore,
+  source: AnnouncedSource,
+  { isKeeper = true } = {},
+): void {
   const { serverId, sourceKey, calendars, accountId } = source;
   const calendar = primaryOf(calendars);
   const label = calendar?.name || calendar?.id || sourceKey;
@@ -44,6 +49,7 @@ export function publishCalendarSource(store: SyncableStore, source: AnnouncedSou
     return;
   }
   if (claimedByAnother(stored.data as CalendarSourceData, accountId)) return;
+  if (!isKeeper && stored.data.accountId === accountId) return;
   const isKnown = Object.entries(data).every(([field, value]) => stored.data[field] === value);
   if (!isKnown) store.update(id, { title: label, data });
 }

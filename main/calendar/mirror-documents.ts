@@ -107,7 +107,7 @@ function writeListing(
     if (!stored) {
       store.create({ id, type: CALENDAR_TYPE, title: event.title, data: stamped(data, source) });
       counts.written++;
-    } else if (stored.title !== event.title || !isSame(stored.data, data)) {
+    } else if (stored.title !== event.title || !isSame(stored.data, data, { isKeeper: prune })) {
       store.update(id, { title: event.title, data: stamped(data, source) });
       counts.written++;
     }
@@ -148,10 +148,14 @@ export function toData(
   };
 }
 
-/** Whoever mirrored it last makes no difference: two people's devices would take turns. */
-function isSame(stored: DocumentData, data: DocumentData): boolean {
+/**
+ * Whoever mirrored it last makes no difference, nor what another device calls the connection:
+ * devices would take turns at writing theirs. The source's keeper decides on the name.
+ */
+function isSame(stored: DocumentData, data: DocumentData, { isKeeper }: { isKeeper: boolean }) {
   const fields = new Set([...Object.keys(stored), ...Object.keys(data)]);
   fields.delete("accountId");
+  if (!isKeeper) fields.delete("serverId");
   return [...fields].every((field) => stored[field] === data[field]);
 }
 

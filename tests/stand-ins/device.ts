@@ -11,6 +11,7 @@ import { KeychainCredentialStore } from "../../main/connections/credential-store
 import { toHex } from "../../main/crypto/encodings.ts";
 import { generateDeviceKeyPair, generateVaultKey } from "../../main/crypto/keys.ts";
 import { MemoryShell, type MemoryWindow } from "../../main/shell/memory-shell.ts";
+import type { SecretBox } from "../../main/shell/types.ts";
 import type { TestServer } from "./account-server.ts";
 
 export interface Device {
@@ -32,6 +33,8 @@ export interface DeviceOptions {
   signedIn?: boolean;
   /** What another device had on its disk at some moment. */
   profile?: string;
+  /** Settings of the host; with them the device has a keychain and follows links. */
+  environment?: NodeJS.ProcessEnv;
 }
 
 export interface Household {
@@ -51,7 +54,12 @@ export function household(
   const vaultKeyHex = toHex(generateVaultKey());
   const devices: Device[] = [];
 
-  const signIn = async (name: string, profile: string, withKey: boolean): Promise<string> => {
+  const signIn = async (
+    name: string,
+    profile: string,
+    withKey: boolean,
+    secrets: SecretBox,
+  ): Promise<string> => {
     const { session } = await server.signIn(email, { deviceName: name });
     const { accountId, deviceId, accessToken, accessExpiresAt, refreshToken, refreshExpiresAt } =
       session;
@@ -66,17 +74,24 @@ export function household(
       ...(withKey && { vaultKeyHex }),
     };
     const file = join(profile, "device-install.json");
-    const credentials = new KeychainCredentialStore(file, newShell().secrets);
+    const credentials = new KeychainCredentialStore(file, secrets);
     await credentials.set("account.session", JSON.stringify(stored));
     return deviceId;
   };
 
   const device = async (
     name: string,
-    { withKey = true, signedIn = true, profile: found }: DeviceOptions = {},
+    { withKey = true, signedIn = true, profile: found, environment }: DeviceOptions = {},
   ): Promise<Device> => {
+    const { secrets } = new MemoryShell({ keychain: environment !== undefined });
+    // Without a keychain the session is a file that the next start can read.
+    const newShell = () => {
+      const made = Object.assign(new MemoryShell(), { secrets });
+      if (environment) made.openExternal = (url) => void fetch(url).catch(() => {});
+      return made;
+    };
     const profile = found ?? mkdtempSync(join(tmpdir(), `device-${name}-`));
-    const deviceId = signedIn && !found ? await signIn(name, profile, withKey) : "";
+    const deviceId = signedIn && !found ? await signIn(name, profile, withKey, secrets) : "";
     let shell = newShell();
     let isRunning = false;
     const opened: Device = {
@@ -94,7 +109,13 @@ export function household(
       async start() {
         shell = newShell();
         isRunning = true;
-        await startHost({ shell, profile, argv: [], environment: {}, platform: "linux" });
+        await startHost({
+          shell,
+          profile,
+          argv: [],
+          environment: environment ?? {},
+          platform: "linux",
+        });
       },
       async quit() {
         if (isRunning) await shell.quit();
@@ -120,9 +141,6 @@ export function household(
     },
   };
 }
-
-// Without a keychain the session is a file that the next start can read.
-const newShell = () => new MemoryShell({ keychain: false });
 
 /** Asks until nothing is thrown any more; other work on the machine must not decide a test. */
 export async function eventually<T>(check: () => T | Promise<T>): Promise<T> {
