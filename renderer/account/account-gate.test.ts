@@ -165,3 +165,51 @@ for (const { error, shown } of failures) {
     else expect(state().failure).toBeNull();
   });
 }
+
+test("a link opened from outside joins at once, and is spent whatever becomes of the copy", async () => {
+  const copy = later<{ accountId: string; deviceId: string; docs: number; upToSeq: number }>();
+  const links = ["velmora://pair#abc"];
+  bridge.answer({
+    pairingPendingLink: () => links.shift() ?? null,
+    pairingRedeem: () => ({ pairingId: "pairing-1", confirmationCode: "123456" }),
+    pairingAwait: () => copy.promise,
+  });
+  start();
+  await reaches("pairing");
+  await vi.waitFor(() => expect(gate.link.getSnapshot().stage).toBe("waiting"));
+  account = { deviceId: "device-1", vaultReady: true };
+  bridge.push({ type: "account-changed" });
+  await reaches("done");
+  copy.fail(new Error("The copy did not arrive"));
+  await vi.waitFor(() => expect(gate.link.getSnapshot().stage).toBe("failed"));
+
+  account = { deviceId: null, vaultReady: false };
+  bridge.push({ type: "account-changed" });
+  await reaches("sign-in");
+  expect(gate.link.getSnapshot()).toMatchObject({ stage: "input", invite: "", error: null });
+  expect(made("pairingRedeem")).toHaveLength(1);
+});
+
+test("a link that arrives while signed in waits for the next sign-out", async () => {
+  account = { deviceId: "device-1", vaultReady: true };
+  const links: string[] = [];
+  bridge.answer({
+    pairingPendingLink: () => links.shift() ?? null,
+    pairingRedeem: () => {
+      throw new Error("This invite has expired");
+    },
+  });
+  start();
+  await reaches("done");
+  links.push("velmora://pair#abc");
+  bridge.push({ type: "pair-link", url: "velmora://pair#abc" });
+  await vi.waitFor(() => expect(made("pairingPendingLink")).toHaveLength(2));
+  expect(made("pairingRedeem")).toEqual([]);
+
+  account = { deviceId: null, vaultReady: false };
+  bridge.push({ type: "account-changed" });
+  await reaches("pairing");
+  await vi.waitFor(() => expect(gate.link.getSnapshot().error).toBe("This invite has expired"));
+  gate.goBack();
+  await reaches("sign-in");
+});

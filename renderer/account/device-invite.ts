@@ -103,6 +103,7 @@ export function createDeviceInvite(): DeviceInvite {
       store.set(START);
       void begin(isOpen);
       return () => {
+        if (!isOpen()) return;
         runs.drop();
         stopTimers();
         const { stage, invite } = store.getSnapshot();
