@@ -7,6 +7,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
+import type { Document } from "../shared/documents.ts";
 import { DocumentStore } from "../main/documents/document-store.ts";
 import { initCrdtDoc, toSnapshot } from "../main/sync/engine/crdt-document.ts";
 import { SyncEngine } from "../main/sync/engine/sync-engine.ts";
@@ -33,7 +34,9 @@ export default async function measureSync(): Promise<Measured[]> {
   const there = device("there");
   try {
     fill(here.store);
-    const floorMs = await timed(() => crdtWorkAlone(here.store));
+    // Half before and half after, so that whatever else the machine does falls on both.
+    const documents = here.store.list();
+    const before = await timed(() => crdtWorkAlone(documents.slice(DOCUMENTS / 2)));
 
     const delay = monitorEventLoopDelay({ resolution: 1 });
     delay.enable();
@@ -46,6 +49,8 @@ export default async function measureSync(): Promise<Measured[]> {
     });
     await aMoment();
     delay.disable();
+    const after = await timed(() => crdtWorkAlone(documents.slice(0, DOCUMENTS / 2)));
+    const floorMs = before + after;
     const { lastError } = there.engine.status();
     if (lastError || there.store.list().length !== DOCUMENTS)
       throw new Error(`missing: ${lastError}`);
@@ -86,8 +91,8 @@ function fill(store: DocumentStore): void {
   });
 }
 
-function crdtWorkAlone(store: DocumentStore): void {
-  for (const document of store.list()) {
+function crdtWorkAlone(documents: Document[]): void {
+  for (const document of documents) {
     const state = initCrdtDoc(toSnapshot(document));
     Automerge.save(state);
     const changes = Automerge.getAllChanges(state);
