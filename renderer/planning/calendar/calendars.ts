@@ -36,6 +36,13 @@ export function parseTargetKey(key: string): CalendarHome {
   return { kind: "mcp", serverId: key.slice(0, at), calendarId: key.slice(at + 2) };
 }
 
+/** A calendar's server, or another member, may write a style here that loads a picture. */
+function shownColor(color: unknown, key: string): string {
+  return /^(#[\da-f]{3,8}|[a-z]+|(rgb|hsl)a?\([\d\s.,%/]+\))$/i.test(textOf(color))
+    ? textOf(color)
+    : tagColor(key);
+}
+
 /** The calendar that an event is listed and hidden with. */
 export function calKey({ type, data }: Pick<Document, "type" | "data">): string {
   if (type === EVENT_TYPE) return LOCAL_KEY;
@@ -54,7 +61,7 @@ export function calendarsFrom(
     connected.set(key, {
       key,
       name: typeof calendarName === "string" && calendarName ? calendarName : "Calendar",
-      color: typeof color === "string" && color ? color : tagColor(key),
+      color: shownColor(color, key),
       editable: canWriteCalendarEvent(targets, document.data),
     });
   }
@@ -67,7 +74,7 @@ export function createTargets(targets: readonly CalendarTarget[]): CreateTarget[
     calendars.map(({ id, name, color }) => ({
       key: targetKey({ kind: "mcp", serverId, calendarId: id }),
       name,
-      color: color || tagColor(id),
+      color: shownColor(color, id),
     })),
   );
   return [...connected, { key: LOCAL_KEY, name: "Personal", color: LOCAL_COLOR }];

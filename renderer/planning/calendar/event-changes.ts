@@ -16,7 +16,13 @@ import { changeData, changeDocument, deleteDocs, restoreDocs } from "../../lib/d
 import { errorText } from "../../lib/error-text.ts";
 import { createUndoStack } from "../../lib/undo-store.ts";
 import { parseTargetKey } from "./calendars.ts";
-import { payloadOnto, type EditScope, type EventPayload } from "./event-form.ts";
+import {
+  eventFormInit,
+  eventPayload,
+  payloadOnto,
+  type EditScope,
+  type EventPayload,
+} from "./event-form.ts";
 import { textOf } from "./layout.ts";
 
 export const calendarUndo = createUndoStack();
@@ -103,12 +109,9 @@ export async function submitEvent(submit: EventSubmit): Promise<void> {
   const times = { title, start, ...(end && { end }) };
 
   if (editing && editing.type !== EVENT_TYPE) {
-    // A place that was cleared is cleared on the server too.
-    await assistant.calendarUpdate({
-      ...connectedRef(editing),
-      ...times,
-      ...((location || textOf(editing.data.location)) && { location: location ?? "" }),
-    });
+    const changes = changedFields(payload, editing);
+    if (Object.keys(changes).length === 0) return;
+    await assistant.calendarUpdate({ ...connectedRef(editing), ...changes });
     return;
   }
   const home = parseTargetKey(target);
@@ -145,6 +148,22 @@ export async function submitEvent(submit: EventSubmit): Promise<void> {
       };
     });
   }
+}
+
+/**
+ * What the user changed of a connected event. The rest may be different on its server by now,
+ * and would be put back to what it was when the form was opened.
+ */
+function changedFields({ title, start, end, location = "" }: EventPayload, editing: Document) {
+  const before = eventPayload(eventFormInit(editing, "", ""), "series");
+  const known = typeof before === "object" ? before : undefined;
+  const isMoved = start !== known?.start || end !== known.end;
+  return {
+    ...(title !== known?.title && { title }),
+    ...(isMoved && { start, ...(end && { end }) }),
+    // A place that was cleared is cleared on the server too.
+    ...(location !== (known?.location ?? "") && { location }),
+  };
 }
 
 export async function toggleConfirmed({ id }: Document): Promise<void> {

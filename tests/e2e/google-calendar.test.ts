@@ -1,0 +1,117 @@
+// A connected Google calendar in the window: what stands there is shown, and what is done
+// to it here happens there.
+
+import { readdirSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { expect, test } from "vitest";
+import { googleCalendarConfig } from "../../main/calendar/google/config.ts";
+import { startGoogleCalendar } from "../stand-ins/google-calendar.ts";
+import { openApplication, startServer } from "./application.ts";
+
+/** A sign-in from earlier: this machine may have no keychain, without which none begins. */
+function connectGoogle(profile: string): void {
+  const files = readdirSync(profile, { recursive: true, encoding: "utf8" });
+  const folder = join(profile, dirname(files.find((file) => file.endsWith("documents.db"))!));
+  const value = Buffer.from("refresh-1").toString("base64");
+  const credentials = { "google-calendar.refresh": { enc: false, value } };
+  writeFileSync(join(folder, "mcp.json"), JSON.stringify([googleCalendarConfig()]));
+  writeFileSync(join(folder, "mcp-credentials.json"), JSON.stringify(credentials));
+}
+
+const WORK = "team@group.calendar";
+
+test("events are read, made, changed and deleted in the user's Google calendar", async () => {
+  await using google = await startGoogleCalendar();
+  await using server = await startServer();
+  const environment = {
+    ...server.settings,
+    TZ: "America/New_York",
+    GOOGLE_CALENDAR_OAUTH_CLIENT_ID: "app",
+    GOOGLE_CALENDAR_OAUTH_CLIENT_SECRET: "app-secret",
+    GOOGLE_STAND_IN_URL: google.url,
+  };
+  const earlier = await openApplication({ environment });
+  await earlier.signIn();
+  await earlier.close();
+  connectGoogle(earlier.profile);
+
+  await using app = await openApplication({ environment, profile: earlier.profile });
+  const { page } = app;
+  page.setDefaultTimeout(20_000);
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const form = page.getByRole("dialog", { name: /event/i });
+  const fill = async (fields: Record<string, string>) => {
+    for (const [label, value] of Object.entries(fields)) {
+      await form.getByLabel(label, { exact: true }).fill(value);
+    }
+  };
+  const save = async (name: string) => {
+    await form.getByRole("button", { name }).click();
+    await form.waitFor({ state: "detached" });
+  };
+  /** By the clock of each event. */
+  const there = () =>
+    google
+      .shown("2027-03-01T00:00:00Z", "2027-04-01T00:00:00Z", WORK)
+      .map(({ start, summary }) => `${start!.date ?? start!.dateTime} ${summary}`);
+  const entries = page.locator(".calendar-body [title]");
+  const here = () => entries.evaluateAll((all) => all.map((one) => one.getAttribute("title")));
+
+  await button("Calendar").first().click();
+  await button("+ New event").click();
+  await fill({ Title: "Stand-up", "Start date": "2027-03-08" });
+  await form.getByLabel("Repeat").selectOption("weekly");
+  await form.getByRole("radio", { name: "Work" }).click();
+  await save("Create");
+  await button("+ New event").click();
+  await fill({ Title: "Trip" });
+  await form.getByLabel("All day").check();
+  await fill({ "Start date": "2027-03-13", "End date": "2027-03-15" });
+  await save("Create");
+  // New York's clocks change on the 14th.
+  const [trip, first, ...rest] = [
+    "2027-03-13 Trip",
+    "2027-03-08T09:00:00-05:00 Stand-up",
+    "2027-03-15T09:00:00-04:00 Stand-up",
+    "2027-03-22T09:00:00-04:00 Stand-up",
+    "2027-03-29T09:00:00-04:00 Stand-up",
+  ];
+  expect(there().sort()).toEqual([trip, first, ...rest].sort());
+  while (!(await page.getByRole("heading", { name: "March 2027" }).isVisible())) {
+    await button("Next").click();
+  }
+  await expect
+    .poll(async () => (await here()).sort())
+    .toEqual(["Stand-up", "Stand-up", "Stand-up", "Stand-up", "Trip", "Trip"]);
+
+  // One occurrence is moved; somebody else renames the next while its place is typed here.
+  await entries.filter({ hasText: "Stand-up" }).first().click();
+  await button("Edit").click();
+  await fill({ Title: "Kick-off", "Start time": "18:30", "End time": "19:00" });
+  await save("Save");
+  await expect
+    .poll(() => there().sort())
+    .toEqual([trip, "2027-03-08T18:30:00-05:00 Kick-off", ...rest].sort());
+  await entries.filter({ hasText: "Stand-up" }).first().click();
+  await button("Edit").click();
+  await fill({ Location: "Room 2" });
+  const next = google
+    .shown("2027-03-14T12:00:00Z", "2027-03-16T00:00:00Z", WORK)
+    .find(({ summary }) => summary === "Stand-up")!;
+  google.events.get(WORK)!.set(next.id!, { ...next, summary: "Review" });
+  await save("Save");
+  await expect.poll(here).toContain("Review");
+  expect(google.events.get(WORK)!.get(next.id!)).toMatchObject({
+    summary: "Review",
+    location: "Room 2",
+  });
+  await app.screenshot("google-calendar");
+
+  await entries.filter({ hasText: "Trip" }).first().click();
+  await button("Delete").click();
+  await expect.poll(there).not.toContain(trip);
+  await expect.poll(here).not.toContain("Trip");
+  await page.keyboard.press("ControlOrMeta+z");
+  await expect.poll(there).toContain(trip);
+  await expect.poll(here).toContain("Trip");
+});
