@@ -55,6 +55,8 @@ export class AccountContext {
   cloudBackup: CloudBackup | undefined;
   /** Changes of what single items are shared with. */
   readonly sharingQueue = new SerialQueue();
+  /** Changes of shared workspaces that run just now, and that no start has to end. */
+  readonly sharingUnderWay = new Set<string>();
 
   readonly now: Clock;
   readonly timers: Timers;

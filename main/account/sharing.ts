@@ -48,6 +48,7 @@ export function sharedWorkspacesOf(account: AccountContext): SharedWorkspaces | 
     sharingPublicKey: sharingPublicKey(sharingPrivateKey),
     registry,
     memos,
+    underWay: account.sharingUnderWay,
     engineFor: (id) => running(id)?.engine,
     storeFor: (id) => running(id)?.store,
     refreshEngines: () => engines.refresh(),

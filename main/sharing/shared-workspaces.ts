@@ -37,6 +37,8 @@ export interface SharedWorkspacesDeps {
   registry: WorkspaceRegistryBacking;
   /** What is begun and not ended, kept on this device across a kill. */
   memos: Pick<Engine, "keepMemo" | "memos">;
+  /** The keys of those memos whose work is running. */
+  underWay: Set<string>;
   /** Of a workspace on this device, open or not. */
   engineFor: (workspaceId: string) => Engine | undefined;
   storeFor: (workspaceId: string) => SyncedStore | undefined;
@@ -65,6 +67,8 @@ export interface IncomingWorkspaceInvite extends WorkspaceInvite {
 
 const JOIN = "join:";
 const UNSHARE = "unshare:";
+const LEAVE = "leave:";
+const REMOVE = "remove:";
 
 export class SharedWorkspaces {
   readonly #deps: SharedWorkspacesDeps;
@@ -133,20 +137,15 @@ export class SharedWorkspaces {
   /** They keep a private copy of what there was, and receive nothing written later. */
   async remove(id: string, account: string): Promise<void> {
     this.#requireOwned(id);
-    await this.#rotate(id, [account]);
-    this.#clearCalendars(id, (store) => clearCalendarsOfAccounts(store, [account]));
+    await this.#untilKilled(`${REMOVE}${id}:${account}`, account, async () => {
+      await this.#rotate(id, [account]);
+      this.#clearCalendars(id, (store) => clearCalendarsOfAccounts(store, [account]));
+    });
   }
 
   async unshare(id: string): Promise<void> {
     this.#requireOwned(id);
-    const { memos } = this.#deps;
-    memos.keepMemo(UNSHARE + id, id);
-    try {
-      await this.#makePrivate(id);
-    } finally {
-      // Whoever is told that it failed decides what comes next; only a kill leaves the memo.
-      memos.keepMemo(UNSHARE + id);
-    }
+    await this.#untilKilled(UNSHARE + id, id, () => this.#makePrivate(id));
   }
 
   // The member
@@ -163,7 +162,7 @@ export class SharedWorkspaces {
 
   /** Answers the id under which the workspace appears; it opens once the owner lets us in. */
   async accept(inviteId: string): Promise<string> {
-    const { transport, registry, memos } = this.#deps;
+    const { transport, registry, memos, underWay } = this.#deps;
     const invite = (await transport.listIncomingInvites()).find(({ id }) => id === inviteId);
     const payload = invite && workspacePayload(invite.payload);
     const owner = invite?.fromAccount;
@@ -171,32 +170,30 @@ export class SharedWorkspaces {
 
     const { workspace, name, icon } = payload;
     const join: Join = { owner, workspace, inviteId, name, icon };
-    memos.keepMemo(JOIN + inviteId, JSON.stringify(join));
+    const key = JOIN + inviteId;
+    underWay.add(key);
+    memos.keepMemo(key, JSON.stringify(join));
     try {
       await transport.acceptInvite(inviteId);
+      const known = registry
+        .list()
+        .find(({ shared }) => shared?.role === "member" && isOf(shared, owner, workspace));
+      const id = known?.id ?? (await this.#addJoin(join));
+      memos.keepMemo(key);
+      return id;
     } catch (error) {
       // Lost on the way, the answer may still have been a yes: reconciling finds out.
-      if (error instanceof SyncApiError && !error.retryable) memos.keepMemo(JOIN + inviteId);
+      if (error instanceof SyncApiError && !error.retryable) memos.keepMemo(key);
       throw error;
+    } finally {
+      underWay.delete(key);
     }
-    const known = registry
-      .list()
-      .find(({ shared }) => shared?.role === "member" && isOf(shared, owner, workspace));
-    const id = known?.id ?? (await this.#addJoin(join));
-    memos.keepMemo(JOIN + inviteId);
-    return id;
   }
 
   async leave(id: string): Promise<void> {
     const sharing = this.#deps.registry.get(id)?.shared;
     if (sharing?.role !== "member") throw new Error("Only a member can leave a shared workspace");
-    try {
-      await this.#deps.transport.leaveSharedWorkspace(sharing.owner, sharing.workspace);
-    } catch (error) {
-      if (!isMissing(error)) throw error;
-    }
-    if (sharing.status === "pending") await this.#dropJoin(id);
-    else await this.#keepPrivately(id);
+    await this.#untilKilled(LEAVE + id, id, () => this.#goOut(id, sharing));
   }
 
   // Both
@@ -204,7 +201,7 @@ export class SharedWorkspaces {
   /** True when the place of any shared workspace changed. */
   async reconcile(): Promise<boolean> {
     const { registry, engineFor, transport, memos, onError } = this.#deps;
-    const joins = memos.memos(JOIN);
+    const joins = this.#left(JOIN);
     const watched = registry
       .list()
       .filter(({ id, shared }) => shared !== undefined || engineFor(id)?.refusedAsShared());
@@ -250,7 +247,7 @@ export class SharedWorkspaces {
       this.#clearCalendars(id, (store) => clearCalendarsOutside(store, [accountId]));
       return;
     }
-    if (memos.memos(UNSHARE).some(({ text }) => text === id)) {
+    if (this.#isOwed(UNSHARE + id)) {
       await this.#makePrivate(id);
       memos.keepMemo(UNSHARE + id);
       return;
@@ -260,14 +257,20 @@ export class SharedWorkspaces {
       accountId,
       id,
     );
+    const owed = this.#left(`${REMOVE}${id}:`);
+    const remove = members
+      .map(({ account }) => account)
+      .filter((account) => owed.some(({ text }) => text === account));
     const holdsKey = departed.some(
       ({ status, removedEpoch }) => status === "left" && removedEpoch === row.keyEpoch,
     );
     try {
-      if (holdsKey) await this.#rotate(id, []);
+      if (holdsKey || remove.length > 0) await this.#rotate(id, remove);
+      for (const { key } of owed) memos.keepMemo(key);
     } finally {
-      const inside = [accountId, ...members.map(({ account }) => account)];
-      this.#clearCalendars(id, (store) => clearCalendarsOutside(store, inside));
+      const inside = members.map(({ account }) => account);
+      const staying = inside.filter((account) => !remove.includes(account));
+      this.#clearCalendars(id, (store) => clearCalendarsOutside(store, [accountId, ...staying]));
     }
     for (const invite of await outgoing()) {
       const { acceptorPublicKey: key, status } = invite;
@@ -284,6 +287,11 @@ export class SharedWorkspaces {
     rows: SharedWorkspaceRow[],
   ): Promise<void> {
     if (!shared) return;
+    if (this.#isOwed(LEAVE + id)) {
+      await this.#goOut(id, shared);
+      this.#deps.memos.keepMemo(LEAVE + id);
+      return;
+    }
     const live = rows.filter(
       (row) =>
         row.role === "member" &&
@@ -471,6 +479,16 @@ export class SharedWorkspaces {
     return true;
   }
 
+  async #goOut(id: string, { owner, workspace, status }: WorkspaceSharing): Promise<void> {
+    try {
+      await this.#deps.transport.leaveSharedWorkspace(owner, workspace);
+    } catch (error) {
+      if (!isMissing(error)) throw error;
+    }
+    if (status === "pending") await this.#dropJoin(id);
+    else await this.#keepPrivately(id);
+  }
+
   async #dropJoin(id: string): Promise<void> {
     if (this.#deps.registry.removeJoined(id)) this.#deps.refreshEngines();
     else await this.#keepPrivately(id);
@@ -484,6 +502,29 @@ export class SharedWorkspaces {
   }
 
   // Small things
+
+  /** Only a kill leaves the memo: whoever is told of a failure decides what comes next. */
+  async #untilKilled(key: string, text: string, work: () => Promise<void>): Promise<void> {
+    const { memos, underWay } = this.#deps;
+    underWay.add(key);
+    memos.keepMemo(key, text);
+    try {
+      await work();
+    } finally {
+      underWay.delete(key);
+      memos.keepMemo(key);
+    }
+  }
+
+  /** What an earlier run has begun and not ended. */
+  #left(prefix: string): { key: string; text: string }[] {
+    const { memos, underWay } = this.#deps;
+    return memos.memos(prefix).filter(({ key }) => !underWay.has(key));
+  }
+
+  #isOwed(key: string): boolean {
+    return this.#left(key).some((memo) => memo.key === key);
+  }
 
   #setBinding(id: string, sharing: WorkspaceSharing | undefined): void {
     this.#deps.registry.setShared(id, sharing);

@@ -1,0 +1,254 @@
+// The application is killed at every request of a change of sharing, once before the server
+// has carried it out and once after. The next start ends what was begun.
+
+import { cpSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
+import type { Fault } from "../../account-server/server.ts";
+import { startTestServer } from "../stand-ins/account-server.ts";
+import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
+
+let onRequest: (line: string, device?: string) => Fault | undefined = () => undefined;
+const server = await startTestServer({ fault: (line, device) => onRequest(line, device) });
+// The host reads its address while it loads.
+process.env.ASSISTANT_SERVER_URL = server.url;
+const { startHost } = await import("../../main/host/start.ts");
+const images = mkdtempSync(join(tmpdir(), "sharing-kills-"));
+afterAll(async () => {
+  await server.close();
+  rmSync(images, { recursive: true });
+});
+
+let count = 0;
+let homes: Household[];
+beforeEach(() => void (homes = []));
+afterEach(async () => {
+  onRequest = () => undefined;
+  for (const home of homes) await home.close();
+});
+
+interface Person extends Device {
+  email: string;
+  home: Household;
+}
+
+async function person(name: string): Promise<Person> {
+  const email = `${name}-${++count}@home.example`;
+  const home = household(server, startHost, email);
+  homes.push(home);
+  const device = await home.device(name);
+  await eventually(async () => expect(await device.page.syncSocketConnected()).toBe(true));
+  return Object.assign(device, { email, home });
+}
+
+/** Nothing that the device asks after the kill reaches the server. Undefined: it ended before. */
+async function killedAt(
+  step: number,
+  isCarriedOut: boolean,
+  device: Person,
+  work: () => Promise<unknown>,
+): Promise<Person | undefined> {
+  let writes = 0;
+  let image: string | undefined;
+  onRequest = (line, from) => {
+    if (from !== device.deviceId) return undefined;
+    if (image) return { status: 503 };
+    if (line.startsWith("GET") || ++writes < step) return undefined;
+    image = mkdtempSync(join(images, "image-"));
+    cpSync(device.profile, image, { recursive: true });
+    return isCarriedOut ? "lose answer" : { status: 503 };
+  };
+  await work().catch(() => {});
+  if (!image) return undefined;
+  await device.quit();
+  onRequest = () => undefined;
+  const { email, home } = device;
+  return Object.assign(await home.device("again", { profile: image }), { email, home });
+}
+
+async function invitation({ page }: Person) {
+  return eventually(async () => {
+    const [first] = await page.sharesIncoming();
+    expect(first).toBeDefined();
+    return first!;
+  });
+}
+
+async function sharedFolder(role: "viewer" | "editor") {
+  const [ada, ben, cem] = [await person("ada"), await person("ben"), await person("cem")];
+  const folder = await ada.page.docsCreate({ type: "folder", title: "Garden" });
+  const data = { parentId: folder.id };
+  const note = await ada.page.docsCreate({ type: "note", title: "Beds", data });
+  const people = [ben, cem].map(({ email }) => ({ email, role }));
+  const { collectionId } = await ada.page.shareFolder(folder.id, people);
+  for (const guest of [ben, cem]) {
+    await guest.page.shareAcceptInvite((await invitation(guest)).id);
+    await eventually(async () => expect(await guest.titles()).toEqual(["Beds"]));
+  }
+  await eventually(async () => {
+    const [share] = await ada.page.sharesList();
+    expect(share!.people.map(({ status }) => status)).toEqual(["accepted", "accepted"]);
+  });
+  return { ada, ben, cem, collectionId, noteId: note.id };
+}
+
+const MOST_STEPS = 20;
+const outcomes = [false, true];
+
+/** Runs the case until the change ends before the kill. */
+async function atEveryStep(live: (step: number, isCarriedOut: boolean) => Promise<boolean>) {
+  for (const isCarriedOut of outcomes) {
+    let step = 1;
+    while (await live(step, isCarriedOut)) {
+      for (const home of homes.splice(0)) await home.close();
+      if (++step > MOST_STEPS) throw new Error("it never ends");
+    }
+    if (process.env.DEBUG_KILLS) console.log("steps", step - 1);
+    expect(step).toBeGreaterThan(1);
+  }
+}
+
+test("a removal cut short is ended, and who stays reads on", async () => {
+  await atEveryStep(async (step, isCarriedOut) => {
+    const { ada, ben, cem, collectionId, noteId } = await sharedFolder("editor");
+    const again = await killedAt(step, isCarriedOut, ada, () =>
+      ada.page.shareRemovePerson(collectionId, ben.email, "full"),
+    );
+    if (!again) return false;
+    await eventually(async () => {
+      const [share] = await again.page.sharesList();
+      expect(share!.people.map(({ status }) => status)).toEqual(["revoked", "accepted"]);
+    });
+    await again.page.docsUpdate(noteId, { title: "For Cem" });
+    await eventually(async () => expect(await cem.titles()).toEqual(["For Cem"]));
+    await ben.page.syncNow();
+    expect(await ben.titles()).toEqual(["Beds"]);
+    return true;
+  });
+}, 240_000);
+
+test("a new role cut short counts on both sides", async () => {
+  await atEveryStep(async (step, isCarriedOut) => {
+    const { ada, ben, collectionId } = await sharedFolder("viewer");
+    const again = await killedAt(step, isCarriedOut, ada, () =>
+      ada.page.shareChangeRole(collectionId, ben.email, "editor"),
+    );
+    if (!again) return false;
+    await eventually(async () => {
+      const [share] = await again.page.sharesList();
+      expect(share!.people.map(({ role }) => role)).toEqual(["editor", "viewer"]);
+      expect(await ben.page.sharedWithMe()).toMatchObject([{ role: "editor" }]);
+    });
+    return true;
+  });
+}, 240_000);
+
+test("whoever got an invite before the kill is let in after it", async () => {
+  await atEveryStep(async (step, isCarriedOut) => {
+    const [ada, ben] = [await person("ada"), await person("ben")];
+    const list = await ada.page.docsCreate({ type: "list", title: "Shop", data: { items: [] } });
+    await ada.page.syncNow();
+    const people = [{ email: ben.email, role: "viewer" as const }];
+    const again = await killedAt(step, isCarriedOut, ada, () =>
+      ada.page.shareList(list.id, people),
+    );
+    if (!again) return false;
+    if ((await ben.page.sharesIncoming()).length === 0) await again.page.shareList(list.id, people);
+    await ben.page.shareAcceptInvite((await invitation(ben)).id);
+    await eventually(async () => expect(await ben.titles("list")).toEqual(["Shop"]));
+    expect(await again.page.sharesList()).toMatchObject([{ people: [{ email: ben.email }] }]);
+    return true;
+  });
+}, 240_000);
+
+const sharingOf = async ({ page }: Person, id: string) =>
+  (await page.workspacesList()).find((workspace) => workspace.id === id)?.shared;
+
+async function accept({ page }: Person) {
+  const invite = await eventually(async () => {
+    const [first] = await page.sharedWorkspaceInvites();
+    expect(first).toBeDefined();
+    return first!;
+  });
+  return page.sharedWorkspaceAccept(invite.id);
+}
+
+async function joinedId({ page }: Person): Promise<string> {
+  return eventually(async () => {
+    const joined = (await page.workspacesList()).find(
+      ({ shared }) => shared?.role === "member" && shared.status === "active",
+    );
+    expect(joined).toBeDefined();
+    return joined!.id;
+  });
+}
+
+async function sharedWorkspace() {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  await ada.page.docsCreate({ type: "note", title: "Before" });
+  await ada.page.sharedWorkspaceShare("default");
+  await ada.page.sharedWorkspaceInvite("default", ben.email);
+  return { ada, ben };
+}
+
+test("a join cut short is there after the next start", async () => {
+  await atEveryStep(async (step, isCarriedOut) => {
+    const { ben } = await sharedWorkspace();
+    const again = await killedAt(step, isCarriedOut, ben, () => accept(ben));
+    if (!again) return false;
+    if ((await again.page.sharedWorkspaceInvites()).length > 0) await accept(again);
+    await again.page.workspaceSwitch(await joinedId(again));
+    await eventually(async () => expect(await again.titles()).toEqual(["Before"]));
+    return true;
+  });
+}, 240_000);
+
+const endings = [
+  {
+    name: "removing a member",
+    by: "ada",
+    async end({ page }: Person) {
+      const [, member] = await page.sharedWorkspaceMembers("default");
+      if (member) await page.sharedWorkspaceRemove("default", member.account);
+    },
+  },
+  {
+    name: "making a workspace private",
+    by: "ada",
+    end: ({ page }: Person) => page.sharedWorkspaceUnshare("default"),
+  },
+  {
+    name: "leaving",
+    by: "ben",
+    end: ({ page }: Person, id: string) => page.sharedWorkspaceLeave(id),
+  },
+] as const;
+for (const { name, by, end } of endings) {
+  test(`cut short, ${name} leaves nobody in between`, async () => {
+    await atEveryStep(async (step, isCarriedOut) => {
+      const people = await sharedWorkspace();
+      const { ada, ben } = people;
+      await accept(ben);
+      const id = await joinedId(ben);
+      await ben.page.workspaceSwitch(id);
+      await eventually(async () => expect(await ben.titles()).toEqual(["Before"]));
+
+      const again = await killedAt(step, isCarriedOut, people[by], () => end(people[by], id));
+      if (!again) return false;
+      const [owner, member] = by === "ada" ? [again, ben] : [ada, again];
+      const isOver = async () => (await sharingOf(member, id)) === undefined;
+      if (name === "making a workspace private") {
+        await eventually(async () => {
+          expect(await sharingOf(owner, "default")).toMatchObject({ status: "unshared" });
+        });
+      }
+      await eventually(async () => expect(await isOver()).toBe(true));
+      await owner.page.docsCreate({ type: "note", title: "After" });
+      expect((await owner.page.syncNow()).sync).toMatchObject({ pendingPush: 0, lastError: null });
+      expect((await member.page.syncNow()).sync).toMatchObject({ lastError: null });
+      expect(await member.titles()).toEqual(["Before"]);
+      return true;
+    });
+  }, 240_000);
+}
