@@ -200,7 +200,7 @@ export class SharedWorkspaces {
 
   /** True when the place of any shared workspace changed. */
   async reconcile(): Promise<boolean> {
-    const { registry, engineFor, transport, memos, onError } = this.#deps;
+    const { registry, engineFor, transport, onError } = this.#deps;
     const joins = this.#left(JOIN);
     const watched = registry
       .list()
