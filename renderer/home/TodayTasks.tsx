@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import type { Document } from "../../shared/documents.ts";
 import type { TodoData } from "../../shared/todos.ts";
 import { errorText } from "../lib/error-text.ts";
@@ -28,13 +28,15 @@ export function TodayTasks({ nowMs, onOpen }: { nowMs: number; onOpen: (() => vo
   const { completing, error, complete } = useCompletion(docs);
   const body = useRef<HTMLDivElement>(null);
 
-  const tagOrder = orderedTags(
-    saved,
-    docs.flatMap((todo) => todo.tags),
-  );
-  const open = docs
-    .filter((todo) => todo.data.status !== "done")
-    .sort(homeTodoOrder(tagOrder, nowMs));
+  const savedTags = saved.join("\n");
+  // Sorting the to-dos of years takes a while: not again for every width and tick.
+  const open = useMemo(() => {
+    const tagOrder = orderedTags(
+      savedTags.split("\n"),
+      docs.flatMap((todo) => todo.tags),
+    );
+    return docs.filter((todo) => todo.data.status !== "done").sort(homeTodoOrder(tagOrder, nowMs));
+  }, [docs, savedTags, nowMs]);
   const rows = useRowsThatFit(body, open.length, USUAL_ROWS);
   const width = useWidth(body);
 

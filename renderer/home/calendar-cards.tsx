@@ -1,3 +1,4 @@
+import { useMemo } from "react";
 import type { Document } from "../../shared/documents.ts";
 import { CALENDAR_TYPE, EVENT_TYPE } from "../../shared/events.ts";
 import { isAllDayEvent } from "../../shared/event-rules.ts";
@@ -16,11 +17,11 @@ export type Events = Pick<Docs, "docs" | "loaded" | "error">;
 export function useEvents(): Events {
   const { docs, loaded, error } = useDocs(EVENT_TYPES);
   const { targets, defaultHome } = useCalendarTargets();
-  return {
-    docs: dedupeCalendarDocs(docs, { defaultHome, writableTargets: targets }),
-    loaded,
-    error,
-  };
+  const once = useMemo(
+    () => dedupeCalendarDocs(docs, { defaultHome, writableTargets: targets }),
+    [docs, defaultHome, targets],
+  );
+  return { docs: once, loaded, error };
 }
 
 interface CardProps {
@@ -31,7 +32,7 @@ interface CardProps {
 
 /** The one event to be ready for. */
 export function NextUp({ events, nowMs, onOpen }: CardProps) {
-  const next = nextUpEvent(events.docs, nowMs);
+  const next = useMemo(() => nextUpEvent(events.docs, nowMs), [events.docs, nowMs]);
   if (!next) {
     return (
       <section className="card next-up" aria-label="Next up">
@@ -68,7 +69,7 @@ export function NextUp({ events, nowMs, onOpen }: CardProps) {
 
 /** The next two weeks. */
 export function CalendarCard({ events, nowMs, onOpen }: CardProps) {
-  const days = homeAgenda(events.docs, nowMs);
+  const days = useMemo(() => homeAgenda(events.docs, nowMs), [events.docs, nowMs]);
   return (
     <HomeCard
       title="Calendar"

@@ -24,10 +24,17 @@ export function prioKeyOf({ data }: Todo): PrioKey {
   return PRIO_KEYS.find((key) => key === data.priority) ?? "none";
 }
 
+/** By the data, which is replaced and never changed: sorting asks for each many times over. */
+const dueTimes = new WeakMap<TodoData, number>();
+
 /** Infinite without a readable due time, and so last. */
 export function dueMs({ data }: Todo): number {
-  const ms = typeof data.due === "string" && data.due ? timeMs(data.due) : Number.NaN;
-  return Number.isNaN(ms) ? Infinity : ms;
+  const known = dueTimes.get(data);
+  if (known !== undefined) return known;
+  const read = typeof data.due === "string" && data.due ? timeMs(data.due) : Number.NaN;
+  const ms = Number.isNaN(read) ? Infinity : read;
+  dueTimes.set(data, ms);
+  return ms;
 }
 
 /** The local day it is due. */
