@@ -53,8 +53,11 @@ export interface OpenApplication extends RunningApplication, AsyncDisposable {
   readonly page: Page;
   readonly browser: Browser;
   screenshot(name: string): Promise<void>;
-  /** Signs in over the bridge and waits for the first workspace; needs a server from startServer. */
-  signIn(): Promise<void>;
+  /**
+   * Signs in over the bridge and waits for the first workspace; needs a server from startServer.
+   * An address answers the consent page of a server with ACCOUNT_SERVER_SIGN_IN_AS: "".
+   */
+  signIn(email?: string): Promise<void>;
   /** Every address handed to the user's own browser. */
   openedLinks(): string[];
   /** Closes as a user does, and waits for the end. */
@@ -125,6 +128,10 @@ export async function openApplication(options: StartOptions = {}): Promise<OpenA
   );
   await page.waitForLoadState();
 
+  const openedLinks = () => {
+    const file = join(running.profile, "opened-links");
+    return existsSync(file) ? readFileSync(file, "utf8").trim().split("\n") : [];
+  };
   const close = async () => {
     if (!ended) running.process.kill("SIGTERM");
     await running.exited;
@@ -139,8 +146,12 @@ export async function openApplication(options: StartOptions = {}): Promise<OpenA
       mkdirSync(folder, { recursive: true });
       await page.screenshot({ path: join(folder, `${name}.png`) });
     },
-    async signIn() {
-      await page.evaluate(() => assistant.accountSignInWithGoogle({ deviceName: "Test desk" }));
+    async signIn(email) {
+      const signedIn = page.evaluate(() =>
+        assistant.accountSignInWithGoogle({ deviceName: "Test desk" }),
+      );
+      if (email) await consentAs(email, await waitFor(async () => openedLinks().at(-1)));
+      await signedIn;
       // The page sets up the vault by itself.
       await waitFor(async () => {
         const { vaultReady } = await page.evaluate(() => assistant.accountStatus());
@@ -148,10 +159,7 @@ export async function openApplication(options: StartOptions = {}): Promise<OpenA
         return (vaultReady && activeId) || undefined;
       });
     },
-    openedLinks() {
-      const file = join(running.profile, "opened-links");
-      return existsSync(file) ? readFileSync(file, "utf8").trim().split("\n") : [];
-    },
+    openedLinks,
     close,
     [Symbol.asyncDispose]: close,
   };
@@ -169,6 +177,13 @@ export async function startServer(
     ...environment,
   });
   return { ...server, [Symbol.asyncDispose]: server.close };
+}
+
+/** Fills in the consent page as a browser would, and follows it back to the application. */
+async function consentAs(email: string, link: string): Promise<void> {
+  const form = await (await fetch(link)).text();
+  const page = /name="page" value="([^"]+)"/.exec(form)![1]!;
+  await fetch(link, { method: "POST", body: new URLSearchParams({ page, email }) });
 }
 
 /** Stands in for the user's browser: notes each address, and visits those of this machine. */

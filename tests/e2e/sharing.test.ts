@@ -1,0 +1,144 @@
+// Several people on one account server, each in a window of their own.
+
+import { expect, test } from "vitest";
+import type { AssistantBridge } from "../../bridge/api.ts";
+import { openApplication, startServer, type OpenApplication } from "./application.ts";
+
+declare const assistant: AssistantBridge;
+
+const button = ({ page }: OpenApplication, name: string) =>
+  page.getByRole("button", { name, exact: true });
+const menu = async ({ page }: OpenApplication, name: string | RegExp) => {
+  await page.locator(".switcher").click();
+  await page.locator(".switcher-menu").getByRole("button", { name }).click();
+};
+const openName = ({ page }: OpenApplication) => page.locator(".switcher").getAttribute("title");
+
+test("two people in one workspace see each other's words arrive, and part with a copy each", async () => {
+  await using server = await startServer({ ACCOUNT_SERVER_SIGN_IN_AS: "" });
+  const environment = server.settings;
+  await using ada = await openApplication({ environment });
+  await using ben = await openApplication({ environment });
+  await Promise.all([ada.signIn("ada@home.example"), ben.signIn("ben@home.example")]);
+
+  await menu(ada, "New workspace");
+  await ada.page.getByLabel("Name").fill("Trip");
+  await button(ada, "Create & switch").click();
+  await expect.poll(() => openName(ada)).toBe("Trip");
+  await ada.page.getByRole("dialog").waitFor({ state: "detached" });
+  await menu(ada, "Members…");
+  await ada.page.getByLabel("Email to invite").fill("ben@home.example");
+  await button(ada, "Invite").click();
+  await ada.page.getByText("Invited ben@home.example. They join once they accept.").waitFor();
+  await ada.screenshot("members");
+  await button(ada, "Done").click();
+
+  await menu(ben, "Join");
+  // It moves from the invitations to the list when the owner's application lets him in.
+  await ben.page.locator(".switcher-open", { hasText: "Trip" }).click();
+  await expect.poll(() => openName(ben)).toBe("Trip");
+
+  // One list, by turns.
+  for (const person of [ada, ben]) await button(person, "Lists").click();
+  await ada.page.getByLabel("New list").fill("Packing");
+  await ada.page.keyboard.press("Enter");
+  await ben.page.getByRole("heading", { name: "Packing" }).waitFor();
+  const add = async ({ page }: OpenApplication, item: string) => {
+    await page.getByLabel("Add item").fill(item);
+    await page.keyboard.press("Enter");
+  };
+  await add(ada, "Tent");
+  await ben.page.locator(".list-items", { hasText: "Tent" }).waitFor();
+  await add(ben, "Lamp");
+  await ada.page.locator(".list-items", { hasText: "Lamp" }).waitFor();
+
+  // One note, both at once.
+  for (const person of [ada, ben]) await button(person, "Notes").click();
+  await button(ada, "Create a note").click();
+  await ada.page.getByRole("textbox", { name: "Title" }).fill("Route");
+  const text = ({ page }: OpenApplication) => page.locator(".note-body [contenteditable=true]");
+  await text(ada).click();
+  await ada.page.keyboard.type("Start in Lyon");
+  await ada.page.keyboard.press("ControlOrMeta+s");
+  await ben.page.getByRole("treeitem", { name: /Route/ }).click();
+  await text(ben).getByText("Start in Lyon").waitFor();
+  await text(ben).click();
+  await ben.page.keyboard.press("ControlOrMeta+End");
+  const write = async (person: OpenApplication, line: string) => {
+    await person.page.keyboard.press("Enter");
+    await person.page.keyboard.type(line);
+    await person.page.keyboard.press("ControlOrMeta+s");
+  };
+  await Promise.all([write(ada, "Sleep in Arles"), write(ben, "Swim in Cassis")]);
+  for (const person of [ada, ben]) {
+    for (const line of ["Start in Lyon", "Sleep in Arles", "Swim in Cassis"]) {
+      await text(person).getByText(line).waitFor();
+    }
+  }
+  await ben.screenshot("shared-note");
+
+  await menu(ben, "Members…");
+  await button(ben, "Leave workspace").click();
+  await ben.page.getByText("You keep a private copy of everything up to now.").waitFor();
+  await ben.page
+    .getByRole("dialog")
+    .last()
+    .getByRole("button", { name: "Leave workspace" })
+    .click();
+  await ben.page.getByRole("dialog").first().waitFor({ state: "detached" });
+  await menu(ben, "Share this workspace…");
+  await button(ben, "Cancel").click();
+  await text(ben).getByText("Swim in Cassis").waitFor();
+
+  await menu(ada, "Members…");
+  await button(ada, "Make private").click();
+  await ada.page.getByText("You keep the workspace.").waitFor();
+  await ada.page.getByRole("dialog").last().getByRole("button", { name: "Make private" }).click();
+  await ada.page.getByRole("dialog").first().waitFor({ state: "detached" });
+  await menu(ada, "Share this workspace…");
+});
+
+test("whoever may only read is told so, sees changes arrive, and can make none", async () => {
+  await using server = await startServer({ ACCOUNT_SERVER_SIGN_IN_AS: "" });
+  const environment = server.settings;
+  await using ada = await openApplication({ environment });
+  await using ben = await openApplication({ environment });
+  await Promise.all([ada.signIn("ada@home.example"), ben.signIn("ben@home.example")]);
+  const noteId = await ada.page.evaluate(async () => {
+    const { id } = await assistant.notesCreate(
+      { type: "folder", title: "Recipes", body: "" },
+      null,
+    );
+    const note = { type: "note", title: "Plum cake", body: "500 g plums" };
+    return (await assistant.notesCreate(note, id)).id;
+  });
+
+  await button(ada, "Notes").click();
+  await ada.page.getByLabel("Options for Recipes").click();
+  await ada.page.getByRole("menuitem", { name: /Share folder/ }).click();
+  await ada.page.getByLabel("Recipient email address").fill("Ben@home.example");
+  await ada.page.getByLabel("Role for new recipient").selectOption("viewer");
+  await button(ada, "Invite").click();
+  await ada.page.getByText("ben@home.example").waitFor();
+  await ada.screenshot("share-folder");
+  await button(ada, "Done").click();
+  await ada.page.getByLabel("Shared folder").waitFor();
+
+  await ben.page.evaluate(async () => {
+    const [invite] = await assistant.sharesIncoming();
+    await assistant.shareAcceptInvite(invite!.id);
+  });
+  await button(ben, "Notes").click();
+  await ben.page.getByRole("treeitem", { name: /Plum cake/ }).click();
+  await ben.page.getByText("View only").waitFor();
+  await ben.page.getByText("500 g plums").waitFor();
+  await ben.screenshot("view-only");
+  await ben.page.getByRole("treeitem", { name: /Recipes/ }).click();
+  const title = ben.page.getByRole("textbox", { name: "Title" });
+  expect(await title.isEditable()).toBe(false);
+  expect(await ben.page.locator("[contenteditable=true]").count()).toBe(0);
+  expect(await button(ben, "＋ Note").isDisabled()).toBe(true);
+
+  await ada.page.evaluate((id) => assistant.docsUpdate(id, { body: "600 g plums" }), noteId);
+  await ben.page.getByText("600 g plums").waitFor();
+});

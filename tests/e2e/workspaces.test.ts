@@ -1,0 +1,132 @@
+// Workspaces through the menu in the navigation: once by mouse, once without one.
+
+import { expect, test } from "vitest";
+import type { AssistantBridge } from "../../bridge/api.ts";
+import { openApplication, startServer } from "./application.ts";
+
+declare const assistant: AssistantBridge;
+
+test("workspaces are made, protected, locked, opened and deleted, and no unsaved word is lost", async () => {
+  await using server = await startServer();
+  await using app = await openApplication({ environment: server.settings });
+  await app.signIn();
+  const { page } = app;
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const menu = async (name: string | RegExp) => {
+    await page.locator(".switcher").click();
+    await page.locator(".switcher-menu").getByRole("button", { name, exact: true }).click();
+  };
+  const openName = () => page.locator(".switcher").getAttribute("title");
+  const first = await openName();
+
+  await menu(/New workspace/);
+  await page.getByLabel("Name").fill("  Diary ");
+  await button("Icon 🌱").click();
+  await page.getByText("Share with others").click();
+  await page.getByText("Password-protect").click();
+  await page.getByPlaceholder("Password", { exact: true }).fill("plum");
+  await page.getByPlaceholder("Confirm password").fill("pear");
+  await page.getByText("Passwords don't match.").waitFor();
+  expect(await button("Create & switch").isDisabled()).toBe(true);
+  await page.getByPlaceholder("Confirm password").fill("plum");
+  await button("Create & switch").click();
+  await expect.poll(openName).toBe("Diary");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+
+  // Typed a moment ago, and not saved yet.
+  await button("Notes").click();
+  await button("Create a note").click();
+  await page.getByRole("textbox", { name: "Title" }).fill("Dear diary");
+  await menu(/Lock now/);
+  await page.getByPlaceholder("Password").fill("pear");
+  await button("Unlock").click();
+  await page.getByText("Incorrect password.").waitFor();
+  expect(await page.getByPlaceholder("Password").inputValue()).toBe("");
+  await page.getByPlaceholder("Password").fill("plum");
+  await button("Unlock").click();
+  await page.getByText("Dear diary").first().waitFor();
+
+  await menu("Change password…");
+  await page.getByPlaceholder("Current password").fill("plum");
+  await page.getByPlaceholder("New password").fill("quince");
+  await page.getByPlaceholder("Confirm password").fill("quince");
+  await button("Save").click();
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await menu("Remove password…");
+  await page.getByPlaceholder("Current password").fill("quince");
+  await button("Remove password").click();
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await page.getByText("Dear diary").first().waitFor();
+
+  await menu(first!);
+  await expect.poll(openName).toBe(first);
+  await menu("Delete Diary");
+  await page.getByText('Delete workspace "Diary" and all its data?').waitFor();
+  await button("Cancel").click();
+  await menu("Delete Diary");
+  await button("Delete").click();
+  const names = () =>
+    page.evaluate(async () => (await assistant.workspacesList()).map(({ name }) => name));
+  await expect.poll(names).toEqual([first]);
+});
+
+test("the keyboard alone makes, renames, switches and deletes workspaces", async () => {
+  await using server = await startServer();
+  await using app = await openApplication({ environment: server.settings });
+  await app.signIn();
+  const { page } = app;
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  const focused = () =>
+    page.evaluate(() => {
+      const at = document.activeElement as HTMLElement;
+      return at.getAttribute("aria-label") ?? at.innerText.trim();
+    });
+  const openName = () => page.locator(".switcher").getAttribute("title");
+  const openMenu = async () => {
+    await page.locator(".switcher").focus();
+    await press("Enter");
+    await page.locator(".switcher-menu").waitFor();
+  };
+  const first = await openName();
+
+  await openMenu();
+  await press("ArrowDown");
+  expect(await focused()).toContain("New workspace");
+  await press("Enter");
+  await page.keyboard.type("Work");
+  await press("Tab", "ArrowRight", "Enter", "Tab", "Space");
+  await press("Tab", "Tab", "Tab", "Tab", "Enter");
+  await expect.poll(openName).toBe("Work");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  const find = (name: string) =>
+    page.evaluate(
+      async (name) => (await assistant.workspacesList()).find((known) => known.name === name),
+      name,
+    );
+  expect(await find("Work")).toMatchObject({ icon: "💼" });
+
+  await openMenu();
+  await press("Tab", "Enter");
+  await page.keyboard.type("Office");
+  // Back to the icons, and on to the next one, without losing the new name.
+  await press("Shift+Tab", "ArrowRight", "Enter", "Tab", "Enter");
+  await expect.poll(openName).toBe("Office");
+  await expect.poll(() => find("Office")).toMatchObject({ icon: "🏠" });
+  expect(await focused()).toContain("Office");
+
+  await press("ArrowUp", "Enter");
+  await expect.poll(openName).toBe(first);
+  await openMenu();
+  await press("ArrowDown", "Tab", "Tab");
+  expect(await focused()).toBe("Delete Office");
+  await press("Enter");
+  await page.getByText('Delete workspace "Office"').waitFor();
+  await press("Escape");
+  expect(await find("Office")).toBeDefined();
+  expect(await focused()).toContain(first);
+  await openMenu();
+  await press("ArrowDown", "Tab", "Tab", "Enter", "Tab", "Tab", "Enter");
+  await expect.poll(() => find("Office")).toBeUndefined();
+});
