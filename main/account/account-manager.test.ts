@@ -96,6 +96,18 @@ test("signing in again after a sign-out brings the same key back", async () => {
   expect(errors).toEqual([]);
 });
 
+test("a device that was refused the key is not named as one that could give it back", async () => {
+  const laptop = await computer("laptop");
+  await laptop.signIn();
+  await laptop.account.setupNewVault();
+  const desktop = await computer("desktop");
+  await desktop.signIn();
+  const { requestId } = await desktop.account.keyRequests.requestVaultKey();
+  await laptop.account.keyRequests.listVaultKeyRequests();
+  await laptop.account.keyRequests.denyVaultKeyRequest(requestId);
+  expect((await laptop.account.forgetKeyPreview()).keyHolders).toEqual([]);
+});
+
 test("a kept key that is no longer the account's stays out, and stays kept", async () => {
   const laptop = await computer("laptop");
   await laptop.signIn();

@@ -51,6 +51,11 @@ export class AccountContext {
   bootstrapPending = false;
   /** This device asked the others for the key, and no answer has been taken. */
   keyRequestId: string | undefined;
+  /**
+   * Devices that were seen asking for the key and did not get it from here. Another may have
+   * sent it since, but then that one has it too.
+   */
+  readonly devicesWithoutKey = new Set<string>();
   /** Absent on a platform without stores for it, such as the desktop. */
   cloudBackup: CloudBackup | undefined;
   /** Changes of what single items are shared with. */

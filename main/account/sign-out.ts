@@ -132,9 +132,11 @@ async function listKeyHolders(account: AccountContext, nowMs: number): Promise<s
     account.session?.vaultKeyHex ? transport.listVaultKeyRequests().catch(() => []) : [],
   ]);
   const isLater = (time: string | null) => time !== null && Date.parse(time) > nowMs;
-  const waiting = new Set(
-    requests.filter((request) => isLater(request.expiresAt)).map((request) => request.deviceId),
-  );
+  // One that was refused waits no longer, and still has no key to give back.
+  const waiting = new Set([
+    ...account.devicesWithoutKey,
+    ...requests.filter((request) => isLater(request.expiresAt)).map(({ deviceId }) => deviceId),
+  ]);
   return devices
     .filter((device) => holdsKeyElsewhere(device) && !waiting.has(device.id))
     .filter((device) => isLater(device.refreshExpiresAt))

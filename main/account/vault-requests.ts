@@ -135,6 +135,7 @@ export class VaultKeyRequests {
     if (!this.#account.session?.vaultKeyHex) return [];
     const requests = await this.#account.requireTransport().listVaultKeyRequests();
     return requests.flatMap((request) => {
+      this.#account.devicesWithoutKey.add(request.deviceId);
       const fingerprint = fingerprintOf(request);
       if (!fingerprint) return [];
       // A key that is exchanged while the user compares must not slip in behind the first.
@@ -159,6 +160,7 @@ export class VaultKeyRequests {
     const sealed = sealPairingPayload({ vaultKeyHex: session.vaultKeyHex }, request.publicKey);
     const answer = await transport.approveVaultKeyRequest(requestId, sealed);
     if (!answer.ok) return answer;
+    this.#account.devicesWithoutKey.delete(request.deviceId);
     const { pollMs = VAULT_HANDOFF_POLL_MS, timeoutMs = VAULT_HANDOFF_SERVE_MS } = wait;
     this.#copies
       .serveNextRelayRequest(known, { pollMs, timeoutMs })

@@ -1,8 +1,10 @@
 import { useEffect, useState, type ReactNode } from "react";
 import type { AccountStatus } from "../../shared/account.ts";
 import { useStore } from "../lib/store.ts";
+import { Button } from "../parts/Button.tsx";
 import { RingingBar } from "../planning/RingingBar.tsx";
 import { TourHost } from "../shell/TourHost.tsx";
+import { AccountBar } from "./AccountBar.tsx";
 import { createAccountGate, gateStep } from "./account-gate.ts";
 import { AuthScreen, AuthText, AuthTitle } from "./auth-kit.tsx";
 import { BrandMark } from "./BrandMark.tsx";
@@ -23,7 +25,8 @@ interface AuthGateProps {
 /** Lets the application in once somebody is signed in and this device holds their key. */
 export function AuthGate({ account, children }: AuthGateProps) {
   const [gate] = useState(() => createAccountGate(account));
-  const { status, intent, probe, ask, busy, failure, googleAvailable, knownEmail } = useStore(gate);
+  const { status, intent, strayLink, probe, ask, busy, failure, googleAvailable, knownEmail } =
+    useStore(gate);
   useEffect(() => gate.start(), [gate]);
 
   switch (gateStep(status, intent)) {
@@ -86,10 +89,27 @@ export function AuthGate({ account, children }: AuthGateProps) {
             <SyncBootstrapBar />
             <DeviceRequestBar />
             <JoinedNotice link={gate.link} />
+            {strayLink && <StrayLinkNotice onDismiss={gate.forgetLink} />}
           </div>
           {children}
           <TourHost />
         </div>
       );
   }
+}
+
+/** The link was opened on the device that made it, or on another that is in already. */
+function StrayLinkNotice({ onDismiss }: { onDismiss: () => void }) {
+  return (
+    <AccountBar
+      actions={
+        <Button small look="quiet" onClick={onDismiss}>
+          Dismiss
+        </Button>
+      }
+    >
+      That link is for setting up a <b>new</b> device — open it there, or use “Add a device” below
+      to invite one from here.
+    </AccountBar>
+  );
 }

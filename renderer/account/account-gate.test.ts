@@ -205,6 +205,7 @@ test("a link that arrives while signed in waits for the next sign-out", async ()
   bridge.push({ type: "pair-link", url: "velmora://pair#abc" });
   await vi.waitFor(() => expect(made("pairingPendingLink")).toHaveLength(2));
   expect(made("pairingRedeem")).toEqual([]);
+  expect(state().strayLink).toBe("velmora://pair#abc");
 
   account = { deviceId: null, vaultReady: false };
   bridge.push({ type: "account-changed" });

@@ -34,6 +34,8 @@ export interface GateState {
   /** Null before the first answer, and after a failed read. */
   status: AccountStatus | null;
   intent: GateIntent;
+  /** Came while this device had no use for it; the next sign-out may have. */
+  strayLink: string | null;
   probe: VaultProbe;
   ask: VaultAsk;
   /** One of the three account actions is running. */
@@ -60,6 +62,7 @@ export interface AccountGate extends Pick<Store<GateState>, "getSnapshot" | "sub
   restored: () => void;
   choosePairing: () => void;
   goBack: () => void;
+  forgetLink: () => void;
 }
 
 export function gateStep(status: AccountStatus | null, intent: GateIntent): GateStep {
@@ -73,6 +76,7 @@ export function createAccountGate(known: AccountStatus | null = null): AccountGa
   const store = createStore<GateState>({
     status: known,
     intent: "idle",
+    strayLink: null,
     probe: { state: "probing" },
     ask: { state: "idle" },
     busy: false,
@@ -86,8 +90,6 @@ export function createAccountGate(known: AccountStatus | null = null): AccountGa
   const asks = latestOnly();
   /** The device id of the sign-in that still lacks its key; each sign-in has a new one. */
   let keyless: string | null = null;
-  /** Came while there was no use for it: it waits for the next time this device needs a way in. */
-  let pairLink: string | null = null;
   const link = createDeviceLink(() => void read());
 
   async function read(): Promise<void> {
@@ -119,17 +121,17 @@ export function createAccountGate(known: AccountStatus | null = null): AccountGa
   }
 
   function spendPairLink(): void {
-    const step = gateStep(store.getSnapshot().status, "idle");
-    if (!pairLink || step === "checking" || step === "done") return;
-    set({ intent: "pairing" });
-    link.open(pairLink);
-    pairLink = null;
+    const { status, strayLink } = store.getSnapshot();
+    const step = gateStep(status, "idle");
+    if (!strayLink || step === "checking" || step === "done") return;
+    set({ intent: "pairing", strayLink: null });
+    link.open(strayLink);
   }
 
   async function takePairLink(): Promise<void> {
     const taken = await assistant.pairingPendingLink().catch(() => null);
     if (!taken) return;
-    pairLink = taken;
+    set({ strayLink: taken });
     spendPairLink();
   }
 
@@ -215,5 +217,6 @@ export function createAccountGate(known: AccountStatus | null = null): AccountGa
     restored: () => void read(),
     choosePairing: () => set({ intent: "pairing", failure: null }),
     goBack: () => set({ intent: "idle", failure: null }),
+    forgetLink: () => set({ strayLink: null }),
   };
 }
