@@ -139,6 +139,8 @@ test("a wildcard covers the hosts below a domain", () => {
   ).toEqual([true, true, false, false]);
   expect(allowed("a.x.example", "x.example")).toBe(false);
   expect(allowed("x.example", "*")).toBe(false);
+  expect(allowed("127.0.0.1", "*.0.0.1")).toBe(false);
+  expect(allowed("x.example.", "*.")).toBe(false);
 });
 
 let server: Server;
@@ -158,7 +160,10 @@ beforeAll(async () => {
     let text = "";
     request
       .on("data", (piece) => (text += piece))
-      .on("end", () => response.end(`${request.method} ${String(request.headers["x-a"])} ${text}`));
+      .on("end", () => {
+        const { host, "x-a": given } = request.headers;
+        response.end(`${request.method} ${host === new URL(url).host} ${String(given)} ${text}`);
+      });
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
@@ -171,10 +176,10 @@ test("a script reaches the hosts of its grant, and a redirect only tells where i
     await call("fetch", {
       url: `${url}/x?secret=1`,
       method: "POST",
-      headers: { "x-a": 1 },
+      headers: { "x-a": 1, Host: "b.example" },
       body: "hi",
     }),
-  ).toMatchObject({ status: 200, text: "POST 1 hi" });
+  ).toMatchObject({ status: 200, text: "POST true 1 hi" });
   expect(await call("fetch", { url: `${url}/away` })).toMatchObject({
     status: 302,
     headers: { location: "http://127.0.0.1:1/" },

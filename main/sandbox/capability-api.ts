@@ -268,8 +268,11 @@ function grantedFetch({ grant, audit, fetch }: CapabilityOptions): HostFunction 
     const request = {
       url: url.href,
       method: isAbsent(method) ? "GET" : String(method),
+      // Many servers stand for many hosts, and would take another one's name from here.
       headers: Object.fromEntries(
-        Object.entries((headers ?? {}) as Fields).map(([name, value]) => [name, String(value)]),
+        Object.entries((headers ?? {}) as Fields)
+          .filter(([name]) => name.toLowerCase() !== "host")
+          .map(([name, value]) => [name, String(value)]),
       ),
       ...(!isAbsent(body) && { body: String(body) }),
     };

@@ -1,6 +1,7 @@
 // What a script may reach, and what is new against what the user has allowed. A grant is
 // part of a document that syncs: its form is stored.
 
+import { isIP } from "node:net";
 import type { CapabilityGrant, GrantRequest } from "../../shared/grants.ts";
 import { PluginError } from "../lib/retry.ts";
 import { textsOf } from "../tools/arguments.ts";
@@ -101,6 +102,8 @@ export function hostAllowed(url: URL, allowlist: readonly string[]): boolean {
     const pattern = entry.toLowerCase();
     if (!pattern.startsWith("*.")) return host === pattern;
     const suffix = pattern.slice(1);
+    // An address has no domains: "*.0.0.1" would be this machine, and "*." everybody.
+    if (suffix === "." || isIP(host.replace(/^\[|\]$/g, ""))) return false;
     return host.length > suffix.length && host.endsWith(suffix);
   });
 }

@@ -8,6 +8,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startGoogleCalendar } from "../../../tests/stand-ins/google-calendar.ts";
 import { MemoryShell } from "../../shell/memory-shell.ts";
 import { startModelServer } from "../../../tests/stand-ins/model-server.ts";
+import { isDateOnly, timeMs } from "../../../shared/time.ts";
 import { VELMORA_SERVER_URL } from "../../../shared/server-address.ts";
 import { SettingsStore } from "../../workspaces/settings-store.ts";
 import { backendOptions } from "../../../tests/stand-ins/workspace.ts";
@@ -126,5 +127,65 @@ test("what the assistant plans stands once in the user's calendar, also when ans
   await backend.connections.remove("google-calendar");
   expect(backend.documents.list({ type: "calendar-event" })).toEqual([]);
   expect(settings.get().defaultCalendarHome).toEqual({ kind: "local" });
+  await model.close();
+});
+
+test("whatever the assistant does to a series, the screens show what stands in the calendar", async () => {
+  const model = await startModelServer({ models: [{ id: "auto", owned_by: "route" }] });
+  await backend.connections.connectFromCatalogue("google-calendar");
+  settings.update({
+    servers: [{ id: "own", name: "Own", url: model.url, models: [] }],
+    activeModel: { serverId: "own", modelId: "" },
+    autoContext: false,
+  });
+  const day = (n: number) => new Date(Date.now() + n * 86_400_000).toISOString().slice(0, 10);
+  /** Gives the titles in the calendar, once the documents agree with it in all else. */
+  const use = async (tool: string, args: object) => {
+    const name = `mcp__google-calendar__${tool}`;
+    model.reply(
+      { calls: [{ name: "load_tools", arguments: { names: [name] } }] },
+      { calls: [{ name, arguments: args }] },
+      { text: "Done." },
+    );
+    await backend.chat.send({ text: `${tool} ${JSON.stringify(args)}` });
+    const there = google
+      .shown(`${day(-2)}T00:00:00Z`, `${day(40)}T00:00:00Z`)
+      .map(({ start, summary }) => [start!.date ?? Date.parse(start!.dateTime!), summary]);
+    const here = () =>
+      backend.documents.list({ type: "calendar-event" }).map(({ title, data }) => {
+        const start = String(data.start);
+        return [isDateOnly(start) ? start : timeMs(start), title];
+      });
+    await vi.waitFor(() => expect(here().sort()).toEqual(there.toSorted()), 10_000);
+    return there.map(([, title]) => title);
+  };
+  const [standUp, later] = ["Stand-up", "Later"];
+  const eventId = "standup0";
+  const attendees = [{ email: "ann@example.org", self: true }, { email: "bo@example.org" }];
+  const berlin = { start: `${day(2)}T09:00:00`, timeZone: "Europe/Berlin" };
+  const recurrence = ["RRULE:FREQ=DAILY;COUNT=5"];
+  const series = { eventId, summary: standUp, ...berlin, recurrence, attendees };
+  expect(await use("create-event", series)).toEqual(Array(5).fill(standUp));
+
+  const third = google.shown(`${day(4)}T00:00:00Z`, `${day(5)}T00:00:00Z`)[0]!;
+  await use("update-event", {
+    eventId,
+    start: `${day(4)}T15:00:00`,
+    timeZone: "Asia/Tokyo",
+    modificationScope: "thisEventOnly",
+    originalStartTime: third.originalStartTime!.dateTime,
+  });
+  const fromFourth = { modificationScope: "thisAndFollowing", futureStartDate: day(5) };
+  const cut = [standUp, standUp, standUp, later, later];
+  expect(await use("update-event", { eventId, summary: later, ...fromFourth })).toEqual(cut);
+  const anHourLater = { start: `${day(2)}T10:00:00`, timeZone: "Europe/Berlin" };
+  await use("update-event", { eventId, ...anHourLater, modificationScope: "all" });
+  await use("respond-to-event", { eventId, response: "declined", modificationScope: "all" });
+  expect(google.events.get("ann@example.org")!.get(eventId)!.attendees![0]).toMatchObject({
+    responseStatus: "declined",
+  });
+  expect(await use("delete-event", { eventId })).toEqual([later, later]);
+  const trip = { summary: "Trip", start: day(3), end: day(6) };
+  await use("create-event", { ...trip, recurrence: ["RRULE:FREQ=WEEKLY;COUNT=3"] });
   await model.close();
 });
