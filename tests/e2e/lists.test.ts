@@ -61,8 +61,9 @@ test("keep a list: add, tick, edit, move and undo, beside another writer", async
 
   await page.getByRole("button", { name: "food for two" }).click();
   await page.keyboard.type(" and wine\n");
-  await page.locator('[data-flip="map"]').hover();
-  await page.locator('[data-flip="map"] .grip').dragTo(page.locator('[data-flip="tent"]'));
+  const row = (text: string) => page.locator(".list-item").filter({ hasText: text });
+  await row("map").hover();
+  await row("map").locator(".grip").dragTo(row("tent"));
   await expect
     .poll(() => stored("Trip"))
     .toEqual(["map", "x tent", "x stove", "rope", "lamp", `${food} and wine`, "soap"]);
@@ -78,4 +79,56 @@ test("keep a list: add, tick, edit, move and undo, beside another writer", async
   await expect
     .poll(() => stored("Trip"))
     .toEqual(["map", "x tent", "x stove", "rope", "lamp", `${food} and wine`, "soap"]);
+});
+
+test("words typed into an item are kept, whatever becomes of the item and the screen", async () => {
+  await using server = await startServer();
+  await using app = await openApplication({ environment: server.settings });
+  await app.signIn();
+  const { page } = app;
+  page.setDefaultTimeout(30_000);
+  const id = await page.evaluate(async () => {
+    const items = ["milk", "bread", "eggs"].map((text) => ({ text, done: false }));
+    return (await assistant.docsCreate({ type: "list", title: "Shop", data: { items } })).id;
+  });
+  const stored = () =>
+    page.evaluate(async (id) => {
+      const [list] = await assistant.docsList({ ids: [id] });
+      return (list!.data["items"] as ListItem[]).map(({ text, done }) =>
+        done ? `x ${text}` : text,
+      );
+    }, id);
+  const writeElsewhere = (...texts: string[]) =>
+    page.evaluate(
+      ({ id, texts }) =>
+        assistant.docsUpdate(id, { data: { items: texts.map((text) => ({ text, done: false })) } }),
+      { id, texts },
+    );
+  const edit = async (item: string, more: string) => {
+    await page.getByRole("button", { name: item, exact: true }).click();
+    await page.keyboard.type(more);
+  };
+
+  await page.getByRole("button", { name: "Lists", exact: true }).click();
+  await edit("bread", " from the");
+  await writeElsewhere("milk", "rolls", "eggs", "jam");
+  await page.getByText("jam").waitFor();
+  await page.keyboard.type(" baker\n");
+  await expect.poll(stored).toEqual(["milk", "bread from the baker", "rolls", "eggs", "jam"]);
+
+  await edit("jam", " of");
+  await writeElsewhere("milk", "eggs");
+  await page.getByText("rolls").waitFor({ state: "detached" });
+  await page.keyboard.type(" plums\n");
+  await expect.poll(stored).toEqual(["milk", "eggs", "jam of plums"]);
+
+  await edit("eggs", " for two");
+  // The press that ends the writing ticks the row too.
+  await page.getByRole("checkbox", { name: "eggs" }).click();
+  await expect.poll(stored).toEqual(["milk", "x eggs for two", "jam of plums"]);
+
+  await edit("milk", " and cream");
+  // As when a notice opens another screen: the field keeps the focus until it is gone.
+  await page.getByRole("button", { name: "Home", exact: true }).dispatchEvent("click");
+  await expect.poll(stored).toEqual(["milk and cream", "x eggs for two", "jam of plums"]);
 });

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, type ReactNode } from "react";
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, type ReactNode } from "react";
 import { itemLines } from "./lists.ts";
 
 /** A text of several lines: the first one leads, the others stand back. */
@@ -34,6 +34,15 @@ export function LinesField(props: LinesFieldProps) {
   const field = useRef<HTMLTextAreaElement>(null);
   /** Enter and Escape take the field away, which makes it lose the focus. */
   const isSettled = useRef(false);
+  const isTyped = useRef(false);
+  const leave = useEffectEvent(() => onLeave?.());
+  // Another panel is shown, by a key: the field goes without losing the focus first.
+  useEffect(
+    () => () => {
+      if (isTyped.current) leave();
+    },
+    [],
+  );
 
   useLayoutEffect(() => {
     if (!autoFocus) return;
@@ -56,6 +65,7 @@ export function LinesField(props: LinesFieldProps) {
         value={value}
         onChange={(event) => {
           isSettled.current = false;
+          isTyped.current = true;
           onChange(event.target.value);
         }}
         onKeyDown={(event) => {
@@ -65,10 +75,12 @@ export function LinesField(props: LinesFieldProps) {
           event.preventDefault();
           event.stopPropagation();
           isSettled.current = true;
+          isTyped.current = false;
           if (isCommit) onCommit();
           else onCancel();
         }}
         onBlur={() => {
+          isTyped.current = false;
           if (!isSettled.current) onLeave?.();
         }}
       />

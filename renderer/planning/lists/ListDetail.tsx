@@ -1,4 +1,5 @@
 import { useRef, useState, type CSSProperties, type RefObject } from "react";
+import type { ListItem } from "../../../shared/lists.ts";
 import { inlineCollectionId, ownerSharePeople } from "../../account/shared-items.ts";
 import { ShareDialog } from "../../account/ShareDialog.tsx";
 import { useFlip } from "../../lib/use-flip.ts";
@@ -19,6 +20,7 @@ import {
   listIcon,
   named,
   progressOf,
+  sameRows,
   textOf,
   tidyLines,
   type ListDoc,
@@ -40,15 +42,17 @@ interface ListDetailProps {
 export function ListDetail(props: ListDetailProps) {
   const { list, lists, isReadOnly, onChangeItems, onCreated, onShared, onError, scroller } = props;
   const [renaming, setRenaming] = useState<string | null>(null);
-  const [editing, setEditing] = useState<string | null>(null);
+  const [editing, setEditing] = useState<Row | null>(null);
   const [sharing, setSharing] = useState(false);
   const isWorkspaceShared = useWorkspaceShared();
   const [drag, setDrag] = useState<{ from: number; over: number | null } | null>(null);
   const items = itemsOf(list.data);
   const { done, total, pct, allDone } = progressOf(list);
-  const keys = keysOf(items.map(textOf));
-  const rows = items.map((item, index) => ({ item, key: keys[index]! }));
-  const { container } = useFlip<HTMLDivElement>(keys.join("\n"));
+  const ids = useRowIds(items.map(textOf));
+  const rows: Row[] = items.map((item, index) => ({ id: ids[index]!, item, index }));
+  // The words being typed outlive their item, when others delete it.
+  if (editing && !ids.includes(editing.id)) rows.splice(editing.index, 0, editing);
+  const { container } = useFlip<HTMLDivElement>(rows.map(({ id }) => id).join("\n"));
 
   const clear = () =>
     onChangeItems({
@@ -139,25 +143,21 @@ export function ListDetail(props: ListDetailProps) {
         </p>
       )}
       <div ref={container} className="list-items" data-reordering={drag ? true : undefined}>
-        <RowsInSight
-          rows={rows}
-          keyOf={({ key }) => key}
-          scroller={scroller}
-          rowHeight={39}
-          varying
-        >
-          {({ item, key }, index) => (
+        <RowsInSight rows={rows} keyOf={({ id }) => id} scroller={scroller} rowHeight={39} varying>
+          {({ id, item, index }) => (
             <ItemRow
-              id={key}
+              id={id}
               item={item}
               isReadOnly={isReadOnly}
-              isEditing={editing === key}
-              onEdit={() => setEditing(key)}
+              isEditing={editing?.id === id}
+              onEdit={() => setEditing({ id, item, index })}
               onEdited={(text) => {
-                const was = textOf(item);
                 setEditing(null);
-                if (text === null) return;
-                onChangeItems({ edit: editItem(was, text), label: () => `Edited ${named(was)}` });
+                if (text === null || !editing) return;
+                onChangeItems({
+                  edit: editItem(editing.item, editing.index, text),
+                  label: () => `Edited ${named(textOf(editing.item))}`,
+                });
               }}
               onToggle={() =>
                 onChangeItems({
@@ -231,12 +231,20 @@ function AddRow({ onAdd }: { onAdd: (text: string) => void }) {
   );
 }
 
-/** Texts name their items; the same one twice is told apart by a number. */
-function keysOf(texts: readonly string[]): string[] {
-  const seen = new Map<string, number>();
-  return texts.map((text) => {
-    const count = seen.get(text) ?? 0;
-    seen.set(text, count + 1);
-    return count ? `${text} ${count}` : text;
-  });
+interface Row {
+  id: string;
+  item: ListItem;
+  /** Among the items. */
+  index: number;
+}
+
+/** A row for each text. It stays the same one when its item moves or is renamed. */
+function useRowIds(texts: readonly string[]): readonly string[] {
+  const [rows, setRows] = useState(() => sameRows({ texts: [], ids: [], made: 0 }, texts));
+  if (rows.texts.length === texts.length && texts.every((text, at) => text === rows.texts[at])) {
+    return rows.ids;
+  }
+  const next = sameRows(rows, texts);
+  setRows(next);
+  return next.ids;
 }

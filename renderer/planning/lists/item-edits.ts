@@ -60,10 +60,17 @@ export function retextItem(
   return items.with(at, { ...items[at]!, text });
 }
 
-export function editItem(oldText: string, newText: string): ItemEdit {
+/** What was typed stands beside the item when others have renamed or deleted that meanwhile. */
+export function editItem(shown: ListItem, index: number, newText: string): ItemEdit {
+  const was = textOf(shown);
   return (items) => {
-    const edited = retextItem(items, oldText, newText);
-    return edited && keepAll(edited);
+    const edited = retextItem(items, was, newText);
+    if (edited) return keepAll(edited);
+    if (tidyLines(newText) === was || items.some((item) => textOf(item) === was)) return undefined;
+    const added = addItem(newText)(items)?.at(-1);
+    return (
+      added && keepAll(items).toSpliced(index, 0, { item: { ...shown, text: textOf(added.item) } })
+    );
   };
 }
 

@@ -12,7 +12,14 @@ import {
   takeBack,
   type ItemEdit,
 } from "./item-edits.ts";
-import { bottomOrder, copyName, inColumnOrder, tidyLines, type ListDoc } from "./lists.ts";
+import {
+  bottomOrder,
+  copyName,
+  inColumnOrder,
+  sameRows,
+  tidyLines,
+  type ListDoc,
+} from "./lists.ts";
 
 /** "milk, x bread": two items, the second one done. */
 const items = (text: string): ListItem[] =>
@@ -52,12 +59,12 @@ const cases: { name: string; edit: ItemEdit; after?: string; others: string; und
   },
   {
     name: "renaming",
-    edit: editItem("eggs", "Eggs "),
+    edit: editItem(...at(2), "Eggs "),
     after: "milk, x bread, Eggs, x tea",
     others: "milk, x Eggs, jam",
     undone: "milk, x eggs, jam",
   },
-  { name: "renaming to another item", edit: editItem("eggs", "Milk"), others: "", undone: "" },
+  { name: "renaming to another item", edit: editItem(...at(2), "Milk"), others: "", undone: "" },
   {
     name: "clearing",
     edit: clearChecked,
@@ -90,6 +97,24 @@ test("an edit finds its item where others have moved it", () => {
   expect(written(itemsAfter(setDone(...at(0), true)(stored)!))).toBe("jam, x milk, x bread, eggs");
   expect(written(itemsAfter(moveItem(shown, 2, 0)(stored)!))).toBe("jam, eggs, milk, x bread");
   expect(deleteItem(...at(3))(stored)).toBeUndefined();
+});
+
+test("what was typed stands beside an item that others have renamed or deleted meanwhile", () => {
+  const edit = editItem(...at(1), "rye bread");
+  const renamed = itemsAfter(edit(items("milk, x white bread, eggs"))!);
+  expect(written(renamed)).toBe("milk, x rye bread, x white bread, eggs");
+  expect(written(itemsAfter(edit(items("milk"))!))).toBe("milk, x rye bread");
+  expect(edit(renamed)).toBeUndefined();
+  expect(editItem(...at(1), "bread ")(items("milk"))).toBeUndefined();
+});
+
+test("a row goes with its item, however that is moved or renamed", () => {
+  const first = sameRows({ texts: [], ids: [], made: 0 }, ["a", "b", "c", "b"]);
+  expect(new Set(first.ids).size).toBe(4);
+  const [a, b, c, other] = first.ids;
+  const moved = sameRows(first, ["new", "c", "b", "b", "a"]);
+  expect(moved.ids.slice(1)).toEqual([c, b, other, a]);
+  expect(sameRows(first, ["a", "b", "C", "b"]).ids).toEqual(first.ids);
 });
 
 test("lists placed by hand come first, the others by age", () => {

@@ -88,3 +88,29 @@ export function copyName(title: string): string {
 }
 
 export const named = (text: string): string => `“${itemLines(text).head}”`;
+
+export interface RowIds {
+  texts: readonly string[];
+  ids: readonly string[];
+  /** How many there have been. */
+  made: number;
+}
+
+/** The rows after a change: each goes with its text, or else stays in its place. */
+export function sameRows(before: RowIds, texts: readonly string[]): RowIds {
+  const left = new Map<string, string[]>();
+  for (const [at, text] of before.texts.entries()) {
+    const ids = left.get(text);
+    if (ids) ids.push(before.ids[at]!);
+    else left.set(text, [before.ids[at]!]);
+  }
+  const moved = texts.map((text) => left.get(text)?.shift());
+  const gone = new Set([...left.values()].flat());
+  let { made } = before;
+  const ids = moved.map((id, at) => {
+    if (id) return id;
+    const here = before.ids[at];
+    return here && gone.delete(here) ? here : `row-${made++}`;
+  });
+  return { texts, ids, made };
+}
