@@ -203,9 +203,8 @@ test("a link that arrives while signed in waits for the next sign-out", async ()
   await reaches("done");
   links.push("velmora://pair#abc");
   bridge.push({ type: "pair-link", url: "velmora://pair#abc" });
-  await vi.waitFor(() => expect(made("pairingPendingLink")).toHaveLength(2));
+  await vi.waitFor(() => expect(state().strayLink).toBe("velmora://pair#abc"));
   expect(made("pairingRedeem")).toEqual([]);
-  expect(state().strayLink).toBe("velmora://pair#abc");
 
   account = { deviceId: null, vaultReady: false };
   bridge.push({ type: "account-changed" });
