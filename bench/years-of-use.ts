@@ -23,7 +23,7 @@ import { median, type Measured } from "./measure.ts";
 declare const assistant: AssistantBridge;
 
 const A_FEW_WEEKS: Amounts = { notes: 50, conversations: 50, todos: 50, events: 50 };
-const ROUNDS = 5;
+const ROUNDS = 9;
 const MORE_WAIT_MS = 50;
 
 /** The panel's name, and what stands there once the screen can be used. */
@@ -34,6 +34,9 @@ const SCREENS = [
   { name: "Calendar", ready: ".span-bar" },
   { name: "Home", ready: ".home-row" },
 ];
+
+/** Where each opening starts from. */
+const ELSEWHERE = { name: "Connections", ready: ".connections" };
 
 export default async function measureYearsOfUse(): Promise<Measured[]> {
   await using server = await startServer();
@@ -58,23 +61,17 @@ export default async function measureYearsOfUse(): Promise<Measured[]> {
     await (await start()).close();
     return start();
   };
-  const measured: { screens: number[]; waitMs: number }[] = [];
-  for (const amounts of [A_FEW_WEEKS, YEARS_OF_USE]) {
-    await using app = await open(amounts);
-    measured.push({ screens: await openScreens(app), waitMs: await longestWait(app) });
+  await using few = await open(A_FEW_WEEKS);
+  await using many = await open(YEARS_OF_USE);
+  const rows: Measured[] = [];
+  for (const screen of SCREENS) {
+    const { floorMs, ms } = await openScreen(screen, few, many);
+    rows.push({ name: `opening ${screen.name} after years of use`, floorMs, ms, aim: 2 });
   }
-
-  const [few, many] = measured as [(typeof measured)[0], (typeof measured)[0]];
-  const rows = SCREENS.map(({ name }, i) => ({
-    name: `opening ${name} after years of use`,
-    floorMs: few.screens[i]!,
-    ms: many.screens[i]!,
-    aim: 2,
-  }));
   const wait = {
     name: "waiting for another's write, of 50 ms more",
-    floorMs: few.waitMs + MORE_WAIT_MS,
-    ms: many.waitMs,
+    floorMs: (await longestWait(few)) + MORE_WAIT_MS,
+    ms: await longestWait(many),
     aim: 1,
   };
   return [...rows, wait];
@@ -90,18 +87,25 @@ const OPEN_SCREEN = `
   };
 `;
 
-/** From the press until the screen stands and the page has time again. */
-async function openScreens({ page }: OpenApplication): Promise<number[]> {
-  await page.evaluate(OPEN_SCREEN);
-  const times = SCREENS.map((): number[] => []);
+/**
+ * From the press until the screen stands and the page has time again. The two take turns, so
+ * that whatever else the machine does slows both.
+ */
+async function openScreen(
+  screen: (typeof SCREENS)[number],
+  few: OpenApplication,
+  many: OpenApplication,
+): Promise<{ floorMs: number; ms: number }> {
+  const times: [number[], number[]] = [[], []];
   for (let round = 0; round < ROUNDS; round++) {
-    for (const [index, screen] of SCREENS.entries()) {
-      const took = await page.evaluate<number>(`openScreen(${JSON.stringify(screen)})`);
-      times[index]!.push(took);
-      await page.waitForTimeout(300);
+    for (const [index, { page }] of [few, many].entries()) {
+      await page.evaluate(OPEN_SCREEN);
+      await page.evaluate(`openScreen(${JSON.stringify(ELSEWHERE)})`);
+      await page.waitForTimeout(200);
+      times[index]!.push(await page.evaluate<number>(`openScreen(${JSON.stringify(screen)})`));
     }
   }
-  return times.map(median);
+  return { floorMs: median(times[0]), ms: median(times[1]) };
 }
 
 /** Another request is always under way while a note is written, with the notebook open. */

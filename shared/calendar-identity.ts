@@ -104,6 +104,7 @@ export function dedupeCalendarDocs(
 ): DedupedEvent[] {
   const shown = [...Map.groupBy(documents, calendarIdentityKey).values()].map(
     (copies): DedupedEvent => {
+      if (copies.length === 1) return copies[0]!;
       const ranked = copies
         .map((copy) => ({ copy, score: preferenceScore(copy, preference) }))
         .sort((a, b) => b.score - a.score)

@@ -6,12 +6,15 @@
 export type Moment = Date | number;
 export type DayKey = string;
 
+const STORED = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}:\d{2}\.\d{3}Z$/;
 const DATE_ONLY = /^(\d{4})-(\d{2})-(\d{2})$/;
 const NAIVE = /^(\d{4})-(\d{2})-(\d{2})[T ](\d{2}):(\d{2})(?::(\d{2})(?:\.(\d{1,9}))?)?$/;
 const ZONED = /^\d{4}-\d{2}-\d{2}[Tt ]\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?(?:[Zz]|[+-]\d{2}:?\d{2})$/;
 
 /** Epoch milliseconds, or NaN for a text that names no time. */
 export function timeMs(text: string): number {
+  // As documents hold it: screens read thousands of these.
+  if (STORED.test(text)) return Date.parse(text);
   const trimmed = text.trim();
 
   const day = DATE_ONLY.exec(trimmed);

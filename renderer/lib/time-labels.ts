@@ -44,9 +44,17 @@ export function dueLabel(due: string, nowMs: number = Date.now()): string {
   return days > 0 ? `in ${count(days, "day")}` : `${count(-days, "day")} ago`;
 }
 
+/** Writing a time costs more than all else about it, and a day has only so many. */
+const minuteLabels = new Map<number, string>();
+
 /** Local hour and minute. */
 export function timeOfDay(ms: number): string {
-  return new Date(ms).toLocaleTimeString([], { hour: "numeric", minute: "2-digit" });
+  const date = new Date(ms);
+  const minute = date.getHours() * 60 + date.getMinutes();
+  const label =
+    minuteLabels.get(minute) ?? date.toLocaleTimeString([], { hour: "numeric", minute: "2-digit" });
+  if (!Number.isNaN(minute)) minuteLabels.set(minute, label);
+  return label;
 }
 
 /** "1 h 5 min"; seconds only under an hour. */

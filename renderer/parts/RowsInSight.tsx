@@ -53,7 +53,7 @@ function ManyRows<Row>({
     estimateSize: (index) => (typeof rowHeight === "number" ? rowHeight : rowHeight(rows[index]!)),
     getItemKey: (index) => keyOf(rows[index]!),
     scrollMargin: top,
-    overscan: 8,
+    overscan: 5,
     rangeExtractor: (range: Range) => {
       const inSight = defaultRangeExtractor(range);
       if (focused < 0 || focused >= rows.length || inSight.includes(focused)) return inSight;
