@@ -15,6 +15,8 @@ import {
   assertTrusted,
   type Code,
   FailedRun,
+  isHistory,
+  isTextList,
   runnableText,
   type Version,
   versionList,
@@ -84,15 +86,25 @@ export function installedPlugins(store: DocumentStore): PluginDocument[] {
 }
 
 function isWhole(document: Document): document is PluginDocument {
-  const { manifest, impls, hooks, grant, approvedGrant } = document.data as Partial<PluginData>;
+  const { manifest, impls, hooks, grant, approvedGrant, disabled, learned, versions } =
+    document.data as Partial<PluginData>;
   try {
+    const lists = [
+      disabled?.tools,
+      disabled?.hooks,
+      learned && [learned.from, learned.summary],
+      ...(hooks?.timers ?? []).map(({ effects }) => effects),
+      ...(hooks?.onChange ?? []).map(({ docTypes }) => docTypes),
+    ];
     return (
       validateManifest(manifest as PluginManifest).length === 0 &&
       manifest?.id === document.title &&
       typeof impls === "object" &&
       allHooks(hooks).every(({ impl }) => typeof impl === "string") &&
       isGrant(grant) &&
-      isGrant(approvedGrant)
+      isGrant(approvedGrant) &&
+      lists.every(isTextList) &&
+      isHistory(versions)
     );
   } catch {
     return false;

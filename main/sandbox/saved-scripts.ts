@@ -15,6 +15,7 @@ import {
   assertTrusted,
   type Code,
   FailedRun,
+  isHistory,
   type IsTrusted,
   runnableText,
   type Version,
@@ -62,16 +63,16 @@ export function requireScript(store: DocumentStore, name: string): ScriptDocumen
   return script;
 }
 
-/** Documents come from other devices too, and anything may be written into them. */
 function isWhole(document: Document): document is ScriptDocument {
-  const { source, grant, approvedGrant, description, paramsSchema } =
+  const { source, grant, approvedGrant, description, paramsSchema, versions } =
     document.data as Partial<ScriptData>;
   return (
     typeof source === "string" &&
     typeof description === "string" &&
     typeof paramsSchema === "object" &&
     isGrant(grant) &&
-    isGrant(approvedGrant)
+    isGrant(approvedGrant) &&
+    isHistory(versions)
   );
 }
 

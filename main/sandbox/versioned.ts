@@ -33,6 +33,24 @@ export interface Version {
   note?: string;
 }
 
+/** Documents come from other devices too, and anything may be written into them. */
+export function isHistory(versions: unknown): boolean {
+  if (!isGiven(versions)) return true;
+  return (
+    Array.isArray(versions) &&
+    versions.every((entry: Partial<Version> | null) => typeof entry?.savedAt === "string")
+  );
+}
+
+export function isTextList(value: unknown): boolean {
+  if (!isGiven(value)) return true;
+  return Array.isArray(value) && value.every((entry) => typeof entry === "string");
+}
+
+function isGiven(value: unknown): boolean {
+  return value !== undefined && value !== null;
+}
+
 export function withVersion<Entry extends Version>(
   earlier: readonly Entry[] | undefined,
   entry: Entry,

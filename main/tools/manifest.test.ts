@@ -57,6 +57,33 @@ test("every problem is reported at once, what is missing first", () => {
   ]);
 });
 
+test("what is drawn as it stands must be text, or the screen could not be drawn", () => {
+  const chart = {
+    kind: "chart",
+    source,
+    chart: "bar",
+    groupBy: "data.x",
+    groups: "x",
+    heading: {},
+  };
+  const field = { key: "constructor", label: 7, input: "select", options: [{}] };
+  const rest = {
+    icon: { a: 1 },
+    refreshOn: 5,
+    form: { fields: [field], createDefaults: { key: 1 } },
+  };
+  expect(validateManifest({ ...base, name: {}, ui: { views: [view(chart, rest)] } })).toEqual([
+    'p/ui/v: form field key "constructor" is taken',
+    "p: name must be text",
+    "p: ui.views[0].icon must be text",
+    "p: ui.views[0].view.components[0].groups must be a list of texts",
+    "p: ui.views[0].view.components[0].heading must be text",
+    "p: ui.views[0].refreshOn must be a list of texts",
+    "p: ui.views[0].form.fields[0].label must be text",
+    "p: ui.views[0].form.fields[0].options must be a list of texts",
+  ]);
+});
+
 test("a shape that is past naming throws", () => {
   expect(() => validateManifest({ ...base, tools: "none" })).toThrow("tools must be a list");
 });

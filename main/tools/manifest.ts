@@ -47,7 +47,35 @@ export function validateManifest(manifest: PluginManifest | Fields): string[] {
   }
 
   if (isGiven(fields.ui)) problems.push(...validatePluginUi(id, fields.ui, docTypes));
+  problems.push(...shownProblems(fields).map((text) => `${id}: ${text}`));
   return problems;
+}
+
+/** What is drawn as it stands: a screen that gets anything else cannot be drawn at all. */
+const TEXTS = new Set(
+  "id name version description type label icon heading header emptyGroup textField doneField key".split(
+    " ",
+  ),
+);
+const TEXT_LISTS = new Set(["groups", "options", "refreshOn"]);
+/** Values of documents, and schemas. */
+const ANYTHING = new Set(
+  "createDefaults set unset value equals inputSchema outputSchema dataSchema".split(" "),
+);
+
+function shownProblems(value: unknown, path = ""): string[] {
+  if (Array.isArray(value)) {
+    return value.flatMap((entry, index) => shownProblems(entry, `${path}[${index}]`));
+  }
+  if (!isFields(value)) return [];
+  return Object.entries(value).flatMap(([name, part]) => {
+    const where = path ? `${path}.${name}` : name;
+    if (!isGiven(part) || ANYTHING.has(name)) return [];
+    const isText = (text: unknown) => typeof text === "string";
+    if (TEXTS.has(name)) return isText(part) ? [] : [`${where} must be text`];
+    if (!TEXT_LISTS.has(name)) return shownProblems(part, where);
+    return Array.isArray(part) && part.every(isText) ? [] : [`${where} must be a list of texts`];
+  });
 }
 
 function schemaProblems(schema: unknown): string[] {
@@ -284,6 +312,7 @@ function formProblems(form: unknown): string[] {
   for (const field of fields) {
     const key = textOf(field.key);
     if (!key) problems.push("form field with empty key");
+    if (key in {}) problems.push(`form field key "${key}" is taken`);
     if (keys.has(key)) problems.push(`duplicate form field key "${key}"`);
     keys.add(key);
     const hasOptions = Array.isArray(field.options) && field.options.length > 0;

@@ -98,11 +98,11 @@ interface ListRowProps extends ComponentProps<UiList> {
 }
 
 function ListRow({ doc, component, context, nowMs, open, onOpen }: ListRowProps) {
-  const { itemTitle = "{title}", itemSummary, toggle, expansion, onPress } = component;
+  const { itemTitle, itemSummary, toggle, expansion, onPress } = component;
   const editable = isEditable(context, doc);
   const isOn = toggle ? toggleIsOn(doc, toggle) : false;
   const summary = itemSummary ? renderTemplate(itemSummary, doc, nowMs) : "";
-  const title = renderTemplate(itemTitle, doc, nowMs);
+  const title = renderTemplate(itemTitle ?? "{title}", doc, nowMs);
   const presses = onPress === "expand" || (onPress === "edit" && editable);
   return (
     <li
@@ -248,7 +248,7 @@ function TableView({ component, context }: ComponentProps<UiTable>) {
 }
 
 function CardsView({ component, context }: ComponentProps<UiCards>) {
-  const { source, cardTitle = "{title}", cardSubtitle, cardBody, onPress } = component;
+  const { source, cardTitle, cardSubtitle, cardBody, onPress } = component;
   const nowMs = useTick(cardTitle, cardSubtitle, cardBody);
   const card = (doc: Document) => {
     const editable = isEditable(context, doc);
@@ -266,7 +266,7 @@ function CardsView({ component, context }: ComponentProps<UiCards>) {
             disabled={!(editable && onPress === "edit")}
             onClick={() => context.onEdit?.(doc)}
           >
-            {renderTemplate(cardTitle, doc, nowMs)}
+            {renderTemplate(cardTitle ?? "{title}", doc, nowMs)}
           </button>
           {editable && (
             <span className="schema-actions">

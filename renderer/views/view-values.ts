@@ -149,8 +149,10 @@ function isBlank(value: unknown): boolean {
 
 /** Documents without a value to order by come last, whichever way. */
 export function queryDocs(docs: readonly Document[], source: UiSource, nowMs: number): Document[] {
-  const { where = [], orderBy, direction, limit } = source;
-  const found = docs.filter((doc) => where.every((filter) => matchesFilter(doc, filter, nowMs)));
+  const { where, orderBy, direction, limit } = source;
+  const found = docs.filter((doc) =>
+    (where ?? []).every((filter) => matchesFilter(doc, filter, nowMs)),
+  );
   if (orderBy) {
     const sign = direction === "desc" ? -1 : 1;
     found.sort((a, b) => {
