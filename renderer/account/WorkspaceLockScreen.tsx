@@ -2,7 +2,7 @@ import { useState } from "react";
 import type { PublicWorkspace } from "../../shared/workspaces.ts";
 import { errorText } from "../lib/error-text.ts";
 import { Button } from "../parts/Button.tsx";
-import { CheckField } from "../parts/Field.tsx";
+import { RememberField } from "../workspaces/RememberField.tsx";
 import { OtherWorkspaces } from "./OtherWorkspaces.tsx";
 import "./lock-screen.css";
 
@@ -61,11 +61,7 @@ export function WorkspaceLockScreen(props: WorkspaceLockScreenProps) {
           value={password}
           onChange={(event) => setPassword(event.target.value)}
         />
-        <CheckField
-          label="Remember on this device"
-          checked={remember}
-          onChange={(event) => setRemember(event.target.checked)}
-        />
+        <RememberField checked={remember} onChange={setRemember} />
         {error && (
           <div className="field-error" role="alert">
             {error}

@@ -1,4 +1,4 @@
-import { useRef, useState, type KeyboardEvent, type ReactNode } from "react";
+import { useRef, useState, type CSSProperties, type KeyboardEvent, type ReactNode } from "react";
 import type { PublicWorkspace, WorkspaceInvite } from "../../shared/workspaces.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
@@ -39,7 +39,7 @@ export function SwitcherMenu(props: SwitcherMenuProps) {
       className="popover switcher-menu"
       role="dialog"
       aria-label="Workspaces"
-      style={place}
+      style={{ ...place, "--top": `${place.top}px` } as CSSProperties}
       onKeyDown={moveFocus}
     >
       <Invitations {...props} joining={workspaces.filter(isJoining)} />

@@ -1,7 +1,7 @@
 // A password that is being chosen: typed twice, since nobody can bring back a forgotten one.
 
 import { useState } from "react";
-import { CheckField } from "../parts/Field.tsx";
+import { RememberField } from "./RememberField.tsx";
 
 export const PASSWORDS_DIFFER = "Passwords don't match.";
 
@@ -37,11 +37,7 @@ export function NewPassword({ secret, label, autoFocus }: NewPasswordProps) {
         autoFocus={autoFocus}
       />
       <PasswordField label="Confirm password" value={secret.again} onChange={secret.setAgain} />
-      <CheckField
-        label="Remember on this device"
-        checked={secret.remember}
-        onChange={(event) => secret.setRemember(event.target.checked)}
-      />
+      <RememberField checked={secret.remember} onChange={secret.setRemember} />
     </>
   );
 }

@@ -5,6 +5,7 @@ import { useState, type ReactNode } from "react";
 import type { PublicWorkspace, WorkspaceCreateInput } from "../../shared/workspaces.ts";
 import { errorText } from "../lib/error-text.ts";
 import { saveOpenDraft } from "../lib/open-doc.ts";
+import { isWorkspaceShared } from "../lib/workspace-shared.ts";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { MessageDialog } from "../parts/MessageDialog.tsx";
 import { SharedWorkspaceDialog } from "./SharedWorkspaceDialog.tsx";
@@ -31,6 +32,10 @@ export function useWorkspaceActions(options: WorkspaceActionsOptions): {
 } {
   const { workspaces, activeId, refresh, switchTo } = options;
   const [open, setOpen] = useState<OpenDialog | null>(null);
+  const shownMembers =
+    open?.kind === "members" ? workspaces.find(({ id }) => id === open.id) : undefined;
+  // Somebody else, or another device, may have ended the sharing.
+  if (open?.kind === "members" && !(shownMembers && isWorkspaceShared(shownMembers))) setOpen(null);
   const nameOf = (id: string | null) =>
     workspaces.find((workspace) => workspace.id === id)?.name ?? "this workspace";
 
@@ -108,17 +113,16 @@ export function useWorkspaceActions(options: WorkspaceActionsOptions): {
             onClose={close}
           />
         );
-      case "members": {
-        const workspace = workspaces.find(({ id }) => id === open.id);
-        if (!workspace) return null;
+      case "members":
         return (
-          <SharedWorkspaceDialog
-            workspace={workspace}
-            onChanged={() => void refresh()}
-            onClose={close}
-          />
+          shownMembers && (
+            <SharedWorkspaceDialog
+              workspace={shownMembers}
+              onChanged={() => void refresh()}
+              onClose={close}
+            />
+          )
         );
-      }
       case "message":
         return <MessageDialog title={open.title} text={open.text} onClose={close} />;
       default:

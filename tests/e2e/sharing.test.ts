@@ -124,10 +124,10 @@ test("whoever may only read is told so, sees changes arrive, and can make none",
   await button(ada, "Done").click();
   await ada.page.getByLabel("Shared folder").waitFor();
 
-  await ben.page.evaluate(async () => {
-    const [invite] = await assistant.sharesIncoming();
-    await assistant.shareAcceptInvite(invite!.id);
-  });
+  await button(ben, "Account").click();
+  await ben.page.getByText("ada@home.example shared content with you").waitFor();
+  await ben.screenshot("shared-with-you");
+  await button(ben, "Accept").click();
   await button(ben, "Notes").click();
   await ben.page.getByRole("treeitem", { name: /Plum cake/ }).click();
   await ben.page.getByText("View only").waitFor();

@@ -1,0 +1,70 @@
+import { expect, test } from "vitest";
+import type { SharePerson } from "../../shared/sharing.ts";
+import { createFakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
+import { mountPage } from "../../tests/stand-ins/page.tsx";
+import { ShareDialog, shareErrorText } from "./ShareDialog.tsx";
+
+const lee: SharePerson = {
+  email: "lee@example.org",
+  role: "editor",
+  inviteId: "1",
+  status: "pending",
+};
+
+test("the first invitation begins the share, the next ones join it, and a removal is chosen twice", async () => {
+  const view = { kind: "folder", docId: "f", collectionId: "c" } as const;
+  const gone = { ...lee, status: "revoked" as const };
+  const bridge = createFakeBridge([], {
+    shareFolder: () => ({ ...view, people: [lee] }),
+    shareAddPerson: () => {
+      throw new Error("This device can't sync just now.");
+    },
+    shareRemovePerson: () => ({ ...view, people: [gone, { ...lee, inviteId: "2" }] }),
+  });
+  const page = await mountPage(
+    <ShareDialog
+      target={{ kind: "folder", docId: "f" }}
+      label="Holidays"
+      collectionId={null}
+      people={[]}
+      onClose={() => {}}
+    />,
+    bridge,
+  );
+  const field = () => document.querySelector<HTMLInputElement>("input")!;
+
+  await page.type("input", "lee@example");
+  await page.click("Invite");
+  expect(page.text()).toContain("Enter a valid email address, e.g. name@example.com.");
+  await page.type("input", " lee@example.org ");
+  await page.click("Invite");
+  expect(field().value).toBe("");
+
+  await page.type("input", "jo@example.org");
+  await page.click("Invite");
+  expect(page.text()).toContain("This device can't sync just now.");
+  expect(field().value).toBe("jo@example.org");
+
+  await page.click("Remove…");
+  await page.click("Stop sharing");
+  // Removed, and invited again from another device meanwhile.
+  const rows = [...document.querySelectorAll("li")].map((row) => row.textContent);
+  expect(rows).toEqual([
+    "lee@example.orgRemovedCan edit",
+    expect.stringContaining("lee@example.orgInvited"),
+  ]);
+  expect(bridge.calls.map(({ key, args }) => [key, ...args])).toEqual([
+    ["shareFolder", "f", [{ email: "lee@example.org", role: "editor" }]],
+    ["shareAddPerson", "c", { email: "jo@example.org", role: "editor" }],
+    ["shareRemovePerson", "c", "lee@example.org", "stop"],
+  ]);
+});
+
+test.each([
+  ["HTTP 429", "Too many invites for now — try again later."],
+  ["Rate limit reached", "Too many invites for now — try again later."],
+  ["invalid target", "Enter a valid email address, e.g. name@example.com."],
+  ["Could not generate a key", "Could not generate a key"],
+])("a refusal that reads “%s” is told as “%s”", (message, told) => {
+  expect(shareErrorText(new Error(message))).toBe(told);
+});

@@ -1,0 +1,38 @@
+import { useEffect, useState } from "react";
+import { CheckField } from "../parts/Field.tsx";
+
+interface RememberFieldProps {
+  checked: boolean;
+  onChange: (checked: boolean) => void;
+}
+
+/** Whether this device opens the workspace without asking; only a keychain can keep the key. */
+export function RememberField({ checked, onChange }: RememberFieldProps) {
+  const [hasKeychain, setHasKeychain] = useState(true);
+  useEffect(() => {
+    let isGone = false;
+    assistant.accountStatus().then(
+      ({ encryptsAtRest }) => {
+        if (!isGone) setHasKeychain(encryptsAtRest);
+      },
+      () => {},
+    );
+    return () => void (isGone = true);
+  }, []);
+
+  return (
+    <div>
+      <CheckField
+        label="Remember on this device"
+        checked={checked && hasKeychain}
+        disabled={!hasKeychain}
+        onChange={(event) => onChange(event.target.checked)}
+      />
+      {!hasKeychain && (
+        <p className="field-hint remember-hint">
+          This computer has no keychain to keep it in, so you'll be asked each time.
+        </p>
+      )}
+    </div>
+  );
+}
