@@ -55,6 +55,7 @@ export class ConnectionOperations {
   readonly #options: ConnectionOperationsOptions;
   readonly #host: McpHost;
   readonly #configs: McpConfigStore;
+  readonly #removing = new Set<string>();
   #closed = false;
 
   constructor(options: ConnectionOperationsOptions) {
@@ -65,7 +66,8 @@ export class ConnectionOperations {
 
   /** One row for each saved connection. */
   async list(): Promise<ConnectionInfo[]> {
-    return Promise.all(this.#configs.list().map((config) => this.#rowOf(config)));
+    const kept = this.#configs.list().filter(({ id }) => !this.#removing.has(id));
+    return Promise.all(kept.map((config) => this.#rowOf(config)));
   }
 
   pendingCalendars(): PendingCalendar[] {
@@ -93,7 +95,7 @@ export class ConnectionOperations {
   }
 
   async connect(id: string): Promise<ConnectionInfo[]> {
-    const config = this.#configs.get(id);
+    const config = this.#savedConfig(id);
     if (!config) throw new Error(`no such connection: ${id}`);
     if (isGoogleCalendarConfig(config)) {
       this.#googleOAuth();
@@ -127,15 +129,22 @@ export class ConnectionOperations {
     return this.list();
   }
 
-  /** With its credentials, its events and its tools. */
+  /**
+   * With its credentials, its events and its tools. Its row goes last: should the process
+   * end before, the user still sees what to remove.
+   */
   async remove(id: string): Promise<ConnectionInfo[]> {
     const { calendar, events } = this.#options;
-    // First: a reconnect that is under way looks whether it is still wanted.
-    this.#configs.remove(id);
-    await this.#host.disconnect(id);
-    await this.#deleteCredentials(id);
-    calendar.release(id);
-    calendar.forget(id);
+    this.#removing.add(id);
+    try {
+      await this.#host.disconnect(id);
+      calendar.release(id);
+      calendar.forget(id);
+      await this.#deleteCredentials(id);
+      this.#configs.remove(id);
+    } finally {
+      this.#removing.delete(id);
+    }
     this.changed();
     events.emit({ type: "docs-changed" });
     return this.list();
@@ -188,7 +197,12 @@ export class ConnectionOperations {
   }
 
   async #dropIfRemoved(id: string): Promise<void> {
-    if (!this.#configs.get(id)) await this.#host.disconnect(id);
+    if (!this.#savedConfig(id)) await this.#host.disconnect(id);
+  }
+
+  /** A connect that is under way looks whether it is still wanted. */
+  #savedConfig(id: string): McpServerConfig | undefined {
+    return this.#removing.has(id) ? undefined : this.#configs.get(id);
   }
 
   /** False without a stored grant; then nothing has happened. */
@@ -199,7 +213,7 @@ export class ConnectionOperations {
     const { credentials, googleCalendarOAuth: client } = this.#options;
     const key = googleRefreshKey(id);
     const refreshToken = client && (await credentials.get(key));
-    const saved = this.#configs.get(id);
+    const saved = this.#savedConfig(id);
     // Removed in the meantime, unless the user has just signed in.
     if (!client || !refreshToken || this.#closed || (!saved && !initial)) return false;
 

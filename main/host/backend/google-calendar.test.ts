@@ -21,6 +21,7 @@ let google: Awaited<ReturnType<typeof startGoogleCalendar>>;
 let shell: MemoryShell;
 let backend: DesktopBackend;
 let settings: SettingsStore;
+let credentials: KeychainCredentialStore;
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "google-"));
@@ -46,10 +47,7 @@ async function openWorkspace() {
     GOOGLE_CALENDAR_OAUTH_CLIENT_SECRET: "app-secret",
     GOOGLE_STAND_IN_URL: google.url,
   });
-  const credentials = new KeychainCredentialStore(
-    join(folder, "mcp-credentials.json"),
-    shell.secrets,
-  );
+  credentials = new KeychainCredentialStore(join(folder, "mcp-credentials.json"), shell.secrets);
   settings = new SettingsStore(join(folder, "settings.json"), VELMORA_SERVER_URL);
   backend = await DesktopBackend.create(
     backendOptions(folder, { credentials, googleCalendarOAuth, settings }),
@@ -85,6 +83,20 @@ test("connects by a consent, comes back without one, and asks again when the sig
 
   expect(await backend.connections.remove("google-calendar")).toEqual([]);
   expect(readFileSync(join(folder, "mcp-credentials.json"), "utf8").trim()).toBe("{}");
+});
+
+test("a removal that is cut short leaves the connection to be removed again", async () => {
+  await backend.connections.connectFromCatalogue("google-calendar");
+  credentials.delete = () => Promise.reject(new Error("the process ended"));
+  await expect(backend.connections.remove("google-calendar")).rejects.toThrow("process ended");
+  await backend.close();
+  await openWorkspace();
+  expect(await rows()).toMatchObject([{ id: "google-calendar" }]);
+  expect(await backend.connections.remove("google-calendar")).toEqual([]);
+  const left = ["calendar-event", "calendar-source"].flatMap((type) =>
+    backend.documents.list({ type }),
+  );
+  expect(left).toEqual([]);
 });
 
 test("a declined consent, or a computer without a keyring, saves nothing", async () => {
