@@ -137,3 +137,23 @@ test("arguments that the model fills with nothing wipe nothing", async () => {
   await call("note_update", { id, body: "" });
   expect(store.get(id)?.body).toBe("");
 });
+
+test("what the user writes while the model composes a new text stays in the note", async () => {
+  const { call, store } = await openTools();
+  const { id } = store.create({
+    type: "note",
+    title: "Trip",
+    body: "# Trip\n\nto pack\n\nthe end",
+  });
+  await call("note_get", { id });
+  store.update(id, { body: "# Trip\n\nto pack\n\n- my lamp\n\nthe end" });
+  await call("note_update", { id, body: "# Trip to Lyon\n\nto pack\n\nthe end" });
+  expect(store.get(id)?.body).toBe("# Trip to Lyon\n\nto pack\n\n- my lamp\n\nthe end");
+
+  // The model still knows its own text only.
+  await call("note_update", { id, body: "# Trip to Lyon\n\nto buy\n\nthe end" });
+  expect(store.get(id)?.body).toBe("# Trip to Lyon\n\nto buy\n\n- my lamp\n\nthe end");
+  await call("note_get", { id });
+  await call("note_update", { id, body: "All new." });
+  expect(store.get(id)?.body).toBe("All new.");
+});

@@ -8,6 +8,7 @@ import {
   parentIdOf,
   sortKeyOf,
 } from "../../shared/notes-order.ts";
+import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/retry.ts";
 import { filledText, limitOf, referenceOf, textOf, textsOf } from "../tools/arguments.ts";
@@ -19,6 +20,7 @@ import {
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
+import { readBodiesOf } from "./read-bodies.ts";
 import {
   createNestedDocument,
   deleteFolderPreservingChildren,
@@ -126,23 +128,25 @@ export const notesPlugin = definePlugin(
         },
         required: ["title"],
       },
-      run(input, { store }) {
+      run(input, { store }, { taskId }) {
         const common = createCommonFields(input);
         const parentId = resolveFolderRef(store, textOf(input.folder), common.space);
         const title = textOf(input.title);
         if (!title) throw new PluginError("a note needs a title");
         const body = textOf(input.body);
-        return noteSummary(
-          createNestedDocument(store, { type: NOTE_TYPE, title, body, ...common }, parentId),
-        );
+        const draft = { type: NOTE_TYPE, title, body, ...common };
+        const note = createNestedDocument(store, draft, parentId);
+        readBodiesOf(store).remember(taskId, note.id, note.body);
+        return noteSummary(note);
       },
     },
     {
       name: "note_get",
       description: "Fetch a note's full content plus its outgoing and incoming links.",
       inputSchema: { type: "object", properties: docRefProps },
-      run(input, { store }) {
+      run(input, { store }, { taskId }) {
         const note = resolveDoc(store, NOTE_TYPE, referenceOf(input), "note");
+        readBodiesOf(store).remember(taskId, note.id, note.body);
         return { ...note, folder: parentIdOf(note) ?? null, links: store.links(note.id) };
       },
     },
@@ -161,7 +165,7 @@ export const notesPlugin = definePlugin(
           ...folderProp,
         },
       },
-      run(input, { store }) {
+      run(input, { store }, { taskId }) {
         const note = resolveDoc(store, NOTE_TYPE, referenceOf(input), "note");
         const patch: DocumentPatch = {
           title: filledText(input.new_title),
@@ -171,14 +175,24 @@ export const notesPlugin = definePlugin(
         const append = textOf(input.append);
         // Models fill in every argument: beside `append` an empty body is none.
         if (append !== undefined && !patch.body) delete patch.body;
-        if (append) patch.body = `${patch.body ?? note.body}\n\n${append}`.trim();
+        const known = readBodiesOf(store);
+        const read = known.get(taskId, note.id);
+        const appendTo = (text: string) => (append ? `${text}\n\n${append}`.trim() : text);
+        const written = appendTo(patch.body ?? read ?? note.body);
+        // A conversation that has not read the note means to replace all of it.
+        if (read !== undefined && patch.body !== undefined) {
+          patch.body = mergeKeepingAll(read, note.body, patch.body);
+        }
+        if (append) patch.body = appendTo(patch.body ?? note.body);
 
         const folder = textOf(input.folder);
         if (folder !== undefined) {
           const parentId = resolveFolderRef(store, folder, note.space);
           patch.data = moveNestedDocument(store, note.id, parentId).data;
         }
-        return noteSummary(store.update(note.id, patch));
+        const updated = store.update(note.id, patch);
+        known.remember(taskId, note.id, written);
+        return noteSummary(updated);
       },
     },
     {
