@@ -1,12 +1,15 @@
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { Boundary } from "./parts/Boundary.tsx";
+import { loadTheRest } from "./parts/later.tsx";
 import { App } from "./shell/App.tsx";
 import { initTheme } from "./lib/appearance.ts";
 import "./styles/index.css";
 
 const root = document.getElementById("root");
 if (!root) throw new Error("missing #root element");
+
+const REST_AFTER_MS = 1_000;
 
 initTheme();
 createRoot(root).render(
@@ -16,3 +19,6 @@ createRoot(root).render(
     </Boundary>
   </StrictMode>,
 );
+
+// Until then the first screen reads its documents.
+setTimeout(() => void loadTheRest(), REST_AFTER_MS);

@@ -2,20 +2,14 @@
 // own connection: its answers are bounded, and one that floods or ends leaves an error to
 // read and tools that are no longer offered.
 
-import { Client } from "@modelcontextprotocol/sdk/client/index.js";
-import { SSEClientTransport } from "@modelcontextprotocol/sdk/client/sse.js";
-import {
-  StreamableHTTPClientTransport,
-  StreamableHTTPError,
-} from "@modelcontextprotocol/sdk/client/streamableHttp.js";
-import { UnauthorizedError } from "@modelcontextprotocol/sdk/client/auth.js";
+import type { Client } from "@modelcontextprotocol/sdk/client/index.js";
+import type { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
 import type { FetchLike, Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
-import { CallToolResultSchema, type CallToolResult } from "@modelcontextprotocol/sdk/types.js";
+import type { CallToolResult } from "@modelcontextprotocol/sdk/types.js";
 import type { ConnectionInfo, McpServerConfig } from "../../shared/connections.ts";
 import { systemClock, type Clock } from "../lib/clock.ts";
 import { errorText } from "../lib/errors.ts";
 import { PluginError } from "../lib/retry.ts";
-import { buildStdioTransport } from "./local-command.ts";
 import { ownServerFetch } from "./own-server-fetch.ts";
 import { SignInNeeded, type RemoteOAuthProvider } from "./remote-oauth.ts";
 import type { McpConnectionLike, McpToolInfo } from "./types.ts";
@@ -51,6 +45,8 @@ export class McpConnection implements McpConnectionLike {
   #error: string | undefined;
   #tools: readonly McpToolInfo[] = [];
   #stderr = "";
+  /** There from the first connect on. */
+  #library!: typeof import("./client-library.ts");
   #client: Client | undefined;
   /** A new session under way in the place of a forgotten one. */
   #revival: Promise<Client> | undefined;
@@ -85,6 +81,7 @@ export class McpConnection implements McpConnectionLike {
     this.#closed = false;
     this.#enter("connecting");
     try {
+      this.#library = await import("./client-library.ts");
       this.#auth = await this.#findAuth();
       const client = await this.#open();
       this.#tools = await listTools(client);
@@ -128,6 +125,7 @@ export class McpConnection implements McpConnectionLike {
   /** A remote server that was started anew has forgotten us and refuses the call. */
   async #request(client: Client, name: string, args: Record<string, unknown>) {
     // The client's own callTool refuses an answer that breaks the server's output schema.
+    const { CallToolResultSchema, StreamableHTTPError } = this.#library;
     const request = { method: "tools/call", params: { name, arguments: args } } as const;
     try {
       return await client.request(request, CallToolResultSchema);
@@ -168,7 +166,8 @@ export class McpConnection implements McpConnectionLike {
     try {
       return await this.#handshake(transport);
     } catch (error) {
-      if (!(error instanceof UnauthorizedError) || !oauthProvider?.interactive) throw error;
+      if (!(error instanceof this.#library.UnauthorizedError) || !oauthProvider?.interactive)
+        throw error;
       const code = await oauthProvider.waitForAuthorizationCode();
       await (transport as StreamableHTTPClientTransport).finishAuth(code);
       await transport.close().catch(() => {});
@@ -179,7 +178,7 @@ export class McpConnection implements McpConnectionLike {
   async #handshake(transport: Transport): Promise<Client> {
     // Closed while it waited for the user, say.
     if (this.#closed) throw new Error("The connection was closed.");
-    const client = new Client(CLIENT_INFO, { capabilities: {} });
+    const client = new this.#library.Client(CLIENT_INFO, { capabilities: {} });
     this.#watch(transport, client);
     this.#client = client;
     await client.connect(transport);
@@ -189,6 +188,8 @@ export class McpConnection implements McpConnectionLike {
   #buildTransport(): Transport {
     const { transport, auth } = this.config;
     const { secret, oauthProvider } = this.#auth;
+    const { buildStdioTransport, SSEClientTransport, StreamableHTTPClientTransport } =
+      this.#library;
     const apiKey = auth?.kind === "apiKey" && secret ? { ...auth, secret } : undefined;
 
     if (transport.type === "stdio") {

@@ -72,6 +72,24 @@ describe("a source that lists its documents", () => {
     expect((await titles("thyme")).sort()).toEqual(["Garden", "New"]);
   });
 
+  test("is there at once in the background, and a search waits for what was there", async () => {
+    for (let n = 0; n < 300; n++) note(`N${n}`, "basil");
+    await service.addDatasource(documentStoreDatasource(store), { background: true });
+    expect(service.stats().chunks).toBe(0);
+    note("New", "thyme");
+    expect(await titles("basil", { limit: 400 })).toHaveLength(300);
+    expect(await titles("thyme")).toEqual(["New"]);
+  });
+
+  test("leaves a closed index alone when it is still being read", async () => {
+    for (let n = 0; n < 300; n++) note(`N${n}`, "basil");
+    await service.addDatasource(documentStoreDatasource(store), { background: true });
+    await new Promise((resolve) => setImmediate(resolve));
+    service.close();
+    await service.swept();
+    expect(console.error).not.toHaveBeenCalled();
+  });
+
   test("is brought level at the next start, without writing what did not change", async () => {
     const folder = mkdtempSync(join(tmpdir(), "search-"));
     const indexPath = join(folder, "search.db");

@@ -3,7 +3,7 @@
 // search. What words find, what is near in meaning and what the web gives are three
 // ranked lists, joined by rank, since their scores can't be compared.
 
-import { SerialQueue } from "../lib/async.ts";
+import { nextTurn, SerialQueue, settledWithin } from "../lib/async.ts";
 import { type Clock, systemClock, systemTimers, type Timers } from "../lib/clock.ts";
 import { errorText } from "../lib/errors.ts";
 import { isPermanent } from "../lib/retry.ts";
@@ -35,6 +35,8 @@ const EMBED_INTERVAL_MS = 15_000;
 const EXCERPT_CHARS = 240;
 // Time that the index may take at a stretch while others wait for the event loop.
 const SLICE_MS = 10;
+// Half an answer from a growing index is better than none for long.
+const SWEEP_PATIENCE_MS = 3_000;
 
 export interface SearchServiceOptions {
   /** The index file; made anew when it is damaged. */
@@ -70,6 +72,8 @@ export class SearchService {
   /** Until when the results of a live search are in the index, by source and query. */
   readonly #searchedLive = new Map<string, number>();
   readonly #ingestion = new SerialQueue();
+  /** The first sweeps of sources that came with `background`. */
+  readonly #sweeps = new SerialQueue();
   /** Changes not ingested yet, by source and document: many edits cost one reading. */
   readonly #waitingChanges = new Map<string, SourceChange>();
   /** Read by a sweep and not yet written, by source and document. */
@@ -100,7 +104,10 @@ export class SearchService {
     return [...this.#scopes.keys()].sort();
   }
 
-  /** Resolves when the source's documents are in the index, at once with `background`. */
+  /**
+   * Resolves when the source's documents are in the index, at once with `background`: a
+   * first index takes seconds, and only who searches meanwhile has to wait for it.
+   */
   async addDatasource(source: Datasource, options: { background?: boolean } = {}): Promise<void> {
     const { id } = source;
     if (this.#sources.has(id)) throw new Error(`datasource already registered: ${id}`);
@@ -110,8 +117,17 @@ export class SearchService {
     // Before the sweep, so that no change falls between the two.
     const unsubscribe = source.subscribe?.((change) => this.#queueChange(id, change));
     if (unsubscribe) this.#unsubscribes.set(id, unsubscribe);
-    if (options.background) this.#enqueue(() => this.resync(id));
-    else await this.resync(id);
+    if (!options.background) return this.resync(id);
+    // Beside the changes: a note written meanwhile can be found before the sweep has ended.
+    this.#sweeps
+      .run(async () => {
+        await nextTurn();
+        await this.resync(id);
+      })
+      .catch((error: unknown) => {
+        // The index of a closed workspace has closed with it.
+        if (!this.#closed) console.error(`[search] indexing ${id} failed: ${errorText(error)}`);
+      });
   }
 
   removeDatasource(id: string, options: { purge?: boolean } = {}): void {
@@ -178,6 +194,11 @@ export class SearchService {
     this.#onIndex((index) => index.transaction(() => writes.forEach(({ write }) => write(index))));
   }
 
+  /** Resolves when the sources that came with `background` are in the index. */
+  async swept(): Promise<void> {
+    await this.#sweeps.idle();
+  }
+
   /** Resolves when everything that changed so far is in the index. */
   async flush(): Promise<void> {
     await this.#ingestion.idle();
@@ -207,6 +228,7 @@ export class SearchService {
   async search(request: SearchRequest): Promise<SearchHit[]> {
     const { query, limit = DEFAULT_LIMIT, strategy = "hybrid" } = request;
     const filter = this.#filterOf(request);
+    if (this.#sweeps.busy) await settledWithin(this.swept(), SWEEP_PATIENCE_MS);
     this.#onIndex((index) => index.purgeExpired());
 
     // First, so that words can find the fetched pages too.
@@ -534,7 +556,7 @@ function pauses(before = () => {}): () => Promise<void> {
     steps++;
     if (steps < RESYNC_YIELD_EVERY && performance.now() - since < SLICE_MS) return;
     before();
-    await new Promise<void>((resolve) => setImmediate(resolve));
+    await nextTurn();
     since = performance.now();
     steps = 0;
   };

@@ -1,27 +1,31 @@
 // The screens of the application, in the order of the navigation. A new panel is one line
 // here; the views that plugins declare stand between them.
 
-import { lazy, type ReactNode } from "react";
+import type { ReactNode } from "react";
 import type { HostedUiView } from "../../shared/ui-views.ts";
-import { AccountView } from "../account/AccountView.tsx";
 import type { ChatSession } from "../chat/chat-session.ts";
 import { ChatView } from "../chat/ChatView.tsx";
 import { HomeView } from "../home/HomeView.tsx";
-import { CalendarView } from "../planning/calendar/CalendarView.tsx";
-import { AlarmTimerView } from "../planning/ringing/AlarmTimerView.tsx";
-import { ConnectionsView } from "../settings/connections/ConnectionsView.tsx";
-import { ListsView } from "../planning/lists/ListsView.tsx";
-import { TodosView } from "../planning/todos/TodosView.tsx";
-import { PluginsView } from "../settings/PluginsView.tsx";
-import { SettingsView } from "../settings/SettingsView.tsx";
-import { TimelineView } from "../timeline/TimelineView.tsx";
-import { SchemaView } from "../views/SchemaView.tsx";
+import { later } from "../parts/later.tsx";
 
-// The editors are large, and the window should not wait for them.
-const NotesView = lazy(async () => {
-  const { NotesView } = await import("../notes/NotesView.tsx");
-  return { default: NotesView };
-});
+const TodosView = later(async () => (await import("../planning/todos/TodosView.tsx")).TodosView);
+const CalendarView = later(
+  async () => (await import("../planning/calendar/CalendarView.tsx")).CalendarView,
+);
+const ListsView = later(async () => (await import("../planning/lists/ListsView.tsx")).ListsView);
+const AlarmTimerView = later(
+  async () => (await import("../planning/ringing/AlarmTimerView.tsx")).AlarmTimerView,
+);
+const SettingsView = later(async () => (await import("../settings/SettingsView.tsx")).SettingsView);
+const AccountView = later(async () => (await import("../account/AccountView.tsx")).AccountView);
+const ConnectionsView = later(
+  async () => (await import("../settings/connections/ConnectionsView.tsx")).ConnectionsView,
+);
+const TimelineView = later(async () => (await import("../timeline/TimelineView.tsx")).TimelineView);
+const PluginsView = later(async () => (await import("../settings/PluginsView.tsx")).PluginsView);
+const SchemaView = later(async () => (await import("../views/SchemaView.tsx")).SchemaView);
+// Last, since the editors are larger than all the others together.
+const NotesView = later(async () => (await import("../notes/NotesView.tsx")).NotesView);
 
 export interface Navigation {
   openView: (panelId: string) => void;

@@ -48,9 +48,10 @@ async function open() {
   backend = await DesktopBackend.create(backendOptions(folder, { settings, embeddings }));
   const index = openDatabase(join(folder, "search.db"));
   const waiting = index.prepare(
-    "SELECT count(*) AS count FROM chunks WHERE embedded_hash IS NOT content_hash",
+    `SELECT count(*) > 0 AS isFilled, sum(embedded_hash IS NOT content_hash) AS waiting
+     FROM chunks`,
   );
-  await vi.waitFor(() => expect(waiting.get()).toEqual({ count: 0 }), 60_000);
+  await vi.waitFor(() => expect(waiting.get()).toEqual({ isFilled: 1, waiting: 0 }), 60_000);
   index.close();
 }
 

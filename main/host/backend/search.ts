@@ -39,13 +39,14 @@ export interface SearchSetup {
   account: BackendOptions["accountManager"];
 }
 
-/** Resolves once the index holds every document and conversation of the workspace. */
+/** Documents and conversations enter the index in the background, while the workspace is open already. */
 export async function startSearch(setup: SearchSetup): Promise<void> {
   const { search, documents, tasks, registry } = setup;
   await search.addDatasource(
     documentStoreDatasource(documents, { leftOut: [CALENDAR_SOURCE_TYPE, MIRROR_LEASE_TYPE] }),
+    { background: true },
   );
-  await search.addDatasource(transcriptDatasource(tasks));
+  await search.addDatasource(transcriptDatasource(tasks), { background: true });
   await search.addDatasource({
     id: "web",
     capability: "query-only",
@@ -62,7 +63,7 @@ export async function startSearch(setup: SearchSetup): Promise<void> {
 
   search.startEmbedLoop();
   // The loop tries again; until then keywords find things.
-  search.pumpEmbeddings().catch(() => {});
+  void search.swept().then(() => search.pumpEmbeddings().catch(() => {}));
 }
 
 /** Chosen at every call, so that a changed setting counts at once. */
