@@ -236,12 +236,15 @@ export class EngineRun {
       this.#open.delete(call);
       this.#sent--;
       const { name, promise } = open;
-      if (failure) {
-        this.#lastFailure = { name, permanent: failure.permanent };
-        promise.reject(vm.newError(`tool ${name} failed: ${failure.message}`));
-      } else {
-        promise.resolve(vm.newString(text ?? "null"));
-      }
+      if (failure) this.#lastFailure = { name, permanent: failure.permanent };
+      const reply = failure
+        ? vm.newError(`tool ${name} failed: ${failure.message}`)
+        : vm.newString(text ?? "null");
+      if (failure) promise.reject(reply);
+      else promise.resolve(reply);
+      // A script that reads one long text after another has room for each, not for all.
+      reply.dispose();
+      promise.dispose();
     }
   }
 

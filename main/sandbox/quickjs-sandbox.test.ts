@@ -230,6 +230,16 @@ for (const { name, source, error } of attacks) {
   });
 }
 
+test("a script can read far more than its memory holds, one piece after another", async () => {
+  const source = `
+    let length = 0;
+    for (let n = 0; n < 300; n++) length += (await tools.echo("x".repeat(500_000))).length;
+    return length;`;
+  expect(await run(source, { limits: { cpuMs: 60_000, wallMs: 60_000 } })).toMatchObject({
+    value: 150_000_000,
+  });
+});
+
 test("the host goes on while a script loops", async () => {
   let beats = 0;
   const beat = setInterval(() => beats++, 1);

@@ -30,6 +30,8 @@ const IDLE_MS = 30_000;
 /** An engine ends itself in time unless it is stuck in a step that never asks. */
 const STUCK_AFTER_MS = 1_000;
 
+const LONG_TURN_MS = 20;
+
 const THREAD_FILE = new URL(`./engine-thread${extname(import.meta.url)}`, import.meta.url);
 
 let compiled: Promise<WebAssembly.Module> | undefined;
@@ -201,8 +203,8 @@ class EngineThread {
 }
 
 /**
- * Starts one thing in each turn of the event loop: a script that calls tools as fast as
- * it can then shares the host with everybody else.
+ * Starts one thing in each turn of the event loop, and after a long turn waits as long
+ * again: a script that calls tools as fast as it can then shares the host with everybody.
  */
 class OneEachTurn {
   readonly #waiting: (() => void)[] = [];
@@ -219,8 +221,13 @@ class OneEachTurn {
     const start = this.#waiting.shift();
     this.#busy = start !== undefined;
     if (!start) return;
+    const startedAt = performance.now();
     start();
-    setImmediate(() => this.#next());
+    setImmediate(() => {
+      const tookMs = performance.now() - startedAt;
+      if (tookMs < LONG_TURN_MS) this.#next();
+      else setTimeout(() => this.#next(), tookMs);
+    });
   }
 }
 
