@@ -16,8 +16,8 @@ export interface ExtensionTrustOptions {
   /** Whether other people write into this workspace. */
   isShared: () => boolean;
   confirm: ConfirmGrant;
-  /** The user has allowed something. */
-  onAllowed: () => void;
+  /** The user has decided on something. */
+  onAnswered: () => void;
 }
 
 interface Answer {
@@ -70,11 +70,10 @@ export class ExtensionTrust {
 
   /** Puts the question once; another content is another question. */
   async ask(document: Document, request: Omit<GrantRequest, "expansions">): Promise<void> {
-    const { confirm, onAllowed } = this.#options;
-    const content = contentOf(document);
-    const question = `${document.id} ${content}`;
-    if (this.#answerFor(document) || this.#asking.has(question)) return;
-    this.#asking.add(question);
+    const { confirm, onAnswered } = this.#options;
+    // However often others change it meanwhile, the user has one question before them.
+    if (this.#answerFor(document) || this.#asking.has(document.id)) return;
+    this.#asking.add(document.id);
     const expansions = grantExpansions(EMPTY_GRANT, request.grant);
     try {
       const allowed = await confirm({
@@ -84,10 +83,10 @@ export class ExtensionTrust {
       });
       if (this.#closed) return;
       this.#note([document], allowed);
-      if (allowed) onAllowed();
     } finally {
-      this.#asking.delete(question);
+      this.#asking.delete(document.id);
     }
+    onAnswered();
   }
 
   /** Questions still open count as never asked. */

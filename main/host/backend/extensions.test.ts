@@ -367,6 +367,13 @@ test("what came with a shared workspace does nothing until this user says yes", 
   );
   expect(titles("habit")).toEqual([]);
 
+  const [report1] = backend.documents.list({ type: "script" });
+  for (const source of ["return 1", "return 2", "return 3"]) {
+    backend.documents.update(report1!.id, { data: { ...report1!.data, source } });
+    await offeredTools();
+  }
+  expect(asked).toHaveLength(2);
+  backend.documents.update(report1!.id, { data: report1!.data });
   answers[0]!(true);
   answers[1]!(false);
   await vi.waitFor(async () => expect(await offeredTools()).toContain("script__report"));

@@ -83,7 +83,7 @@ export class Extensions {
       file: join(dataDir, "allowed-extensions.json"),
       isShared,
       confirm: confirmGrant,
-      onAllowed: () => {
+      onAnswered: () => {
         this.#outdate();
         docsChanged();
       },
