@@ -34,6 +34,8 @@ export interface ShareView extends ShareConfig {
 export interface SharedCollection {
   collectionId: string;
   role: ShareRole;
+  /** The to-dos of a shared tag that may only be read: nothing in a to-do names its share. */
+  todoIds?: string[];
 }
 
 export interface IncomingInvite {

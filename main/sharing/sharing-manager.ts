@@ -19,7 +19,7 @@ import {
   type ShareRole,
   type ShareView,
 } from "../../shared/sharing.ts";
-import { TAG_SHARE_TYPE } from "../../shared/todos.ts";
+import { TAG_SHARE_TYPE, TODO_TYPE } from "../../shared/todos.ts";
 import { fromHex, toBase64 } from "../crypto/encodings.ts";
 import { wrapKeyForRecipient } from "../crypto/sealed-box.ts";
 import type { SerialQueue } from "../lib/async.ts";
@@ -230,8 +230,14 @@ export class SharingManager {
   }
 
   sharedWithMe(): SharedCollection[] {
-    return this.#options.engine.sharedCollections().map(({ collectionId, role }) => {
-      return { collectionId, role: role === "editor" ? "editor" : "viewer" };
+    const { engine, store } = this.#options;
+    return engine.sharedCollections().map(({ collectionId, role }) => {
+      if (role === "editor") return { collectionId, role };
+      // A share is of one kind, so one document tells of all.
+      const ids = engine.documentsReceived(collectionId);
+      const known = ids.find((id) => store.get(id));
+      const isTag = known !== undefined && store.get(known)?.type === TODO_TYPE;
+      return { collectionId, role: "viewer", ...(isTag && { todoIds: ids }) };
     });
   }
 

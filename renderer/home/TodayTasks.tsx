@@ -7,6 +7,7 @@ import { dueLabel } from "../lib/time-labels.ts";
 import { useDocs } from "../lib/use-docs.ts";
 import { midnight } from "./agenda.ts";
 import { HomeCard, noteFor } from "./HomeCard.tsx";
+import { useReadOnlyTodoIds, VIEW_ONLY } from "../planning/todos/read-only.tsx";
 import { dueMs } from "../planning/todos/order.ts";
 import { homeTodoOrder } from "./todo-order.ts";
 import { useRowsThatFit, useWidth } from "./use-rows-that-fit.ts";
@@ -26,6 +27,7 @@ export function TodayTasks({ nowMs, onOpen }: { nowMs: number; onOpen: (() => vo
   const { docs } = read;
   const { saved } = useTagOrder();
   const { completing, error, complete } = useCompletion(docs);
+  const readOnlyIds = useReadOnlyTodoIds();
   const body = useRef<HTMLDivElement>(null);
 
   const savedTags = saved.join("\n");
@@ -57,6 +59,7 @@ export function TodayTasks({ nowMs, onOpen }: { nowMs: number; onOpen: (() => vo
           nowMs={nowMs}
           width={width}
           completing={completing.has(todo.id)}
+          isReadOnly={readOnlyIds.has(todo.id)}
           onTick={() => complete(todo.id)}
         />
       ))}
@@ -107,15 +110,22 @@ interface TodoRowProps {
   nowMs: number;
   width: number;
   completing: boolean;
+  isReadOnly: boolean;
   onTick: () => void;
 }
 
-function TodoRow({ todo, nowMs, width, completing, onTick }: TodoRowProps) {
+function TodoRow({ todo, nowMs, width, completing, isReadOnly, onTick }: TodoRowProps) {
   const { due } = todo.data;
   const soon = dueMs(todo) < midnight(nowMs, 1);
   return (
     <label data-row className={completing ? "home-row todo-row completing" : "home-row todo-row"}>
-      <input type="checkbox" checked={completing} onChange={onTick} />
+      <input
+        type="checkbox"
+        checked={completing}
+        disabled={isReadOnly}
+        title={isReadOnly ? VIEW_ONLY : undefined}
+        onChange={onTick}
+      />
       <span className="home-row-title ellipsis">{todo.title}</span>
       <TagBadges
         tags={todo.tags}

@@ -141,4 +141,21 @@ test("whoever may only read is told so, sees changes arrive, and can make none",
 
   await ada.page.evaluate((id) => assistant.docsUpdate(id, { body: "600 g plums" }), noteId);
   await ben.page.getByText("600 g plums").waitFor();
+
+  // The same for the to-dos of a tag.
+  await ada.page.evaluate(async () => {
+    const todo = { type: "todo", title: "Pick plums", data: { status: "open" }, tags: ["garden"] };
+    await assistant.docsCreate(todo);
+    await assistant.shareTag("garden", [{ email: "ben@home.example", role: "viewer" }]);
+  });
+  await button(ben, "Account").click();
+  await button(ben, "Accept").click();
+  await button(ben, "Todos").first().click();
+  await button(ben, "Pick plums").waitFor();
+  await ben.page.getByLabel("Shared with you as view-only").waitFor();
+  expect(await ben.page.getByLabel("Pick plums: mark done").isDisabled()).toBe(true);
+  await button(ben, "Pick plums").click();
+  await ben.page.getByText("you can read this todo but not change it").waitFor();
+  expect(await ben.page.getByRole("textbox", { name: "Title" }).isDisabled()).toBe(true);
+  await ben.screenshot("view-only-todo");
 });

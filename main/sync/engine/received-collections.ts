@@ -95,7 +95,7 @@ function dropQueued({ database }: EngineContext, collectionId: string): void {
   database.run("DELETE FROM collection_outbox WHERE collection_id = ?", collectionId);
 }
 
-function documentsOf({ database }: EngineContext, collectionId: string): string[] {
+export function documentsOf({ database }: EngineContext, collectionId: string): string[] {
   const rows = database.all<{ doc_id: string }>(
     "SELECT doc_id FROM doc_membership WHERE collection_id = ?",
     collectionId,

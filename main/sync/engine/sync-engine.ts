@@ -24,7 +24,7 @@ import {
 import { EngineContext, failureText } from "./context.ts";
 import { applySnapshotPayload, snapshotPayload } from "./partition-snapshot.ts";
 import { pull } from "./pull.ts";
-import { forgetDocuments, refreshSharedCollections } from "./received-collections.ts";
+import { documentsOf, forgetDocuments, refreshSharedCollections } from "./received-collections.ts";
 import { reconcile, storeIds } from "./reconcile.ts";
 import { requestReemit } from "./resend.ts";
 import { receivedThrough } from "./routing.ts";
@@ -288,6 +288,10 @@ export class SyncEngine implements Engine {
     return registry(this.#engine)
       .filter((row) => row.own === 0)
       .map((row) => ({ collectionId: row.collection_id, role: row.role }));
+  }
+
+  documentsReceived(collectionId: string): string[] {
+    return documentsOf(this.#engine, collectionId);
   }
 
   /** New keys, so that who was removed reads nothing new. */

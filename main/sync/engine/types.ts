@@ -248,6 +248,8 @@ export interface Engine extends RemoteWrites {
   isReceived(docId: string): boolean;
   perItemShares(): { owned: string[]; received: string[] };
   sharedCollections(): { collectionId: string; role: string }[];
+  /** What came with a collection that somebody else shares. */
+  documentsReceived(collectionId: string): string[];
   stopSharing(collectionId: string): void;
   reEncryptCollection(collectionId: string): Promise<void>;
   pendingReencrypt(): string[];

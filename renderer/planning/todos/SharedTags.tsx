@@ -129,7 +129,7 @@ function TagPickerDialog({ tags, onPick, onClose }: TagPickerDialogProps) {
         end-to-end encrypted.
       </p>
       {tags.length > 0 && (
-        <div className="tag-choices">
+        <div className="share-tags">
           {tags.map((tag, index) => (
             <Button key={tag} small autoFocus={index === 0} onClick={() => onPick(tag)}>
               {tag}

@@ -26,6 +26,7 @@ import {
   type Todo,
 } from "./order.ts";
 import type { Reorder } from "./TodoList.tsx";
+import { useIsReadOnly } from "./read-only.tsx";
 import { DelButton, dragTarget, Grip, TodoMarks, type DragActions } from "./TodoRow.tsx";
 import { useDragDraft } from "./use-drag-draft.ts";
 
@@ -242,7 +243,8 @@ interface CardProps {
   drag?: DragActions | undefined;
 }
 
-function Card({ todo, todayKey, onEdit, onDelete, isByPriority = false, drag }: CardProps) {
+function Card({ todo, todayKey, onEdit, onDelete, isByPriority = false, ...rest }: CardProps) {
+  const drag = useIsReadOnly(todo.id) ? undefined : rest.drag;
   return (
     <article
       className="todo-card"

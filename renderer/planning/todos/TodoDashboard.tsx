@@ -1,9 +1,10 @@
-import { useMemo, type ReactNode } from "react";
+import { useContext, useMemo, type ReactNode } from "react";
 import { daysBetweenKeys } from "../../../shared/day-keys.ts";
 import { localDateKey, type DayKey } from "../../../shared/time.ts";
 import { Button } from "../../parts/Button.tsx";
 import { Empty } from "../../parts/Empty.tsx";
 import { dueKey, dueMs, PRIO, prioKeyOf, type Todo } from "./order.ts";
+import { ReadOnlyTodos, ViewOnlyMark } from "./read-only.tsx";
 import { TodoRow, type TodoActions } from "./TodoRow.tsx";
 
 const DAY_MS = 24 * 3_600_000;
@@ -28,6 +29,7 @@ interface TodoDashboardProps extends TodoActions {
 /** How the queue fares, and what comes next. */
 export function TodoDashboard(props: TodoDashboardProps) {
   const { open, done, tags, todayKey, ...actions } = props;
+  const readOnlyIds = useContext(ReadOnlyTodos);
   const { overdue, soon } = useMemo(() => {
     const due = open.filter((todo) => dueKey(todo)).sort((a, b) => dueMs(a) - dueMs(b));
     const isOver = (todo: Todo) => (dueKey(todo) as DayKey) < todayKey;
@@ -66,7 +68,11 @@ export function TodoDashboard(props: TodoDashboardProps) {
             </span>
             <b>{latest.title}</b>
           </div>
-          <Button onClick={() => actions.onToggle(latest)}>Mark done →</Button>
+          {readOnlyIds.has(latest.id) ? (
+            <ViewOnlyMark />
+          ) : (
+            <Button onClick={() => actions.onToggle(latest)}>Mark done →</Button>
+          )}
         </section>
       )}
       <div className="dashboard-panels">

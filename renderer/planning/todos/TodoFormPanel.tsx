@@ -9,6 +9,7 @@ import { Button, IconButton } from "../../parts/Button.tsx";
 import { Field, TextField } from "../../parts/Field.tsx";
 import { Sign } from "../../parts/Glyph.tsx";
 import { Segments } from "../../parts/Segments.tsx";
+import { Notice } from "../../parts/Notice.tsx";
 import { SidePanel } from "../../parts/SidePanel.tsx";
 import { PRIO } from "./order.ts";
 import { todosUndo } from "./todo-changes.ts";
@@ -45,6 +46,8 @@ const PRIORITIES = (["high", "medium", "low"] as const).map((value) => ({
 interface TodoFormPanelProps {
   /** Whole, as it was opened; nothing for a new one. */
   editing: Document<TodoData> | null;
+  /** Shared with this account to be read. */
+  isReadOnly: boolean;
   knownTags: readonly string[];
   onClose: () => void;
   onError: (failure: unknown) => void;
@@ -52,7 +55,7 @@ interface TodoFormPanelProps {
 }
 
 export function TodoFormPanel(props: TodoFormPanelProps) {
-  const { editing, knownTags, onClose, onError, onDelete } = props;
+  const { editing, isReadOnly, knownTags, onClose, onError, onDelete } = props;
   const [opened] = useState(() => todoFormInit(editing));
   const [state, setState] = useState(opened);
   const [newId] = useState(() => crypto.randomUUID());
@@ -75,7 +78,7 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
     setSaving(false);
   };
 
-  const heading = editing ? "Edit todo" : "New todo";
+  const heading = isReadOnly ? "Todo" : editing ? "Edit todo" : "New todo";
   return (
     <SidePanel label={heading} onClose={onClose}>
       {(close) => (
@@ -93,69 +96,74 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
               <Sign text="✕" />
             </IconButton>
           </header>
-          <TextField
-            label="Title"
-            placeholder="e.g. Renew passport"
-            value={state.title}
-            onChange={(event) => set({ title: event.target.value })}
-          />
-          <div className="form-pair">
+          {isReadOnly && (
+            <Notice text="Shared with you as view-only — you can read this todo but not change it." />
+          )}
+          <fieldset disabled={isReadOnly}>
             <TextField
-              type="date"
-              label="Due date"
-              value={state.dueDay}
-              onChange={(event) => set({ dueDay: event.target.value })}
+              label="Title"
+              placeholder="e.g. Renew passport"
+              value={state.title}
+              onChange={(event) => set({ title: event.target.value })}
             />
-            <TextField
-              type="time"
-              label="Time"
-              value={state.time}
-              onChange={(event) => set({ time: event.target.value })}
-            />
-          </div>
-          <div className="field">
-            <span className="field-label">Repeats</span>
-            <Segments
-              label="Repeats"
-              value={state.freq}
-              options={REPEATS}
-              onChange={(freq) => setState(withFrequency(state, freq))}
-            />
-          </div>
-          {state.freq !== "none" && <RepeatFields freq={state.freq} state={state} set={set} />}
-          <div className="field">
-            <span className="field-label">Priority</span>
-            <Segments
-              label="Priority"
-              value={state.priority}
-              options={PRIORITIES}
-              onChange={(priority) => set({ priority })}
-            />
-          </div>
-          <TagChoices
-            known={[...knownTags, ...opened.tags]}
-            chosen={state.tags}
-            onChosen={(tags) => set({ tags })}
-          />
-          <Field label="Notes">
-            {(control) => (
-              <textarea
-                className="input"
-                rows={5}
-                {...control}
-                placeholder="Optional details…"
-                value={state.notes}
-                onChange={(event) => set({ notes: event.target.value })}
+            <div className="form-pair">
+              <TextField
+                type="date"
+                label="Due date"
+                value={state.dueDay}
+                onChange={(event) => set({ dueDay: event.target.value })}
               />
-            )}
-          </Field>
+              <TextField
+                type="time"
+                label="Time"
+                value={state.time}
+                onChange={(event) => set({ time: event.target.value })}
+              />
+            </div>
+            <div className="field">
+              <span className="field-label">Repeats</span>
+              <Segments
+                label="Repeats"
+                value={state.freq}
+                options={REPEATS}
+                onChange={(freq) => setState(withFrequency(state, freq))}
+              />
+            </div>
+            {state.freq !== "none" && <RepeatFields freq={state.freq} state={state} set={set} />}
+            <div className="field">
+              <span className="field-label">Priority</span>
+              <Segments
+                label="Priority"
+                value={state.priority}
+                options={PRIORITIES}
+                onChange={(priority) => set({ priority })}
+              />
+            </div>
+            <TagChoices
+              known={[...knownTags, ...opened.tags]}
+              chosen={state.tags}
+              onChosen={(tags) => set({ tags })}
+            />
+            <Field label="Notes">
+              {(control) => (
+                <textarea
+                  className="input"
+                  rows={5}
+                  {...control}
+                  placeholder="Optional details…"
+                  value={state.notes}
+                  onChange={(event) => set({ notes: event.target.value })}
+                />
+              )}
+            </Field>
+          </fieldset>
           {problem && (
             <p className="field-error" role="alert">
               {problem}
             </p>
           )}
           <footer>
-            {editing && (
+            {editing && !isReadOnly && (
               <Button
                 look="danger"
                 onClick={() => {
@@ -167,10 +175,12 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
               </Button>
             )}
             <span className="grow" />
-            <Button onClick={close}>Cancel</Button>
-            <Button look="primary" type="submit" disabled={!state.title.trim() || saving}>
-              {editing ? "Save" : "Create"}
-            </Button>
+            <Button onClick={close}>{isReadOnly ? "Close" : "Cancel"}</Button>
+            {!isReadOnly && (
+              <Button look="primary" type="submit" disabled={!state.title.trim() || saving}>
+                {editing ? "Save" : "Create"}
+              </Button>
+            )}
           </footer>
         </form>
       )}

@@ -7,6 +7,7 @@ import { tagColor } from "../../lib/tags.ts";
 import { timeOfDay } from "../../lib/time-labels.ts";
 import { IconButton } from "../../parts/Button.tsx";
 import { Sign } from "../../parts/Glyph.tsx";
+import { useIsReadOnly, VIEW_ONLY, ViewOnlyMark } from "./read-only.tsx";
 import { dueKey, PRIO, prioKeyOf, type Todo } from "./order.ts";
 
 export interface TodoActions {
@@ -83,7 +84,8 @@ interface TodoRowProps extends TodoActions {
 export function TodoRow({ todo, todayKey, showPriority = true, drag, ...actions }: TodoRowProps) {
   const { onToggle, onEdit, onDelete } = actions;
   const isDone = !isOpen(todo);
-  const moves = drag && drag !== "held" ? drag : undefined;
+  const isReadOnly = useIsReadOnly(todo.id);
+  const moves = drag && drag !== "held" && !isReadOnly ? drag : undefined;
   return (
     <div
       className="todo-line"
@@ -98,7 +100,8 @@ export function TodoRow({ todo, todayKey, showPriority = true, drag, ...actions 
         role="checkbox"
         aria-checked={isDone}
         className="tick-box"
-        title={isDone ? "Mark open" : "Mark done"}
+        title={isReadOnly ? VIEW_ONLY : isDone ? "Mark open" : "Mark done"}
+        disabled={isReadOnly}
         aria-label={`${todo.title}: ${isDone ? "mark open" : "mark done"}`}
         onClick={(event) => isFirstPress(event) && onToggle(todo)}
       >
@@ -116,6 +119,7 @@ export function TodoRow({ todo, todayKey, showPriority = true, drag, ...actions 
 }
 
 export function DelButton({ todo, onDelete }: { todo: Todo; onDelete: (todo: Todo) => void }) {
+  if (useIsReadOnly(todo.id)) return <ViewOnlyMark />;
   return (
     <IconButton
       small

@@ -15,6 +15,7 @@ import { Loading } from "../../parts/Loading.tsx";
 import { ErrorLine } from "../../parts/Notice.tsx";
 import { Segments } from "../../parts/Segments.tsx";
 import { PRIO, type PrioKey, type Todo } from "./order.ts";
+import { ReadOnlyTodos, useReadOnlyTodoIds } from "./read-only.tsx";
 import { SharedTags } from "./SharedTags.tsx";
 import { TagList } from "./TagList.tsx";
 import {
@@ -53,6 +54,7 @@ type Mode = (typeof MODES)[number]["value"];
 
 export function TodosView() {
   const { docs, loaded, error: readError } = useDocHeads<TodoData>(TODO_TYPE);
+  const readOnlyIds = useReadOnlyTodoIds();
   const isWorkspaceShared = useWorkspaceShared();
   const tagStore = useTagOrder();
   const todayKey = localDateKey(useMinuteTick());
@@ -114,106 +116,109 @@ export function TodosView() {
   };
 
   return (
-    <div className="todos">
-      <aside className="planning-side" aria-label="Filters">
-        {mode === "list" && (
-          <Choices
-            title="Status"
-            chosen={status}
-            options={[
-              { value: "all", label: "All", count: docs.length },
-              { value: "open", label: "Open", count: open.length },
-              { value: "done", label: "Done", count: done.length },
-            ]}
-            onChoose={setStatus}
+    <ReadOnlyTodos value={readOnlyIds}>
+      <div className="todos">
+        <aside className="planning-side" aria-label="Filters">
+          {mode === "list" && (
+            <Choices
+              title="Status"
+              chosen={status}
+              options={[
+                { value: "all", label: "All", count: docs.length },
+                { value: "open", label: "Open", count: open.length },
+                { value: "done", label: "Done", count: done.length },
+              ]}
+              onChoose={setStatus}
+            />
+          )}
+          {mode === "board" && (
+            <Choices title="Group by" chosen={groupBy} options={GROUPINGS} onChoose={setGroupBy} />
+          )}
+          {mode === "list" && (
+            <Choices
+              title="Priority"
+              chosen={priority}
+              options={(["high", "medium", "low"] as const).map((value) => ({
+                value,
+                ...PRIO[value],
+                count: open.filter((todo) => todo.data.priority === value).length,
+              }))}
+              onChoose={(next) => setPriority(next === priority ? null : next)}
+            />
+          )}
+          {tags.length > 0 && (
+            <TagList
+              tags={tags}
+              order={tagOrder}
+              chosen={tag}
+              onChoose={(next) => setTag(next === tag ? null : next)}
+              onOrder={(next) => saveTagOrder(next).catch(fail)}
+            />
+          )}
+          {!isWorkspaceShared && <SharedTags todos={docs} knownTags={tags.map(({ tag }) => tag)} />}
+        </aside>
+        <div className="planning-main">
+          <header className="planning-bar">
+            <Segments label="View" value={mode} options={MODES} onChange={setMode} />
+            <span className="planning-count">
+              {open.length} open · {done.length} done
+            </span>
+            <Button look="primary" onClick={() => openForm(null)}>
+              + New todo
+            </Button>
+          </header>
+          <ErrorLine message={error} onHide={() => setError(null)} />
+          {readError && <p className="field-hint">{readError}</p>}
+          {!loaded ? (
+            <Loading />
+          ) : mode === "list" ? (
+            <TodoList
+              {...filtered}
+              {...actions}
+              status={status}
+              todayKey={todayKey}
+              tagOrder={tagOrder}
+              tagFilter={tag}
+              onReorder={onReorder}
+            />
+          ) : mode === "board" ? (
+            <TodoBoard
+              {...filtered}
+              {...actions}
+              groupBy={groupBy}
+              todayKey={todayKey}
+              tagOrder={tagOrder}
+              canDrag={!tag}
+              onReorder={onReorder}
+            />
+          ) : (
+            <TodoDashboard open={open} done={done} tags={tags} todayKey={todayKey} {...actions} />
+          )}
+        </div>
+        {form && (
+          <TodoFormPanel
+            key={form.key}
+            editing={form.editing}
+            isReadOnly={form.editing !== null && readOnlyIds.has(form.editing.id)}
+            knownTags={tags.map((known) => known.tag)}
+            onClose={() => setForm(null)}
+            onError={fail}
+            onDelete={() => form.editing && actions.onDelete(form.editing)}
           />
         )}
-        {mode === "board" && (
-          <Choices title="Group by" chosen={groupBy} options={GROUPINGS} onChoose={setGroupBy} />
-        )}
-        {mode === "list" && (
-          <Choices
-            title="Priority"
-            chosen={priority}
-            options={(["high", "medium", "low"] as const).map((value) => ({
-              value,
-              ...PRIO[value],
-              count: open.filter((todo) => todo.data.priority === value).length,
-            }))}
-            onChoose={(next) => setPriority(next === priority ? null : next)}
+        {deleting && (
+          <RecurDeleteDialog
+            todo={deleting}
+            openCount={open.filter((todo) => todo.data.seriesId === deleting.data.seriesId).length}
+            onClose={() => setDeleting(null)}
+            onDelete={(deed) => {
+              setDeleting(null);
+              deed(deleting).catch(fail);
+            }}
           />
-        )}
-        {tags.length > 0 && (
-          <TagList
-            tags={tags}
-            order={tagOrder}
-            chosen={tag}
-            onChoose={(next) => setTag(next === tag ? null : next)}
-            onOrder={(next) => saveTagOrder(next).catch(fail)}
-          />
-        )}
-        {!isWorkspaceShared && <SharedTags todos={docs} knownTags={tags.map(({ tag }) => tag)} />}
-      </aside>
-      <div className="planning-main">
-        <header className="planning-bar">
-          <Segments label="View" value={mode} options={MODES} onChange={setMode} />
-          <span className="planning-count">
-            {open.length} open · {done.length} done
-          </span>
-          <Button look="primary" onClick={() => openForm(null)}>
-            + New todo
-          </Button>
-        </header>
-        <ErrorLine message={error} onHide={() => setError(null)} />
-        {readError && <p className="field-hint">{readError}</p>}
-        {!loaded ? (
-          <Loading />
-        ) : mode === "list" ? (
-          <TodoList
-            {...filtered}
-            {...actions}
-            status={status}
-            todayKey={todayKey}
-            tagOrder={tagOrder}
-            tagFilter={tag}
-            onReorder={onReorder}
-          />
-        ) : mode === "board" ? (
-          <TodoBoard
-            {...filtered}
-            {...actions}
-            groupBy={groupBy}
-            todayKey={todayKey}
-            tagOrder={tagOrder}
-            canDrag={!tag}
-            onReorder={onReorder}
-          />
-        ) : (
-          <TodoDashboard open={open} done={done} tags={tags} todayKey={todayKey} {...actions} />
         )}
       </div>
-      {form && (
-        <TodoFormPanel
-          key={form.key}
-          editing={form.editing}
-          knownTags={tags.map((known) => known.tag)}
-          onClose={() => setForm(null)}
-          onError={fail}
-          onDelete={() => form.editing && actions.onDelete(form.editing)}
-        />
-      )}
-      {deleting && (
-        <RecurDeleteDialog
-          todo={deleting}
-          openCount={open.filter((todo) => todo.data.seriesId === deleting.data.seriesId).length}
-          onClose={() => setDeleting(null)}
-          onDelete={(deed) => {
-            setDeleting(null);
-            deed(deleting).catch(fail);
-          }}
-        />
-      )}
-    </div>
+    </ReadOnlyTodos>
   );
 }
 

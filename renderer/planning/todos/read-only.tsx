@@ -1,0 +1,27 @@
+// To-dos that others share with this account to be read. An edit would stay on this device
+// and look as if it counted, so the screens offer none.
+
+import { createContext, useContext, useMemo } from "react";
+import { useSharedWithMe } from "../../account/shared-items.ts";
+import { Sign } from "../../parts/Glyph.tsx";
+
+export const VIEW_ONLY = "Shared with you as view-only";
+
+export const ReadOnlyTodos = createContext<ReadonlySet<string>>(new Set());
+
+export function useReadOnlyTodoIds(): ReadonlySet<string> {
+  const shared = useSharedWithMe();
+  return useMemo(() => new Set(shared.flatMap(({ todoIds = [] }) => todoIds)), [shared]);
+}
+
+export function useIsReadOnly(todoId: string): boolean {
+  return useContext(ReadOnlyTodos).has(todoId);
+}
+
+export function ViewOnlyMark() {
+  return (
+    <span className="view-only" role="img" title={VIEW_ONLY} aria-label={VIEW_ONLY}>
+      <Sign text="👁" size={14} />
+    </span>
+  );
+}
