@@ -54,6 +54,6 @@ export function createBridgeApi(transport: BridgeTransport): AssistantBridge {
   return Object.freeze(api) as unknown as AssistantBridge;
 }
 
-export function methodName(key: BridgeKey): string {
+function methodName(key: BridgeKey): string {
   return (METHOD_NAMES as Partial<Record<BridgeKey, string>>)[key] ?? key;
 }

@@ -6,8 +6,6 @@ import type { UpdateStatus } from "../shared/app.ts";
 import type { ChangedDocuments } from "../shared/documents.ts";
 import type { GrantRequest } from "../shared/grants.ts";
 
-export const EVENT_CHANNEL = "backend-event";
-
 export type BackendEvent =
   /** Without `changed`, any document may have changed. */
   | { type: "docs-changed"; changed?: ChangedDocuments }

@@ -63,7 +63,7 @@ export function answeredInFull(answer: readonly CalendarTarget[]): boolean {
 }
 
 /** Documents with the same key are copies of one event. */
-export function calendarIdentityKey(document: Document): string {
+function calendarIdentityKey(document: Document): string {
   const { type, id, title, data } = document;
   if (type === EVENT_TYPE) return `local:${id}`;
 
@@ -74,14 +74,14 @@ export function calendarIdentityKey(document: Document): string {
   return `fp:${title.trim().toLowerCase()}|${start}|${instantKey(textOf(data, "end"))}`;
 }
 
-export function instantKey(value: string | undefined): string {
+function instantKey(value: string | undefined): string {
   if (!value || isDateOnly(value)) return value ?? "";
   const ms = timeMs(value);
   return Number.isNaN(ms) ? value : String(ms);
 }
 
 /** Higher is preferred. */
-export function preferenceScore(document: Document, preference: CalendarPreference): number {
+function preferenceScore(document: Document, preference: CalendarPreference): number {
   const { defaultHome, writableTargets } = preference;
   const serverId = textOf(document.data, "serverId");
   const calendarId = textOf(document.data, "calendarId");

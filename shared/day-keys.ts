@@ -2,7 +2,7 @@
 // text. It counts on the calendar and not in hours, so the short and long days of a
 // daylight-saving change are days like any other.
 
-import { daysInMonth, localDateKey, type DayKey } from "./time.ts";
+import { daysInMonth, type DayKey } from "./time.ts";
 
 export const DAY_NAMES = ["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"] as const;
 export const MONTH_NAMES = [
@@ -26,11 +26,6 @@ const DAY_MS = 24 * 60 * 60 * 1000;
 export function fromKey(key: DayKey): Date {
   const { year, month, day } = dayParts(key);
   return new Date(year, month - 1, day);
-}
-
-/** The local day of a date. */
-export function toKey(date: Date): DayKey {
-  return localDateKey(date);
 }
 
 /** `month` counts from 1. A missing part counts as the first of its kind. */

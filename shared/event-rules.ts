@@ -14,13 +14,13 @@ export const MAX_EVENT_INTERVAL = 99;
 export const SERIES_FIELD = "seriesOf";
 export const OCC_SEP = "::occ::";
 /** Numbers looked at for one series in one expansion. */
-export const MAX_OCCURRENCES = 1000;
+const MAX_OCCURRENCES = 1000;
 /** Most rows an event listing gives. */
 export const MAX_LISTED_EVENTS = 500;
 /** How far a listing looks on the side that its range leaves open. */
-export const OPEN_RANGE_MS = 366 * 24 * 60 * 60 * 1000;
+const OPEN_RANGE_MS = 366 * 24 * 60 * 60 * 1000;
 /** The shortest that one step of each unit can be. */
-export const STEP_DAYS: Record<EventRecur, number> = {
+const STEP_DAYS: Record<EventRecur, number> = {
   daily: 1,
   weekly: 7,
   monthly: 28,
@@ -40,7 +40,7 @@ export interface EventRule {
 }
 
 /** A refusal in words for the model; trying again cannot cure it. */
-export class EventRuleError extends Error {
+class EventRuleError extends Error {
   readonly permanent = true;
 }
 
@@ -107,7 +107,7 @@ export function skippedOccurrences(data: DocumentData): number[] {
 // ---- A rule as a tool call gives it
 
 /** The unit, or undefined for "none"; throws on anything else. */
-export function eventRecurFromInput(value: unknown): EventRecur | undefined {
+function eventRecurFromInput(value: unknown): EventRecur | undefined {
   const text = typeof value === "string" ? value.trim().toLowerCase() : value;
   if (!isGiven(text) || text === "none") return undefined;
   const recur = knownRecur(text);
@@ -191,7 +191,7 @@ export function bareAllDayEvent(document: Document): Document {
 }
 
 /** Where an event without an end is taken to end: a day, or an hour, later. */
-export function impliedEventEnd(start: string): string {
+function impliedEventEnd(start: string): string {
   if (isDateOnly(start)) return addDaysKey(start, 1);
   const ms = timeMs(start);
   return Number.isNaN(ms) ? start : new Date(ms + HOUR_MS).toISOString();

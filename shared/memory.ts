@@ -12,7 +12,7 @@ export type MemoryKind = (typeof MEMORY_TYPES)[number];
 /** Longest claim that the tools take, in UTF-16 units. */
 export const MEMORY_CLAIM_CAP = 200;
 /** Data of earlier versions that serves nothing any more. */
-export const RETIRED_MEMORY_FIELDS = ["links", "hook", "hooked", "detector", "aboutWhen"] as const;
+const RETIRED_MEMORY_FIELDS = ["links", "hook", "hooked", "detector", "aboutWhen"] as const;
 
 export type MemoryData = {
   claim: string;
@@ -34,7 +34,7 @@ export function claimOf(document: Pick<Document, "data" | "body">): string {
   return hasMemorySchema(document.data) ? (document.data.claim as string) : document.body;
 }
 
-export function titleFor(text: string): string {
+function titleFor(text: string): string {
   const line = text.trim().split(/\r?\n/, 1)[0] ?? "";
   if (line === "") return EMPTY_TITLE;
   return line.length > 80 ? `${line.slice(0, 77)}...` : line;

@@ -1,7 +1,7 @@
 // Addresses of the product itself. A release sets its real ones here.
 
 export const DISPLAY_NAME = "Velmora";
-export const VELMORA_SITE_URL = "https://velmora.example";
+const VELMORA_SITE_URL = "https://velmora.example";
 export const DOWNLOAD_PAGE = `${VELMORA_SITE_URL}/download`;
 export const BUILT_IN_UPDATE_FEED = `${VELMORA_SITE_URL}/updates`;
 

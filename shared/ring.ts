@@ -17,7 +17,7 @@ export type RingAudience = {
 
 type AccountId = string | null | undefined;
 
-export function personKey(accountId: string): `ringFor:${string}` {
+function personKey(accountId: string): `ringFor:${string}` {
   return `${RING_FOR_PERSON_PREFIX}${accountId}`;
 }
 

@@ -11,7 +11,7 @@ export function isRetiredServerUrl(url: string): boolean {
 }
 
 /** The address as it answers today. */
-export function currentServerUrl(url: string): string {
+function currentServerUrl(url: string): string {
   return isRetiredServerUrl(url) ? VELMORA_SERVER_URL : withoutTrailingSlash(url);
 }
 

@@ -18,15 +18,15 @@ import {
   type Settings,
 } from "./settings.ts";
 
-export const DEFAULT_SERVER_ID = "corvanth";
-export const DEFAULT_LOCAL_MODEL = "qwen3.5-0.8b-q4_k_m";
+const DEFAULT_SERVER_ID = "corvanth";
+const DEFAULT_LOCAL_MODEL = "qwen3.5-0.8b-q4_k_m";
 
 const LEGACY_SERVER_ID = "default";
 const LEGACY_SERVER_NAME = "Model server";
 const LEGACY_DEFAULT_URLS = ["http://127.0.0.1:8484", "http://localhost:8484"];
 
 /** The account server also serves models, so a new installation has nothing to set up. */
-export function defaultServer(accountServerUrl: string): ModelServer {
+function defaultServer(accountServerUrl: string): ModelServer {
   return { id: DEFAULT_SERVER_ID, name: "Velmora", url: accountServerUrl, models: [] };
 }
 
@@ -73,7 +73,7 @@ export function sanitizeCalendarHome(value: unknown): CalendarHome | undefined {
   return { kind: "mcp", serverId, calendarId };
 }
 
-export function sanitizeWebSearch(value: unknown): Settings["webSearch"] | undefined {
+function sanitizeWebSearch(value: unknown): Settings["webSearch"] | undefined {
   const provider = isRecord(value) ? oneOf(WEB_SEARCH_PROVIDERS, value.provider) : undefined;
   return provider && { provider };
 }

@@ -75,7 +75,7 @@ export function toUtcInstant(text: string): string | undefined {
   return Number.isNaN(ms) ? undefined : new Date(ms).toISOString();
 }
 
-export function toDate(value: Moment | string): Date {
+function toDate(value: Moment | string): Date {
   return new Date(typeof value === "string" ? timeMs(value) : value);
 }
 

@@ -217,7 +217,7 @@ export function seriesIndexOf(todo: DocumentData): number {
 }
 
 /** Id of every instance but the first, which keeps the id it was created with. */
-export function instanceId(seriesId: string, day: DayKey): string {
+function instanceId(seriesId: string, day: DayKey): string {
   return `${seriesId}:${day}`;
 }
 
@@ -323,7 +323,7 @@ export function describeRecur(rule: RecurRule): string {
   return text;
 }
 
-export function ordinal(number: number): string {
+function ordinal(number: number): string {
   const teen = number % 100 >= 11 && number % 100 <= 13;
   const suffix = teen ? "th" : (["th", "st", "nd", "rd"][number % 10] ?? "th");
   return `${number}${suffix}`;

@@ -433,7 +433,7 @@ interface Run {
   idleSince: string | undefined;
 }
 
-export function createTaskId(): string {
+function createTaskId(): string {
   return randomUUID();
 }
 
@@ -464,7 +464,7 @@ function costOf(
  * The offered tool that a reply writes out as text, as small models do: a line that
  * opens with its name and a bracket, perhaps as a list item or in code marks.
  */
-export function narratedToolCall(choice: ChatChoice, offered: ChatTool[]): string | undefined {
+function narratedToolCall(choice: ChatChoice, offered: ChatTool[]): string | undefined {
   const { content, tool_calls } = choice.message;
   if (tool_calls?.length || !content) return undefined;
   const names = new Set(offered.map((tool) => tool.function.name));

@@ -3,7 +3,7 @@
 
 import { PermanentError } from "../lib/retry.ts";
 
-export const CANCELLED_MESSAGE = "Run cancelled";
+const CANCELLED_MESSAGE = "Run cancelled";
 
 export function cancelledError(): PermanentError {
   return new PermanentError(CANCELLED_MESSAGE);

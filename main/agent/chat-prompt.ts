@@ -7,7 +7,7 @@ import { excerpt } from "../../shared/text.ts";
 import { deviceTimeZone } from "../../shared/time.ts";
 
 /** A line is said only when every tool it needs is there. */
-export const CAPABILITY_RULES: { needs: string[]; line: string }[] = [
+const CAPABILITY_RULES: { needs: string[]; line: string }[] = [
   {
     needs: ["settings_get", "settings_update"],
     line: "Use `settings_get` / `settings_update` to read or change the user's preferences (e.g. defaultCalendarHome, the calendar new events are created in).",
@@ -27,10 +27,10 @@ export const CAPABILITY_RULES: { needs: string[]; line: string }[] = [
 ];
 
 const MEMORY_CLAIM_CHARS = 200;
-export const MEMORY_BLOCK_CHAR_CAP = 12 * MEMORY_CLAIM_CHARS;
+const MEMORY_BLOCK_CHAR_CAP = 12 * MEMORY_CLAIM_CHARS;
 
 /** Folders shown above an open note; also ends the walk when folders lie in a circle. */
-export const MAX_DEPTH = 32;
+const MAX_DEPTH = 32;
 
 export interface ChatPromptOptions {
   /** Names of the tools there are. */
@@ -63,7 +63,7 @@ export function chatSystemPrompt(options: ChatPromptOptions): string {
 }
 
 /** "Monday, December 21, 2026 (Europe/Berlin)" */
-export function localTodayLabel(now: Date | number = Date.now(), timeZone?: string): string {
+function localTodayLabel(now: Date | number = Date.now(), timeZone?: string): string {
   const date = new Intl.DateTimeFormat("en-US", {
     weekday: "long",
     month: "long",

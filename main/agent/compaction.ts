@@ -19,7 +19,7 @@ import type {
 } from "./types.ts";
 
 /** What an image costs, whatever its size. */
-export const ATTACHMENT_TOKENS = 1500;
+const ATTACHMENT_TOKENS = 1500;
 
 export const PRESETS: Record<CompactionMode, Omit<CompactionConfig, "mode">> = {
   // Leaves the prompt's beginning alone as long as it can, so the server's cache stays warm.
@@ -129,7 +129,7 @@ export async function prepareContext(input: ContextInput): Promise<PreparedConte
 }
 
 /** Why the conversation should be condensed now, if it should. */
-export function compactionReason(
+function compactionReason(
   input: Pick<ContextInput, "config" | "windowTokens" | "cacheTtlMs" | "lastMessageAtMs" | "nowMs">,
   tokens: number,
 ): CompactionReason | undefined {
@@ -197,7 +197,7 @@ function stubOf(message: TaskMessage, seq: number): TaskMessage {
 }
 
 /** What the model reads in place of the covered messages; constraints stand among the facts. */
-export function renderSummary({ gen, coveredThroughSeq, summary }: CompactionRecord): string {
+function renderSummary({ gen, coveredThroughSeq, summary }: CompactionRecord): string {
   const list = (title: string, items: string[]) =>
     items.length > 0 ? [title, ...items.map((item) => `- ${item}`)].join("\n") : "";
   const line = (title: string, text: string) => (text ? `${title}: ${text}` : "");
@@ -215,7 +215,7 @@ export function renderSummary({ gen, coveredThroughSeq, summary }: CompactionRec
 }
 
 /** Where the last `keep` replies begin; turns are counted in replies of the model. */
-export function turnBoundaryIndex(
+function turnBoundaryIndex(
   messages: readonly TaskMessage[],
   keep: number,
   headLength: number,
@@ -310,7 +310,7 @@ function renderForSummary(messages: TaskMessage[]): string {
 }
 
 /** The JSON object in a reply that may wrap it in a fence or in prose. */
-export function tryParseJson(reply: string): Record<string, unknown> | undefined {
+function tryParseJson(reply: string): Record<string, unknown> | undefined {
   const text = reply
     .trim()
     .replace(/^```(?:json)?/i, "")

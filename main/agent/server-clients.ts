@@ -8,7 +8,7 @@ import { sseData } from "./event-stream.ts";
 import { PermanentError, timeoutSignal, withRetry, type RetryNotice } from "../lib/retry.ts";
 import type { ChatCompletion, ChatRequest, ChatUsage, ModelClient } from "./types.ts";
 
-export const DEFAULT_IDLE_TIMEOUT_MS = 120_000;
+const DEFAULT_IDLE_TIMEOUT_MS = 120_000;
 const MODEL_LIST_TIMEOUT_MS = 15_000;
 const ERROR_BODY_LENGTH = 300;
 const MAX_LINKED_ERRORS = 8;
@@ -326,7 +326,7 @@ function refusal(status: number, body: string): Error {
   return mayPass ? new Error(message) : new PermanentError(message);
 }
 
-export function isUnauthorized(error: unknown): boolean {
+function isUnauthorized(error: unknown): boolean {
   return error instanceof Error && /returned 401\b/.test(error.message);
 }
 

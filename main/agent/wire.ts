@@ -16,11 +16,11 @@ export function toWire(message: TaskMessage): TaskMessage {
   return { ...rest, content: text };
 }
 
-export function applyContext(text: string, context: RetrievedContext): string {
+function applyContext(text: string, context: RetrievedContext): string {
   return `${text}\n\n${renderContextBlock(context)}`;
 }
 
-export function renderContextBlock(context: RetrievedContext): string {
+function renderContextBlock(context: RetrievedContext): string {
   return [
     "<retrieved_context>",
     "Automatically retrieved from the user's saved data because it may be relevant to the",

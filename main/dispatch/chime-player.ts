@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { chimeById, DEFAULT_CHIME, type Chime } from "../../shared/chimes.ts";
 
 /** How long a looping chime sounds on after its last request. */
-export const RING_HOLD_MS = 2600;
+const RING_HOLD_MS = 2600;
 
 /** What a chime needs of an application window. */
 export interface ChimeWindow {

@@ -13,7 +13,7 @@ import type { OnError } from "../lib/errors.ts";
 import { ALERT_EFFECTS, logFailure, NOTIFY_EFFECTS, RING_EFFECTS } from "./effects.ts";
 import type { Effect, ScheduledEffects } from "./effects.ts";
 
-export const RING_INTERVAL_MS = 1800;
+const RING_INTERVAL_MS = 1800;
 
 export interface WatcherDeps {
   store: Pick<SyncableStore, "list" | "get" | "update" | "onChange">;

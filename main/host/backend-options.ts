@@ -7,7 +7,6 @@ import { resolveChime } from "../../shared/chimes.ts";
 import type { GrantRequest } from "../../shared/grants.ts";
 import { KeychainCredentialStore } from "../connections/credential-store.ts";
 import type { GoogleCalendarOAuth } from "../connections/google-calendar-auth.ts";
-import type { GoogleSignIn } from "../connections/google-identity.ts";
 import { createRemoteOAuthProvider } from "../connections/remote-oauth.ts";
 import type { ChimePlayer } from "../dispatch/chime-player.ts";
 import { bookmarksPlugin } from "../plugins/bookmarks.ts";
@@ -24,7 +23,6 @@ export interface BackendSurroundings {
     "dialogs" | "notificationsSupported" | "notify" | "openExternal" | "secrets" | "windows"
   >;
   accountManager: BackendAccount;
-  googleSignIn?: GoogleSignIn;
   googleCalendarOAuth?: GoogleCalendarOAuth;
   workspaceTools: WorkspaceToolsHost;
   chimes: Pick<ChimePlayer, "playAlarmSound">;
@@ -39,8 +37,7 @@ export function buildBackendOptions(
   surroundings: BackendSurroundings,
 ): BackendOptions {
   const { id, dataDir, settings, key, pendingDb } = workspace;
-  const { shell, accountManager, workspaceTools, environment } = surroundings;
-  const { googleSignIn, googleCalendarOAuth } = surroundings;
+  const { shell, accountManager, workspaceTools, googleCalendarOAuth, environment } = surroundings;
   return {
     dataDir,
     workspaceId: id,
@@ -50,7 +47,6 @@ export function buildBackendOptions(
     ...syncInterval(environment),
     ...(key && { encryption: { key } }),
     credentials: new KeychainCredentialStore(join(dataDir, "mcp-credentials.json"), shell.secrets),
-    ...(googleSignIn && { googleSignIn }),
     ...(googleCalendarOAuth && { googleCalendarOAuth }),
     remoteOAuth: (config, credentials, interactive) =>
       createRemoteOAuthProvider(config, credentials, {

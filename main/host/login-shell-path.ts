@@ -13,7 +13,7 @@ export interface LoginShellOptions {
   run?: (program: string, args: string[]) => string;
 }
 
-export function readLoginShellPath(options: LoginShellOptions = {}): string | undefined {
+function readLoginShellPath(options: LoginShellOptions = {}): string | undefined {
   const { platform = process.platform, shell = process.env.SHELL, run = runShell } = options;
   if (platform === "win32" || !shell) return undefined;
   try {

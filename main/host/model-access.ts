@@ -22,7 +22,7 @@ import { ACCOUNT_SERVER_URL } from "./environment.ts";
 export const SIGNED_OUT_MESSAGE =
   "Sign in to your account (Account panel) to use the model server.";
 
-export function noModelMessage(): string {
+function noModelMessage(): string {
   return `There is no language model yet that could answer. Close the application and name one when you start it, for example: ACCOUNT_SERVER_MODEL_URL=http://127.0.0.1:11434 ACCOUNT_SERVER_MODEL=llama3.2 npm start. Or run one on this computer: choose "On device" in the assistant's model settings (⚙) and put the file it names into ${modelDir()}.`;
 }
 

@@ -156,7 +156,6 @@ export async function startHost(options: HostOptions): Promise<void> {
         buildBackendOptions(workspace, {
           shell,
           accountManager,
-          googleSignIn,
           googleCalendarOAuth,
           workspaceTools: workspaceToolsHost(() => workspaces, accountManager, accountChanged),
           chimes,

@@ -9,8 +9,8 @@ import { errorText } from "../lib/errors.ts";
 import type { AppInfo, UpdateEngine, UpdateInfo } from "../shell/types.ts";
 import { BUILT_IN_UPDATE_FEED, DOWNLOAD_PAGE } from "../../shared/product.ts";
 
-export const INITIAL_CHECK_DELAY_MS = 15_000;
-export const CHECK_INTERVAL_MS = 21_600_000;
+const INITIAL_CHECK_DELAY_MS = 15_000;
+const CHECK_INTERVAL_MS = 21_600_000;
 const INSTALL_DELAY_MS = 100;
 
 export interface UpdaterOptions {

@@ -99,7 +99,7 @@ export class BackgroundResetPolicy {
 }
 
 /** The text size is the interface's own; the menu only tells it the direction. */
-export function sendTextSizeStep(shell: Pick<DesktopShell, "windows">, delta: 1 | -1 | 0): void {
+function sendTextSizeStep(shell: Pick<DesktopShell, "windows">, delta: 1 | -1 | 0): void {
   const windows = shell.windows();
   const window = windows.find((open) => open.focused) ?? windows[0];
   window?.send({ type: "text-size-step", delta });

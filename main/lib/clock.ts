@@ -50,32 +50,3 @@ export function runSoon(delayMs: number, run: () => void, timers = systemTimers)
  * while the computer sleeps: a single long one would ring the morning's alarm at noon.
  */
 export const MAX_TIMER_MS = 30_000;
-
-export interface LongTimerOptions {
-  timers?: Timers;
-  now?: Clock;
-  onError: (error: unknown) => void;
-}
-
-/**
- * Runs at an instant however far away it lies, and never early. A failure goes to
- * onError: thrown out of a timer callback it would end the process.
- */
-export function runAt(atMs: number, run: () => void, options: LongTimerOptions): () => void {
-  const { timers = systemTimers, now = systemClock, onError } = options;
-  let cancel = () => {};
-
-  const arm = () => {
-    const waitMs = Math.max(0, atMs - now());
-    cancel = timers.after(Math.min(waitMs, MAX_TIMER_MS), () => {
-      if (now() < atMs) return arm();
-      try {
-        run();
-      } catch (error) {
-        onError(error);
-      }
-    });
-  };
-  arm();
-  return () => cancel();
-}

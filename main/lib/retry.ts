@@ -4,7 +4,7 @@
 import type { RetryOptions } from "../../shared/agent.ts";
 import { systemTimers, type Timers } from "./clock.ts";
 
-export const DEFAULT_RETRY: Required<RetryOptions> = {
+const DEFAULT_RETRY: Required<RetryOptions> = {
   retries: 3,
   baseDelayMs: 250,
   maxDelayMs: 10_000,

@@ -34,7 +34,7 @@ const alarmDataSchema = {
 };
 
 /** A whole number within the bounds; text is no number here. */
-export function clampInt(value: unknown, low: number, high: number, field: string): number {
+function clampInt(value: unknown, low: number, high: number, field: string): number {
   if (typeof value !== "number" || !Number.isFinite(value)) {
     throw new PluginError(`${field} must be a number`);
   }
@@ -46,7 +46,7 @@ export function clampInt(value: unknown, low: number, high: number, field: strin
   return whole || 0;
 }
 
-export function normalizeDays(value: unknown): number[] {
+function normalizeDays(value: unknown): number[] {
   if (value === undefined || value === null) return [];
   if (!Array.isArray(value)) {
     throw new PluginError("days must be an array of weekday numbers (0=Sun…6=Sat)");
@@ -65,7 +65,7 @@ export function formatDays(days: readonly number[]): string {
 
 type AlarmTime = Pick<AlarmData, "hour" | "minute" | "second" | "days">;
 
-export function buildData(
+function buildData(
   status: AlarmStatus,
   hour: number,
   minute: number,
@@ -93,7 +93,7 @@ function readTime(input: Record<string, unknown>, before: Partial<AlarmTime>): A
   };
 }
 
-export function alarmSummary(alarm: Document) {
+function alarmSummary(alarm: Document) {
   const { status, hour, minute, second, days, nextFireAt } = alarm.data as AlarmData;
   return summarize(alarm, {
     status,

@@ -91,7 +91,7 @@ const mirrorEventDataSchema = {
   required: ["uid", "serverId", "start"],
 };
 
-export const EVENT_RULE_TOOL_PROPS = {
+const EVENT_RULE_TOOL_PROPS = {
   recur: {
     type: "string",
     enum: EVENT_RECUR_IDS,
@@ -170,7 +170,7 @@ const eventsView: UiView = {
   },
 };
 
-export function eventSummary(event: Document) {
+function eventSummary(event: Document) {
   const { start, end, location } = event.data as EventData;
   return summarize(event, {
     start,

@@ -79,7 +79,7 @@ const jobsView: UiView = {
   },
 };
 
-export function jobSummary(job: Document) {
+function jobSummary(job: Document) {
   const data = job.data as JobData;
   const { status, nextRun, prompt, script, hook, everySeconds, everyMinutes, effects } = data;
   return summarize(job, {

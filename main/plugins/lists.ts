@@ -100,7 +100,7 @@ function listView(list: Document) {
 }
 
 /** Where the item stands that a text names: the whole of it, or a part that only one has. */
-export function findItem(items: ListItem[], text: string, listTitle: string): number {
+function findItem(items: ListItem[], text: string, listTitle: string): number {
   const wanted = text.toLowerCase();
   const texts = items.map((item) => item.text.toLowerCase());
   const exact = texts.indexOf(wanted);

@@ -84,7 +84,7 @@ export interface MemoryContext {
 }
 
 /** The four fields of a memory, or a refusal that says what is wrong with them. */
-export function validateMemoryData(input: DocumentData, context: MemoryContext = {}): MemoryData {
+function validateMemoryData(input: DocumentData, context: MemoryContext = {}): MemoryData {
   const claim = typeof input.claim === "string" ? input.claim.trim() : "";
   if (claim === "") {
     throw new PluginError(

@@ -25,7 +25,7 @@ export interface FolderReference {
 }
 
 /** Folders, then notes, that lie directly in a folder or at the root. */
-export function childrenOf(store: SyncableStore, parentId: ParentId, space?: string): Document[] {
+function childrenOf(store: SyncableStore, parentId: ParentId, space?: string): Document[] {
   const wanted = parentId || undefined;
   return [FOLDER_TYPE, NOTE_TYPE]
     .flatMap((type) => store.list({ type, space }))
@@ -33,17 +33,14 @@ export function childrenOf(store: SyncableStore, parentId: ParentId, space?: str
 }
 
 /** The key that puts a document last under a parent. */
-export function appendSortKey(store: SyncableStore, parentId: ParentId, space?: string): string {
+function appendSortKey(store: SyncableStore, parentId: ParentId, space?: string): string {
   const keyed = childrenOf(store, parentId, space).filter((child) => sortKeyOf(child));
   const last = keyed.sort(compareSiblings).at(-1);
   return keyAfter(last && sortKeyOf(last));
 }
 
 /** By id, by slash path from the root, or by exact title; undefined for a blank reference. */
-export function resolveFolder(
-  store: SyncableStore,
-  reference: FolderReference,
-): Document | undefined {
+function resolveFolder(store: SyncableStore, reference: FolderReference): Document | undefined {
   const { space } = reference;
   const wanted = (reference.id ?? reference.folder ?? reference.title ?? "").trim();
   if (wanted === "") return undefined;
@@ -102,7 +99,7 @@ export function resolveFolderRef(
 }
 
 /** True as well for a chain of parents that loops: nothing may be moved into one. */
-export function isAncestor(store: SyncableStore, folderId: string, candidate: string): boolean {
+function isAncestor(store: SyncableStore, folderId: string, candidate: string): boolean {
   const seen = new Set<string>();
   let current: string | undefined = folderId;
   while (current !== undefined) {
@@ -114,7 +111,7 @@ export function isAncestor(store: SyncableStore, folderId: string, candidate: st
   return false;
 }
 
-export function validateParentFolder(
+function validateParentFolder(
   store: SyncableStore,
   parentId: ParentId,
   space: string,

@@ -13,7 +13,7 @@ import { definePlugin, docRefProps, resolveDoc, summarize } from "../tools/defin
 
 const SPOTLIGHT_TYPE = "spotlight";
 
-export const ACCENTS: readonly UiThemeToken[] = UI_THEME_TOKENS;
+const ACCENTS: readonly UiThemeToken[] = UI_THEME_TOKENS;
 
 const spotlightDataSchema = {
   type: "object",
@@ -28,7 +28,7 @@ const spotlightDataSchema = {
   required: ["priority"],
 };
 
-export function spotlightSummary(card: Document) {
+function spotlightSummary(card: Document) {
   const { priority, key, subjectId, action, expiresAt } = card.data as SpotlightData;
   return summarize(card, {
     priority,

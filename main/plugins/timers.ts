@@ -66,7 +66,7 @@ const timersView: UiView = {
   },
 };
 
-export function timerSummary(timer: Document) {
+function timerSummary(timer: Document) {
   const { status, endsAt, remainingMs } = timer.data as TimerData;
   return summarize(timer, {
     status,

@@ -103,7 +103,7 @@ export function nextOpenOf(store: SyncableStore, todo: Document): Document | und
   return seriesId === undefined ? undefined : openInstance(store, seriesId, todo.id);
 }
 
-export function openInstance(
+function openInstance(
   store: SyncableStore,
   seriesId: string,
   exceptId?: string,

@@ -90,7 +90,7 @@ const tagShareDataSchema = {
   required: ["tag", "collectionId", "people"],
 };
 
-export const REPEAT_SCHEMA = {
+const REPEAT_SCHEMA = {
   type: "object",
   description:
     'Only when the user says it recurs ("next month" is a due date, not a repeat). Send freq plus only the fields that apply; never invent until/count. "every Monday"→{"freq":"weekly","weekdays":["mon"]}; "every 3 days"→{"freq":"daily","interval":3}; "1st of each month"→{"freq":"monthly","monthDay":1}. "none" stops an existing repeat.',
@@ -182,7 +182,7 @@ const todosView: UiView = {
   },
 };
 
-export function todoSummary(todo: Document) {
+function todoSummary(todo: Document) {
   const { status, due, priority } = todo.data as TodoData;
   const recur = recurOf(todo.data);
   return summarize(todo, {
@@ -199,7 +199,7 @@ function repeatsOf(todo: Document): string {
   return recur ? describeRecur(recur) : "does not repeat";
 }
 
-export function checkPriority(text: string): Priority {
+function checkPriority(text: string): Priority {
   const priority = PRIORITIES.find((known) => known === text);
   if (!priority) throw new PluginError(`priority must be one of ${PRIORITIES.join("|")}`);
   return priority;
@@ -215,7 +215,7 @@ function checkStatus(text: string): TodoData["status"] {
  * "every Monday" on a Wednesday's to-do begins on the Monday after. The caller sets the
  * series id.
  */
-export function applyRepeat(data: TodoData, repeat: unknown, today = localDateKey()): void {
+function applyRepeat(data: TodoData, repeat: unknown, today = localDateKey()): void {
   const startDay = data.due ? dueDayKey(data.due) : today;
   const rule = readRepeat(repeat, startDay);
   if (!rule) {

@@ -29,7 +29,7 @@ export interface ToolSetOptions {
   builtinSearchTool?: boolean;
 }
 
-export function corePlugins(): PluginDefinition[] {
+function corePlugins(): PluginDefinition[] {
   return [notesPlugin, todosPlugin, listsPlugin, eventsPlugin, memoryPlugin, jobsPlugin];
 }
 

@@ -25,7 +25,7 @@ const CONDITIONS: [from: number, to: number, text: string][] = [
   [95, Infinity, "Thunderstorm"],
 ];
 
-export function describeCode(code: number): string {
+function describeCode(code: number): string {
   return CONDITIONS.find(([from, to]) => code >= from && code <= to)?.[2] ?? "Unsettled";
 }
 

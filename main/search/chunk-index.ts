@@ -10,7 +10,7 @@ import { type Chunk, contentHashAlgorithm } from "./chunker.ts";
 import type { SearchFilter, SourceDocument } from "./types.ts";
 
 /** Share of a query's weight that a keyword hit must hold; 0 lets every hit pass. */
-export const KEYWORD_FLOOR = 0;
+const KEYWORD_FLOOR = 0;
 
 const MOST_WORDS = 64;
 /** More than the vector table gives at once. */

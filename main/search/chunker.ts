@@ -19,7 +19,7 @@ export interface ChunkerOptions {
   overlapTokens?: number;
 }
 
-export const DEFAULTS: Required<ChunkerOptions> = {
+const DEFAULTS: Required<ChunkerOptions> = {
   maxTokens: 400,
   minTokens: 200,
   overlapTokens: 40,

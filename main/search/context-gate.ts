@@ -6,15 +6,15 @@ import type { ContextHit, RetrievedContext } from "../../shared/agent.ts";
 import { excerpt } from "../../shared/text.ts";
 
 /** Least similarity of every attached document. */
-export const CONTEXT_FLOOR = 0.6;
+const CONTEXT_FLOOR = 0.6;
 /** By how much the best must stand out from the mean of the others. */
-export const CONTEXT_MARGIN = 0.1;
+const CONTEXT_MARGIN = 0.1;
 /** Least similarity of the best when there are too few others to stand out from. */
-export const CONTEXT_FLOOR_SOLO = 0.68;
-export const MARGIN_MIN_FIELD = 3;
-export const CONTEXT_MAX_HITS = 3;
-export const CONTEXT_HIT_CHAR_CAP = 600;
-export const CONTEXT_TOTAL_CHAR_CAP = 2000;
+const CONTEXT_FLOOR_SOLO = 0.68;
+const MARGIN_MIN_FIELD = 3;
+const CONTEXT_MAX_HITS = 3;
+const CONTEXT_HIT_CHAR_CAP = 600;
+const CONTEXT_TOTAL_CHAR_CAP = 2000;
 /** Hits to ask the search for. */
 export const CONTEXT_SEARCH_LIMIT = 12;
 

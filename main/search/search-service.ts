@@ -24,11 +24,11 @@ import {
   WEB_PAGE_TYPE,
 } from "./types.ts";
 
-export const DEFAULT_LIMIT = 8;
-export const DEFAULT_LIVE_TTL_MS = 15 * 60_000;
+const DEFAULT_LIMIT = 8;
+const DEFAULT_LIVE_TTL_MS = 15 * 60_000;
 /** How much a first place counts over a later one when the lists are joined. */
-export const RRF_K = 60;
-export const RESYNC_YIELD_EVERY = 25;
+const RRF_K = 60;
+const RESYNC_YIELD_EVERY = 25;
 
 const EMBED_BATCH = 32;
 const EMBED_INTERVAL_MS = 15_000;

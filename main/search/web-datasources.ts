@@ -13,15 +13,15 @@ import {
 } from "./types.ts";
 
 /** Searches run within a chat turn; the user waits for them. */
-export const WEB_TIMEOUT_MS = 45_000;
+const WEB_TIMEOUT_MS = 45_000;
 const PAGE_TIMEOUT_MS = 20_000;
 const MAX_FETCH_CHARS = 16_000;
 
 /** The results page, and the site whose own links are no results. */
-export const HTML_ENDPOINT = "https://html.duckduckgo.com/html/";
+const HTML_ENDPOINT = "https://html.duckduckgo.com/html/";
 const SEARCH_SITE = "duckduckgo.com";
 
-export const USER_AGENT =
+const USER_AGENT =
   "Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/122.0 Safari/537.36";
 
 /** What the web sources always offer. */

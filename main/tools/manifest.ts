@@ -85,11 +85,7 @@ function schemaProblems(schema: unknown): string[] {
   return [`inputSchema.type must be "object" (got "${textOf(schema.type)}")`];
 }
 
-export function validatePluginUi(
-  pluginId: string,
-  ui: unknown,
-  docTypes: ReadonlySet<string>,
-): string[] {
+function validatePluginUi(pluginId: string, ui: unknown, docTypes: ReadonlySet<string>): string[] {
   const views = isFields(ui) ? ui.views : undefined;
   if (!Array.isArray(views)) {
     return [

@@ -130,7 +130,7 @@ function checkTools(manifest: PluginManifest, tools: ToolDefinition[]): void {
 }
 
 /** Keyword search over the document store, for hosts without a search service. */
-export function searchTool(store: DocumentStore): ToolDefinition {
+function searchTool(store: DocumentStore): ToolDefinition {
   const text = { type: "string" };
   return {
     name: "search",

@@ -232,7 +232,7 @@ export function toChatTool(tool: ToolDefinition): ChatTool {
 }
 
 /** Model servers refuse parameters that are no object schema. */
-export function toObjectSchema(schema: JsonSchema | undefined): JsonSchema {
+function toObjectSchema(schema: JsonSchema | undefined): JsonSchema {
   if (schema?.type === "object") return schema;
   return { properties: {}, ...schema, type: "object" };
 }

@@ -66,6 +66,7 @@ async function start() {
     },
     createBackend,
     emit: (event) => events.push(event),
+    share: () => Promise.reject(new Error("offline")),
     now: () => nowMs,
   });
   await workspaces.syncOpenAccount();
@@ -336,7 +337,7 @@ test("a new workspace that could not be shared is there, and says that it is pri
   const workspaces = await start();
   const { activeId } = workspaces.state();
   const created = await workspaces.create({ name: "Club", shared: true });
-  expect(created).toMatchObject({ status: "open", notShared: expect.any(String) as string });
+  expect(created).toMatchObject({ status: "open", notShared: "offline" });
   expect(workspaces.state().activeId).not.toBe(activeId);
 });
 

@@ -44,7 +44,7 @@ export interface LifecycleOptions<Backend extends OpenBackend> {
   createBackend: (workspace: WorkspaceToOpen) => Promise<Backend>;
   emit: (event: BackendEvent) => void;
   /** Shares the open workspace, with nobody yet. */
-  share?: (id: string) => Promise<void>;
+  share: (id: string) => Promise<void>;
   now?: Clock;
 }
 
@@ -297,7 +297,6 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   /** The workspace is there either way, so the answer is why it stayed private. */
   async #share(id: string): Promise<string | undefined> {
     try {
-      if (!this.#options.share) throw new Error("Workspaces cannot be shared yet.");
       await this.#options.share(id);
       return undefined;
     } catch (error) {

@@ -47,7 +47,7 @@ export interface WorkspaceMeta extends SyncedWorkspace {
 
 export const REGISTRY_FILE = "workspaces.json";
 export const REGISTRY_SYNC_DB = "registry-sync.db";
-export const DEFAULT_WORKSPACE_ID = "default";
+const DEFAULT_WORKSPACE_ID = "default";
 const DEFAULT_ICON = "\u{1F5C2}\uFE0F";
 
 export class WorkspaceManager {
@@ -387,7 +387,7 @@ export function lockOf(meta: SyncedWorkspace | undefined): WorkspaceLock | null 
   return encrypted && kdf && verifier ? { kdf, verifier } : null;
 }
 
-export function toPublic(meta: WorkspaceMeta): PublicWorkspace {
+function toPublic(meta: WorkspaceMeta): PublicWorkspace {
   const { id, name, icon, encrypted, createdAt, shared } = meta;
   return {
     id,

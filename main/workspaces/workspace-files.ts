@@ -114,7 +114,7 @@ function readJournal(folder: string): { lock: WorkspaceLock | null } | undefined
 }
 
 /** Puts one database under another key, or none. */
-export function rekeyDatabase(path: string, oldKey?: Uint8Array, newKey?: Uint8Array): void {
+function rekeyDatabase(path: string, oldKey?: Uint8Array, newKey?: Uint8Array): void {
   const driver = openDatabase(path, oldKey);
   try {
     leaveWal(driver);

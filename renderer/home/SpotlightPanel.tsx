@@ -116,7 +116,7 @@ function useExpiredCardsRemoved(cards: readonly Document[], nowMs: number): void
 }
 
 /** True while active and for a while after. */
-export function useLinger(active: boolean, graceMs: number): boolean {
+function useLinger(active: boolean, graceMs: number): boolean {
   const [lingering, setLingering] = useState(false);
   if (active && !lingering) setLingering(true);
   useEffect(() => {

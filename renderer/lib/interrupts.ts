@@ -23,7 +23,7 @@ const hidden = createStore<readonly InterruptEntry[]>([]);
 const keyOf = (kind: InterruptKind, id: string) => `${kind}:${id}`;
 
 /** Makes these the whole live set of their kind. */
-export function setLiveInterrupts(kind: InterruptKind, entries: readonly Described[]): void {
+function setLiveInterrupts(kind: InterruptKind, entries: readonly Described[]): void {
   const keys = new Set(entries.map((entry) => keyOf(kind, entry.id)));
   for (const key of [...live.keys()]) {
     if (!key.startsWith(`${kind}:`) || keys.has(key)) continue;

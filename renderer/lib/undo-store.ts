@@ -89,7 +89,7 @@ export function createUndoStack(): UndoStack {
 }
 
 /** Whether the keyboard is writing text, where the undo key keeps its own meaning. */
-export function isTextTarget(target: EventTarget | null): boolean {
+function isTextTarget(target: EventTarget | null): boolean {
   if (!(target instanceof HTMLElement)) return false;
   return target.matches("input, textarea, select") || target.isContentEditable;
 }

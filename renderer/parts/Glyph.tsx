@@ -210,7 +210,7 @@ const PANEL_GLYPHS: Readonly<Record<string, GlyphName>> = {
   scripts: "scripts",
 };
 
-export function glyphForPanel(panelId: string): GlyphName | undefined {
+function glyphForPanel(panelId: string): GlyphName | undefined {
   return Object.hasOwn(PANEL_GLYPHS, panelId) ? PANEL_GLYPHS[panelId] : undefined;
 }
 

@@ -91,7 +91,7 @@ export function AppShell({ workspaces, activeId, workspaceMenu }: AppShellProps)
             onToggle={() => railPart.setOpen(!railPart.open)}
             onResizeStart={rail.startResize}
             onResizeStep={rail.step}
-            onOpenSettings={hasView("settings") ? () => openView("settings") : undefined}
+            onOpenSettings={() => openView("settings")}
           />
         </div>
       </WorkspaceSharedContext>

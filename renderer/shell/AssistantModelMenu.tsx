@@ -19,8 +19,7 @@ const PROVIDERS = [
 ] as const;
 
 interface AssistantModelMenuProps {
-  /** Absent while there is no settings screen to open. */
-  onOpenFullSettings: (() => void) | undefined;
+  onOpenFullSettings: () => void;
 }
 
 type Update = (patch: Partial<Settings>) => void;
@@ -90,24 +89,18 @@ export function AssistantModelMenu({ onOpenFullSettings }: AssistantModelMenuPro
           {settings.modelProvider === "local" ? (
             <OnDevice settings={settings} models={localModels} update={update} />
           ) : (
-            <OnServer
-              settings={settings}
-              update={update}
-              canOpenSettings={onOpenFullSettings !== undefined}
-            />
+            <OnServer settings={settings} update={update} />
           )}
-          {onOpenFullSettings && (
-            <Button
-              small
-              look="quiet"
-              onClick={() => {
-                setOpen(false);
-                onOpenFullSettings();
-              }}
-            >
-              Open full settings →
-            </Button>
-          )}
+          <Button
+            small
+            look="quiet"
+            onClick={() => {
+              setOpen(false);
+              onOpenFullSettings();
+            }}
+          >
+            Open full settings →
+          </Button>
         </div>
       )}
     </div>
@@ -167,10 +160,9 @@ function OnDevice({ settings, models, update }: OnDeviceProps) {
 interface OnServerProps {
   settings: Settings;
   update: Update;
-  canOpenSettings: boolean;
 }
 
-function OnServer({ settings, update, canOpenSettings }: OnServerProps) {
+function OnServer({ settings, update }: OnServerProps) {
   const { servers, activeModel } = settings;
   const server = resolveActiveServer(settings);
   return (
@@ -206,8 +198,7 @@ function OnServer({ settings, update, canOpenSettings }: OnServerProps) {
           tone="warn"
           text={
             <>
-              Couldn’t reach <code>{server.url}</code>: {server.lastError}.
-              {canOpenSettings && " Fix it in full settings."}
+              Couldn’t reach <code>{server.url}</code>: {server.lastError}. Fix it in full settings.
             </>
           }
         />

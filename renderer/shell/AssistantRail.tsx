@@ -70,7 +70,7 @@ interface AssistantRailProps {
   onToggle: () => void;
   onResizeStart: (event: PointerEvent) => void;
   onResizeStep: (direction: 1 | -1) => void;
-  onOpenSettings: (() => void) | undefined;
+  onOpenSettings: () => void;
 }
 
 /** The assistant beside every screen. Its chat stays mounted, so a run goes on unseen. */

@@ -73,7 +73,7 @@ export function GrantReviewDialog({ request, busy, onDecide }: GrantReviewDialog
   );
 }
 
-export function Chips({ label, items }: { label: string; items: readonly string[] }) {
+function Chips({ label, items }: { label: string; items: readonly string[] }) {
   if (!items.length) return null;
   return (
     <div className="grant-chips">

@@ -31,7 +31,7 @@ const DEFAULT_CHAT_MODEL: LocalModelSpec = {
   quant: "Q4_K_M",
 };
 
-export const SPIKE_MODELS: readonly LocalModelSpec[] = [
+const SPIKE_MODELS: readonly LocalModelSpec[] = [
   DEFAULT_CHAT_MODEL,
   {
     id: "gemma-4-e2b-q4_k_m",
@@ -43,7 +43,7 @@ export const SPIKE_MODELS: readonly LocalModelSpec[] = [
   },
 ];
 
-export const ROSTER_MODELS: readonly LocalModelSpec[] = [
+const ROSTER_MODELS: readonly LocalModelSpec[] = [
   {
     id: "qwen3.5-2b-q4_k_m",
     label: "Qwen 3.5 2B (Q4_K_M)",
@@ -87,7 +87,7 @@ export const ROSTER_MODELS: readonly LocalModelSpec[] = [
 ];
 
 /** Other builds of a model above: settings may name them, the picker leaves them out. */
-export const GEMMA_ALT_BUILDS: readonly LocalModelSpec[] = [
+const GEMMA_ALT_BUILDS: readonly LocalModelSpec[] = [
   {
     id: "gemma-4-e2b-tremarly-q4_k_m",
     label: "Gemma 4 E2B (tremarly Q4_K_M)",
@@ -117,22 +117,18 @@ export const DEFAULT_EMBEDDING_MODEL: LocalModelSpec = {
   dims: 384,
 };
 
-export const EMBEDDING_MODELS: readonly LocalModelSpec[] = [DEFAULT_EMBEDDING_MODEL];
+const EMBEDDING_MODELS: readonly LocalModelSpec[] = [DEFAULT_EMBEDDING_MODEL];
 
-export const PICKER_MODELS: readonly LocalModelSpec[] = [...SPIKE_MODELS, ...ROSTER_MODELS];
+const PICKER_MODELS: readonly LocalModelSpec[] = [...SPIKE_MODELS, ...ROSTER_MODELS];
 
-export const ALL_MODELS: readonly LocalModelSpec[] = [
+const ALL_MODELS: readonly LocalModelSpec[] = [
   ...PICKER_MODELS,
   ...GEMMA_ALT_BUILDS,
   ...EMBEDDING_MODELS,
 ];
 
-export function specById(id: string): LocalModelSpec | undefined {
+function specById(id: string): LocalModelSpec | undefined {
   return ALL_MODELS.find((spec) => spec.id === id);
-}
-
-export function modelKind(spec: LocalModelSpec): "chat" | "embedding" {
-  return spec.kind ?? "chat";
 }
 
 /** The model that a stored choice names, or the default chat model. */
@@ -149,7 +145,7 @@ export function modelPath(spec: LocalModelSpec): string {
 }
 
 /** False while a copy of the file is still under way. */
-export async function isModelDownloaded(spec: LocalModelSpec): Promise<boolean> {
+async function isModelDownloaded(spec: LocalModelSpec): Promise<boolean> {
   try {
     return (await stat(modelPath(spec))).size === spec.sizeBytes;
   } catch {

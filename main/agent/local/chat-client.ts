@@ -262,7 +262,7 @@ const DEFAULT_CONTEXT_SIZE = 32_768;
 const SMALLEST_CONTEXT_SIZE = 2048;
 
 /** Tokens of context for on-device chat, unless the environment names another size. */
-export const LOCAL_CONTEXT_SIZE = contextSizeFrom(process.env.ASSISTANT_LOCAL_CONTEXT);
+const LOCAL_CONTEXT_SIZE = contextSizeFrom(process.env.ASSISTANT_LOCAL_CONTEXT);
 
 export function contextSizeFrom(text: string | undefined): number {
   const size = Number(text);

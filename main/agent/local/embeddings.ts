@@ -9,7 +9,7 @@ import { DEFAULT_EMBEDDING_MODEL, modelPath, type LocalModelSpec } from "./catal
 import { sharedRuntime } from "./runtime.ts";
 
 /** The model was trained with this before questions, never before passages. */
-export const BGE_QUERY_PREFIX = "Represent this sentence for searching relevant passages: ";
+const BGE_QUERY_PREFIX = "Represent this sentence for searching relevant passages: ";
 
 const DEFAULT_DIMS = 384;
 /** The runtime adds a token at the start and one at the end. */
@@ -185,7 +185,7 @@ export class LocalEmbeddingsClient {
 }
 
 /** Scales a vector to unit length, in place; one without a length stays. */
-export function l2Normalize(vector: number[]): number[] {
+function l2Normalize(vector: number[]): number[] {
   const norm = Math.hypot(...vector);
   if (norm === 0 || !Number.isFinite(norm)) return vector;
   for (let at = 0; at < vector.length; at++) vector[at]! /= norm;

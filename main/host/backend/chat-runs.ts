@@ -33,7 +33,7 @@ import { buildDisclosureRegistry } from "./deferred-tools.ts";
 import type { EventHub } from "./event-hub.ts";
 import type { BackendAccount } from "./types.ts";
 
-export const MEMORY_SCAN_LIMIT = 10_000;
+const MEMORY_SCAN_LIMIT = 10_000;
 const CLOSE_LIMIT_MS = 3_000;
 
 export interface ChatRunsOptions {
@@ -289,7 +289,7 @@ function activeModelId(settings: Settings): string {
   return settings.activeModel.modelId || "auto";
 }
 
-export function toSummary(task: TaskRecord): ConversationSummary {
+function toSummary(task: TaskRecord): ConversationSummary {
   return summaryOf(task, promptOf(task.configJson));
 }
 

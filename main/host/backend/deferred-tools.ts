@@ -32,20 +32,20 @@ const DEFERRED_SCRIPT_TOOLS = new Set([
   "script_delete",
 ]);
 
-export function isDeferredTool(name: string): boolean {
+function isDeferredTool(name: string): boolean {
   return (
     DEFERRED_SCRIPT_TOOLS.has(name) || DEFERRED_PREFIXES.some((prefix) => name.startsWith(prefix))
   );
 }
 
 /** A tool's first sentence, on one line. */
-export function toolSummary(tool: Pick<ToolDefinition, "description">): string {
+function toolSummary(tool: Pick<ToolDefinition, "description">): string {
   const [sentence = ""] = tool.description.split(/(?<=[.!?])\s/, 1);
   return excerpt(sentence.replace(/\s+/g, " ").trim(), 110, 109);
 }
 
 /** A registry that offers fewer tools than it runs. */
-export class DisclosureRegistry extends ToolRegistry {
+class DisclosureRegistry extends ToolRegistry {
   readonly hidden: Set<string>;
 
   constructor(tools: Iterable<ToolDefinition>, hidden: Set<string>) {

@@ -6,7 +6,7 @@ import type { ChangedDocuments, DocumentChange } from "../../../shared/documents
 import { isMcpCalendarWriteTool } from "../../calendar/write-back.ts";
 import { systemTimers, type Timers } from "../../lib/clock.ts";
 
-export const EVENT_BUFFER_CAP = 500;
+const EVENT_BUFFER_CAP = 500;
 const FEED_DELAY_MS = 150;
 /** With more, reading the list again is the shorter way. */
 const MAX_CHANGED_IDS = 200;

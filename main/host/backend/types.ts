@@ -7,13 +7,11 @@ import type { GrantRequest } from "../../../shared/grants.ts";
 import type { AccountManager } from "../../account/account-manager.ts";
 import type { CredentialStore } from "../../connections/credential-store.ts";
 import type { GoogleCalendarOAuth } from "../../connections/google-calendar-auth.ts";
-import type { GoogleSignIn } from "../../connections/google-identity.ts";
 import type { OAuthProviderFactory } from "../../connections/remote-oauth.ts";
 import type { PluginDefinition } from "../../tools/plugin-host.ts";
 import type { WorkspaceToolsHost } from "../../plugins/workspaces.ts";
 import type { EmbeddingsProvider } from "../../search/types.ts";
 import type { SettingsStore } from "../../workspaces/settings-store.ts";
-import type { OpenBackend } from "../../workspaces/types.ts";
 
 /** What the backend uses of the account. */
 export type BackendAccount = Pick<
@@ -44,7 +42,6 @@ export interface BackendOptions {
   encryption?: { key: Uint8Array };
   /** The secrets of the workspace's connections. */
   credentials: CredentialStore;
-  googleSignIn?: GoogleSignIn;
   googleCalendarOAuth?: GoogleCalendarOAuth;
   /** How a connection signs in to a remote server; without it none can. */
   remoteOAuth?: OAuthProviderFactory;
@@ -58,8 +55,3 @@ export interface BackendOptions {
   confirmGrant: (request: GrantRequest) => Promise<boolean>;
   fireEffects: (effects: readonly string[], document: Document) => void;
 }
-
-/** `DesktopBackend.create`; another one in tests. Closes what it opened when it fails. */
-export type CreateBackend<Backend extends OpenBackend = OpenBackend> = (
-  options: BackendOptions,
-) => Promise<Backend>;
