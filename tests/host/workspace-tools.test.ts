@@ -70,7 +70,9 @@ test("the assistant shares a new workspace with somebody, whose assistant joins 
   expect((await ben.device.page.workspaceState()).activeId).toBe("default");
 
   const address = ben.email.toUpperCase();
-  expect(await ada.use("workspace_remove_member", { workspace: id, person: address })).toMatchObject({
+  expect(
+    await ada.use("workspace_remove_member", { workspace: id, person: address }),
+  ).toMatchObject({
     removed: ben.email,
   });
   await eventually(async () => {
