@@ -64,6 +64,8 @@ export function WorkspaceSwitcher(props: WorkspaceSwitcherProps) {
         title={active?.name ?? "Workspace"}
         aria-haspopup="menu"
         aria-expanded={place !== null}
+        // Invitations that came in late would push the list away from under the pointer.
+        onPointerEnter={readInvites}
         onClick={() => (place ? close() : open())}
       >
         <span className="ellipsis">
