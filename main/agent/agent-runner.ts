@@ -3,7 +3,7 @@
 // the stored transcript. So a run that was cut off anywhere goes on where it stopped,
 // and no tool whose result is stored runs twice.
 
-import { randomUUID } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 import type {
   Attachment,
   HarnessEvent,
@@ -11,6 +11,7 @@ import type {
   TaskConfig,
   TaskMessage,
   TaskRecord,
+  ToolCall,
 } from "../../shared/agent.ts";
 import { pendingCalls } from "../../shared/transcript.ts";
 import { systemClock, type Clock } from "../lib/clock.ts";
@@ -265,7 +266,7 @@ export class AgentRunner {
       ({ callId, content }) => {
         this.#append(taskId, messages, { role: "tool", content, tool_call_id: callId });
       },
-      this.#callEvents(taskId),
+      { ...this.#callEvents(taskId), documentIdFor: documentIdsOf(taskId, messages) },
       this.#with.signal,
     );
     return true;
@@ -472,4 +473,15 @@ function narratedToolCall(choice: ChatChoice, offered: ChatTool[]): string | und
     .split("\n")
     .map((line) => /^[\s>*+-]*[`*]*([A-Za-z_]\w*)[`*]*\s*\(/.exec(line)?.[1])
     .find((name) => name !== undefined && names.has(name));
+}
+
+/** Call ids come again in later replies, and some servers give all calls of a reply the same. */
+function documentIdsOf(taskId: string, messages: readonly TaskMessage[]) {
+  const reply = messages.findLastIndex(({ role }) => role === "assistant");
+  const calls = messages[reply]?.tool_calls ?? [];
+  return (call: ToolCall): string => {
+    const place = `${taskId} ${reply} ${calls.indexOf(call)}`;
+    const digits = createHash("sha256").update(place).digest("hex");
+    return digits.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*$/, "$1-$2-$3-$4-$5");
+  };
 }

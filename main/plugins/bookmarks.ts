@@ -2,6 +2,7 @@
 // type, tools and a screen with a form. Written out in full, as an outside plugin would be.
 
 import type { Document } from "../../shared/documents.ts";
+import { createOnce } from "../tools/define-plugin.ts";
 import { PluginError } from "../lib/retry.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import { limitOf, textOf, type ToolArguments } from "../tools/arguments.ts";
@@ -109,13 +110,15 @@ export const bookmarksPlugin: PluginDefinition = {
   activate: ({ store }) => [
     {
       ...addTool,
-      async execute(input) {
+      async execute(input, call) {
         const given = (input ?? {}) as ToolArguments;
         const title = textOf(given.title);
         const url = textOf(given.url);
         if (!title || !url) throw new PluginError("bookmark_add needs title and url");
         const body = textOf(given.note);
-        return bookmarkSummary(store.create({ type: BOOKMARK_TYPE, title, body, data: { url } }));
+        return bookmarkSummary(
+          createOnce(store, call, { type: BOOKMARK_TYPE, title, body, data: { url } }),
+        );
       },
     },
     {

@@ -32,6 +32,7 @@ import {
   type ToolArguments,
 } from "../tools/arguments.ts";
 import {
+  createOnce,
   createCommonFields,
   createCommonProps,
   definePlugin,
@@ -249,7 +250,7 @@ export const eventsPlugin = definePlugin(
         },
         required: ["title", "start"],
       },
-      run(input, { store }) {
+      run(input, { store }, call) {
         const title = textOf(input.title);
         if (!title) throw new PluginError("an event needs a title");
         const start = parseIsoDate(textOf(input.start) ?? "", "start");
@@ -264,7 +265,9 @@ export const eventsPlugin = definePlugin(
 
         const body = textOf(input.notes);
         const common = createCommonFields(input);
-        return eventSummary(store.create({ type: EVENT_TYPE, title, body, data, ...common }));
+        return eventSummary(
+          createOnce(store, call, { type: EVENT_TYPE, title, body, data, ...common }),
+        );
       },
     },
     {

@@ -15,6 +15,7 @@ import type { UiSource, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/retry.ts";
 import { referenceOf, switchOf, textOf, textsOf, type ToolArguments } from "../tools/arguments.ts";
 import {
+  createOnce,
   createCommonFields,
   createCommonProps,
   definePlugin,
@@ -229,11 +230,11 @@ export const jobsPlugin = definePlugin(
           ...createCommonProps,
         },
       },
-      run(input, { store }) {
+      run(input, { store }, call) {
         const data = jobDataFrom(input, Date.now());
         const title = textOf(input.title) || jobTitle(data);
         return jobSummary(
-          store.create({ type: JOB_TYPE, title, data, ...createCommonFields(input) }),
+          createOnce(store, call, { type: JOB_TYPE, title, data, ...createCommonFields(input) }),
         );
       },
     },

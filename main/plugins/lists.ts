@@ -7,6 +7,7 @@ import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/retry.ts";
 import { referenceOf, switchOf, textOf, textsOf } from "../tools/arguments.ts";
 import {
+  createOnce,
   createCommonFields,
   createCommonProps,
   definePlugin,
@@ -151,7 +152,7 @@ export const listsPlugin = definePlugin(
         },
         required: ["title"],
       },
-      run(input, { store }) {
+      run(input, { store }, call) {
         const title = textOf(input.title);
         if (!title) throw new PluginError("a list needs a title");
         if (store.list({ type: LIST_TYPE, title, limit: 1 }).length) {
@@ -159,7 +160,9 @@ export const listsPlugin = definePlugin(
         }
         const items = (textsOf(input.items) ?? []).map((text) => ({ text, done: false }));
         const common = createCommonFields(input);
-        return listView(store.create({ type: LIST_TYPE, title, data: { items }, ...common }));
+        return listView(
+          createOnce(store, call, { type: LIST_TYPE, title, data: { items }, ...common }),
+        );
       },
     },
     {

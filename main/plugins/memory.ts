@@ -19,6 +19,7 @@ import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/retry.ts";
 import { filledText, limitOf, textOf, type ToolArguments } from "../tools/arguments.ts";
 import {
+  createOnce,
   createCommonFields,
   createCommonProps,
   definePlugin,
@@ -207,7 +208,7 @@ export const memoryPlugin = definePlugin(
       run(input, { store }, call) {
         const data = validateMemoryData({ claim: input.content, type: input.type }, call);
         const fields = { type: MEMORY_TYPE, ...docFieldsFor(data), ...createCommonFields(input) };
-        return memorySummary(store.create(fields));
+        return memorySummary(createOnce(store, call, fields));
       },
     },
     {

@@ -13,6 +13,7 @@ import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/retry.ts";
 import { filledText, limitOf, referenceOf, textOf, textsOf } from "../tools/arguments.ts";
 import {
+  createOnce,
   createCommonFields,
   createCommonProps,
   definePlugin,
@@ -128,15 +129,17 @@ export const notesPlugin = definePlugin(
         },
         required: ["title"],
       },
-      run(input, { store }, { taskId }) {
+      run(input, { store }, call) {
         const common = createCommonFields(input);
         const parentId = resolveFolderRef(store, textOf(input.folder), common.space);
         const title = textOf(input.title);
         if (!title) throw new PluginError("a note needs a title");
         const body = textOf(input.body);
         const draft = { type: NOTE_TYPE, title, body, ...common };
-        const note = createNestedDocument(store, draft, parentId);
-        readBodiesOf(store).remember(taskId, note.id, note.body);
+        const note = createOnce(store, call, draft, (input) =>
+          createNestedDocument(store, input, parentId),
+        );
+        readBodiesOf(store).remember(call.taskId, note.id, note.body);
         return noteSummary(note);
       },
     },
@@ -259,12 +262,14 @@ export const notesPlugin = definePlugin(
         },
         required: ["title"],
       },
-      run(input, { store }) {
+      run(input, { store }, call) {
         const title = folderTitle(input.title);
         const common = createCommonFields(input);
         const parentId = resolveFolderRef(store, textOf(input.parent), common.space);
         return folderSummary(
-          createNestedDocument(store, { type: FOLDER_TYPE, title, ...common }, parentId),
+          createOnce(store, call, { type: FOLDER_TYPE, title, ...common }, (folder) =>
+            createNestedDocument(store, folder, parentId),
+          ),
         );
       },
     },

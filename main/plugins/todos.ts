@@ -28,6 +28,7 @@ import type { UiSource, UiToggle, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/retry.ts";
 import { filledText, limitOf, referenceOf, textOf } from "../tools/arguments.ts";
 import {
+  createOnce,
   createCommonFields,
   createCommonProps,
   definePlugin,
@@ -277,7 +278,7 @@ export const todosPlugin = definePlugin(
         },
         required: ["title"],
       },
-      run(input, { store }) {
+      run(input, { store }, call) {
         const title = textOf(input.title);
         if (!title) throw new PluginError("a todo needs a title");
         const due = filledText(input.due);
@@ -289,7 +290,7 @@ export const todosPlugin = definePlugin(
 
         const body = textOf(input.notes);
         const common = createCommonFields(input);
-        const todo = store.create({ type: TODO_TYPE, title, body, data, ...common });
+        const todo = createOnce(store, call, { type: TODO_TYPE, title, body, data, ...common });
         if (!data.recur) return todoSummary(todo);
         const first = store.update(todo.id, { data: { ...data, seriesId: todo.id } });
         return { ...todoSummary(first), repeats: repeatsOf(first) };

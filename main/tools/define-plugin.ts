@@ -88,6 +88,17 @@ export function resolveDoc(
   return found;
 }
 
+/** A call that was cut off before its result was stored runs again, and makes nothing twice. */
+export function createOnce(
+  store: Pick<DocumentStore, "get" | "create">,
+  { documentId }: ToolContext,
+  input: DocumentInput,
+  create = (document: DocumentInput) => store.create(document),
+): Document {
+  const made = documentId ? store.get(documentId) : undefined;
+  return made ?? create({ ...input, ...(documentId && { id: documentId }) });
+}
+
 /** How tools report a document. */
 export function summarize<Extra extends object>(document: Document, extra?: Extra) {
   const { id, type, title, space, tags } = document;

@@ -19,6 +19,8 @@ export interface ToolContext {
   callId: string;
   /** The run's stop switch. Whoever ignores it works on, but nobody waits for it. */
   signal?: AbortSignal;
+  /** For the document that the call makes: the same one when a call cut off runs again. */
+  documentId?: string;
 }
 
 export interface ToolDefinition {
@@ -52,6 +54,7 @@ export interface ChatTool {
 }
 
 export interface CallCallbacks {
+  documentIdFor?: (call: ToolCall) => string;
   onStart?: (call: ToolCall) => void;
   onEnd?: (outcome: ToolOutcome) => void;
   onRetry?: (call: ToolCall, notice: RetryNotice) => void;
@@ -112,7 +115,13 @@ export class ToolRegistry {
     if (signal?.aborted) return failure(call, "the run was stopped before this call");
 
     callbacks.onStart?.(call);
-    const context: ToolContext = { taskId, callId: call.id, ...(signal && { signal }) };
+    const documentId = callbacks.documentIdFor?.(call);
+    const context: ToolContext = {
+      taskId,
+      callId: call.id,
+      ...(signal && { signal }),
+      ...(documentId && { documentId }),
+    };
     const running = runTool(tool, input, call, context, retry, callbacks.onRetry);
     const outcome = await unlessStopped(running, call, signal);
     callbacks.onEnd?.(outcome);
