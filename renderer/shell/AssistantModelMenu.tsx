@@ -1,7 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import type { LocalModelRow, Settings } from "../../shared/settings.ts";
 import { resolveActiveServer } from "../../shared/settings-rules.ts";
-import { useLatestOnly } from "../lib/latest-only.ts";
 import { Button, IconButton } from "../parts/Button.tsx";
 import { CheckField, SelectField } from "../parts/Field.tsx";
 import { Sign } from "../parts/Glyph.tsx";
@@ -9,6 +8,7 @@ import { Notice } from "../parts/Notice.tsx";
 import { Segments } from "../parts/Segments.tsx";
 import { useDismiss } from "../parts/use-dismiss.ts";
 import { fmtSize, modelOptions, selectedModelId } from "../settings/model-options.ts";
+import { useSettings, type PatchSettings } from "../settings/use-settings.ts";
 import "./model-menu.css";
 
 const LABEL = "Assistant model settings";
@@ -22,105 +22,78 @@ interface AssistantModelMenuProps {
   onOpenFullSettings: () => void;
 }
 
-type Update = (patch: Partial<Settings>) => void;
-
 /** Which model answers, changed without leaving the screen. */
 export function AssistantModelMenu({ onOpenFullSettings }: AssistantModelMenuProps) {
   const [open, setOpen] = useState(false);
-  const [settings, setSettings] = useState<Settings | null>(null);
-  const [localModels, setLocalModels] = useState<LocalModelRow[]>([]);
-  const guard = useLatestOnly();
   const anchor = useRef<HTMLDivElement>(null);
   useDismiss(open, anchor, () => setOpen(false));
-
-  useEffect(() => {
-    if (!open) return;
-    const isLatest = guard.begin();
-    // Without settings there is nothing to show; the button can be pressed again.
-    assistant.settingsGet().then(
-      (read) => {
-        if (isLatest()) setSettings(read);
-      },
-      () => {},
-    );
-    assistant.localModelsList().then(setLocalModels, () => {});
-  }, [open, guard]);
-
-  const server = settings?.modelProvider === "server" ? resolveActiveServer(settings) : undefined;
-  const unknownServerId = server?.models.length === 0 ? server.id : undefined;
-  useEffect(() => {
-    if (!open || unknownServerId === undefined) return;
-    const isLatest = guard.begin();
-    // A server that cannot be reached says so in its settings.
-    assistant.serverModelsRefresh(unknownServerId).then(
-      (read) => {
-        if (isLatest()) setSettings(read);
-      },
-      () => {},
-    );
-  }, [open, unknownServerId, guard]);
-
-  const update: Update = (patch) => {
-    // The control moves at once; the host's answer then settles what is stored.
-    setSettings((known) => known && { ...known, ...patch });
-    const isLatest = guard.begin();
-    assistant.settingsUpdate(patch).then(
-      (stored) => {
-        if (isLatest()) setSettings(stored);
-      },
-      () => {},
-    );
-  };
 
   return (
     <div ref={anchor} className="menu-anchor">
       <IconButton small label={LABEL} aria-expanded={open} onClick={() => setOpen(!open)}>
         <Sign text="⚙" />
       </IconButton>
-      {open && settings && (
-        <div className="popover end model-menu" role="dialog" aria-label={LABEL}>
-          <h3>Assistant model</h3>
-          <Segments
-            label="Where the model runs"
-            value={settings.modelProvider}
-            options={PROVIDERS}
-            onChange={(modelProvider) => update({ modelProvider })}
-          />
-          {settings.modelProvider === "local" ? (
-            <OnDevice settings={settings} models={localModels} update={update} />
-          ) : (
-            <OnServer settings={settings} update={update} />
-          )}
-          <Button
-            small
-            look="quiet"
-            onClick={() => {
-              setOpen(false);
-              onOpenFullSettings();
-            }}
-          >
-            Open full settings →
-          </Button>
-        </div>
+      {open && (
+        <ModelPopover
+          onOpenFullSettings={() => {
+            setOpen(false);
+            onOpenFullSettings();
+          }}
+        />
       )}
     </div>
   );
 }
 
-interface OnDeviceProps {
-  settings: Settings;
-  models: LocalModelRow[];
-  update: Update;
+/** Reads everything afresh each time it opens; without settings there is nothing to show. */
+function ModelPopover({ onOpenFullSettings }: AssistantModelMenuProps) {
+  const { settings, patch, follow } = useSettings();
+  const server = settings?.modelProvider === "server" ? resolveActiveServer(settings) : undefined;
+  const unknownServerId = server?.models.length === 0 ? server.id : undefined;
+  useEffect(() => {
+    // A server that cannot be reached says so in its settings.
+    if (unknownServerId !== undefined) void follow(assistant.serverModelsRefresh(unknownServerId));
+    // Once for each server: its answer may hold no models either.
+    // eslint-disable-next-line react-hooks/exhaustive-deps
+  }, [unknownServerId]);
+
+  if (!settings) return null;
+  return (
+    <div className="popover end model-menu" role="dialog" aria-label={LABEL}>
+      <h3>Assistant model</h3>
+      <Segments
+        label="Where the model runs"
+        value={settings.modelProvider}
+        options={PROVIDERS}
+        onChange={(modelProvider) => patch({ modelProvider })}
+      />
+      {settings.modelProvider === "local" ? (
+        <OnDevice settings={settings} patch={patch} />
+      ) : (
+        <OnServer settings={settings} patch={patch} />
+      )}
+      <Button small look="quiet" onClick={onOpenFullSettings}>
+        Open full settings →
+      </Button>
+    </div>
+  );
 }
 
-function OnDevice({ settings, models, update }: OnDeviceProps) {
+interface ProviderProps {
+  settings: Settings;
+  patch: PatchSettings;
+}
+
+function OnDevice({ settings, patch }: ProviderProps) {
+  const [models, setModels] = useState<LocalModelRow[]>([]);
+  useEffect(() => void assistant.localModelsList().then(setModels, () => {}), []);
   const chosen = models.find((model) => model.id === settings.localModel);
   return (
     <>
       <SelectField
         label="Local model"
         value={settings.localModel}
-        onChange={(event) => update({ localModel: event.target.value })}
+        onChange={(event) => patch({ localModel: event.target.value })}
       >
         {models.map((model) => (
           <option key={model.id} value={model.id}>
@@ -147,7 +120,7 @@ function OnDevice({ settings, models, update }: OnDeviceProps) {
           </>
         }
         checked={settings.localThinking}
-        onChange={(event) => update({ localThinking: event.target.checked })}
+        onChange={(event) => patch({ localThinking: event.target.checked })}
       />
       <p className="field-hint">
         Runs in-process on your machine — no server or API key. Switching models keeps the previous
@@ -157,12 +130,7 @@ function OnDevice({ settings, models, update }: OnDeviceProps) {
   );
 }
 
-interface OnServerProps {
-  settings: Settings;
-  update: Update;
-}
-
-function OnServer({ settings, update }: OnServerProps) {
+function OnServer({ settings, patch }: ProviderProps) {
   const { servers, activeModel } = settings;
   const server = resolveActiveServer(settings);
   return (
@@ -170,7 +138,7 @@ function OnServer({ settings, update }: OnServerProps) {
       <SelectField
         label="Server"
         value={server?.id ?? ""}
-        onChange={(event) => update({ activeModel: { serverId: event.target.value, modelId: "" } })}
+        onChange={(event) => patch({ activeModel: { serverId: event.target.value, modelId: "" } })}
       >
         {servers.map((known) => (
           <option key={known.id} value={known.id}>
@@ -184,7 +152,7 @@ function OnServer({ settings, update }: OnServerProps) {
         value={selectedModelId(activeModel.modelId)}
         disabled={Boolean(server?.lastError)}
         onChange={(event) =>
-          update({ activeModel: { ...activeModel, modelId: event.target.value } })
+          patch({ activeModel: { ...activeModel, modelId: event.target.value } })
         }
       >
         {modelOptions(server, activeModel.modelId, "").map((option) => (
