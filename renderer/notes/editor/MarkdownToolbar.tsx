@@ -101,7 +101,8 @@ export function MarkdownToolbar(props: MarkdownToolbarProps) {
                   <BarButton
                     key={id}
                     title={title}
-                    name={title}
+                    // Whoever speaks to the computer says what is written on the button.
+                    name={isNoteIcon(id) ? title : `${label}, ${title}`}
                     icon={id}
                     isStop={id === "bold"}
                     onClick={() => onAction(id)}

@@ -220,7 +220,7 @@ export function WeekGrid(props: CalendarBodyProps & { day: DayKey }) {
           <button
             key={key}
             type="button"
-            aria-label={spokenDay(key)}
+            title={spokenDay(key)}
             aria-pressed={key === selectedDay}
             data-today={key === today || undefined}
             data-selected={key === selectedDay || undefined}

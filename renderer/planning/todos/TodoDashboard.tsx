@@ -116,17 +116,17 @@ function Figure({ value, label, color }: { value: ReactNode; label: string; colo
 function Bars({ rows }: { rows: readonly { label: string; count: number; color: string }[] }) {
   const most = Math.max(1, ...rows.map(({ count }) => count));
   return (
-    <dl className="bars">
+    <ul className="bars">
       {rows.map(({ label, count, color }) => (
-        <div key={label}>
-          <dt className="ellipsis">{label}</dt>
-          <dd>
+        <li key={label}>
+          <span className="ellipsis">{label}</span>
+          <div className="bar">
             <i style={{ width: `${(count / most) * 100}%`, background: color }} />
-          </dd>
-          <span>{count}</span>
-        </div>
+          </div>
+          <b>{count}</b>
+        </li>
       ))}
-    </dl>
+    </ul>
   );
 }
 

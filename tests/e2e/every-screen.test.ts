@@ -1,0 +1,123 @@
+// Every screen with something on it, on each skin by day and by night: nothing on it keeps
+// people with a keyboard or a screen reader out.
+
+import axe from "axe-core";
+import type { Frame, Page } from "playwright-core";
+import { expect, test } from "vitest";
+import type { AssistantBridge } from "../../bridge/api.ts";
+import { localDateKey } from "../../shared/time.ts";
+import { openApplication, startServer } from "./application.ts";
+
+declare const assistant: AssistantBridge;
+
+/** What is serious or worse, as axe finds it in the window as it stands. */
+async function barriers(page: Page | Frame): Promise<string[]> {
+  if (!(await page.evaluate("'axe' in globalThis"))) await page.evaluate(axe.source);
+  return page.evaluate(async () => {
+    const { run } = (globalThis as unknown as { axe: typeof import("axe-core") }).axe;
+    // What fades or slides in is judged where it comes to rest.
+    for (const animation of document.getAnimations()) {
+      if (animation.effect?.getComputedTiming().endTime !== Infinity) animation.finish();
+    }
+    const { violations } = await run(document, {
+      resultTypes: ["violations"],
+      // This browser lets the keyboard into whatever scrolls.
+      rules: { "scrollable-region-focusable": { enabled: false } },
+    });
+    return violations
+      .filter(({ impact }) => impact === "serious" || impact === "critical")
+      .flatMap(({ id, nodes }) =>
+        nodes.map(({ html, any }) => `${id}: ${html.slice(0, 160)} ${any[0]?.message ?? ""}`),
+      );
+  });
+}
+
+const DRESSES = [
+  ["paper", "light"],
+  ["paper", "dark"],
+  ["velmora", "dark"],
+  ["nocturne", "dark"],
+] as const;
+
+test.each(DRESSES)("no screen shuts anybody out on %s, %s", async (skin, scheme) => {
+  await using server = await startServer();
+  await using app = await openApplication({ environment: server.settings });
+  const { page } = app;
+  const found = new Set<string>();
+  const look = async (name: string, at: Page | Frame = page) => {
+    for (const barrier of await barriers(at)) found.add(`${name}: ${barrier}`);
+  };
+  await page
+    .getByRole("button", { name: /sign in|continue/i })
+    .first()
+    .waitFor();
+  await look("sign in");
+  await app.signIn();
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await page.evaluate(async (today) => {
+    const on = (hour: string) => `${today}T${hour}:00`;
+    await assistant.docsCreate({ type: "note", title: "Bread", body: "# Rye\n\n- flour" });
+    for (const data of [
+      { start: today, allDay: true },
+      { start: on("09"), end: on("10"), recur: "daily" },
+    ]) {
+      await assistant.docsCreate({ type: "event", title: "Fair", data });
+    }
+    for (const data of [
+      { status: "open", priority: "high", due: "2020-01-01" },
+      { status: "open", priority: "medium", due: today },
+      { status: "open", priority: "low" },
+      { status: "done", completedAt: new Date().toISOString() },
+    ]) {
+      await assistant.docsCreate({ type: "todo", title: "Milk", data, tags: ["home"] });
+    }
+  }, localDateKey());
+  const press = (name: string | RegExp) =>
+    page.locator("main").getByRole("button", { name }).first().click();
+
+  await page.evaluate((next) => assistant.appearanceSet(next), scheme);
+  const nav = page.locator("nav").first();
+  await nav.getByRole("button", { name: "Settings", exact: true }).click();
+  await press("Appearance");
+  await page.locator(".skin").nth(["paper", "velmora", "nocturne"].indexOf(skin)).click();
+  for (const tab of ["Model", "Appearance", "Harness", "Calendar", "About"]) {
+    await page.locator(".settings-tabs").getByRole("button", { name: tab }).click();
+    await look(`settings, ${tab}`);
+  }
+  await press("Show tips");
+  const tips = await (await page.waitForSelector("iframe")).contentFrame();
+  await tips!.locator(".steps").first().waitFor();
+  await look(`tips`, tips!);
+  await page.keyboard.press("Escape");
+  await page.waitForSelector("iframe", { state: "detached" });
+
+  const group = nav.getByRole("button", { name: "Assistant", exact: true });
+  if ((await group.getAttribute("aria-expanded")) === "false") await group.click();
+
+  const panels = await nav
+    .locator("button[aria-label]:not([aria-expanded])")
+    .evaluateAll((buttons) => buttons.map((button) => button.getAttribute("aria-label") ?? ""));
+  for (const panel of panels) {
+    await nav.getByRole("button", { name: panel, exact: true }).click();
+    await page.locator("main .loading").waitFor({ state: "detached" });
+    const modes = page.locator("main [aria-label=View] [role=radio]");
+    for (let mode = 0; mode < Math.max(1, await modes.count()); mode++) {
+      if (await modes.count()) await modes.nth(mode).click();
+      await look(`${panel} ${mode}`);
+    }
+    const entry = page.locator(".agenda-row").first();
+    if (await entry.count()) {
+      await entry.click();
+      await look(`an event`);
+      await page.keyboard.press("Escape");
+    }
+    const add = page.locator("main").getByRole("button", { name: /^\+ New (todo|event)$/ });
+    if (await add.count()) {
+      await add.click();
+      await look(`${panel}, form`);
+      await page.keyboard.press("Escape");
+      await page.getByRole("dialog").waitFor({ state: "detached" });
+    }
+  }
+  expect([...found]).toEqual([]);
+});
