@@ -11,8 +11,8 @@ const BORDER_FADE = 48;
 const RESIZE_PAUSE_MS = 160;
 /** Such slow dots look the same at half the frames, and cost half. */
 const FRAMES_PER_DRAWING = 2;
-/** With nobody at the keys or the pointer, the picture comes to rest. */
-const QUIET_AFTER_MS = 60_000;
+/** With nobody at the keys or the pointer, the picture rests: without a graphics card it takes a third of a core. */
+const QUIET_AFTER_MS = 8_000;
 const SIGNS_OF_LIFE = ["pointermove", "pointerdown", "keydown", "wheel"];
 const AWAY = { x: -9999, y: -9999 };
 

@@ -102,7 +102,9 @@ export function MarkdownToolbar(props: MarkdownToolbarProps) {
                     key={id}
                     title={title}
                     // Whoever speaks to the computer says what is written on the button.
-                    name={isNoteIcon(id) ? title : `${label}, ${title}`}
+                    name={
+                      typeof label === "string" && !isNoteIcon(id) ? `${label}, ${title}` : title
+                    }
                     icon={id}
                     isStop={id === "bold"}
                     onClick={() => onAction(id)}
