@@ -10,6 +10,7 @@ import {
   forkAt,
   fromCrdtDoc,
   hasBeenAt,
+  hasHeld,
   headsOf,
   initCrdtDoc,
   loadCrdtDoc,
@@ -139,14 +140,15 @@ export const MADE_DIFFERENT = "~";
  */
 export function isOlderCopy(
   state: CrdtDocument,
-  { updatedAt, createdAt }: Document,
+  document: Document,
   { isNewStore }: { isNewStore: boolean },
 ): boolean {
+  const { updatedAt, createdAt } = document;
   const newest = fromCrdtDoc(state);
   if (isNewStore && createdAt !== newest.createdAt) return !newest.deleted;
-  // Some stores know no time of edit.
+  // Some stores know no time of edit: there, what the document has been before is no edit.
   if (!isNewStore && updatedAt === createdAt && newest.updatedAt === updatedAt) {
-    return newest.deleted;
+    return newest.deleted || hasHeld(state, toSnapshot(document));
   }
   return hasBeenAt(state, updatedAt);
 }

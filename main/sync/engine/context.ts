@@ -28,6 +28,8 @@ export class EngineContext {
   storeLost = false;
   /** The server holds the partition as shared, and this engine does not. */
   refusedAsShared = false;
+  /** Where the log ended when this engine first read it. */
+  hasReadUntil: number | undefined;
   /** How far the server had pruned the log when it was last read. */
   lastFloor = 0;
   /** The received collections were compared with the grants in this engine's life. */

@@ -291,6 +291,14 @@ export function hasBeenAt(state: CrdtDocument, updatedAt: string): boolean {
   return false;
 }
 
+/** Whether the document ever was exactly this. */
+export function hasHeld(state: CrdtDocument, snapshot: DocSnapshot): boolean {
+  for (const heads of standingsOf(state)) {
+    if (sameContent(fromCrdtDoc(Automerge.view(state, heads)), snapshot)) return true;
+  }
+  return false;
+}
+
 /** The version that a text was most likely made from: the one it differs least from. */
 export function originOf(state: CrdtDocument, snapshot: DocSnapshot): Heads {
   let origin = headsOf(state);

@@ -9,13 +9,17 @@ export async function pull(engine: EngineContext): Promise<void> {
   while (!engine.isClosed) {
     const cursor = database.getCursor("changeCursor");
     const ownUntil = database.getMeta("ownUntil");
-    // A database that never read the log lacks this device's own earlier changes too.
-    const withoutOwn = ownUntil !== undefined && cursor >= Number(ownUntil);
+    // A database that never read the log lacks this device's own earlier changes too, and so
+    // does one put back from a backup, which nobody can tell: the first reading takes them.
+    const { hasReadUntil } = engine;
+    const withoutOwn =
+      ownUntil !== undefined && cursor >= Math.max(Number(ownUntil), hasReadUntil ?? Infinity);
     const page = await transport.listChanges(cursor, withoutOwn, undefined, workspaceId, {
       owner: shared?.owner,
     });
     if (engine.isClosed) return;
     if (ownUntil === undefined) database.setCursor("ownUntil", page.latest);
+    engine.hasReadUntil ??= page.latest;
     engine.lastFloor = page.floor;
 
     if (page.floor > cursor) {

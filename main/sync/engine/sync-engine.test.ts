@@ -67,6 +67,21 @@ test("while the disk is full, whatever the moment, a round fails and nothing is 
   }
 });
 
+test("a computer put back from a backup gets what it had written since", async () => {
+  const { a } = pair();
+  a.store.create(aNote("Before"));
+  await sync(a);
+  const restores = [a.documents.backUp(), a.syncState.backUp()];
+  a.store.create(aNote("After"));
+  await sync(a);
+  a.kill();
+  for (const restore of restores) restore();
+  a.openStore();
+  a.start();
+  await sync(a);
+  expect(a.store.list().map(({ title }) => title)).toEqual(["After", "Before"]);
+});
+
 test("a record nobody of ours wrote is reported, and the others are taken", async () => {
   const { server, a, b } = pair();
   a.store.create(aNote("One"));

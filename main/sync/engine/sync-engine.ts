@@ -149,11 +149,14 @@ export class SyncEngine implements Engine {
   }
 
   readPosition(): ReadPosition {
-    const { database } = this.#engine;
+    const { database, hasReadUntil } = this.#engine;
     const ownUntil = database.getMeta("ownUntil");
     return {
       cursor: database.getCursor("changeCursor"),
-      ownUntil: ownUntil === undefined ? null : Number(ownUntil),
+      ownUntil:
+        ownUntil === undefined || hasReadUntil === undefined
+          ? null
+          : Math.max(Number(ownUntil), hasReadUntil),
     };
   }
 
