@@ -38,6 +38,8 @@ export interface WorkspaceRegistryBacking {
    * was then not deleted by anybody.
    */
   isRebuilt(): boolean;
+  /** Whether this device deleted the workspace; an old list put back lacks newer ones as well. */
+  wasRemoved(id: string): boolean;
   /** The list is whole again. */
   markComplete(): void;
   list(): SyncedWorkspace[];

@@ -1,7 +1,9 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { LogServer, transportTo, VAULT_KEY } from "../../tests/stand-ins/sync-devices.ts";
+import { SyncEngine } from "../sync/engine/sync-engine.ts";
 import { WorkspaceManager } from "../workspaces/registry.ts";
 import { parseWorkspaceSharing, WorkspaceRegistryStore } from "./workspace-registry-store.ts";
 
@@ -45,6 +47,39 @@ test("a document that other hands wrote cannot harm the list", () => {
   expect(store.list().map(({ id }) => id)).toEqual(["default", "w1"]);
   expect(store.get("w1")).toMatchObject({ data: { icon: "📁", encrypted: false } });
   expect(() => store.update("gone", {})).toThrow("unknown workspace gone");
+});
+
+test("an old list put back from a backup neither deletes a workspace nor takes a change back", async () => {
+  const server = new LogServer();
+  const sync = async (list: WorkspaceManager) => {
+    const engine = new SyncEngine({
+      dbPath: join(folder, "registry-sync.db"),
+      store: new WorkspaceRegistryStore(list.syncBacking()),
+      transport: transportTo(server, "here"),
+      vaultKey: VAULT_KEY,
+      readBeforeReconcile: true,
+      resumeAtFloor: true,
+    });
+    engine.start();
+    for (let round = 0; round < 2; round++) await engine.syncNow();
+    expect(engine.status().lastError).toBeNull();
+    return engine;
+  };
+  const gone = registry.create({ name: "Gone" });
+  let engine = await sync(registry);
+  const file = join(folder, "workspaces.json");
+  const old = readFileSync(file);
+  registry.create({ name: "New" });
+  registry.rename("default", "Home");
+  registry.remove(gone.id);
+  await engine.syncNow();
+  engine.close();
+
+  writeFileSync(file, old);
+  registry = new WorkspaceManager(folder);
+  engine = await sync(registry);
+  engine.close();
+  expect(registry.list().map(({ name }) => name)).toEqual(["Home", "New"]);
 });
 
 const bindings = [

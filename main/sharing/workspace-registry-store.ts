@@ -80,6 +80,10 @@ export class WorkspaceRegistryStore implements SyncedStore {
     return DOCUMENT_TYPE;
   }
 
+  wasDeleted(id: string): boolean {
+    return this.#backing.wasRemoved(id);
+  }
+
   isRebuilt(): boolean {
     return this.#backing.isRebuilt();
   }

@@ -33,6 +33,11 @@ export interface WorkspaceRegistry {
   rebuilt?: true;
   /** Deleted workspaces whose files are still to go. */
   deleted?: string[];
+  /**
+   * Every workspace deleted on this device. Any other that is missing was not: the file may
+   * have been put back from a backup that is older than the workspace.
+   */
+  removed?: string[];
 }
 
 export interface WorkspaceMeta extends SyncedWorkspace {
@@ -229,6 +234,7 @@ export class WorkspaceManager {
   syncBacking(): WorkspaceRegistryBacking {
     const present = () => this.#read().workspaces.filter((meta) => !meta.removedElsewhere);
     return {
+      wasRemoved: (id) => this.#read().removed?.includes(id) === true,
       isRebuilt: () => this.#read().rebuilt === true,
       markComplete: () => {
         const { rebuilt, ...registry } = this.#read();
@@ -266,7 +272,9 @@ export class WorkspaceManager {
       delete meta.removedElsewhere;
       Object.assign(meta, incoming);
     } else {
-      registry.workspaces.push({ ...incoming, pendingSetup: true });
+      const hasFiles = existsSync(join(this.dirFor(workspace.id), "documents.db"));
+      registry.workspaces.push({ ...incoming, ...(!hasFiles && { pendingSetup: true }) });
+      forgetRemoval(registry, workspace.id);
     }
     this.#write(registry);
   }
@@ -290,6 +298,7 @@ export class WorkspaceManager {
     mkdirSync(this.dirFor(meta.id), { recursive: true });
     const registry = this.#read();
     registry.workspaces.push(meta);
+    forgetRemoval(registry, meta.id);
     this.#write(registry);
     this.#announce({ id: meta.id, kind: "create" });
   }
@@ -297,6 +306,7 @@ export class WorkspaceManager {
   #drop(registry: WorkspaceRegistry, id: string): void {
     registry.workspaces = registry.workspaces.filter((meta) => meta.id !== id);
     registry.deleted = [...(registry.deleted ?? []), id];
+    registry.removed = [...(registry.removed ?? []), id];
     this.#write(registry);
     this.#announce({ id, kind: "delete" });
   }
@@ -370,6 +380,10 @@ export class WorkspaceManager {
     else if (current) setAside(this.#file);
     writeFileAtomic(this.#file, JSON.stringify(registry, null, 2));
   }
+}
+
+function forgetRemoval(registry: WorkspaceRegistry, id: string): void {
+  registry.removed = registry.removed?.filter((other) => other !== id);
 }
 
 /** What fails for one workspace must not stand in the way of the others. */
