@@ -1,0 +1,134 @@
+// The application in a process of its own, on a shell without a desktop. `HostProcess` starts
+// it, calls it as the page would, and lets it die between two writes, find its disk full or
+// have the wrong time.
+
+import Database from "better-sqlite3-multiple-ciphers";
+import fs from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
+import type { AssistantBridge } from "../../bridge/api.ts";
+import type { DocumentPatch } from "../../shared/documents.ts";
+import { createSecretBox } from "../../main/shell/secret-box.ts";
+import type { HostCall, HostAnswer, TextEdit } from "./host-processes.ts";
+
+const [profile = "", email = ""] = process.argv.slice(2);
+
+let writesLeft = Infinity;
+let isFull = false;
+const beforeWrite = () => {
+  if (writesLeft-- <= 0) process.kill(process.pid, "SIGKILL");
+};
+
+interface Statement {
+  source: string;
+  run(...values: unknown[]): unknown;
+}
+const statements = Object.getPrototypeOf(new Database(":memory:").prepare("SELECT 1")) as Statement;
+const run = statements.run;
+statements.run = function (this: Statement, ...values) {
+  beforeWrite();
+  if (isFull && /^\s*(INSERT|UPDATE)/i.test(this.source)) {
+    throw new Database.SqliteError("database or disk is full", "SQLITE_FULL");
+  }
+  return run.apply(this, values);
+};
+const databases = Database.prototype as { exec(sql: string): unknown };
+const exec = databases.exec;
+databases.exec = function (this: unknown, sql) {
+  beforeWrite();
+  return exec.call(this, sql);
+};
+
+const files = fs as unknown as Record<string, (...values: unknown[]) => unknown>;
+for (const name of ["mkdirSync", "writeSync", "renameSync", "rmSync", "copyFileSync"]) {
+  const original = files[name]!;
+  files[name] = (...values) => {
+    beforeWrite();
+    if (isFull && name === "writeSync") {
+      throw Object.assign(new Error("ENOSPC: no space left on device"), { code: "ENOSPC" });
+    }
+    return original(...values);
+  };
+}
+syncBuiltinESMExports();
+
+let clockErrorMs = 0;
+const TrueDate = Date;
+globalThis.Date = class extends TrueDate {
+  constructor(...values: unknown[]) {
+    if (values.length === 0) super(TrueDate.now() + clockErrorMs);
+    else super(...(values as [number]));
+  }
+  static override now = () => TrueDate.now() + clockErrorMs;
+} as DateConstructor;
+
+const { MemoryShell } = await import("../../main/shell/memory-shell.ts");
+const { startHost } = await import("../../main/host/start.ts");
+
+const keychain = `${profile}-keychain`;
+const secrets = createSecretBox("memory", {
+  read: () => (fs.existsSync(keychain) ? fs.readFileSync(keychain, "utf8") : null),
+  write: (secret) => fs.writeFileSync(keychain, secret),
+});
+const shell = Object.assign(new MemoryShell(), {
+  secrets,
+  openExternal: (url: string) => void consent(url).catch(() => {}),
+});
+
+/** The browser, and the user who signs in there. */
+async function consent(url: string): Promise<void> {
+  const page = /name="page" value="([^"]+)"/.exec(await (await fetch(url)).text())![1]!;
+  await fetch(url, { method: "POST", body: new URLSearchParams({ page, email }) });
+}
+
+const page = () => shell.windows()[0]!.assistant;
+
+const calls = {
+  start: async (errorMs: number) => {
+    clockErrorMs = errorMs;
+    await startHost({
+      shell,
+      profile,
+      argv: [],
+      environment: { ...process.env },
+      platform: "linux",
+    });
+  },
+  page: (name: keyof AssistantBridge, ...args: unknown[]) =>
+    (page()[name] as (...args: unknown[]) => unknown)(...args),
+  /** One edit of the document as it stands here; false when it is not here. */
+  edit: async (id: string, { insert, remove, data, ...patch }: TextEdit) => {
+    const [document] = await page().docsList({ ids: [id] });
+    if (!document) return false;
+    const changed: DocumentPatch = { ...patch };
+    if (insert) {
+      const words = document.body.split(" ");
+      words.splice(Math.floor(insert.at * words.length), 0, insert.word);
+      changed.body = words.join(" ");
+    }
+    if (remove) changed.body = document.body.replace(`${remove} `, "");
+    if (data) changed.data = { ...document.data, ...data };
+    await page().docsUpdate(id, changed);
+    return true;
+  },
+  killAfter: (writes: number) => void (writesLeft = writes),
+  fillDisk: (full: boolean) => void (isFull = full),
+  memory: () => {
+    globalThis.gc?.();
+    return process.memoryUsage().rss;
+  },
+  quit: () => shell.quit(),
+};
+
+process.on("message", ({ id, name, args }: HostCall) => {
+  const answer = async (): Promise<HostAnswer> => {
+    try {
+      const call = calls[name] as (...args: unknown[]) => unknown;
+      return { id, value: await call(...args) };
+    } catch (error) {
+      return { id, error: error instanceof Error ? error.message : String(error) };
+    }
+  };
+  void answer().then((message) => process.send?.(message));
+});
+process.on("disconnect", () => process.exit());
+process.send?.("ready");

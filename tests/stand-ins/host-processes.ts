@@ -1,0 +1,112 @@
+// The other end of host-process.ts.
+
+import { fork, type ChildProcess } from "node:child_process";
+import { fileURLToPath } from "node:url";
+import type { AssistantBridge } from "../../bridge/api.ts";
+import type { DocumentData } from "../../shared/documents.ts";
+
+const CHILD = fileURLToPath(new URL("./host-process.ts", import.meta.url));
+
+export interface TextEdit {
+  title?: string;
+  tags?: string[];
+  /** Set beside what the document's data holds. */
+  data?: DocumentData;
+  /** `at` from 0, the beginning, to 1. */
+  insert?: { word: string; at: number };
+  remove?: string;
+}
+
+type CallName = "start" | "page" | "edit" | "killAfter" | "fillDisk" | "memory" | "quit";
+
+export interface HostCall {
+  id: number;
+  name: CallName;
+  args: unknown[];
+}
+
+export interface HostAnswer {
+  id: number;
+  value?: unknown;
+  error?: string;
+}
+
+export interface HostProcessOptions {
+  profile: string;
+  email: string;
+  environment: NodeJS.ProcessEnv;
+  clockErrorMs?: number;
+  onOutput?: (text: string) => void;
+}
+
+export class HostProcess {
+  /** Calls the host as its page does. */
+  readonly page: AssistantBridge;
+  isAlive = true;
+  readonly ended: Promise<void>;
+  readonly #child: ChildProcess;
+  readonly #waiting = new Map<number, { resolve(value: unknown): void; reject(e: Error): void }>();
+  #count = 0;
+
+  private constructor(child: ChildProcess) {
+    this.#child = child;
+    this.page = new Proxy({} as AssistantBridge, {
+      get: (_, name) =>
+        name === "then" ? undefined : (...args: unknown[]) => this.call("page", name, ...args),
+    });
+    this.ended = new Promise((resolve) => {
+      child.once("exit", () => {
+        this.isAlive = false;
+        for (const { reject } of this.#waiting.values()) reject(new Error("the host was killed"));
+        this.#waiting.clear();
+        resolve();
+      });
+    });
+    child.on("message", ({ id, value, error }: HostAnswer) => {
+      const call = this.#waiting.get(id);
+      this.#waiting.delete(id);
+      if (error === undefined) call?.resolve(value);
+      else call?.reject(new Error(error));
+    });
+  }
+
+  static async start(options: HostProcessOptions): Promise<HostProcess> {
+    const { profile, email, environment, clockErrorMs = 0, onOutput = () => {} } = options;
+    const child = fork(CHILD, [profile, email], {
+      env: { ...process.env, ...environment },
+      execArgv: ["--no-warnings", "--expose-gc"],
+      serialization: "advanced",
+      stdio: ["ignore", "pipe", "pipe", "ipc"],
+    });
+    for (const stream of [child.stdout, child.stderr]) {
+      stream?.setEncoding("utf8").on("data", onOutput);
+    }
+    await new Promise<void>((resolve, reject) => {
+      child.once("message", () => resolve());
+      child.once("exit", () => reject(new Error("the host did not start")));
+    });
+    const host = new HostProcess(child);
+    await host.call("start", clockErrorMs);
+    return host;
+  }
+
+  call<T>(name: CallName, ...args: unknown[]): Promise<T> {
+    if (!this.isAlive) return Promise.reject(new Error("the host was killed"));
+    return new Promise<T>((resolve, reject) => {
+      const id = this.#count++;
+      this.#waiting.set(id, { resolve: resolve as (value: unknown) => void, reject });
+      this.#child.send({ id, name, args } satisfies HostCall, (error) => error && reject(error));
+    });
+  }
+
+  async quit(): Promise<void> {
+    if (!this.isAlive) return;
+    await this.call("quit").catch(() => {});
+    this.kill();
+    await this.ended;
+  }
+
+  kill(): void {
+    this.#child.kill("SIGKILL");
+  }
+}
