@@ -94,7 +94,7 @@ export class HostProcess {
     if (!this.isAlive) return Promise.reject(new Error("the host was killed"));
     return new Promise<T>((resolve, reject) => {
       const id = this.#count++;
-      this.#waiting.set(id, { resolve: resolve as (value: unknown) => void, reject });
+      this.#waiting.set(id, { resolve: resolve, reject });
       this.#child.send({ id, name, args } satisfies HostCall, (error) => error && reject(error));
     });
   }
