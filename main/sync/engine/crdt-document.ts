@@ -1,7 +1,8 @@
 // A document as a CRDT document, which is what devices exchange. Phones read and write the
 // same bytes, so the layout and the way an edit is expressed bind every writer:
 //   title, body              text, edited in place by one splice a capture
-//   data                     one key at a time, a value replaced whole
+//   data                     one key at a time, a value replaced whole, but a list of
+//                            records item by item
 //   tags                     one list, refilled when it differs
 //   space, type, updatedAt   replaced
 //   createdAt                written once
@@ -10,6 +11,7 @@
 import * as Automerge from "@automerge/automerge";
 import { createHash } from "node:crypto";
 import type { Document, DocumentData } from "../../../shared/documents.ts";
+import { alignItems } from "../../../shared/text-diff.ts";
 import type { DocSnapshot } from "./types.ts";
 
 export type CrdtDocument = Automerge.Doc<CrdtFields>;
@@ -157,7 +159,10 @@ function characterCuts(text: string) {
 
 /** False when both hold the same. */
 function assignData(doc: CrdtFields, current: DocumentData, next: DocumentData): boolean {
-  const data = doc.data as DocumentData;
+  return assignFields(doc.data as DocumentData, current, next);
+}
+
+function assignFields(data: DocumentData, current: DocumentData, next: DocumentData): boolean {
   let isEdited = false;
   for (const key of Object.keys(current)) {
     if (Object.hasOwn(next, key) && next[key] !== undefined) continue;
@@ -167,10 +172,47 @@ function assignData(doc: CrdtFields, current: DocumentData, next: DocumentData):
   for (const [key, value] of Object.entries(next)) {
     if (value === undefined) continue;
     if (Object.hasOwn(current, key) && sameJson(current[key], value)) continue;
-    data[key] = plain(value);
+    const old = current[key];
+    if (isRecordList(old) && isRecordList(value)) editList(data[key] as DocumentData[], old, value);
+    else data[key] = plain(value);
     isEdited = true;
   }
   return isEdited;
+}
+
+function isRecordList(value: unknown): value is DocumentData[] {
+  const isRecord = (item: unknown) =>
+    typeof item === "object" && item !== null && !Array.isArray(item);
+  return Array.isArray(value) && value.every(isRecord);
+}
+
+/**
+ * The items of a checklist are written one by one: of two lists replaced whole at the same
+ * moment one would be gone, with what somebody had just added to it.
+ */
+function editList(list: DocumentData[], old: DocumentData[], next: DocumentData[]): void {
+  const aligned = alignItems(old.map(wordsOf), next.map(wordsOf));
+  const copies = (from: number, to: number) => plain(next.slice(from, to)) as DocumentData[];
+  // From the end on, so that the places before stay as they are.
+  let end = next.length;
+  for (let at = old.length - 1; at >= 0; at--) {
+    const became = aligned.get(at);
+    if (became === undefined) {
+      list.splice(at, 1);
+      continue;
+    }
+    if (became + 1 < end) list.splice(at + 1, 0, ...copies(became + 1, end));
+    assignFields(list[at]!, old[at]!, next[became]!);
+    end = became;
+  }
+  if (end > 0) list.splice(0, 0, ...copies(0, end));
+}
+
+/** What tells an item from others; whether it is ticked does not. */
+function wordsOf(item: DocumentData): string {
+  return Object.values(item)
+    .filter((value) => typeof value === "string")
+    .join("\n");
 }
 
 export function fromCrdtDoc(state: CrdtDocument): CrdtDocShape {
