@@ -7,7 +7,7 @@ import { envelope } from "../bridge/envelope.ts";
 import { BrowserShell } from "../main/shell/browser/browser-shell.ts";
 import type { BrowserWindow } from "../main/shell/browser/browser-window.ts";
 import { findBrowser } from "../main/shell/browser/find-browser.ts";
-import { MemoryShell, MemoryUpdateEngine } from "../main/shell/memory-shell.ts";
+import { MemoryShell, MemoryUpdateEngine } from "../tests/stand-ins/memory-shell.ts";
 import { median, type Measured } from "./measure.ts";
 
 const CALLS = 1000;

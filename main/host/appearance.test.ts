@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
-import { MemoryShell } from "../shell/memory-shell.ts";
+import { MemoryShell } from "../../tests/stand-ins/memory-shell.ts";
 import { initAppearance, readAppearance, registerAppearanceIpc } from "./appearance.ts";
 
 const profile = mkdtempSync(join(tmpdir(), "velmora-looks-"));

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { Document } from "../../shared/documents.ts";
-import { MemoryShell } from "../shell/memory-shell.ts";
+import { MemoryShell } from "../../tests/stand-ins/memory-shell.ts";
 import { buildBackendOptions, type BackendSurroundings } from "./backend-options.ts";
 import { SettingsStore } from "../workspaces/settings-store.ts";
 

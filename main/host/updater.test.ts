@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import type { UpdateStatus } from "../../shared/app.ts";
 import { controlledClock } from "../../tests/stand-ins/clock.ts";
-import { MemoryUpdateEngine } from "../shell/memory-shell.ts";
+import { MemoryUpdateEngine } from "../../tests/stand-ins/memory-shell.ts";
 import { createUpdater, type UpdaterOptions } from "./updater.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "velmora-updater-"));

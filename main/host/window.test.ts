@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { controlledClock } from "../../tests/stand-ins/clock.ts";
-import { MemoryShell } from "../shell/memory-shell.ts";
+import { MemoryShell } from "../../tests/stand-ins/memory-shell.ts";
 import type { MenuItem } from "../shell/types.ts";
 import {
   BackgroundResetPolicy,

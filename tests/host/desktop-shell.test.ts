@@ -9,11 +9,7 @@ import type { BackendEvent } from "../../bridge/events.ts";
 import { BrowserShell } from "../../main/shell/browser/browser-shell.ts";
 import type { BrowserWindow } from "../../main/shell/browser/browser-window.ts";
 import { findBrowser } from "../../main/shell/browser/find-browser.ts";
-import {
-  MemoryShell,
-  MemoryUpdateEngine,
-  type MemoryWindow,
-} from "../../main/shell/memory-shell.ts";
+import { MemoryShell, MemoryUpdateEngine, type MemoryWindow } from "../stand-ins/memory-shell.ts";
 import { createSecretBox } from "../../main/shell/secret-box.ts";
 import type { DesktopShell, ShellWindow, WindowOptions } from "../../main/shell/types.ts";
 import { buildPageScript } from "../../scripts/build.ts";

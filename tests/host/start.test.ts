@@ -13,7 +13,7 @@ import { join } from "node:path";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
 import { clientSettings } from "../../account-server/client-settings.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
-import { MemoryShell } from "../../main/shell/memory-shell.ts";
+import { MemoryShell } from "../stand-ins/memory-shell.ts";
 
 // The host reads its address while it loads.
 const server = await startTestServer({ autoSignInAs: "ann@home.example" });

@@ -6,7 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startGoogleCalendar } from "../../../tests/stand-ins/google-calendar.ts";
-import { MemoryShell } from "../../shell/memory-shell.ts";
+import { MemoryShell } from "../../../tests/stand-ins/memory-shell.ts";
 import { startModelServer } from "../../../tests/stand-ins/model-server.ts";
 import { isDateOnly, timeMs } from "../../../shared/time.ts";
 import { VELMORA_SERVER_URL } from "../../../shared/server-address.ts";

@@ -5,10 +5,10 @@ import { createBridgeApi, type AssistantBridge } from "../../bridge/api.ts";
 import { decodeBridge, encodeBridge } from "../../bridge/codec.ts";
 import type { IpcEnvelope } from "../../bridge/envelope.ts";
 import type { BackendEvent } from "../../bridge/events.ts";
-import { errorText } from "../lib/errors.ts";
-import { Emitter } from "./emitter.ts";
-import { isExternalLink } from "./platform.ts";
-import { createSecretBox } from "./secret-box.ts";
+import { errorText } from "../../main/lib/errors.ts";
+import { Emitter } from "../../main/shell/emitter.ts";
+import { isExternalLink } from "../../main/shell/platform.ts";
+import { createSecretBox } from "../../main/shell/secret-box.ts";
 import type {
   AppInfo,
   ChannelHandler,
@@ -25,7 +25,7 @@ import type {
   UpdateEvents,
   WindowEvent,
   WindowOptions,
-} from "./types.ts";
+} from "../../main/shell/types.ts";
 
 export class MemoryShell implements DesktopShell {
   app: AppInfo = {
