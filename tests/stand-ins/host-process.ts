@@ -61,7 +61,7 @@ globalThis.Date = class extends TrueDate {
   static override now = () => TrueDate.now() + clockErrorMs;
 } as DateConstructor;
 
-const { MemoryShell } = await import("../../main/shell/memory-shell.ts");
+const { MemoryShell } = await import("./memory-shell.ts");
 const { startHost } = await import("../../main/host/start.ts");
 
 const keychain = `${profile}-keychain`;
