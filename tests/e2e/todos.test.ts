@@ -50,4 +50,30 @@ test("a repeating to-do is completed, taken back, and deleted once; to-dos are o
     .poll(async () => (await todos(page)).filter(({ title }) => title === "Two"))
     .toMatchObject([{ data: { seriesIndex: 1 } }]);
   await app.screenshot("todos");
+
+  // A card let go outside the columns goes back to where it was.
+  await page.getByRole("radio", { name: "Board", exact: true }).click();
+  await page.evaluate(() =>
+    assistant.docsCreate({
+      type: "todo",
+      title: "Urgent",
+      data: { status: "open", priority: "high" },
+    }),
+  );
+  const high = page.getByRole("region", { name: "High" });
+  await high.getByText("Urgent").waitFor();
+  await page.getByLabel("Move “Urgent”").hover();
+  await page.mouse.down();
+  await high.hover({ position: { x: 60, y: 200 }, force: true });
+  await page.getByRole("region", { name: "Low" }).waitFor();
+  await expect
+    .poll(async () => {
+      await page.locator(".todo-card", { hasText: "One" }).hover({ force: true });
+      return high.getByText("Urgent").count();
+    })
+    .toBe(0);
+  await page.mouse.move(600, 5);
+  await page.mouse.up();
+  await page.mouse.move(610, 15);
+  await high.getByText("Urgent").waitFor();
 });
