@@ -12,6 +12,7 @@ import { isDeviceFailure, type EngineContext } from "./context.ts";
 import { mergeChanges } from "./crdt-document.ts";
 import { openRecord } from "./log-records.ts";
 import { SLICE_MS } from "./slices.ts";
+import { isLongMerge, type LongMerged } from "./long-merges.ts";
 import { announceWrites, writeToStore, type StoreWrite } from "./store-copy.ts";
 import type { ParkedChanges } from "./types.ts";
 
@@ -91,13 +92,18 @@ export async function applyRemote(
   type Next = IteratorResult<[docId: string, changes: Uint8Array[]], undefined>;
   const waiting = documents[Symbol.iterator]();
   for (let next = waiting.next() as Next; !next.done;) {
+    const ahead = isLong(engine, ...next.value)
+      ? await mergeAhead(engine, ...next.value)
+      : undefined;
     if (engine.isClosed) throw new Error("the sync engine was closed");
     const until = performance.now() + SLICE_MS;
     const writes: StoreWrite[] = [];
     const mark = engine.database.transaction(() => {
-      while (!next.done) {
-        const write = mergeRemote(engine, ...next.value);
+      let isFirst = true;
+      while (!next.done && (isFirst || !isLong(engine, ...next.value))) {
+        const write = mergeRemote(engine, ...next.value, isFirst ? ahead : undefined);
         if (write) writes.push(write);
+        isFirst = false;
         next = waiting.next() as Next;
         if (performance.now() > until) break;
       }
@@ -108,20 +114,47 @@ export async function applyRemote(
   }
 }
 
+function isLong({ store }: EngineContext, docId: string, changes: Uint8Array[]): boolean {
+  return isLongMerge(store.get(docId)?.body, changes);
+}
+
+interface MergedAhead extends LongMerged {
+  saved: Uint8Array | undefined;
+}
+
+/** Undefined when the thread could not do it: then it is done here. */
+async function mergeAhead(
+  engine: EngineContext,
+  docId: string,
+  changes: Uint8Array[],
+): Promise<MergedAhead | undefined> {
+  const saved = engine.database.readState(docId)?.state;
+  try {
+    return { saved, ...(await engine.longMerges.merge({ saved, changes })) };
+  } catch (error) {
+    engine.report(`merge ahead ${docId}`, error);
+    return undefined;
+  }
+}
+
 /** Keeps the merged state; what it answers is still to be written into the store. */
 function mergeRemote(
   engine: EngineContext,
   docId: string,
   changes: Uint8Array[],
+  ahead?: MergedAhead,
 ): StoreWrite | undefined {
   const { database, store } = engine;
   const document = store.get(docId);
   const isKnown = database.readState(docId) !== undefined;
   const isCaptured = !document || !isKnown || captureFirst(engine, document);
 
-  const merged = mergeChanges(database.readState(docId)?.state, changes, (error) =>
-    engine.report(`apply remote ${docId}`, error),
-  );
+  const onRefused = (error: unknown) => engine.report(`apply remote ${docId}`, error);
+  const saved = database.readState(docId)?.state;
+  // Edited here meanwhile, the document is merged once more.
+  const isAhead = ahead && sameBytes(ahead.saved, saved);
+  if (isAhead) ahead.refused.forEach(onRefused);
+  const merged = isAhead ? ahead.merged : mergeChanges(saved, changes, onRefused);
   if (!merged) return undefined;
   database.saveState(docId, merged.saved, merged.shape.deleted);
   if (!merged.isChanged) return undefined;
@@ -136,6 +169,10 @@ function mergeRemote(
   }
   // Copies that have yet to be compared wait for the document's whole history.
   return behind && isCaptured ? { docId, shape: merged.shape } : undefined;
+}
+
+function sameBytes(one: Uint8Array | undefined, other: Uint8Array | undefined): boolean {
+  return one && other ? Buffer.compare(one, other) === 0 : one === other;
 }
 
 /** An edit that no capture took yet would be overwritten. False when it can't be taken now. */

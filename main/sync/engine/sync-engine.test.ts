@@ -82,6 +82,24 @@ test("a computer put back from a backup gets what it had written since", async (
   expect(a.store.list().map(({ title }) => title)).toEqual(["After", "Before"]);
 });
 
+test("a book edited elsewhere holds nobody up, and what is written in it meanwhile stays", async () => {
+  const { a, b } = pair();
+  const body = "All work and no play makes Jack a dull boy. ".repeat(25_000);
+  const { id } = a.store.create(aNote("Book", body));
+  await sync(a, b);
+  a.store.update(id, { body: `${body}The end.` });
+  await a.engine!.syncNow();
+
+  let isUnderWay = true;
+  const round = b.engine!.syncNow().finally(() => (isUnderWay = false));
+  for (let turn = 0; turn < 20; turn++) await new Promise((resolve) => setTimeout(resolve, 1));
+  expect(isUnderWay).toBe(true);
+  b.store.update(id, { body: `Chapter 1. ${body}` });
+  await round;
+  await sync(b, a);
+  for (const { store } of [a, b]) expect(store.get(id)?.body).toBe(`Chapter 1. ${body}The end.`);
+});
+
 test("a record nobody of ours wrote is reported, and the others are taken", async () => {
   const { server, a, b } = pair();
   a.store.create(aNote("One"));
