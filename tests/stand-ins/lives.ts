@@ -3,9 +3,17 @@
 // was written must be there, and nothing may be gone that nobody deleted. A seed gives the
 // same life again, up to the moments at which the devices happen to talk to each other.
 
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { Document } from "../../shared/documents.ts";
 import type { TestServer } from "./account-server.ts";
 import { HostProcess, type TextEdit } from "./host-processes.ts";
@@ -420,6 +428,8 @@ class Life {
     for (const path of old.filter((path) => names.some((name) => path.endsWith(`/${name}`)))) {
       // A workspace that has gone since, or changed its password, is not put back piecemeal.
       if (!existsSync(join(profile, path))) continue;
+      const lock = join(dirname(path), "lock.json");
+      if (textOf(join(profile, lock)) !== textOf(join(backup.folder, lock))) continue;
       for (const suffix of ["", "-wal", "-shm", ".bak"]) {
         rmSync(join(profile, path + suffix), { force: true });
         const copy = join(backup.folder, path + suffix);
@@ -721,6 +731,10 @@ function canonical(value: unknown): string {
       ? Object.fromEntries(Object.entries(member).sort(([one], [other]) => (one < other ? -1 : 1)))
       : member,
   );
+}
+
+function textOf(file: string): string | undefined {
+  return existsSync(file) ? readFileSync(file, "utf8") : undefined;
 }
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));

@@ -47,9 +47,15 @@ function captureLocalChange(
   if (kind === "delete") return captureDeletion(engine, id);
   const document = engine.store.get(id);
   if (!document || engine.isExcluded(document)) return;
-  // The log may hold it already, and a second beginning of its history would part the two.
-  if (engine.sweepOwed && kind === "update" && !engine.database.readState(id)) return;
+  if (kind === "update" && isUnknown(engine, id)) return;
   captureDocument(engine, document);
+}
+
+/** Notes the document when only the log can tell whether it has a history. */
+export function isUnknown(engine: EngineContext, docId: string): boolean {
+  if (engine.isLogRead || engine.database.readState(docId)) return false;
+  engine.unknown.add(docId);
+  return true;
 }
 
 export function captureDeletion(engine: EngineContext, docId: string): void {

@@ -42,6 +42,13 @@ export class EngineContext {
   readonly lostCollections = new Set<string>();
   /** Parked document keys that the collection's key did not open, once it was asked for anew. */
   readonly unopenedKeys = new Set<number>();
+  /** The log was read to its end in this engine's life. */
+  isLogRead = false;
+  /**
+   * Documents that this database knows nothing of. The log may: the database can be an old
+   * copy, and captured before that is read, each would get a second history.
+   */
+  readonly unknown = new Set<string>();
   /** Documents whose capture failed; the next round tries again. */
   readonly uncaptured = new Set<string>();
 

@@ -2,7 +2,7 @@
 // from while it was signed out, or whose capture failed. What the store lacks counts as
 // deleted, here and then on every device, so that must be certain.
 
-import { captureDeletion, captureFound } from "./capture.ts";
+import { captureDeletion, captureFound, isUnknown } from "./capture.ts";
 import type { EngineContext } from "./context.ts";
 import { inSlices } from "./slices.ts";
 import { isDeletedHere, settleStore } from "./store-copy.ts";
@@ -30,8 +30,8 @@ export async function reconcile(engine: EngineContext): Promise<void> {
   await inSlices(engine, ids, (id) => {
     attempt(id, () => {
       const document = store.get(id);
-      if (document && !engine.isExcluded(document))
-        captureFound(engine, document, { isSweep: true });
+      if (!document || engine.isExcluded(document) || isUnknown(engine, id)) return;
+      captureFound(engine, document, { isSweep: true });
     });
   });
 
@@ -49,8 +49,17 @@ export async function reconcile(engine: EngineContext): Promise<void> {
 
 /** Captures once more what could not be captured when it was edited. */
 export function retryCaptures(engine: EngineContext): void {
-  const ids = [...engine.uncaptured];
-  engine.uncaptured.clear();
+  captureAgain(engine, engine.uncaptured);
+}
+
+/** After the log has been read: what it did not know either is new. */
+export function captureUnknown(engine: EngineContext): void {
+  captureAgain(engine, engine.unknown);
+}
+
+function captureAgain(engine: EngineContext, waiting: Set<string>): void {
+  const ids = [...waiting];
+  waiting.clear();
   for (const id of ids) {
     try {
       const document = engine.store.get(id);

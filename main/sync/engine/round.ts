@@ -4,7 +4,7 @@ import { pullCollections, pushCollections } from "./collection-log.ts";
 import type { EngineContext } from "./context.ts";
 import { pull } from "./pull.ts";
 import { pushPersonal } from "./push.ts";
-import { reconcile, retryCaptures } from "./reconcile.ts";
+import { captureUnknown, reconcile, retryCaptures } from "./reconcile.ts";
 import { scopeSharedOnce } from "./received-collections.ts";
 import { reemitIfDue, refillGapIfDue } from "./resend.ts";
 import { settleStore } from "./store-copy.ts";
@@ -18,6 +18,7 @@ export async function syncRound(engine: EngineContext): Promise<void> {
   await pull(engine);
   const isStranded = engine.database.getCursor("strandedFloor") > 0;
   if (!isStranded) {
+    engine.isLogRead = true;
     await settleStore(engine, { isLogRead: true });
     if (engine.sweepOwed) refused.push(await sweepOnceRead(engine));
     finishRebuild(engine);
@@ -26,6 +27,10 @@ export async function syncRound(engine: EngineContext): Promise<void> {
   await refillGapIfDue(engine);
   await scopeSharedOnce(engine);
   await pullCollections(engine);
+  if (engine.isLogRead && engine.unknown.size > 0) {
+    captureUnknown(engine);
+    refused.push(await push(engine));
+  }
 
   const failure = refused.find((error) => error !== undefined);
   if (failure) throw failure;

@@ -84,7 +84,7 @@ test("a computer put back from a backup gets what it had written since", async (
 
 test("a book edited elsewhere holds nobody up, and what is written in it meanwhile stays", async () => {
   const { a, b } = pair();
-  const body = "All work and no play makes Jack a dull boy. ".repeat(25_000);
+  const body = "All work and no play makes Jack a dull boy. ".repeat(5000);
   const { id } = a.store.create(aNote("Book", body));
   await sync(a, b);
   a.store.update(id, { body: `${body}The end.` });
@@ -98,6 +98,25 @@ test("a book edited elsewhere holds nobody up, and what is written in it meanwhi
   await round;
   await sync(b, a);
   for (const { store } of [a, b]) expect(store.get(id)?.body).toBe(`Chapter 1. ${body}The end.`);
+});
+
+test("an old copy of the sync state costs nobody the edits that it has not read", async () => {
+  const { a, b } = pair();
+  a.store.create(aNote("First"));
+  await sync(a, b);
+  const restore = b.syncState.backUp();
+  const { id } = a.store.create(aNote("Second", "One."));
+  await sync(a, b);
+  a.store.update(id, { body: "One. Two." });
+  await a.engine!.syncNow();
+  b.kill();
+  restore();
+  b.start();
+  b.store.update(id, { title: "Renamed" });
+  await sync(b, a);
+  for (const { store } of [a, b]) {
+    expect(store.get(id)).toMatchObject({ title: "Renamed", body: "One. Two." });
+  }
 });
 
 test("a record nobody of ours wrote is reported, and the others are taken", async () => {

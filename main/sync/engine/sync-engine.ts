@@ -113,11 +113,11 @@ export class SyncEngine implements Engine {
   }
 
   status(): SyncEngineStatus {
-    const { database, sweepOwed } = this.#engine;
+    const { database, sweepOwed, unknown } = this.#engine;
     const changeCursor = database.getCursor("changeCursor");
     const strandedFloor = database.getCursor("strandedFloor");
     return {
-      pendingPush: database.count("outbox") + (sweepOwed ? this.#held : 0),
+      pendingPush: database.count("outbox") + (sweepOwed ? this.#held : unknown.size),
       pendingCollections: database.count("collection_outbox"),
       changeCursor,
       lastSyncAt: this.#lastSyncAt,
