@@ -63,6 +63,7 @@ function OnDevice({ settings, patch }: ModelTabProps) {
         value={settings.localModel}
         onChange={(event) => patch({ localModel: event.target.value })}
       >
+        {!chosen && <option value={settings.localModel}>{settings.localModel}</option>}
         {models.map((model) => (
           <option key={model.id} value={model.id}>
             {model.label} · {fmtSize(model.sizeBytes)}

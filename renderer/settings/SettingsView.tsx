@@ -1,5 +1,5 @@
-import { useEffect, useState, type ReactNode } from "react";
-import type { CalendarHome, CalendarTarget } from "../../shared/calendar.ts";
+import { Activity, useEffect, useState, type ReactNode } from "react";
+import type { CalendarTarget } from "../../shared/calendar.ts";
 import type { Settings } from "../../shared/settings.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { openTour } from "../lib/tour.ts";
@@ -9,6 +9,7 @@ import { Glyph } from "../parts/Glyph.tsx";
 import { LegalLink } from "../parts/LegalLink.tsx";
 import { Loading } from "../parts/Loading.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
+import { parseTargetKey, targetKey } from "../planning/calendar/calendars.ts";
 import { AppearancePanel } from "./AppearancePanel.tsx";
 import { ModelTab } from "./ModelTab.tsx";
 import { UpdatePanel } from "./UpdatePanel.tsx";
@@ -32,8 +33,7 @@ export function SettingsView() {
   const [tab, setTab] = useState<Tab>("model");
   if (!settings) return error ? <ErrorBanner message={error} /> : <Loading />;
 
-  const fields: Record<Tab, () => ReactNode> = {
-    model: () => <ModelTab settings={settings} patch={patch} follow={store.follow} />,
+  const fields: Record<Exclude<Tab, "model">, () => ReactNode> = {
     appearance: () => <AppearancePanel />,
     harness: () => <HarnessTab settings={settings} patch={patch} />,
     calendar: () => <CalendarTab settings={settings} patch={patch} />,
@@ -60,9 +60,17 @@ export function SettingsView() {
             </button>
           ))}
         </nav>
-        <div key={tab} className="settings-fields">
-          {fields[tab]()}
-        </div>
+        {/* A server half typed in waits while another tab is looked at. */}
+        <Activity mode={tab === "model" ? "visible" : "hidden"}>
+          <div className="settings-fields">
+            <ModelTab settings={settings} patch={patch} follow={store.follow} />
+          </div>
+        </Activity>
+        {tab !== "model" && (
+          <div key={tab} className="settings-fields">
+            {fields[tab]()}
+          </div>
+        )}
       </div>
       <footer className="settings-foot">
         {store.isSaved && <span role="status">Saved.</span>}
@@ -152,6 +160,17 @@ function CalendarTab({ settings, patch }: TabProps) {
   const read = () => void assistant.calendarTargets().then(setTargets, () => {});
   useEffect(read, []);
   useBridgeEvent(["mcp-changed"], read);
+  const home = settings.defaultCalendarHome;
+  const options = targets.flatMap(({ serverId, calendars }) =>
+    calendars.map(({ id, name, primary }) => ({
+      key: targetKey({ kind: "mcp", serverId, calendarId: id }),
+      label: `${name}${primary ? " (primary)" : ""} — ${serverId}`,
+    })),
+  );
+  // Its connection may be down: it stays the choice, and says so.
+  if (home.kind === "mcp" && !options.some(({ key }) => key === targetKey(home))) {
+    options.push({ key: targetKey(home), label: `${home.calendarId} — ${home.serverId}` });
+  }
   return (
     <>
       <p className="settings-lead">
@@ -160,18 +179,15 @@ function CalendarTab({ settings, patch }: TabProps) {
       <SelectField
         label="Default calendar for new events"
         hint="Creates go here. List/edit/delete still see every connected calendar."
-        value={homeKey(settings.defaultCalendarHome)}
-        onChange={(event) => patch({ defaultCalendarHome: parseHomeKey(event.target.value) })}
+        value={targetKey(home)}
+        onChange={(event) => patch({ defaultCalendarHome: parseTargetKey(event.target.value) })}
       >
         <option value="local">Personal (local only)</option>
-        {targets.flatMap(({ serverId, calendars }) =>
-          calendars.map(({ id, name, primary }) => (
-            <option key={`${serverId}::${id}`} value={`${serverId}::${id}`}>
-              {name}
-              {primary && " (primary)"} — {serverId}
-            </option>
-          )),
-        )}
+        {options.map(({ key, label }) => (
+          <option key={key} value={key}>
+            {label}
+          </option>
+        ))}
       </SelectField>
     </>
   );
@@ -192,14 +208,4 @@ function AboutTab() {
       </section>
     </>
   );
-}
-
-export function homeKey(home: CalendarHome): string {
-  return home.kind === "local" ? "local" : `${home.serverId}::${home.calendarId}`;
-}
-
-export function parseHomeKey(key: string): CalendarHome {
-  if (key === "local") return { kind: "local" };
-  const [serverId = "", calendarId = ""] = key.split("::");
-  return { kind: "mcp", serverId, calendarId };
 }

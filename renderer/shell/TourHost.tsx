@@ -20,9 +20,9 @@ export function TourHost() {
 
   if (!open) return null;
 
-  const query = new URLSearchParams({ first: first ? "1" : "0" });
-  // With the default skin the page follows the system's colours by itself.
-  if (getTheme() !== "paper") query.set("dark", "1");
+  // The frame knows the system's colours, but not those chosen for this window.
+  const isDark = getTheme() !== "paper" || matchMedia("(prefers-color-scheme: dark)").matches;
+  const query = new URLSearchParams({ first: first ? "1" : "0", dark: isDark ? "1" : "0" });
   return (
     <div className="tour">
       <iframe

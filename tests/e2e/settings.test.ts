@@ -21,6 +21,9 @@ test("without a model, the settings lead from a wrong address to a first answer"
 
   await row.getByRole("button", { name: "Edit" }).click();
   await row.getByLabel("Base URL").fill(models.url);
+  // What was typed is still there after a look elsewhere.
+  await page.locator(".settings-tabs").getByRole("button", { name: "About" }).click();
+  await page.locator(".settings-tabs").getByRole("button", { name: "Model" }).click();
   await row.getByRole("button", { name: "Save" }).click();
   await row.getByRole("button", { name: "Refresh models" }).click();
   await row.getByText("1 route").waitFor();

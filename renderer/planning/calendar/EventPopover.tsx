@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { fromKey } from "../../../shared/day-keys.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { eventRuleOf, type EventRule } from "../../../shared/event-rules.ts";
@@ -27,8 +27,17 @@ interface EventPopoverProps {
 export function EventPopover(props: EventPopoverProps) {
   const { doc, at, color, editable, onConfirm, onClose } = props;
   const [asking, setAsking] = useState<"Edit" | "Delete" | null>(null);
+  const [before] = useState(() => document.activeElement);
   const box = useRef<HTMLDivElement>(null);
   useDismiss(true, box, onClose);
+
+  useEffect(() => {
+    return () => {
+      // The keyboard goes on from the entry, unless something else has it by now.
+      const isFree = document.activeElement === document.body;
+      if (isFree && before instanceof HTMLElement) before.focus({ preventScroll: true });
+    };
+  }, [before]);
 
   // Inside the screen it belongs to, and so never under the assistant beside it.
   useLayoutEffect(() => {

@@ -7,6 +7,7 @@ import { useLatestOnly } from "../../lib/latest-only.ts";
 import { orderedTags, tagColor, useTagOrder } from "../../lib/tags.ts";
 import { useMinuteTick } from "../../lib/time-labels.ts";
 import { useUndoKey } from "../../lib/undo-store.ts";
+import { useFocusKept } from "../../lib/use-focus-kept.ts";
 import { useDocHeads } from "../../lib/use-docs.ts";
 import { useWorkspaceShared } from "../../lib/workspace-shared.ts";
 import { Button } from "../../parts/Button.tsx";
@@ -68,6 +69,7 @@ export function TodosView() {
   const [deleting, setDeleting] = useState<Todo | null>(null);
   const [error, setError] = useState<string | null>(null);
   const fail = (failure: unknown) => setError(errorText(failure));
+  const focusKept = useFocusKept();
   useUndoKey(() => todosUndo.undo(fail));
 
   const { open, done, tags, tagOrder } = useMemo(() => {
@@ -157,7 +159,7 @@ export function TodosView() {
           )}
           {!isWorkspaceShared && <SharedTags todos={docs} knownTags={tags.map(({ tag }) => tag)} />}
         </aside>
-        <div className="planning-main">
+        <div className="planning-main" {...focusKept}>
           <header className="planning-bar">
             <Segments label="View" value={mode} options={MODES} onChange={setMode} />
             <span className="planning-count">

@@ -1,0 +1,58 @@
+import { expect, test } from "vitest";
+import { openApplication, startServer } from "./application.ts";
+
+test("to-dos and events are made, done and undone without a pointer, and the focus never gets lost", async () => {
+  await using server = await startServer();
+  await using app = await openApplication({ environment: server.settings });
+  await app.signIn();
+  const { page } = app;
+  const press = (...keys: string[]) =>
+    keys.reduce((before, key) => before.then(() => page.keyboard.press(key)), Promise.resolve());
+  const focused = () =>
+    page.evaluate(() => {
+      const element = document.activeElement;
+      return element?.getAttribute("aria-label") ?? element?.textContent;
+    });
+  const tabTo = async (name: string) => {
+    for (let presses = 0; presses < 80 && (await focused()) !== name; presses++) await press("Tab");
+    expect(await focused()).toBe(name);
+  };
+  const make = async (title: string) => {
+    await press("Enter");
+    await page.getByLabel("Title").waitFor();
+    await page.keyboard.type(title);
+    await press("Enter");
+    await page.getByRole("dialog").waitFor({ state: "detached" });
+  };
+
+  await tabTo("Todos");
+  await press("Enter");
+  await tabTo("+ New todo");
+  for (const title of ["One", "Two", "Three"]) await make(title);
+  expect(await focused()).toBe("+ New todo");
+  await tabTo("One: mark done");
+  await press("Space");
+  await expect.poll(focused).toBe("Two: mark done");
+  await tabTo("Delete “Two”");
+  await press("Enter");
+  await expect.poll(focused).toBe("Delete “Three”");
+  await press("Control+z", "Control+z");
+  await page.getByLabel("One: mark done").waitFor();
+
+  await page.locator("nav").first().getByRole("button", { name: "Calendar" }).focus();
+  await press("Enter");
+  await tabTo("+ New event");
+  await make("Tea");
+  const bar = page.getByTitle("Tea");
+  await bar.focus();
+  await press("Enter");
+  await expect.poll(focused).toBe("Edit");
+  await press("Escape");
+  await expect.poll(focused).toContain("Tea");
+  await press("Enter");
+  await page.getByRole("button", { name: "Edit" }).waitFor();
+  await press("Tab", "Enter");
+  await bar.waitFor({ state: "detached" });
+  await press("Control+z");
+  await bar.waitFor();
+});
