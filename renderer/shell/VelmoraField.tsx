@@ -7,11 +7,19 @@ const isActive = () => document.documentElement.dataset.theme === "velmora";
 /** The moving constellation behind the Lumeria skin. */
 export function VelmoraField() {
   const active = useSyncExternalStore(onThemeChange, isActive);
-  const canvas = useRef<HTMLCanvasElement>(null);
+  const field = useRef<HTMLDivElement>(null);
 
   useEffect(() => {
-    if (active && canvas.current) return startField(canvas.current);
+    const [dots, pulse, glow] = field.current?.querySelectorAll("canvas") ?? [];
+    if (dots && pulse && glow) return startField({ dots, pulse, glow });
   }, [active]);
 
-  return active ? <canvas ref={canvas} className="field-canvas" aria-hidden="true" /> : null;
+  if (!active) return null;
+  return (
+    <div ref={field} className="field" aria-hidden="true">
+      <canvas />
+      <canvas />
+      <canvas />
+    </div>
+  );
 }

@@ -2,33 +2,38 @@ import { afterEach, expect, test, vi } from "vitest";
 import { startField } from "./field.ts";
 
 afterEach(() => {
+  vi.useRealTimers();
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
 });
 
-test("the field moves only while its window has the focus, and never after its end", async () => {
+test("the field moves only while its window has the focus, and never after its end", () => {
+  vi.useFakeTimers();
   vi.stubGlobal("matchMedia", () => ({ matches: false }));
-  const frames = new Map<number, FrameRequestCallback>();
-  vi.stubGlobal("requestAnimationFrame", (onFrame: FrameRequestCallback) => {
-    frames.set(frames.size + 1, onFrame);
-    return frames.size;
-  });
-  vi.stubGlobal("cancelAnimationFrame", (frame: number) => frames.delete(frame));
   const focus = vi.spyOn(document, "hasFocus").mockReturnValue(true);
+  let pictures = 0;
   const context = new Proxy({}, { get: () => () => {}, set: () => true });
-  const canvas = { getContext: () => context } as unknown as HTMLCanvasElement;
+  const canvas = () => {
+    const getContext = () => (pictures++, context);
+    return { style: {}, getContext } as unknown as HTMLCanvasElement;
+  };
+  const picturesWithin = (ms: number) => {
+    const before = pictures;
+    vi.advanceTimersByTime(ms);
+    return pictures - before;
+  };
 
-  const stop = startField(canvas);
-  expect(frames.size).toBe(1);
+  const stop = startField({ dots: canvas(), pulse: canvas(), glow: canvas() });
+  expect(picturesWithin(5_000)).toBeGreaterThan(3);
   focus.mockReturnValue(false);
   window.dispatchEvent(new Event("blur"));
-  await vi.waitFor(() => expect(frames.size).toBe(0));
+  vi.advanceTimersByTime(1);
+  expect(picturesWithin(5_000)).toBe(0);
   focus.mockReturnValue(true);
   window.dispatchEvent(new Event("focus"));
-  expect(frames.size).toBe(1);
+  expect(picturesWithin(5_000)).toBeGreaterThan(3);
 
   window.dispatchEvent(new Event("blur"));
   stop();
-  await new Promise((done) => setTimeout(done, 5));
-  expect(frames.size).toBe(0);
+  expect(picturesWithin(5_000)).toBe(0);
 });

@@ -1,5 +1,9 @@
 // Slowly drifting dots, joined by faint lines where they come close. A window of one size
 // always starts from the same picture: the dots come from a fixed sequence of numbers.
+//
+// Without a graphics card each picture of the whole window costs 8 ms, so the dots, a pixel
+// a second fast, are drawn about once a second. What has to run smoothly, a pulse on its
+// line and the glow around the pointer, lies on small canvases of its own, and is rare.
 
 const SEED = 20260730;
 const MINT = "110, 231, 200";
@@ -9,16 +13,22 @@ const CORAL_HEAD = "255, 152, 122";
 const POINTER_REACH = 130;
 const BORDER_FADE = 48;
 const RESIZE_PAUSE_MS = 160;
-/** Such slow dots look the same at half the frames, and cost half. */
-const FRAMES_PER_DRAWING = 2;
-/** With nobody at the keys or the pointer, the picture rests: without a graphics card it takes a third of a core. */
-const QUIET_AFTER_MS = 8_000;
+const DRIFT_EVERY_MS = 800;
+const PULSE_EVERY_MS = 60;
+const GLOW_EVERY_MS = 100;
+const FIRST_PULSE_AFTER_MS = 1_500;
+/** With nobody at the keys or the pointer, the picture comes to rest. */
+const QUIET_AFTER_MS = 60_000;
 const SIGNS_OF_LIFE = ["pointermove", "pointerdown", "keydown", "wheel"];
 const AWAY = { x: -9999, y: -9999 };
 
-interface Node {
+interface Point {
   x: number;
   y: number;
+}
+
+interface Node extends Point {
+  /** In pixels a second. */
   vx: number;
   vy: number;
   radius: number;
@@ -34,18 +44,13 @@ interface Edge {
   distance: number;
 }
 
-interface Pulse extends Pick<Edge, "a" | "b"> {
-  startedAt: number;
-  durationMs: number;
-}
-
-function buildNodes(width: number, height: number, next: () => number): Node[] {
+export function buildNodes(width: number, height: number, next: () => number): Node[] {
   const count = width < 620 ? 30 : width < 1100 ? 46 : 62;
   return Array.from({ length: count }, () => ({
     x: next() * width,
     y: next() * height,
-    vx: (next() - 0.5) * 0.053,
-    vy: (next() - 0.5) * 0.053,
+    vx: (next() - 0.5) * 3.2,
+    vy: (next() - 0.5) * 3.2,
     radius: 0.9 + next() * 1.6,
     phase: next() * 2 * Math.PI,
     speed: 0.25 + next() * 0.5,
@@ -53,7 +58,7 @@ function buildNodes(width: number, height: number, next: () => number): Node[] {
   }));
 }
 
-function fieldSequence(): () => number {
+export function fieldSequence(): () => number {
   let state = SEED;
   return () => {
     state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
@@ -61,154 +66,201 @@ function fieldSequence(): () => number {
   };
 }
 
-/** Draws until it is stopped by the function it gives. */
-export function startField(canvas: HTMLCanvasElement): () => void {
-  const context = canvas.getContext("2d");
-  if (!context) return () => {};
+export interface FieldCanvases {
+  /** Covers the window. */
+  dots: HTMLCanvasElement;
+  /** These two are moved to where something happens. */
+  pulse: HTMLCanvasElement;
+  glow: HTMLCanvasElement;
+}
 
+/** Draws until it is stopped by the function it gives. */
+export function startField(canvases: FieldCanvases): () => void {
   const still = window.matchMedia("(prefers-reduced-motion: reduce)").matches;
   let width = 0;
   let height = 0;
-  let linkRadius = 200;
+  let linkRadius = 0;
   let nodes: Node[] = [];
-  let pulses: Pulse[] = [];
+  let edges: Edge[] = [];
   let next = fieldSequence();
-  let pointer = AWAY;
-  let nextPulseAt = 0;
-  let frame = 0;
+  let pointer: Point = AWAY;
   let lastSignAt = performance.now();
+  let nextPulseAt = 0;
   let resizePause: ReturnType<typeof setTimeout> | undefined;
+
+  const drift = repeating(DRIFT_EVERY_MS, () => {
+    if (!isWatched()) return rest();
+    for (const node of nodes) {
+      node.x = wrap(node.x + (node.vx * DRIFT_EVERY_MS) / 1000, width);
+      node.y = wrap(node.y + (node.vy * DRIFT_EVERY_MS) / 1000, height);
+    }
+    drawDots();
+    if (performance.now() > nextPulseAt) startPulse();
+  });
 
   function build(): void {
     width = window.innerWidth;
     height = window.innerHeight;
-    const scale = Math.min(window.devicePixelRatio || 1, 2);
-    canvas.width = Math.round(width * scale);
-    canvas.height = Math.round(height * scale);
-    context!.setTransform(scale, 0, 0, scale, 0, 0);
     next = fieldSequence();
     nodes = buildNodes(width, height, next);
     linkRadius = 0.235 * Math.min(width, height);
-    // They ran between dots that are gone.
-    pulses = [];
   }
 
   function findEdges(): Edge[] {
-    const edges: Edge[] = [];
-    nodes.forEach((a, i) => {
-      for (const b of nodes.slice(i + 1)) {
+    return nodes.flatMap((a, i) =>
+      nodes.slice(i + 1).flatMap((b) => {
         const distance = Math.hypot(a.x - b.x, a.y - b.y);
-        if (distance < linkRadius) edges.push({ a, b, distance });
-      }
-    });
-    return edges;
+        return distance < linkRadius ? [{ a, b, distance }] : [];
+      }),
+    );
   }
 
-  function borderFade({ x, y }: Node): number {
+  function borderFade({ x, y }: Point): number {
     return Math.max(0, Math.min(1, Math.min(x, width - x, y, height - y) / BORDER_FADE));
   }
 
-  function move(node: Node): void {
-    if (!still) {
-      node.x = wrap(node.x + node.vx, width);
-      node.y = wrap(node.y + node.vy, height);
+  function lineAlpha({ a, b, distance }: Edge): number {
+    return 0.22 * (1 - distance / linkRadius) * Math.min(borderFade(a), borderFade(b));
+  }
+
+  function drawDots(): void {
+    const context = canvasOver(canvases.dots, { x: 0, y: 0 }, { x: width, y: height });
+    if (!context) return;
+    edges = findEdges();
+    for (const edge of edges) drawLine(context, edge.a, edge.b, MINT, lineAlpha(edge), 1);
+    const seconds = performance.now() / 1000;
+    for (const node of nodes) {
+      const breath = still ? 0.5 : 0.5 + 0.5 * Math.sin(seconds * node.speed + node.phase);
+      drawDisc(context, node, node.radius, MINT, (0.28 + 0.34 * breath) * borderFade(node));
     }
-    const distance = Math.hypot(node.x - pointer.x, node.y - pointer.y);
-    const target = distance < POINTER_REACH ? 1 - distance / POINTER_REACH : 0;
-    node.lit += (target - node.lit) * 0.12;
   }
 
-  function draw(t: number): void {
-    context!.clearRect(0, 0, width, height);
-    const edges = findEdges();
-    for (const edge of edges) drawLine(edge);
-    for (const node of nodes) drawDot(node, t);
-    pulses = pulses.filter((pulse) => t - pulse.startedAt < pulse.durationMs);
-    for (const pulse of pulses.toReversed()) drawPulse(pulse, t);
-
-    if (still || t <= nextPulseAt) return;
-    const edge = edges[Math.floor(next() * edges.length)];
-    if (edge) pulses.push({ ...edge, startedAt: t, durationMs: 600 + next() * 560 });
-    nextPulseAt = t + 340 + next() * 900;
+  /** Clears the canvas and lays it over this part of the window, whose positions it takes. */
+  function canvasOver(canvas: HTMLCanvasElement, from: Point, to: Point) {
+    const scale = Math.min(window.devicePixelRatio || 1, 2);
+    const [left, right] = [Math.min(from.x, to.x), Math.max(from.x, to.x)];
+    const [top, bottom] = [Math.min(from.y, to.y), Math.max(from.y, to.y)];
+    const size = {
+      width: Math.ceil((right - left) * scale),
+      height: Math.ceil((bottom - top) * scale),
+    };
+    const context = pictureOf(canvas);
+    if (!context) return context;
+    if (canvas.width !== size.width || canvas.height !== size.height) Object.assign(canvas, size);
+    else clear(context);
+    // In parts of the window, which do not depend on the chosen text size.
+    canvas.style.left = `${(100 * left) / width}%`;
+    canvas.style.top = `${(100 * top) / height}%`;
+    canvas.style.width = `${(100 * canvas.width) / scale / width}%`;
+    canvas.style.height = `${(100 * canvas.height) / scale / height}%`;
+    context.setTransform(scale, 0, 0, scale, -left * scale, -top * scale);
+    return context;
   }
 
-  function drawLine({ a, b, distance }: Edge): void {
-    const fade = Math.min(borderFade(a), borderFade(b));
-    if (fade <= 0) return;
-    const alpha = 0.22 * (1 - distance / linkRadius) * fade * (1 + 0.9 * Math.max(a.lit, b.lit));
-    stroke(a, b, MINT, alpha, 1);
-  }
+  // Pulses: now and then something travels along one of the lines.
 
-  function drawDot(node: Node, t: number): void {
-    const fade = borderFade(node);
-    if (fade <= 0) return;
-    const breath = still ? 0.5 : 0.5 + 0.5 * Math.sin((t / 1000) * node.speed + node.phase);
-    const alpha = (0.28 + 0.34 * breath + 0.5 * node.lit) * fade;
-    disc(node, node.radius + 1.1 * node.lit, MINT, alpha);
-  }
-
-  function drawPulse({ a, b, startedAt, durationMs }: Pulse, t: number): void {
-    const p = Math.max(0, (t - startedAt) / durationMs);
+  let pulse = { from: AWAY, to: AWAY, startedAt: 0, durationMs: 0 };
+  const pulseSteps = repeating(PULSE_EVERY_MS, () => {
+    const { from, to, startedAt, durationMs } = pulse;
+    const p = (performance.now() - startedAt) / durationMs;
+    if (p >= 1) return endPulse();
+    const context = pictureOf(canvases.pulse);
+    if (!context) return;
+    clear(context);
     const ease = p < 0.5 ? 2 * p * p : 1 - (2 - 2 * p) ** 2 / 2;
-    const head = { x: a.x + (b.x - a.x) * ease, y: a.y + (b.y - a.y) * ease };
-    const strength = Math.sin(p * Math.PI) * Math.min(borderFade(a), borderFade(b));
-    stroke(a, head, CORAL, 0.45 * strength, 1.2);
-    disc(head, 2.2, CORAL_HEAD, 0.85 * strength);
+    const head = { x: from.x + (to.x - from.x) * ease, y: from.y + (to.y - from.y) * ease };
+    const strength = Math.sin(p * Math.PI) * Math.min(borderFade(from), borderFade(to));
+    drawLine(context, from, head, CORAL, 0.45 * strength, 1.2);
+    drawDisc(context, head, 2.2, CORAL_HEAD, 0.85 * strength);
+  });
+
+  function startPulse(): void {
+    nextPulseAt = performance.now() + 6_000 + next() * 8_000;
+    const edge = edges[Math.floor(next() * edges.length)];
+    if (!edge) return;
+    const [from, to] = [{ ...edge.a }, { ...edge.b }];
+    pulse = { from, to, startedAt: performance.now(), durationMs: 700 + next() * 560 };
+    const margin = 4;
+    canvasOver(
+      canvases.pulse,
+      { x: Math.min(from.x, to.x) - margin, y: Math.min(from.y, to.y) - margin },
+      { x: Math.max(from.x, to.x) + margin, y: Math.max(from.y, to.y) + margin },
+    );
+    pulseSteps.start();
   }
 
-  function stroke(from: Point, to: Point, color: string, alpha: number, lineWidth: number): void {
-    context!.strokeStyle = `rgba(${color}, ${alpha.toFixed(3)})`;
-    context!.lineWidth = lineWidth;
-    context!.beginPath();
-    context!.moveTo(from.x, from.y);
-    context!.lineTo(to.x, to.y);
-    context!.stroke();
+  function endPulse(): void {
+    pulseSteps.stop();
+    canvases.pulse.width = 0;
   }
 
-  function disc(at: Point, radius: number, color: string, alpha: number): void {
-    context!.fillStyle = `rgba(${color}, ${alpha.toFixed(3)})`;
-    context!.beginPath();
-    context!.arc(at.x, at.y, radius, 0, 2 * Math.PI);
-    context!.fill();
+  // The glow of the dots near the pointer, and of the lines between them.
+
+  const glowSteps = repeating(GLOW_EVERY_MS, () => {
+    let isChanging = false;
+    for (const node of nodes) {
+      const distance = Math.hypot(node.x - pointer.x, node.y - pointer.y);
+      const target = Math.max(0, 1 - distance / POINTER_REACH);
+      if (target === node.lit) continue;
+      isChanging = true;
+      const isNear = Math.abs(target - node.lit) < 0.06;
+      node.lit = isNear ? target : node.lit + (target - node.lit) * 0.55;
+    }
+    if (isChanging) drawGlow();
+    else glowSteps.stop();
+  });
+
+  function drawGlow(): void {
+    const lit = nodes.filter((node) => node.lit > 0);
+    if (!lit.length) return void (canvases.glow.width &&= 0);
+    const [xs, ys] = [lit.map(({ x }) => x), lit.map(({ y }) => y)];
+    const margin = 5;
+    const context = canvasOver(
+      canvases.glow,
+      { x: Math.min(...xs) - margin, y: Math.min(...ys) - margin },
+      { x: Math.max(...xs) + margin, y: Math.max(...ys) + margin },
+    );
+    if (!context) return;
+    for (const edge of edges) {
+      const glow = Math.min(edge.a.lit, edge.b.lit);
+      if (glow > 0) drawLine(context, edge.a, edge.b, MINT, 2 * lineAlpha(edge) * glow, 1);
+    }
+    for (const node of lit) {
+      drawDisc(
+        context,
+        node,
+        node.radius + 1.1 * node.lit,
+        MINT,
+        0.6 * node.lit * borderFade(node),
+      );
+    }
   }
 
-  /** Behind another window, or with nobody there, it would use the processor for nothing. */
-  const isWatched = () =>
-    !document.hidden &&
-    document.hasFocus() &&
-    !listening.signal.aborted &&
-    performance.now() - lastSignAt < QUIET_AFTER_MS;
+  // Behind another window, or with nobody there, it would use the processor for nothing.
+
+  function isWatched(): boolean {
+    const isQuiet = performance.now() - lastSignAt > QUIET_AFTER_MS;
+    return !document.hidden && document.hasFocus() && !isQuiet;
+  }
 
   function run(): void {
-    if (still || frame || !isWatched()) return;
-    nextPulseAt = performance.now() + 300;
-    let count = 0;
-    const onFrame = (t: number) => {
-      if (!isWatched()) return rest();
-      nodes.forEach(move);
-      if (count++ % FRAMES_PER_DRAWING === 0) draw(t);
-      frame = requestAnimationFrame(onFrame);
-    };
-    frame = requestAnimationFrame(onFrame);
-  }
-
-  function pause(): void {
-    cancelAnimationFrame(frame);
-    frame = 0;
+    if (still || drift.isOn() || !isWatched()) return;
+    nextPulseAt = performance.now() + FIRST_PULSE_AFTER_MS;
+    drift.start();
   }
 
   /** Leaves a still picture, without a pulse stuck on its way. */
   function rest(): void {
-    if (!frame) return;
-    pause();
-    pulses = [];
-    nextPulseAt = Infinity;
-    draw(performance.now());
+    drift.stop();
+    glowSteps.stop();
+    endPulse();
   }
 
   function rebuild(): void {
+    endPulse();
     build();
-    if (!frame) draw(0);
+    drawDots();
+    drawGlow();
   }
 
   const listening = new AbortController();
@@ -222,10 +274,18 @@ export function startField(canvas: HTMLCanvasElement): () => void {
     options,
   );
   if (!still) {
-    const onMove = (event: PointerEvent) => (pointer = { x: event.clientX, y: event.clientY });
+    const pointTo = (at: Point) => {
+      pointer = at;
+      if (!glowSteps.isOn()) glowSteps.start();
+    };
+    const onMove = (event: PointerEvent) => pointTo({ x: event.clientX, y: event.clientY });
     window.addEventListener("pointermove", onMove, options);
-    document.documentElement.addEventListener("pointerleave", () => (pointer = AWAY), options);
-    const follow = () => (isWatched() ? run() : rest());
+    document.documentElement.addEventListener("pointerleave", () => pointTo(AWAY), options);
+    const follow = () => {
+      if (listening.signal.aborted) return;
+      if (isWatched()) run();
+      else rest();
+    };
     const onSign = () => {
       lastSignAt = performance.now();
       run();
@@ -240,15 +300,67 @@ export function startField(canvas: HTMLCanvasElement): () => void {
   rebuild();
   run();
   return () => {
-    pause();
+    rest();
     clearTimeout(resizePause);
     listening.abort();
   };
 }
 
-interface Point {
-  x: number;
-  y: number;
+function repeating(everyMs: number, step: () => void) {
+  let timer: ReturnType<typeof setInterval> | undefined;
+  return {
+    isOn: () => timer !== undefined,
+    start() {
+      timer ??= setInterval(step, everyMs);
+    },
+    stop() {
+      clearInterval(timer);
+      timer = undefined;
+    },
+  };
+}
+
+/** Kept in plain memory: where the processor draws, that saves a copy of each picture. */
+function pictureOf(canvas: HTMLCanvasElement): CanvasRenderingContext2D | null {
+  return canvas.getContext("2d", { willReadFrequently: true });
+}
+
+function clear(context: CanvasRenderingContext2D): void {
+  context.save();
+  context.resetTransform();
+  context.clearRect(0, 0, context.canvas.width, context.canvas.height);
+  context.restore();
+}
+
+function drawLine(
+  context: CanvasRenderingContext2D,
+  from: Point,
+  to: Point,
+  color: string,
+  alpha: number,
+  lineWidth: number,
+): void {
+  if (alpha <= 0) return;
+  context.strokeStyle = `rgba(${color}, ${alpha.toFixed(3)})`;
+  context.lineWidth = lineWidth;
+  context.beginPath();
+  context.moveTo(from.x, from.y);
+  context.lineTo(to.x, to.y);
+  context.stroke();
+}
+
+function drawDisc(
+  context: CanvasRenderingContext2D,
+  at: Point,
+  radius: number,
+  color: string,
+  alpha: number,
+): void {
+  if (alpha <= 0) return;
+  context.fillStyle = `rgba(${color}, ${alpha.toFixed(3)})`;
+  context.beginPath();
+  context.arc(at.x, at.y, radius, 0, 2 * Math.PI);
+  context.fill();
 }
 
 /** Out at one edge, in at the opposite one. */
