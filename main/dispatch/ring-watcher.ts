@@ -27,6 +27,11 @@ export interface WatcherDeps {
   ringIntervalMs?: number;
   /** How late a fire may be found and still ring. */
   ringGraceMs?: number;
+  /**
+   * How long an item found too late to ring is left as it is: another device may be ringing
+   * it, and its word of that must arrive before this one writes the ring off.
+   */
+  newsDelayMs?: number;
   /** Ends a ring that nobody dismisses; rings last by default. */
   ringTimeoutMs?: number;
   /** A lower cap for one timeout. */
@@ -150,7 +155,10 @@ export abstract class RingWatcher {
     const delayMs = atMs - this.now();
     // Written so that an unreadable time, whose delay is no number, fires too.
     if (!(delayMs > 0)) {
-      return this.complete(id, -delayMs > (this.deps.ringGraceMs ?? 0));
+      const { ringGraceMs = 0, newsDelayMs = 0 } = this.deps;
+      const quiet = -delayMs > ringGraceMs;
+      if (quiet && newsDelayMs > 0) return this.#wait(id, newsDelayMs, quiet);
+      return this.complete(id, quiet);
     }
     this.#wait(id, delayMs);
   }
@@ -160,9 +168,9 @@ export abstract class RingWatcher {
     this.#wait(doc.id, delayMs);
   }
 
-  #wait(id: string, delayMs: number): void {
+  #wait(id: string, delayMs: number, quiet = false): void {
     const cappedMs = Math.min(delayMs, this.deps.maxTimeoutMs ?? MAX_TIMER_MS, MAX_TIMER_MS);
-    const run = () => this.guarded(`fire:${id}`, () => this.complete(id, false));
+    const run = () => this.guarded(`fire:${id}`, () => this.complete(id, quiet));
     this.#timeouts.set(id, this.#timers.after(cappedMs, run));
   }
 

@@ -160,6 +160,22 @@ test("after a restart rings go on, and what was missed makes no sound", async ()
   expect(data(later)).toMatchObject({ status: "ringing" });
 });
 
+test("whoever opens the application while others ring leaves their ring alone", async () => {
+  const { clock, start, store, timer, alarm, data } = device("ben", { newsDelayMs: 10_000 });
+  const ringing = [timer("Tea", 5), alarm("Wake up", 1)];
+  const missed = timer("Eggs", 5);
+  await clock.advance(65_000);
+  start();
+  await clock.advance(2000);
+  for (const id of ringing) store.update(id, { data: { ...data(id), status: "ringing" } });
+  await clock.advance(60_000);
+  for (const id of ringing) {
+    expect(data(id)).toMatchObject({ status: "ringing" });
+    expect(data(id)).not.toHaveProperty("quiet");
+  }
+  expect(data(missed)).toMatchObject({ status: "ringing", quiet: true });
+});
+
 test("an alarm rings at its time, and a repeating one again the next day", async () => {
   const { clock, start, alarm, heard, data, dismiss } = device();
   start();

@@ -18,6 +18,9 @@ import type { EventHub } from "./event-hub.ts";
 import type { Extensions } from "./extensions.ts";
 import type { BackendOptions } from "./types.ts";
 
+/** A first exchange with the account's other devices takes a second or two. */
+const RING_NEWS_DELAY_MS = 10_000;
+
 export interface BackgroundSetup {
   documents: DocumentStore;
   registry: ToolRegistry;
@@ -59,6 +62,7 @@ export function startBackground(setup: BackgroundSetup, started: (stop: () => vo
     audible: (document: Document) => ringsFor(document.data, account.currentAccountId()),
     fireEffects,
     onCompleted: docsChanged,
+    newsDelayMs: RING_NEWS_DELAY_MS,
   };
   const timers = new TimerWatcher(ring);
   started(() => timers.stop());
