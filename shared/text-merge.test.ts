@@ -20,6 +20,22 @@ test.each([
   expect(mergeKeepingAll("a\nb\nc", mine, theirs)).toBe(merged);
 });
 
+const broken = [
+  { name: "broken in two here", mine: "x\none two m\nthree four\ny" },
+  { name: "broken in three here", mine: "x\none two\nm\nthree four\ny" },
+  { name: "broken near its start", mine: "x\none\nm two three four\ny" },
+];
+test.each(broken)("a line $name takes in what is written into either half", ({ mine }) => {
+  const base = "x\none two three four\ny";
+  const theirs = "x\n0 one two three four five\ny";
+  const merged = mine.replace("one", "0 one").replace("four", "four five");
+  expect(mergeKeepingAll(base, mine, theirs)).toBe(merged);
+  expect(mergeKeepingAll(base, theirs, mine)).toBe(merged);
+  expect(mergeKeepingAll(mine, base, mine.replace("four", "four five"))).toBe(
+    "x\none two three four five\ny",
+  );
+});
+
 test("no word that either side has written is lost", () => {
   let seed = 7;
   const below = (limit: number) => (seed = (seed * 48271) % 2147483647) % limit;

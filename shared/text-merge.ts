@@ -58,8 +58,8 @@ function incomingChanges(base: string, mine: string, theirs: string): TextChange
     text.split("\n").map((line) => `\n${line}`),
   ) as [string[], string[], string[]];
   const myOffsets = offsetsOf(my);
-  const myLines = followLines(changedItems(was, my));
-  const theirLines = followLines(changedItems(was, their));
+  const myLines = followLines(withBrokenLines(changedItems(was, my), was, my));
+  const theirLines = followLines(withBrokenLines(changedItems(was, their), was, their));
 
   const changes: TextChange[] = [];
   const add = (change: TextChange) => {
@@ -109,6 +109,38 @@ function changedPlaces(hunks: Hunk[]): Place[] {
   }
   return places;
 }
+
+/**
+ * A line broken in two, or two made one, is one change: what others write into either half
+ * must find its place there.
+ */
+function withBrokenLines(hunks: Hunk[], was: string[], now: string[]): Hunk[] {
+  const joined: Hunk[] = [];
+  for (const hunk of hunks.sort(byPlace)) {
+    // The broken line may have become either half, or what was written between them.
+    const before = [joined.at(-1), joined.at(-2)];
+    const at = before.findIndex((first, place) => {
+      const next = place ? before[0]! : hunk;
+      if (!first || first.to !== next.from || first.end !== next.start) return false;
+      if (place && (next.to !== hunk.from || next.end !== hunk.start)) return false;
+      return haveSameEnds(was.slice(first.from, hunk.to), now.slice(first.start, hunk.end));
+    });
+    const first = before[at];
+    if (first) joined.length -= at + 1;
+    joined.push(first ? { ...first, to: hunk.to, end: hunk.end } : hunk);
+  }
+  return joined;
+}
+
+/** Whether both begin and end with the same words. */
+export function haveSameEnds(a: readonly string[], b: readonly string[]): boolean {
+  const [wordsOfA, wordsOfB] = [a, b].map((lines) => lines.join("\n").match(WORD) ?? []);
+  return (
+    wordsOfA!.length > 1 && wordsOfA![0] === wordsOfB![0] && wordsOfA!.at(-1) === wordsOfB!.at(-1)
+  );
+}
+
+const WORD = /[\p{L}\p{M}\p{N}]+/gu;
 
 /** Finds the places, asked for in their order, in the text that the hunks lead to. */
 function followLines(changed: Hunk[]) {

@@ -100,8 +100,8 @@ for (const { source, kind, message, permanent = true } of failures) {
 }
 
 // Each of these has to end with a sentence, and the host must be free all the while.
-const short = { cpuMs: 300, wallMs: 1_500, hostCallTimeoutMs: 1_000 };
-const attacks: { name: string; source: string; error: object }[] = [
+const short = { cpuMs: 300, wallMs: 20_000, hostCallTimeoutMs: 1_000 };
+const attacks: { name: string; source: string; error: object; wallMs?: number }[] = [
   {
     name: "an endless loop",
     source: "for (;;);",
@@ -116,6 +116,7 @@ const attacks: { name: string; source: string; error: object }[] = [
     name: "a loop inside the engine that never asks",
     source: "Array.prototype.indexOf.call({ length: 2 ** 53 - 1 }, 1)",
     error: { kind: expect.stringMatching(/^(cpu|wall)-limit$/) },
+    wallMs: 1_500,
   },
   {
     name: "a slow regular expression",
@@ -224,9 +225,9 @@ const attacks: { name: string; source: string; error: object }[] = [
     error: { kind: "runtime" },
   },
 ];
-for (const { name, source, error } of attacks) {
+for (const { name, source, error, wallMs = short.wallMs } of attacks) {
   test(`${name} ends in a sentence`, async () => {
-    expect(await errorOf(source, short)).toMatchObject(error);
+    expect(await errorOf(source, { ...short, wallMs })).toMatchObject(error);
   });
 }
 

@@ -29,7 +29,7 @@ test("keep a list: add, tick, edit, move and undo, beside another writer", async
     }, text);
 
   await page.getByRole("button", { name: "Lists", exact: true }).click();
-  await page.getByRole("button", { name: "+ New" }).first().click();
+  await page.getByRole("main", { name: "Lists" }).getByRole("button", { name: "+ New" }).click();
   await page.keyboard.type("Trip\n");
   await page.getByRole("heading", { name: "Trip" }).waitFor();
   await page.getByLabel("Add item").click();

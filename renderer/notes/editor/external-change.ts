@@ -7,7 +7,7 @@ import { Fragment, Mark, Slice, type Node, type NodeType } from "prosemirror-mod
 import { TextSelection, type EditorState, type Transaction } from "prosemirror-state";
 import { ReplaceStep } from "prosemirror-transform";
 import { alignItems } from "../../../shared/text-diff.ts";
-import { mergeKeepingAll, mergeText } from "../../../shared/text-merge.ts";
+import { haveSameEnds, mergeKeepingAll, mergeText } from "../../../shared/text-merge.ts";
 import { mdToDoc } from "./from-markdown.ts";
 import { InlineText } from "./inline-text.ts";
 import { docToMarkdown } from "./to-markdown.ts";
@@ -33,10 +33,14 @@ export function externalChange(
 
 /** Undefined when the two sides' blocks do not go together, such as half a table. */
 function mergedByBlocks(state: EditorState, incoming: Node, base: Node): Transaction | undefined {
-  const { tr } = state;
+  const edits = blockEdits(base, state.doc, incoming, 0);
+  return edits.includes(BROKEN) ? undefined : withEdits(state, edits);
+}
+
+function withEdits({ tr }: EditorState, edits: readonly Edit[]): Transaction | undefined {
   try {
     // From the end, so that the places before stay valid.
-    for (const edit of blockEdits(base, state.doc, incoming, 0).toReversed()) edit(tr);
+    for (const edit of edits.toReversed()) edit(tr);
     tr.doc.check();
     return tr;
   } catch {
@@ -50,10 +54,10 @@ function mergedByLines(state: EditorState, incoming: Node, base: Node): Transact
     string,
     string,
   ];
-  return state.tr.replaceWith(
-    0,
-    state.doc.content.size,
-    mdToDoc(mergeKeepingAll(was, my, their)).content,
+  const merged = mdToDoc(mergeKeepingAll(was, my, their));
+  return (
+    withEdits(state, blockEdits(state.doc, state.doc, merged, 0)) ??
+    state.tr.replaceWith(0, state.doc.content.size, merged.content)
   );
 }
 
@@ -69,6 +73,9 @@ function keepCaret({ selection }: EditorState, tr: Transaction): void {
 }
 
 type Edit = (tr: Transaction) => void;
+
+/** Stands for a change to a block that was broken in two here: its place is found by letters. */
+const BROKEN: Edit = () => {};
 
 /** What has become of the blocks of one node. */
 interface Version {
@@ -136,13 +143,23 @@ function blockEdits(base: Node, mine: Node, theirs: Node, pos: number): Edit[] {
     if (!there) {
       if (here?.eq(was)) replace(pos, pos + size, []);
     } else if (!there.eq(was)) {
-      if (here) edits.push(...editsWithin(was, here, there, pos));
+      const parts = [...addedHere, ...(here ? [here] : []), ...my.added[index + 1]!];
+      if (isBroken(was, here, parts)) edits.push(BROKEN);
+      else if (here) edits.push(...editsWithin(was, here, there, pos));
       else replace(pos, pos, [there]);
     }
     pos += size;
   }
   return edits;
 }
+
+function isBroken(was: Node, here: Node | undefined, parts: readonly Node[]): boolean {
+  if (!here || parts.length < 2) return false;
+  const text = [textOf(was)];
+  return !haveSameEnds(text, [textOf(here)]) && haveSameEnds(text, parts.map(textOf));
+}
+
+const textOf = (node: Node): string => node.textBetween(0, node.content.size, "\n", " ");
 
 /** The same for one block that stands at `pos`. */
 function editsWithin(base: Node, mine: Node, theirs: Node, pos: number): Edit[] {

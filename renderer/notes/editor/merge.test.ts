@@ -136,6 +136,28 @@ describe.each([
   });
 });
 
+test.each(["one two three four", "- one two three four", "- [ ] one two three four"])(
+  "a block broken in two takes in what is written into either half: %s",
+  (line) => {
+    const base = `x\n\n${line}\n\ny\n`;
+    let state = EditorState.create({ doc: mdToDoc(base) });
+    state.doc.descendants((node, pos) => {
+      if (!node.text?.includes("three")) return;
+      const depth = state.doc.resolve(pos).depth > 1 ? 2 : 1;
+      const at = pos + "one two ".length;
+      const tr = state.tr.split(at, depth);
+      state = state.apply(tr.setSelection(TextSelection.create(tr.doc, at + 2 * depth)));
+    });
+    state = state.apply(state.tr.insertText("my "));
+    const incoming = base.replace("one", "0 one").replace("four", "four five");
+    state = state.apply(externalChange(state, mdToDoc(incoming), mdToDoc(base))!);
+    state = state.apply(state.tr.insertText("own "));
+    expect(docToMarkdown(state.doc).replace(/\n+(- (\[ \] )?)?/g, "/")).toBe(
+      "x/0 one two/my own three four five/y/",
+    );
+  },
+);
+
 const pick = <Item>(random: () => number, items: readonly Item[]): Item =>
   items[Math.floor(random() * items.length)]!;
 
