@@ -415,6 +415,8 @@ class Life {
     const { backup, profile } = computer;
     if (!backup) return;
     const kind = this.#pick(["documents", "sync", "both", "list", "list and its sync"]);
+    // What the server has dropped since, no device would have any more.
+    if (this.#prunedAt >= backup.step && (kind === "sync" || kind === "both")) return;
     this.#log(`    ${kind} as of step ${backup.step}`);
     await computer.host?.quit();
     const names = {
@@ -439,7 +441,7 @@ class Life {
     if (kind === "both") {
       for (const deed of this.#deeds) {
         if (deed.device !== computer.name || deed.step < backup.step) continue;
-        if (!deed.isKnownElsewhere || this.#prunedAt >= backup.step) deed.isSure = false;
+        if (!deed.isKnownElsewhere) deed.isSure = false;
       }
       computer.isBehindItself = true;
     }
