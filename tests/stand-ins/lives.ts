@@ -625,7 +625,7 @@ class Life {
       for (const { id } of await page.workspacesList()) {
         try {
           await this.#open(computer, id);
-          if (!(await this.#sync(computer))) await this.#takeCopy(computer);
+          if (!(await this.#sync(computer))) await this.#takeCopy(computer, id);
         } catch (error) {
           faults.push(`${computer.name}: ${String(error)}`);
           continue;
@@ -651,13 +651,15 @@ class Life {
   }
 
   /** From another device of the account, as the user is asked to when the log was pruned. */
-  async #takeCopy(computer: Computer): Promise<void> {
+  async #takeCopy(computer: Computer, workspaceId: string): Promise<void> {
     const { page } = this.#awake(computer);
     if (!(await page.accountStatus()).sync?.bootstrapRequired) return;
     const id = await page.syncRelayRequest(true);
     this.#log(`    ${computer.name} asks for a copy: ${JSON.stringify(id)}`);
     for (const other of this.#computers) {
       if (other === computer || other.email !== computer.email) continue;
+      // What is locked there cannot be copied.
+      await this.#open(other, workspaceId);
       for (const request of await other.host!.page.syncRelayList()) {
         await other.host!.page.syncRelayServe(request.id);
       }

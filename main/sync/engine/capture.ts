@@ -156,7 +156,8 @@ export function isOlderCopy(
   if (!isNewStore && updatedAt === createdAt && newest.updatedAt === updatedAt) {
     return newest.deleted || hasHeld(state, toSnapshot(document));
   }
-  return hasBeenAt(state, updatedAt);
+  // A write that changed nothing leaves a time that nobody else ever hears of.
+  return hasBeenAt(state, updatedAt) || hasHeld(state, toSnapshot(document));
 }
 
 /**

@@ -100,6 +100,26 @@ test("a book edited elsewhere holds nobody up, and what is written in it meanwhi
   for (const { store } of [a, b]) expect(store.get(id)?.body).toBe(`Chapter 1. ${body}The end.`);
 });
 
+test("an old copy of the documents brings back neither what was deleted since nor an old text", async () => {
+  const clock = controlledClock();
+  const { a, b } = pair({ now: clock.now });
+  const [gone, changed] = [a.store.create(aNote("Gone")), a.store.create(aNote("Old"))];
+  clock.sleep(1000);
+  for (const { id, title } of [gone, changed]) a.store.update(id, { title });
+  await sync(a, b);
+  const restore = a.documents.backUp();
+  clock.sleep(1000);
+  b.store.delete(gone.id);
+  b.store.update(changed.id, { title: "New" });
+  await sync(b, a);
+  a.kill();
+  restore();
+  a.openStore();
+  a.start();
+  await sync(a, b);
+  for (const { store } of [a, b]) expect(store.list().map(({ title }) => title)).toEqual(["New"]);
+});
+
 test("an old copy of the sync state costs nobody the edits that it has not read", async () => {
   const { a, b } = pair();
   a.store.create(aNote("First"));
