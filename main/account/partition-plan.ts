@@ -39,9 +39,12 @@ export class PartitionPlans {
       const { accountId } = this.#account.requireSession();
       return {
         workspace: workspaceId,
-        shared: { keyring: this.keyringFor(accountId, workspaceId) },
+        shared: {
+          keyring: this.keyringFor(accountId, workspaceId),
+          ...(status === "unshared" && { isPrivate: true }),
+        },
         isWaiting: false,
-        shape: `owner|${workspaceId}`,
+        shape: `owner|${workspaceId}|${status}`,
       };
     }
     const place = { workspace, owner };

@@ -3,6 +3,7 @@
 // and whoever may edit the item may edit this too. So it says what to show, and never by
 // itself what somebody may have.
 
+import { isDeepStrictEqual } from "node:util";
 import type { Document } from "../../shared/documents.ts";
 import type { ShareConfig, SharePerson, ShareView } from "../../shared/sharing.ts";
 import { TAG_SHARE_TYPE } from "../../shared/todos.ts";
@@ -32,6 +33,8 @@ export function writeShare(store: Store, docId: string, config: ShareConfig): vo
   const document = store.get(docId);
   if (!document) return;
   const { collectionId, people } = config;
+  const known = shareOf(document);
+  if (known?.collectionId === collectionId && isDeepStrictEqual(known.people, people)) return;
   const share = { collectionId, people };
   const isTag = document.type === TAG_SHARE_TYPE;
   store.update(docId, { data: { ...document.data, ...(isTag ? share : { share }) } });

@@ -457,7 +457,12 @@ export class SharingManager {
     const { collectionId, inviteId, removal } = memo;
     if (share) this.#edit(share, inviteId, { status: "revoked" });
     if (engine.ownsCollection(collectionId)) {
-      if (!memo.areKeysNew) engine.stopSharing(collectionId);
+      const rule = engine.ruleOf(collectionId);
+      if (!memo.areKeysNew && rule) {
+        // Every document gets a new key, also what another device has put in.
+        await engine.ensureOwnedCollection(collectionId, rule);
+        engine.stopSharing(collectionId);
+      }
       this.#keep({ ...memo, areKeysNew: true });
       await this.#grantToRemaining(collectionId);
       if (removal === "full") await engine.reEncryptCollection(collectionId);

@@ -208,10 +208,8 @@ const endings = [
   {
     name: "removing a member",
     by: "ada",
-    async end({ page }: Person) {
-      const [, member] = await page.sharedWorkspaceMembers("default");
-      if (member) await page.sharedWorkspaceRemove("default", member.account);
-    },
+    end: ({ page }: Person, _id: string, member: string) =>
+      page.sharedWorkspaceRemove("default", member),
   },
   {
     name: "making a workspace private",
@@ -234,7 +232,10 @@ for (const { name, by, end } of endings) {
       await ben.page.workspaceSwitch(id);
       await eventually(async () => expect(await ben.titles()).toEqual(["Before"]));
 
-      const again = await killedAt(step, isCarriedOut, people[by], () => end(people[by], id));
+      const { accountId } = await ben.page.accountStatus();
+      const again = await killedAt(step, isCarriedOut, people[by], () =>
+        end(people[by], id, accountId!),
+      );
       if (!again) return false;
       const [owner, member] = by === "ada" ? [again, ben] : [ada, again];
       const isOver = async () => (await sharingOf(member, id)) === undefined;

@@ -217,3 +217,25 @@ test("sharing of items and of whole workspaces never nests", async () => {
   const [invite] = await ada.page.sharesIncoming();
   await expect(ada.page.shareAcceptInvite(invite!.id)).rejects.toThrow("into a shared workspace");
 });
+
+test("what was once shared by itself reaches everybody once the whole workspace is", async () => {
+  const [ada, ben, cem] = [await person("ada"), await person("ben"), await person("cem")];
+  const folder = await ada.page.docsCreate({ type: "folder", title: "Garden" });
+  const { collectionId } = await ada.page.shareFolder(folder.id, [
+    { email: ben.email, role: "viewer" },
+  ]);
+  await accept(ben);
+  await eventually(async () => expect(await ben.titles("folder")).toEqual(["Garden"]));
+  await eventually(async () => {
+    expect((await ada.page.sharesList())[0]!.people[0]!.status).toBe("accepted");
+  });
+  await ada.page.shareRemovePerson(collectionId, ben.email);
+  await ada.page.sharedWorkspaceShare("default");
+  await ada.page.sharedWorkspaceInvite("default", cem.email);
+  await joinWorkspace(cem);
+  const data = { parentId: folder.id };
+  const note = await ada.page.docsCreate({ type: "note", title: "Beds", data });
+  await eventually(async () => expect(await cem.titles()).toEqual(["Beds"]));
+  await cem.page.docsUpdate(note.id, { title: "From Cem" });
+  await eventually(async () => expect(await ada.titles()).toEqual(["From Cem"]));
+});

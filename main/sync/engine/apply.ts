@@ -11,6 +11,7 @@ import { storeVaultWrappedDk } from "./collection-keys.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
 import { mergeChanges } from "./crdt-document.ts";
 import { openRecord } from "./log-records.ts";
+import { PERSONAL, relay } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 import { isLongMerge, type LongMerged } from "./long-merges.ts";
 import { announceWrites, writeToStore, type StoreWrite } from "./store-copy.ts";
@@ -72,7 +73,7 @@ export async function ingestChanges(
       until = performance.now() + SLICE_MS;
     }
   }
-  await applyRemote(engine, documents);
+  await applyRemote(engine, documents, [PERSONAL]);
 }
 
 function attempt<T>(engine: EngineContext, context: string, work: () => T): T | undefined {
@@ -84,10 +85,14 @@ function attempt<T>(engine: EngineContext, context: string, work: () => T): T | 
   }
 }
 
-/** Merges changes into their documents and brings the store up to date, in slices. */
+/**
+ * Merges changes into their documents and brings the store up to date, in slices. `sources`
+ * are the logs that brought them; others that lack them then get them from here.
+ */
 export async function applyRemote(
   engine: EngineContext,
   documents: Iterable<[docId: string, changes: Uint8Array[]]>,
+  sources?: readonly string[],
 ): Promise<void> {
   type Next = IteratorResult<[docId: string, changes: Uint8Array[]], undefined>;
   const waiting = documents[Symbol.iterator]();
@@ -101,7 +106,7 @@ export async function applyRemote(
     const mark = engine.database.transaction(() => {
       let isFirst = true;
       while (!next.done && (isFirst || !isLong(engine, ...next.value))) {
-        const write = mergeRemote(engine, ...next.value, isFirst ? ahead : undefined);
+        const write = mergeRemote(engine, ...next.value, sources, isFirst ? ahead : undefined);
         if (write) writes.push(write);
         isFirst = false;
         next = waiting.next() as Next;
@@ -142,6 +147,7 @@ function mergeRemote(
   engine: EngineContext,
   docId: string,
   changes: Uint8Array[],
+  sources: readonly string[] | undefined,
   ahead?: MergedAhead,
 ): StoreWrite | undefined {
   const { database, store } = engine;
@@ -157,6 +163,7 @@ function mergeRemote(
   const merged = isAhead ? ahead.merged : mergeChanges(saved, changes, onRefused);
   if (!merged) return undefined;
   database.saveState(docId, merged.saved, merged.shape.deleted);
+  if (sources) relay(engine, docId, { ...merged, changes, sources });
   if (!merged.isChanged) return undefined;
 
   let behind = database.behind(docId);

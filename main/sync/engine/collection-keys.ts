@@ -97,6 +97,8 @@ export function storeVaultWrappedDk(
       docId,
       gen,
     );
+    // Those who share the document have the earlier one.
+    database.run("DELETE FROM dkwrap_emitted WHERE doc_id = ? AND gen = ?", docId, gen);
   }
   database.run(
     "INSERT OR REPLACE INTO doc_keys (doc_id, gen, dk) VALUES (?, ?, ?)",

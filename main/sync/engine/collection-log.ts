@@ -19,9 +19,12 @@ import {
 } from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
 import { pushOutbox } from "./push.ts";
-import { collectionsForDoc, routedTo } from "./routing.ts";
+import { changesOf, hashOf } from "./crdt-document.ts";
+import { collectionsForDoc, documentsIn, routedTo, sendAgain } from "./routing.ts";
+import { inSlices } from "./slices.ts";
 
 const BATCH_RECORDS = 200;
+const REFILL = "refill:";
 
 /** A share that the server closed to this account holds nothing else up. */
 export async function pushCollections(engine: EngineContext): Promise<void> {
@@ -90,7 +93,39 @@ export async function pullCollections(engine: EngineContext): Promise<void> {
       else if (!engine.isClosed) engine.report(`pull collection ${id}`, error);
     }
   }
-  if (rows.length > 0 && !engine.isClosed) await retryParked(engine);
+  if (rows.length === 0 || engine.isClosed) return;
+  await retryParked(engine);
+  await refillLogs(engine);
+}
+
+/**
+ * The owner has emptied a log and filled it with what they knew. What only this device knew
+ * is sent again, once all of the new log has been read.
+ */
+async function refillLogs(engine: EngineContext): Promise<void> {
+  const { database, refilled } = engine;
+  const due = database.all<{ key: string }>(
+    `SELECT key FROM meta WHERE key GLOB '${REFILL}*' ORDER BY key`,
+  );
+  for (const { key } of due) {
+    const id = key.slice(REFILL.length);
+    const isWaiting = database.get(
+      `SELECT 1 FROM parked LEFT JOIN doc_keys USING (doc_id, gen)
+       WHERE collection_id = ? AND dk IS NULL LIMIT 1`,
+      id,
+    );
+    if (isWaiting || engine.isClosed) continue;
+    const seen = refilled.get(id) ?? new Set();
+    await inSlices(engine, documentsIn(engine, id), (docId) => {
+      const saved = database.readState(docId)?.state;
+      const missing = saved ? changesOf(saved).filter((change) => !seen.has(hashOf(change))) : [];
+      sendAgain(engine, docId, missing, id);
+    });
+    if (engine.isClosed) return;
+    refilled.delete(id);
+    database.deleteMeta(key);
+  }
+  if (due.length > 0) await pushCollections(engine);
 }
 
 async function pullCollection(engine: EngineContext, row: CollectionRow): Promise<void> {
@@ -105,7 +140,10 @@ async function pullCollection(engine: EngineContext, row: CollectionRow): Promis
       database.transaction(() => {
         database.setCursor(`colepoch:${id}`, page.epoch);
         database.setCursor(`col:${id}`, 0);
+        database.run("DELETE FROM parked WHERE collection_id = ?", id);
+        database.setMeta(REFILL + id, "1");
       });
+      engine.refilled.set(id, new Set());
       continue;
     }
     const last = page.changes.at(-1);
@@ -174,40 +212,69 @@ interface ParkedRow {
 
 /** Applies what can be opened by now. */
 async function retryParked(engine: EngineContext): Promise<void> {
-  const { database } = engine;
   takeKeys(engine);
-
-  const ready = database.all<ParkedRow>(
+  const ready = engine.database.all<ParkedRow>(
     `SELECT parked.* FROM parked JOIN doc_keys USING (doc_id, gen) ORDER BY parked.id`,
   );
-  const documents = new Map<string, Uint8Array[]>();
-  const rows = new Map<string, number[]>();
-  // The owner's own first: they say whether the collection covers the document.
-  for (const row of ready.sort((one, other) => other.is_own - one.is_own || one.id - other.id)) {
-    const { id, doc_id: docId } = row;
+  // The owner's own first: they say whether a collection still covers a document.
+  for (const isOwn of [1, 0]) {
+    await applyParked(
+      engine,
+      ready.filter((row) => row.is_own === isOwn),
+    );
+  }
+}
+
+interface ReadyDocument {
+  changes: Uint8Array[];
+  rows: number[];
+  sources: Set<string>;
+}
+
+async function applyParked(engine: EngineContext, ready: ParkedRow[]): Promise<void> {
+  const { database } = engine;
+  const documents = new Map<string, ReadyDocument>();
+  for (const row of ready) {
+    const { id, doc_id: docId, collection_id: collectionId } = row;
     try {
-      const change = openChange(engine, decodeRecord(row.data));
-      if (!change) continue;
-      const isForeign = registryRow(engine, row.collection_id)?.own === 1 && row.is_own === 0;
-      if (isForeign && !isCovered(engine, docId, row.collection_id)) {
-        if (documents.has(docId)) continue;
-        throw new Error("is not in this collection");
-      }
-      documents.set(docId, [...(documents.get(docId) ?? []), change]);
-      rows.set(docId, [...(rows.get(docId) ?? []), id]);
+      const change = openWhenPossible(engine, row);
+      const isForeign = registryRow(engine, collectionId)?.own === 1 && row.is_own === 0;
+      // It may have left, and come back: until then nobody else writes into it.
+      if (!change || (isForeign && !isCovered(engine, docId, collectionId))) continue;
+      engine.refilled.get(collectionId)?.add(hashOf(change));
+      const document = documents.get(docId) ?? { changes: [], rows: [], sources: new Set() };
+      document.changes.push(change);
+      document.rows.push(id);
+      document.sources.add(collectionId);
+      documents.set(docId, document);
     } catch (error) {
       engine.report(`unpark ${docId}`, error);
       database.run("DELETE FROM parked WHERE id = ?", id);
     }
   }
-  for (const [docId, changes] of documents) {
+  for (const [docId, { changes, rows, sources }] of documents) {
     if (engine.isClosed) return;
     try {
-      await applyRemote(engine, new Map([[docId, changes]]));
-      for (const id of rows.get(docId) ?? []) database.run("DELETE FROM parked WHERE id = ?", id);
+      await applyRemote(engine, new Map([[docId, changes]]), [...sources]);
+      for (const id of rows) database.run("DELETE FROM parked WHERE id = ?", id);
     } catch (error) {
       if (!engine.isClosed) engine.report(`apply parked ${docId}`, error);
     }
+  }
+}
+
+/**
+ * Two devices of the owner may have made one generation of a key at once. What the key that is
+ * here does not open may be sealed under the other, which is then still on its way.
+ */
+function openWhenPossible(engine: EngineContext, { id, data }: ParkedRow): Uint8Array | undefined {
+  const record = decodeRecord(data);
+  try {
+    return openChange(engine, record);
+  } catch (error) {
+    if (!engine.unopenedChanges.has(id)) engine.report(`unpark ${record.docId}`, error);
+    engine.unopenedChanges.add(id);
+    return undefined;
   }
 }
 

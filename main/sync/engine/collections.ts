@@ -15,7 +15,7 @@ import {
   ruleOf,
   type CollectionRow,
 } from "./collection-keys.ts";
-import { pushCollection } from "./collection-log.ts";
+import { pullCollections, pushCollection } from "./collection-log.ts";
 import type { EngineContext } from "./context.ts";
 import { emitCkRecord } from "./log-records.ts";
 import { reconcileMembership } from "./routing.ts";
@@ -117,6 +117,9 @@ export async function reEncryptCollection(
   const { database, transport } = engine;
   ownedRow(engine, collectionId);
   database.setMeta(`reencrypt:${collectionId}`, "1");
+  // What the log holds and this device doesn't know yet would be lost with it.
+  await pullCollections(engine);
+  if (engine.isClosed) return;
   const { epoch } = await transport.resetCollection(collectionId);
   if (engine.isClosed) return;
 

@@ -40,6 +40,8 @@ export class EngineContext {
   readonly closedCollections = new Set<string>();
   /** Collections that this account may not read any more, until a new grant comes. */
   readonly lostCollections = new Set<string>();
+  /** What the log of a collection was found to hold since its owner emptied it. */
+  readonly refilled = new Map<string, Set<string>>();
   /** Parked document keys that the collection's key did not open, once it was asked for anew. */
   readonly unopenedKeys = new Set<number>();
   /** The log was read to its end in this engine's life. */
@@ -49,6 +51,8 @@ export class EngineContext {
    * copy, and captured before that is read, each would get a second history.
    */
   readonly unknown = new Set<string>();
+  /** Parked changes that no key has opened yet; said once. */
+  readonly unopenedChanges = new Set<number>();
   /** Documents whose capture failed; the next round tries again. */
   readonly uncaptured = new Set<string>();
 

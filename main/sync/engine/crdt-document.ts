@@ -307,6 +307,8 @@ export function release(state: CrdtDocument): void {
   Automerge.free(state);
 }
 
+export const hashOf = (change: Uint8Array): string => Automerge.decodeChange(change).hash;
+
 /** How far back a document is searched; older copies than that are taken for edits. */
 const HISTORY = 300;
 

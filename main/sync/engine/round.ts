@@ -5,6 +5,7 @@ import type { EngineContext } from "./context.ts";
 import { pull } from "./pull.ts";
 import { pushPersonal } from "./push.ts";
 import { captureUnknown, reconcile, retryCaptures } from "./reconcile.ts";
+import { followFolders } from "./routing.ts";
 import { scopeSharedOnce } from "./received-collections.ts";
 import { reemitIfDue, refillGapIfDue } from "./resend.ts";
 import { settleStore } from "./store-copy.ts";
@@ -14,6 +15,7 @@ export async function syncRound(engine: EngineContext): Promise<void> {
   retryCaptures(engine);
   await settleStore(engine, { isLogRead: false });
 
+  await followFolders(engine);
   const refused = [await push(engine)];
   await pull(engine);
   const isStranded = engine.database.getCursor("strandedFloor") > 0;

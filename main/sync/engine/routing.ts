@@ -17,8 +17,17 @@ import {
   type CollectionRow,
 } from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
-import { changesOf, fromCrdtDoc, loadCrdtDoc, release } from "./crdt-document.ts";
+import {
+  changesOf,
+  changesSince,
+  fromCrdtDoc,
+  hashOf,
+  loadCrdtDoc,
+  release,
+  type Heads,
+} from "./crdt-document.ts";
 import { emitPersonal } from "./log-records.ts";
+import { inSlices } from "./slices.ts";
 import type { ShareRule } from "./types.ts";
 
 type Subject = Pick<Document, "id" | "type" | "tags" | "data">;
@@ -28,6 +37,10 @@ export interface NewState {
   changes: Uint8Array[];
 }
 
+/** The log of the partition itself, where one is named beside those of collections. */
+export const PERSONAL = "";
+
+/** Sends an edit that was made here. */
 export function route(engine: EngineContext, docId: string, state: NewState): void {
   const collections = collectionsForDoc(engine, docId);
   const owned = collections.filter((row) => row.own === 1);
@@ -41,13 +54,98 @@ export function route(engine: EngineContext, docId: string, state: NewState): vo
   }
 }
 
+export interface Arrival {
+  saved: Uint8Array;
+  shape: Omit<Subject, "id">;
+  /** What the document was before. */
+  before: Heads;
+  isChanged: boolean;
+  changes: Uint8Array[];
+  /** The logs that brought it. */
+  sources: readonly string[];
+}
+
+/**
+ * Passes on what arrived through one log to the others that should have it. Its writer may not
+ * have known that the document had moved, or reaches only one of the collections it is in.
+ */
+export function relay(engine: EngineContext, docId: string, arrival: Arrival): void {
+  if (registry(engine).length === 0) return;
+  const collections = collectionsForDoc(engine, docId, { id: docId, ...arrival.shape });
+  const received = collections.filter((row) => row.own === 0);
+  if (received.length > 0) return catchUp(engine, docId, arrival, received);
+
+  const { saved, before, isChanged, sources } = arrival;
+  const ids = collections.map((row) => row.collection_id);
+  const known = routedTo(engine, docId);
+  // Whoever put it into the log that brought it has sent all of it there.
+  const there = ids.filter((id) => known.includes(id) || sources.includes(id));
+  const isOnlyFrom = (id: string) => sources.length === 1 && sources[0] === id;
+  if (!isChanged || (ids.length > 0 ? ids : [PERSONAL]).every(isOnlyFrom)) {
+    if (ids.length > 0 || isChanged) setRouted(engine, docId, there);
+    return;
+  }
+  const state = loadCrdtDoc(saved);
+  const changes = changesSince(state, before);
+  release(state);
+  if (ids.length === 0) {
+    setRouted(engine, docId, []);
+    emitPersonal(engine, docId, changes);
+    return;
+  }
+  setRouted(engine, docId, [...new Set([...known, ...there])]);
+  routeOwned(engine, docId, { saved, changes }, collections);
+}
+
+/**
+ * Its owner has put a document into another share. What was written here while it was only in
+ * the first goes there as well, or nothing that builds on it would count.
+ */
+function catchUp(
+  engine: EngineContext,
+  docId: string,
+  { saved, changes, sources }: Arrival,
+  received: CollectionRow[],
+): void {
+  const known = routedTo(engine, docId);
+  const fresh = received.filter(
+    ({ collection_id: id }) => sources.includes(id) && !known.includes(id),
+  );
+  if (fresh.length === 0) return;
+  setRouted(engine, docId, [...known, ...fresh.map((row) => row.collection_id)]);
+  if (!fresh.some(canPush)) return;
+  const arrived = new Set(changes.map(hashOf));
+  const missing = changesOf(saved).filter((change) => !arrived.has(hashOf(change)));
+  routeGrantee(engine, docId, missing, fresh);
+}
+
 /** Looks again where a document belongs, without an edit. */
 export function reconcileMembership(engine: EngineContext, docId: string): void {
   const saved = engine.database.readState(docId)?.state;
   if (!saved) return;
-  const owned = collectionsForDoc(engine, docId).filter((row) => row.own === 1);
-  if (owned.length > 0) routeOwned(engine, docId, { saved, changes: [] }, owned);
+  const collections = collectionsForDoc(engine, docId);
+  if (collections.some((row) => row.own === 0)) return;
+  if (collections.length > 0) routeOwned(engine, docId, { saved, changes: [] }, collections);
   else if (setRouted(engine, docId, [])) emitPersonal(engine, docId, changesOf(saved));
+}
+
+const SWEEP = "membershipDue";
+
+/** With a folder everything in it has moved, and nobody has edited that. */
+export async function followFolders(engine: EngineContext): Promise<void> {
+  const { database } = engine;
+  if (database.getMeta(SWEEP) === undefined) return;
+  database.deleteMeta(SWEEP);
+  let isWhole = true;
+  await inSlices(engine, database.stateIds(), (docId) => {
+    try {
+      reconcileMembership(engine, docId);
+    } catch (error) {
+      isWhole = false;
+      engine.report(`share ${docId}`, error);
+    }
+  });
+  if (!engine.isClosed && !isWhole) database.setMeta(SWEEP, "1");
 }
 
 function routeOwned(
@@ -99,6 +197,28 @@ export function routeGrantee(
   }
 }
 
+/** Puts changes into one collection's log, when this account may write there. */
+export function sendAgain(
+  engine: EngineContext,
+  docId: string,
+  changes: Uint8Array[],
+  collectionId: string,
+): void {
+  const row = registry(engine).find((candidate) => candidate.collection_id === collectionId);
+  if (row && changes.length > 0) routeGrantee(engine, docId, changes, [row]);
+}
+
+/** The documents that a collection holds, as far as this device knows. */
+export function documentsIn({ database }: EngineContext, collectionId: string): string[] {
+  const rows = database.all<{ doc_id: string }>(
+    `SELECT doc_id FROM doc_cols WHERE collection_id = ?
+     UNION SELECT doc_id FROM doc_membership WHERE collection_id = ?`,
+    collectionId,
+    collectionId,
+  );
+  return rows.map((row) => row.doc_id);
+}
+
 export function routedTo({ database }: EngineContext, docId: string): string[] {
   const rows = database.all<{ collection_id: string }>(
     "SELECT collection_id FROM doc_cols WHERE doc_id = ?",
@@ -108,29 +228,46 @@ export function routedTo({ database }: EngineContext, docId: string): string[] {
 }
 
 /** True when the document was routed to a collection before. */
-function setRouted({ database }: EngineContext, docId: string, ids: string[]): boolean {
-  const dropped = database.run("DELETE FROM doc_cols WHERE doc_id = ?", docId);
+function setRouted(engine: EngineContext, docId: string, ids: string[]): boolean {
+  const { database } = engine;
+  const before = routedTo(engine, docId);
+  if (before.length === ids.length && ids.every((id) => before.includes(id))) {
+    return before.length > 0;
+  }
+  database.run("DELETE FROM doc_cols WHERE doc_id = ?", docId);
   for (const id of ids) {
     database.run("INSERT INTO doc_cols (doc_id, collection_id) VALUES (?, ?)", docId, id);
   }
-  return dropped > 0;
+  if (registryDoc(engine, docId)?.type === "folder") {
+    database.setMeta(SWEEP, "1");
+  }
+  return before.length > 0;
 }
 
 /**
  * What somebody else shares goes back to them alone: a rule of one's own that happens to fit
  * it must neither keep edits from them nor hand their text on to others.
  */
-export function collectionsForDoc(engine: EngineContext, docId: string): CollectionRow[] {
-  const rows = registry(engine);
+export function collectionsForDoc(
+  engine: EngineContext,
+  docId: string,
+  known?: Subject,
+): CollectionRow[] {
+  // In a workspace shared as a whole everybody reads the partition's own log.
+  const rows = isShared(engine) ? [] : registry(engine);
   if (rows.length === 0) return [];
   const received = receivedThrough(engine, docId);
   if (received.length > 0) return rows.filter((row) => received.includes(row.collection_id));
 
   const rules = rows.filter((row) => row.own === 1).flatMap((row) => ruleOf(row) ?? []);
-  const subject = rules.length > 0 ? registryDoc(engine, docId) : undefined;
+  const subject = rules.length > 0 ? (known ?? registryDoc(engine, docId)) : undefined;
   if (!subject) return [];
   const ids = collectionsOf(subject, rules, (id) => registryDoc(engine, id));
   return rows.filter((row) => ids.has(row.collection_id));
+}
+
+function isShared({ shared }: EngineContext): boolean {
+  return shared !== undefined && shared.isPrivate !== true;
 }
 
 /** The collections of others that brought the document. */

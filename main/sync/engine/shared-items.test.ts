@@ -220,3 +220,19 @@ test("what another workspace of the account took is forgotten here, but deleted 
   await sync(ben, ada);
   expect(ada.store.get("in")).toBeDefined();
 });
+
+test("with a folder, everything in it comes into the share and leaves it", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  ada.store.create({ id: "sub", type: "folder", title: "Seeds" });
+  ada.store.create(aNote("deep", "Beans", "sub"));
+  await sync(ada);
+  ada.store.update("sub", { data: { parentId: FOLDER } });
+  await sync(ada, ben);
+  expect(titles(ben)).toContain("Beans");
+
+  ada.store.update("sub", { data: {} });
+  await sync(ada);
+  ada.store.update("deep", { title: "Secret beans" });
+  await sync(ada, ben);
+  expect(titles(ben)).toContain("Beans");
+});

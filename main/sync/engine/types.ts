@@ -71,6 +71,8 @@ export interface SharedPartition {
   /** The account that owns the partition, when it is another one. */
   owner?: string;
   keyring: WorkspaceKeyring;
+  /** It was shared once, and its owner is alone in it again. */
+  isPrivate?: boolean;
   /** The engine brings a kept copy back into a workspace that was joined again. */
   carriesCopy?: boolean;
 }

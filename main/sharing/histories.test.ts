@@ -1,0 +1,222 @@
+// Random lives of two accounts: notes move between folders that are shared and folders that
+// are not, and rights are given, changed and taken. In the end the guest has what lies in the
+// folders open to them, has never got a word written elsewhere, and no word is missing.
+//
+//   SHARING_SEED=12 npx vitest run main/sharing/histories.test.ts
+//   SHARING_HISTORIES=300 npx vitest run main/sharing/histories.test.ts
+
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { startTestServer, type TestServer } from "../../tests/stand-ins/account-server.ts";
+import { contentOf } from "../../tests/stand-ins/sync-devices.ts";
+import { toHex } from "../crypto/encodings.ts";
+import { deriveSharingPrivateKey, generateVaultKey, sharingPublicKey } from "../crypto/keys.ts";
+import { DocumentStore } from "../documents/document-store.ts";
+import { SerialQueue } from "../lib/async.ts";
+import { SyncEngine } from "../sync/engine/sync-engine.ts";
+import { SharingManager } from "./sharing-manager.ts";
+
+const SEED = process.env.SHARING_SEED;
+const HISTORIES = Number(process.env.SHARING_HISTORIES ?? 12);
+const SEEDS = SEED ? [Number(SEED)] : Array.from({ length: HISTORIES }, (_, at) => at + 1);
+
+let server: TestServer;
+beforeAll(async () => void (server = await startTestServer()));
+afterAll(() => server.close());
+
+type Device = Awaited<ReturnType<typeof device>>;
+
+async function device(email: string, vaultKey: Uint8Array) {
+  const { session, transport } = await server.signIn(email);
+  await transport.publishSharingKey(toHex(sharingPublicKey(deriveSharingPrivateKey(vaultKey))));
+  const store = new DocumentStore(":memory:");
+  const reports: string[] = [];
+  const engine = new SyncEngine({
+    dbPath: ":memory:",
+    store,
+    transport,
+    vaultKey,
+    accountId: session.accountId,
+    onError: (context, error) => reports.push(`${context}: ${String(error)}`),
+    timers: { after: () => () => {}, every: () => () => {} },
+  });
+  engine.start();
+  const sharing = new SharingManager({
+    store,
+    engine,
+    transport,
+    workspaceId: "default",
+    isWorkspaceShared: () => false,
+    queue: new SerialQueue(),
+  });
+  return { store, engine, sharing, reports };
+}
+
+for (const seed of SEEDS) {
+  test(`nobody holds what they may not, and nothing is missing, history ${seed}`, async () => {
+    const devices: Device[] = [];
+    try {
+      await liveThrough(seed, devices);
+    } catch (error) {
+      const reports = devices.map((one) => one.reports);
+      throw new Error(`SHARING_SEED=${seed} ${JSON.stringify(reports)}`, { cause: error });
+    } finally {
+      for (const { engine } of devices) engine.close();
+    }
+  }, 60_000);
+}
+
+async function liveThrough(seed: number, devices: Device[]): Promise<void> {
+  const random = randomOf(seed);
+  const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!;
+  const chance = (share: number) => random() < share;
+
+  const guestEmail = `guest-${seed}@home.example`;
+  const ownerKey = generateVaultKey();
+  const owner = `owner-${seed}@home.example`;
+  const laptop = await device(owner, ownerKey);
+  const desktop = await device(owner, ownerKey);
+  const guest = await device(guestEmail, generateVaultKey());
+  devices.push(laptop, desktop, guest);
+  const sync = async (...who: Device[]) => {
+    for (const { engine } of who) await engine.syncNow();
+  };
+
+  const folders = ["F1", "F2", "F3"];
+  for (const id of folders) laptop.store.create({ id, type: "folder", title: id });
+  await sync(laptop, desktop);
+
+  /** The right of the guest in each folder, once it has been taken up. */
+  const rights = new Map<string, "viewer" | "editor">();
+  const collections = new Map<string, string>();
+  const words = new Map<string, string[]>();
+  /** What the guest may have seen. */
+  const open = new Map<string, Set<string>>();
+  let count = 0;
+  const folderOf = (id: string) => laptop.store.get(id)!.data.parentId as string;
+  /** A share's log keeps what a note had while it lay there, for whoever is let in later. */
+  const logs = new Map<string, Set<string>>();
+  const noteOpenings = () => {
+    for (const [id, written] of words) {
+      const log = logs.get(folderOf(id)) ?? new Set();
+      for (const word of written) log.add(`${id} ${word}`);
+      logs.set(folderOf(id), log);
+    }
+    for (const folder of rights.keys()) {
+      for (const entry of logs.get(folder) ?? []) see(...(entry.split(" ") as [string, string]));
+    }
+  };
+  const see = (id: string, word: string) => open.set(id, (open.get(id) ?? new Set()).add(word));
+  const write = ({ store }: Device, id: string) => {
+    const word = wordOf(++count);
+    const body = store.get(id)!.body;
+    store.update(id, { body: chance(0.5) ? word + body : body + word });
+    words.set(id, [...(words.get(id) ?? []), word]);
+  };
+
+  for (let step = 0; step < 45; step++) {
+    const mine = pick([laptop, desktop]);
+    const ids = mine.store.list({ type: "note" }).map(({ id }) => id);
+    const folder = pick(folders);
+    const dice = random();
+    if (ids.length === 0 || dice < 0.15) {
+      const id = `note-${++count}`;
+      mine.store.create({ id, type: "note", title: id, data: { parentId: folder } });
+      words.set(id, []);
+      write(mine, id);
+    } else if (dice < 0.35) {
+      write(mine, pick(ids));
+    } else if (dice < 0.5) {
+      const data = chance(0.3) ? {} : { parentId: folder };
+      const id = pick(ids);
+      // The time of an edit that changed nothing stays on its device.
+      if (mine.store.get(id)?.data.parentId !== data.parentId) mine.store.update(id, { data });
+    } else if (dice < 0.65) {
+      const known = guest.store.list({ type: "note" }).map(({ id }) => id);
+      if (known.length === 0) continue;
+      const id = pick(known);
+      // Edits of what this guest may not edit (any more) stay with them; those of a note that
+      // has just left get through only if they are let into its new place in time.
+      const isInPlace = guest.store.get(id)!.data.parentId === folderOf(id);
+      const counts = isInPlace && rights.get(folderOf(id)) === "editor";
+      const word = wordOf(++count);
+      guest.store.update(id, { body: guest.store.get(id)!.body + word });
+      see(id, word);
+      await sync(guest);
+      if (counts) words.set(id, [...(words.get(id) ?? []), word]);
+    } else if (dice < 0.85) {
+      await changeRights(mine, folder);
+    } else {
+      await sync(pick([laptop, desktop, guest]));
+    }
+    // One truth at a time about where a note lies and who may read it.
+    await sync(mine, laptop, desktop);
+    noteOpenings();
+  }
+
+  async function changeRights({ sharing, engine }: Device, folder: string) {
+    const role = pick(["viewer", "editor"] as const);
+    const collectionId = collections.get(folder);
+    if (!rights.has(folder)) {
+      const share = await sharing.shareFolder(folder, [{ email: guestEmail, role }]);
+      collections.set(folder, share.collectionId);
+      if (chance(0.2)) await sharing.changeRole(share.collectionId, guestEmail, role);
+      const [invite] = await guest.sharing.listIncomingInvites();
+      await guest.sharing.acceptInvite(invite!.id);
+      await engine.syncNow();
+      await sync(laptop, desktop);
+      const { grantsCreated } = await pick([laptop, desktop]).sharing.reconcileShares();
+      expect(grantsCreated).toBe(1);
+      rights.set(folder, role);
+    } else if (chance(0.5)) {
+      await sharing.changeRole(collectionId!, guestEmail, role);
+      rights.set(folder, role);
+    } else {
+      await sharing.removePerson(collectionId!, guestEmail, pick(["stop", "full"]));
+      rights.delete(folder);
+    }
+    await sync(laptop, desktop);
+    await guest.sharing.refreshShared();
+    await sync(guest);
+  }
+
+  for (let round = 0; round < 3; round++) {
+    for (const one of devices) {
+      await one.sharing.reconcileShares();
+      await one.sharing.refreshShared();
+      await one.engine.syncNow();
+      expect(one.engine.status()).toMatchObject({ lastError: null, pendingPush: 0 });
+    }
+  }
+  expect(contentOf(desktop.store)).toEqual(contentOf(laptop.store));
+  const tablet = await device(owner, ownerKey);
+  devices.push(tablet);
+  await sync(tablet, tablet);
+  expect(contentOf(tablet.store)).toEqual(contentOf(laptop.store));
+  for (const [id, written] of words) {
+    const body = laptop.store.get(id)!.body;
+    for (const word of written) expect(body.split(word), `${id} ${word}`).toHaveLength(2);
+    const copy = guest.store.get(id);
+    for (const word of written) {
+      const isOpen = open.get(id)?.has(word) === true;
+      expect(!isOpen && copy?.body.includes(word), `${id} ${word} is secret`).toBeFalsy();
+    }
+    if (!rights.has(folderOf(id))) continue;
+    for (const word of written) expect(copy?.body, `${id} in ${folderOf(id)}`).toContain(word);
+  }
+}
+
+/** No two share a letter. */
+function wordOf(number: number): string {
+  return String.fromCodePoint(0x4e00 + number) + String.fromCodePoint(0x6e00 + number);
+}
+
+/** Small and repeatable. */
+function randomOf(seed: number): () => number {
+  let state = seed * 0x9e3779b9;
+  return () => {
+    state = (state + 0x6d2b79f5) | 0;
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
+  };
+}
