@@ -16,6 +16,8 @@ import { changeData, deleteDocs, restoreDocs } from "../../lib/document-changes.
 import { createUndoStack } from "../../lib/undo-store.ts";
 import { displayOrderFor, planReorder, PRIO, prioKeyOf, type PrioKey, type Todo } from "./order.ts";
 
+const AT_A_TIME = 5;
+
 export const todosUndo = createUndoStack();
 
 export function isRecurring({ data }: Pick<Todo, "data">): boolean {
@@ -128,14 +130,12 @@ export async function reorderTodo(
   const stamps = planReorder(todos, displayOrderFor(tagOrder), movedId, key, index);
   if (!moved || stamps.length === 0) return;
   const isMoved = prioKeyOf(moved) !== key;
-  const results = await Promise.allSettled(
-    stamps.map(({ id, order }) =>
-      changeData<TodoData>(id, (data) => {
-        if (id !== movedId || !isMoved) return { ...data, order };
-        const { priority: _, ...rest } = data;
-        return { ...rest, ...(key !== "none" && { priority: key }), order };
-      }),
-    ),
+  const results = await someAtATime(stamps, ({ id, order }) =>
+    changeData<TodoData>(id, (data) => {
+      if (id !== movedId || !isMoved) return { ...data, order };
+      const { priority: _, ...rest } = data;
+      return { ...rest, ...(key !== "none" && { priority: key }), order };
+    }),
   );
   const landed = results.filter((result) => result.status === "fulfilled");
   if (landed.length) {
@@ -143,9 +143,27 @@ export async function reorderTodo(
       label: isMoved
         ? `Moved “${moved.title}” to ${PRIO[key].label}`
         : `Reordered “${moved.title}”`,
-      revert: () => Promise.all(landed.map(async ({ value }) => value?.revert())),
+      async revert() {
+        throwFirst(await someAtATime(landed, async ({ value }) => value?.revert()));
+      },
     });
   }
+  throwFirst(results);
+}
+
+/** A column of hundreds must not keep the host from whatever else is asked of it. */
+async function someAtATime<Item, Result>(
+  items: readonly Item[],
+  work: (item: Item) => Promise<Result>,
+): Promise<PromiseSettledResult<Result>[]> {
+  const results: PromiseSettledResult<Result>[] = [];
+  for (let from = 0; from < items.length; from += AT_A_TIME) {
+    results.push(...(await Promise.allSettled(items.slice(from, from + AT_A_TIME).map(work))));
+  }
+  return results;
+}
+
+function throwFirst(results: readonly PromiseSettledResult<unknown>[]): void {
   const failed = results.find((result) => result.status === "rejected");
   if (failed) throw failed.reason as Error;
 }
