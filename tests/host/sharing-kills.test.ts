@@ -54,7 +54,8 @@ async function killedAt(
   onRequest = (line, from) => {
     if (from !== device.deviceId) return undefined;
     if (image) return { status: 503 };
-    if (line.startsWith("GET") || ++writes < step) return undefined;
+    // Documents are pushed whenever there are some, also before the change has begun.
+    if (/^GET|^POST \/v1\/sync\/changes/.test(line) || ++writes < step) return undefined;
     image = mkdtempSync(join(images, "image-"));
     cpSync(device.profile, image, { recursive: true });
     return isCarriedOut ? "lose answer" : { status: 503 };
