@@ -16,7 +16,7 @@ export function VelmoraField() {
 
   if (!active) return null;
   return (
-    <div ref={field} className="field" aria-hidden="true">
+    <div ref={field} className="moving-field" aria-hidden="true">
       <canvas />
       <canvas />
       <canvas />
