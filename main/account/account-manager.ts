@@ -254,6 +254,13 @@ export class AccountManager {
     this.#startEngines();
   }
 
+  /** Sends what the open workspace has for other devices; nothing while that is failing anyway. */
+  async sendOpenWorkspace(): Promise<void> {
+    const { open } = this.#account.engines;
+    const status = open?.engine.status();
+    if (status?.pendingPush && !status.lastError) await open?.round();
+  }
+
   /** The session goes on: another workspace may open next. Its stores are not touched any more. */
   detachWorkspace(): void {
     this.#account.engines.closeOpen();

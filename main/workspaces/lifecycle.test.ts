@@ -62,6 +62,7 @@ async function start() {
       status: () => ({ signedIn: signedInAs !== null, accountId: signedInAs }) as AccountStatus,
       attachAccountScope: (attached) => (scope = attached),
       releaseWorkspace: (id) => void released.push(id),
+      sendOpenWorkspace: async () => {},
       syncWorkspaceRegistry: () => firstSync(),
     },
     createBackend,

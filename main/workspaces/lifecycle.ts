@@ -37,7 +37,11 @@ export interface LifecycleOptions<Backend extends OpenBackend> {
   accountServerUrl: string;
   account: Pick<
     AccountManager,
-    "attachAccountScope" | "releaseWorkspace" | "status" | "syncWorkspaceRegistry"
+    | "attachAccountScope"
+    | "releaseWorkspace"
+    | "sendOpenWorkspace"
+    | "status"
+    | "syncWorkspaceRegistry"
   >;
   /** Where the keys of workspaces are remembered. */
   keyStore: CredentialStore;
@@ -95,6 +99,9 @@ interface NewLock {
  * long to start, so a dead network is hardly noticed.
  */
 const LIST_PATIENCE_MS = 800;
+
+/** A workspace that closes, and may not open again for days, sends its last words first. */
+const LAST_WORDS_PATIENCE_MS = 1_500;
 
 /**
  * The account speaks up often, and each attempt may make it speak again: what fails is left
@@ -381,6 +388,9 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
 
   /** Requests arriving while the backend closes find no open workspace already. */
   async #teardown(): Promise<void> {
+    if (this.#open) {
+      await settledWithin(this.#options.account.sendOpenWorkspace(), LAST_WORDS_PATIENCE_MS);
+    }
     const open = this.#open;
     this.#open = undefined;
     await open?.backend.close();

@@ -109,6 +109,20 @@ test("what arrives for a locked workspace is there when it is unlocked, and its 
   });
 });
 
+test("what is written just before a workspace is locked reaches the other device", async () => {
+  const [laptop, desktop] = [await home.device("laptop"), await home.device("desktop")];
+  const opened = await laptop.page.workspaceCreate({ name: "Diary", password: "plum" });
+  const { activeId: id } = opened as { activeId: string };
+  await laptop.page.docsCreate({ type: "note", title: "Last words" });
+  await laptop.page.workspaceLock();
+
+  await eventually(async () => {
+    expect((await desktop.page.workspacesList()).map((one) => one.id)).toContain(id);
+  });
+  await desktop.page.workspaceUnlock({ id, password: "plum" });
+  await eventually(async () => expect(await desktop.titles()).toEqual(["Last words"]));
+});
+
 test("a sign-out with the key forgotten leaves no key and no sign-in behind, and warns of changes in any workspace", async () => {
   const laptop = await home.device("laptop");
   await laptop.page.workspaceCreate({ name: "Work" });
