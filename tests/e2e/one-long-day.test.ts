@@ -102,7 +102,7 @@ test("after a long day everything is where it belongs", { timeout: 240_000 }, as
     return [diary, home];
   });
   await laptop.close();
-  connectGoogle(laptop.profile, home!);
+  connectGoogle(laptop.profile, home);
   laptop = await open(laptop.profile);
   await enter(desktop, "Home");
   await waitFor(() =>
@@ -218,7 +218,7 @@ test("after a long day everything is where it belongs", { timeout: 240_000 }, as
   // The diary is on Ada's other computer, behind its password, and nobody else's.
   await desktop.page.evaluate(
     async (id) => assistant.workspaceUnlock({ id, password: "plum" }),
-    diary!,
+    diary,
   );
   await desktop.page.getByText("Surprise party").first().waitFor();
   const names = ({ page }: OpenApplication) =>
