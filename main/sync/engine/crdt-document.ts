@@ -40,21 +40,17 @@ export function toSnapshot(document: Document): DocSnapshot {
 }
 
 export function initCrdtDoc(snapshot: DocSnapshot, actor?: string): CrdtDocument {
-  return Automerge.change(Automerge.init<CrdtFields>({ actor }), (doc) => {
-    doc.space = snapshot.space;
-    doc.type = snapshot.type;
-    doc.title = "";
-    doc.body = "";
-    doc.data = {};
-    doc.tags = [];
-    doc.deleted = false;
-    doc.createdAt = snapshot.createdAt;
-    if (snapshot.updatedAt !== undefined) doc.updatedAt = snapshot.updatedAt;
-    spliceInto(doc, "title", "", snapshot.title);
-    spliceInto(doc, "body", "", snapshot.body);
-    assignData(doc, {}, snapshot.data);
-    doc.tags.push(...snapshot.tags);
-  });
+  const { updatedAt, data, ...fields } = snapshot;
+  // One change, like any edit, but made in half the time.
+  return Automerge.from<Record<string, unknown>>(
+    {
+      ...fields,
+      data: plain(data) as DocumentData,
+      deleted: false,
+      ...(updatedAt !== undefined && { updatedAt }),
+    },
+    { actor },
+  ) as CrdtDocument;
 }
 
 /** The state after one change; the same state when nothing but the time of edit differs. */

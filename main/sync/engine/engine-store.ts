@@ -151,6 +151,25 @@ export class EngineStore {
     return this.#database.transaction(work);
   }
 
+  /**
+   * A transaction that a power cut may undo until the next ordinary one. Waiting for the disk
+   * takes longer than most of what is written, and long work commits often.
+   */
+  quickTransaction<T>(work: () => T): T {
+    if (this.#database.inTransaction) return this.transaction(work);
+    this.#database.exec("PRAGMA synchronous = NORMAL;");
+    try {
+      return this.transaction(work);
+    } finally {
+      this.#database.exec("PRAGMA synchronous = FULL;");
+    }
+  }
+
+  /** Waits until all quick transactions are safe. */
+  flush(): void {
+    this.setMeta("flushed", "");
+  }
+
   run(sql: string, ...values: SqlValue[]): number {
     return this.#database.prepare(sql).run(...values).changes;
   }

@@ -59,6 +59,8 @@ export async function pushOutbox(engine: EngineContext, outbox: Outbox): Promise
   for (let after = 0; !engine.isClosed;) {
     const rows = outbox.read(after);
     if (rows.length === 0) break;
+    // What others have, this device must not forget: made anew, the same edit counts twice.
+    engine.database.flush();
     await send(rows);
     after = rows.at(-1)!.id;
   }

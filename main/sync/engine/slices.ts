@@ -3,7 +3,7 @@
 import { nextTurn } from "../../lib/async.ts";
 import type { EngineContext } from "./context.ts";
 
-export const SLICE_MS = 10;
+export const SLICE_MS = 20;
 
 /** `work` reports its own failures and can be done over. */
 export async function inSlices<Item>(
@@ -15,7 +15,7 @@ export async function inSlices<Item>(
     const first = next;
     const until = performance.now() + SLICE_MS;
     try {
-      engine.database.transaction(() => {
+      engine.database.quickTransaction(() => {
         do work(items[next++]!);
         while (next < items.length && performance.now() < until);
       });

@@ -65,7 +65,8 @@ export function writeToStore(
     return;
   }
 
-  database.transaction(() => {
+  // Lost in a power cut, the store's own mark still tells.
+  database.quickTransaction(() => {
     for (const [at, { docId, shape }] of writes.entries()) {
       const copy = copies[at] && toSnapshot(copies[at]);
       database.clearBehind(docId);
