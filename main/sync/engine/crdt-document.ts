@@ -50,7 +50,7 @@ export function initCrdtDoc(snapshot: DocSnapshot, actor?: string): CrdtDocument
       ...(updatedAt !== undefined && { updatedAt }),
     },
     { actor },
-  ) as CrdtDocument;
+  );
 }
 
 /** The state after one change; the same state when nothing but the time of edit differs. */
