@@ -39,6 +39,7 @@ import type {
   Document,
   DocumentEdit,
   DocumentInput,
+  DocumentPatch,
   DocumentQuery,
   StoreSearchHit,
 } from "../shared/documents.ts";
@@ -164,6 +165,8 @@ export interface BridgeCalls {
   docsList(query: DocumentQuery): Document[];
   docsCreate(input: DocumentInput): Document;
   docsUpdate(id: string, patch: DocumentEdit): Document;
+  /** Null, and nothing is written, when what the patch replaces no longer reads as in `before`. */
+  docsChange(id: string, before: DocumentPatch, patch: DocumentPatch): Document | null;
   docsDelete(id: string): boolean;
   docsSearch(query: string): StoreSearchHit[];
   docsCopyToWorkspace(ids: string[], workspaceId: string): { copied: number };
@@ -302,6 +305,7 @@ export const IPC_CHANNELS = {
   docsList: "docs:list",
   docsCreate: "docs:create",
   docsUpdate: "docs:update",
+  docsChange: "docs:change",
   docsDelete: "docs:delete",
   docsSearch: "docs:search",
   docsCopyToWorkspace: "docs:copy-to-workspace",

@@ -118,6 +118,7 @@ function handlersFor(
     docsList: (query) => backend().documents.list(query),
     docsCreate: (input) => backend().documents.create(input),
     docsUpdate: (id, patch) => backend().documents.update(id, patch),
+    docsChange: (id, before, patch) => backend().documents.change(id, before, patch),
     docsDelete: (id) => backend().documents.delete(id),
     docsSearch: (query) => backend().documents.search(query),
     notesCreate: (input, parentId) => backend().documents.createNote(input, parentId),

@@ -22,6 +22,18 @@ test("two quick changes of one document both land, and a revert spares what othe
   expect(bridge.docs.get("list")!.data).toEqual({ items: ["milk", "bread"], color: "blue" });
 });
 
+test("what another device writes between reading and writing is kept", async () => {
+  await changeData<{ items: string[] }>("list", (data) => {
+    const list = bridge.docs.get("list")!;
+    // Arrives once this change has been read from the store.
+    if (data.items.length === 1) {
+      bridge.docs.set("list", { ...list, data: { ...list.data, items: ["milk", "tea"] } });
+    }
+    return { ...data, items: [...data.items, "bread"] };
+  });
+  expect(bridge.docs.get("list")!.data.items).toEqual(["milk", "tea", "bread"]);
+});
+
 test("a document that is gone fails its change, and holds up no later one", async () => {
   await expect(changeData("nothing", (data) => data)).rejects.toThrow("deleted");
   await expect(add("tea")).resolves.toBeDefined();

@@ -1,7 +1,7 @@
 // Changes to documents that others change too: the assistant, another device, or this
 // screen a moment ago. Each starts from what is stored then, not from what was on screen.
 
-import type { Document, DocumentData, DocumentEdit } from "../../shared/documents.ts";
+import type { Document, DocumentData, DocumentPatch } from "../../shared/documents.ts";
 
 export interface DataChange<Data = DocumentData> {
   doc: Document<Data>;
@@ -21,13 +21,15 @@ export function changeData<Data extends object = DocumentData>(
   change: (data: Data, doc: Document<Data>) => Data | undefined,
 ): Promise<DataChange<Data> | undefined> {
   return inTurn(id, async () => {
-    const stored = (await readStored(id)) as Document<Data>;
-    const data = change(stored.data, stored);
-    if (!data) return undefined;
+    const made = await writeFromStored(id, (stored) => {
+      const data = change(stored.data as Data, stored as Document<Data>) as DocumentData;
+      return data && { data };
+    });
+    if (!made) return undefined;
 
-    const doc = (await assistant.docsUpdate(id, { data: data as DocumentData })) as Document<Data>;
-    const before = stored.data as DocumentData;
-    const written = changedKeys(before, data as DocumentData);
+    const doc = made.doc as Document<Data>;
+    const before = made.stored.data;
+    const written = changedKeys(before, made.patch.data ?? {});
     const revert = async () => {
       await changeData(id, (now) => withFieldsOf(now, before, written));
     };
@@ -36,11 +38,33 @@ export function changeData<Data extends object = DocumentData>(
 }
 
 /** The same for a change that may touch the title and the text too. */
-export function changeDocument(id: string, change: (doc: Document) => DocumentEdit): Promise<void> {
+export function changeDocument(
+  id: string,
+  change: (doc: Document) => DocumentPatch,
+): Promise<void> {
   return inTurn(id, async () => {
-    const patch = change(await readStored(id));
-    if (Object.keys(patch).length > 0) await assistant.docsUpdate(id, patch);
+    await writeFromStored(id, change);
   });
+}
+
+const MOST_ATTEMPTS = 20;
+
+/** Another device's change may come in between reading and writing: then it begins anew. */
+async function writeFromStored(
+  id: string,
+  change: (stored: Document) => DocumentPatch | undefined,
+): Promise<{ stored: Document; patch: DocumentPatch; doc: Document } | undefined> {
+  for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
+    const stored = await readStored(id);
+    const patch = change(stored);
+    if (!patch || Object.keys(patch).length === 0) return undefined;
+    const before = Object.fromEntries(
+      Object.keys(patch).map((key) => [key, stored[key as keyof Document]]),
+    );
+    const doc = await assistant.docsChange(id, before, patch);
+    if (doc) return { stored, patch, doc };
+  }
+  throw new Error("Others keep changing it. Please try again.");
 }
 
 async function readStored(id: string): Promise<Document> {

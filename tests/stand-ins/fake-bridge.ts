@@ -78,6 +78,11 @@ export function createFakeBridge(
         .map((doc) => (withoutBody ? { ...doc, body: "" } : doc)),
     docsCreate: create,
     docsUpdate: update,
+    docsChange: (id, before, patch) => {
+      const isAsRead =
+        JSON.stringify({ ...docs.get(id), ...before }) === JSON.stringify(docs.get(id));
+      return isAsRead ? answers.docsUpdate!(id, patch) : null;
+    },
     docsDelete: (id) => {
       changed();
       return docs.delete(id);

@@ -1,10 +1,12 @@
 // The screens' own work on documents. Each write is announced once it has happened; a
 // failed one is not.
 
+import { isDeepStrictEqual } from "node:util";
 import type {
   Document,
   DocumentEdit,
   DocumentInput,
+  DocumentPatch,
   DocumentQuery,
   StoreSearchHit,
 } from "../../../shared/documents.ts";
@@ -66,6 +68,14 @@ export class DocumentOperations {
     }
     const edit = stored ? withEditedClaim(stored, patch) : patch;
     return this.#announced(() => this.#documents.update(id, edit));
+  }
+
+  /** For a value made from the one before it, which another device may have replaced by now. */
+  change(id: string, before: DocumentPatch, patch: DocumentPatch): Document | null {
+    const stored = this.#documents.get(id);
+    const keys = Object.keys(patch) as (keyof DocumentPatch)[];
+    const isAsRead = (key: keyof DocumentPatch) => isDeepStrictEqual(stored?.[key], before[key]);
+    return !stored || keys.every(isAsRead) ? this.update(id, patch) : null;
   }
 
   delete(id: string): boolean {
