@@ -1,14 +1,11 @@
 import { useState } from "react";
+import { FormPanel } from "../FormPanel.tsx";
 import { addDaysKey } from "../../../shared/day-keys.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { eventRuleOf, MAX_EVENT_INTERVAL } from "../../../shared/event-rules.ts";
 import { EVENT_TYPE, type EventRecur } from "../../../shared/events.ts";
 import type { DayKey } from "../../../shared/time.ts";
-import { errorText } from "../../lib/error-text.ts";
-import { Button, IconButton } from "../../parts/Button.tsx";
 import { CheckField, SelectField, TextField, Field } from "../../parts/Field.tsx";
-import { Sign } from "../../parts/Glyph.tsx";
-import { SidePanel } from "../../parts/SidePanel.tsx";
 import { parseTargetKey, type CreateTarget } from "./calendars.ts";
 import type { EventSubmit } from "./event-changes.ts";
 import {
@@ -63,8 +60,6 @@ export function EventFormPanel(props: EventFormPanelProps) {
     eventFormInit(editing, props.defaultTarget, props.defaultDay),
   );
   const [newId] = useState(() => crypto.randomUUID());
-  const [problem, setProblem] = useState<string | null>(null);
-  const [saving, setSaving] = useState(false);
   const set = (changes: Partial<EventFormState>) => setState((known) => ({ ...known, ...changes }));
 
   const isConnected = editing !== null && editing.type !== EVENT_TYPE;
@@ -72,142 +67,101 @@ export function EventFormPanel(props: EventFormPanelProps) {
   const isSeries = editing !== null && !isConnected && eventRuleOf(editing.data) !== undefined;
   const isOne = editing !== null && scope === "occurrence";
 
-  const save = async (close: () => void) => {
-    setProblem(null);
+  const save = async () => {
     const payload = eventPayload(state, editing ? scope : "series");
-    if (!payload || saving) return;
-    if (typeof payload === "string") return setProblem(payload);
-    setSaving(true);
-    try {
-      await onSubmit({ target: state.target, payload, editing, scope, newId });
-      close();
-    } catch (failure) {
-      // The panel may cover the line in which the screen says it.
-      setProblem(errorText(failure));
-      onError(failure);
-    }
-    setSaving(false);
+    if (typeof payload !== "object") return payload ?? false;
+    await onSubmit({ target: state.target, payload, editing, scope, newId });
+    return true;
   };
 
   const heading = isOne ? "Edit this event" : editing ? "Edit event" : "New event";
+  const deleteLabel = isOne ? "Delete this event" : isSeries ? "Delete all events" : "Delete";
   return (
-    <SidePanel label={heading} onClose={onClose}>
-      {(close) => (
-        <form
-          className="panel-form"
-          noValidate
-          onSubmit={(event) => {
-            event.preventDefault();
-            void save(close);
-          }}
-        >
-          <header>
-            <h2>{heading}</h2>
-            <IconButton label="Close" onClick={close}>
-              <Sign text="✕" />
-            </IconButton>
-          </header>
-          <TextField
-            label="Title"
-            placeholder="e.g. Team sync"
-            value={state.title}
-            onChange={(event) => set({ title: event.target.value })}
-          />
-          <CalendarChoice
-            {...props}
-            target={state.target}
-            onTarget={(target) => {
-              set({ target });
-              const defaultCalendarHome = parseTargetKey(target);
-              // The event is what matters; its calendar is only remembered for the next one.
-              assistant.settingsUpdate({ defaultCalendarHome }).catch(() => {});
-            }}
-          />
-          <CheckField
-            label="All day"
-            role="switch"
-            checked={state.allDay}
-            onChange={(event) => setState(withAllDay(state, event.target.checked))}
-          />
-          <div className="form-pair">
-            <TextField
-              type="date"
-              label="Start date"
-              value={state.startDay}
-              onChange={(event) => setState(withFirstDay(state, event.target.value))}
+    <FormPanel
+      heading={heading}
+      isNew={!editing}
+      canSave={state.title.trim() !== ""}
+      save={save}
+      onDelete={editing ? { label: deleteLabel, run: onDelete } : undefined}
+      onClose={onClose}
+      onError={onError}
+    >
+      <TextField
+        label="Title"
+        placeholder="e.g. Team sync"
+        value={state.title}
+        onChange={(event) => set({ title: event.target.value })}
+      />
+      <CalendarChoice
+        {...props}
+        target={state.target}
+        onTarget={(target) => {
+          set({ target });
+          const defaultCalendarHome = parseTargetKey(target);
+          // The event is what matters; its calendar is only remembered for the next one.
+          assistant.settingsUpdate({ defaultCalendarHome }).catch(() => {});
+        }}
+      />
+      <CheckField
+        label="All day"
+        role="switch"
+        checked={state.allDay}
+        onChange={(event) => setState(withAllDay(state, event.target.checked))}
+      />
+      <div className="form-pair">
+        <TextField
+          type="date"
+          label="Start date"
+          value={state.startDay}
+          onChange={(event) => setState(withFirstDay(state, event.target.value))}
+        />
+        <TextField
+          type="date"
+          label="End date"
+          value={state.endDay}
+          onChange={(event) => set({ endDay: event.target.value })}
+        />
+        {!state.allDay && (
+          <div className="field form-times">
+            <span className="field-label">Time</span>
+            <input
+              className="input"
+              type="time"
+              aria-label="Start time"
+              value={state.startTime}
+              onChange={(event) => setState(withStartTime(state, event.target.value))}
             />
-            <TextField
-              type="date"
-              label="End date"
-              value={state.endDay}
-              onChange={(event) => set({ endDay: event.target.value })}
+            <input
+              className="input"
+              type="time"
+              aria-label="End time"
+              value={state.endTime}
+              onChange={(event) => set({ endTime: event.target.value })}
             />
-            {!state.allDay && (
-              <div className="field form-times">
-                <span className="field-label">Time</span>
-                <input
-                  className="input"
-                  type="time"
-                  aria-label="Start time"
-                  value={state.startTime}
-                  onChange={(event) => setState(withStartTime(state, event.target.value))}
-                />
-                <input
-                  className="input"
-                  type="time"
-                  aria-label="End time"
-                  value={state.endTime}
-                  onChange={(event) => set({ endTime: event.target.value })}
-                />
-              </div>
-            )}
           </div>
-          {canRepeat && <RepeatFields state={state} set={set} />}
-          <TextField
-            label="Location"
-            placeholder="Add location"
-            value={state.location}
-            onChange={(event) => set({ location: event.target.value })}
+        )}
+      </div>
+      {canRepeat && <RepeatFields state={state} set={set} />}
+      <TextField
+        label="Location"
+        placeholder="Add location"
+        value={state.location}
+        onChange={(event) => set({ location: event.target.value })}
+      />
+      <Field label="Notes" hint={isConnected && "Notes can't be changed on this calendar."}>
+        {(control) => (
+          <textarea
+            className="input"
+            rows={4}
+            {...control}
+            placeholder="Add notes"
+            readOnly={isConnected}
+            value={state.notes}
+            onChange={(event) => set({ notes: event.target.value })}
           />
-          <Field label="Notes" hint={isConnected && "Notes can't be changed on this calendar."}>
-            {(control) => (
-              <textarea
-                className="input"
-                rows={4}
-                {...control}
-                placeholder="Add notes"
-                readOnly={isConnected}
-                value={state.notes}
-                onChange={(event) => set({ notes: event.target.value })}
-              />
-            )}
-          </Field>
-          {problem && (
-            <p className="field-error" role="alert">
-              {problem}
-            </p>
-          )}
-          <footer>
-            {editing && (
-              <Button
-                look="danger"
-                onClick={() => {
-                  onDelete();
-                  close();
-                }}
-              >
-                {isOne ? "Delete this event" : isSeries ? "Delete all events" : "Delete"}
-              </Button>
-            )}
-            <span className="grow" />
-            <Button onClick={close}>Cancel</Button>
-            <Button look="primary" type="submit" disabled={!state.title.trim() || saving}>
-              {editing ? "Save" : "Create"}
-            </Button>
-          </footer>
-        </form>
-      )}
-    </SidePanel>
+        )}
+      </Field>
+    </FormPanel>
   );
 }
 

@@ -1,16 +1,13 @@
 import { useState } from "react";
+import { FormPanel } from "../FormPanel.tsx";
 import type { Document } from "../../../shared/documents.ts";
 import { isDateOnly, localDateKey } from "../../../shared/time.ts";
 import { TODO_TYPE, type Freq, type TodoData } from "../../../shared/todos.ts";
 import { changeData } from "../../lib/document-changes.ts";
-import { errorText } from "../../lib/error-text.ts";
 import { tagColor } from "../../lib/tags.ts";
-import { Button, IconButton } from "../../parts/Button.tsx";
 import { Field, TextField } from "../../parts/Field.tsx";
-import { Sign } from "../../parts/Glyph.tsx";
 import { Segments } from "../../parts/Segments.tsx";
 import { Notice } from "../../parts/Notice.tsx";
-import { SidePanel } from "../../parts/SidePanel.tsx";
 import { PRIO } from "./order.ts";
 import { todosUndo } from "./todo-changes.ts";
 import { todoDataFrom, todoFormInit, withFrequency, type TodoFormState } from "./todo-form.ts";
@@ -59,132 +56,87 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
   const [opened] = useState(() => todoFormInit(editing));
   const [state, setState] = useState(opened);
   const [newId] = useState(() => crypto.randomUUID());
-  const [problem, setProblem] = useState<string | null>(null);
-  const [saving, setSaving] = useState(false);
   const set = (changes: Partial<TodoFormState>) => setState((known) => ({ ...known, ...changes }));
 
-  const save = async (close: () => void) => {
-    if (!state.title.trim() || saving) return;
-    setProblem(null);
-    setSaving(true);
-    try {
-      await (editing ? writeEdited(editing, state, opened) : writeNew(newId, state));
-      close();
-    } catch (failure) {
-      // The panel may cover the line in which the screen says it.
-      setProblem(errorText(failure));
-      onError(failure);
-    }
-    setSaving(false);
+  const save = async () => {
+    await (editing ? writeEdited(editing, state, opened) : writeNew(newId, state));
+    return true;
   };
 
   const heading = isReadOnly ? "Todo" : editing ? "Edit todo" : "New todo";
   return (
-    <SidePanel label={heading} onClose={onClose}>
-      {(close) => (
-        <form
-          className="panel-form"
-          noValidate
-          onSubmit={(event) => {
-            event.preventDefault();
-            void save(close);
-          }}
-        >
-          <header>
-            <h2>{heading}</h2>
-            <IconButton label="Close" onClick={close}>
-              <Sign text="✕" />
-            </IconButton>
-          </header>
-          {isReadOnly && (
-            <Notice text="Shared with you as view-only — you can read this todo but not change it." />
-          )}
-          <fieldset disabled={isReadOnly}>
-            <TextField
-              label="Title"
-              placeholder="e.g. Renew passport"
-              value={state.title}
-              onChange={(event) => set({ title: event.target.value })}
-            />
-            <div className="form-pair">
-              <TextField
-                type="date"
-                label="Due date"
-                value={state.dueDay}
-                onChange={(event) => set({ dueDay: event.target.value })}
-              />
-              <TextField
-                type="time"
-                label="Time"
-                value={state.time}
-                onChange={(event) => set({ time: event.target.value })}
-              />
-            </div>
-            <div className="field">
-              <span className="field-label">Repeats</span>
-              <Segments
-                label="Repeats"
-                value={state.freq}
-                options={REPEATS}
-                onChange={(freq) => setState(withFrequency(state, freq))}
-              />
-            </div>
-            {state.freq !== "none" && <RepeatFields freq={state.freq} state={state} set={set} />}
-            <div className="field">
-              <span className="field-label">Priority</span>
-              <Segments
-                label="Priority"
-                value={state.priority}
-                options={PRIORITIES}
-                onChange={(priority) => set({ priority })}
-              />
-            </div>
-            <TagChoices
-              known={[...knownTags, ...opened.tags]}
-              chosen={state.tags}
-              onChosen={(tags) => set({ tags })}
-            />
-            <Field label="Notes">
-              {(control) => (
-                <textarea
-                  className="input"
-                  rows={5}
-                  {...control}
-                  placeholder="Optional details…"
-                  value={state.notes}
-                  onChange={(event) => set({ notes: event.target.value })}
-                />
-              )}
-            </Field>
-          </fieldset>
-          {problem && (
-            <p className="field-error" role="alert">
-              {problem}
-            </p>
-          )}
-          <footer>
-            {editing && !isReadOnly && (
-              <Button
-                look="danger"
-                onClick={() => {
-                  onDelete();
-                  close();
-                }}
-              >
-                Delete
-              </Button>
-            )}
-            <span className="grow" />
-            <Button onClick={close}>{isReadOnly ? "Close" : "Cancel"}</Button>
-            {!isReadOnly && (
-              <Button look="primary" type="submit" disabled={!state.title.trim() || saving}>
-                {editing ? "Save" : "Create"}
-              </Button>
-            )}
-          </footer>
-        </form>
+    <FormPanel
+      heading={heading}
+      isNew={!editing}
+      isReadOnly={isReadOnly}
+      canSave={state.title.trim() !== ""}
+      save={save}
+      onDelete={editing && !isReadOnly ? { label: "Delete", run: onDelete } : undefined}
+      onClose={onClose}
+      onError={onError}
+    >
+      {isReadOnly && (
+        <Notice text="Shared with you as view-only — you can read this todo but not change it." />
       )}
-    </SidePanel>
+      <fieldset disabled={isReadOnly}>
+        <TextField
+          label="Title"
+          placeholder="e.g. Renew passport"
+          value={state.title}
+          onChange={(event) => set({ title: event.target.value })}
+        />
+        <div className="form-pair">
+          <TextField
+            type="date"
+            label="Due date"
+            value={state.dueDay}
+            onChange={(event) => set({ dueDay: event.target.value })}
+          />
+          <TextField
+            type="time"
+            label="Time"
+            value={state.time}
+            onChange={(event) => set({ time: event.target.value })}
+          />
+        </div>
+        <div className="field">
+          <span className="field-label">Repeats</span>
+          <Segments
+            label="Repeats"
+            value={state.freq}
+            options={REPEATS}
+            onChange={(freq) => setState(withFrequency(state, freq))}
+          />
+        </div>
+        {state.freq !== "none" && <RepeatFields freq={state.freq} state={state} set={set} />}
+        <div className="field">
+          <span className="field-label">Priority</span>
+          <Segments
+            label="Priority"
+            value={state.priority}
+            options={PRIORITIES}
+            onChange={(priority) => set({ priority })}
+          />
+        </div>
+        <TagChoices
+          known={[...knownTags, ...opened.tags]}
+          chosen={state.tags}
+          onChosen={(tags) => set({ tags })}
+        />
+        <Field label="Notes">
+          {(control) => (
+            <textarea
+              className="input"
+              rows={5}
+              {...control}
+              placeholder="Optional details…"
+              value={state.notes}
+              onChange={(event) => set({ notes: event.target.value })}
+            />
+          )}
+        </Field>
+      </fieldset>
+    </FormPanel>
   );
 }
 

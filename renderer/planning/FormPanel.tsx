@@ -1,0 +1,89 @@
+import { useState, type ReactNode } from "react";
+import { errorText } from "../lib/error-text.ts";
+import { Button, IconButton } from "../parts/Button.tsx";
+import { Sign } from "../parts/Glyph.tsx";
+import { SidePanel } from "../parts/SidePanel.tsx";
+
+interface FormPanelProps {
+  heading: string;
+  isNew: boolean;
+  isReadOnly?: boolean | undefined;
+  canSave: boolean;
+  /** True closes the panel; a text says what has to be put right. */
+  save: () => Promise<boolean | string>;
+  onDelete?: { label: string; run: () => void } | undefined;
+  onClose: () => void;
+  onError: (failure: unknown) => void;
+  children: ReactNode;
+}
+
+/** The frame of a form at the side. What was typed stays when it could not be saved. */
+export function FormPanel(props: FormPanelProps) {
+  const { heading, isNew, isReadOnly, canSave, onDelete, onClose, onError, children } = props;
+  const [problem, setProblem] = useState<string | null>(null);
+  const [saving, setSaving] = useState(false);
+
+  const save = async (close: () => void) => {
+    if (!canSave || saving) return;
+    setProblem(null);
+    setSaving(true);
+    try {
+      const outcome = await props.save();
+      if (outcome === true) close();
+      else if (outcome) setProblem(outcome);
+    } catch (failure) {
+      // The panel may cover the line in which the screen says it.
+      setProblem(errorText(failure));
+      onError(failure);
+    }
+    setSaving(false);
+  };
+
+  return (
+    <SidePanel label={heading} onClose={onClose}>
+      {(close) => (
+        <form
+          className="panel-form"
+          noValidate
+          onSubmit={(event) => {
+            event.preventDefault();
+            void save(close);
+          }}
+        >
+          <header>
+            <h2>{heading}</h2>
+            <IconButton label="Close" onClick={close}>
+              <Sign text="✕" />
+            </IconButton>
+          </header>
+          {children}
+          {problem && (
+            <p className="field-error" role="alert">
+              {problem}
+            </p>
+          )}
+          <footer>
+            {onDelete && (
+              <Button
+                look="danger"
+                onClick={() => {
+                  onDelete.run();
+                  close();
+                }}
+              >
+                {onDelete.label}
+              </Button>
+            )}
+            <span className="grow" />
+            <Button onClick={close}>{isReadOnly ? "Close" : "Cancel"}</Button>
+            {!isReadOnly && (
+              <Button look="primary" type="submit" disabled={!canSave || saving}>
+                {isNew ? "Create" : "Save"}
+              </Button>
+            )}
+          </footer>
+        </form>
+      )}
+    </SidePanel>
+  );
+}
