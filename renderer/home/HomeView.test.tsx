@@ -31,7 +31,7 @@ test("a ticked to-do is written once, with what changed since, also when Home is
     page.bridge.api.docsUpdate("Water plants", { data: { status: "open", priority: "high" } }),
   );
   await page.unmount();
-  const writes = () => page.bridge.calls.filter((call) => call.key === "docsUpdate").slice(1);
+  const writes = () => page.bridge.calls.filter((call) => call.key === "docsChange");
   await expect.poll(writes, { timeout: 10_000 }).toHaveLength(1);
   expect(page.bridge.docs.get("Water plants")?.data).toMatchObject({
     status: "done",
@@ -95,7 +95,7 @@ test("what could not be read or written is said, not shown as nothing to do or a
   const box = document.querySelector<HTMLInputElement>("input[type=checkbox]")!;
   await page.settle(() => box.click());
   expect(box.checked).toBe(true);
-  const isWritten = () => page.bridge.calls.some((call) => call.key === "docsUpdate");
+  const isWritten = () => page.bridge.calls.some((call) => call.key === "docsChange");
   await page.settle(() => expect.poll(isWritten, { timeout: 10_000 }).toBe(true));
   await page.settle(() => write.reject(new Error("disk full")));
   expect(page.text()).toContain("disk full");

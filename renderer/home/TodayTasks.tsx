@@ -1,6 +1,7 @@
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useMemo, useRef, useState } from "react";
 import type { Document } from "../../shared/documents.ts";
 import type { TodoData } from "../../shared/todos.ts";
+import { changeData } from "../lib/document-changes.ts";
 import { errorText } from "../lib/error-text.ts";
 import { orderedTags, tagAbbrev, tagColor, useTagOrder } from "../lib/tags.ts";
 import { dueLabel } from "../lib/time-labels.ts";
@@ -76,10 +77,6 @@ export function TodayTasks({ nowMs, onOpen }: { nowMs: number; onOpen: (() => vo
 function useCompletion(todos: readonly Todo[]) {
   const [completing, setCompleting] = useState<ReadonlySet<string>>(new Set());
   const [error, setError] = useState<string | null>(null);
-  const latest = useRef(todos);
-  useEffect(() => {
-    latest.current = todos;
-  }, [todos]);
 
   const openIds = new Set(todos.filter((todo) => todo.data.status !== "done").map(({ id }) => id));
   if ([...completing].some((id) => !openIds.has(id)))
@@ -91,10 +88,9 @@ function useCompletion(todos: readonly Todo[]) {
     const completedAt = new Date().toISOString();
     setTimeout(() => {
       // Somebody may have changed the to-do since it was ticked.
-      const todo = latest.current.find((known) => known.id === id);
-      if (!todo) return;
-      const data: TodoData = { ...todo.data, status: "done", completedAt };
-      assistant.docsUpdate(id, { data }).catch((failure: unknown) => {
+      changeData<TodoData>(id, (data) =>
+        data.status === "done" ? undefined : { ...data, status: "done", completedAt },
+      ).catch((failure: unknown) => {
         setError(errorText(failure));
         // It is not done: the row comes back.
         setCompleting((ids) => ids.difference(new Set([id])));

@@ -2,6 +2,7 @@
 
 import type { Document } from "../../shared/documents.ts";
 import { useAccountId } from "./use-account-id.ts";
+import { changeData } from "./document-changes.ts";
 import { useDocs } from "./use-docs.ts";
 
 const TAG_ORDER_TYPE = "tag-order";
@@ -47,7 +48,7 @@ export function useTagOrder(): TagOrder {
     saved: tags.filter((tag) => typeof tag === "string"),
     async save(next) {
       if (accountId === null) throw new Error("Sign in to save a tag order.");
-      if (mine) await assistant.docsUpdate(mine.id, { data: { ...mine.data, tags: next } });
+      if (mine) await changeData(mine.id, (data) => ({ ...data, tags: next }));
       else {
         const data = { account: accountId, tags: next };
         await assistant.docsCreate({ type: TAG_ORDER_TYPE, title: "Tag order", data });
