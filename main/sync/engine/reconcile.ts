@@ -48,19 +48,20 @@ export async function reconcile(engine: EngineContext): Promise<void> {
 }
 
 /** Captures once more what could not be captured when it was edited. */
-export function retryCaptures(engine: EngineContext): void {
-  captureAgain(engine, engine.uncaptured);
+export function retryCaptures(engine: EngineContext): Promise<void> {
+  return captureAgain(engine, engine.uncaptured);
 }
 
 /** After the log has been read: what it did not know either is new. */
-export function captureUnknown(engine: EngineContext): void {
-  captureAgain(engine, engine.unknown);
+export function captureUnknown(engine: EngineContext): Promise<void> {
+  return captureAgain(engine, engine.unknown);
 }
 
-function captureAgain(engine: EngineContext, waiting: Set<string>): void {
+/** That may be years of notes, when the workspace came from elsewhere. */
+async function captureAgain(engine: EngineContext, waiting: Set<string>): Promise<void> {
   const ids = [...waiting];
   waiting.clear();
-  for (const id of ids) {
+  await inSlices(engine, ids, (id) => {
     try {
       const document = engine.store.get(id);
       if (!document) captureDeletion(engine, id);
@@ -69,7 +70,7 @@ function captureAgain(engine: EngineContext, waiting: Set<string>): void {
       engine.uncaptured.add(id);
       engine.report(`capture again ${id}`, error);
     }
-  }
+  });
 }
 
 export function storeIds({ store }: EngineContext): string[] {

@@ -12,7 +12,7 @@ import { settleStore } from "./store-copy.ts";
 
 /** Fails when a step did; a single refused record only fails the round at its end. */
 export async function syncRound(engine: EngineContext): Promise<void> {
-  retryCaptures(engine);
+  await retryCaptures(engine);
   await settleStore(engine, { isLogRead: false });
 
   await followFolders(engine);
@@ -30,7 +30,7 @@ export async function syncRound(engine: EngineContext): Promise<void> {
   await scopeSharedOnce(engine);
   await pullCollections(engine);
   if (engine.isLogRead && engine.unknown.size > 0) {
-    captureUnknown(engine);
+    await captureUnknown(engine);
     refused.push(await push(engine));
   }
 
