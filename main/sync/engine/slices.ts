@@ -3,7 +3,7 @@
 import { nextTurn } from "../../lib/async.ts";
 import type { EngineContext } from "./context.ts";
 
-export const SLICE_MS = 20;
+export const SLICE_MS = 15;
 
 /** `work` reports its own failures and can be done over. */
 export async function inSlices<Item>(
