@@ -65,6 +65,7 @@ export interface IncomingWorkspaceInvite extends WorkspaceInvite {
   fromAccount: string;
 }
 
+const SHARE = "share:";
 const JOIN = "join:";
 const UNSHARE = "unshare:";
 const LEAVE = "leave:";
@@ -89,7 +90,19 @@ export class SharedWorkspaces {
     if (!engine) throw new Error("Open the workspace before sharing it");
     await this.#refuseNested(engine);
     this.#deps.memos.keepMemo(UNSHARE + id);
-    this.#adoptShare(id, await this.#shareOnServer(id));
+    const { memos, underWay } = this.#deps;
+    const key = SHARE + id;
+    underWay.add(key);
+    memos.keepMemo(key, id);
+    try {
+      this.#adoptShare(id, await this.#shareOnServer(id));
+    } catch (error) {
+      // Otherwise it may have been shared all the same, and reconciling finds out.
+      if (error instanceof SyncApiError && !error.retryable) memos.keepMemo(key);
+      throw error;
+    } finally {
+      underWay.delete(key);
+    }
     await engineFor(id)?.syncNow();
   }
 
@@ -200,11 +213,11 @@ export class SharedWorkspaces {
 
   /** True when the place of any shared workspace changed. */
   async reconcile(): Promise<boolean> {
-    const { registry, engineFor, transport, onError } = this.#deps;
+    const { registry, transport, onError } = this.#deps;
     const joins = this.#left(JOIN);
     const watched = registry
       .list()
-      .filter(({ id, shared }) => shared !== undefined || engineFor(id)?.refusedAsShared());
+      .filter(({ id, shared }) => shared !== undefined || this.#isOwed(SHARE + id));
     if (watched.length === 0 && joins.length === 0) return false;
 
     const rows = await transport.listSharedWorkspaces();
@@ -237,9 +250,14 @@ export class SharedWorkspaces {
   ): Promise<void> {
     const { accountId, transport, memos, onError } = this.#deps;
     const row = rows.find(({ role, workspace }) => role === "owner" && workspace === id);
-    if (!row) return;
+    if (!row) return memos.keepMemo(SHARE + id);
     const isActive = row.status === "active";
-    if (isActive && shared?.status !== "active") this.#adoptShare(id, row);
+    if (isActive && shared?.status !== "active") {
+      // What the user never shared stays private, whatever the server says: it can seal a key
+      // of its own to anybody, and would read all that is sent under it.
+      if (!this.#isOwed(SHARE + id)) return;
+      this.#adoptShare(id, row);
+    }
     if (!shared && !isActive) return;
     if (!isActive) {
       memos.keepMemo(UNSHARE + id);
@@ -361,9 +379,10 @@ export class SharedWorkspaces {
 
   /** Members are served nothing from before, so the history is owed to them first of all. */
   #adoptShare(id: string, { sharedFromSeq }: SharedWorkspaceRow): void {
-    const { engineFor, accountId } = this.#deps;
+    const { engineFor, accountId, memos } = this.#deps;
     engineFor(id)?.requestReemit(sharedFromSeq);
     this.#setBinding(id, { owner: accountId, workspace: id, role: "owner", status: "active" });
+    memos.keepMemo(SHARE + id);
   }
 
   async #refuseNested(engine: Engine): Promise<void> {

@@ -1,4 +1,6 @@
 import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
+import { fromHex } from "../../main/crypto/encodings.ts";
+import { wrapWorkspaceKey } from "../../main/sync/client/workspace-keyring.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
 
@@ -8,6 +10,7 @@ process.env.ASSISTANT_SERVER_URL = server.url;
 const { startHost } = await import("../../main/host/start.ts");
 afterAll(() => server.close());
 
+const KNOWN_KEY = new Uint8Array(32).fill(1);
 let count = 0;
 let homes: Household[];
 beforeEach(() => void (homes = []));
@@ -129,6 +132,39 @@ async function createShared({ page }: Person, people: Person[]): Promise<string>
   for (const { email } of people) await page.sharedWorkspaceInvite(id, email);
   return id;
 }
+
+test("a private workspace stays private, and unsent, when the server calls it shared", async () => {
+  const ada = await person("ada");
+  await ada.page.syncNow();
+  // The server knows everybody's public key, so it could make such a key by itself.
+  const { transport } = await server.signIn(ada.email);
+  const { publicKey } = await transport.getSharingKey();
+  await transport.shareWorkspace("default", wrapWorkspaceKey(KNOWN_KEY, fromHex(publicKey!)));
+
+  await ada.page.docsCreate({ type: "note", title: "Diary" });
+  for (let round = 0; round < 3; round++) await ada.page.syncNow();
+  await ada.page.sharedWorkspaceReconcile();
+  const { sync } = await ada.page.syncNow();
+  expect(sync).toMatchObject({ pendingPush: expect.any(Number) });
+  expect(sync!.pendingPush).toBeGreaterThan(0);
+  expect(await sharingOf(ada, "default")).toBeUndefined();
+  const { changes } = await transport.listChanges(0, false);
+  expect(changes.filter(({ keyEpoch }) => keyEpoch !== undefined)).toEqual([]);
+});
+
+test("a share whose answer was lost is taken up", async () => {
+  const ada = await person("ada");
+  const restore = server.fail("GET /v1/shared-workspaces", { status: 503 }, { times: 1e9 });
+  server.fail("POST /v1/shared-workspaces", "lose answer");
+  const created = await ada.page.workspaceCreate({ name: "Family", shared: true });
+  expect(created).toMatchObject({ status: "open", notShared: expect.any(String) });
+  restore();
+  const { activeId: id } = created as { activeId: string };
+  await eventually(async () => {
+    await ada.page.sharedWorkspaceReconcile();
+    expect(await sharingOf(ada, id)).toMatchObject({ role: "owner", status: "active" });
+  });
+});
 
 const sharingOf = async ({ page }: Person, id: string) =>
   (await page.workspacesList()).find((workspace) => workspace.id === id)?.shared;
