@@ -190,7 +190,7 @@ async function liveThrough(seed: number, devices: Device[]): Promise<void> {
   expect(contentOf(desktop.store)).toEqual(contentOf(laptop.store));
   const tablet = await device(owner, ownerKey);
   devices.push(tablet);
-  await sync(tablet, tablet);
+  await sync(tablet, laptop, desktop, tablet);
   expect(contentOf(tablet.store)).toEqual(contentOf(laptop.store));
   for (const [id, written] of words) {
     const body = laptop.store.get(id)!.body;

@@ -78,7 +78,15 @@ export function relay(engine: EngineContext, docId: string, arrival: Arrival): v
   const { saved, before, isChanged, sources } = arrival;
   const ids = collections.map((row) => row.collection_id);
   const known = routedTo(engine, docId);
-  // Whoever put it into the log that brought it has sent all of it there.
+  // Whoever put it into the log that brought it has sent all that they knew of it.
+  const fresh = collections.filter(
+    ({ collection_id: id }) => sources.includes(id) && !known.includes(id),
+  );
+  if (fresh.length > 0) {
+    sendMissing(engine, docId, arrival, fresh);
+  } else if (ids.length === 0 && known.length > 0 && sources.includes(PERSONAL)) {
+    emitPersonal(engine, docId, missingFrom(arrival));
+  }
   const there = ids.filter((id) => known.includes(id) || sources.includes(id));
   const isOnlyFrom = (id: string) => sources.length === 1 && sources[0] === id;
   if (!isChanged || (ids.length > 0 ? ids : [PERSONAL]).every(isOnlyFrom)) {
@@ -104,19 +112,31 @@ export function relay(engine: EngineContext, docId: string, arrival: Arrival): v
 function catchUp(
   engine: EngineContext,
   docId: string,
-  { saved, changes, sources }: Arrival,
+  arrival: Arrival,
   received: CollectionRow[],
 ): void {
   const known = routedTo(engine, docId);
   const fresh = received.filter(
-    ({ collection_id: id }) => sources.includes(id) && !known.includes(id),
+    ({ collection_id: id }) => arrival.sources.includes(id) && !known.includes(id),
   );
   if (fresh.length === 0) return;
   setRouted(engine, docId, [...known, ...fresh.map((row) => row.collection_id)]);
-  if (!fresh.some(canPush)) return;
+  sendMissing(engine, docId, arrival, fresh);
+}
+
+function sendMissing(
+  engine: EngineContext,
+  docId: string,
+  arrival: Arrival,
+  rows: CollectionRow[],
+): void {
+  if (rows.some(canPush)) routeGrantee(engine, docId, missingFrom(arrival), rows);
+}
+
+/** What this device knows of the document, and the log that brought it may not hold. */
+function missingFrom({ saved, changes }: Arrival): Uint8Array[] {
   const arrived = new Set(changes.map(hashOf));
-  const missing = changesOf(saved).filter((change) => !arrived.has(hashOf(change)));
-  routeGrantee(engine, docId, missing, fresh);
+  return changesOf(saved).filter((change) => !arrived.has(hashOf(change)));
 }
 
 /** Looks again where a document belongs, without an edit. */
