@@ -127,6 +127,8 @@ export async function reEncryptCollection(
     database.setCursor(`col:${collectionId}`, 0);
     database.setCursor(`colepoch:${collectionId}`, epoch);
     database.run("DELETE FROM collection_outbox WHERE collection_id = ?", collectionId);
+    // The account's other devices lose these with the log.
+    database.run("DELETE FROM parked WHERE collection_id = ?", collectionId);
     database.run("DELETE FROM dkwrap_emitted WHERE collection_id = ?", collectionId);
     // Fails before anything is queued when the key is gone.
     loadCk(engine, collectionId);
