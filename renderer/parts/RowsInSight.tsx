@@ -38,13 +38,17 @@ function ManyRows<Row>({
   const [top, setTop] = useState(0);
   /** The row with the focus stays: the keyboard goes on from it when it has scrolled away. */
   const [focused, setFocused] = useState(-1);
+  const [hasScroller, setHasScroller] = useState(false);
+
+  // Drawn together with the rows, what scrolls around them is only known a drawing later.
+  useLayoutEffect(() => setHasScroller(true), []);
 
   useLayoutEffect(() => {
     if (!room.current || !scroller.current) return;
     const above = room.current.getBoundingClientRect().top + scroller.current.scrollTop;
     const next = Math.round(above - scroller.current.getBoundingClientRect().top);
     setTop(next);
-  }, [scroller, rows]);
+  }, [scroller, rows, hasScroller]);
 
   // eslint-disable-next-line react-hooks/incompatible-library -- this component is drawn anew on purpose
   const virtual = useVirtualizer({
