@@ -311,6 +311,11 @@ export class DocumentStore implements SyncableStore {
     return this.#database.prepare(sql).get(id) !== undefined;
   }
 
+  /** The document has only left this device, and may come back. */
+  forgetDeletion(id: string): void {
+    this.#run("DELETE FROM document_deletions WHERE document_id = ?", id);
+  }
+
   /** Latest edit first. */
   list(query: DocumentQuery = {}): Document[] {
     const conditions: string[] = [];

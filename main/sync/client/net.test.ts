@@ -1,7 +1,7 @@
 import { createServer, type RequestListener, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterEach, expect, test } from "vitest";
-import { causeCode, netFetch, networkError } from "./net.ts";
+import { causeCode, leadsOn, netFetch, networkError } from "./net.ts";
 
 let server: Server | undefined;
 afterEach(() => void server?.close().closeAllConnections());
@@ -36,6 +36,28 @@ test("a long answer may take longer than the limit while it keeps coming", async
     }, 25);
   });
   expect(await (await netFetch(url, {}, 120)).text()).toBe("xxxxxxxx");
+});
+
+test("an answer without an end is cut off", async () => {
+  const url = await serve((_, response) => {
+    const timer = setInterval(() => response.write("x".repeat(1000)), 1);
+    response.on("close", () => clearInterval(timer));
+  });
+  await expect(netFetch(url, {}, 1000, 5000)).rejects.toThrow("the answer is too large");
+});
+
+const pages = [
+  { name: "what follows", page: { changes: [{ seq: 6 }, { seq: 9 }], latest: 9 }, leadsOn: true },
+  { name: "nothing new", page: { changes: [], latest: 5, floor: 2 }, leadsOn: true },
+  { name: "the same again", page: { changes: [{ seq: 5 }], latest: 9 } },
+  { name: "a shuffled log", page: { changes: [{ seq: 8 }, { seq: 7 }], latest: 9 } },
+  { name: "more than there is", page: { changes: [{ seq: 99 }], latest: 9 } },
+  { name: "a log pruned past its end", page: { changes: [], latest: 9, floor: 10 } },
+  { name: "numbers beyond counting", page: { changes: [], latest: 1e300 } },
+  { name: "no log", page: { latest: 9 } },
+];
+test.each(pages)("a page with $name", ({ page, leadsOn: expected = false }) => {
+  expect(leadsOn(page, 5)).toBe(expected);
 });
 
 test("the message names what went wrong, never the client's wrapper text", () => {

@@ -5,6 +5,8 @@ import { withRetry } from "../../lib/retry.ts";
 import type { Timers } from "../../lib/clock.ts";
 
 export const REQUEST_TIMEOUT_MS = 20_000;
+/** More than any honest answer has; one without an end would fill the memory. */
+const MAX_ANSWER_BYTES = 256 * 1024 * 1024;
 /** Fifteen seconds in all. */
 const DROP_RETRIES = { retries: 4, baseDelayMs: 1_000 };
 
@@ -63,6 +65,7 @@ export async function netFetch(
   url: string,
   init: RequestInit,
   timeoutMs = REQUEST_TIMEOUT_MS,
+  maxBytes = MAX_ANSWER_BYTES,
 ): Promise<Response> {
   const limit = new AbortController();
   const timer = setTimeout(() => limit.abort(), timeoutMs);
@@ -73,9 +76,12 @@ export async function netFetch(
     if (!response.body) return response;
 
     const pieces: Uint8Array[] = [];
-    for await (const piece of response.body) {
+    let bytes = 0;
+    for await (const piece of response.body as AsyncIterable<Uint8Array>) {
       timer.refresh();
-      pieces.push(piece as Uint8Array);
+      bytes += piece.length;
+      if (bytes > maxBytes) throw new Error("the answer is too large");
+      pieces.push(piece);
     }
     const { status, statusText, headers } = response;
     return new Response(Buffer.concat(pieces), { status, statusText, headers });
@@ -160,6 +166,26 @@ export async function answerOf<Answer>(
     response.status,
     "The account server's answer made no sense. Try again in a moment.",
   );
+}
+
+/**
+ * Whether a page of a log leads on from `since`. One that does not would be read for ever, or
+ * move the reader past what it never got.
+ */
+export function leadsOn(body: Record<string, unknown>, since: number): boolean {
+  const { changes, latest, floor = 0 } = body;
+  if (!isCount(latest) || !isCount(floor) || floor > latest || !Array.isArray(changes))
+    return false;
+  let reached = since;
+  for (const { seq } of changes as { seq?: unknown }[]) {
+    if (!isCount(seq) || seq <= reached || seq > latest) return false;
+    reached = seq;
+  }
+  return true;
+}
+
+function isCount(value: unknown): value is number {
+  return Number.isSafeInteger(value) && (value as number) >= 0;
 }
 
 export function hasTexts(body: Record<string, unknown>, ...names: string[]): boolean {

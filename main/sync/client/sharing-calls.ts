@@ -4,7 +4,7 @@
 
 import { fromBase64, fromHex, toBase64 } from "../../crypto/encodings.ts";
 import type { SenderReport } from "../../../shared/sharing.ts";
-import { answerOf, hasTexts } from "./net.ts";
+import { answerOf, hasTexts, leadsOn } from "./net.ts";
 import { DEFAULT_WORKSPACE, workspaceQuery } from "./partitions.ts";
 import { jsonPost, SignedInCalls } from "./signed-in-calls.ts";
 
@@ -210,9 +210,7 @@ export abstract class SharingCalls extends SignedInCalls {
       changes: (Omit<CollectionChange, "data"> & { data: string })[];
       latest: number;
       epoch?: number;
-    }>(`${collectionPath(collectionId, "changes")}?${query}`, (body) => {
-      return Array.isArray(body.changes) && typeof body.latest === "number";
-    });
+    }>(`${collectionPath(collectionId, "changes")}?${query}`, (body) => leadsOn(body, since));
     return {
       changes: page.changes.map((change) => ({ ...change, data: fromBase64(change.data) })),
       latest: page.latest,

@@ -63,7 +63,7 @@ test("three requests with an old token share one renewal, saved before and after
 
 test("partitions are named in the query, the default one and one's own are not", async () => {
   const transport = new SyncTransport({ baseUrl, tokens: tokens("old") });
-  const change = { seq: 1, deviceId: "d", data: "YQ==" };
+  const change = { seq: 3, deviceId: "d", data: "YQ==" };
   answers["/v1/sync/changes"] = { body: { changes: [change], latest: 3 } };
   answers["/v1/sync/transfers"] = { body: { id: "t", transfers: [] } };
   await transport.listChanges(0, false, 1);

@@ -2,7 +2,7 @@
 // pairing, devices and the account itself. Its calls for sharing stand in a file of their own.
 
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
-import { answerOf, hasTexts, KeyRotatedError, SyncApiError } from "./net.ts";
+import { answerOf, hasTexts, KeyRotatedError, leadsOn, SyncApiError } from "./net.ts";
 import {
   DEFAULT_WORKSPACE,
   partitionMembers,
@@ -113,9 +113,7 @@ export class SyncTransport extends SharingCalls {
       changes: (Omit<RemoteChange, "data"> & { data: string })[];
       latest: number;
       floor?: number;
-    }>(`/v1/sync/changes?${query.join("&")}`, (body) => {
-      return Array.isArray(body.changes) && typeof body.latest === "number";
-    });
+    }>(`/v1/sync/changes?${query.join("&")}`, (body) => leadsOn(body, since));
     return {
       changes: page.changes.map((change) => ({ ...change, data: fromBase64(change.data) })),
       latest: page.latest,

@@ -169,7 +169,8 @@ function mergeRemote(
   let behind = database.behind(docId);
   if (behind === undefined) {
     // Before the first reading ends, a deletion may be what this database doesn't remember.
-    const isGone = engine.sweepOwed && !document && store.wasDeleted?.(docId) === true;
+    const mayForget = engine.sweepOwed || (!engine.isLogRead && !isKnown);
+    const isGone = mayForget && !document && store.wasDeleted?.(docId) === true;
     if ((document && !isKnown) || isGone) behind = null;
     else behind = document ? merged.before : [];
     database.setBehind(docId, behind);

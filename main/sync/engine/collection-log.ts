@@ -131,12 +131,15 @@ async function refillLogs(engine: EngineContext): Promise<void> {
 async function pullCollection(engine: EngineContext, row: CollectionRow): Promise<void> {
   const { database, transport } = engine;
   const id = row.collection_id;
+  let hasBegunAnew = false;
   while (!engine.isClosed) {
     const cursor = database.getCursor(`col:${id}`);
     const page = await transport.pullCollectionChanges(id, cursor);
     if (engine.isClosed || !registryRow(engine, id)) return;
 
     if (page.epoch > database.getCursor(`colepoch:${id}`)) {
+      if (hasBegunAnew) throw new Error("the log begins anew without end");
+      hasBegunAnew = true;
       database.transaction(() => {
         database.setCursor(`colepoch:${id}`, page.epoch);
         database.setCursor(`col:${id}`, 0);

@@ -2,10 +2,13 @@
 // before it is kept here: the server may forget what it believes to be read.
 
 import { epochKeys, ingestChanges } from "./apply.ts";
+import type { ChangePage } from "../client/transport.ts";
 import type { EngineContext } from "./context.ts";
+import { requestReemit } from "./resend.ts";
 
 export async function pull(engine: EngineContext): Promise<void> {
   const { database, transport, workspaceId, shared } = engine;
+  let hasSkipped = false;
   while (!engine.isClosed) {
     const cursor = database.getCursor("changeCursor");
     const ownUntil = database.getMeta("ownUntil");
@@ -22,8 +25,11 @@ export async function pull(engine: EngineContext): Promise<void> {
     engine.hasReadUntil ??= page.latest;
     engine.lastFloor = page.floor;
 
-    if (page.floor > cursor) {
-      if (!skipGap(engine, cursor, page.floor)) return;
+    if (page.floor > cursor || page.latest < cursor) {
+      if (hasSkipped) throw new Error("the account server's log does not hold still");
+      hasSkipped = true;
+      if (page.latest < cursor) beginAnew(engine, page);
+      else if (!skipGap(engine, cursor, page.floor)) return;
       continue;
     }
     for (const mark of ["snapshotHydrated", "strandedFloor"]) {
@@ -42,6 +48,21 @@ export async function pull(engine: EngineContext): Promise<void> {
     database.setCursor("changeCursor", reached);
     if (reached >= page.latest) return;
   }
+}
+
+/**
+ * The server counts from an earlier number again, as after it was put back from a backup. What
+ * it has lost, it gets from the devices; what it numbers anew would be missed here.
+ */
+function beginAnew(engine: EngineContext, { latest, floor }: ChangePage): void {
+  const { database, shared } = engine;
+  database.transaction(() => {
+    database.setCursor("changeCursor", floor);
+    database.setCursor("ownUntil", latest);
+    // Others read a shared log, and get only what was written for them.
+    if (!shared) requestReemit(engine, latest);
+  });
+  engine.hasReadUntil = latest;
 }
 
 /** False when the gap stays, and the partition with it, until a whole copy arrives. */

@@ -169,7 +169,13 @@ export function forgetDocuments({ database, store, echoes }: EngineContext, ids:
   const failures: unknown[] = [];
   for (const id of ids) {
     try {
-      if (store.get(id)) echoes.during([id], () => void store.delete(id));
+      if (!store.get(id)) continue;
+      echoes.during([id], () => {
+        store.transaction(() => {
+          store.delete(id);
+          store.forgetDeletion?.(id);
+        });
+      });
     } catch (error) {
       failures.push(error);
     }

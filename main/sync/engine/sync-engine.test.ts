@@ -126,17 +126,48 @@ test("an old copy of the sync state costs nobody the edits that it has not read"
   await sync(a, b);
   const restore = b.syncState.backUp();
   const { id } = a.store.create(aNote("Second", "One."));
+  const gone = a.store.create(aNote("Third"));
   await sync(a, b);
   a.store.update(id, { body: "One. Two." });
   await a.engine!.syncNow();
   b.kill();
   restore();
   b.start();
+  b.store.delete(gone.id);
   b.store.update(id, { title: "Renamed" });
   await sync(b, a);
   for (const { store } of [a, b]) {
     expect(store.get(id)).toMatchObject({ title: "Renamed", body: "One. Two." });
+    expect(store.get(gone.id)).toBeUndefined();
   }
+});
+
+test("a server put back from a backup gets from the devices what it has lost", async () => {
+  const { server, a, b } = pair();
+  a.store.create(aNote("Kept"));
+  await sync(a, b);
+  const { latest, records } = server;
+  for (const title of ["Lost", "Lost too"]) a.store.create(aNote(title));
+  await sync(a, b);
+  Object.assign(server, { latest, records: records.slice(0, latest) });
+
+  b.store.create(aNote("New"));
+  await sync(b, a, b);
+  const c = new TestDevice("c", server);
+  c.start();
+  await sync(c);
+  for (const { store } of [a, b, c]) expect(store.list()).toHaveLength(4);
+});
+
+test("a log that runs away from its reader ends the round", async () => {
+  const { server, a } = pair({ resumeAtFloor: true });
+  const { read } = server;
+  server.read = (...args) => {
+    server.latest += 10;
+    return { ...read.apply(server, args), changes: [], floor: server.latest };
+  };
+  await a.engine!.syncNow();
+  expect(a.engine!.status().lastError).toContain("does not hold still");
 });
 
 test("a record nobody of ours wrote is reported, and the others are taken", async () => {

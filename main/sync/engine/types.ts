@@ -52,6 +52,7 @@ export interface SyncEngineOptions {
 export interface SyncedStore extends SyncableStore {
   /** Whether this very document was deleted here. A file put back from a backup lacks some too. */
   wasDeleted?(id: string): boolean;
+  forgetDeletion?(id: string): void;
   /** Every id, in pages; without it `list` is asked once. */
   contentVersions?(): Iterable<{ id: string }[]>;
   /**
