@@ -41,6 +41,7 @@ if (!environment.ASSISTANT_SERVER_URL) {
   const server = await startLocalServer(join(profile, "account-server"));
   endings.push(() => server.close());
   Object.assign(environment, server.settings);
+  console.log(`Your account server: ${server.url}`);
 }
 
 const application = spawn(process.execPath, [join(ROOT, "main/run.js")], {
