@@ -26,7 +26,8 @@ export async function startLocalServer(
     (lastPort && (await startOn(lastPort, dataDir, environment))) ||
     (await startOn("0", dataDir, environment));
   if (!server) throw new Error("The account server did not start.");
-  writeFileSync(portFile, new URL(server.url).port);
+  // Where it is taken for once, by a start while the application runs, it is ours again next time.
+  if (!lastPort) writeFileSync(portFile, new URL(server.url).port);
   return server;
 }
 
