@@ -54,10 +54,12 @@ export interface ChecklistItem {
 }
 
 export function checklistItems(doc: Document, spec: UiChecklist): ChecklistItem[] {
-  return itemsAt(doc, spec).map((item) => ({
-    text: plainText(item[spec.textField]),
-    done: item[spec.doneField] === true,
-  }));
+  return itemsAt(doc, spec)
+    .map(fieldsOf)
+    .map((item) => ({
+      text: plainText(item[spec.textField]),
+      done: item[spec.doneField] === true,
+    }));
 }
 
 export function checklistTogglePatch(
@@ -66,7 +68,7 @@ export function checklistTogglePatch(
   index: number,
 ): DocumentPatch {
   const items = itemsAt(doc, spec);
-  const item = items[index] ?? {};
+  const item = fieldsOf(items[index]);
   items[index] = { ...item, [spec.doneField]: item[spec.doneField] !== true };
   return itemsPatch(doc, spec, items);
 }
@@ -76,15 +78,17 @@ export function checklistAddPatch(doc: Document, spec: UiChecklist, text: string
   return itemsPatch(doc, spec, [...itemsAt(doc, spec), item]);
 }
 
-function itemsAt(doc: Document, { path }: UiChecklist): DocumentData[] {
+/** As stored, whatever they are: the whole list is written back. */
+function itemsAt(doc: Document, { path }: UiChecklist): unknown[] {
   const items = getPath(doc, path);
-  if (!Array.isArray(items)) return [];
-  return items.map((item: unknown) =>
-    typeof item === "object" && item !== null ? (item as DocumentData) : {},
-  );
+  return Array.isArray(items) ? [...(items as unknown[])] : [];
 }
 
-function itemsPatch(doc: Document, { path }: UiChecklist, items: DocumentData[]): DocumentPatch {
+function fieldsOf(item: unknown): DocumentData {
+  return typeof item === "object" && item !== null ? (item as DocumentData) : {};
+}
+
+function itemsPatch(doc: Document, { path }: UiChecklist, items: unknown[]): DocumentPatch {
   const key = dataKey(path);
   return key === undefined ? {} : { data: { ...doc.data, [key]: items } };
 }

@@ -4,7 +4,7 @@ import { aDocument, createFakeBridge } from "../../tests/stand-ins/fake-bridge.t
 import { mountPage } from "../../tests/stand-ins/page.tsx";
 import { clearFormDrafts } from "./form-drafts.ts";
 import { SchemaView } from "./SchemaView.tsx";
-import { applyPatchValues, formToPatch, formValue } from "./view-edits.ts";
+import { applyPatchValues, checklistTogglePatch, formToPatch, formValue } from "./view-edits.ts";
 import {
   chartGroups,
   duration,
@@ -119,6 +119,19 @@ test("a form writes back only what was typed", () => {
     list: ["a", "b"],
     other: {},
     "a.b": "2024-05-01T12:00:00.000Z",
+  });
+});
+
+test("ticking an item leaves the others as they are, whatever a plugin has put there", () => {
+  const spec = {
+    kind: "checklist",
+    path: "data.items",
+    textField: "text",
+    doneField: "done",
+  } as const;
+  const stored = doc({ items: ["plain", { text: "a" }], n: 1 });
+  expect(checklistTogglePatch(stored, spec, 1)).toEqual({
+    data: { items: ["plain", { text: "a", done: true }], n: 1 },
   });
 });
 
