@@ -6,7 +6,7 @@ import type { CredentialStore } from "../connections/credential-store.ts";
 import type { AccountContext } from "./context.ts";
 import { readStoredJson, setTextAside } from "./stored-json.ts";
 import type { AccountSession } from "./types.ts";
-import { hasVaultElsewhere, publishedKeyOf, withdrawKeyRequest } from "./vault.ts";
+import { hasVaultElsewhere, isVaultKey, publishedKeyOf, withdrawKeyRequest } from "./vault.ts";
 
 export const KEPT_VAULT_KEYS_CREDENTIAL = "account.keptVaultKeys";
 
@@ -95,7 +95,9 @@ export async function adoptKeptVaultKey(
   if (session.vaultKeyHex) return true;
   try {
     await account.cloudBackup?.restorePlatformKeys(session, transport);
-    const kept = await keptVaultKeysOf(account.options.credentials, session.accountId);
+    const listed = await keptVaultKeysOf(account.options.credentials, session.accountId);
+    // A damaged one must not keep the others from being tried.
+    const kept = listed.filter(isVaultKey);
     if (kept.length === 0) return false;
 
     const { publicKey } = await transport.getSharingKey();

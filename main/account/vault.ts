@@ -52,13 +52,17 @@ export function withdrawKeyRequest(account: AccountContext): void {
     .catch((error: unknown) => onError("withdraw vault-key request", error));
 }
 
+export function isVaultKey(text: string): boolean {
+  return /^[0-9a-f]{64}$/i.test(text);
+}
+
 /** Takes a key that another device or a backup handed over. */
 export async function storeReceivedKey(
   account: AccountContext,
   vaultKeyHex: string,
 ): Promise<void> {
   const session = account.requireSession();
-  if (!/^[0-9a-f]{64}$/i.test(vaultKeyHex)) throw new Error("this is not a vault key");
+  if (!isVaultKey(vaultKeyHex)) throw new Error("this is not a vault key");
   const key = vaultKeyHex.toLowerCase();
   const isOther = session.vaultKeyHex !== undefined && session.vaultKeyHex !== key;
   await account.storeVaultKey(session, key);
