@@ -56,7 +56,8 @@ function OnDevice({ settings, patch }: ModelTabProps) {
           chosen &&
           !chosen.ready && (
             <>
-              Not downloaded — put its file <code>{chosen.file}</code> into the folder for models.
+              Not downloaded — put its file <code>{chosen.file}</code> into{" "}
+              <code>{chosen.folder}</code>.
             </>
           )
         }

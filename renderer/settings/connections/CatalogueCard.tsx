@@ -31,7 +31,9 @@ export function CatalogueCard(props: CatalogueCardProps) {
 
   const add = async () => {
     if (!template) return;
-    await run(() => assistant.mcpAdd({ config: template, ...(isKeyOpen && { secret }) }));
+    const config = template;
+    // What was typed stays for another try.
+    if (!(await run(() => assistant.mcpAdd({ config, ...(isKeyOpen && { secret }) })))) return;
     setSecret("");
     onKeyOpen(false);
   };
