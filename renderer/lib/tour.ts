@@ -15,6 +15,11 @@ export function useTour(): Tour {
   return useStore(tour);
 }
 
+/** The application shows for somebody who signed in: whoever is new here gets the tips once. */
+export function greetWithTour(): void {
+  if (readStored(SEEN_KEY) !== "1") openTour();
+}
+
 export function openTour(): void {
   tour.set({ open: true, first: readStored(SEEN_KEY) !== "1" });
 }

@@ -1,13 +1,14 @@
 import { useEffect, useRef } from "react";
 import { TOUR_DONE } from "../../shared/tour.ts";
 import { getTheme } from "../lib/appearance.ts";
-import { closeTour, useTour } from "../lib/tour.ts";
+import { closeTour, greetWithTour, useTour } from "../lib/tour.ts";
 
 /** The tips page in a frame over the application, while the tour is open. */
 export function TourHost() {
   const { open, first } = useTour();
   const frame = useRef<HTMLIFrameElement>(null);
 
+  useEffect(greetWithTour, []);
   useEffect(() => {
     if (!open) return;
     const onMessage = (event: MessageEvent<{ type?: unknown } | null>) => {

@@ -36,6 +36,8 @@ export interface StartOptions {
   argv?: string[];
   /** As an ordinary user starts it: without a named profile, so only one instance runs. */
   single?: boolean;
+  /** Gets the tips after signing in; else they would lie over what a test looks at. */
+  isNewcomer?: boolean;
   /** Looking slows the page down: a measurement looks once everything has happened. */
   lookAfterMs?: number;
 }
@@ -127,6 +129,9 @@ export async function openApplication(options: StartOptions = {}): Promise<OpenA
       .find((open) => open.url().startsWith("https://velmora/")),
   );
   await page.waitForLoadState();
+  if (!options.isNewcomer) {
+    await page.evaluate(() => localStorage.setItem("assistant-tour-seen", "1"));
+  }
 
   const openedLinks = () => {
     const file = join(running.profile, "opened-links");

@@ -2,19 +2,16 @@ import type { Frame } from "playwright-core";
 import { expect, test } from "vitest";
 import { openApplication, startServer } from "./application.ts";
 
-test("every tip plays to its end without a failure, and the last button ends the tour", async () => {
+test("a newcomer is shown every tip to its end, and not again after the last button", async () => {
   await using server = await startServer();
-  await using app = await openApplication({ environment: server.settings });
-  await app.signIn();
+  await using app = await openApplication({ environment: server.settings, isNewcomer: true });
   const { page } = app;
   const failures: string[] = [];
   page.on("console", (message) => {
     if (message.type() === "error") failures.push(message.text());
   });
   await page.clock.install();
-  await page.getByRole("button", { name: "Settings", exact: true }).click();
-  await page.getByRole("button", { name: "About" }).click();
-  await page.getByRole("button", { name: "Show tips" }).click();
+  await app.signIn();
   const tips = (await page
     .waitForSelector("iframe")
     .then((frame) => frame.contentFrame())) as Frame;
@@ -40,4 +37,8 @@ test("every tip plays to its end without a failure, and the last button ends the
   }
   await page.waitForSelector("iframe", { state: "detached" });
   expect(failures).toEqual([]);
+
+  await page.reload();
+  await page.getByText("Recent notes").waitFor();
+  expect(await page.locator("iframe").count()).toBe(0);
 });
