@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from "vitest";
 import { ringDismissal } from "../../shared/alarms.ts";
 import { ringsFor } from "../../shared/ring.ts";
-import { startTimer } from "../../shared/timers.ts";
+import { startTimer, type TimerData } from "../../shared/timers.ts";
 import { controlledClock } from "../../tests/stand-ins/clock.ts";
 import { DocumentStore } from "../documents/document-store.ts";
 import { AlarmWatcher } from "./alarm-watcher.ts";
@@ -220,6 +220,11 @@ test("who does not hear an item gets one notification for each ring", async () =
   store.update(tea, { data: { ...data(tea), completedAt: new Date(clock.now()).toISOString() } });
   await clock.advance(120_000);
   expect(heard).toEqual(["Tea: system-notification", "Up: system-notification"]);
+
+  const { startedAt } = data(tea) as TimerData;
+  store.update(tea, { data: { ...startTimer(5000, clock.now()), startedAt } });
+  await clock.advance(5000);
+  expect(heard.slice(2)).toEqual(["Tea: system-notification"]);
 });
 
 test("what nobody hears is notified once and rings for nobody", async () => {

@@ -37,7 +37,11 @@ export class TimerWatcher extends RingWatcher {
 
   protected changed(doc: Document): void {
     if (this.completing.has(doc.id)) return;
-    if (this.isWaiting(doc)) return this.arm(doc);
+    if (this.isWaiting(doc)) {
+      // One that was started again keeps the start of its run, and will end again.
+      this.#notified.delete(runOf(doc));
+      return this.arm(doc);
+    }
     if (this.isSounding(doc)) {
       if (this.hears(doc)) this.ensureRinging(doc, true);
       else this.notifyOnce(doc);
@@ -104,11 +108,15 @@ export class TimerWatcher extends RingWatcher {
   }
 
   protected notifyOnce(doc: Document): void {
-    const run = `${doc.id}|${timerOf(doc).startedAt}`;
+    const run = runOf(doc);
     if (this.#notified.has(run)) return;
     this.#notified.add(run);
     this.perform(NOTIFY_EFFECTS, doc);
   }
+}
+
+function runOf(doc: Document): string {
+  return `${doc.id}|${timerOf(doc).startedAt}`;
 }
 
 function timerOf(doc: Document): TimerData {
