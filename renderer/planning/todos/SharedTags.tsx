@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useMemo, useState } from "react";
 import type { Document } from "../../../shared/documents.ts";
 import type { SharePerson } from "../../../shared/sharing.ts";
 import { TAG_SHARE_TYPE, type TagShareData } from "../../../shared/todos.ts";
@@ -17,17 +17,22 @@ interface SharedTag {
 }
 
 interface SharedTagsProps {
+  shared: readonly SharedTag[];
+  onChanged: () => void;
   todos: readonly Todo[];
   /** In the order in which they are offered. */
   knownTags: readonly string[];
 }
 
-/** Tags whose to-dos other people see too. */
-export function SharedTags({ todos, knownTags }: SharedTagsProps) {
+export function useSharedTags(): { shared: readonly SharedTag[]; refresh: () => void } {
   const { docs, refresh } = useDocs<Partial<TagShareData>>(TAG_SHARE_TYPE);
+  return { shared: useMemo(() => sharedTagsOf(docs), [docs]), refresh };
+}
+
+/** Tags whose to-dos other people see too. */
+export function SharedTags({ shared, onChanged, todos, knownTags }: SharedTagsProps) {
   const [picking, setPicking] = useState(false);
   const [openTag, setOpenTag] = useState<string | null>(null);
-  const shared = sharedTagsOf(docs);
   const entryOf = (tag: string) => shared.find((entry) => entry.tag.toLowerCase() === tag);
   const spaceOf = (tag: string) =>
     todos.find((todo) => todo.tags.some((other) => other.toLowerCase() === tag))?.space;
@@ -78,7 +83,7 @@ export function SharedTags({ todos, knownTags }: SharedTagsProps) {
           label={openTag}
           collectionId={entry?.collectionId ?? null}
           people={entry?.people ?? []}
-          onChanged={refresh}
+          onChanged={onChanged}
           onClose={() => setOpenTag(null)}
         />
       )}

@@ -65,6 +65,7 @@ export function TodoList(props: TodoListProps) {
     );
   };
 
+  const drop = () => draft.drop(draft.draggedId ? store(rows, draft.draggedId) : undefined);
   const dragOf = (todo: Todo): DragActions | "held" | undefined => {
     if (tagFilter) return undefined;
     const at = placeIn(base, todo.id);
@@ -78,9 +79,7 @@ export function TodoList(props: TodoListProps) {
         if (from < 0 || from === to || !tied(rows[from], todo)) return;
         if (draft.goesTowards(to > from, y)) draft.preview(moved(rows, from, to));
       },
-      onDrop() {
-        draft.drop(draft.draggedId ? store(rows, draft.draggedId) : undefined);
-      },
+      onDrop: drop,
       onEnd: draft.end,
       onStep(by) {
         // From what is shown: the last step may not be stored yet.
@@ -100,7 +99,7 @@ export function TodoList(props: TodoListProps) {
   const showsDone = status !== "open" && done.length > 0;
   if (!showsOpen && !showsDone) {
     const text =
-      status === "done" || open.length + done.length === 0
+      status === "done"
         ? "No todos yet — add one to get started."
         : "Nothing open — you're all caught up. 🎉";
     return <Empty glyph="todos" text={text} />;
@@ -108,7 +107,16 @@ export function TodoList(props: TodoListProps) {
   return (
     <div ref={scroller} className="todo-list">
       {showsOpen && (
-        <div ref={container}>
+        <div
+          ref={container}
+          data-reordering={draft.isShown || undefined}
+          // Also over a heading, or a row that cannot give way: what is shown counts.
+          onDragOver={(event) => draft.draggedId && event.preventDefault()}
+          onDrop={(event) => {
+            event.preventDefault();
+            drop();
+          }}
+        >
           <RowsInSight
             rows={lines}
             keyOf={(line) => ("todo" in line ? line.todo.id : `# ${line.heading}`)}

@@ -17,7 +17,7 @@ import { ErrorLine } from "../../parts/Notice.tsx";
 import { Segments } from "../../parts/Segments.tsx";
 import { PRIO, type PrioKey, type Todo } from "./order.ts";
 import { ReadOnlyTodos, useReadOnlyTodoIds } from "./read-only.tsx";
-import { SharedTags } from "./SharedTags.tsx";
+import { SharedTags, useSharedTags } from "./SharedTags.tsx";
 import { TagList } from "./TagList.tsx";
 import {
   deleteOne,
@@ -57,7 +57,13 @@ export function TodosView() {
   const { docs, loaded, error: readError } = useDocHeads<TodoData>(TODO_TYPE);
   const readOnlyIds = useReadOnlyTodoIds();
   const isWorkspaceShared = useWorkspaceShared();
+  const sharedTags = useSharedTags();
   const tagStore = useTagOrder();
+  /** An order just dropped; it counts until another one is stored. */
+  const [dropped, setDropped] = useState<{ order: string[]; over: string } | null>(null);
+  const storedOrder = tagStore.saved.join("\n");
+  if (dropped && dropped.over !== storedOrder) setDropped(null);
+  const savedOrder = dropped?.order ?? tagStore.saved;
   const todayKey = localDateKey(useMinuteTick());
   const [mode, setMode] = useState<Mode>("list");
   const [status, setStatus] = useState<StatusFilter>("all");
@@ -82,8 +88,8 @@ export function TodosView() {
       .map(([tag, count]): TagCount => ({ tag, count, color: tagColor(tag) }))
       .sort((a, b) => b.count - a.count || a.tag.localeCompare(b.tag));
     const done = docs.filter((todo) => !isOpen(todo));
-    return { open, done, tags, tagOrder: orderedTags(tagStore.saved, counts.keys()) };
-  }, [docs, tagStore.saved]);
+    return { open, done, tags, tagOrder: orderedTags(savedOrder, counts.keys()) };
+  }, [docs, savedOrder]);
   // The tag may have gone with its last to-do.
   const tag = chosenTag !== null && tagOrder.includes(chosenTag) ? chosenTag : null;
   const filtered = useMemo(() => {
@@ -112,7 +118,9 @@ export function TodosView() {
   };
   const onReorder = (id: string, key: PrioKey, index: number) =>
     reorderTodo(open, tagOrder, id, key, index).catch(fail);
+  const knownTags = [...new Set([...tags, ...sharedTags.shared].map((known) => known.tag))];
   const saveTagOrder = async (next: string[]) => {
+    setDropped({ order: next, over: storedOrder });
     await tagStore.save(next);
     todosUndo.push({ label: "Reordered tags", revert: () => tagStore.save(tagOrder) });
   };
@@ -157,7 +165,14 @@ export function TodosView() {
               onOrder={(next) => saveTagOrder(next).catch(fail)}
             />
           )}
-          {!isWorkspaceShared && <SharedTags todos={docs} knownTags={tags.map(({ tag }) => tag)} />}
+          {!isWorkspaceShared && (
+            <SharedTags
+              shared={sharedTags.shared}
+              onChanged={sharedTags.refresh}
+              todos={docs}
+              knownTags={knownTags}
+            />
+          )}
         </aside>
         <div className="planning-main" {...focusKept}>
           <header className="planning-bar">
@@ -202,7 +217,7 @@ export function TodosView() {
             key={form.key}
             editing={form.editing}
             isReadOnly={form.editing !== null && readOnlyIds.has(form.editing.id)}
-            knownTags={tags.map((known) => known.tag)}
+            knownTags={knownTags}
             onClose={() => setForm(null)}
             onError={fail}
             onDelete={() => form.editing && actions.onDelete(form.editing)}
