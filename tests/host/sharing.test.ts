@@ -275,3 +275,51 @@ test("what was once shared by itself reaches everybody once the whole workspace 
   await cem.page.docsUpdate(note.id, { title: "From Cem" });
   await eventually(async () => expect(await ada.titles()).toEqual(["From Cem"]));
 });
+
+test("an editor who rewrites the list of people lets nobody in and gives nobody more rights", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const [cem, dan] = [await person("cem"), await person("dan")];
+  const data = { items: [] };
+  const list = await ada.page.docsCreate({ type: "list", title: "Shopping", data });
+  const { collectionId } = await ada.page.shareList(list.id, [
+    { email: ben.email, role: "editor" },
+    { email: cem.email, role: "viewer" },
+    { email: dan.email, role: "viewer" },
+  ]);
+  await accept(ben);
+  await accept(cem);
+  for (const guest of [ben, cem]) {
+    await eventually(async () => expect(await guest.titles("list")).toEqual(["Shopping"]));
+  }
+  await eventually(async () => {
+    const [share] = await ada.page.sharesList();
+    expect(share!.people.map(({ status }) => status)).toEqual(["accepted", "accepted", "pending"]);
+  });
+  await ada.page.shareRemovePerson(collectionId, cem.email);
+
+  await eventually(async () => {
+    const [share] = await ben.page.sharesList();
+    expect(share!.people[1]!.status).toBe("revoked");
+  });
+  const [copy] = await ben.page.docsList({ type: "list" });
+  const [share] = await ben.page.sharesList();
+  const people = share!.people.map((one) => {
+    return one.email === ben.email ? one : { ...one, role: "editor", status: "pending" };
+  });
+  await ben.page.docsUpdate(list.id, {
+    title: "Forged",
+    data: { ...copy!.data, share: { collectionId, people } },
+  });
+  await eventually(async () => expect(await ada.titles("list")).toEqual(["Forged"]));
+  await accept(dan);
+  await ada.page.sharesReconcile();
+  await eventually(async () => expect(await dan.titles("list")).toEqual(["Forged"]));
+  expect(await dan.page.sharedWithMe()).toMatchObject([{ role: "viewer" }]);
+  await cem.page.syncNow();
+  expect(await cem.titles("list")).toEqual(["Shopping"]);
+  const [after] = await ada.page.sharesList();
+  expect(after!.people.map(({ status }) => status)).toEqual(["accepted", "revoked", "accepted"]);
+  await expect(
+    ben.page.shareAddPerson(collectionId, { email: "x@y.z", role: "editor" }),
+  ).rejects.toThrow("Only its owner");
+});
