@@ -21,7 +21,8 @@ import type { EngineContext } from "./context.ts";
 import { pushOutbox } from "./push.ts";
 import { changesOf, hashOf } from "./crdt-document.ts";
 import { collectionsForDoc, documentsIn, routedTo, sendAgain } from "./routing.ts";
-import { inSlices } from "./slices.ts";
+import { inSlices, SLICE_MS } from "./slices.ts";
+import { nextTurn } from "../../lib/async.ts";
 
 const BATCH_RECORDS = 200;
 const REFILL = "refill:";
@@ -215,7 +216,7 @@ interface ParkedRow {
 
 /** Applies what can be opened by now. */
 async function retryParked(engine: EngineContext): Promise<void> {
-  takeKeys(engine);
+  await takeKeys(engine);
   const ready = engine.database.all<ParkedRow>(
     `SELECT parked.* FROM parked JOIN doc_keys USING (doc_id, gen) ORDER BY parked.id`,
   );
@@ -237,7 +238,13 @@ interface ReadyDocument {
 async function applyParked(engine: EngineContext, ready: ParkedRow[]): Promise<void> {
   const { database } = engine;
   const documents = new Map<string, ReadyDocument>();
+  let until = performance.now() + SLICE_MS;
   for (const row of ready) {
+    if (performance.now() > until) {
+      await nextTurn();
+      if (engine.isClosed) return;
+      until = performance.now() + SLICE_MS;
+    }
     const { id, doc_id: docId, collection_id: collectionId } = row;
     try {
       const change = openWhenPossible(engine, row);
@@ -255,15 +262,40 @@ async function applyParked(engine: EngineContext, ready: ParkedRow[]): Promise<v
       database.run("DELETE FROM parked WHERE id = ?", id);
     }
   }
-  for (const [docId, { changes, rows, sources }] of documents) {
-    if (engine.isClosed) return;
+  const bySources = Map.groupBy(documents, ([, { sources }]) => [...sources].sort().join(" "));
+  for (const group of bySources.values()) {
     try {
-      await applyRemote(engine, new Map([[docId, changes]]), [...sources]);
-      for (const id of rows) database.run("DELETE FROM parked WHERE id = ?", id);
-    } catch (error) {
-      if (!engine.isClosed) engine.report(`apply parked ${docId}`, error);
+      await applyTogether(engine, group);
+    } catch {
+      // One that fails must not keep the others.
+      for (const [docId, document] of group) {
+        if (engine.isClosed) return;
+        await applyTogether(engine, [[docId, document]]).catch((error: unknown) =>
+          engine.report(`apply parked ${docId}`, error),
+        );
+      }
     }
   }
+}
+
+/** Documents that came through the same logs. */
+async function applyTogether(
+  engine: EngineContext,
+  group: [docId: string, document: ReadyDocument][],
+): Promise<void> {
+  const { database } = engine;
+  const sources = [...(group[0]?.[1].sources ?? [])];
+  const changes = group.map(([docId, document]): [string, Uint8Array[]] => [
+    docId,
+    document.changes,
+  ]);
+  await applyRemote(engine, changes, sources);
+  if (engine.isClosed) return;
+  database.transaction(() => {
+    for (const [, { rows }] of group) {
+      for (const id of rows) database.run("DELETE FROM parked WHERE id = ?", id);
+    }
+  });
 }
 
 /**
@@ -292,12 +324,12 @@ function isCovered(engine: EngineContext, docId: string, collectionId: string): 
  * Document keys come sealed under the collection's, which changes when somebody is removed.
  * One that does not open may only be ahead of the grant that brings the new key.
  */
-function takeKeys(engine: EngineContext): void {
+async function takeKeys(engine: EngineContext): Promise<void> {
   const { database, vaultKey } = engine;
   const wraps = database.all<ParkedRow>(
     `SELECT * FROM parked WHERE json_extract(CAST(data AS TEXT), '$.kind') = 'dkwrap' ORDER BY id`,
   );
-  for (const { id, data, collection_id: collectionId } of wraps) {
+  await inSlices(engine, wraps, ({ id, data, collection_id: collectionId }) => {
     const { docId, gen, payload } = decodeRecord(data);
     try {
       const dk = unwrapDocumentKey(fromBase64(payload), loadCk(engine, collectionId));
@@ -310,5 +342,5 @@ function takeKeys(engine: EngineContext): void {
       if (!engine.unopenedKeys.has(id)) engine.isScoped = false;
       engine.unopenedKeys.add(id);
     }
-  }
+  });
 }
