@@ -69,6 +69,8 @@ export function WorkspacePasswordDialog(props: WorkspacePasswordDialogProps) {
       {mode !== "set" && (
         <PasswordField
           autoFocus
+          // Protection is not to fall with a stray Enter.
+          needsButton
           label="Current password"
           value={currentPassword}
           onChange={setCurrentPassword}

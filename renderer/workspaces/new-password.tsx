@@ -47,9 +47,12 @@ interface PasswordFieldProps {
   value: string;
   onChange: (value: string) => void;
   autoFocus?: boolean;
+  /** Enter does not send the form. */
+  needsButton?: boolean;
 }
 
-export function PasswordField({ label, value, onChange, autoFocus }: PasswordFieldProps) {
+export function PasswordField(props: PasswordFieldProps) {
+  const { label, value, onChange, autoFocus, needsButton } = props;
   return (
     <input
       className="input"
@@ -60,6 +63,9 @@ export function PasswordField({ label, value, onChange, autoFocus }: PasswordFie
       aria-label={label}
       value={value}
       onChange={(event) => onChange(event.target.value)}
+      onKeyDown={(event) => {
+        if (needsButton && event.key === "Enter") event.preventDefault();
+      }}
     />
   );
 }
