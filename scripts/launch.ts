@@ -6,6 +6,7 @@ import { spawn } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { clientSettings } from "../account-server/client-settings.ts";
 import { profileFolder } from "../main/host/profile-folder.ts";
 import { buildIfChanged, buildPageScript } from "./build.ts";
 import { startLocalServer } from "./local-server.ts";
@@ -42,6 +43,12 @@ if (!environment.ASSISTANT_SERVER_URL) {
   endings.push(() => server.close());
   Object.assign(environment, server.settings);
   console.log(`Your account server: ${server.url}`);
+} else if (new URL(environment.ASSISTANT_SERVER_URL).hostname === "127.0.0.1") {
+  // Another start's server: a second device, or a second person, signs in there as well.
+  Object.assign(environment, {
+    ...clientSettings(environment.ASSISTANT_SERVER_URL),
+    ...process.env,
+  });
 }
 
 const application = spawn(process.execPath, [join(ROOT, "main/run.js")], {
