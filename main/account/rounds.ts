@@ -44,8 +44,9 @@ export class SyncRounds {
 
   /** One round over every partition. Never fails: each engine keeps its own last error. */
   async syncAll(): Promise<void> {
-    const { engines, parked, now, onError } = this.#account;
-    this.#lastFullMs = now();
+    const { engines, parked, notices, now, onError } = this.#account;
+    // One that begins with the line down misses what comes before the line is back.
+    if (notices.connected) this.#lastFullMs = now();
     await this.reconcileShared().catch(() => {});
     try {
       engines.start();
