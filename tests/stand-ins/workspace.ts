@@ -52,7 +52,6 @@ export function backendOptions(
       },
       remoteWrites: { isApplying: () => false, onRoundEnd: () => () => {} },
     },
-    credentials: { get: async () => undefined, set: async () => {}, delete: async () => {} },
     workspaceTools: NO_WORKSPACES,
     isShared: () => false,
     confirmGrant: async () => false,

@@ -7,6 +7,7 @@ import type { GrantRequest } from "../../../shared/grants.ts";
 import { spotlightExpired } from "../../../shared/spotlight.ts";
 import { localEmbeddings } from "../../agent/local/embeddings.ts";
 import { ToolRegistry } from "../../tools/tool-registry.ts";
+import { FileCredentialStore } from "../../connections/credential-store.ts";
 import { McpHost } from "../../connections/mcp-host.ts";
 import { DocumentStore } from "../../documents/document-store.ts";
 import { settledWithin } from "../../lib/async.ts";
@@ -190,7 +191,9 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     account,
     modelAccess: defaultModelAccess,
   });
-  const { credentials, remoteOAuth, googleCalendarOAuth } = options;
+  const { remoteOAuth, googleCalendarOAuth } = options;
+  const credentials =
+    options.credentials ?? new FileCredentialStore(join(dataDir, "mcp-credentials.json"));
   const mcpHost = new McpHost({
     credentials,
     ...(remoteOAuth && { oauthProvider: remoteOAuth }),

@@ -8,7 +8,6 @@ import type { ConnectionInfo, McpServerConfig } from "../../../shared/connection
 import { startEverythingServer } from "../../../tests/stand-ins/everything-server.ts";
 import { startModelServer, type ModelServer } from "../../../tests/stand-ins/model-server.ts";
 import { backendOptions } from "../../../tests/stand-ins/workspace.ts";
-import { FileCredentialStore } from "../../connections/credential-store.ts";
 import { DesktopBackend } from "./backend.ts";
 
 const MODULES = join(import.meta.dirname, "../../../node_modules/@modelcontextprotocol");
@@ -31,7 +30,6 @@ afterEach(async () => {
 
 async function open(key?: Uint8Array) {
   const options = backendOptions(folder, {
-    credentials: new FileCredentialStore(join(folder, "mcp-credentials.json")),
     ...(key && { encryption: { key } }),
   });
   options.settings.update({

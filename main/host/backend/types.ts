@@ -40,8 +40,8 @@ export interface BackendOptions {
   syncIntervalMs?: number | null;
   /** Opens the databases of a password-protected workspace. */
   encryption?: { key: Uint8Array };
-  /** The secrets of the workspace's connections. */
-  credentials: CredentialStore;
+  /** The secrets of the workspace's connections; unsealed in its own file unless given. */
+  credentials?: CredentialStore;
   googleCalendarOAuth?: GoogleCalendarOAuth;
   /** How a connection signs in to a remote server; without it none can. */
   remoteOAuth?: OAuthProviderFactory;
