@@ -27,6 +27,7 @@ export interface NoteEditorHandle {
   redo(): void;
   /** Takes in a change from elsewhere; true when edits made here were kept beside it. */
   applyExternal(incoming: string, base?: string): boolean;
+  isComposing(): boolean;
 }
 
 interface NoteEditorProps {
@@ -78,6 +79,7 @@ export function NoteEditor({ docId, value, onChange, onHistory, onSave, ref }: N
     redo: () => void (view.current && redo(view.current)),
     applyExternal: (incoming, base) =>
       view.current ? takeIn(view.current, withPlainBreaks(incoming), base) : false,
+    isComposing: () => view.current?.compositionStarted ?? false,
   }));
 
   return <div ref={host} className="note-source" />;

@@ -71,6 +71,31 @@ test("someone who never pauses loses at most a few seconds", async () => {
   expect(store.writes).toBe(2);
 });
 
+test("no change from elsewhere touches a word that an input method is still composing", async () => {
+  const { store, editor } = open();
+  let composing = true;
+  const taken: string[] = [];
+  const { applyExternal } = editor;
+  Object.assign(editor, {
+    isComposing: () => composing,
+    applyExternal: (incoming: string, base?: string) => {
+      taken.push(incoming);
+      return applyExternal.call(editor, incoming, base);
+    },
+  });
+  editor.type("one two three にほ");
+  store.note!.body = "zero one two three";
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(store.note!.body).toBe("zero one two three にほ");
+  expect(taken).toEqual([]);
+
+  composing = false;
+  editor.type("one two three 日本");
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(editor.text).toBe("zero one two three 日本");
+  expect(store.note!.body).toBe("zero one two three 日本");
+});
+
 test("what is typed during a save is saved too", async () => {
   const { store, draft, editor } = open();
   let release = () => {};

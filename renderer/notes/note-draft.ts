@@ -19,6 +19,7 @@ const SAVE_PAUSE_MS = 1200;
 /** Someone who never pauses loses no more than this, whatever happens. */
 const SAVE_LIMIT_MS = 4000;
 const RETRY_MS = 5000;
+const COMPOSING_PAUSE_MS = 500;
 
 export interface NoteText {
   title: string;
@@ -35,6 +36,8 @@ export interface DraftState extends NoteText {
 export interface BodyEditor {
   /** True when edits made here were kept beside the change. */
   applyExternal(incoming: string, base?: string): boolean;
+  /** An input method is at work on a word, which no change may touch until it is finished. */
+  isComposing?(): boolean;
   /** Given by the editor that holds something else than text. */
   getMarkdown?(): string;
 }
@@ -245,6 +248,12 @@ export class NoteDraft {
   /** Brings in what is stored now; `base` is what it and the text here both began with. */
   #takeIn(note: Document, base: NoteText): void {
     const incoming = textOf(note);
+    if (this.#editor?.isComposing?.() && incoming.body !== base.body) {
+      this.#stored = { ...note, ...base };
+      this.#base = base;
+      setTimeout(() => void this.catchUp(), COMPOSING_PAUSE_MS);
+      return;
+    }
     this.#stored = note;
     this.#base = incoming;
     // Titles are not merged: one that was changed here stays.

@@ -44,6 +44,7 @@ export interface PMEditorHandle {
   getMarkdown(): string;
   /** Takes in a change from elsewhere; true when edits made here were kept beside it. */
   applyExternal(incoming: string, base?: string): boolean;
+  isComposing(): boolean;
 }
 
 interface PMEditorProps {
@@ -91,6 +92,7 @@ export function PMEditor({ docId, value, ref, ...callbacks }: PMEditorProps) {
       redo: () => editor.current?.run(redo),
       getMarkdown: () => editor.current?.getMarkdown() ?? value,
       applyExternal: (incoming, base) => editor.current?.applyExternal(incoming, base) ?? false,
+      isComposing: () => editor.current?.view.composing ?? false,
     }),
     [value],
   );
