@@ -330,17 +330,28 @@ async function takeKeys(engine: EngineContext): Promise<void> {
     `SELECT * FROM parked WHERE json_extract(CAST(data AS TEXT), '$.kind') = 'dkwrap' ORDER BY id`,
   );
   await inSlices(engine, wraps, ({ id, data, collection_id: collectionId }) => {
+    const ck = registryRow(engine, collectionId)?.ck ?? new Uint8Array();
+    const tried = engine.unopenedKeys.get(id);
+    if (tried && Buffer.compare(tried, ck) === 0) return;
     const { docId, gen, payload } = decodeRecord(data);
     try {
       const dk = unwrapDocumentKey(fromBase64(payload), loadCk(engine, collectionId));
       database.transaction(() => {
         storeVaultWrappedDk(engine, docId, gen, wrapDocumentKey(dk, vaultKey));
-        database.run("DELETE FROM parked WHERE id = ?", id);
+        // With it go those before it that did not open: this is the same key, sealed anew.
+        database.run(
+          `DELETE FROM parked WHERE id <= ? AND doc_id = ? AND gen = ? AND collection_id = ?
+           AND json_extract(CAST(data AS TEXT), '$.kind') = 'dkwrap'`,
+          id,
+          docId,
+          gen,
+          collectionId,
+        );
       });
     } catch {
       // Another collection key opens it, or none ever will: asked for once, not every round.
-      if (!engine.unopenedKeys.has(id)) engine.isScoped = false;
-      engine.unopenedKeys.add(id);
+      if (!tried) engine.isScoped = false;
+      engine.unopenedKeys.set(id, ck);
     }
   });
 }

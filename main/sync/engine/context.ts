@@ -43,7 +43,7 @@ export class EngineContext {
   /** What the log of a collection was found to hold since its owner emptied it. */
   readonly refilled = new Map<string, Set<string>>();
   /** Parked document keys that the collection's key did not open, once it was asked for anew. */
-  readonly unopenedKeys = new Set<number>();
+  readonly unopenedKeys = new Map<number, Uint8Array>();
   /** The log was read to its end in this engine's life. */
   isLogRead = false;
   /**

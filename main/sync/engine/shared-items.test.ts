@@ -6,6 +6,7 @@ import { fromHex, toBase64, toHex, utf8Encode } from "../../crypto/encodings.ts"
 import { deriveSharingPrivateKey, generateVaultKey, sharingPublicKey } from "../../crypto/keys.ts";
 import { wrapKeyForRecipient } from "../../crypto/sealed-box.ts";
 import { DocumentStore } from "../../documents/document-store.ts";
+import { openDatabase, type SqlDriver } from "../../store/sqlite.ts";
 import type { SyncTransport } from "../client/transport.ts";
 import { SyncEngine } from "./sync-engine.ts";
 
@@ -16,6 +17,7 @@ interface Member {
   vaultKey: Uint8Array;
   accountId: string;
   reports: string[];
+  database: SqlDriver;
 }
 
 const FOLDER = "shared-folder";
@@ -38,8 +40,9 @@ async function join(name: string, vaultKey = generateVaultKey()): Promise<Member
   const store = new DocumentStore(":memory:");
   const reports: string[] = [];
   const { accountId } = session;
+  const database = openDatabase(":memory:");
   const engine = new SyncEngine({
-    dbPath: ":memory:",
+    db: database,
     store,
     transport,
     vaultKey,
@@ -47,7 +50,7 @@ async function join(name: string, vaultKey = generateVaultKey()): Promise<Member
     onError: (context, error) => reports.push(`${context}: ${String(error)}`),
   });
   engine.start();
-  const member = { store, engine, transport, vaultKey, accountId, reports };
+  const member = { store, engine, transport, vaultKey, accountId, reports, database };
   members.push(member);
   return member;
 }
@@ -196,6 +199,13 @@ test("after new keys, who may stay reads on", async () => {
   await grant(ada, "editor");
   await sync(ben);
   expect(ben.store.get("in")?.title).toBe("New keys");
+  for (let change = 0; change < 2; change++) ada.engine.stopSharing("c");
+  await sync(ada);
+  await grant(ada, "editor");
+  await sync(ben);
+  // What was sealed under a key that has gone is not kept for good.
+  const parked = ben.database.prepare("SELECT count(*) AS count FROM parked").get();
+  expect(parked).toEqual({ count: 0 });
 });
 
 test("a share cannot reach a note that it did not bring", async () => {
