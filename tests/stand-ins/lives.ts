@@ -396,6 +396,9 @@ class Life {
     },
     prune: async (computer) => {
       if (!this.#options.slow) return;
+      // Somebody has read all that goes, or no device could hand it to the others.
+      await this.#open(computer, "default");
+      if (!(await this.#sync(computer))) return;
       const { accountId } = await this.#awake(computer).page.accountStatus();
       this.#options.server.pruneLog(accountId!, "default", Math.floor(this.#random() * 1e4));
       this.#prunedAt = this.#step;
