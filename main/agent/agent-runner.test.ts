@@ -11,7 +11,7 @@ import {
 } from "../../tests/stand-ins/model-server.ts";
 import { AgentRunner, type AgentRunnerDeps } from "./agent-runner.ts";
 import { compactionMode } from "./compaction.ts";
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import { StreamingModelClient } from "./server-clients.ts";
 import { SqliteTaskStore } from "./task-store.ts";
 import { ToolRegistry } from "../tools/tool-registry.ts";

@@ -1,7 +1,7 @@
 // Watches over one attempt to get an answer: it ends when the user stops the run or the
 // server stays silent too long. Only silence counts; an answer may take any time.
 
-import { PermanentError } from "../lib/retry.ts";
+import { PermanentError } from "../lib/errors.ts";
 
 const CANCELLED_MESSAGE = "Run cancelled";
 

@@ -1,7 +1,7 @@
 // Reads the data lines of server-sent events. Servers end lines with LF, CR LF or CR,
 // and any of them may fall on the border of two chunks.
 
-import { PermanentError } from "../lib/retry.ts";
+import { PermanentError } from "../lib/errors.ts";
 
 /** Far more than one piece of an answer needs. */
 const MAX_EVENT_LENGTH = 16 * 1024 * 1024;

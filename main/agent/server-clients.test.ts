@@ -9,7 +9,7 @@ import {
   type ScriptedReply,
 } from "../../tests/stand-ins/model-server.ts";
 import { authFor } from "./account-auth.ts";
-import { PermanentError } from "../lib/retry.ts";
+import { PermanentError } from "../lib/errors.ts";
 import {
   HttpModelClient,
   StreamingModelClient,

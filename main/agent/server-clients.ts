@@ -5,7 +5,8 @@ import type { ModelInfo, ModelPricing, RetryOptions, ToolCall } from "../../shar
 import { AttemptGuard, cancelledError } from "./attempt-guard.ts";
 import { bearer, sendAuthorized, type TokenSource } from "./account-auth.ts";
 import { sseData } from "./event-stream.ts";
-import { PermanentError, timeoutSignal, withRetry, type RetryNotice } from "../lib/retry.ts";
+import { PermanentError } from "../lib/errors.ts";
+import { withRetry, type RetryNotice } from "../lib/retry.ts";
 import type { ChatCompletion, ChatRequest, ChatUsage, ModelClient } from "./types.ts";
 
 const DEFAULT_IDLE_TIMEOUT_MS = 120_000;
@@ -53,7 +54,7 @@ export class HttpModelClient implements ModelClient {
     try {
       response = await this.#fetch(`${this.#baseUrl}/v1/models`, {
         headers: this.#headers(),
-        signal: timeoutSignal(MODEL_LIST_TIMEOUT_MS),
+        signal: AbortSignal.timeout(MODEL_LIST_TIMEOUT_MS),
         redirect: "manual",
       });
     } catch (error) {

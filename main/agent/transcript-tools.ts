@@ -3,7 +3,7 @@
 
 import type { TaskMessage, ToolCall } from "../../shared/agent.ts";
 import { resultsOf } from "../../shared/transcript.ts";
-import { PermanentError } from "../lib/retry.ts";
+import { PermanentError } from "../lib/errors.ts";
 import type { SqliteTaskStore } from "./task-store.ts";
 import type { ToolDefinition } from "../tools/tool-registry.ts";
 

@@ -27,7 +27,7 @@ import { isDateOnly, timeMs, toStoredTime } from "../../shared/time.ts";
 import type { Connections } from "../connections/types.ts";
 import { settledWithin } from "../lib/async.ts";
 import type { OnError } from "../lib/errors.ts";
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import { assertEndNotBeforeStart, editedEventData } from "../plugins/events.ts";
 import {
   createRemoteEvent,

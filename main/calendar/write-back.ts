@@ -14,7 +14,7 @@ import type {
 import { addDaysKey } from "../../shared/day-keys.ts";
 import { deviceTimeZone, isDateOnly, timeMs, toLocalNaive } from "../../shared/time.ts";
 import type { Connections, McpConnectionLike } from "../connections/types.ts";
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import { basicUtc } from "./google/recurrence.ts";
 import {
   canListCalendars,

@@ -8,8 +8,7 @@ import type { FetchLike, Transport } from "@modelcontextprotocol/sdk/shared/tran
 import type { CallToolResult } from "@modelcontextprotocol/sdk/types.js";
 import type { ConnectionInfo, McpServerConfig } from "../../shared/connections.ts";
 import { systemClock, type Clock } from "../lib/clock.ts";
-import { errorText } from "../lib/errors.ts";
-import { PluginError } from "../lib/retry.ts";
+import { errorText, PluginError } from "../lib/errors.ts";
 import { ownServerFetch } from "./own-server-fetch.ts";
 import { SignInNeeded, type RemoteOAuthProvider } from "./remote-oauth.ts";
 import type { McpConnectionLike, McpToolInfo } from "./types.ts";

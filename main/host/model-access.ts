@@ -9,8 +9,8 @@ import { authFor, type TokenSource } from "../agent/account-auth.ts";
 import { cancelledError } from "../agent/attempt-guard.ts";
 import { localModelInfo, modelDir, resolveLocalSpec } from "../agent/local/catalogue.ts";
 import { localClientFor } from "../agent/local/chat-client.ts";
-import { errorText } from "../lib/errors.ts";
-import { PermanentError, type RetryNotice } from "../lib/retry.ts";
+import { errorText, PermanentError } from "../lib/errors.ts";
+import { type RetryNotice } from "../lib/retry.ts";
 import {
   StreamingModelClient,
   type OnPiece,

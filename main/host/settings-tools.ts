@@ -8,7 +8,7 @@ import {
   sanitizeCalendarHome,
   sanitizeSettings,
 } from "../../shared/settings-rules.ts";
-import { PermanentError } from "../lib/retry.ts";
+import { PermanentError } from "../lib/errors.ts";
 import type { ToolDefinition } from "../tools/tool-registry.ts";
 import { ACCOUNT_SERVER_URL } from "./environment.ts";
 import type { SettingsStore } from "../workspaces/settings-store.ts";

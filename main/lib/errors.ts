@@ -11,3 +11,17 @@ export function networkErrorText(error: unknown): string {
   const { cause } = error as { cause?: { code?: string; message?: string } };
   return cause?.message || cause?.code || errorText(error);
 }
+
+/** A failure that trying again cannot cure. */
+export class PermanentError extends Error {
+  readonly permanent = true;
+}
+
+/** A tool's refusal, in words for the model or the user. Never retried. */
+export class PluginError extends PermanentError {}
+
+/** True for any thrown object that says so, whatever its class. */
+export function isPermanent(error: unknown): boolean {
+  const { permanent, retryable } = (error ?? {}) as { permanent?: unknown; retryable?: unknown };
+  return permanent === true || retryable === false;
+}

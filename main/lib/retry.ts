@@ -3,6 +3,7 @@
 
 import type { RetryOptions } from "../../shared/agent.ts";
 import { systemTimers, type Timers } from "./clock.ts";
+import { isPermanent } from "./errors.ts";
 
 const DEFAULT_RETRY: Required<RetryOptions> = {
   retries: 3,
@@ -11,20 +12,6 @@ const DEFAULT_RETRY: Required<RetryOptions> = {
   factor: 2,
   jitterMs: 100,
 };
-
-/** A failure that trying again cannot cure. */
-export class PermanentError extends Error {
-  readonly permanent = true;
-}
-
-/** A tool's refusal, in words for the model or the user. Never retried. */
-export class PluginError extends PermanentError {}
-
-/** True for any thrown object that says so, whatever its class. */
-export function isPermanent(error: unknown): boolean {
-  const { permanent, retryable } = (error ?? {}) as { permanent?: unknown; retryable?: unknown };
-  return permanent === true || retryable === false;
-}
 
 export interface RetryNotice {
   /** 0 for the first retry. */
@@ -66,9 +53,4 @@ export function overrideRetry<Base extends RetryOptions>(
 ): Base {
   const given = Object.entries(overrides).filter(([, value]) => value !== undefined);
   return { ...base, ...Object.fromEntries(given) };
-}
-
-/** A signal that fires after the given time; waiting for it never keeps the process alive. */
-export function timeoutSignal(ms: number): AbortSignal {
-  return AbortSignal.timeout(ms);
 }

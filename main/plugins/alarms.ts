@@ -5,7 +5,7 @@ import { AFTER_RING_MS, computeNextFireAt } from "../../shared/alarms.ts";
 import type { AlarmData, AlarmStatus } from "../../shared/alarms.ts";
 import type { Document } from "../../shared/documents.ts";
 import { initialRingFor } from "../../shared/ring.ts";
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import { filledText, referenceOf, switchOf, textOf } from "../tools/arguments.ts";
 import {

@@ -3,7 +3,7 @@
 
 import type { Document } from "../../shared/documents.ts";
 import { createOnce } from "../tools/define-plugin.ts";
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import { limitOf, textOf, type ToolArguments } from "../tools/arguments.ts";
 

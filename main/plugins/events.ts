@@ -23,7 +23,7 @@ import { CALENDAR_TYPE, EVENT_RECURS, EVENT_TYPE, type EventData } from "../../s
 import { RecurInputError } from "../../shared/repeat-input.ts";
 import { timeMs } from "../../shared/time.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import {
   filledText,
   limitOf,

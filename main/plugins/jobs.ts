@@ -12,7 +12,7 @@ import {
   type JobData,
 } from "../../shared/jobs.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import { referenceOf, switchOf, textOf, textsOf, type ToolArguments } from "../tools/arguments.ts";
 import {
   createOnce,

@@ -4,7 +4,7 @@
 import type { Document } from "../../shared/documents.ts";
 import { LIST_TYPE, type ListData, type ListItem } from "../../shared/lists.ts";
 import type { UiView } from "../../shared/ui-views.ts";
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import { referenceOf, switchOf, textOf, textsOf } from "../tools/arguments.ts";
 import {
   createOnce,

@@ -1,7 +1,7 @@
 // Where the user is: from the device itself when the host can tell, else the city that
 // the network connection seems to come from.
 
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import type { Clock } from "../lib/clock.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import { switchOf } from "../tools/arguments.ts";

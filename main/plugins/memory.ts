@@ -16,7 +16,7 @@ import {
 } from "../../shared/memory.ts";
 import { localDateKey, timeMs, toStoredTime, type DayKey } from "../../shared/time.ts";
 import type { UiView } from "../../shared/ui-views.ts";
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import { filledText, limitOf, textOf, type ToolArguments } from "../tools/arguments.ts";
 import {
   createOnce,

@@ -12,7 +12,7 @@ import {
   withNest,
 } from "../../shared/notes-order.ts";
 import { keyAfter } from "../../shared/sort-keys.ts";
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 
 /** Nothing stands for the root of the notebook. */
 type ParentId = string | null | undefined;

@@ -10,7 +10,7 @@ import {
 } from "../../shared/notes-order.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import type { UiView } from "../../shared/ui-views.ts";
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import { filledText, limitOf, referenceOf, textOf, textsOf } from "../tools/arguments.ts";
 import {
   createOnce,

@@ -2,7 +2,6 @@
 // addresses are settings of the process, since any of them may move or close.
 
 import { errorText } from "../lib/errors.ts";
-import { timeoutSignal } from "../lib/retry.ts";
 
 export interface OutsideAddresses {
   forecastUrl: string;
@@ -27,7 +26,8 @@ export type HttpGet = (url: string) => Promise<Pick<Response, "ok" | "status" | 
 
 const REQUEST_TIMEOUT_MS = 10_000;
 
-export const httpGet: HttpGet = (url) => fetch(url, { signal: timeoutSignal(REQUEST_TIMEOUT_MS) });
+export const httpGet: HttpGet = (url) =>
+  fetch(url, { signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) });
 
 /** The JSON of an answer, which is whatever the service sent. */
 export async function getJson(get: HttpGet, url: string): Promise<Record<string, unknown>> {

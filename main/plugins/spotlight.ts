@@ -5,7 +5,7 @@ import { ringDismissal } from "../../shared/alarms.ts";
 import type { Document } from "../../shared/documents.ts";
 import type { SpotlightAction, SpotlightData } from "../../shared/spotlight.ts";
 import { UI_THEME_TOKENS, type UiThemeToken } from "../../shared/ui-views.ts";
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import { filledText, referenceOf, textOf, type ToolArguments } from "../tools/arguments.ts";

@@ -6,7 +6,7 @@ import { initialRingFor } from "../../shared/ring.ts";
 import { pauseTimer, resumeTimer, startTimer, stopTimer } from "../../shared/timers.ts";
 import type { TimerData } from "../../shared/timers.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import {
   filledText,

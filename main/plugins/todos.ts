@@ -25,7 +25,7 @@ import {
   type TodoData,
 } from "../../shared/todos.ts";
 import type { UiSource, UiToggle, UiView } from "../../shared/ui-views.ts";
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import { filledText, limitOf, referenceOf, textOf } from "../tools/arguments.ts";
 import {
   createOnce,

@@ -1,6 +1,6 @@
 // Current weather for a place, for coordinates, or for where the user is.
 
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import { textOf } from "../tools/arguments.ts";
 import { definePlugin } from "../tools/define-plugin.ts";

@@ -3,9 +3,8 @@
 // host's `changed`, also one that failed, since it may have been done half way.
 
 import type { PublicWorkspace } from "../../shared/workspaces.ts";
-import { PluginError } from "../lib/retry.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
-import { errorText } from "../lib/errors.ts";
+import { errorText, PluginError } from "../lib/errors.ts";
 import { filledText, switchOf, textOf, textsOf } from "../tools/arguments.ts";
 import { definePlugin, type ToolSpecification } from "../tools/define-plugin.ts";
 

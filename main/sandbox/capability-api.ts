@@ -12,8 +12,7 @@ import type {
 import type { CapabilityGrant } from "../../shared/grants.ts";
 import { DEFAULT_SPACE, type StoreSearchOptions } from "../documents/document-store.ts";
 import { type Clock, systemClock } from "../lib/clock.ts";
-import { errorText } from "../lib/errors.ts";
-import { PluginError } from "../lib/retry.ts";
+import { errorText, PluginError } from "../lib/errors.ts";
 import { hostAllowed } from "./grants.ts";
 import type { SandboxFetch } from "./sandbox-fetch.ts";
 import type { HostFunction } from "./types.ts";

@@ -3,7 +3,7 @@
 
 import { isIP } from "node:net";
 import type { CapabilityGrant, GrantRequest } from "../../shared/grants.ts";
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import { textsOf } from "../tools/arguments.ts";
 
 export const SCRIPT_TYPE = "script";

@@ -6,7 +6,7 @@ import type { Document } from "../../shared/documents.ts";
 import type { CapabilityGrant, PluginRow } from "../../shared/grants.ts";
 import type { HostedUiView, ManifestTool, PluginManifest } from "../../shared/ui-views.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import { validateManifest } from "../tools/manifest.ts";
 import type { ToolDefinition } from "../tools/tool-registry.ts";
 import { type EFFECT_KINDS, PLUGIN_TYPE, unapproved } from "./grants.ts";

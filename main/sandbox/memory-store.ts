@@ -2,7 +2,7 @@
 
 import type { Document } from "../../shared/documents.ts";
 import { DEFAULT_SPACE } from "../documents/document-store.ts";
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import type { ScriptStore } from "./capability-api.ts";
 
 const WIKI_LINK = /\[\[([^\]]+)\]\]/g;

@@ -4,8 +4,7 @@
 import type { JsonSchema } from "../../shared/agent.ts";
 import type { CapabilityGrant } from "../../shared/grants.ts";
 import type { DocType, ManifestTool, PluginManifest, UiView } from "../../shared/ui-views.ts";
-import { errorText } from "../lib/errors.ts";
-import { PluginError } from "../lib/retry.ts";
+import { errorText, PluginError } from "../lib/errors.ts";
 import { validateManifest } from "../tools/manifest.ts";
 import { forbiddenIn, PLUGIN_TYPE, SCRIPT_TYPE } from "./grants.ts";
 import { allHooks, otherFamily, type PluginHooks, type TimerHook } from "./installed-plugins.ts";

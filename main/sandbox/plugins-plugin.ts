@@ -5,7 +5,7 @@ import type { GrantRequest } from "../../shared/grants.ts";
 import type { PluginManifest } from "../../shared/ui-views.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { type Clock, systemClock } from "../lib/clock.ts";
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import { filledText, textOf, type ToolArguments } from "../tools/arguments.ts";
 import { definePlugin } from "../tools/define-plugin.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";

@@ -1,5 +1,5 @@
 import { afterAll, expect, test } from "vitest";
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import { QuickJsSandbox } from "./quickjs-sandbox.ts";
 import type { HostFunction, SandboxLimits, SandboxRequest } from "./types.ts";
 

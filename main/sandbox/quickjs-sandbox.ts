@@ -7,8 +7,7 @@ import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { extname } from "node:path";
 import { Worker } from "node:worker_threads";
-import { errorText } from "../lib/errors.ts";
-import { isPermanent, PluginError } from "../lib/retry.ts";
+import { errorText, isPermanent, PluginError } from "../lib/errors.ts";
 import {
   DEFAULT_LIMITS,
   type EngineEnd,

@@ -5,7 +5,7 @@ import type { JsonSchema } from "../../shared/agent.ts";
 import type { Document } from "../../shared/documents.ts";
 import type { CapabilityGrant } from "../../shared/grants.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import type { ToolDefinition } from "../tools/tool-registry.ts";
 import { SCRIPT_TOOL_PREFIX, SCRIPT_TYPE, unapproved } from "./grants.ts";
 import type { RunLog } from "./run-log.ts";

@@ -3,7 +3,7 @@
 
 import { AsyncLocalStorage } from "node:async_hooks";
 import type { CapabilityGrant } from "../../shared/grants.ts";
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import {
   type AuditEntry,
   buildCapabilityApi,

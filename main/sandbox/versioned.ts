@@ -4,7 +4,7 @@
 import type { Document } from "../../shared/documents.ts";
 import type { CapabilityGrant, GrantRequest } from "../../shared/grants.ts";
 import { SerialQueue } from "../lib/async.ts";
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import { type ConfirmGrant, EMPTY_GRANT, grantExpansions } from "./grants.ts";
 import type { SandboxError } from "./types.ts";
 

@@ -5,8 +5,7 @@
 
 import { nextTurn, SerialQueue, settledWithin } from "../lib/async.ts";
 import { type Clock, systemClock, systemTimers, type Timers } from "../lib/clock.ts";
-import { errorText } from "../lib/errors.ts";
-import { isPermanent } from "../lib/retry.ts";
+import { errorText, isPermanent } from "../lib/errors.ts";
 import { deleteDatabase, isDamage, openDatabase, type SqlDriver } from "../store/sqlite.ts";
 import { type ChunkerOptions, chunkDocument, contentHash } from "./chunker.ts";
 import { ChunkIndex, matchesFilter } from "./chunk-index.ts";

@@ -2,7 +2,7 @@
 // scope; what it may reach is decided here.
 
 import type { ToolDefinition } from "../tools/tool-registry.ts";
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { excerpt } from "../../shared/text.ts";
 import type { SearchService } from "./search-service.ts";

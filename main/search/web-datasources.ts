@@ -1,7 +1,6 @@
 // The live web, through a model server's own search or through a public results page.
 
 import { bearer, sendAuthorized, type TokenSource } from "../agent/account-auth.ts";
-import { timeoutSignal } from "../lib/retry.ts";
 import { errorText } from "../lib/errors.ts";
 import { decodeEntities, pageTitle, pageToText, stripTags } from "../lib/html.ts";
 import { createPublicFetch, isLocalHostname, type PublicFetch } from "../lib/public-fetch.ts";
@@ -58,7 +57,7 @@ export function webDatasource(options: WebDatasourceOptions): WebDatasource {
           ...(auth ? headers : bearer(apiKey)),
         },
         body: JSON.stringify(body),
-        signal: timeoutSignal(WEB_TIMEOUT_MS),
+        signal: AbortSignal.timeout(WEB_TIMEOUT_MS),
         // What the user looks for, and the token, are for this address alone.
         redirect: "manual",
       }),
@@ -117,7 +116,7 @@ export function duckDuckGoDatasource(options: DuckDuckGoOptions = {}): WebDataso
   const get = (url: string) =>
     fetchImpl(url, {
       headers: { "user-agent": USER_AGENT, accept: "text/html" },
-      signal: timeoutSignal(PAGE_TIMEOUT_MS),
+      signal: AbortSignal.timeout(PAGE_TIMEOUT_MS),
     });
 
   return {

@@ -5,7 +5,7 @@ import type { JsonSchema } from "../../shared/agent.ts";
 import type { Document, DocumentInput } from "../../shared/documents.ts";
 import { toStoredTime, toUtcInstant } from "../../shared/time.ts";
 import type { DocType, PluginManifest } from "../../shared/ui-views.ts";
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import type { ToolContext } from "./tool-registry.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import type { PluginContext, PluginDefinition } from "./plugin-host.ts";

@@ -3,7 +3,7 @@
 
 import type { HostedUiView, PluginManifest } from "../../shared/ui-views.ts";
 import type { ToolDefinition } from "./tool-registry.ts";
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { validateManifest } from "./manifest.ts";
 

@@ -1,7 +1,7 @@
 import { describe, expect, test } from "vitest";
 import { toLocalIso } from "../../shared/time.ts";
 import type { ToolCall } from "../../shared/agent.ts";
-import { PluginError } from "../lib/retry.ts";
+import { PluginError } from "../lib/errors.ts";
 import { localizeTimestamps, ToolRegistry, type ToolDefinition } from "./tool-registry.ts";
 
 const fast = { baseDelayMs: 0, jitterMs: 0 };

@@ -5,14 +5,8 @@
 
 import type { JsonSchema, RetryOptions, ToolCall } from "../../shared/agent.ts";
 import { timeMs, toLocalIso } from "../../shared/time.ts";
-import { errorText } from "../lib/errors.ts";
-import {
-  isPermanent,
-  overrideRetry,
-  PermanentError,
-  withRetry,
-  type RetryNotice,
-} from "../lib/retry.ts";
+import { errorText, isPermanent, PermanentError } from "../lib/errors.ts";
+import { overrideRetry, withRetry, type RetryNotice } from "../lib/retry.ts";
 
 export interface ToolContext {
   taskId: string;

@@ -1,7 +1,7 @@
 // A connected calendar without a server behind it, in either style of arguments.
 
 import type { Connections, McpConnectionLike } from "../../main/connections/types.ts";
-import { PluginError } from "../../main/lib/retry.ts";
+import { PluginError } from "../../main/lib/errors.ts";
 
 type Args = Record<string, unknown>;
 

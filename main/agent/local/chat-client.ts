@@ -7,7 +7,7 @@ import { basename, dirname } from "node:path";
 import type { Llama, LlamaChat, LlamaChatResponse, LlamaContextSequence } from "node-llama-cpp";
 import type { ToolCall } from "../../../shared/agent.ts";
 import { SerialQueue } from "../../lib/async.ts";
-import { PermanentError } from "../../lib/retry.ts";
+import { PermanentError } from "../../lib/errors.ts";
 import type { OnPiece } from "../server-clients.ts";
 import type { ChatCompletion, ChatRequest, ModelClient } from "../types.ts";
 import { modelPath, type LocalModelSpec } from "./catalogue.ts";

@@ -4,8 +4,7 @@
 
 import { deviceTimeZone, isDateOnly, hasZone, timeMs } from "../../../shared/time.ts";
 import { systemClock, type Clock } from "../../lib/clock.ts";
-import { errorText } from "../../lib/errors.ts";
-import { PluginError } from "../../lib/retry.ts";
+import { errorText, PluginError } from "../../lib/errors.ts";
 import {
   asPatch,
   createBody,

@@ -3,8 +3,7 @@
 // all the same, and only that is worth another try.
 
 import { textsOf } from "../../tools/arguments.ts";
-import { errorText, networkErrorText } from "../../lib/errors.ts";
-import { PluginError } from "../../lib/retry.ts";
+import { errorText, networkErrorText, PluginError } from "../../lib/errors.ts";
 import { deviceTimeZone } from "../../../shared/time.ts";
 import type { GoogleTokens } from "../../connections/google-calendar-auth.ts";
 import { GOOGLE_CALENDAR_API } from "./config.ts";

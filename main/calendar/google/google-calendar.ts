@@ -6,8 +6,7 @@ import type { ConnectionInfo, McpServerConfig } from "../../../shared/connection
 import type { GoogleTokens } from "../../connections/google-calendar-auth.ts";
 import type { McpConnectionLike, McpToolInfo } from "../../connections/types.ts";
 import { debug } from "../../lib/debug.ts";
-import { errorText } from "../../lib/errors.ts";
-import { PluginError } from "../../lib/retry.ts";
+import { errorText, PluginError } from "../../lib/errors.ts";
 import { googleCalendarConfig } from "./config.ts";
 import { EventWrites } from "./event-writes.ts";
 import {

@@ -2,8 +2,7 @@
 // and overlapping events. Advice only, except that a near-certain duplicate is refused.
 
 import { deviceTimeZone, localDateKey } from "../../../shared/time.ts";
-import { errorText } from "../../lib/errors.ts";
-import { PluginError } from "../../lib/retry.ts";
+import { errorText, PluginError } from "../../lib/errors.ts";
 import { eventsPath, filled, GoogleRefusal, invalid, type GoogleApi } from "./google-api.ts";
 import type { GoogleEvent, ToolInput } from "./types.ts";
 import { boundIn, instantMs, utcText } from "./zones.ts";

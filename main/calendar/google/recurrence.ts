@@ -2,7 +2,7 @@
 // the wall clock of its own zone: "one day earlier" is a step on that clock, which on the
 // days of a clock change is not 24 hours.
 
-import { PluginError } from "../../lib/retry.ts";
+import { PluginError } from "../../lib/errors.ts";
 import type { GoogleTime } from "./types.ts";
 import {
   addDays,

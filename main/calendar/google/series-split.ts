@@ -5,8 +5,8 @@
 
 import { randomUUID } from "node:crypto";
 import { systemClock, type Clock } from "../../lib/clock.ts";
-import { errorText } from "../../lib/errors.ts";
-import { PluginError, withRetry, type RetrySeams } from "../../lib/retry.ts";
+import { errorText, PluginError } from "../../lib/errors.ts";
+import { withRetry, type RetrySeams } from "../../lib/retry.ts";
 import type { EventBody } from "./event-bodies.ts";
 import { eventPath, eventsPath, GoogleRefusal, type GoogleApi, type Query } from "./google-api.ts";
 import type { GoogleEvent } from "./types.ts";

@@ -3,7 +3,7 @@
 
 import { eventRuleSummary } from "../../../shared/event-rules.ts";
 import { asString, type CalendarFacade, type NewEvent } from "../../calendar/calendar-facade.ts";
-import { PluginError } from "../../lib/retry.ts";
+import { PluginError } from "../../lib/errors.ts";
 import {
   EVENT_LIST_SERIES_NOTE,
   EVENT_UPDATE_SERIES_NOTE,
