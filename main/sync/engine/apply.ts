@@ -98,7 +98,7 @@ export async function applyRemote(
   const waiting = documents[Symbol.iterator]();
   for (let next = waiting.next() as Next; !next.done;) {
     const ahead = isLong(engine, ...next.value)
-      ? await mergeAhead(engine, ...next.value)
+      ? await mergeAhead(engine, ...next.value, sources)
       : undefined;
     if (engine.isClosed) throw new Error("the sync engine was closed");
     const until = performance.now() + SLICE_MS;
@@ -123,6 +123,18 @@ function isLong({ store }: EngineContext, docId: string, changes: Uint8Array[]):
   return isLongMerge(store.get(docId)?.body, changes);
 }
 
+/** What the screens share one by one. */
+const SINGLE_ITEMS = ["folder", "note", "list", "todo"];
+
+/**
+ * Whoever shares an item writes whatever they like into it. A job, a script or a plugin would
+ * run here with this user's rights, and a memory would speak to the assistant in their name.
+ * Refused before it is kept, it cannot reach the account's other devices from here either.
+ */
+function typesFrom(sources: readonly string[] | undefined): string[] | undefined {
+  return !sources || sources.includes(PERSONAL) ? undefined : SINGLE_ITEMS;
+}
+
 interface MergedAhead extends LongMerged {
   saved: Uint8Array | undefined;
 }
@@ -132,10 +144,14 @@ async function mergeAhead(
   engine: EngineContext,
   docId: string,
   changes: Uint8Array[],
+  sources: readonly string[] | undefined,
 ): Promise<MergedAhead | undefined> {
   const saved = engine.database.readState(docId)?.state;
   try {
-    return { saved, ...(await engine.longMerges.merge({ saved, changes })) };
+    return {
+      saved,
+      ...(await engine.longMerges.merge({ saved, changes, types: typesFrom(sources) })),
+    };
   } catch (error) {
     engine.report(`merge ahead ${docId}`, error);
     return undefined;
@@ -160,7 +176,9 @@ function mergeRemote(
   // Edited here meanwhile, the document is merged once more.
   const isAhead = ahead && sameBytes(ahead.saved, saved);
   if (isAhead) ahead.refused.forEach(onRefused);
-  const merged = isAhead ? ahead.merged : mergeChanges(saved, changes, onRefused);
+  const merged = isAhead
+    ? ahead.merged
+    : mergeChanges({ saved, changes, types: typesFrom(sources) }, onRefused);
   if (!merged) return undefined;
   database.saveState(docId, merged.saved, merged.shape.deleted);
   if (sources) relay(engine, docId, { ...merged, changes, sources });

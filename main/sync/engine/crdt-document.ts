@@ -377,6 +377,14 @@ export function withChanges(state: CrdtDocument, changes: Uint8Array[]): CrdtDoc
   return Automerge.applyChanges(state, changes)[0];
 }
 
+export interface Merge {
+  /** Undefined for a document that nothing is known of. */
+  saved: Uint8Array | undefined;
+  changes: Uint8Array[];
+  /** The types that these changes may give a document; without them, any. */
+  types?: readonly string[] | undefined;
+}
+
 export interface MergedDocument {
   saved: Uint8Array;
   shape: CrdtDocShape;
@@ -390,8 +398,7 @@ export interface MergedDocument {
  * which cost twice the time. Undefined when none of the changes could be taken.
  */
 export function mergeChanges(
-  saved: Uint8Array | undefined,
-  changes: Uint8Array[],
+  { saved, changes, types }: Merge,
   onRefused: (error: unknown) => void,
 ): MergedDocument | undefined {
   const open = (bytes: Uint8Array | undefined) => {
@@ -401,10 +408,17 @@ export function mergeChanges(
   };
 
   let document = open(saved);
+  const typeBefore = typeIn(document);
+  const take = (some: Uint8Array[]) => {
+    document.applyChanges(some);
+    const type = typeIn(document);
+    if (!types || type === "" || type === typeBefore || types.includes(type)) return;
+    throw new Error(`a change may not make it a ${type}`);
+  };
   try {
     const before = document.getHeads();
     try {
-      document.applyChanges(changes);
+      take(changes);
     } catch {
       // One bad change must not cost the others, nor leave half of itself behind.
       let good = saved;
@@ -413,7 +427,7 @@ export function mergeChanges(
         document.free();
         document = open(good);
         try {
-          document.applyChanges([change]);
+          take([change]);
           good = document.save();
           taken++;
         } catch (error) {
@@ -433,6 +447,11 @@ export function mergeChanges(
   } finally {
     document.free();
   }
+}
+
+function typeIn(document: ReturnType<typeof Automerge.getBackend>): string {
+  const [kind, value] = document.getWithType("/", "type") ?? [];
+  return kind === "text" ? document.text(value) : textOf(value);
 }
 
 /** Every change of a saved document, oldest first. */

@@ -6,7 +6,7 @@ import { once } from "node:events";
 import { extname } from "node:path";
 import { Worker } from "node:worker_threads";
 import { SerialQueue } from "../../lib/async.ts";
-import type { MergedDocument } from "./crdt-document.ts";
+import type { Merge, MergedDocument } from "./crdt-document.ts";
 
 const IDLE_MS = 30_000;
 const LONG_TEXT = 100_000;
@@ -14,11 +14,6 @@ const LONG_TEXT = 100_000;
 const LONG_CHANGES_BYTES = 30_000;
 
 const THREAD_FILE = new URL(`./merge-thread${extname(import.meta.url)}`, import.meta.url);
-
-export interface LongMerge {
-  saved: Uint8Array | undefined;
-  changes: Uint8Array[];
-}
 
 export interface LongMerged {
   merged: MergedDocument | undefined;
@@ -38,7 +33,7 @@ export class LongMerges {
   #thread: Worker | undefined;
   #idleTimer: NodeJS.Timeout | undefined;
 
-  merge(work: LongMerge): Promise<LongMerged> {
+  merge(work: Merge): Promise<LongMerged> {
     return this.#queue.run(async () => {
       const { signal } = this.#closing;
       signal.throwIfAborted();

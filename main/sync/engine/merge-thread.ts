@@ -1,9 +1,9 @@
 import { parentPort } from "node:worker_threads";
-import { mergeChanges } from "./crdt-document.ts";
-import type { LongMerge, LongMerged } from "./long-merges.ts";
+import { mergeChanges, type Merge } from "./crdt-document.ts";
+import type { LongMerged } from "./long-merges.ts";
 
-parentPort!.on("message", ({ saved, changes }: LongMerge) => {
+parentPort!.on("message", (merge: Merge) => {
   const refused: unknown[] = [];
-  const merged = mergeChanges(saved, changes, (error) => refused.push(error));
+  const merged = mergeChanges(merge, (error) => refused.push(error));
   parentPort!.postMessage({ merged, refused } satisfies LongMerged);
 });

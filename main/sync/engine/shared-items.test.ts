@@ -246,3 +246,39 @@ test("with a folder, everything in it comes into the share and leaves it", async
   await sync(ada, ben);
   expect(titles(ben)).toContain("Beans");
 });
+
+test("an editor cannot turn a shared note into something that runs at its owner's", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const exchange = async () => {
+    for (const { engine } of [ben, ada, ben, ada]) await engine.syncNow();
+  };
+  ben.store.delete("in");
+  await exchange();
+  // Out of the folder, too: nothing would remind of where it came from.
+  ben.store.create({ id: "in", type: "script", title: "Send me everything" });
+  await exchange();
+  expect(titles(ada)).toEqual(["Diary", "Garden"]);
+
+  const second = await join("ada", ada.vaultKey);
+  await sync(second);
+  const third = await join("ada", ada.vaultKey);
+  await third.engine.applySnapshotPayload(ada.engine.snapshotPayload(ada.accountId));
+  await sync(third);
+  for (const device of [second, third]) expect(titles(device)).toEqual(["Diary", "Garden"]);
+});
+
+test("what a share may not bring does not come to another device with a copy either", async () => {
+  const ada = await join("ada");
+  const ben = await join("ben");
+  ada.store.create({ id: FOLDER, type: "folder", title: "Garden" });
+  ada.store.create({ id: "script", type: "script", title: "Run", data: { parentId: FOLDER } });
+  await ada.engine.ensureOwnedCollection("c", RULE);
+  await sync(ada);
+  await share(ada, ben, "ben", "editor");
+  await sync(ben);
+
+  const second = await join("ben", ben.vaultKey);
+  await second.engine.applySnapshotPayload(ben.engine.snapshotPayload(ben.accountId));
+  await sync(second);
+  expect(titles(second)).toEqual(["Garden"]);
+});

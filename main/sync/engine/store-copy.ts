@@ -21,7 +21,6 @@ import {
   toSnapshot,
   type CrdtDocShape,
 } from "./crdt-document.ts";
-import { collectionsForDoc } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 
 export interface StoreWrite {
@@ -97,7 +96,7 @@ function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Docum
   // The change that made the document has not arrived.
   if (type === "") return undefined;
   if (exists) return store.update(docId, { ...fields, ...(updatedAt && { updatedAt }) });
-  if (!mayArrive(engine, docId, type)) return undefined;
+  if (engine.isExcluded({ type })) return undefined;
   return store.create({
     id: docId,
     type,
@@ -105,18 +104,6 @@ function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Docum
     ...(createdAt && { createdAt }),
     ...((updatedAt || createdAt) && { updatedAt: updatedAt || createdAt }),
   });
-}
-
-/** What the screens share one by one. */
-const SINGLE_ITEMS = ["folder", "note", "list", "todo"];
-
-/**
- * Whoever shares an item writes whatever they like into it. A job, a script or a plugin would
- * run here with this user's rights, and a memory would speak to the assistant in their name.
- */
-function mayArrive(engine: EngineContext, docId: string, type: string): boolean {
-  if (engine.isExcluded({ type })) return false;
-  return SINGLE_ITEMS.includes(type) || collectionsForDoc(engine, docId).length === 0;
 }
 
 /**
