@@ -9,7 +9,7 @@
 
 import { createHash } from "node:crypto";
 import { resolveDatabase, type SqlDriver, type SqlValue } from "../../store/sqlite.ts";
-import type { Heads } from "./crdt-document.ts";
+import { loadCrdtDoc, release, type Heads } from "./crdt-document.ts";
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS crdt_docs (
@@ -140,7 +140,32 @@ export class EngineStore {
     // What was pushed must not be forgotten by a power cut: captured once more, the same
     // edit would count twice.
     this.#database.exec("PRAGMA synchronous = FULL;");
-    this.#database.exec(SCHEMA);
+    this.transaction(() => {
+      this.#database.exec(SCHEMA);
+      this.#addColumns();
+    });
+  }
+
+  /** Tables that an earlier version made know less. */
+  #addColumns(): void {
+    const has = (table: string, column: string) =>
+      this.get("SELECT 1 FROM pragma_table_info(?) WHERE name = ?", table, column) !== undefined;
+    if (!has("crdt_docs", "is_deleted")) {
+      this.run("ALTER TABLE crdt_docs ADD COLUMN is_deleted INTEGER NOT NULL DEFAULT 0");
+      for (const id of this.stateIds()) {
+        const state = loadCrdtDoc(this.readState(id)!.state);
+        if (state.deleted === true) {
+          this.run("UPDATE crdt_docs SET is_deleted = 1 WHERE doc_id = ?", id);
+        }
+        release(state);
+      }
+    }
+    if (!has("parked", "collection_id")) {
+      // Which share they came from is not known: they are read again.
+      this.run("DROP TABLE parked");
+      this.run("DELETE FROM meta WHERE key GLOB 'col:*'");
+      this.#database.exec(SCHEMA);
+    }
   }
 
   close(): void {

@@ -82,6 +82,30 @@ test("a computer put back from a backup gets what it had written since", async (
   expect(a.store.list().map(({ title }) => title)).toEqual(["After", "Before"]);
 });
 
+test("a sync database from before its tables grew goes on where it stood", async () => {
+  const { server, a } = pair();
+  const [kept, gone] = [a.store.create(aNote("Kept")), a.store.create(aNote("Gone"))];
+  a.store.delete(gone.id);
+  await sync(a);
+  a.kill();
+  const database = a.syncState.open();
+  database.exec("ALTER TABLE crdt_docs DROP COLUMN is_deleted");
+  database.exec("ALTER TABLE parked DROP COLUMN collection_id");
+  database.exec("ALTER TABLE parked DROP COLUMN is_own");
+  database.exec("INSERT INTO parked (doc_id, gen, data) VALUES ('shared', 1, x'00')");
+  database.exec("INSERT INTO meta VALUES ('col:c', '7')");
+
+  const { latest } = server;
+  a.start();
+  await sync(a);
+  expect(server.latest).toBe(latest);
+  expect(a.engine!.isDeleted(gone.id)).toBe(true);
+  expect(a.engine!.isDeleted(kept.id)).toBe(false);
+  // What waited for its key is read again, now with the share that it came from.
+  expect(database.prepare("SELECT * FROM parked").all()).toEqual([]);
+  expect(database.prepare("SELECT * FROM meta WHERE key = 'col:c'").all()).toEqual([]);
+});
+
 test("a book edited elsewhere holds nobody up, and what is written in it meanwhile stays", async () => {
   const { a, b } = pair();
   const body = "All work and no play makes Jack a dull boy. ".repeat(5000);
