@@ -86,7 +86,7 @@ class Life {
   readonly #deeds: Deed[] = [];
   readonly #passwords: string[] = [];
   readonly #deletedWorkspaces = new Set<string>();
-  #createdWorkspaces = new Map<string, string>();
+  #createdWorkspaces = new Map<string, { computer: Computer; step: number }>();
   #sharedIds = new Set<string>();
   #trouble: [string, number][] | undefined;
   #prunedAt = -1;
@@ -336,7 +336,8 @@ class Life {
     "new workspace": async (computer) => {
       const { page } = this.#awake(computer);
       const made = await page.workspaceCreate({ name: `Workspace ${this.#step}` });
-      if (made.status === "open") this.#createdWorkspaces.set(made.activeId, computer.email);
+      if (made.status !== "open") return;
+      this.#createdWorkspaces.set(made.activeId, { computer, step: this.#step });
     },
     "delete workspace": async (computer) => {
       const { page } = this.#awake(computer);
@@ -439,6 +440,13 @@ class Life {
         rmSync(join(profile, path + suffix), { force: true });
         const copy = join(backup.folder, path + suffix);
         if (existsSync(copy)) cpSync(copy, join(profile, path + suffix));
+      }
+    }
+    if (kind === "list and its sync") {
+      // Nobody else may have heard of those.
+      for (const [id, made] of this.#createdWorkspaces) {
+        if (made.computer === computer && made.step >= backup.step)
+          this.#createdWorkspaces.delete(id);
       }
     }
     if (kind === "both") {
@@ -641,8 +649,9 @@ class Life {
       }
     }
     for (const [email, list] of lists) {
-      for (const [id, owner] of this.#createdWorkspaces) {
-        if (owner !== email || this.#deletedWorkspaces.has(id) || list.includes(id)) continue;
+      for (const [id, { computer }] of this.#createdWorkspaces) {
+        if (computer.email !== email || this.#deletedWorkspaces.has(id) || list.includes(id))
+          continue;
         faults.push(`workspace ${id} is gone, and nobody deleted it`);
       }
     }
