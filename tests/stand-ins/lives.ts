@@ -16,6 +16,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { Document } from "../../shared/documents.ts";
 import type { TestServer } from "./account-server.ts";
+import { randomFrom } from "./random.ts";
 import { HostProcess, type TextEdit } from "./host-processes.ts";
 
 export interface LifeOptions {
@@ -55,16 +56,6 @@ interface Computer {
 
 const SHARED = "shared";
 const HOUR_MS = 3_600_000;
-
-function randomFrom(seed: number): () => number {
-  let state = seed >>> 0;
-  return () => {
-    state = (state + 0x6d2b79f5) >>> 0;
-    let mixed = Math.imul(state ^ (state >>> 15), state | 1);
-    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61);
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
-  };
-}
 
 /** What is wrong after such a life; nothing, when all is well. */
 export async function liveThrough(options: LifeOptions): Promise<string[]> {
