@@ -5,6 +5,7 @@ import { mkdirSync } from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { isRecord, parseJson } from "../shared/json.ts";
 import { accountPages } from "./account-page.ts";
 import { accountRoutes, eraseDueAccounts } from "./accounts.ts";
 import { backupRoutes } from "./backups.ts";
@@ -254,14 +255,8 @@ async function readJsonBody(
   }
   const text = (await readBody(request, maxBytes)).toString("utf8");
   if (text.trim() === "") return {};
-  try {
-    const body: unknown = JSON.parse(text);
-    if (typeof body === "object" && body !== null && !Array.isArray(body)) {
-      return body as Record<string, unknown>;
-    }
-  } catch {
-    // Refused below.
-  }
+  const body = parseJson(text);
+  if (isRecord(body)) return body;
   throw new Refusal(400, "The request is not a JSON object.", "malformed");
 }
 

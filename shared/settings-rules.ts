@@ -17,6 +17,7 @@ import {
   type ServerModel,
   type Settings,
 } from "./settings.ts";
+import { isRecord } from "./json.ts";
 
 const DEFAULT_SERVER_ID = "corvanth";
 const DEFAULT_LOCAL_MODEL = "qwen3.5-0.8b-q4_k_m";
@@ -255,10 +256,6 @@ function sanitizeLastChimes(value: unknown): LastChimes | undefined {
   const { timer, alarm } = value;
   const chimes = { ...(isChimeId(timer) && { timer }), ...(isChimeId(alarm) && { alarm }) };
   return Object.keys(chimes).length > 0 ? chimes : undefined;
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
 function isFilled(value: unknown): value is string {

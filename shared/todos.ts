@@ -14,6 +14,7 @@ import {
 import type { Document, DocumentData, DocumentInput } from "./documents.ts";
 import type { ShareConfig } from "./sharing.ts";
 import { isDateOnly, localDateKey, timeMs, type DayKey } from "./time.ts";
+import { isRecord } from "./json.ts";
 
 export const TODO_TYPE = "todo";
 export const TAG_SHARE_TYPE = "tagShare";
@@ -331,10 +332,6 @@ function ordinal(number: number): string {
 
 export function isFreq(value: unknown): value is Freq {
   return FREQS.some((freq) => freq === value);
-}
-
-function isRecord(value: unknown): value is DocumentData {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
 function isFinite(value: unknown): value is number {

@@ -2,6 +2,7 @@
 // partition had it. What comes in as a file may have been made up by anybody, so all of it
 // is checked before anything is written.
 
+import { isRecord } from "../../shared/json.ts";
 import { fromBase64 } from "../crypto/encodings.ts";
 import { unwrapDocumentKey } from "../crypto/envelope.ts";
 import { nextTurn } from "../lib/async.ts";
@@ -146,10 +147,6 @@ function workspaceOf(entry: unknown): SyncedWorkspace {
 /** Ids become names of files, and one name is taken. */
 function isWorkspaceId(id: unknown): id is string {
   return isSafeId(id) && id !== REGISTRY_WORKSPACE;
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
 function malformed(): SnapshotError {

@@ -3,6 +3,7 @@
 // itself, each time after a longer pause.
 
 import type { SyncNotice } from "../../shared/account.ts";
+import { parseJson } from "../../shared/json.ts";
 import { systemTimers, type Timers } from "../lib/clock.ts";
 import { DEFAULT_WORKSPACE } from "../sync/client/partitions.ts";
 
@@ -187,13 +188,5 @@ export function parseNotice(data: unknown): SyncNotice | undefined {
     }
     default:
       return undefined;
-  }
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text) as unknown;
-  } catch {
-    return undefined;
   }
 }

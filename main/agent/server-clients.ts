@@ -2,6 +2,7 @@
 // there is a limit on silence but none on length, and a broken stream is tried again.
 
 import type { ModelInfo, ModelPricing, RetryOptions, ToolCall } from "../../shared/agent.ts";
+import { recordOf } from "../../shared/json.ts";
 import { AttemptGuard, cancelledError } from "./attempt-guard.ts";
 import { bearer, sendAuthorized, type TokenSource } from "./account-auth.ts";
 import { sseData } from "./event-stream.ts";
@@ -62,8 +63,8 @@ export class HttpModelClient implements ModelClient {
     }
     if (isRedirect(response.status)) throw new Error(redirected(response.status));
     if (!response.ok) throw new Error(`GET /v1/models returned ${response.status}`);
-    const { data } = asRecord(await response.json());
-    return Array.isArray(data) ? data.flatMap((entry) => modelOf(asRecord(entry))) : [];
+    const { data } = recordOf(await response.json());
+    return Array.isArray(data) ? data.flatMap((entry) => modelOf(recordOf(entry))) : [];
   }
 
   #headers(): Record<string, string> {
@@ -219,7 +220,7 @@ class StreamedAnswer {
     const chunk = parseChunk(data);
     if (!chunk) return;
     if (chunk.error !== undefined && chunk.error !== null) {
-      const { message } = asRecord(chunk.error);
+      const { message } = recordOf(chunk.error);
       const detail = typeof message === "string" && message ? message : "upstream stream failed";
       throw new Error(`model server stream failed: ${detail}`);
     }
@@ -364,7 +365,7 @@ function modelOf(entry: Record<string, unknown>): ModelInfo[] {
       contextWindow: numberOrNull(entry.context_window),
       maxOutputTokens: numberOrNull(entry.max_output_tokens),
       cacheTtlSeconds: numberOrNull(entry.cache_ttl_seconds),
-      pricing: pricingOf(asRecord(entry.pricing)),
+      pricing: pricingOf(recordOf(entry.pricing)),
       ...(typeof display_price === "string" && display_price && { displayPrice: display_price }),
       ...(typeof display_context === "string" &&
         display_context && { displayContext: display_context }),
@@ -382,10 +383,6 @@ function pricingOf(pricing: Record<string, unknown>): ModelPricing | null {
 
 function numberOrNull(value: unknown): number | null {
   return typeof value === "number" ? value : null;
-}
-
-function asRecord(value: unknown): Record<string, unknown> {
-  return typeof value === "object" && value !== null ? (value as Record<string, unknown>) : {};
 }
 
 function withoutSlash(url: string): string {

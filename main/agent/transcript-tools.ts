@@ -3,6 +3,7 @@
 
 import type { TaskMessage, ToolCall } from "../../shared/agent.ts";
 import { resultsOf } from "../../shared/transcript.ts";
+import { recordOf } from "../../shared/json.ts";
 import { PermanentError } from "../lib/errors.ts";
 import type { SqliteTaskStore } from "./task-store.ts";
 import type { ToolDefinition } from "../tools/tool-registry.ts";
@@ -22,7 +23,7 @@ export function createExpandResultTool(store: Pick<SqliteTaskStore, "getMessage"
       required: ["message_id"],
     },
     async execute(input, { taskId }) {
-      const seq = numberOf(argumentsOf(input).message_id);
+      const seq = numberOf(recordOf(input).message_id);
       if (!Number.isInteger(seq)) throw new PermanentError("message_id must be an integer");
       const message = store.getMessage(taskId, seq);
       if (message?.role !== "tool") {
@@ -89,7 +90,7 @@ export function createChatHistoryTool(
       required: [],
     },
     async execute(input, { taskId }) {
-      const { limit, before, detail } = argumentsOf(input);
+      const { limit, before, detail } = recordOf(input);
       const exchanges = exchangesOf(limit, limits);
       const history = historyOf(store.getMessages(taskId));
       const end = endOf(before, history.length);
@@ -199,8 +200,4 @@ function cut(text: string, max: number): { text: string; truncated?: true } {
 function numberOf(value: unknown): number {
   if (typeof value === "number") return value;
   return typeof value === "string" && value.trim() !== "" ? Number(value) : NaN;
-}
-
-function argumentsOf(input: unknown): Record<string, unknown> {
-  return typeof input === "object" && input !== null ? (input as Record<string, unknown>) : {};
 }

@@ -2,6 +2,7 @@
 // events under one of the usual names counts; how each words its answers differs.
 
 import type { RemoteCalendar } from "../../shared/calendar.ts";
+import { parseJson, recordOf } from "../../shared/json.ts";
 import type { McpConnectionLike } from "../connections/types.ts";
 import { withRetry, type RetrySeams } from "../lib/retry.ts";
 import type { NormalizedEvent } from "./mirror-documents.ts";
@@ -111,21 +112,9 @@ function timeOf(value: unknown): string | undefined {
 
 /** The list of an answer, wherever its server puts it. */
 function listIn(result: unknown, field: string): unknown[] | undefined {
-  const answer = typeof result === "string" ? jsonOf(result) : result;
+  const answer = typeof result === "string" ? parseJson(result) : result;
   const lists = [answer, recordOf(answer)[field], recordOf(recordOf(answer).data)[field]];
   return lists.find((list) => Array.isArray(list)) as unknown[] | undefined;
-}
-
-export function jsonOf(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
-export function recordOf(value: unknown): Record<string, unknown> {
-  return typeof value === "object" && value !== null ? (value as Record<string, unknown>) : {};
 }
 
 export function firstText(values: readonly unknown[]): string | undefined {

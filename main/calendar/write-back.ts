@@ -13,6 +13,7 @@ import type {
 } from "../../shared/calendar.ts";
 import { addDaysKey } from "../../shared/day-keys.ts";
 import { deviceTimeZone, isDateOnly, timeMs, toLocalNaive } from "../../shared/time.ts";
+import { parseJson, recordOf } from "../../shared/json.ts";
 import type { Connections, McpConnectionLike } from "../connections/types.ts";
 import { PluginError } from "../lib/errors.ts";
 import { basicUtc } from "./google/recurrence.ts";
@@ -21,9 +22,7 @@ import {
   CREATE_TOOLS,
   firstText,
   isCalendarServer,
-  jsonOf,
   listCalendars,
-  recordOf,
   resolveTool,
 } from "./calendar-servers.ts";
 
@@ -190,7 +189,7 @@ export function rruleOf(
 }
 
 export function createdEventId(result: unknown): string | undefined {
-  const answer = recordOf(typeof result === "string" ? jsonOf(result) : result);
+  const answer = recordOf(typeof result === "string" ? parseJson(result) : result);
   const event = typeof answer.event === "object" && answer.event ? recordOf(answer.event) : answer;
   return firstText([event.id, event.eventId]);
 }

@@ -1,6 +1,7 @@
 // The free services behind the weather and location tools. None needs a key. Their
 // addresses are settings of the process, since any of them may move or close.
 
+import { recordOf } from "../../shared/json.ts";
 import { errorText } from "../lib/errors.ts";
 
 export interface OutsideAddresses {
@@ -33,8 +34,7 @@ export const httpGet: HttpGet = (url) =>
 export async function getJson(get: HttpGet, url: string): Promise<Record<string, unknown>> {
   const response = await get(url);
   if (!response.ok) throw new Error(`HTTP ${response.status}`);
-  const answer: unknown = await response.json();
-  return typeof answer === "object" && answer ? (answer as Record<string, unknown>) : {};
+  return recordOf(await response.json());
 }
 
 /** Why a request failed; a network failure hides its reason in the cause. */

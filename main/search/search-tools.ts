@@ -5,6 +5,7 @@ import type { ToolDefinition } from "../tools/tool-registry.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { excerpt } from "../../shared/text.ts";
+import { recordOf } from "../../shared/json.ts";
 import type { SearchService } from "./search-service.ts";
 import type { SearchHit, SearchStrategy } from "./types.ts";
 
@@ -47,7 +48,7 @@ export function createSearchTool(search: SearchService): ToolDefinition {
       required: ["query"],
     },
     async execute(input) {
-      const { query, scope, limit, strategy } = argumentsOf(input);
+      const { query, scope, limit, strategy } = recordOf(input);
       const hits = await search.search({
         query: requireText(query, "search requires a non-empty `query`"),
         scope: (typeof scope === "string" && scope.trim()) || undefined,
@@ -73,7 +74,7 @@ export function createWebsearchTool(search: SearchService): ToolDefinition {
       required: ["query"],
     },
     async execute(input) {
-      const { query, limit } = argumentsOf(input);
+      const { query, limit } = recordOf(input);
       const hits = await search.search({
         query: requireText(query, "websearch requires a non-empty `query`"),
         filter: { sources: ["web"] },
@@ -106,7 +107,7 @@ export function createWebfetchTool(search: SearchService): ToolDefinition {
       required: ["url"],
     },
     async execute(input) {
-      const { url, maxChars } = argumentsOf(input);
+      const { url, maxChars } = recordOf(input);
       const address = webAddressOf(url);
       const document = await search.getDocument("web", address);
       if (!document?.text.trim()) {
@@ -162,7 +163,7 @@ export function createMemorySearchTool(
       required: ["query"],
     },
     async execute(input) {
-      const { query, limit } = argumentsOf(input);
+      const { query, limit } = recordOf(input);
       const found = await find(
         requireText(query, "memory_search requires a non-empty `query`"),
         limitOf(limit) ?? 10,
@@ -212,10 +213,6 @@ function webAddressOf(value: unknown): string {
     throw new PluginError(`webfetch only reads http(s) URLs, got \`${url.protocol}\``);
   }
   return url.href;
-}
-
-function argumentsOf(input: unknown): Record<string, unknown> {
-  return (input ?? {}) as Record<string, unknown>;
 }
 
 function requireText(value: unknown, message: string): string {

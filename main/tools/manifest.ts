@@ -11,6 +11,7 @@ import {
   UI_FORMATTERS,
   UI_THEME_TOKENS,
 } from "../../shared/ui-views.ts";
+import { isRecord } from "../../shared/json.ts";
 
 type Fields = Record<string, unknown>;
 
@@ -67,7 +68,7 @@ function shownProblems(value: unknown, path = ""): string[] {
   if (Array.isArray(value)) {
     return value.flatMap((entry, index) => shownProblems(entry, `${path}[${index}]`));
   }
-  if (!isFields(value)) return [];
+  if (!isRecord(value)) return [];
   return Object.entries(value).flatMap(([name, part]) => {
     const where = path ? `${path}.${name}` : name;
     if (!isGiven(part) || ANYTHING.has(name)) return [];
@@ -80,13 +81,13 @@ function shownProblems(value: unknown, path = ""): string[] {
 
 function schemaProblems(schema: unknown): string[] {
   if (!isGiven(schema)) return ["needs an inputSchema"];
-  if (!isFields(schema)) return ["inputSchema must be a JSON Schema object"];
+  if (!isRecord(schema)) return ["inputSchema must be a JSON Schema object"];
   if (schema.type === undefined || schema.type === "object") return [];
   return [`inputSchema.type must be "object" (got "${textOf(schema.type)}")`];
 }
 
 function validatePluginUi(pluginId: string, ui: unknown, docTypes: ReadonlySet<string>): string[] {
-  const views = isFields(ui) ? ui.views : undefined;
+  const views = isRecord(ui) ? ui.views : undefined;
   if (!Array.isArray(views)) {
     return [
       `${pluginId}: ui.views must be an array of view objects. Each view is { id, docType, label, icon, widget: { components: [...] }, view: { components: [...] } }.`,
@@ -96,7 +97,7 @@ function validatePluginUi(pluginId: string, ui: unknown, docTypes: ReadonlySet<s
   const problems: string[] = [];
   const seen = new Set<string>();
   for (const view of views as unknown[]) {
-    if (!isFields(view)) {
+    if (!isRecord(view)) {
       const kind = view === null ? "null" : typeof view;
       problems.push(`${pluginId}: each ui view must be an object, not ${kind}`);
       continue;
@@ -130,7 +131,7 @@ function viewProblems(view: Fields, where: string, docTypes: ReadonlySet<string>
   };
   const lists = (["widget", "view"] as const).map((part) => {
     const panel = view[part];
-    const components = isFields(panel) ? panel.components : undefined;
+    const components = isRecord(panel) ? panel.components : undefined;
     if (!Array.isArray(components)) {
       report(
         `"${part}" must be an object with a components array, e.g. ${part}: { components: [ ${examples[part]} ] }`,
@@ -148,7 +149,7 @@ function viewProblems(view: Fields, where: string, docTypes: ReadonlySet<string>
   }
 
   const opensForm = (component: unknown) =>
-    isFields(component) &&
+    isRecord(component) &&
     isOneOf(["list", "cards"], component.kind) &&
     component.onPress === "edit";
   if (
@@ -168,7 +169,7 @@ function componentProblems(
   docTypes: ReadonlySet<string>,
 ): string[] {
   const texts = () => {
-    if (!isFields(component)) {
+    if (!isRecord(component)) {
       return [
         `each component must be an object, e.g. { kind: "stat", source: { docType: "…" }, aggregate: "count", label: "…" }`,
       ];
@@ -177,7 +178,7 @@ function componentProblems(
       const kinds = UI_COMPONENT_KINDS.join(", ");
       return [`unknown component kind "${textOf(component.kind)}" — expected one of ${kinds}`];
     }
-    if (!isFields(component.source)) {
+    if (!isRecord(component.source)) {
       const example = [...docTypes][0] || "…";
       return [
         `component needs a "source" object naming a docType, e.g. source: { docType: "${example}" }`,
@@ -220,7 +221,7 @@ function kindProblems(component: Fields): string[] {
       const problems = optionalTemplates("itemTitle", "itemSummary");
       if (isGiven(toggle)) problems.push(...toggleProblems(fieldsOf(toggle, "toggle")));
       if (
-        isFields(expansion) &&
+        isRecord(expansion) &&
         expansion.kind === "checklist" &&
         !isReadablePath(expansion.path)
       ) {
@@ -326,10 +327,6 @@ function isGiven(value: unknown): boolean {
   return value !== undefined && value !== null;
 }
 
-function isFields(value: unknown): value is Fields {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
-
 function isOneOf(known: readonly string[], value: unknown): boolean {
   return known.some((entry) => entry === value);
 }
@@ -340,7 +337,7 @@ function textOf(value: unknown): string {
 }
 
 function fieldsOf(value: unknown, name: string): Fields {
-  if (!isFields(value)) throw new Error(`${name} must be an object`);
+  if (!isRecord(value)) throw new Error(`${name} must be an object`);
   return value;
 }
 

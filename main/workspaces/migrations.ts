@@ -3,6 +3,7 @@
 
 import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
+import { recordOf } from "../../shared/json.ts";
 import { isSafeId } from "../sharing/workspace-partitions.ts";
 import { errorText } from "../lib/errors.ts";
 import { readJson, writeJson } from "../lib/files.ts";
@@ -213,8 +214,4 @@ function readRecord(path: string): JsonRecord {
   } catch {
     return {};
   }
-}
-
-function recordOf(value: unknown): JsonRecord {
-  return value && typeof value === "object" && !Array.isArray(value) ? (value as JsonRecord) : {};
 }

@@ -6,6 +6,7 @@
 
 import type { GbnfJsonSchema } from "node-llama-cpp";
 import type { JsonSchema } from "../../../shared/agent.ts";
+import { isRecord, recordOf } from "../../../shared/json.ts";
 
 type Primitive = string | number | boolean | null;
 type PrimitiveType = "string" | "number" | "integer" | "boolean" | "null";
@@ -214,12 +215,4 @@ function requiredOf({ required }: JsonSchema): Set<unknown> {
 
 function isPrimitive(value: unknown): value is Primitive {
   return value === null || ["string", "number", "boolean"].includes(typeof value);
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
-
-function recordOf(value: unknown): Record<string, unknown> {
-  return isRecord(value) ? value : {};
 }

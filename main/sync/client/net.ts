@@ -1,6 +1,7 @@
 // Every call to the account server: one time limit, and failures that say in a sentence
 // which host could not be reached and why.
 
+import { isRecord } from "../../../shared/json.ts";
 import { withRetry } from "../../lib/retry.ts";
 import type { Timers } from "../../lib/clock.ts";
 
@@ -190,8 +191,4 @@ function isCount(value: unknown): value is number {
 
 export function hasTexts(body: Record<string, unknown>, ...names: string[]): boolean {
   return names.every((name) => typeof body[name] === "string" && body[name] !== "");
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

@@ -3,6 +3,7 @@
 // on the account server, which gives it to signed-in devices only: neither opens anything alone.
 
 import { randomBytes } from "node:crypto";
+import { isRecord, parseJson } from "../../../shared/json.ts";
 import { fromBase64, fromHex, toBase64, toHex } from "../../crypto/encodings.ts";
 import { decryptJson, encryptJson, KEY_BYTES } from "../../crypto/envelope.ts";
 
@@ -120,7 +121,7 @@ export class BackupNotes {
 
   /** Shares of other installs, the last learned first. */
   async knownShares(accountId: string): Promise<string[]> {
-    return textsOf(parseJson(await this.#credentials.get(keyOf("known", accountId))));
+    return textsOf(parseJson((await this.#credentials.get(keyOf("known", accountId))) ?? ""));
   }
 
   async saveKnownShares(accountId: string, shares: string[]): Promise<void> {
@@ -156,18 +157,9 @@ function keyOf(note: "share" | "known" | "snapshot", accountId: string): string 
   return `platformBackup.${note}.${accountId}`;
 }
 
-function parseJson(text: string | null | undefined): unknown {
-  try {
-    return JSON.parse(text ?? "null");
-  } catch {
-    return null;
-  }
-}
-
 function parseRecord(text: string | null | undefined): Record<string, unknown> | undefined {
-  const value = parseJson(text);
-  const isRecord = typeof value === "object" && value !== null;
-  return isRecord ? (value as Record<string, unknown>) : undefined;
+  const value = parseJson(text ?? "");
+  return isRecord(value) ? value : undefined;
 }
 
 function textsOf(value: unknown): string[] {
