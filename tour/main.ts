@@ -23,7 +23,7 @@ const TOUR = [
   "dev-approve.both",
 ];
 
-export function startTour(root: HTMLElement, options: Omit<TourOptions, "ids">): void {
+function startTour(root: HTMLElement, options: Omit<TourOptions, "ids">): void {
   tour(root, { ids: TOUR, ...options });
 }
 

@@ -60,7 +60,7 @@ function askField(k: string): string {
   return `<div class="field"${part(k, "cmp")}><span class="txt"></span><span class="ph">Ask your assistant…</span></div>`;
 }
 
-export function tabbar(
+function tabbar(
   k: string,
   on: Space,
   tabs: (Space | "more")[] = ["today", "calendar", "chat", "notes"],

@@ -12,7 +12,7 @@ export const EASE = {
   inout: (t: number) => (t < 0.5 ? 4 * t ** 3 : 1 - (2 - 2 * t) ** 3 / 2),
 };
 
-export const CSS_EASE = "cubic-bezier(.22,.8,.24,1)";
+const CSS_EASE = "cubic-bezier(.22,.8,.24,1)";
 
 /** A long real stall costs a clip no more than this. */
 const LONGEST_FRAME_MS = 250;

@@ -26,7 +26,7 @@ export interface Clip {
 }
 
 /** The hue gives the stage its ground and the group's name its ink. */
-export const GROUPS = {
+const GROUPS = {
   workspaces: { name: "Workspaces & sharing", hue: "teal" },
   todos: { name: "To-Dos", hue: "coral" },
   assistant: { name: "Assistant", hue: "purple" },

@@ -1,7 +1,7 @@
 // The phone's bar of spaces is a wheel: the lit stop stands large in the middle where the
 // ends allow, its neighbours fade with distance.
 
-export const WHEEL = { stride: 37, len: 254 };
+const WHEEL = { stride: 37, len: 254 };
 
 export const WHEEL_LABEL = {
   today: "Today",
@@ -21,7 +21,7 @@ export const WHEEL_LABEL = {
 
 export type Space = keyof typeof WHEEL_LABEL;
 
-export const SPACES = Object.keys(WHEEL_LABEL) as Space[];
+const SPACES = Object.keys(WHEEL_LABEL) as Space[];
 
 /** The user's own slots, then every other space. */
 export function chainOf(slots: readonly (Space | "more")[]): Space[] {
@@ -30,7 +30,7 @@ export function chainOf(slots: readonly (Space | "more")[]): Space[] {
 }
 
 /** How far the strip of n stops is moved left to bring this position into the band. */
-export function wheelShift(position: number, n: number): number {
+function wheelShift(position: number, n: number): number {
   const { stride, len } = WHEEL;
   const within = clamp(position, 0, n - 1);
   const pulled = (position - within) * stride;
@@ -45,7 +45,7 @@ export function wheelLit(position: number, n: number): number {
   return (within + 0.5) * WHEEL.stride - wheelShift(within, n);
 }
 
-export function stopLook(position: number, n: number, i: number) {
+function stopLook(position: number, n: number, i: number) {
   const distance = Math.abs(position - i);
   const nearness = Math.max(0, 1 - distance);
   const far = distance <= 3 ? 0.75 - 0.15 * (distance - 1) : 0.45;

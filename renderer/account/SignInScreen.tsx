@@ -86,7 +86,7 @@ export function SignInScreen(props: SignInScreenProps) {
 const PRIVATE_RELAY = "@privaterelay.appleid.com";
 
 /** Relay addresses mean nothing to their owner on a Google button. */
-export function googleLabel(email: string | null): string {
+function googleLabel(email: string | null): string {
   const isTelling = email !== null && !email.toLowerCase().endsWith(PRIVATE_RELAY);
   return isTelling ? `Continue as ${email}` : "Continue with Google";
 }

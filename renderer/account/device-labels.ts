@@ -15,7 +15,7 @@ export function lastActiveLabel(
     : `Added ${agoLabel(enrolledAt, nowMs)} · never synced`;
 }
 
-export function agoLabel(instant: string, nowMs: number): string {
+function agoLabel(instant: string, nowMs: number): string {
   const ms = nowMs - Date.parse(instant);
   if (Number.isNaN(ms)) return "at an unknown time";
   if (ms < MINUTE_MS) return "just now";

@@ -34,10 +34,7 @@ function useRelayRequest(onDone: () => void, everything = false) {
   return { busy, error, waiting, doneText, setDoneText, request };
 }
 
-export function fullCopySummary({
-  copied,
-  notCopied,
-}: NonNullable<CopyResult["workspaces"]>): string {
+function fullCopySummary({ copied, notCopied }: NonNullable<CopyResult["workspaces"]>): string {
   const filled = copied.length ? `Copied ${copied.join(", ")}.` : "No workspace could be copied.";
   if (notCopied.length === 0) return filled;
   const them = notCopied.length === 1 ? "it" : "them";

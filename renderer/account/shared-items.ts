@@ -47,7 +47,7 @@ export function ownerSharePeople({ data }: Item): SharePerson[] {
   );
 }
 
-export function governingCollectionId(item: Item, folders: FoldersById): string | null {
+function governingCollectionId(item: Item, folders: FoldersById): string | null {
   const visited = new Set<string>();
   for (let at: Item | undefined = item; at;) {
     const own = inlineCollectionId(at);

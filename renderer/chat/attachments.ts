@@ -10,7 +10,7 @@ export const ACCEPT = SUPPORTED_IMAGE_TYPES.join(",");
 export type NamedAttachment = Attachment & { name?: string };
 
 /** An image the chat refuses; the message is for the user. */
-export class AttachmentRejected extends Error {}
+class AttachmentRejected extends Error {}
 
 /** All images among the files, or none of them when one is refused. */
 export function encodeImageFiles(files: Iterable<File>): Promise<NamedAttachment[]> {

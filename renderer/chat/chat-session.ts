@@ -78,7 +78,7 @@ const IDLE = {
 };
 
 /** Deleted conversations can come back until the workspace or the window closes. */
-export const chatUndoStore = createUndoStore<{ chat: ConversationSummary; deletedAt: number }>();
+const chatUndoStore = createUndoStore<{ chat: ConversationSummary; deletedAt: number }>();
 
 export interface ChatSession extends Pick<Store<ChatState>, "getSnapshot" | "subscribe"> {
   /** Follows the host; gives the way to stop. */
@@ -403,7 +403,7 @@ export function createChatSession(): ChatSession {
 }
 
 /** Puts what was found in the user's data on the message it was found for. */
-export function attachContext(
+function attachContext(
   messages: readonly TaskMessage[],
   context: RetrievedContext,
 ): readonly TaskMessage[] {

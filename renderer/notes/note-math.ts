@@ -13,7 +13,7 @@ const DOLLAR = 36;
 const isDigit = (code: number | null): boolean => code !== null && code >= 48 && code <= 57;
 
 /** What "$5 and $" is not, and "$x^2$" is. */
-export const isFormula = (text: string): boolean => /^\$(?!\s)[^]*[^\s]\$$/.test(text);
+const isFormula = (text: string): boolean => /^\$(?!\s)[^]*[^\s]\$$/.test(text);
 
 export function noteMath(): Extension {
   const extension = math();

@@ -25,7 +25,7 @@ export interface CalendarTargetsStore {
   refresh: () => void;
 }
 
-export function createCalendarTargets(clock: () => number = Date.now): CalendarTargetsStore {
+function createCalendarTargets(clock: () => number = Date.now): CalendarTargetsStore {
   const store = createStore(NOTHING_YET);
   /** Includes servers that are only down for the moment. */
   let known: readonly CalendarTarget[] = [];

@@ -1,7 +1,7 @@
 import type { ModelServer, ServerModel } from "../../shared/settings.ts";
 
 /** What a server offers to choose: its own routes, which pick a model for each request. */
-export function routeOptions(server: ModelServer | undefined): ServerModel[] {
+function routeOptions(server: ModelServer | undefined): ServerModel[] {
   return (server?.models ?? []).filter(
     (model) => model.ownedBy === "route" && model.kind !== "embedding",
   );
@@ -16,7 +16,7 @@ export function routeDisplayLabels(model: ServerModel): string[] {
 }
 
 /** Whether the server is known not to offer the choice any more. */
-export function isDanglingSelection(server: ModelServer | undefined, modelId: string): boolean {
+function isDanglingSelection(server: ModelServer | undefined, modelId: string): boolean {
   if (!server?.models.length) return false;
   return !routeOptions(server).some((model) => model.id === selectedModelId(modelId));
 }

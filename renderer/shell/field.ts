@@ -44,7 +44,7 @@ interface Edge {
   distance: number;
 }
 
-export function buildNodes(width: number, height: number, next: () => number): Node[] {
+function buildNodes(width: number, height: number, next: () => number): Node[] {
   const count = width < 620 ? 30 : width < 1100 ? 46 : 62;
   return Array.from({ length: count }, () => ({
     x: next() * width,
@@ -58,7 +58,7 @@ export function buildNodes(width: number, height: number, next: () => number): N
   }));
 }
 
-export function fieldSequence(): () => number {
+function fieldSequence(): () => number {
   let state = SEED;
   return () => {
     state = (Math.imul(state, 1664525) + 1013904223) >>> 0;

@@ -79,7 +79,7 @@ const FORMATTERS: Record<UiFormatter, Formatter> = {
   tags: ofList((list) => list.map((tag) => `#${plainText(tag)}`).join(" ")),
 };
 
-export function formatValue(value: unknown, formatter: string | undefined, nowMs: number): string {
+function formatValue(value: unknown, formatter: string | undefined, nowMs: number): string {
   if (formatter === undefined) return plainText(value);
   return Object.hasOwn(FORMATTERS, formatter)
     ? FORMATTERS[formatter as UiFormatter](value, nowMs)

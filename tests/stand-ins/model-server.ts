@@ -143,7 +143,7 @@ function textOf(message: ProviderMessage | undefined): string {
 }
 
 /** Every call must be answered right after its reply, and nothing else may call itself an answer. */
-export function orderProblem(messages: ProviderMessage[]): string | undefined {
+function orderProblem(messages: ProviderMessage[]): string | undefined {
   let open = new Set<string>();
   for (const [place, message] of messages.entries()) {
     if (message.role === "tool") {

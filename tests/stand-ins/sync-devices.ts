@@ -51,7 +51,7 @@ function backupFolder(): string {
   return backups;
 }
 
-export class TestDisk {
+class TestDisk {
   #database: SqlDriver = openDatabase(":memory:");
   #owner = {};
 

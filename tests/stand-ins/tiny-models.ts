@@ -164,7 +164,7 @@ const CHAT_TEMPLATE = String.raw`{%- if tools %}
     {{- '<|im_start|>assistant\n' }}
 {%- endif %}`;
 
-export const DEFAULT_RULES: ChatRule[] = [
+const DEFAULT_RULES: ChatRule[] = [
   { say: "Hello from the tiny model." },
   { when: "ponder", say: "<think>\nLet me think.\n</think>\n\nThought it over." },
   { when: "</think>", say: "Thinking is over." }, // reached when the binding cuts a thought short

@@ -22,13 +22,13 @@ import type { Kit } from "../verbs.ts";
 const PHONE_TAG = ["tint", "green", "red", "orange", "purple", "blue"];
 const DESK_TAG = ["blue", "purple", "teal", "orange", "green", "red"];
 
-export function tagHash(tag: string): number {
+function tagHash(tag: string): number {
   let hash = 0;
   for (let i = 0; i < tag.length; i++) hash = (Math.imul(hash, 31) + tag.charCodeAt(i)) >>> 0;
   return hash;
 }
 
-export function tagVar(tag: string, onDesk: boolean): string {
+function tagVar(tag: string, onDesk: boolean): string {
   return `var(--a-${(onDesk ? DESK_TAG : PHONE_TAG)[tagHash(tag) % 6]}, #2f8f83)`;
 }
 

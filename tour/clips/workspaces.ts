@@ -277,7 +277,7 @@ const FIRST = { x: 650, y: 150 };
 const SECOND = { x: 650, y: 410 };
 const LOCKED = `${icon("lock")} 9f2#kQ…x7`;
 
-export function dashedLine(from: Point, to: Point, key?: string): string {
+function dashedLine(from: Point, to: Point, key?: string): string {
   const length = Math.hypot(to.x - from.x, to.y - from.y);
   const angle = Math.atan2(to.y - from.y, to.x - from.x);
   return `<i class="dash"${key ? ` data-k="${key}"` : ""} style="left:${from.x}px;top:${from.y}px;width:${length}px;transform:rotate(${angle}rad)"></i>`;

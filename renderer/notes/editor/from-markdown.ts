@@ -28,7 +28,7 @@ export function mdToDoc(markdown: string): Node {
   return fromMdast(parseMarkdown(markdown));
 }
 
-export function fromMdast(root: Root): Node {
+function fromMdast(root: Root): Node {
   return create("doc", null, orEmptyParagraph(blocksByChild(root).flat()));
 }
 
@@ -44,7 +44,7 @@ export function blocksByChild(root: Root): Node[][] {
 }
 
 /** The markdown of one piece of a syntax tree, for pieces that a note has no form for. */
-export function rawText(node: Nodes, inline: boolean): string {
+function rawText(node: Nodes, inline: boolean): string {
   const block = inline ? { type: "paragraph", children: [node] } : node;
   try {
     return stringifyMdast({ type: "root", children: [block] } as Root).replace(/\n$/, "");

@@ -17,7 +17,7 @@ import { noteSchema } from "./schema.ts";
 
 const { nodes, marks } = noteSchema;
 
-export function buildInputRules(): InputRule[] {
+function buildInputRules(): InputRule[] {
   return [
     textblockTypeInputRule(/^(#{1,6})\s$/, nodes["heading"]!, (match) => ({
       level: match[1]!.length,

@@ -75,7 +75,7 @@ export function docToPlainMarkdown(doc: Node): string {
   return toMarkdown(root, PLAIN_WRITER);
 }
 
-export function toMdast(doc: Node): Root {
+function toMdast(doc: Node): Root {
   return { type: "root", children: flowChildren(doc) };
 }
 

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState, type ComponentProps } from "react";
 
 const ANIMATED = /\.(gif|apng|webp)([?#].*)?$|^data:image\/(gif|apng|webp)/is;
 
-export function looksAnimated(source: unknown): boolean {
+function looksAnimated(source: unknown): boolean {
   return typeof source === "string" && ANIMATED.test(source);
 }
 

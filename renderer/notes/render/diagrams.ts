@@ -55,7 +55,7 @@ export async function drawDiagram(code: string): Promise<string> {
   }
 }
 
-export function loadMermaid(): Promise<Mermaid> {
+function loadMermaid(): Promise<Mermaid> {
   mermaidReady ??= import("mermaid").then(({ default: mermaid }) => {
     mermaid.initialize({
       startOnLoad: false,
@@ -70,7 +70,7 @@ export function loadMermaid(): Promise<Mermaid> {
   return mermaidReady;
 }
 
-export function themeVariables(): Record<string, string | boolean> {
+function themeVariables(): Record<string, string | boolean> {
   const style = getComputedStyle(document.documentElement);
   const settings: Record<string, string | boolean> = { darkMode: style.colorScheme === "dark" };
   for (const [setting, name] of Object.entries(THEME_VARIABLES)) {

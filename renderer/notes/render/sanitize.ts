@@ -25,7 +25,7 @@ type AttributeRules = NonNullable<Schema["attributes"]>[string];
 
 const defaults = defaultSchema.attributes ?? {};
 
-export const noteSanitizeSchema: Schema = {
+const noteSanitizeSchema: Schema = {
   ...defaultSchema,
   // Gone with what they contain; other tags leave their text.
   strip: ["script", "style"],

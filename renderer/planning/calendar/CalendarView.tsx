@@ -264,7 +264,7 @@ function titleOf(mode: Mode, cursor: DayKey): string {
   return day.toLocaleDateString(undefined, options);
 }
 
-export function weekTitle(day: DayKey): string {
+function weekTitle(day: DayKey): string {
   const days = weekDays(day);
   const [first, last] = [days[0], days[6]] as [DayKey, DayKey];
   const label = (key: DayKey) =>

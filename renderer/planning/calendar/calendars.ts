@@ -8,7 +8,7 @@ import { EVENT_TYPE } from "../../../shared/events.ts";
 import { tagColor } from "../../lib/tags.ts";
 import { textOf } from "./layout.ts";
 
-export const LOCAL_KEY = "local";
+const LOCAL_KEY = "local";
 const LOCAL_COLOR = "var(--accent)";
 
 export interface SidebarCalendar {

@@ -38,7 +38,7 @@ export interface EventSubmit {
 }
 
 /** Which occurrence a row is; 0 is the series' own start. */
-export function occurrenceIndex(id: string): number {
+function occurrenceIndex(id: string): number {
   const index = Number(id.split(OCC_SEP)[1] ?? 0);
   return Number.isInteger(index) && index >= 0 ? index : 0;
 }

@@ -48,7 +48,7 @@ export function deleteItem(shown: ListItem, index: number): ItemEdit {
 }
 
 /** The items with one renamed; undefined when that is refused. */
-export function retextItem(
+function retextItem(
   items: readonly ListItem[],
   oldText: string,
   newText: string,

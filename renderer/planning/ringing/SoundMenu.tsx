@@ -110,7 +110,7 @@ export function SoundMenu({ kind, value, lastUsed, onChange }: SoundMenuProps) {
 }
 
 /** The chimes of one length, cut where the group changes. */
-export function chimeSections(kind: Chime["kind"]): { group: string; chimes: Chime[] }[] {
+function chimeSections(kind: Chime["kind"]): { group: string; chimes: Chime[] }[] {
   const sections: { group: string; chimes: Chime[] }[] = [];
   for (const chime of CHIMES.filter((known) => known.kind === kind)) {
     const last = sections.at(-1);

@@ -91,7 +91,7 @@ export function SharedTags({ shared, onChanged, todos, knownTags }: SharedTagsPr
   );
 }
 
-export function sharedTagsOf(docs: readonly Document<Partial<TagShareData>>[]): SharedTag[] {
+function sharedTagsOf(docs: readonly Document<Partial<TagShareData>>[]): SharedTag[] {
   return docs
     .flatMap(({ space, data: { tag, collectionId, people } }) =>
       typeof tag === "string"

@@ -112,7 +112,7 @@ function nextStep({ oauthFlow, template, needsApiKey }: McpCatalogEntry, isKeyOp
 }
 
 /** The service's own mark, or its first letter. */
-export function AppLogo({ entry }: { entry: McpCatalogEntry }) {
+function AppLogo({ entry }: { entry: McpCatalogEntry }) {
   const [hasFailed, setFailed] = useState(false);
   const domain = LOGO_DOMAINS[entry.key];
   if (!domain || hasFailed) {

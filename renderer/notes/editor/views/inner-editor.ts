@@ -45,7 +45,7 @@ export function makeInnerCM(options: InnerEditorOptions): CodeView {
   });
 }
 
-export const innerTheme = CodeView.theme(
+const innerTheme = CodeView.theme(
   {
     "&": { color: "var(--text)", backgroundColor: "transparent", fontSize: "12.5px" },
     "&.cm-focused": { outline: "none" },
