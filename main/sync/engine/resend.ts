@@ -7,6 +7,7 @@ import type { EngineContext } from "./context.ts";
 import { changesOf } from "./crdt-document.ts";
 import { emitPersonal } from "./log-records.ts";
 import { pushPersonal } from "./push.ts";
+import { receivedThrough } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 
 /** Owed in the database, so that a crash or time offline only puts it off. */
@@ -45,7 +46,9 @@ async function reemitAll(engine: EngineContext): Promise<number> {
       do {
         const docId = ids[next++]!;
         const saved = database.readState(docId);
-        if (!saved) continue;
+        // What others share has a log of its own. Found in this one first, another device of
+        // the account would take it for private, and never let it into the share.
+        if (!saved || receivedThrough(engine, docId).length > 0) continue;
         const changes = changesOf(saved.state);
         emitPersonal(engine, docId, changes);
         queued += changes.length;

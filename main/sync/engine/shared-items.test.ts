@@ -282,3 +282,20 @@ test("what a share may not bring does not come to another device with a copy eit
   await sync(second);
   expect(titles(second)).toEqual(["Garden"]);
 });
+
+test("a history sent again does not take received notes out of their share", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  ben.engine.requestReemit(0);
+  await ben.engine.syncNow();
+  const second = await join("ben", ben.vaultKey);
+  await second.engine.syncNow();
+  await second.engine.refreshSharedCollections();
+  await sync(second);
+
+  ada.store.update("in", { title: "From ada" });
+  await sync(ada, second);
+  expect(second.store.get("in")?.title).toBe("From ada");
+  second.store.update("in", { title: "From ben" });
+  await sync(second, ada);
+  expect(ada.store.get("in")?.title).toBe("From ben");
+});
