@@ -80,6 +80,7 @@ class Life {
   #createdWorkspaces = new Map<string, { computer: Computer; step: number }>();
   #sharedIds = new Set<string>();
   #trouble: [string, number][] | undefined;
+  readonly #endTrouble: (() => void)[] = [];
   #prunedAt = -1;
   #step = 0;
   #words = 0;
@@ -381,10 +382,8 @@ class Life {
       const slowFaults = ["stall", "stall body"] as const;
       const fault = this.#pick([...faults, ...(slow ? slowFaults : [])]);
       const times = 1 + Math.floor(this.#random() * 6);
-      server.fail(/\/v1\/sync\/changes|\/v1\/auth\/refresh/, fault, {
-        times,
-        device: computer.deviceId,
-      });
+      const routes = /\/v1\/sync\/changes|\/v1\/auth\/refresh/;
+      this.#endTrouble.push(server.fail(routes, fault, { times, device: computer.deviceId }));
     },
     prune: async (computer) => {
       if (!this.#options.slow) return;
@@ -589,6 +588,7 @@ class Life {
 
   async judge(): Promise<string[]> {
     this.#log("everything is well again");
+    for (const end of this.#endTrouble) end();
     for (const computer of this.#computers) {
       computer.goOnline?.();
       computer.goOnline = undefined;
