@@ -107,6 +107,7 @@ const READ_POSITION = [
   "strandedFloor",
   "snapshotHydrated",
   "reemitAfter",
+  "renumberedUntil",
   "ownUntil",
 ];
 

@@ -57,10 +57,14 @@ export async function pull(engine: EngineContext): Promise<void> {
 function beginAnew(engine: EngineContext, { latest, floor }: ChangePage): void {
   const { database, shared } = engine;
   database.transaction(() => {
-    database.setCursor("changeCursor", floor);
     database.setCursor("ownUntil", latest);
     // Others read a shared log, and get only what was written for them.
-    if (!shared) requestReemit(engine, latest);
+    if (!shared) {
+      const readUntil = database.getCursor("changeCursor");
+      database.setCursor("renumberedUntil", readUntil);
+      requestReemit(engine, latest);
+    }
+    database.setCursor("changeCursor", floor);
   });
   engine.hasReadUntil = latest;
 }

@@ -21,6 +21,14 @@ export async function reemitIfDue(engine: EngineContext): Promise<void> {
   if (after === undefined || database.getCursor("changeCursor") < Number(after)) return;
   await reemitAll(engine);
   await pushPersonal(engine);
+  // A device that asks late finds the log grown past its position, and misses what got the
+  // numbers before that: once the log is beyond them, all is sent for it again.
+  const renumberedUntil = database.getCursor("renumberedUntil");
+  if (engine.isClosed || renumberedUntil === 0) return;
+  database.transaction(() => {
+    database.deleteMeta("renumberedUntil");
+    requestReemit(engine, renumberedUntil);
+  });
 }
 
 export async function refillGapIfDue(engine: EngineContext): Promise<void> {
