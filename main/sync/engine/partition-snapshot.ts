@@ -63,10 +63,13 @@ export async function applySnapshotPayload(
     payload?.v === 1 && Array.isArray(payload.docs) && typeof payload.upToSeq === "number";
   if (!isWhole) throw new SnapshotError("format", "Malformed snapshot payload");
 
-  await applyRemote(engine, unpacked(payload));
   const { database } = engine;
+  const { sharing } = payload;
+  // First, since documents can be edited as soon as they are here: a shared one would be taken
+  // for private, and the edit would reach nobody who shares it.
+  if (sharing) database.transaction(() => addSharing(engine, sharing));
+  await applyRemote(engine, unpacked(payload));
   database.transaction(() => {
-    if (payload.sharing) addSharing(engine, payload.sharing);
     if (!isFromThisPartition) return;
     if (payload.upToSeq > database.getCursor("changeCursor")) {
       database.setCursor("changeCursor", payload.upToSeq);

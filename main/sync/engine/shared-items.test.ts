@@ -299,3 +299,20 @@ test("a history sent again does not take received notes out of their share", asy
   await sync(second, ada);
   expect(ada.store.get("in")?.title).toBe("From ben");
 });
+
+test("what is edited while a copy is still being installed reaches those who share it", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  for (let note = 0; note < 500; note++) ben.store.create(aNote(`n${note}`, `Note ${note}`));
+  await sync(ben);
+  const second = await join("ben", ben.vaultKey);
+  let isUnderWay = true;
+  const installed = second.engine
+    .applySnapshotPayload(ben.engine.snapshotPayload(ben.accountId))
+    .finally(() => (isUnderWay = false));
+  while (!second.store.get("in")) await new Promise((resolve) => setImmediate(resolve));
+  expect(isUnderWay).toBe(true);
+  second.store.update("in", { title: "Already at work" });
+  await installed;
+  await sync(second, ada);
+  expect(ada.store.get("in")?.title).toBe("Already at work");
+});
