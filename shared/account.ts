@@ -48,6 +48,9 @@ export interface AccountIdentities {
   phone: string | null;
 }
 
+/** The message by which a screen knows that the user called a consent off. */
+export const CONSENT_CANCELLED = "Google sign-in was cancelled.";
+
 export interface PendingConsent {
   title: string;
   inApp?: boolean;

@@ -25,6 +25,11 @@ export interface PublicWorkspace {
   shared?: Pick<WorkspaceSharing, "role" | "status" | "owner">;
 }
 
+/** Whether other people are in it, or will be. */
+export function isWorkspaceShared({ shared }: Pick<PublicWorkspace, "shared">): boolean {
+  return shared !== undefined && shared.status !== "unshared";
+}
+
 export interface WorkspaceState {
   activeId: string | null;
   locked: boolean;

@@ -1,6 +1,7 @@
 // Sharing as this device's account can do it just now: with the server client, the keys and
 // the engines of the moment. Both parts keep nothing, so they are made for each use.
 
+import { isWorkspaceShared } from "../../shared/workspaces.ts";
 import { fromHex } from "../crypto/encodings.ts";
 import { deriveSharingPrivateKey, sharingPublicKey } from "../crypto/keys.ts";
 import { SharedWorkspaces } from "../sharing/shared-workspaces.ts";
@@ -20,10 +21,7 @@ export function sharingOf(account: AccountContext): SharingManager {
     engine: running.engine,
     transport,
     workspaceId,
-    isWorkspaceShared() {
-      const sharing = account.registry()?.get(workspaceId)?.shared;
-      return sharing !== undefined && sharing.status !== "unshared";
-    },
+    isWorkspaceShared: () => isWorkspaceShared(account.registry()?.get(workspaceId) ?? {}),
     queue: account.sharingQueue,
   });
 }

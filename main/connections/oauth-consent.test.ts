@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from "vitest";
+import { CONSENT_CANCELLED } from "../../shared/account.ts";
 import {
   authorizeViaLoopback,
   cancelConsent,
-  CONSENT_CANCELLED,
   CONSENT_EXPIRED,
   onConsentChange,
   pendingConsent,

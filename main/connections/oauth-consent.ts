@@ -4,14 +4,13 @@
 import { randomUUID } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import type { PendingConsent } from "../../shared/account.ts";
+import { CONSENT_CANCELLED, type PendingConsent } from "../../shared/account.ts";
 import { errorText } from "../lib/errors.ts";
 import type { DesktopShell } from "../shell/types.ts";
 import { CONSENT_PAGES, sendPage } from "./landing-page.ts";
 
 export const CONSENT_TIMEOUT_MS = 10 * 60_000;
 export const CONSENT_EXPIRED = "Google sign-in wasn't finished in the browser in time. Try again.";
-export const CONSENT_CANCELLED = "Google sign-in was cancelled.";
 
 export interface ConsentFlow<Result> {
   /** What the consent is for, as the interface shows it. */

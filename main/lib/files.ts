@@ -88,3 +88,8 @@ export function setAside(path: string): string {
   renameSync(path, kept);
   return kept;
 }
+
+/** Ids become names of files and folders, so one from outside must hold nothing else. */
+export function isSafeId(id: unknown): id is string {
+  return typeof id === "string" && /^[A-Za-z0-9_-]{1,64}$/.test(id);
+}

@@ -3,6 +3,7 @@
 
 import { AFTER_RING_MS, computeNextFireAt } from "../../shared/alarms.ts";
 import type { AlarmData, AlarmStatus } from "../../shared/alarms.ts";
+import { DAY_NAMES } from "../../shared/day-keys.ts";
 import type { Document } from "../../shared/documents.ts";
 import { initialRingFor } from "../../shared/ring.ts";
 import { PluginError } from "../lib/errors.ts";
@@ -18,8 +19,6 @@ import {
 import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts";
 
 const ALARM_TYPE = "alarm";
-
-export const DAY_NAMES = ["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"];
 
 const alarmDataSchema = {
   type: "object",

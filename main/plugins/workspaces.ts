@@ -2,7 +2,7 @@
 // and joining. The plugin keeps nothing; every change of sharing is followed by the
 // host's `changed`, also one that failed, since it may have been done half way.
 
-import type { PublicWorkspace } from "../../shared/workspaces.ts";
+import { isWorkspaceShared, type PublicWorkspace } from "../../shared/workspaces.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
 import { filledText, switchOf, textOf, textsOf } from "../tools/arguments.ts";
@@ -70,10 +70,6 @@ const EMAILS = {
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 
 type Sharing = "private" | "joining" | "shared-by-you" | "shared-with-you";
-
-function isWorkspaceShared({ shared }: PublicWorkspace): boolean {
-  return !!shared && shared.status !== "unshared";
-}
 
 function sharingOf(workspace: PublicWorkspace): Sharing {
   if (!isWorkspaceShared(workspace)) return "private";

@@ -1,7 +1,7 @@
 // What an invite is for. The server carries it unread, so whoever sent it may have written
 // anything there.
 
-import { isSafeId } from "./workspace-partitions.ts";
+import { isSafeId } from "../lib/files.ts";
 
 export interface WorkspaceInvitePayload {
   kind: "workspace";

@@ -12,6 +12,7 @@ import type {
 import { clearCalendarsOfAccounts, clearCalendarsOutside } from "../calendar/calendar-sources.ts";
 import { fromHex } from "../crypto/encodings.ts";
 import type { OnError } from "../lib/errors.ts";
+import { isSafeId } from "../lib/files.ts";
 import { SyncApiError } from "../sync/client/net.ts";
 import type { OutgoingInvite, SharedWorkspaceRow } from "../sync/client/sharing-calls.ts";
 import type { SyncTransport } from "../sync/client/transport.ts";
@@ -23,11 +24,7 @@ import {
 } from "../sync/client/workspace-keyring.ts";
 import type { Engine, ReadToEnd, SyncedStore } from "../sync/engine/types.ts";
 import { recordOf, workspacePayload, type WorkspaceInvitePayload } from "./invite-payload.ts";
-import {
-  isSafeId,
-  type SyncedWorkspace,
-  type WorkspaceRegistryBacking,
-} from "./workspace-partitions.ts";
+import { type SyncedWorkspace, type WorkspaceRegistryBacking } from "./workspace-partitions.ts";
 
 export interface SharedWorkspacesDeps {
   transport: SyncTransport;

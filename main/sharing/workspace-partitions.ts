@@ -74,8 +74,3 @@ export interface BufferedPartition {
   workspaceId: string;
   pendingDb: () => string;
 }
-
-/** Ids become names of files and folders, so one from outside must hold nothing else. */
-export function isSafeId(id: unknown): id is string {
-  return typeof id === "string" && /^[A-Za-z0-9_-]{1,64}$/.test(id);
-}

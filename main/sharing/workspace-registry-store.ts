@@ -10,9 +10,9 @@ import type {
   DocumentPatch,
 } from "../../shared/documents.ts";
 import type { WorkspaceSharing } from "../../shared/workspaces.ts";
+import { isSafeId } from "../lib/files.ts";
 import type { SyncedStore } from "../sync/engine/types.ts";
 import {
-  isSafeId,
   type KdfParams,
   type SyncedWorkspace,
   type WorkspaceRegistryBacking,

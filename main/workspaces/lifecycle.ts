@@ -12,11 +12,11 @@ import type {
   WorkspaceState,
 } from "../../shared/workspaces.ts";
 import type { AccountManager } from "../account/account-manager.ts";
-import { isSafeId } from "../sharing/workspace-partitions.ts";
 import type { CredentialStore } from "../connections/credential-store.ts";
 import { SerialQueue, settledWithin } from "../lib/async.ts";
 import { systemClock, type Clock } from "../lib/clock.ts";
 import { errorText } from "../lib/errors.ts";
+import { isSafeId } from "../lib/files.ts";
 import { lockOf, REGISTRY_SYNC_DB, WorkspaceManager, type WorkspaceMeta } from "./registry.ts";
 import { RememberedKeys } from "./remembered-keys.ts";
 import { SettingsStore } from "./settings-store.ts";

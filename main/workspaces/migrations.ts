@@ -4,9 +4,8 @@
 import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { recordOf } from "../../shared/json.ts";
-import { isSafeId } from "../sharing/workspace-partitions.ts";
 import { errorText } from "../lib/errors.ts";
-import { readJson, writeJson } from "../lib/files.ts";
+import { isSafeId, readJson, writeJson } from "../lib/files.ts";
 
 const MIGRATE_FILES = [
   "documents.db",
@@ -23,7 +22,7 @@ const MIGRATE_DIRS = ["google-calendar"];
 /** The search index is made again from the documents. */
 const REBUILT_NOT_COPIED = ["search.db", "search.db-wal", "search.db-shm"];
 
-const REGISTRY_FILE = "workspaces.json";
+export const REGISTRY_FILE = "workspaces.json";
 /** The version of a list that belongs to one account. */
 const V2_VERSION = 2;
 

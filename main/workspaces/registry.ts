@@ -8,17 +8,16 @@ import { existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { PublicWorkspace, WorkspaceSharing } from "../../shared/workspaces.ts";
 import { dropKeptCopy } from "../account/copies-in-waiting.ts";
-import {
-  isSafeId,
-  type KdfParams,
-  type SyncedWorkspace,
-  type WorkspaceChange,
-  type WorkspaceRegistryBacking,
+import type {
+  KdfParams,
+  SyncedWorkspace,
+  WorkspaceChange,
+  WorkspaceRegistryBacking,
 } from "../sharing/workspace-partitions.ts";
 import { errorText } from "../lib/errors.ts";
-import { readIfThere, setAside, writeFileAtomic } from "../lib/files.ts";
+import { isSafeId, readIfThere, setAside, writeFileAtomic } from "../lib/files.ts";
 import { deleteDatabase } from "../store/sqlite.ts";
-import { adoptFlatFiles } from "./migrations.ts";
+import { adoptFlatFiles, REGISTRY_FILE } from "./migrations.ts";
 import { finishRekeying, lockOfFiles, noteLock } from "./workspace-files.ts";
 import { sameLock, unlock, type WorkspaceLock } from "./workspace-lock.ts";
 
@@ -50,7 +49,6 @@ export interface WorkspaceMeta extends SyncedWorkspace {
   removedElsewhere?: true;
 }
 
-export const REGISTRY_FILE = "workspaces.json";
 export const REGISTRY_SYNC_DB = "registry-sync.db";
 const DEFAULT_WORKSPACE_ID = "default";
 const DEFAULT_ICON = "\u{1F5C2}\uFE0F";

@@ -1,6 +1,7 @@
 // What the account screens say of a failure. Only its message crosses the bridge, and most
 // are written for the reader already.
 
+import { CONSENT_CANCELLED } from "../../shared/account.ts";
 import { errorText } from "../lib/error-text.ts";
 
 export interface SignInFailure {
@@ -11,7 +12,6 @@ export interface SignInFailure {
 const OFFLINE_WORDS = /network|fetch|internet|offline|timed out|timeout/i;
 const OFFLINE_MESSAGE =
   "You're offline. Signing in needs a connection — everything else works offline once this device is set up.";
-const CONSENT_CANCELLED = "Google sign-in was cancelled.";
 
 export function signInFailure(error: unknown): SignInFailure {
   const message = errorText(error);

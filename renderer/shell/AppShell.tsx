@@ -1,6 +1,6 @@
 import { Suspense, useEffect, useState, type ReactNode } from "react";
 import type { HostedUiView } from "../../shared/ui-views.ts";
-import type { PublicWorkspace } from "../../shared/workspaces.ts";
+import { isWorkspaceShared, type PublicWorkspace } from "../../shared/workspaces.ts";
 import { createChatSession } from "../chat/chat-session.ts";
 import { onBridgeEvent, useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
@@ -16,7 +16,7 @@ import { buildPanels } from "./panels.tsx";
 import { Sidebar } from "./Sidebar.tsx";
 import { useFramePart, useRoomRef } from "./use-room.ts";
 import { VelmoraField } from "./VelmoraField.tsx";
-import { WorkspaceSharedContext, isWorkspaceShared } from "../lib/workspace-shared.ts";
+import { WorkspaceSharedContext } from "../lib/workspace-shared.ts";
 import "./shell.css";
 
 interface AppShellProps {

@@ -1,7 +1,6 @@
 import { useEffect, useRef, useState } from "react";
-import type { PublicWorkspace } from "../../shared/workspaces.ts";
+import { isWorkspaceShared, type PublicWorkspace } from "../../shared/workspaces.ts";
 import { errorText } from "../lib/error-text.ts";
-import { isWorkspaceShared } from "../lib/workspace-shared.ts";
 import { MenuItem } from "../parts/Menu.tsx";
 
 interface CopyToWorkspaceItemsProps {

@@ -1,8 +1,11 @@
 import { useRef, useState, type CSSProperties, type KeyboardEvent, type ReactNode } from "react";
-import type { PublicWorkspace, WorkspaceInvite } from "../../shared/workspaces.ts";
+import {
+  isWorkspaceShared,
+  type PublicWorkspace,
+  type WorkspaceInvite,
+} from "../../shared/workspaces.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
-import { isWorkspaceShared } from "../lib/workspace-shared.ts";
 import { Button, IconButton } from "../parts/Button.tsx";
 import { Sign } from "../parts/Glyph.tsx";
 import { IconGrid } from "./icons.tsx";

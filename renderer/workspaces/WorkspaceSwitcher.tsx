@@ -3,7 +3,11 @@
 
 import { useCallback, useRef, useState, type KeyboardEvent } from "react";
 import { createPortal } from "react-dom";
-import type { PublicWorkspace, WorkspaceInvite } from "../../shared/workspaces.ts";
+import {
+  isWorkspaceShared,
+  type PublicWorkspace,
+  type WorkspaceInvite,
+} from "../../shared/workspaces.ts";
 import { useLatestOnly } from "../lib/latest-only.ts";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { keepFocusInside } from "../parts/Dialog.tsx";
@@ -111,11 +115,12 @@ export function WorkspaceSwitcher(props: WorkspaceSwitcherProps) {
   );
 }
 
-function whatIsLost({ shared }: PublicWorkspace): string {
+function whatIsLost(workspace: PublicWorkspace): string {
   const lost =
     "Its notes, to-dos, lists, events, timers, alarms and chats are deleted from all your devices. This cannot be undone.";
-  const isShared = shared && shared.status !== "unshared";
-  return isShared ? `${lost} The other people in it keep what they have.` : lost;
+  return isWorkspaceShared(workspace)
+    ? `${lost} The other people in it keep what they have.`
+    : lost;
 }
 
 function useInvites() {

@@ -2,10 +2,13 @@
 // these actions open another workspace, and with it a new shell.
 
 import { useState, type ReactNode } from "react";
-import type { PublicWorkspace, WorkspaceCreateInput } from "../../shared/workspaces.ts";
+import {
+  isWorkspaceShared,
+  type PublicWorkspace,
+  type WorkspaceCreateInput,
+} from "../../shared/workspaces.ts";
 import { errorText } from "../lib/error-text.ts";
 import { saveOpenDraft } from "../lib/open-doc.ts";
-import { isWorkspaceShared } from "../lib/workspace-shared.ts";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { MessageDialog } from "../parts/MessageDialog.tsx";
 import { SharedWorkspaceDialog } from "./SharedWorkspaceDialog.tsx";
