@@ -10,7 +10,7 @@ import { ingestCkRecord } from "./collections.ts";
 import { storeVaultWrappedDk } from "./collection-keys.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
 import { mergeChanges } from "./crdt-document.ts";
-import { openRecord } from "./log-records.ts";
+import { checkKey, openRecord } from "./log-records.ts";
 import { PERSONAL, relay } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 import { isLongMerge, type LongMerged } from "./long-merges.ts";
@@ -56,7 +56,10 @@ export async function ingestChanges(
     const record = attempt(engine, `decrypt change seq ${seq}`, () => {
       const key = keyEpoch === undefined ? engine.vaultKey : keys?.get(keyEpoch);
       if (!key) throw new Error(`no workspace key for epoch ${keyEpoch}`);
-      return openRecord(key, data);
+      const opened = openRecord(key, data);
+      // Kept, a key that does not open would fail whoever needs it, the next round among them.
+      if (keyEpoch === undefined) checkKey(engine.vaultKey, opened);
+      return opened;
     });
     if (record?.kind === "change") {
       const known = documents.get(record.docId);

@@ -2,7 +2,7 @@
 // of the account reads them, so their members and their order of recognition are fixed.
 
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
-import { decryptJson, encryptJson } from "../../crypto/envelope.ts";
+import { decryptJson, encryptJson, unwrapDocumentKey } from "../../crypto/envelope.ts";
 import type { EngineContext } from "./context.ts";
 import type { ChangeRecord, CkRecord, DkRecord, LogRecord, ShareRule } from "./types.ts";
 
@@ -51,6 +51,13 @@ export function openRecord(key: Uint8Array, data: Uint8Array): OpenedRecord {
     return { kind: "dk", docId: text(docId), gen, dkWrap: fromBase64(text(dkWrap)) };
   }
   return { kind: "change", docId: text(record.docId), change: fromBase64(text(record.change)) };
+}
+
+export function checkKey(vaultKey: Uint8Array, record: OpenedRecord): void {
+  if (record.kind === "dk") unwrapDocumentKey(record.dkWrap, vaultKey);
+  if (record.kind !== "ck") return;
+  unwrapDocumentKey(record.ckWrap, vaultKey);
+  if (typeof record.rule !== "object") throw new Error("not a sync record");
 }
 
 function isCkRecord(record: LogRecord): record is CkRecord {

@@ -6,7 +6,8 @@ import {
   TestDevice,
   VAULT_KEY,
 } from "../../../tests/stand-ins/sync-devices.ts";
-import { encryptJson } from "../../crypto/envelope.ts";
+import { toBase64 } from "../../crypto/encodings.ts";
+import { encryptJson, wrapDocumentKey } from "../../crypto/envelope.ts";
 import { KeyRotatedError, SyncApiError } from "../client/net.ts";
 import { parkPartition, PendingChangeStore } from "../parking/pending-changes.ts";
 import type { EngineTransport, SyncEngineOptions, WorkspaceKeyring } from "./types.ts";
@@ -198,11 +199,15 @@ test("a record nobody of ours wrote is reported, and the others are taken", asyn
   const { server, a, b } = pair();
   a.store.create(aNote("One"));
   await a.engine!.syncNow();
+  const wrapped = wrapDocumentKey(VAULT_KEY, VAULT_KEY);
   server.push("x", [
     new Uint8Array(40),
     encryptJson(VAULT_KEY, null),
     encryptJson(VAULT_KEY, { docId: "x", change: "AAAA" }),
     encryptJson(VAULT_KEY, { docId: 7, change: "AAAA" }),
+    encryptJson(VAULT_KEY, { docId: "x", gen: 1, dkWrap: "AAAA" }),
+    encryptJson(VAULT_KEY, { docId: "x", gen: 1, dkWrap: "BBBB" }),
+    encryptJson(VAULT_KEY, { collectionId: "c", ckWrap: toBase64(wrapped) }),
   ]);
   a.store.create(aNote("Two"));
   await sync(a, b);
@@ -211,6 +216,9 @@ test("a record nobody of ours wrote is reported, and the others are taken", asyn
     "decrypt change seq 2",
     "decrypt change seq 3",
     "decrypt change seq 5",
+    "decrypt change seq 6",
+    "decrypt change seq 7",
+    "decrypt change seq 8",
     "apply remote x",
   ]);
 });
