@@ -106,7 +106,7 @@ export function recurOf(data: { recur?: unknown }): RecurRule | undefined {
   return isRecord(rule) && isFreq(rule.freq) ? (rule as RecurRule) : undefined;
 }
 
-export function endsBefore(rule: RecurRule, day: DayKey): boolean {
+function endsBefore(rule: RecurRule, day: DayKey): boolean {
   return rule.until !== undefined && day > rule.until;
 }
 

@@ -26,7 +26,7 @@ import type { AccountSession } from "./types.ts";
 const FIRST_RETRY_MS = 60_000;
 const LONGEST_RETRY_MS = 30 * 60_000;
 
-export class CloudBackupUnreadableError extends Error {
+class CloudBackupUnreadableError extends Error {
   constructor(cause: unknown) {
     super(
       "The backup was found but couldn't be opened with this account's key. It may be from before the key changed.",

@@ -5,7 +5,7 @@ import type { DeviceRow, IdentitiesRow } from "../sync/client/transport.ts";
 import type { AccountContext } from "./context.ts";
 
 /** The server drops a device that it has not heard from for so long. */
-export const DEVICE_RETENTION_MS = 30 * 24 * 60 * 60 * 1000;
+const DEVICE_RETENTION_MS = 30 * 24 * 60 * 60 * 1000;
 
 export async function listDevices(account: AccountContext): Promise<DeviceInfo[]> {
   const devices = await account.requireTransport().listDevices();

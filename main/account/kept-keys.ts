@@ -8,7 +8,7 @@ import { readStoredJson, setTextAside } from "./stored-json.ts";
 import type { AccountSession } from "./types.ts";
 import { hasVaultElsewhere, isVaultKey, publishedKeyOf, withdrawKeyRequest } from "./vault.ts";
 
-export const KEPT_VAULT_KEYS_CREDENTIAL = "account.keptVaultKeys";
+const KEPT_VAULT_KEYS_CREDENTIAL = "account.keptVaultKeys";
 
 /** By account id; keys as hex, the newest first. */
 export type KeptVaultKeys = Record<string, { keys: string[]; label: string | null }>;

@@ -7,7 +7,7 @@ import { parseJson } from "../../shared/json.ts";
 import { systemTimers, type Timers } from "../lib/clock.ts";
 import { DEFAULT_WORKSPACE } from "../sync/client/partitions.ts";
 
-export const CONNECT_TIMEOUT_MS = 15_000;
+const CONNECT_TIMEOUT_MS = 15_000;
 const BASE_BACKOFF_MS = 1_000;
 const MAX_BACKOFF_MS = 60_000;
 

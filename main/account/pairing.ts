@@ -29,10 +29,10 @@ import type { AccountContext } from "./context.ts";
 import type { RelayCopies, WaitOptions } from "./relay-copies.ts";
 import { OPENING_LIMIT_MS } from "./snapshots.ts";
 
-export const PAIRING_POLL_MS = 2_000;
+const PAIRING_POLL_MS = 2_000;
 /** For the copy that the new device asks for as soon as it is in. */
-export const PAIRING_ACTIVE_POLL_MS = 500;
-export const PAIRING_TIMEOUT_MS = 10 * 60_000;
+const PAIRING_ACTIVE_POLL_MS = 500;
+const PAIRING_TIMEOUT_MS = 10 * 60_000;
 
 interface Invite {
   secret: string;

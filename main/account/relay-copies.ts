@@ -17,7 +17,7 @@ import type { RunningEngine } from "./engines.ts";
 import type { Snapshots } from "./snapshots.ts";
 
 /** Stands for every workspace at once. */
-export const ALL_WORKSPACES_TRANSFER = "_all";
+const ALL_WORKSPACES_TRANSFER = "_all";
 
 export interface RelayTransfer extends RelayTransferRow {
   workspaceId: string;

@@ -6,8 +6,8 @@ import { runSoon } from "../lib/clock.ts";
 import type { AccountContext } from "./context.ts";
 import { sharedWorkspacesOf } from "./sharing.ts";
 
-export const PUSH_DELAY_MS = 150;
-export const NOTICE_DELAY_MS = 150;
+const PUSH_DELAY_MS = 150;
+const NOTICE_DELAY_MS = 150;
 const CATCH_UP_DELAY_MS = 2_000;
 const CATCH_UP_FRESH_MS = 30_000;
 

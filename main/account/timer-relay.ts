@@ -8,7 +8,7 @@ import { timeMs } from "../../shared/time.ts";
 import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import type { OnError } from "../lib/errors.ts";
 
-export const DEFAULT_DELAY_MS = 250;
+const DEFAULT_DELAY_MS = 250;
 
 export interface TimerRelayBody {
   timerId: string;
@@ -93,7 +93,7 @@ export class TimerRelay {
 }
 
 /** What a lock screen shows of the timer; undefined for any other document. */
-export function timerRelayBody(
+function timerRelayBody(
   document: Document | undefined,
   timerId: string,
   nowMs: number,

@@ -18,12 +18,12 @@ import { requireShownKey } from "./pairing.ts";
 import type { RelayCopies, WaitOptions } from "./relay-copies.ts";
 import { OPENING_LIMIT_MS } from "./snapshots.ts";
 
-export const VAULT_REQUEST_POLL_MS = 2_000;
-export const VAULT_REQUEST_TIMEOUT_MS = 5 * 60_000;
-export const VAULT_HANDOFF_POLL_MS = 1_000;
+const VAULT_REQUEST_POLL_MS = 2_000;
+const VAULT_REQUEST_TIMEOUT_MS = 5 * 60_000;
+const VAULT_HANDOFF_POLL_MS = 1_000;
 /** How long the approver looks out for the copy that the new device may need. */
-export const VAULT_HANDOFF_SERVE_MS = 30_000;
-export const VAULT_HANDOFF_BOOTSTRAP_MS = 2 * 60_000;
+const VAULT_HANDOFF_SERVE_MS = 30_000;
+const VAULT_HANDOFF_BOOTSTRAP_MS = 2 * 60_000;
 
 export class VaultKeyRequests {
   readonly #account: AccountContext;

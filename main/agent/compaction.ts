@@ -21,7 +21,7 @@ import type {
 /** What an image costs, whatever its size. */
 const ATTACHMENT_TOKENS = 1500;
 
-export const PRESETS: Record<CompactionMode, Omit<CompactionConfig, "mode">> = {
+const PRESETS: Record<CompactionMode, Omit<CompactionConfig, "mode">> = {
   // Leaves the prompt's beginning alone as long as it can, so the server's cache stays warm.
   "prioritize-cache": {
     highWaterFraction: 0.9,
@@ -60,7 +60,7 @@ export function estimateMessageTokens(message: TaskMessage): number {
   return Math.ceil(characters / 4) + 4 + images * ATTACHMENT_TOKENS;
 }
 
-export function estimateTokens(messages: readonly TaskMessage[]): number {
+function estimateTokens(messages: readonly TaskMessage[]): number {
   return messages.reduce((sum, message) => sum + estimateMessageTokens(message), 0);
 }
 

@@ -264,7 +264,7 @@ export class CalendarFacade {
 
 // ---- Finding and telling
 
-export function findEventDoc(store: SyncableStore, { id, title }: EventRef): Document {
+function findEventDoc(store: SyncableStore, { id, title }: EventRef): Document {
   if (id) {
     const found = store.get(id);
     if (found?.type === EVENT_TYPE || found?.type === CALENDAR_TYPE) return found;
@@ -295,7 +295,7 @@ function remoteRef({ data }: Document) {
   return { serverId, eventId, calendarId: asString(data.calendarId) ?? "primary" };
 }
 
-export function summarizeEvent(event: Document & { aliases?: EventAlias[] }): EventSummary {
+function summarizeEvent(event: Document & { aliases?: EventAlias[] }): EventSummary {
   const { id, title, data, aliases } = event;
   const isMirrored = event.type === CALENDAR_TYPE;
   const { start, end, location } = data as EventData;
@@ -320,7 +320,7 @@ export function summarizeEvent(event: Document & { aliases?: EventAlias[] }): Ev
 type ChosenHome =
   { kind: "local" } | { kind: "mcp"; serverId: string; calendarId?: string | undefined };
 
-export function resolveHome(
+function resolveHome(
   { defaultCalendarHome }: Pick<Settings, "defaultCalendarHome">,
   override: NewEvent["calendar"],
 ): ChosenHome {
@@ -328,7 +328,7 @@ export function resolveHome(
   return override === "local" ? { kind: "local" } : { kind: "mcp", ...override };
 }
 
-export function resolveDefaultHomeOrLocal(
+function resolveDefaultHomeOrLocal(
   home: ChosenHome,
   connectedServerIds: readonly string[],
 ): ChosenHome {
@@ -345,13 +345,13 @@ export function clearDefaultHomeIfServer(settings: HomeSettings, serverId: strin
 
 // ---- Values
 
-export function parseIso(value: string, field: string): string {
+function parseIso(value: string, field: string): string {
   const stored = toStoredTime(value);
   if (stored === undefined) throw new PluginError(`invalid ${field}: ${value}`);
   return stored;
 }
 
-export function parseBound(value: string, field: string): number {
+function parseBound(value: string, field: string): number {
   const ms = timeMs(value);
   if (Number.isNaN(ms)) throw new PluginError(`invalid ${field}: ${value}`);
   return ms;

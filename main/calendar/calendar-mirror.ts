@@ -20,10 +20,10 @@ import { calendarSourceKey } from "./mirror-ids.ts";
 import { acquireMirrorLease } from "./mirror-lease.ts";
 
 const DAY_MS = 24 * 60 * 60_000;
-export const WINDOW_BEHIND_MS = 31 * DAY_MS;
-export const WINDOW_AHEAD_MS = 365 * DAY_MS;
+const WINDOW_BEHIND_MS = 31 * DAY_MS;
+const WINDOW_AHEAD_MS = 365 * DAY_MS;
 /** A server that cuts long lists short is asked for this much at a time. */
-export const GOOGLE_CHUNK_MS = 30 * DAY_MS;
+const GOOGLE_CHUNK_MS = 30 * DAY_MS;
 
 /** Everything else in the application waits for this many. */
 const WRITTEN_AT_ONCE = 100;

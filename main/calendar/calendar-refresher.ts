@@ -3,8 +3,8 @@
 
 import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 
-export const CALENDAR_REFRESH_INTERVAL_MS = 5 * 60_000;
-export const CALENDAR_STALE_AFTER_MS = 60_000;
+const CALENDAR_REFRESH_INTERVAL_MS = 5 * 60_000;
+const CALENDAR_STALE_AFTER_MS = 60_000;
 
 export interface CalendarRefresherOptions {
   /** One pass; true when it changed anything. */

@@ -10,10 +10,10 @@ import type { NormalizedEvent } from "./mirror-documents.ts";
 // The first one offered is used.
 export const LIST_TOOLS = ["list_events", "list-events", "get_events"] as const;
 export const CREATE_TOOLS = ["create_event", "create-event"] as const;
-export const LIST_CALENDARS_TOOLS = ["list-calendars", "list_calendars", "get_calendars"] as const;
+const LIST_CALENDARS_TOOLS = ["list-calendars", "list_calendars", "get_calendars"] as const;
 
-export const CHUNK_MAX_ATTEMPTS = 3;
-export const CHUNK_RETRY_BASE_MS = 500;
+const CHUNK_MAX_ATTEMPTS = 3;
+const CHUNK_RETRY_BASE_MS = 500;
 
 type Offering = Pick<McpConnectionLike, "tools">;
 
@@ -87,7 +87,7 @@ export function parseCalendarEvents(result: unknown): NormalizedEvent[] | undefi
   return listIn(result, "events")?.flatMap((entry) => normalizeEvent(entry) ?? []);
 }
 
-export function normalizeEvent(raw: unknown): NormalizedEvent | undefined {
+function normalizeEvent(raw: unknown): NormalizedEvent | undefined {
   const entry = recordOf(raw);
   const { id, title, summary, location, calendarId, uid } = entry;
   const start = timeOf(entry.start);

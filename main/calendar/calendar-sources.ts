@@ -59,7 +59,7 @@ function providerOf(serverId: string): CalendarSourceData["provider"] {
   return serverId === "apple-calendar" ? "apple" : "other";
 }
 
-export function claimedByAnother(
+function claimedByAnother(
   source: Pick<CalendarSourceData, "accountId">,
   accountId: string,
 ): boolean {
@@ -110,10 +110,7 @@ export function otherAccountsCalendarSources(store: SyncableStore, accountId: st
   return new Set(others.map(({ data }) => data.sourceKey));
 }
 
-export function accountCalendarSources(
-  store: SyncableStore,
-  accountId: string,
-): CalendarSourceData[] {
+function accountCalendarSources(store: SyncableStore, accountId: string): CalendarSourceData[] {
   if (!accountId) return [];
   return sources(store)
     .map(({ data }) => data)
@@ -134,10 +131,7 @@ export function unconnectedCalendarSources(
 // ---- By account
 
 /** The ids of the calendar documents that belong to these accounts. */
-export function calendarDocsOf(
-  store: SyncableStore,
-  whose: (accountId: string) => boolean,
-): string[] {
+function calendarDocsOf(store: SyncableStore, whose: (accountId: string) => boolean): string[] {
   const isTheirs = (value: unknown) => isAccount(value) && whose(value);
   const [theirs = [], standing = []] = [true, false].map((wanted) =>
     sources(store).filter(({ data }) => isTheirs(data.accountId) === wanted),

@@ -128,11 +128,7 @@ function writeListing(
   return counts;
 }
 
-export function toData(
-  event: NormalizedEvent,
-  serverId: string,
-  sourceKey: string,
-): MirrorEventData {
+function toData(event: NormalizedEvent, serverId: string, sourceKey: string): MirrorEventData {
   const { id: uid, start, end, location, calendarId, calendarName, color, iCalUID } = event;
   return {
     uid,

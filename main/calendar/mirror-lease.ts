@@ -8,9 +8,9 @@ import { timeMs } from "../../shared/time.ts";
 import { stableDocId } from "./mirror-ids.ts";
 
 export const MIRROR_LEASE_TYPE = "mirror-lease";
-export const MIRROR_LEASE_TTL_MS = 15 * 60_000;
+const MIRROR_LEASE_TTL_MS = 15 * 60_000;
 /** A lease is written again when this much of it has passed. */
-export const RENEW_AFTER_FRACTION = 0.5;
+const RENEW_AFTER_FRACTION = 0.5;
 
 export type MirrorLeaseData = { sourceKey: string; deviceId: string; expiresAt: string };
 

@@ -26,8 +26,8 @@ import {
   resolveTool,
 } from "./calendar-servers.ts";
 
-export const UPDATE_TOOLS = ["update_event", "update-event"] as const;
-export const DELETE_TOOLS = ["delete_event", "delete-event"] as const;
+const UPDATE_TOOLS = ["update_event", "update-event"] as const;
+const DELETE_TOOLS = ["delete_event", "delete-event"] as const;
 
 const HOUR_MS = 60 * 60_000;
 const CALENDAR_WRITE_TOOL = /^mcp__.+__(create|update|delete)[-_]event$/;
@@ -73,7 +73,7 @@ export async function deleteRemoteEvent(host: Connections, event: RemoteEventRef
   await connection.callTool(tool, deleteArgs(tool, event));
 }
 
-export function requireCalendar(host: Connections, serverId: string): McpConnectionLike {
+function requireCalendar(host: Connections, serverId: string): McpConnectionLike {
   const connection = host.get(serverId);
   if (connection?.status !== "connected") {
     throw new Error(`Calendar server "${serverId}" is not connected`);
@@ -155,7 +155,7 @@ export function updateArgs(toolName: string, input: RemoteEventUpdate): Record<s
   };
 }
 
-export function deleteArgs(
+function deleteArgs(
   toolName: string,
   { calendarId, eventId }: RemoteEventRef,
 ): Record<string, unknown> {
@@ -163,7 +163,7 @@ export function deleteArgs(
 }
 
 /** A day as it is, any other time on this device's clock. */
-export function wallClock(value: string): string {
+function wallClock(value: string): string {
   return isDateOnly(value) || Number.isNaN(timeMs(value)) ? value : toLocalNaive(value);
 }
 

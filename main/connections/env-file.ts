@@ -15,7 +15,7 @@ export function parseEnvFile(contents: string): Map<string, string> {
 }
 
 /** Of several files only the first that can be read counts, even an empty one. */
-export function readEnvFile(paths: string[]): Map<string, string> {
+function readEnvFile(paths: string[]): Map<string, string> {
   for (const path of paths) {
     try {
       return parseEnvFile(readFileSync(path, "utf8"));

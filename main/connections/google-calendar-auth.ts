@@ -18,7 +18,7 @@ import { authorizeViaLoopback, type ConsentHost } from "./oauth-consent.ts";
 
 export const GOOGLE_CALENDAR_SCOPE = "https://www.googleapis.com/auth/calendar";
 export const GOOGLE_CALENDAR_ID = "google-calendar";
-export const EXPIRY_SKEW_MS = 60_000;
+const EXPIRY_SKEW_MS = 60_000;
 
 const DEFAULT_LIFE_SECONDS = 3600;
 const RECONNECT =
@@ -68,7 +68,7 @@ export function createGoogleCalendarOAuth(
   };
 }
 
-export function buildAuthUrl(
+function buildAuthUrl(
   clientId: string,
   redirectUri: string,
   state: string,

@@ -12,7 +12,7 @@ import {
 } from "./google-token.ts";
 import { authorizeViaLoopback, type ConsentHost } from "./oauth-consent.ts";
 
-export const GOOGLE_IDENTITY_SCOPES = "openid email profile";
+const GOOGLE_IDENTITY_SCOPES = "openid email profile";
 
 export interface IdentityGrant {
   idToken: string;
@@ -79,7 +79,7 @@ export async function exchangeCodeForIdentity(
 }
 
 /** For display only: the signature is checked by the account server, not here. */
-export function unverifiedIdTokenEmail(idToken: string): string | undefined {
+function unverifiedIdTokenEmail(idToken: string): string | undefined {
   try {
     const payload = Buffer.from(idToken.split(".")[1] ?? "", "base64url").toString("utf8");
     const email = (JSON.parse(payload) as { email?: unknown } | null)?.email;

@@ -13,7 +13,7 @@ const MARKS = {
   stop: { light: "#8a5b1f", dark: "#e0a458", path: "M17 17l14 14M31 17L17 31" },
 };
 
-export function landingPage({ mark, heading, text }: LandingPage): string {
+function landingPage({ mark, heading, text }: LandingPage): string {
   const { light, dark, path } = MARKS[mark];
   return `<!doctype html>
 <html lang="en">

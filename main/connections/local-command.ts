@@ -21,7 +21,7 @@ export interface FileProbe {
   list(path: string): string[];
 }
 
-export const realProbe: FileProbe = {
+const realProbe: FileProbe = {
   exists: existsSync,
   isExecutableFile(path) {
     try {
@@ -54,7 +54,7 @@ export function enrichPath(
   return [...new Set([...own, ...candidateDirs(home, probe)])].join(delimiter);
 }
 
-export function candidateDirs(home: string, probe: FileProbe): string[] {
+function candidateDirs(home: string, probe: FileProbe): string[] {
   const usual = [
     "/opt/homebrew/bin",
     "/usr/local/bin",

@@ -13,11 +13,11 @@ import { ownServerFetch } from "./own-server-fetch.ts";
 import { SignInNeeded, type RemoteOAuthProvider } from "./remote-oauth.ts";
 import type { McpConnectionLike, McpToolInfo } from "./types.ts";
 
-export const CLIENT_INFO = { name: "assistant", version: "0.1.0" };
+const CLIENT_INFO = { name: "assistant", version: "0.1.0" };
 
 const STDERR_TAIL = 2_000;
 /** The name and first sentence of every tool go along with each chat request. */
-export const TOOL_LIMIT = 256;
+const TOOL_LIMIT = 256;
 const TOOL_PAGES = 20;
 /** Notices and noise in one window; answers to our own requests are not counted. */
 const UNASKED_LIMIT = 5_000;

@@ -9,7 +9,7 @@ import { errorText } from "../lib/errors.ts";
 import type { DesktopShell } from "../shell/types.ts";
 import { CONSENT_PAGES, sendPage } from "./landing-page.ts";
 
-export const CONSENT_TIMEOUT_MS = 10 * 60_000;
+const CONSENT_TIMEOUT_MS = 10 * 60_000;
 export const CONSENT_EXPIRED = "Google sign-in wasn't finished in the browser in time. Try again.";
 
 export interface ConsentFlow<Result> {

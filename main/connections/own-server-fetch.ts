@@ -6,7 +6,7 @@ import type { FetchLike } from "@modelcontextprotocol/sdk/shared/transport.js";
 import { networkErrorText } from "../lib/errors.ts";
 
 /** As much as a local command may send in one message. */
-export const MESSAGE_LIMIT_BYTES = 10 * 1024 * 1024;
+const MESSAGE_LIMIT_BYTES = 10 * 1024 * 1024;
 
 export function ownServerFetch(
   server: URL,

@@ -16,7 +16,7 @@ import type { McpServerConfig } from "../../shared/connections.ts";
 import type { CredentialStore } from "./credential-store.ts";
 import { CONSENT_PAGES, sendPage, type LandingPage } from "./landing-page.ts";
 
-export const SIGN_IN_TIMEOUT_MS = 5 * 60_000;
+const SIGN_IN_TIMEOUT_MS = 5 * 60_000;
 
 interface RemoteOAuthState {
   clientInformation?: OAuthClientInformationMixed;

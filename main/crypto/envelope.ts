@@ -9,7 +9,7 @@ import { fromBase64, toBase64, utf8Decode, utf8Encode } from "./encodings.ts";
 export const GCM_IV_BYTES = 12;
 export const GCM_TAG_BYTES = 16;
 export const KEY_BYTES = 32;
-export const SYM_ENVELOPE_VERSION = 1;
+const SYM_ENVELOPE_VERSION = 1;
 
 export function encrypt(key: Uint8Array, plaintext: Uint8Array): Uint8Array {
   return encryptWithIv(key, plaintext, randomBytes(GCM_IV_BYTES));
@@ -50,7 +50,7 @@ export function decryptJson(key: Uint8Array, envelope: Uint8Array): unknown {
   return JSON.parse(utf8Decode(decrypt(key, envelope)));
 }
 
-export function sealSymmetric(key: Uint8Array, plaintext: Uint8Array): Uint8Array {
+function sealSymmetric(key: Uint8Array, plaintext: Uint8Array): Uint8Array {
   return joinBytes(Uint8Array.of(SYM_ENVELOPE_VERSION), encrypt(key, plaintext));
 }
 

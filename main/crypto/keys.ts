@@ -13,8 +13,8 @@ import { fromHex, toBase64, utf8Encode } from "./encodings.ts";
 import { joinBytes, KEY_BYTES } from "./envelope.ts";
 
 export const X25519_KEY_BYTES = 32;
-export const PKCS8_ED25519_PREFIX = fromHex("302e020100300506032b657004220420");
-export const SHARING_KEY_LABEL = utf8Encode("assistant/m18/sharing-key/v1");
+const PKCS8_ED25519_PREFIX = fromHex("302e020100300506032b657004220420");
+const SHARING_KEY_LABEL = utf8Encode("assistant/m18/sharing-key/v1");
 
 const PKCS8_X25519_PREFIX = fromHex("302e020100300506032b656e04220420");
 /** Header of an X25519 public key in its SubjectPublicKeyInfo form. */

@@ -16,9 +16,9 @@ import { joinBytes } from "./envelope.ts";
 import { generateSharingKeyPair, SPKI_X25519_PREFIX, X25519_KEY_BYTES } from "./keys.ts";
 import { unwrapKey, wrapKeyForRecipient } from "./sealed-box.ts";
 
-export const SECRET_BYTES = 32;
-export const PAIRING_VERSION = 1;
-export const PAIRING_INVITE_PREFIX = "velmora://pair#";
+const SECRET_BYTES = 32;
+const PAIRING_VERSION = 1;
+const PAIRING_INVITE_PREFIX = "velmora://pair#";
 export const PAIRING_SEAL_LABEL = utf8Encode("assistant/pairing/seal/v1");
 
 // The same on every device, and the first one on the server as well.
@@ -59,7 +59,7 @@ export function generatePairingKeyPair(): PairingKeyPair {
   return { ...pair, publicKeyB64: encodePairingPublicKey(pair.publicKey) };
 }
 
-export function encodePairingPublicKey(publicKey: Uint8Array): string {
+function encodePairingPublicKey(publicKey: Uint8Array): string {
   if (publicKey.length !== X25519_KEY_BYTES) {
     throw new Error("pairing public key must be 32 bytes");
   }

@@ -13,8 +13,8 @@ import {
   x25519PublicKey,
 } from "./keys.ts";
 
-export const SEALED_BOX_VERSION = 1;
-export const SEALED_BOX_LABEL = utf8Encode("assistant/m18/sharing/sealed-box/v1");
+const SEALED_BOX_VERSION = 1;
+const SEALED_BOX_LABEL = utf8Encode("assistant/m18/sharing/sealed-box/v1");
 
 const EMPTY_BOX_BYTES = 1 + X25519_KEY_BYTES + GCM_IV_BYTES + GCM_TAG_BYTES;
 
@@ -64,7 +64,7 @@ export function unwrapKey(
   return decrypt(key, box.subarray(1 + X25519_KEY_BYTES));
 }
 
-export function deriveSealedBoxKey(
+function deriveSealedBoxKey(
   secret: Uint8Array,
   ephemeralPublicKey: Uint8Array,
   recipientPublicKey: Uint8Array,

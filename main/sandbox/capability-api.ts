@@ -136,17 +136,13 @@ function countOf(limit: unknown): number | undefined {
 }
 
 /** Records the refusal, and gives the error to throw. */
-export function denied(audit: AuditLog | undefined, name: string, detail: string): PluginError {
+function denied(audit: AuditLog | undefined, name: string, detail: string): PluginError {
   audit?.record({ kind: "denied", name, detail, ok: false });
   return new PluginError(`capability denied: ${detail}`);
 }
 
 /** The store as far as the grant reaches. What lies outside looks as if it did not exist. */
-export function scopedStore(
-  store: ScriptStore,
-  grant: CapabilityGrant,
-  audit?: AuditLog,
-): ScriptStore {
+function scopedStore(store: ScriptStore, grant: CapabilityGrant, audit?: AuditLog): ScriptStore {
   const spaceGranted = (space: string) => !grant.spaces || grant.spaces.includes(space);
   const inScope = (found: { type: string; space: string }) =>
     grant.docTypes.includes(found.type) && spaceGranted(found.space);

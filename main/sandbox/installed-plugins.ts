@@ -111,7 +111,7 @@ function isWhole(document: Document): document is PluginDocument {
   }
 }
 
-export function enabledPlugins({
+function enabledPlugins({
   store,
   isTrusted,
 }: Pick<StoredCode, "store" | "isTrusted">): PluginDocument[] {

@@ -6,7 +6,7 @@ import { type Clock, systemClock } from "../lib/clock.ts";
 import { createPublicRequest, isLocalHostname } from "../lib/public-fetch.ts";
 import { PluginError } from "../lib/errors.ts";
 
-export const FETCH_TIMEOUT_MS = 30_000;
+const FETCH_TIMEOUT_MS = 30_000;
 /** For each host, from all scripts of a workspace together. */
 export const SANDBOX_FETCH_PER_MINUTE = 30;
 

@@ -74,7 +74,7 @@ interface __SearchHit { id: string; space: string; type: string; title: string; 
   return { interfaces, members };
 }
 
-export function tsTypeFromSchema(schema: unknown, depth = 0): string {
+function tsTypeFromSchema(schema: unknown, depth = 0): string {
   if (schema === false) return "never";
   if (!isSchema(schema) || depth > DEEPEST_TYPE) return "any";
   const inner = (part: unknown) => tsTypeFromSchema(part, depth + 1);

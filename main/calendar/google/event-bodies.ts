@@ -11,7 +11,7 @@ const HOUR_MS = 3_600_000;
 export type EventBody = GoogleEvent & Record<string, unknown>;
 
 /** Copied as they are, when the call gives them. */
-export const PASSTHROUGH = [
+const PASSTHROUGH = [
   "summary",
   "description",
   "location",
@@ -32,7 +32,7 @@ export const PASSTHROUGH = [
   "focusTimeProperties",
 ] as const;
 
-export function copyFields(args: ToolInput): EventBody {
+function copyFields(args: ToolInput): EventBody {
   const body: ToolInput = {};
   for (const field of PASSTHROUGH) {
     if (args[field] !== undefined && args[field] !== null) body[field] = args[field];
@@ -68,7 +68,7 @@ function timeFromJson(text: string, zone: string): GoogleTime {
 }
 
 /** The next day for a day, an hour later for a time; a JSON object ends when it starts. */
-export function defaultEnd(start: string): string {
+function defaultEnd(start: string): string {
   const text = start.trim();
   if (isDateOnly(text)) return addDays(text, 1);
   if (text.startsWith("{")) return text;
@@ -138,7 +138,7 @@ function withEventType(body: EventBody, args: ToolInput): EventBody {
   }
 }
 
-export function workingLocationSummary(properties: ToolInput): string {
+function workingLocationSummary(properties: ToolInput): string {
   const labelOf = (place: unknown) => filled((place as ToolInput | null | undefined)?.label);
   switch (properties.type) {
     case "homeOffice":
@@ -164,7 +164,7 @@ export function updateBody(args: ToolInput, zone: string): EventBody {
 }
 
 /** The null clears the other form, so a timed event can become a whole-day one and back. */
-export function patchTime(input: string, zone: string): GoogleTime {
+function patchTime(input: string, zone: string): GoogleTime {
   return asPatch(timeObject(input, zone));
 }
 

@@ -7,8 +7,8 @@ import { eventsPath, filled, GoogleRefusal, invalid, type GoogleApi } from "./go
 import type { GoogleEvent, ToolInput } from "./types.ts";
 import { boundIn, instantMs, utcText } from "./zones.ts";
 
-export const BLOCKING_SIMILARITY = 0.95;
-export const DEFAULT_DUPLICATE_THRESHOLD = 0.7;
+const BLOCKING_SIMILARITY = 0.95;
+const DEFAULT_DUPLICATE_THRESHOLD = 0.7;
 
 const CHECKED_EVENTS = "250";
 const FREE_BUSY_DAYS = 90;
@@ -83,7 +83,7 @@ export async function checkConflicts(
   return report;
 }
 
-export function analyze(
+function analyze(
   proposed: GoogleEvent,
   existing: readonly GoogleEvent[],
   calendarId: string,
@@ -142,7 +142,7 @@ function briefOf({ id, summary, start, end, htmlLink }: GoogleEvent): EventBrief
   };
 }
 
-export function titlesMatch(a: string | null | undefined, b: string | null | undefined) {
+function titlesMatch(a: string | null | undefined, b: string | null | undefined) {
   const [one, other] = [a, b].map((title) => (title ?? "").toLowerCase().trim());
   if (!one || !other) return { exact: false, similar: false };
   if (one === other) return { exact: true, similar: true };
@@ -180,7 +180,7 @@ export function formatDuration(ms: number): string {
   return part(minutes, "minute");
 }
 
-export function warningsFor({ warnings, duplicates, conflicts }: ConflictReport) {
+function warningsFor({ warnings, duplicates, conflicts }: ConflictReport) {
   const all = [
     ...warnings,
     ...(duplicates.length ? [`Found ${duplicates.length} potential duplicate(s)`] : []),

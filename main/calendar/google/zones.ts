@@ -65,7 +65,7 @@ export function zonedInstant(naive: string, zone: string): string {
 }
 
 /** "Z", or such as "+05:30". */
-export function zoneOffset(ms: number, zone: string): string {
+function zoneOffset(ms: number, zone: string): string {
   const minutes = offsetMinutes(ms, zone);
   if (minutes === 0) return "Z";
   const size = Math.abs(minutes);

@@ -10,7 +10,7 @@ import type { WorkspaceKeyring } from "../engine/types.ts";
 import { SyncApiError } from "./net.ts";
 import type { WorkspaceKeys } from "./sharing-calls.ts";
 
-export const SHARED_WORKSPACE_KEY_LABEL = utf8Encode("assistant/shared-workspace/key/v1");
+const SHARED_WORKSPACE_KEY_LABEL = utf8Encode("assistant/shared-workspace/key/v1");
 
 export function generateWorkspaceKey(): Uint8Array {
   return new Uint8Array(randomBytes(KEY_BYTES));

@@ -7,7 +7,7 @@ import { isRecord, parseJson } from "../../../shared/json.ts";
 import { fromBase64, fromHex, toBase64, toHex } from "../../crypto/encodings.ts";
 import { decryptJson, encryptJson, KEY_BYTES } from "../../crypto/envelope.ts";
 
-export const BACKUP_ENTRY_VERSION = 1;
+const BACKUP_ENTRY_VERSION = 1;
 export const BACKUP_MAX_KEYS = 8;
 export const BACKUP_MAX_SHARES = 16;
 

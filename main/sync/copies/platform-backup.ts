@@ -22,7 +22,7 @@ import {
   type CloudSnapshotRecord,
 } from "./backup-records.ts";
 
-export const SNAPSHOT_MIN_INTERVAL_MS = 6 * 60 * 60_000;
+const SNAPSHOT_MIN_INTERVAL_MS = 6 * 60 * 60_000;
 
 export interface PlatformKeyStore {
   /** "cloud" when entries follow the user to other devices. */

@@ -7,7 +7,7 @@ import type { SyncTransport } from "../client/transport.ts";
 import { DEFAULT_WORKSPACE } from "../client/partitions.ts";
 
 export const TRANSFER_CHUNK_BYTES = 512 * 1024;
-export const TRANSFER_TIMEOUT_MS = 10 * 60_000;
+const TRANSFER_TIMEOUT_MS = 10 * 60_000;
 
 export interface TransferProgress {
   chunks: number;

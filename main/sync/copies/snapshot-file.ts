@@ -8,8 +8,8 @@ import { fromBase64, utf8Decode, utf8Encode } from "../../crypto/encodings.ts";
 import { decryptJson, encryptJson, joinBytes } from "../../crypto/envelope.ts";
 import { DEFAULT_SCRYPT_PARAMS, deriveKeyFromPassword, generateSalt } from "../../crypto/keys.ts";
 
-export const SNAPSHOT_VERSION_VAULT = 1;
-export const SNAPSHOT_VERSION_PASSPHRASE = 2;
+const SNAPSHOT_VERSION_VAULT = 1;
+const SNAPSHOT_VERSION_PASSPHRASE = 2;
 
 const MAGIC = utf8Encode("ASNAP");
 const SALT_BYTES = 16;
