@@ -1,3 +1,4 @@
+import { from, ImmutableString } from "@automerge/automerge";
 import fc from "fast-check";
 import { expect, test } from "vitest";
 import {
@@ -8,6 +9,7 @@ import {
   headsOf,
   initCrdtDoc,
   withChanges,
+  type CrdtDocument,
 } from "./crdt-document.ts";
 
 interface Item {
@@ -36,6 +38,14 @@ function merged(before: Item[], one: Item[], other: Item[]): Item[] {
   const together = withChanges(mine!, changesSince(theirs!, heads));
   return fromCrdtDoc(together).data.items as Item[];
 }
+
+test("what another writer has put in an unusual form can be read and edited", () => {
+  const odd = { ...list([]), title: new ImmutableString("Food"), data: "none", tags: 7 };
+  const state = from<Record<string, unknown>>(odd) as CrdtDocument;
+  expect(fromCrdtDoc(state)).toMatchObject({ title: "Food", data: {}, tags: [] });
+  const next = { ...list([open("Milk")]), tags: ["shop"] };
+  expect(fromCrdtDoc(applySnapshot(state, next))).toMatchObject(next);
+});
 
 test("what two people do to one checklist at once is all there", () => {
   const [milk, eggs, tea] = ["Milk", "Eggs", "Tea"].map(open) as [Item, Item, Item];

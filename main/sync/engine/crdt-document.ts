@@ -57,11 +57,10 @@ export function initCrdtDoc(snapshot: DocSnapshot, actor?: string): CrdtDocument
 export function applySnapshot(state: CrdtDocument, snapshot: DocSnapshot): CrdtDocument {
   const old = fromCrdtDoc(state);
   return Automerge.change(state, (doc) => {
-    // Without its first change the document has nothing yet that could be edited in place.
-    doc.title ??= "";
-    doc.body ??= "";
-    doc.data ??= {};
-    doc.tags ??= [];
+    // Without its first change, or made by another writer, the document may have nothing there
+    // that could be edited in place.
+    if (!isRecord(doc.data)) doc.data = {};
+    if (!Array.isArray(doc.tags)) doc.tags = [];
 
     let isEdited = false;
     for (const field of ["space", "type"] as const) {
@@ -95,6 +94,10 @@ export function markDeleted(state: CrdtDocument): CrdtDocument {
 /** One splice, as late as repeated letters allow; false when there was nothing to edit. */
 function spliceInto(doc: CrdtFields, field: "title" | "body", old: string, next: string): boolean {
   if (old === next) return false;
+  if (typeof doc[field] !== "string") {
+    doc[field] = next;
+    return true;
+  }
   let { start, tail } = commonEnds(old, next);
 
   // What readers see as one character may be many units long. Half of one, merged with half
@@ -177,9 +180,11 @@ function assignFields(data: DocumentData, current: DocumentData, next: DocumentD
 }
 
 function isRecordList(value: unknown): value is DocumentData[] {
-  const isRecord = (item: unknown) =>
-    typeof item === "object" && item !== null && !Array.isArray(item);
   return Array.isArray(value) && value.every(isRecord);
+}
+
+function isRecord(value: unknown): value is DocumentData {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
 /**
@@ -216,13 +221,14 @@ export function fromCrdtDoc(state: CrdtDocument): CrdtDocShape {
 }
 
 function shapeOf(fields: CrdtFields): CrdtDocShape {
+  const data = plain(fields.data);
   return {
     space: textOf(fields.space),
     type: textOf(fields.type),
     title: textOf(fields.title),
     body: textOf(fields.body),
-    data: (plain(fields.data) as DocumentData | undefined) ?? {},
-    tags: Array.from(fields.tags ?? [], textOf),
+    data: isRecord(data) ? data : {},
+    tags: Array.isArray(fields.tags) ? Array.from(fields.tags, textOf) : [],
     createdAt: textOf(fields.createdAt),
     ...(fields.updatedAt != null && { updatedAt: textOf(fields.updatedAt) }),
     deleted: fields.deleted === true,
