@@ -113,24 +113,37 @@ function useChats(panelShown: boolean) {
   return chats;
 }
 
-/** The screens that plugins declare; installing or removing one changes documents. */
+/** The document type of installed plugins. */
+const PLUGIN_TYPE = "plugin";
+
+/** The screens that plugins declare. */
 function useDeclaredViews() {
   const [views, setViews] = useState<HostedUiView[]>([]);
   const [viewError, setViewError] = useState<string | null>(null);
   const guard = useLatestOnly();
 
   useEffect(() => {
+    // Most answers are the one before. React would keep each that it is given until the shell
+    // is drawn again, and that may take hours.
+    let shown = "";
     const read = () => {
       const isLatest = guard.begin();
       assistant.uiViews().then(
         (next) => {
-          if (isLatest()) setViews((known) => (sameViews(known, next) ? known : next));
+          const text = JSON.stringify(next);
+          if (!isLatest() || text === shown) return;
+          shown = text;
+          setViews(next);
         },
         (failure: unknown) => setViewError(errorText(failure)),
       );
     };
     read();
-    const stop = onBridgeEvent(["docs-changed"], read);
+    const stop = onBridgeEvent(["docs-changed"], ({ changed }) => {
+      // An extension that is allowed now changes no document.
+      const types = changed?.types ?? [];
+      if (types.length === 0 || types.includes(PLUGIN_TYPE)) read();
+    });
     return () => {
       stop();
       guard.drop();
@@ -138,9 +151,4 @@ function useDeclaredViews() {
   }, [guard]);
 
   return { views, viewError };
-}
-
-// Every change of any document asks again; the screens should not be drawn anew for it.
-function sameViews(a: HostedUiView[], b: HostedUiView[]): boolean {
-  return JSON.stringify(a) === JSON.stringify(b);
 }

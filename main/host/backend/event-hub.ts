@@ -7,6 +7,8 @@ import { isMcpCalendarWriteTool } from "../../calendar/write-back.ts";
 import { systemTimers, type Timers } from "../../lib/clock.ts";
 
 const EVENT_BUFFER_CAP = 500;
+/** Of a run longer ago, the transcript tells. */
+const BUFFERED_TASKS = 50;
 const FEED_DELAY_MS = 150;
 /** With more, reading the list again is the shorter way. */
 const MAX_CHANGED_IDS = 200;
@@ -112,7 +114,11 @@ export class EventHub {
     const buffer = this.#buffers.get(taskId) ?? [];
     buffer.push(event);
     if (buffer.length > EVENT_BUFFER_CAP) buffer.splice(0, buffer.length - EVENT_BUFFER_CAP);
+    // Last again, so that the first is the one that has been quiet for longest.
+    this.#buffers.delete(taskId);
     this.#buffers.set(taskId, buffer);
+    const [quietest] = this.#buffers.keys();
+    if (this.#buffers.size > BUFFERED_TASKS && quietest) this.#buffers.delete(quietest);
   }
 }
 
