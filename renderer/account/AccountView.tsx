@@ -26,15 +26,15 @@ export function AccountView() {
   const { status, error } = account;
   if (!status) return error ? <ErrorBanner message={error} /> : <Loading />;
   return (
-    <div className="account">
+    <div className="panel account">
       <header className="panel-head">
-        <TitleGlyph id="account" fallback="👤" />
+        <TitleGlyph id="account" />
         <h1>Account</h1>
       </header>
       {status.signedIn && status.vaultReady ? (
         <SignedIn account={account} status={status} />
       ) : (
-        <div className="account-body">
+        <div className="panel-body">
           {error && <ErrorBanner message={error} />}
           <p>Signed out.</p>
         </div>
@@ -65,7 +65,7 @@ function SignedIn({ account, status }: { account: FollowedStatus; status: Accoun
   const { pairing, deletionScheduledAt } = status;
   const shownError = error ?? account.error;
   return (
-    <div className="account-body">
+    <div className="panel-body">
       {shownError && (
         <ErrorBanner message={shownError} onDismiss={error ? () => setError(null) : undefined} />
       )}

@@ -61,7 +61,7 @@ export function BlockedSenders() {
       </p>
       {error && <ErrorBanner message={error} onDismiss={() => setError(null)} />}
       {blocked.length === 0 ? (
-        <p>You haven't blocked anyone.</p>
+        <p className="panel-lead">You haven't blocked anyone.</p>
       ) : (
         <ul className="people card">
           {blocked.map(({ email, createdAt }) => (

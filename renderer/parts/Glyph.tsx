@@ -221,7 +221,7 @@ export function PanelIcon({ id, fallback }: { id: string; fallback: string }) {
 }
 
 /** The same in front of a panel's title. */
-export function TitleGlyph({ id, fallback }: { id: string; fallback: string }) {
+export function TitleGlyph({ id, fallback }: { id: string; fallback?: string }) {
   const name = glyphForPanel(id);
   return name ? <Glyph name={name} size={20} /> : <span aria-hidden="true">{fallback}</span>;
 }

@@ -47,7 +47,7 @@ export function AppearancePanel() {
   };
   return (
     <>
-      <p className="settings-lead">
+      <p className="panel-lead">
         How the app looks on this device. Changes apply instantly and are remembered here.
       </p>
       <div className="field">

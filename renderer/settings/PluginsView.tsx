@@ -6,7 +6,7 @@ import { useLatestOnly } from "../lib/latest-only.ts";
 import { Button } from "../parts/Button.tsx";
 import { Disclosure } from "../parts/Disclosure.tsx";
 import { Empty } from "../parts/Empty.tsx";
-import { Glyph } from "../parts/Glyph.tsx";
+import { TitleGlyph } from "../parts/Glyph.tsx";
 import { Loading } from "../parts/Loading.tsx";
 import { ErrorBanner, Notice } from "../parts/Notice.tsx";
 import "./plugins.css";
@@ -17,13 +17,13 @@ type Run = (request: () => Promise<PluginRow[]>) => void;
 export function PluginsView() {
   const { plugins, error, busy, run, dismissError } = usePlugins();
   return (
-    <div className="plugins">
+    <div className="panel">
       <header className="panel-head">
-        <Glyph name="plugins" size={22} />
+        <TitleGlyph id="plugins" />
         <h1>Plugins</h1>
       </header>
-      <div className="plugins-body">
-        <p className="field-hint">
+      <div className="panel-body">
+        <p className="panel-lead">
           Capabilities the assistant has learned. Review what each plugin was inferred from, switch
           individual tools and background jobs off, or roll a plugin back to an earlier version.
         </p>

@@ -5,7 +5,7 @@ import { useBridgeEvent } from "../lib/bridge.ts";
 import { openTour } from "../lib/tour.ts";
 import { Button } from "../parts/Button.tsx";
 import { CheckField, SelectField, TextField } from "../parts/Field.tsx";
-import { Glyph } from "../parts/Glyph.tsx";
+import { TitleGlyph } from "../parts/Glyph.tsx";
 import { LegalLink } from "../parts/LegalLink.tsx";
 import { Loading } from "../parts/Loading.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
@@ -40,9 +40,9 @@ export function SettingsView() {
     about: () => <AboutTab />,
   };
   return (
-    <div className="settings">
+    <div className="panel">
       <header className="panel-head">
-        <Glyph name="settings" size={22} />
+        <TitleGlyph id="settings" />
         <h1>Settings</h1>
       </header>
       {error && <ErrorBanner message={error} onDismiss={store.dismissError} />}
@@ -91,7 +91,7 @@ function HarnessTab({ settings, patch }: TabProps) {
   const [steps, setSteps] = useState<string | null>(null);
   return (
     <>
-      <p className="settings-lead">
+      <p className="panel-lead">
         How the agent loop runs a chat turn — independent of which model answers it.
       </p>
       <TextField
@@ -173,7 +173,7 @@ function CalendarTab({ settings, patch }: TabProps) {
   }
   return (
     <>
-      <p className="settings-lead">
+      <p className="panel-lead">
         Where the assistant and calendar UI create new events by default.
       </p>
       <SelectField

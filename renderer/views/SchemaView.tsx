@@ -24,7 +24,7 @@ export function SchemaView({ view }: { view: HostedUiView }) {
     ...(refreshOn && { refreshOn }),
   };
   return (
-    <div className="schema-view" data-accent={accent}>
+    <div className="panel schema-view" data-accent={accent}>
       <header className="panel-head">
         <TitleGlyph id={id} fallback={icon} />
         <h1>{label}</h1>

@@ -2,7 +2,7 @@ import { useState } from "react";
 import type { ConnectionInfo } from "../../../shared/connections.ts";
 import { Button } from "../../parts/Button.tsx";
 import { Disclosure } from "../../parts/Disclosure.tsx";
-import { Glyph } from "../../parts/Glyph.tsx";
+import { TitleGlyph } from "../../parts/Glyph.tsx";
 import { Loading } from "../../parts/Loading.tsx";
 import { ErrorBanner } from "../../parts/Notice.tsx";
 import { CatalogueCard } from "./CatalogueCard.tsx";
@@ -26,20 +26,20 @@ export function ConnectionsView() {
     setTimesFilled(timesFilled + 1);
   };
   return (
-    <div className="connections">
+    <div className="panel connections">
       <header className="panel-head">
-        <Glyph name="connections" size={22} />
+        <TitleGlyph id="connections" />
         <h1>Connections</h1>
       </header>
-      <div className="connections-body">
-        <p className="connections-lead">
+      <div className="panel-body">
+        <p className="panel-lead">
           Connect your calendars to give the assistant new tools.{" "}
           {state.hasKeychain ? IN_KEYCHAIN : IN_FILE} Any other MCP server can be added by hand
           below.
         </p>
         {state.error && <ErrorBanner message={state.error} onDismiss={state.dismissError} />}
         {!connections && !state.error && <Loading />}
-        {connections?.length === 0 && <p className="connections-none">No connections yet.</p>}
+        {connections?.length === 0 && <p className="panel-lead">No connections yet.</p>}
         {connections && connections.length > 0 && (
           <ul className="connections-saved" aria-label="Saved connections">
             {connections.map((connection) => (
