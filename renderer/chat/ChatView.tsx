@@ -78,7 +78,7 @@ function ConversationList({ session, state, onNew }: ConversationsProps) {
   useUndoKey(session.undoRemove);
   const scroller = useRef<HTMLDivElement>(null);
   return (
-    <nav className="chat-list" aria-label="Conversations">
+    <nav className="column chat-list" aria-label="Conversations">
       <Button disabled={busy} onClick={onNew}>
         + New chat
       </Button>

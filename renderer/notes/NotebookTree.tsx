@@ -20,7 +20,7 @@ import { Button } from "../parts/Button.tsx";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { Loading } from "../parts/Loading.tsx";
 import { Menu, MenuItem, MenuLine } from "../parts/Menu.tsx";
-import { Sign } from "../parts/Glyph.tsx";
+import { Sign, WidePlus } from "../parts/Glyph.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
 import { RowsInSight } from "../parts/RowsInSight.tsx";
 import { CopyToWorkspaceItems } from "../workspaces/CopyToWorkspaceItems.tsx";
@@ -39,8 +39,6 @@ interface NotebookTreeProps {
   onOpen: (note: DocumentHead) => void;
   onCreate: (folderId: string | undefined) => void;
 }
-
-const PLUS = <span className="wide-plus">＋</span>;
 
 const ROW_HEIGHT = 30;
 
@@ -195,9 +193,11 @@ export function NotebookTree(props: NotebookTreeProps) {
           >
             {!isReadOnly && (
               <>
-                <MenuItem onClick={() => onCreate(doc.id)}>{PLUS} New note</MenuItem>
+                <MenuItem onClick={() => onCreate(doc.id)}>
+                  <WidePlus /> New note
+                </MenuItem>
                 <MenuItem onClick={() => setNewFolder({ parentId: doc.id })}>
-                  {PLUS} New subfolder
+                  <WidePlus /> New subfolder
                 </MenuItem>
                 <MenuItem onClick={() => setRenaming(doc.id)}>Rename</MenuItem>
               </>
@@ -248,9 +248,9 @@ export function NotebookTree(props: NotebookTreeProps) {
   const activeTitle = activeFolder && folders.get(activeFolder)?.title;
   const isEmpty = notebook.loaded && !notebook.error && tree.length === 0;
   return (
-    <aside className="notebook">
+    <aside className="column notebook">
       <div className="notebook-head">
-        <span className="notebook-label">Notebook</span>
+        <span className="column-title">Notebook</span>
         <button
           type="button"
           className="notebook-where ellipsis"
@@ -266,10 +266,10 @@ export function NotebookTree(props: NotebookTreeProps) {
             title={whyFixed ?? "New folder"}
             onClick={() => setNewFolder({ parentId: activeFolder })}
           >
-            {PLUS} Folder
+            <WidePlus /> Folder
           </Button>
           <Button small disabled={isFixed} title={whyFixed} onClick={() => onCreate(activeFolder)}>
-            {PLUS} Note
+            <WidePlus /> Note
           </Button>
         </div>
       </div>

@@ -173,6 +173,11 @@ export function Sign({ text, size = 16 }: { text: keyof typeof SIGNS; size?: num
   );
 }
 
+/** Shown as the narrow "+", which every font has. */
+export function WidePlus() {
+  return <span className="wide-plus">＋</span>;
+}
+
 export function Drawing({ size, children }: { size: number; children: ReactNode }) {
   return (
     <svg

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import type { LocalModelRow, ModelServer, Settings } from "../../shared/settings.ts";
 import { resolveActiveServer } from "../../shared/settings-rules.ts";
 import { CheckField, Field, SelectField } from "../parts/Field.tsx";
-import { fmtSize, modelOptions, selectedModelId } from "./model-options.ts";
+import { localModelLabel, modelOptions, selectedModelId } from "./model-options.ts";
 import { ModelServers } from "./ModelServers.tsx";
 import { catalogRoutes } from "./server-draft.ts";
 import type { PatchSettings } from "./use-settings.ts";
@@ -67,8 +67,7 @@ function OnDevice({ settings, patch }: ModelTabProps) {
         {!chosen && <option value={settings.localModel}>{settings.localModel}</option>}
         {models.map((model) => (
           <option key={model.id} value={model.id}>
-            {model.label} · {fmtSize(model.sizeBytes)}
-            {!model.ready && " · not downloaded"}
+            {localModelLabel(model)}
           </option>
         ))}
       </SelectField>

@@ -1,4 +1,4 @@
-import type { ModelServer, ServerModel } from "../../shared/settings.ts";
+import type { LocalModelRow, ModelServer, ServerModel } from "../../shared/settings.ts";
 
 /** What a server offers to choose: its own routes, which pick a model for each request. */
 function routeOptions(server: ModelServer | undefined): ServerModel[] {
@@ -40,6 +40,10 @@ export function modelOptions(
   const reason = isDanglingSelection(server, modelId) ? "not on this server" : unloaded;
   const label = reason ? `${selected} · ${reason}` : selected;
   return [{ id: selected, label }, ...options];
+}
+
+export function localModelLabel({ label, sizeBytes, ready }: LocalModelRow): string {
+  return `${label} · ${fmtSize(sizeBytes)}${ready ? "" : " · not downloaded"}`;
 }
 
 export function fmtSize(bytes: number): string {

@@ -7,7 +7,7 @@ import { Sign } from "../parts/Glyph.tsx";
 import { Notice } from "../parts/Notice.tsx";
 import { Segments } from "../parts/Segments.tsx";
 import { useDismiss } from "../parts/use-dismiss.ts";
-import { fmtSize, modelOptions, selectedModelId } from "../settings/model-options.ts";
+import { localModelLabel, modelOptions, selectedModelId } from "../settings/model-options.ts";
 import { useSettings, type PatchSettings } from "../settings/use-settings.ts";
 import "./model-menu.css";
 
@@ -97,8 +97,7 @@ function OnDevice({ settings, patch }: ProviderProps) {
       >
         {models.map((model) => (
           <option key={model.id} value={model.id}>
-            {model.label} · {fmtSize(model.sizeBytes)}
-            {!model.ready && " · not downloaded"}
+            {localModelLabel(model)}
           </option>
         ))}
       </SelectField>

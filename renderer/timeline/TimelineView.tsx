@@ -5,7 +5,6 @@ import { useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
 import { useLatestOnly } from "../lib/latest-only.ts";
 import { Empty } from "../parts/Empty.tsx";
-import { Glyph } from "../parts/Glyph.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
 import { RowsInSight } from "../parts/RowsInSight.tsx";
 import { describe, formatCost, formatTokens, percent, usageSummary } from "./describe.ts";
@@ -58,11 +57,10 @@ export function TimelineView() {
   const task = tasks.find(({ id }) => id === selected);
   return (
     <div className="timeline">
-      <aside className="timeline-tasks">
-        <h2>
-          <Glyph name="timeline" size={18} />
-          Tasks
-        </h2>
+      <aside className="column">
+        <header className="column-head">
+          <h2 className="column-title">Tasks</h2>
+        </header>
         <div ref={list} className="timeline-list">
           {tasks.length === 0 && <p className="field-hint">No tasks yet — start a chat.</p>}
           <RowsInSight rows={tasks} keyOf={({ id }) => id} scroller={list} rowHeight={50}>

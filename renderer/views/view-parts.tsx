@@ -9,6 +9,7 @@ import { changeDocument } from "../lib/document-changes.ts";
 import { errorText } from "../lib/error-text.ts";
 import { useDocs } from "../lib/use-docs.ts";
 import { Button } from "../parts/Button.tsx";
+import { Empty } from "../parts/Empty.tsx";
 import { Loading } from "../parts/Loading.tsx";
 import { templateTicks } from "./view-values.ts";
 
@@ -85,7 +86,7 @@ export function useTick(...templates: (UiTemplate | undefined)[]): number {
   return nowMs;
 }
 
-export const NothingYet = () => <p className="schema-empty">Nothing here yet.</p>;
+export const NothingYet = () => <Empty text="Nothing here yet." />;
 
 const STEP = 200;
 

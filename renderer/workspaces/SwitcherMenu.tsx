@@ -7,7 +7,7 @@ import {
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
 import { Button, IconButton } from "../parts/Button.tsx";
-import { Sign } from "../parts/Glyph.tsx";
+import { Sign, WidePlus } from "../parts/Glyph.tsx";
 import { IconGrid } from "./icons.tsx";
 import type { WorkspaceActions } from "./WorkspaceSwitcher.tsx";
 
@@ -100,7 +100,10 @@ export function SwitcherMenu(props: SwitcherMenuProps) {
       </div>
       {listed.length > 0 && <div className="menu-line" role="separator" />}
       <Entry onClick={then(props.onNew)}>
-        <span className="sign-room">＋</span> New workspace
+        <span className="sign-room">
+          <WidePlus />
+        </span>{" "}
+        New workspace
       </Entry>
       {active &&
         (isWorkspaceShared(active) ? (

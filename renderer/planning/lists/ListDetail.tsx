@@ -5,6 +5,7 @@ import { ShareDialog } from "../../account/ShareDialog.tsx";
 import { useFlip } from "../../lib/use-flip.ts";
 import { useWorkspaceShared } from "../../lib/workspace-shared.ts";
 import { Button } from "../../parts/Button.tsx";
+import { WidePlus } from "../../parts/Glyph.tsx";
 import { Menu, MenuItem, MenuLine } from "../../parts/Menu.tsx";
 import { RowsInSight } from "../../parts/RowsInSight.tsx";
 import { CopyToWorkspaceItems } from "../../workspaces/CopyToWorkspaceItems.tsx";
@@ -213,7 +214,9 @@ function AddRow({ onAdd }: { onAdd: (text: string) => void }) {
   const row = useRef<HTMLLabelElement>(null);
   return (
     <label ref={row} className="list-add">
-      <span className="list-plus">＋</span>
+      <span className="list-plus">
+        <WidePlus />
+      </span>
       <LinesField
         label="Add item"
         placeholder="Add item…"

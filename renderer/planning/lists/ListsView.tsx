@@ -4,6 +4,8 @@ import { errorText } from "../../lib/error-text.ts";
 import { publishSelection } from "../../lib/open-doc.ts";
 import { useUndoKey } from "../../lib/undo-store.ts";
 import { Button } from "../../parts/Button.tsx";
+import { Empty } from "../../parts/Empty.tsx";
+import { WidePlus } from "../../parts/Glyph.tsx";
 import { Loading } from "../../parts/Loading.tsx";
 import { ErrorLine } from "../../parts/Notice.tsx";
 import { createList, listsUndoStore, reorderLists } from "./list-changes.ts";
@@ -50,9 +52,9 @@ export function ListsView() {
 
   return (
     <div className="lists">
-      <aside className="lists-column" aria-label="Lists">
-        <header>
-          <h2>Lists</h2>
+      <aside className="column lists-column" aria-label="Lists">
+        <header className="column-head">
+          <h2 className="column-title">Lists</h2>
           <Button small onClick={() => newField.current?.querySelector("textarea")?.focus()}>
             + New
           </Button>
@@ -113,7 +115,7 @@ export function ListsView() {
           />
         ) : loaded ? (
           !newId && (
-            <p className="lists-start">No lists yet — create one on the left to get started.</p>
+            <Empty glyph="lists" text="No lists yet — create one on the left to get started." />
           )
         ) : (
           <Loading />
@@ -131,7 +133,9 @@ function NewListRow({ onCreate }: { onCreate: (title: string) => void }) {
   };
   return (
     <label className="list-new">
-      <span className="list-plus">＋</span>
+      <span className="list-plus">
+        <WidePlus />
+      </span>
       <LinesField
         label="New list"
         placeholder="New list…"

@@ -50,9 +50,9 @@ export function RingList(props: RingListProps) {
   );
 
   return (
-    <aside className="ring-list">
-      <header className="hero-head">
-        <h1>Alarm / Timer</h1>
+    <aside className="column ring-list">
+      <header className="column-head">
+        <h1 className="column-title">Alarm / Timer</h1>
         <Button small onClick={props.onNew}>
           + New
         </Button>

@@ -6,7 +6,7 @@ import { ShareDialog } from "../../account/ShareDialog.tsx";
 import { useDocs } from "../../lib/use-docs.ts";
 import { Button } from "../../parts/Button.tsx";
 import { Dialog } from "../../parts/Dialog.tsx";
-import { Sign } from "../../parts/Glyph.tsx";
+import { Sign, WidePlus } from "../../parts/Glyph.tsx";
 import { cleanTag, compare, type Todo } from "./order.ts";
 
 interface SharedTag {
@@ -47,7 +47,7 @@ export function SharedTags({ shared, onChanged, todos, knownTags }: SharedTagsPr
         title="Share a tag with someone"
         onClick={() => setPicking(true)}
       >
-        ＋ Share a tag…
+        <WidePlus /> Share a tag…
       </button>
       {shared.length === 0 && <p className="side-hint">Nothing shared yet.</p>}
       {shared.map(({ tag, space, people }) => (
