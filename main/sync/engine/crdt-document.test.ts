@@ -64,6 +64,22 @@ test("what two people do to one checklist at once is all there", () => {
   ).toEqual([{ text: "Oat milk", done: true }, eggs, tea]);
 });
 
+test("a new title does not take back how somebody else has just changed the repetition", () => {
+  const todo = { ...list([]), data: { repeat: { every: "week", day: 1 } } };
+  const changed = { ...todo, data: { repeat: { every: "week", day: 2 } } };
+  for (const actors of [
+    ["bb", "cc"],
+    ["cc", "bb"],
+  ] as const) {
+    const start = initCrdtDoc(todo, "aa");
+    const heads = headsOf(start);
+    const titled = applySnapshot(forkAt(start, heads, actors[0]), { ...todo, title: "Bins" });
+    const moved = applySnapshot(forkAt(start, heads, actors[1]), changed);
+    const together = withChanges(titled, changesSince(moved, heads));
+    expect(fromCrdtDoc(together)).toMatchObject({ ...changed, title: "Bins" });
+  }
+});
+
 test("any list becomes any other", () => {
   const item = fc.record({ text: fc.constantFrom("", "a", "b", "c d", "c e"), done: fc.boolean() });
   const items = fc.array(item, { maxLength: 8 });

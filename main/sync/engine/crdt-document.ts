@@ -10,6 +10,7 @@
 
 import * as Automerge from "@automerge/automerge";
 import { createHash } from "node:crypto";
+import { isDeepStrictEqual } from "node:util";
 import type { Document, DocumentData } from "../../../shared/documents.ts";
 import { alignItems } from "../../../shared/text-diff.ts";
 import type { DocSnapshot } from "./types.ts";
@@ -278,8 +279,14 @@ function sameStringArray(one: string[], other: string[]): boolean {
   return one.length === other.length && one.every((text, at) => text === other[at]);
 }
 
+/**
+ * The library gives the keys of a record back in an order of its own. Taken for an edit, that
+ * would write the record again with every change, over what others have just put there.
+ */
 function sameJson(one: unknown, other: unknown): boolean {
-  return one === other || jsonOf(one) === jsonOf(other);
+  return (
+    one === other || jsonOf(one) === jsonOf(other) || isDeepStrictEqual(plain(one), plain(other))
+  );
 }
 
 function jsonOf(value: unknown): string | undefined {
