@@ -15,9 +15,17 @@ import {
 import { createChimePlayer } from "../dispatch/chime-player.ts";
 import { settledWithin } from "../lib/async.ts";
 import { errorText } from "../lib/errors.ts";
-import { isMemberWorkspaceId } from "../sync/client/workspace-keyring.ts";
 import type { WorkspaceToolsHost } from "../plugins/workspaces.ts";
 import type { DesktopShell, ShellWindow } from "../shell/types.ts";
+import { isMemberWorkspaceId } from "../sync/client/workspace-keyring.ts";
+import {
+  backgroundPartitions,
+  bufferedPartitions,
+  materializeWorkspace,
+} from "../workspaces/closed-workspaces.ts";
+import { WorkspaceLifecycle } from "../workspaces/lifecycle.ts";
+import { migrateToAccountScoped } from "../workspaces/migrations.ts";
+import { SettingsStore } from "../workspaces/settings-store.ts";
 import { registerAppearanceIpc } from "./appearance.ts";
 import { askInBox, buildBackendOptions, syncInterval } from "./backend-options.ts";
 import { DesktopBackend } from "./backend/backend.ts";
@@ -27,18 +35,10 @@ import {
   configureGoogleCalendar,
   configureGoogleSignIn,
 } from "./google-clients.ts";
-import { WorkspaceLifecycle } from "../workspaces/lifecycle.ts";
 import { applyLoginShellPath } from "./login-shell-path.ts";
-import { migrateToAccountScoped } from "../workspaces/migrations.ts";
-import { PAIR_SCHEMES, pairUrlIn } from "./pair-link.ts";
-import {
-  backgroundPartitions,
-  bufferedPartitions,
-  materializeWorkspace,
-} from "../workspaces/closed-workspaces.ts";
+import { PAIR_SCHEMES, PairLinks } from "./pair-links.ts";
 import { makePrivateFolder } from "./profile-folder.ts";
 import { registerIpc } from "./requests.ts";
-import { SettingsStore } from "../workspaces/settings-store.ts";
 import { createUpdater } from "./updater.ts";
 import {
   BackgroundResetPolicy,
@@ -77,22 +77,7 @@ export async function startHost(options: HostOptions): Promise<void> {
     forwardEvent({ type: "consent-pending", pending }),
   );
 
-  let pairLink: string | undefined;
-  const receivePairLink = (url: string) => {
-    pairLink = url;
-    const window = shell.windows()[0];
-    window?.focus();
-    window?.send({ type: "pair-link", url });
-  };
-  shell.on("open-url", (url) => {
-    const link = pairUrlIn([url]);
-    if (link) receivePairLink(link);
-  });
-  shell.on("second-launch", (arguments_) => {
-    const link = pairUrlIn(arguments_);
-    if (link) receivePairLink(link);
-    else shell.windows()[0]?.focus();
-  });
+  const pairLinks = new PairLinks(shell, argv);
   installAppMenu(shell, platform);
   if (shell.app.packaged) applyLoginShellPath({ platform }, environment);
 
@@ -185,7 +170,6 @@ export async function startHost(options: HostOptions): Promise<void> {
   shell.registerSchemes(PAIR_SCHEMES).catch((error: unknown) => {
     console.error(`[main] links will not open the application: ${errorText(error)}`);
   });
-  pairLink ??= pairUrlIn(argv);
 
   registerIpc(shell, {
     backend() {
@@ -196,11 +180,7 @@ export async function startHost(options: HostOptions): Promise<void> {
     account: () => accountManager,
     googleSignIn,
     workspaces,
-    takePendingPairLink() {
-      const taken = pairLink ?? null;
-      pairLink = undefined;
-      return taken;
-    },
+    takePendingPairLink: () => pairLinks.take(),
     updater,
     consent: { pending: pendingConsent, cancel: cancelConsent, reopen: () => void reopenConsent() },
     previewChime: (id) => void chimes.previewChime(id),
@@ -211,7 +191,7 @@ export async function startHost(options: HostOptions): Promise<void> {
   const windowContext: WindowContext = {
     shell,
     backend: () => workspaces.backend,
-    pendingPairLink: () => pairLink,
+    pendingPairLink: () => pairLinks.waiting,
     forwardEvent,
     backgroundReset: new BackgroundResetPolicy(),
     pageUrl: developmentPage(shell.app),
