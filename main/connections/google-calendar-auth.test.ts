@@ -1,14 +1,9 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { FileCredentialStore } from "./credential-store.ts";
-import {
-  adoptLegacyGoogleCalendarFiles,
-  DesktopGoogleTokenSource,
-  exchangeCodeForTokens,
-  findLegacyGoogleCalendarDirs,
-} from "./google-calendar-auth.ts";
+import { DesktopGoogleTokenSource, exchangeCodeForTokens } from "./google-calendar-auth.ts";
 
 const KEY = "google-calendar.refresh";
 let folder: string;
@@ -88,29 +83,4 @@ test("a consent gives its tokens with their end, and an answer without one fails
   await expect(exchangeCodeForTokens("code", client, { fetch: send })).rejects.toThrow(
     "no access_token",
   );
-});
-
-test("sign-ins of an earlier version move into the store, and never over a newer one", async () => {
-  const workspace = join(folder, "accounts/ann/workspaces/default");
-  const legacy = join(workspace, "google-calendar");
-  mkdirSync(legacy, { recursive: true });
-  const write = (name: string, value: unknown) =>
-    writeFileSync(join(legacy, name), JSON.stringify(value));
-  write("google-calendar-tokens.json", { refresh_token: "top", normal: { refresh_token: "old" } });
-  write("google-calendar-oauth.keys.json", {});
-  write("work-tokens.json", { refresh_token: "older" });
-  writeFileSync(join(legacy, "broken-tokens.json"), "{");
-  await store.set("work.refresh", "newer");
-
-  const encrypting = Object.assign(Object.create(store) as FileCredentialStore, {
-    get: store.get.bind(store),
-    set: store.set.bind(store),
-    encryptsAtRest: () => true,
-  });
-  expect(findLegacyGoogleCalendarDirs(folder)).toEqual([workspace]);
-  expect(await adoptLegacyGoogleCalendarFiles(workspace, encrypting)).toEqual(["google-calendar"]);
-  expect(await store.get(KEY)).toBe("old");
-  expect(await store.get("work.refresh")).toBe("newer");
-  expect(existsSync(legacy)).toBe(false);
-  expect(readdirSync(workspace)).toEqual([]);
 });

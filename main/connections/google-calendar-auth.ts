@@ -2,9 +2,6 @@
 // the refresh token it gave. Google can end a grant at any time; the stored token is then
 // dropped, so that the next connect asks the user again.
 
-import { existsSync, readdirSync, readFileSync, rmdirSync, rmSync } from "node:fs";
-import { join } from "node:path";
-import type { McpServerConfig } from "../../shared/connections.ts";
 import { systemClock, type Clock } from "../lib/clock.ts";
 import type { CredentialStore } from "./credential-store.ts";
 import {
@@ -190,84 +187,4 @@ function parsed(text: string): Record<string, unknown> {
   } catch {
     return {};
   }
-}
-
-// An earlier version ran an outside calendar server, which kept its sign-in in plain files.
-
-const LEGACY_FOLDER = "google-calendar";
-const LEGACY_TOKENS = /^(.+)-tokens\.json$/;
-const LEGACY_PACKAGE = "@cocal/google-calendar-mcp";
-
-/** The profile's own folder and those of its workspaces, where such files are left. */
-export function findLegacyGoogleCalendarDirs(root: string): string[] {
-  const accounts = foldersIn(join(root, "accounts"));
-  return [
-    root,
-    ...[root, ...accounts].flatMap((base) => foldersIn(join(base, "workspaces"))),
-  ].filter(
-    (folder) =>
-      foldersIn(folder).includes(join(folder, LEGACY_FOLDER)) &&
-      readdirSync(join(folder, LEGACY_FOLDER)).some((name) => LEGACY_TOKENS.test(name)),
-  );
-}
-
-function foldersIn(folder: string): string[] {
-  try {
-    return readdirSync(folder, { withFileTypes: true })
-      .filter((entry) => entry.isDirectory())
-      .map((entry) => join(folder, entry.name));
-  } catch {
-    return [];
-  }
-}
-
-/**
- * Moves the sign-ins of a folder into its credential store, and gives the connections they
- * belong to. Without a keychain they are only deleted: the user signs in once it is there.
- */
-export async function adoptLegacyGoogleCalendarFiles(
-  folder: string,
-  store: CredentialStore,
-): Promise<string[]> {
-  const legacy = join(folder, LEGACY_FOLDER);
-  if (!existsSync(legacy)) return [];
-  const adopted: string[] = [];
-  for (const name of readdirSync(legacy)) {
-    const connectionId = LEGACY_TOKENS.exec(name)?.[1];
-    if (!connectionId) continue;
-    const token = legacyRefreshToken(join(legacy, name));
-    const key = googleRefreshKey(connectionId);
-    if (token && store.encryptsAtRest?.() !== false && (await store.get(key)) === undefined) {
-      await store.set(key, token);
-      adopted.push(connectionId);
-    }
-    rmSync(join(legacy, name), { force: true });
-    rmSync(join(legacy, `${connectionId}-oauth.keys.json`), { force: true });
-  }
-  try {
-    rmdirSync(legacy);
-  } catch {
-    // Something else lies in it.
-  }
-  return adopted;
-}
-
-function legacyRefreshToken(file: string): string | undefined {
-  try {
-    const stored = JSON.parse(readFileSync(file, "utf8")) as {
-      refresh_token?: unknown;
-      normal?: { refresh_token?: unknown };
-    };
-    const token = (stored.normal ?? stored).refresh_token;
-    return typeof token === "string" && token ? token : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
-export function isLegacyGoogleCalendarConfig({ transport }: McpServerConfig): boolean {
-  return (
-    transport.type === "stdio" &&
-    (transport.args ?? []).some((argument) => argument.startsWith(LEGACY_PACKAGE))
-  );
 }

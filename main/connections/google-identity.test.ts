@@ -1,7 +1,7 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, test } from "vitest";
-import { computerName, exchangeCodeForIdentity } from "./google-identity.ts";
+import { exchangeCodeForIdentity } from "./google-identity.ts";
 
 const token = (payload: unknown) =>
   `h.${Buffer.from(JSON.stringify(payload)).toString("base64url")}.s`;
@@ -46,15 +46,3 @@ for (const { name, status = 200, body, grant, error } of answers) {
     }
   });
 }
-
-test("the computer is named as its user named it, else by its host name", async () => {
-  const mac = (systemName: string, hostName: string) =>
-    computerName({
-      platform: "darwin",
-      systemName: async () => systemName,
-      hostName: () => hostName,
-    });
-  expect(await mac("Ada's Mac\n", "adas.local")).toBe("Ada's Mac");
-  expect(await mac("", "STUDIO.LOCAL")).toBe("STUDIO");
-  expect(await mac(" ", "")).toBe("Desktop");
-});

@@ -1,9 +1,6 @@
 // Proves to the account server who is signing in: a consent in the browser ends in an ID
 // token, which the server checks itself.
 
-import { execFile } from "node:child_process";
-import { hostname } from "node:os";
-import { promisify } from "node:util";
 import {
   exchangeGoogleCode,
   GOOGLE_AUTH_URL,
@@ -87,33 +84,4 @@ function unverifiedIdTokenEmail(idToken: string): string | undefined {
   } catch {
     return undefined;
   }
-}
-
-export interface ComputerNameOptions {
-  platform?: NodeJS.Platform;
-  systemName?: () => Promise<string>;
-  hostName?: () => string;
-}
-
-/** The name this computer proposes for itself. */
-export async function computerName({
-  platform = process.platform,
-  systemName = macComputerName,
-  hostName = hostname,
-}: ComputerNameOptions = {}): Promise<string> {
-  const given = platform === "darwin" ? (await systemName().catch(() => "")).trim() : "";
-  return (
-    given ||
-    hostName()
-      .trim()
-      .replace(/\.local$/i, "") ||
-    "Desktop"
-  );
-}
-
-async function macComputerName(): Promise<string> {
-  const { stdout } = await promisify(execFile)("/usr/sbin/scutil", ["--get", "ComputerName"], {
-    timeout: 2000,
-  });
-  return stdout;
 }

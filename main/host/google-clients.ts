@@ -4,12 +4,14 @@
 import { join } from "node:path";
 import { KeychainCredentialStore } from "../connections/credential-store.ts";
 import {
-  adoptLegacyGoogleCalendarFiles,
   createGoogleCalendarOAuth,
-  findLegacyGoogleCalendarDirs,
   type GoogleCalendarOAuth,
 } from "../connections/google-calendar-auth.ts";
 import { createGoogleIdentitySignIn, type GoogleSignIn } from "../connections/google-identity.ts";
+import {
+  adoptLegacyGoogleCalendarFiles,
+  findLegacyGoogleCalendarDirs,
+} from "../connections/legacy-google-calendar.ts";
 import { shellConsentHost } from "../connections/oauth-consent.ts";
 import type { DesktopShell } from "../shell/types.ts";
 

@@ -10,7 +10,7 @@ import { cancelledError } from "../agent/attempt-guard.ts";
 import { localModelInfo, modelDir, resolveLocalSpec } from "../agent/local/catalogue.ts";
 import { localClientFor } from "../agent/local/chat-client.ts";
 import { errorText, PermanentError } from "../lib/errors.ts";
-import { type RetryNotice } from "../lib/retry.ts";
+import type { RetryNotice } from "../lib/retry.ts";
 import {
   StreamingModelClient,
   type OnPiece,

@@ -7,12 +7,13 @@ import type { PendingConsent, SignOutOutcome } from "../../shared/account.ts";
 import type { UpdateStatus } from "../../shared/app.ts";
 import type { AccountManager } from "../account/account-manager.ts";
 import { SyncPendingError } from "../account/sign-out.ts";
-import { computerName, type GoogleSignIn } from "../connections/google-identity.ts";
+import type { GoogleSignIn } from "../connections/google-identity.ts";
 import type { SharedWorkspaces } from "../sharing/shared-workspaces.ts";
 import type { DesktopShell } from "../shell/types.ts";
 import type { DesktopBackend } from "./backend/backend.ts";
-import { BackupFiles } from "./backup-files.ts";
 import { MCP_CATALOG } from "./backend/connection-catalogue.ts";
+import { BackupFiles } from "./backup-files.ts";
+import { computerName } from "./computer-name.ts";
 import type { SettingsStore } from "../workspaces/settings-store.ts";
 import type { WorkspaceRequests } from "../workspaces/types.ts";
 

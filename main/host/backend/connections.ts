@@ -13,12 +13,14 @@ import { GoogleCalendarConnection } from "../../calendar/google/google-calendar.
 import { CONNECTIONS_FILE, McpConfigStore, type TextSeal } from "../../connections/config-store.ts";
 import type { CredentialStore } from "../../connections/credential-store.ts";
 import {
-  adoptLegacyGoogleCalendarFiles,
   DesktopGoogleTokenSource,
   googleRefreshKey,
-  isLegacyGoogleCalendarConfig,
   type GoogleCalendarOAuth,
 } from "../../connections/google-calendar-auth.ts";
+import {
+  adoptLegacyGoogleCalendarFiles,
+  isLegacyGoogleCalendarConfig,
+} from "../../connections/legacy-google-calendar.ts";
 import { wireToolName, type McpHost } from "../../connections/mcp-host.ts";
 import { oauthCredentialId } from "../../connections/remote-oauth.ts";
 import type { CalendarFollower } from "../../connections/types.ts";

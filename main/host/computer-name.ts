@@ -1,0 +1,32 @@
+import { execFile } from "node:child_process";
+import { hostname } from "node:os";
+import { promisify } from "node:util";
+
+interface ComputerNameOptions {
+  platform?: NodeJS.Platform;
+  systemName?: () => Promise<string>;
+  hostName?: () => string;
+}
+
+/** The name this computer proposes for itself. */
+export async function computerName({
+  platform = process.platform,
+  systemName = macComputerName,
+  hostName = hostname,
+}: ComputerNameOptions = {}): Promise<string> {
+  const given = platform === "darwin" ? (await systemName().catch(() => "")).trim() : "";
+  return (
+    given ||
+    hostName()
+      .trim()
+      .replace(/\.local$/i, "") ||
+    "Desktop"
+  );
+}
+
+async function macComputerName(): Promise<string> {
+  const { stdout } = await promisify(execFile)("/usr/sbin/scutil", ["--get", "ComputerName"], {
+    timeout: 2000,
+  });
+  return stdout;
+}
