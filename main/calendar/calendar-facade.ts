@@ -26,8 +26,7 @@ import type { Settings } from "../../shared/settings.ts";
 import { isDateOnly, timeMs, toStoredTime } from "../../shared/time.ts";
 import type { Connections } from "../connections/types.ts";
 import { settledWithin } from "../lib/async.ts";
-import type { OnError } from "../lib/errors.ts";
-import { PluginError } from "../lib/errors.ts";
+import { PluginError, type OnError } from "../lib/errors.ts";
 import { assertEndNotBeforeStart, editedEventData } from "../plugins/events.ts";
 import {
   createRemoteEvent,

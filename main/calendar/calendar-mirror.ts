@@ -4,6 +4,7 @@ import type { SyncableStore } from "../../shared/documents.ts";
 import type { RemoteCalendar } from "../../shared/calendar.ts";
 import { toLocalNaive } from "../../shared/time.ts";
 import type { Connections, McpConnectionLike } from "../connections/types.ts";
+import { nextTurn } from "../lib/async.ts";
 import { systemClock, type Clock, type Timers } from "../lib/clock.ts";
 import type { OnError } from "../lib/errors.ts";
 import { publishCalendarSource } from "./calendar-sources.ts";
@@ -152,7 +153,7 @@ export class CalendarMirror {
       const piece = events.slice(at, at + WRITTEN_AT_ONCE);
       if (mirrorNewEvents(store, { serverId, sourceKey, accountId }, piece) === 0) continue;
       hasNew = true;
-      await new Promise<void>((resolve) => setImmediate(resolve));
+      await nextTurn();
       if (isOutdated()) return true;
     }
 

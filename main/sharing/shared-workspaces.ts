@@ -24,7 +24,7 @@ import {
 } from "../sync/client/workspace-keyring.ts";
 import type { Engine, ReadToEnd, SyncedStore } from "../sync/engine/types.ts";
 import { recordOf, workspacePayload, type WorkspaceInvitePayload } from "./invite-payload.ts";
-import { type SyncedWorkspace, type WorkspaceRegistryBacking } from "./workspace-partitions.ts";
+import type { SyncedWorkspace, WorkspaceRegistryBacking } from "./workspace-partitions.ts";
 
 export interface SharedWorkspacesDeps {
   transport: SyncTransport;

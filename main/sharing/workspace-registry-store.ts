@@ -12,10 +12,10 @@ import type {
 import type { WorkspaceSharing } from "../../shared/workspaces.ts";
 import { isSafeId } from "../lib/files.ts";
 import type { SyncedStore } from "../sync/engine/types.ts";
-import {
-  type KdfParams,
-  type SyncedWorkspace,
-  type WorkspaceRegistryBacking,
+import type {
+  KdfParams,
+  SyncedWorkspace,
+  WorkspaceRegistryBacking,
 } from "./workspace-partitions.ts";
 
 const DOCUMENT_TYPE = "workspace";

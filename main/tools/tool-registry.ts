@@ -5,6 +5,7 @@
 
 import type { JsonSchema, RetryOptions, ToolCall } from "../../shared/agent.ts";
 import { timeMs, toLocalIso } from "../../shared/time.ts";
+import { nextTurn } from "../lib/async.ts";
 import { errorText, isPermanent, PermanentError } from "../lib/errors.ts";
 import { overrideRetry, withRetry, type RetryNotice } from "../lib/retry.ts";
 
@@ -153,7 +154,7 @@ export class ToolRegistry {
     for (const call of calls) {
       const end = execute(call);
       running.push(end);
-      await Promise.race([end.catch(() => {}), new Promise((resolve) => setImmediate(resolve))]);
+      await Promise.race([end.catch(() => {}), nextTurn()]);
     }
     // A callback that throws must not leave the other calls running behind the caller's back.
     const settled = await Promise.allSettled(running);
