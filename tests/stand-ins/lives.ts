@@ -52,6 +52,7 @@ interface Computer {
   backup?: { folder: string; step: number };
   /** It went back in time, and competes with what it wrote itself until it has read that. */
   isBehindItself: boolean;
+  hasOldSync: boolean;
 }
 
 const SHARED = "shared";
@@ -96,6 +97,7 @@ class Life {
       clockErrorMs: 0,
       isFull: false,
       isBehindItself: false,
+      hasOldSync: false,
     });
     this.#computers = [
       computer("laptop", "ada"),
@@ -439,13 +441,15 @@ class Life {
           this.#createdWorkspaces.delete(id);
       }
     }
-    if (kind === "both") {
+    // Offline, the documents alone held what an old sync state had not seen yet.
+    if (kind === "both" || (kind === "documents" && computer.hasOldSync)) {
       for (const deed of this.#deeds) {
         if (deed.device !== computer.name || deed.step < backup.step) continue;
         if (!deed.isKnownElsewhere) deed.isSure = false;
       }
       computer.isBehindItself = true;
     }
+    if (kind === "sync") computer.hasOldSync = true;
     await this.#start(computer);
   }
 
