@@ -84,11 +84,14 @@ async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void
     }
     return;
   }
+  const { keyring, owner } = engine.shared;
+  // Who was out and is let in again finds the keys of then.
+  if (owner && !(await keyring.current())) await keyring.refresh();
   try {
     await pushShared(engine, rows);
   } catch (error) {
     if (!(error instanceof KeyRotatedError)) throw error;
-    await engine.shared.keyring.refresh();
+    await keyring.refresh();
     await pushShared(engine, rows);
   }
 }

@@ -358,10 +358,15 @@ test("a shared workspace gets what was written before a rotation under the newes
   const keys = [new Uint8Array(32).fill(1), new Uint8Array(32).fill(2)];
   let known = 1;
   let isMember = true;
+  let isLetIn = true;
   const keyring: WorkspaceKeyring = {
     current: () => Promise.resolve(isMember ? { epoch: known, key: keys[known - 1]! } : null),
     key: (epoch) => Promise.resolve(epoch <= known ? keys[epoch - 1] : undefined),
-    refresh: () => Promise.resolve(void (known = 2)),
+    refresh() {
+      known = 2;
+      isMember = isLetIn;
+      return Promise.resolve();
+    },
   };
   const epochs = new Map<number, number>();
   const shared = (device: TestDevice): EngineTransport => ({
@@ -391,10 +396,13 @@ test("a shared workspace gets what was written before a rotation under the newes
   await sync(b);
   expect(b.store.list()).toHaveLength(1);
 
-  isMember = false;
+  isLetIn = isMember = false;
   a.store.create(aNote("Two"));
   await a.engine!.syncNow();
   expect(a.engine!.status().lastError).toBe("Error: no longer a member of default");
+  isLetIn = true;
+  await sync(a, b);
+  expect(b.store.list()).toHaveLength(2);
 });
 
 test("what was parked is taken over, whole or not at all, and reading goes on from there", async () => {
