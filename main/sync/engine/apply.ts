@@ -153,7 +153,7 @@ async function mergeAhead(
   try {
     return {
       saved,
-      ...(await engine.longMerges.merge({ saved, changes, types: typesFrom(sources) })),
+      ...(await engine.longMerges.run({ saved, changes, types: typesFrom(sources) })),
     };
   } catch (error) {
     engine.report(`merge ahead ${docId}`, error);

@@ -7,7 +7,7 @@ import { systemClock, type Clock } from "../../lib/clock.ts";
 import { DEFAULT_WORKSPACE } from "../client/partitions.ts";
 import type { CrdtDocument } from "./crdt-document.ts";
 import { EngineStore } from "./engine-store.ts";
-import { LongMerges } from "./long-merges.ts";
+import { longMergeThread } from "./long-merges.ts";
 import type { EngineTransport, SharedPartition, SyncedStore, SyncEngineOptions } from "./types.ts";
 
 export class EngineContext {
@@ -21,7 +21,7 @@ export class EngineContext {
   readonly actor: string;
   readonly now: Clock;
   readonly echoes = new EchoGuard();
-  readonly longMerges = new LongMerges();
+  readonly longMerges = longMergeThread();
 
   isClosed = false;
   /** The partition must be read before the store's documents are captured. */

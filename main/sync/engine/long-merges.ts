@@ -1,11 +1,8 @@
 // Taking one letter into a text as long as a book costs the CRDT library a good part of a
-// second, and nobody could use the application meanwhile. Such merges run on a thread, which
-// ends when there are no more.
+// second, and nobody could use the application meanwhile. Such merges run on a thread.
 
-import { once } from "node:events";
 import { extname } from "node:path";
-import { Worker } from "node:worker_threads";
-import { SerialQueue } from "../../lib/async.ts";
+import { IdleThread } from "../../lib/idle-thread.ts";
 import type { Merge, MergedDocument } from "./crdt-document.ts";
 
 const IDLE_MS = 30_000;
@@ -27,42 +24,10 @@ export function isLongMerge(text: string | undefined, changes: Uint8Array[]): bo
   return bytes > LONG_CHANGES_BYTES;
 }
 
-export class LongMerges {
-  readonly #queue = new SerialQueue();
-  readonly #closing = new AbortController();
-  #thread: Worker | undefined;
-  #idleTimer: NodeJS.Timeout | undefined;
-
-  merge(work: Merge): Promise<LongMerged> {
-    return this.#queue.run(async () => {
-      const { signal } = this.#closing;
-      signal.throwIfAborted();
-      clearTimeout(this.#idleTimer);
-      // Whoever waits for the thread hears of its failure; unheard, it would end the process.
-      this.#thread ??= new Worker(THREAD_FILE).on("error", () => {});
-      const thread = this.#thread;
-      try {
-        thread.ref();
-        thread.postMessage(work);
-        const [answer] = (await once(thread, "message", { signal })) as [LongMerged];
-        thread.unref();
-        this.#idleTimer = setTimeout(() => this.#end(), IDLE_MS).unref();
-        return answer;
-      } catch (error) {
-        this.#end();
-        throw error;
-      }
-    });
-  }
-
-  close(): void {
-    this.#closing.abort(new Error("the sync engine was closed"));
-    this.#end();
-  }
-
-  #end(): void {
-    clearTimeout(this.#idleTimer);
-    void this.#thread?.terminate();
-    this.#thread = undefined;
-  }
+export function longMergeThread(): IdleThread<Merge, LongMerged> {
+  return new IdleThread({
+    file: THREAD_FILE,
+    idleMs: IDLE_MS,
+    closed: "the sync engine was closed",
+  });
 }

@@ -108,7 +108,7 @@ export class SyncEngine implements Engine {
     this.#engine.isClosed = true;
     this.stop();
     this.#cancelRetry?.();
-    this.#engine.longMerges.close();
+    void this.#engine.longMerges.close();
     this.#engine.database.close();
   }
 
