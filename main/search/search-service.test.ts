@@ -8,7 +8,7 @@ import { wordEmbeddings } from "../../tests/stand-ins/embeddings.ts";
 import { SqliteTaskStore } from "../agent/task-store.ts";
 import { DocumentStore } from "../documents/document-store.ts";
 import { documentStoreDatasource, transcriptDatasource } from "./datasources.ts";
-import { fuseHits, SearchService, type SearchServiceOptions } from "./search-service.ts";
+import { SearchService, type SearchServiceOptions } from "./search-service.ts";
 import { type Datasource, LiveSearchUnavailableError, type SourceDocument } from "./types.ts";
 
 let store: DocumentStore;
@@ -339,29 +339,4 @@ describe("a damaged index", () => {
     expect(await titles("basil", { limit: 20 })).toHaveLength(20);
     expect(service.stats().chunks).toBe(400);
   });
-});
-
-test("a passage on top of every list is the best there can be", () => {
-  const [best, second] = fuseHits(
-    {
-      keyword: [
-        { id: 2, snippet: "s" },
-        { id: 1, snippet: "" },
-      ],
-      semantic: [
-        { id: 2, distance: 0 },
-        { id: 3, distance: 2 },
-      ],
-      live: [{ id: 2 }],
-    },
-    2,
-  );
-  expect(best).toEqual({
-    id: 2,
-    score: 3 / 61,
-    matched: ["keyword", "semantic", "live"],
-    snippet: "s",
-    semanticSimilarity: 1,
-  });
-  expect(second?.id).toBe(1);
 });

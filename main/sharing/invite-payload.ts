@@ -1,6 +1,7 @@
 // What an invite is for. The server carries it unread, so whoever sent it may have written
 // anything there.
 
+import { recordOf } from "../../shared/json.ts";
 import { isSafeId } from "../lib/files.ts";
 
 export interface WorkspaceInvitePayload {
@@ -8,11 +9,6 @@ export interface WorkspaceInvitePayload {
   workspace: string;
   name: string;
   icon: string;
-}
-
-/** An empty record for anything else. */
-export function recordOf(value: unknown): Record<string, unknown> {
-  return typeof value === "object" && value !== null ? (value as Record<string, unknown>) : {};
 }
 
 export function workspacePayload(value: unknown): WorkspaceInvitePayload | undefined {

@@ -4,6 +4,7 @@
 // workspaces and the server. `reconcile` brings the one in line with the other, so any step
 // may be the last before the process dies.
 
+import { recordOf } from "../../shared/json.ts";
 import type {
   WorkspaceInvite,
   WorkspaceMember,
@@ -23,7 +24,7 @@ import {
   wrapWorkspaceKey,
 } from "../sync/client/workspace-keyring.ts";
 import type { Engine, ReadToEnd, SyncedStore } from "../sync/engine/types.ts";
-import { recordOf, workspacePayload, type WorkspaceInvitePayload } from "./invite-payload.ts";
+import { workspacePayload, type WorkspaceInvitePayload } from "./invite-payload.ts";
 import type { SyncedWorkspace, WorkspaceRegistryBacking } from "./workspace-partitions.ts";
 
 export interface SharedWorkspacesDeps {
@@ -44,7 +45,7 @@ export interface SharedWorkspacesDeps {
   onError: OnError;
 }
 
-export class NestedSharingError extends Error {
+class NestedSharingError extends Error {
   readonly owned: string[];
   readonly received: string[];
 

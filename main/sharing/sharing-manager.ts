@@ -7,6 +7,7 @@
 // the next pass ends it.
 
 import { randomUUID } from "node:crypto";
+import { recordOf } from "../../shared/json.ts";
 import {
   normalizeEmail,
   normalizeTag,
@@ -27,7 +28,6 @@ import { SyncApiError } from "../sync/client/net.ts";
 import type { OutgoingInvite } from "../sync/client/sharing-calls.ts";
 import type { SyncTransport } from "../sync/client/transport.ts";
 import type { Engine, ShareRule, SyncedStore } from "../sync/engine/types.ts";
-import { recordOf } from "./invite-payload.ts";
 import { allShares, shareOf, writeShare } from "./share-configs.ts";
 
 export interface SharingManagerOptions {
@@ -42,14 +42,14 @@ export interface SharingManagerOptions {
   queue: SerialQueue;
 }
 
-export class WorkspaceSharedError extends Error {
+class WorkspaceSharedError extends Error {
   constructor() {
     super("Everything in a shared workspace is already shared with its members.");
     this.name = "WorkspaceSharedError";
   }
 }
 
-export class AcceptIntoSharedWorkspaceError extends Error {
+class AcceptIntoSharedWorkspaceError extends Error {
   constructor() {
     super(
       "You can't accept shared items into a shared workspace. Switch to a private workspace, then accept it there.",

@@ -4,10 +4,10 @@
 
 import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 
-export const SHARING_IDLE_MS = 30 * 60_000;
-export const SHARING_POLL_MS = 2 * 60_000;
-export const SHARING_MAX_BACKOFF_MS = 10 * 60_000;
-export const SHARING_FRESH_MS = 30_000;
+const SHARING_IDLE_MS = 30 * 60_000;
+const SHARING_POLL_MS = 2 * 60_000;
+const SHARING_MAX_BACKOFF_MS = 10 * 60_000;
+const SHARING_FRESH_MS = 30_000;
 
 export interface SharingReconcilerOptions {
   /** Fails when the round did; it reports by itself. */

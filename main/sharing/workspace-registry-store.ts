@@ -108,7 +108,7 @@ export class WorkspaceRegistryStore implements SyncedStore {
   }
 }
 
-export function workspaceToDocument(workspace: SyncedWorkspace): Document {
+function workspaceToDocument(workspace: SyncedWorkspace): Document {
   const { id, name, ...data } = workspace;
   const createdAt = new Date(workspace.createdAt).toISOString();
   return {

@@ -201,7 +201,7 @@ function openState(engine: EngineContext, docId: string, saved: Uint8Array): Crd
 }
 
 /** Keeps a new state and sends what it has more than `before`. */
-export function commit(
+function commit(
   engine: EngineContext,
   docId: string,
   before: Heads,

@@ -270,7 +270,7 @@ function tagSet(tags: string[]): string[] {
 }
 
 /** Copies a value through its JSON text; whole numbers too long for that become ordinary ones. */
-export function plain(value: unknown): unknown {
+function plain(value: unknown): unknown {
   const text = jsonOf(value);
   return text === undefined ? undefined : JSON.parse(text);
 }

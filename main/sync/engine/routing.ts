@@ -311,7 +311,7 @@ function registryDoc({ database, store }: EngineContext, docId: string): Subject
 }
 
 /** The collections whose rules match a document or, for folders, one that it lies in. */
-export function collectionsOf(
+function collectionsOf(
   subject: Subject,
   rules: ShareRule[],
   lookUp: (id: string) => Subject | undefined,
