@@ -201,12 +201,7 @@ function openState(engine: EngineContext, docId: string, saved: Uint8Array): Crd
 }
 
 /** Keeps a new state and sends what it has more than `before`. */
-function commit(
-  engine: EngineContext,
-  docId: string,
-  before: Heads,
-  after: CrdtDocument,
-): void {
+function commit(engine: EngineContext, docId: string, before: Heads, after: CrdtDocument): void {
   const changes = changesSince(after, before);
   const saved = saveCrdtDoc(after);
   if (changes.length > 0) {
