@@ -16,10 +16,21 @@ const earlyLetters: Plugin = {
   },
 };
 
+/** One emoji would make the browser read and keep a whole file at two bytes a letter. */
+const plainLetters: Plugin = {
+  name: "plain-letters",
+  generateBundle(_options, bundle) {
+    const escaped = (letter: string) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, "0")}`;
+    for (const file of Object.values(bundle)) {
+      if (file.type === "chunk") file.code = file.code.replace(/[^\0-\x7f]/g, escaped);
+    }
+  },
+};
+
 export default defineConfig({
   root: "renderer",
   base: "./",
-  plugins: [react(), earlyLetters],
+  plugins: [react(), earlyLetters, plainLetters],
   resolve: { alias: { "/tour": join(import.meta.dirname, "tour") } },
   build: {
     outDir: "../build/renderer",

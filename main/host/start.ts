@@ -167,9 +167,6 @@ export async function startHost(options: HostOptions): Promise<void> {
   });
 
   await accountManager.resume();
-  shell.registerSchemes(PAIR_SCHEMES).catch((error: unknown) => {
-    console.error(`[main] links will not open the application: ${errorText(error)}`);
-  });
 
   registerIpc(shell, {
     backend() {
@@ -209,6 +206,10 @@ export async function startHost(options: HostOptions): Promise<void> {
   const opened = Promise.all([openWindow(), workspaces.syncOpenAccount()]);
   updater.start();
   await opened;
+  // Several programs of the desktop run for it; the window comes first.
+  shell.registerSchemes(PAIR_SCHEMES).catch((error: unknown) => {
+    console.error(`[main] links will not open the application: ${errorText(error)}`);
+  });
 
   shell.on("activate", () => (shell.windows().length === 0 ? openWindow() : undefined));
   shell.on("resume", () => {
