@@ -18,7 +18,7 @@ import {
   YEARS_OF_USE,
   type Amounts,
 } from "../tests/stand-ins/full-workspace.ts";
-import { median, type Measured } from "./measure.ts";
+import { median, timed, type Measured } from "./measure.ts";
 
 declare const assistant: AssistantBridge;
 
@@ -58,12 +58,16 @@ export default async function measureYearsOfUse(): Promise<Measured[]> {
       return app;
     };
     // The first start builds the search index, as no later one does.
-    await (await start()).close();
+    let built!: OpenApplication;
+    firstStarts.push(await timed(async () => (built = await start())));
+    await built.close();
     return start();
   };
+  const firstStarts: number[] = [];
   await using few = await open(A_FEW_WEEKS);
   await using many = await open(YEARS_OF_USE);
-  const rows: Measured[] = [];
+  const [floorMs, ms] = firstStarts as [number, number];
+  const rows: Measured[] = [{ name: "first start with years of documents", floorMs, ms, aim: 1.5 }];
   for (const screen of SCREENS) {
     const { floorMs, ms } = await openScreen(screen, few, many);
     rows.push({ name: `opening ${screen.name} after years of use`, floorMs, ms, aim: 2 });

@@ -83,6 +83,21 @@ test("an unlocked workspace appears whichever of two readings comes through", as
   expect(page.text()).not.toContain("password-protected");
 });
 
+test("the screens of plugins are read again when a plugin changes, and not for every edit", async () => {
+  bridge.answer({ workspaceState: () => open("Home") });
+  const page = await mountPage(<App />, bridge);
+  const readings = () => bridge.calls.filter(({ key }) => key === "uiViews").length;
+  const before = readings();
+  const change = (type: string) =>
+    page.settle(() =>
+      bridge.push({ type: "docs-changed", changed: { types: [type], ids: ["a"] } }),
+    );
+  await change("note");
+  expect(readings()).toBe(before);
+  await change("plugin");
+  expect(readings()).toBe(before + 1);
+});
+
 test("a workspace that did not open says why, and can be tried again or left", async () => {
   const failure = { id: "Home", message: "Its file documents.db is damaged." };
   bridge.answer({
