@@ -54,7 +54,7 @@ import type {
   ShareRole,
   ShareView,
 } from "../shared/sharing.ts";
-import type { UiView } from "../shared/ui-views.ts";
+import type { HostedUiView } from "../shared/ui-views.ts";
 import type {
   PublicWorkspace,
   WorkspaceCreateInput,
@@ -64,8 +64,6 @@ import type {
   WorkspaceState,
 } from "../shared/workspaces.ts";
 import type { BackendEvent } from "./events.ts";
-
-export type HostedUiView = UiView & { pluginId: string };
 
 /** The requests by key, as the host serves them. */
 export interface BridgeCalls {

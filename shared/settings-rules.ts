@@ -2,7 +2,7 @@
 // its valid fields get through; the rest keeps its value or takes its default, so a
 // damaged record never keeps the application from starting.
 
-import type { ModelInfo } from "./agent.ts";
+import type { ModelInfo, ModelPricing } from "./agent.ts";
 import type { CalendarHome } from "./calendar.ts";
 import { isChimeId } from "./chimes.ts";
 import { isRetiredServerUrl, VELMORA_SERVER_URL } from "./server-address.ts";
@@ -12,7 +12,6 @@ import {
   WEB_SEARCH_PROVIDERS,
   type ActiveModel,
   type LastChimes,
-  type ModelPricing,
   type ModelServer,
   type ServerModel,
   type Settings,

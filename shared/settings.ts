@@ -1,6 +1,7 @@
 // The assistant's settings of one workspace. The host repairs whatever it reads, so
 // everyone past the settings store can trust these types.
 
+import type { ModelPricing } from "./agent.ts";
 import type { CalendarHome } from "./calendar.ts";
 
 export const MODEL_PROVIDERS = ["server", "local"] as const;
@@ -57,12 +58,6 @@ export interface ServerModel {
   kind?: "chat" | "embedding";
   displayPrice?: string;
   displayContext?: string;
-}
-
-export interface ModelPricing {
-  inputPerMTok: number;
-  outputPerMTok: number;
-  cacheHitInputScale: number;
 }
 
 /** An on-device model in a picker; ready when its file is in place. */

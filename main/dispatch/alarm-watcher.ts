@@ -7,8 +7,8 @@ import {
   alarmAfterRing,
   computeNextFireAt,
   longestWaitMs,
+  type AlarmData,
 } from "../../shared/alarms.ts";
-import type { AlarmData } from "../../shared/alarms.ts";
 import type { Document } from "../../shared/documents.ts";
 import { silentForEveryone } from "../../shared/ring.ts";
 import { timeMs } from "../../shared/time.ts";

@@ -10,8 +10,14 @@ import type { Document, SyncableStore } from "../../shared/documents.ts";
 import { timeMs } from "../../shared/time.ts";
 import { MAX_TIMER_MS, systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import type { OnError } from "../lib/errors.ts";
-import { ALERT_EFFECTS, logFailure, NOTIFY_EFFECTS, RING_EFFECTS } from "./effects.ts";
-import type { Effect, ScheduledEffects } from "./effects.ts";
+import {
+  ALERT_EFFECTS,
+  logFailure,
+  NOTIFY_EFFECTS,
+  RING_EFFECTS,
+  type Effect,
+  type ScheduledEffects,
+} from "./effects.ts";
 
 const RING_INTERVAL_MS = 1800;
 

@@ -1,8 +1,12 @@
 // The agent's wall-clock alarms. The tools only write documents; the alarm watcher makes
 // them go off.
 
-import { AFTER_RING_MS, computeNextFireAt } from "../../shared/alarms.ts";
-import type { AlarmData, AlarmStatus } from "../../shared/alarms.ts";
+import {
+  AFTER_RING_MS,
+  computeNextFireAt,
+  type AlarmData,
+  type AlarmStatus,
+} from "../../shared/alarms.ts";
 import { DAY_NAMES } from "../../shared/day-keys.ts";
 import type { Document } from "../../shared/documents.ts";
 import { initialRingFor } from "../../shared/ring.ts";

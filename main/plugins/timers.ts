@@ -3,8 +3,13 @@
 
 import type { Document } from "../../shared/documents.ts";
 import { initialRingFor } from "../../shared/ring.ts";
-import { pauseTimer, resumeTimer, startTimer, stopTimer } from "../../shared/timers.ts";
-import type { TimerData } from "../../shared/timers.ts";
+import {
+  pauseTimer,
+  resumeTimer,
+  startTimer,
+  stopTimer,
+  type TimerData,
+} from "../../shared/timers.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";

@@ -2,8 +2,8 @@
 // shared collections and shared workspaces. Records and wrapped keys pass through sealed;
 // public keys travel as hex, everything else made of bytes as base64.
 
+import type { BlockedSender, SenderReport } from "../../../shared/sharing.ts";
 import { fromBase64, fromHex, toBase64 } from "../../crypto/encodings.ts";
-import type { SenderReport } from "../../../shared/sharing.ts";
 import { answerOf, hasTexts, leadsOn } from "./net.ts";
 import { DEFAULT_WORKSPACE, workspaceQuery } from "./partitions.ts";
 import { jsonPost, SignedInCalls } from "./signed-in-calls.ts";
@@ -27,11 +27,6 @@ export interface OutgoingInvite {
   acceptorPublicKey?: string;
   createdAt: string;
   expiresAt: string;
-}
-
-export interface BlockedSender {
-  email: string;
-  createdAt: string;
 }
 
 export type CollectionRole = "viewer" | "editor";
