@@ -1,6 +1,4 @@
-// The tools that write to Google Calendar. An answer can get lost after Google has done the
-// work, and whoever hears of a failure tries again: so a new event gets its id here, and the
-// same request again means the same event.
+// The tools that write to Google Calendar.
 
 import { deviceTimeZone, isDateOnly, hasZone, timeMs } from "../../../shared/time.ts";
 import { systemClock, type Clock } from "../../lib/clock.ts";
@@ -27,6 +25,7 @@ import {
   stringList,
   type GoogleApi,
 } from "./google-api.ts";
+import { EventInserts } from "./event-inserts.ts";
 import { checkConflicts, refuseDuplicate, withReport, type ConflictReport } from "./overlaps.ts";
 import {
   countOf,
@@ -42,7 +41,7 @@ import {
   truncateRecurrence,
   withCount,
 } from "./recurrence.ts";
-import { newEventId, SeriesSplits, type SplitSeams } from "./series-split.ts";
+import { SeriesSplits, type SplitSeams } from "./series-split.ts";
 import type { GoogleEvent, GoogleTime, ToolInput } from "./types.ts";
 import { instantMs, utcText, zonedInstant } from "./zones.ts";
 
@@ -57,11 +56,11 @@ export class EventWrites {
   readonly splits: SeriesSplits;
   readonly #api: GoogleApi;
   readonly #now: Clock;
-  /** Ids of events whose creation may or may not have happened, by what was sent. */
-  readonly #uncertain = new Map<string, string>();
+  readonly #inserts: EventInserts;
 
   constructor(api: GoogleApi, seams: SplitSeams = {}) {
     this.#api = api;
+    this.#inserts = new EventInserts(api);
     this.#now = seams.now ?? systemClock;
     this.splits = new SeriesSplits(api, seams);
   }
@@ -73,7 +72,7 @@ export class EventWrites {
 
     // A second try would find its own first one to be the duplicate.
     let report: ConflictReport | undefined;
-    if (!this.#uncertain.has(attemptKey(calendarId, body))) {
+    if (!this.#inserts.isRetry(calendarId, body)) {
       report = await checkConflicts(this.#api, body, checkedCalendars(args, calendarId), {
         duplicates: true,
         zone,
@@ -83,7 +82,7 @@ export class EventWrites {
       });
       if (args.allowDuplicates !== true) refuseDuplicate(report);
     }
-    const event = await this.#insert(calendarId, body, args.sendUpdates);
+    const event = await this.#inserts.insert(calendarId, body, args.sendUpdates);
     return withReport({ event: decorate(event, calendarId) }, report);
   }
 
@@ -107,7 +106,7 @@ export class EventWrites {
         const zone = filled(event?.timeZone) ?? filled(args.timeZone) ?? deviceTimeZone();
         const body = invalid(() => createBody(own, zone));
         const updates = filled(event?.sendUpdates) ?? args.sendUpdates;
-        created.push(decorate(await this.#insert(calendarId, body, updates), calendarId));
+        created.push(decorate(await this.#inserts.insert(calendarId, body, updates), calendarId));
         inARow = 0;
       } catch (error) {
         const message = errorText(error);
@@ -244,50 +243,6 @@ export class EventWrites {
 
   #get(calendarId: string, eventId: string): Promise<GoogleEvent> {
     return this.#api.request<GoogleEvent>("GET", eventPath(calendarId, eventId));
-  }
-
-  async #insert(calendarId: string, body: EventBody, sendUpdates: unknown): Promise<GoogleEvent> {
-    const key = attemptKey(calendarId, body);
-    const earlierId = this.#uncertain.get(key);
-    const earlier = earlierId && (await this.#findLive(calendarId, earlierId).catch(unknownEnd));
-    if (earlier) {
-      this.#uncertain.delete(key);
-      return earlier;
-    }
-
-    const id = body.id ?? (earlier === null ? newEventId() : (earlierId ?? newEventId()));
-    try {
-      const event = await this.#api.request<GoogleEvent>(
-        "POST",
-        eventsPath(calendarId),
-        writeQuery(body, sendUpdates),
-        { ...body, id },
-      );
-      this.#uncertain.delete(key);
-      return event;
-    } catch (error) {
-      const isOurs = earlierId === id;
-      if (error instanceof GoogleRefusal && !(error.status === 409 && isOurs)) {
-        this.#uncertain.delete(key);
-        throw error;
-      }
-      this.#uncertain.set(key, id);
-      const arrived = await this.#findLive(calendarId, id).catch(() => unknownEnd(error));
-      if (!arrived) throw error;
-      this.#uncertain.delete(key);
-      return arrived;
-    }
-  }
-
-  /** Undefined when Google doesn't know the id, null when the event was deleted since. */
-  async #findLive(calendarId: string, id: string): Promise<GoogleEvent | null | undefined> {
-    try {
-      const event = await this.#get(calendarId, id);
-      return event.status === "cancelled" ? null : event;
-    } catch (error) {
-      if (error instanceof GoogleRefusal && error.status === 404) return undefined;
-      throw error;
-    }
   }
 
   #checkMove(
@@ -473,16 +428,6 @@ export class EventWrites {
     const before = all.filter((event) => !isLater(event)).length + struckOut;
     return withCount(following, Math.max(1, count - before));
   }
-}
-
-function unknownEnd(error: unknown): never {
-  throw new Error(
-    `${errorText(error)} — it isn't known whether the event was created. Making the same call again creates it at most once.`,
-  );
-}
-
-function attemptKey(calendarId: string, body: EventBody): string {
-  return JSON.stringify([calendarId, body]);
 }
 
 function checkedCalendars(args: ToolInput, calendarId: string): string[] {

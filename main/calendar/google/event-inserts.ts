@@ -1,0 +1,78 @@
+// Makes new events, each at most once. An answer can get lost after Google has done the work,
+// and whoever hears of a failure tries again: so a new event gets its id here, and the same
+// request again means the same event.
+
+import { errorText } from "../../lib/errors.ts";
+import { writeQuery, type EventBody } from "./event-bodies.ts";
+import { eventPath, eventsPath, GoogleRefusal, type GoogleApi } from "./google-api.ts";
+import { newEventId } from "./series-split.ts";
+import type { GoogleEvent } from "./types.ts";
+
+export class EventInserts {
+  readonly #api: GoogleApi;
+  /** Ids of events whose creation may or may not have happened, by what was sent. */
+  readonly #uncertain = new Map<string, string>();
+
+  constructor(api: GoogleApi) {
+    this.#api = api;
+  }
+
+  /** Whether an earlier try of the same may have made the event. */
+  isRetry(calendarId: string, body: EventBody): boolean {
+    return this.#uncertain.has(attemptKey(calendarId, body));
+  }
+
+  async insert(calendarId: string, body: EventBody, sendUpdates: unknown): Promise<GoogleEvent> {
+    const key = attemptKey(calendarId, body);
+    const earlierId = this.#uncertain.get(key);
+    const earlier = earlierId && (await this.#findLive(calendarId, earlierId).catch(unknownEnd));
+    if (earlier) {
+      this.#uncertain.delete(key);
+      return earlier;
+    }
+
+    const id = body.id ?? (earlier === null ? newEventId() : (earlierId ?? newEventId()));
+    try {
+      const event = await this.#api.request<GoogleEvent>(
+        "POST",
+        eventsPath(calendarId),
+        writeQuery(body, sendUpdates),
+        { ...body, id },
+      );
+      this.#uncertain.delete(key);
+      return event;
+    } catch (error) {
+      const isOurs = earlierId === id;
+      if (error instanceof GoogleRefusal && !(error.status === 409 && isOurs)) {
+        this.#uncertain.delete(key);
+        throw error;
+      }
+      this.#uncertain.set(key, id);
+      const arrived = await this.#findLive(calendarId, id).catch(() => unknownEnd(error));
+      if (!arrived) throw error;
+      this.#uncertain.delete(key);
+      return arrived;
+    }
+  }
+
+  /** Undefined when Google doesn't know the id, null when the event was deleted since. */
+  async #findLive(calendarId: string, id: string): Promise<GoogleEvent | null | undefined> {
+    try {
+      const event = await this.#api.request<GoogleEvent>("GET", eventPath(calendarId, id));
+      return event.status === "cancelled" ? null : event;
+    } catch (error) {
+      if (error instanceof GoogleRefusal && error.status === 404) return undefined;
+      throw error;
+    }
+  }
+}
+
+function unknownEnd(error: unknown): never {
+  throw new Error(
+    `${errorText(error)} — it isn't known whether the event was created. Making the same call again creates it at most once.`,
+  );
+}
+
+function attemptKey(calendarId: string, body: EventBody): string {
+  return JSON.stringify([calendarId, body]);
+}
