@@ -1,26 +1,15 @@
-import {
-  memo,
-  useCallback,
-  useDeferredValue,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from "react";
+import { memo, useCallback, useDeferredValue, useEffect, useLayoutEffect, useRef } from "react";
 import type { KeyboardEvent, MouseEvent, WheelEvent } from "react";
-import type { ConversationSummary, TaskMessage } from "../../shared/agent.ts";
+import type { TaskMessage } from "../../shared/agent.ts";
 import { useStore } from "../lib/store.ts";
-import { useUndoKey } from "../lib/undo-store.ts";
-import { Button } from "../parts/Button.tsx";
 import { Disclosure } from "../parts/Disclosure.tsx";
 import { Empty } from "../parts/Empty.tsx";
-import { Sign } from "../parts/Glyph.tsx";
 import { Loading } from "../parts/Loading.tsx";
 import { Markdown } from "../parts/Markdown.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
-import { RowsInSight } from "../parts/RowsInSight.tsx";
 import type { ChatSession, ChatState } from "./chat-session.ts";
 import { Composer } from "./Composer.tsx";
+import { ConversationBar, ConversationList } from "./conversations.tsx";
 import {
   AttachedPhotos,
   ContextFold,
@@ -30,9 +19,6 @@ import {
 } from "./RunTrail.tsx";
 import { useNewestFirst } from "./use-newest-first.ts";
 import "./chat.css";
-
-const ROW_HEIGHT = 33;
-const USUAL_CHOICES = 30;
 
 interface ChatViewProps {
   session: ChatSession;
@@ -64,123 +50,17 @@ export function ChatView({ session, compact = false }: ChatViewProps) {
   );
 }
 
-interface SessionProps {
-  session: ChatSession;
-  state: ChatState;
-}
-
-interface ConversationsProps extends SessionProps {
-  onNew: () => void;
-}
-
-function ConversationList({ session, state, onNew }: ConversationsProps) {
-  const { conversations, activeId, busy } = state;
-  useUndoKey(session.undoRemove);
-  const scroller = useRef<HTMLDivElement>(null);
-  return (
-    <nav className="column chat-list" aria-label="Conversations">
-      <Button disabled={busy} onClick={onNew}>
-        + New chat
-      </Button>
-      <div ref={scroller} className="chat-rows" role="list">
-        <RowsInSight
-          rows={conversations}
-          keyOf={(chat) => chat.id}
-          scroller={scroller}
-          rowHeight={ROW_HEIGHT}
-        >
-          {(chat) => (
-            <ConversationRow
-              chat={chat}
-              active={chat.id === activeId}
-              busy={busy}
-              session={session}
-            />
-          )}
-        </RowsInSight>
-      </div>
-    </nav>
-  );
-}
-
-interface ConversationRowProps {
-  chat: ConversationSummary;
-  active: boolean;
-  busy: boolean;
-  session: ChatSession;
-}
-
-const ConversationRow = memo(function ConversationRow(props: ConversationRowProps) {
-  const { chat, active, busy, session } = props;
-  return (
-    <div className="chat-row" role="listitem">
-      <button
-        type="button"
-        className="chat-row-open"
-        aria-current={active || undefined}
-        title={chat.title}
-        disabled={busy}
-        onClick={() => void session.select(chat.id)}
-      >
-        <span className={`status-dot ${chat.status}`} title={chat.status} />
-        <span className="ellipsis">{chat.title}</span>
-      </button>
-      <button
-        type="button"
-        className="chat-row-delete"
-        title="Delete chat"
-        aria-label="Delete chat"
-        disabled={busy}
-        onClick={() => void session.remove(chat.id)}
-      >
-        <Sign text="✕" size={14} />
-      </button>
-    </div>
-  );
-});
-
-/** In place of the list where there is no room for it. */
-function ConversationBar({ session, state, onNew }: ConversationsProps) {
-  const { conversations, activeId, busy } = state;
-  // It is there all the time, and opened now and then: the long list waits for the hand.
-  const [near, setNear] = useState(false);
-  const offered = near ? conversations : conversations.slice(0, USUAL_CHOICES);
-  return (
-    <div className="chat-bar">
-      <Button small disabled={busy} onClick={onNew}>
-        + New
-      </Button>
-      <select
-        className="input"
-        aria-label="Conversation"
-        value={activeId ?? ""}
-        disabled={busy}
-        onPointerEnter={() => setNear(true)}
-        onFocus={() => setNear(true)}
-        onBlur={() => setNear(false)}
-        onChange={(event) => void session.select(event.target.value || null)}
-      >
-        <option value="">New chat</option>
-        {offered.map((chat) => (
-          <option key={chat.id} value={chat.id}>
-            {chat.title}
-          </option>
-        ))}
-        {activeId && !offered.some((chat) => chat.id === activeId) && (
-          <option value={activeId}>
-            {conversations.find((chat) => chat.id === activeId)?.title ?? "This chat"}
-          </option>
-        )}
-      </select>
-    </div>
-  );
-}
-
 /** This close to the end still counts as being at the end. */
 const NEAR_END_PX = 48;
 const AWAY_KEYS = ["ArrowUp", "PageUp", "Home"];
 
-function Conversation({ session, state, compact }: SessionProps & { compact: boolean }) {
+interface ConversationProps {
+  session: ChatSession;
+  state: ChatState;
+  compact: boolean;
+}
+
+function Conversation({ session, state, compact }: ConversationProps) {
   const { messages, trails, loading, busy, error, steps, activity } = state;
   // The answer may grow faster than its markdown can be drawn: typing and scrolling go first.
   const stream = useDeferredValue(state.stream);

@@ -5,10 +5,10 @@ import {
   type WorkspaceInvite,
 } from "../../shared/workspaces.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
-import { errorText } from "../lib/error-text.ts";
-import { Button, IconButton } from "../parts/Button.tsx";
+import { IconButton } from "../parts/Button.tsx";
 import { Sign, WidePlus } from "../parts/Glyph.tsx";
 import { IconGrid } from "./icons.tsx";
+import { Invitations } from "./Invitations.tsx";
 import type { WorkspaceActions } from "./WorkspaceSwitcher.tsx";
 
 interface SwitcherMenuProps extends WorkspaceActions {
@@ -237,120 +237,6 @@ function EditRow({ workspace, onRename, onSetIcon, onDone }: EditRowProps) {
           <Sign text="✓" />
         </IconButton>
       </div>
-    </div>
-  );
-}
-
-type InvitationsProps = Pick<SwitcherMenuProps, "invites" | "dropInvite" | "onInvitesChanged"> & {
-  joining: readonly PublicWorkspace[];
-};
-
-function Invitations({ invites, joining, dropInvite, onInvitesChanged }: InvitationsProps) {
-  const [error, setError] = useState<string | null>(null);
-  if (invites.length + joining.length === 0) return null;
-
-  const attempt = (work: Promise<unknown>, then: () => void) => {
-    setError(null);
-    work.then(then, (failure: unknown) => setError(errorText(failure)));
-  };
-  const join = ({ id }: WorkspaceInvite) =>
-    attempt(assistant.sharedWorkspaceAccept(id), () => {
-      dropInvite(id);
-      onInvitesChanged();
-    });
-
-  return (
-    <>
-      <section className="switcher-invites" aria-label="Workspace invites">
-        <h2>Invites</h2>
-        {invites.map((invite) => (
-          <WaitingRow
-            key={invite.id}
-            icon={invite.icon}
-            name={invite.name}
-            note={invite.fromEmail || "Someone"}
-            refuse={{
-              label: "Decline",
-              question: "Decline for good? You'd need a new invite to join.",
-              action: "Decline",
-              run: () =>
-                attempt(assistant.sharedWorkspaceDecline(invite.id), () => dropInvite(invite.id)),
-            }}
-          >
-            <Button small look="primary" data-stop onClick={() => join(invite)}>
-              Join
-            </Button>
-          </WaitingRow>
-        ))}
-        {joining.map(({ id, icon, name }) => (
-          <WaitingRow
-            key={id}
-            icon={icon}
-            name={name}
-            note="Waiting for the owner to let you in"
-            refuse={{
-              label: `Stop joining ${name}`,
-              title: "Stop joining",
-              question: "Stop joining? You'd need a new invite to join.",
-              action: "Stop joining",
-              run: () => attempt(assistant.sharedWorkspaceLeave(id), onInvitesChanged),
-            }}
-          />
-        ))}
-        {error && (
-          <p className="field-error" role="alert">
-            {error}
-          </p>
-        )}
-      </section>
-      <div className="menu-line" role="separator" />
-    </>
-  );
-}
-
-interface WaitingRowProps {
-  icon: string;
-  name: string;
-  note: string;
-  refuse: { label: string; title?: string; question: string; action: string; run: () => void };
-  children?: ReactNode;
-}
-
-/** Saying no is final, so it is asked about in place. */
-function WaitingRow({ icon, name, note, refuse, children }: WaitingRowProps) {
-  const [asking, setAsking] = useState(false);
-  const { label, title = label, question, action, run } = refuse;
-  return (
-    <div className="switcher-waiting">
-      <span aria-hidden="true">{icon}</span>
-      <span className="switcher-waiting-name">
-        <b>{name}</b>
-        <small>{asking ? question : note}</small>
-      </span>
-      {asking ? (
-        <span className="switcher-sure">
-          <Button small autoFocus onClick={() => setAsking(false)}>
-            Keep
-          </Button>
-          <Button
-            small
-            look="danger"
-            onClick={() => {
-              setAsking(false);
-              run();
-            }}
-          >
-            {action}
-          </Button>
-        </span>
-      ) : (
-        <>
-          {children}
-          <IconButton small label={label} title={title} onClick={() => setAsking(true)}>
-            <Sign text="✕" size={14} />
-          </IconButton>
-        </>
-      )}
     </div>
   );
 }

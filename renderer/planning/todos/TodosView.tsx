@@ -1,7 +1,7 @@
 import { useMemo, useState } from "react";
 import type { Document } from "../../../shared/documents.ts";
 import { localDateKey } from "../../../shared/time.ts";
-import { describeRecur, isOpen, recurOf, TODO_TYPE, type TodoData } from "../../../shared/todos.ts";
+import { isOpen, TODO_TYPE, type TodoData } from "../../../shared/todos.ts";
 import { errorText } from "../../lib/error-text.ts";
 import { useLatestOnly } from "../../lib/latest-only.ts";
 import { orderedTags, tagColor, useTagOrder } from "../../lib/tags.ts";
@@ -11,22 +11,15 @@ import { useFocusKept } from "../../lib/use-focus-kept.ts";
 import { useDocHeads } from "../../lib/use-docs.ts";
 import { useWorkspaceShared } from "../../lib/workspace-shared.ts";
 import { Button } from "../../parts/Button.tsx";
-import { Dialog } from "../../parts/Dialog.tsx";
 import { Loading } from "../../parts/Loading.tsx";
 import { ErrorLine } from "../../parts/Notice.tsx";
 import { Segments } from "../../parts/Segments.tsx";
 import { PRIO, type PrioKey, type Todo } from "./order.ts";
 import { ReadOnlyTodos, useReadOnlyTodoIds } from "./read-only.tsx";
+import { RecurDeleteDialog } from "./RecurDeleteDialog.tsx";
 import { SharedTags, useSharedTags } from "./SharedTags.tsx";
 import { TagList } from "./TagList.tsx";
-import {
-  deleteOne,
-  deleteSeries,
-  isRecurring,
-  reorderTodo,
-  todosUndo,
-  toggleDone,
-} from "./todo-changes.ts";
+import { deleteOne, isRecurring, reorderTodo, todosUndo, toggleDone } from "./todo-changes.ts";
 import { TodoBoard, type GroupBy } from "./TodoBoard.tsx";
 import { TodoDashboard, type TagCount } from "./TodoDashboard.tsx";
 import { TodoFormPanel } from "./TodoFormPanel.tsx";
@@ -264,38 +257,5 @@ function Choices<Value extends string>({ title, chosen, options, onChoose }: Cho
         </button>
       ))}
     </section>
-  );
-}
-
-interface RecurDeleteDialogProps {
-  todo: Todo;
-  openCount: number;
-  onClose: () => void;
-  onDelete: (deed: (todo: Todo) => Promise<void>) => void;
-}
-
-function RecurDeleteDialog({ todo, openCount, onClose, onDelete }: RecurDeleteDialogProps) {
-  const rule = recurOf(todo.data);
-  const openOnes = openCount === 1 ? "the open one" : `all ${openCount} open ones`;
-  return (
-    <Dialog
-      title={`Delete “${todo.title}”`}
-      onClose={onClose}
-      foot={<Button onClick={onClose}>Cancel</Button>}
-    >
-      <p>This todo repeats{rule && ` — ${describeRecur(rule).toLowerCase()}.`}</p>
-      <div className="delete-choices">
-        <button type="button" onClick={() => onDelete(deleteOne)}>
-          <b>Delete this todo</b>
-          <span>Just this one. It comes back on its next date.</span>
-        </button>
-        <button type="button" className="danger" onClick={() => onDelete(deleteSeries)}>
-          <b>Delete the recurring todo</b>
-          <span>
-            Stops it repeating and removes {openOnes}. Completed ones stay in your history.
-          </span>
-        </button>
-      </div>
-    </Dialog>
   );
 }

@@ -1,0 +1,119 @@
+import { memo, useRef, useState } from "react";
+import type { ConversationSummary } from "../../shared/agent.ts";
+import { useUndoKey } from "../lib/undo-store.ts";
+import { Button } from "../parts/Button.tsx";
+import { Sign } from "../parts/Glyph.tsx";
+import { RowsInSight } from "../parts/RowsInSight.tsx";
+import type { ChatSession, ChatState } from "./chat-session.ts";
+
+const ROW_HEIGHT = 33;
+const USUAL_CHOICES = 30;
+
+interface ConversationsProps {
+  session: ChatSession;
+  state: ChatState;
+  onNew: () => void;
+}
+
+export function ConversationList({ session, state, onNew }: ConversationsProps) {
+  const { conversations, activeId, busy } = state;
+  useUndoKey(session.undoRemove);
+  const scroller = useRef<HTMLDivElement>(null);
+  return (
+    <nav className="column chat-list" aria-label="Conversations">
+      <Button disabled={busy} onClick={onNew}>
+        + New chat
+      </Button>
+      <div ref={scroller} className="chat-rows" role="list">
+        <RowsInSight
+          rows={conversations}
+          keyOf={(chat) => chat.id}
+          scroller={scroller}
+          rowHeight={ROW_HEIGHT}
+        >
+          {(chat) => (
+            <ConversationRow
+              chat={chat}
+              active={chat.id === activeId}
+              busy={busy}
+              session={session}
+            />
+          )}
+        </RowsInSight>
+      </div>
+    </nav>
+  );
+}
+
+interface ConversationRowProps {
+  chat: ConversationSummary;
+  active: boolean;
+  busy: boolean;
+  session: ChatSession;
+}
+
+const ConversationRow = memo(function ConversationRow(props: ConversationRowProps) {
+  const { chat, active, busy, session } = props;
+  return (
+    <div className="chat-row" role="listitem">
+      <button
+        type="button"
+        className="chat-row-open"
+        aria-current={active || undefined}
+        title={chat.title}
+        disabled={busy}
+        onClick={() => void session.select(chat.id)}
+      >
+        <span className={`status-dot ${chat.status}`} title={chat.status} />
+        <span className="ellipsis">{chat.title}</span>
+      </button>
+      <button
+        type="button"
+        className="chat-row-delete"
+        title="Delete chat"
+        aria-label="Delete chat"
+        disabled={busy}
+        onClick={() => void session.remove(chat.id)}
+      >
+        <Sign text="✕" size={14} />
+      </button>
+    </div>
+  );
+});
+
+/** In place of the list where there is no room for it. */
+export function ConversationBar({ session, state, onNew }: ConversationsProps) {
+  const { conversations, activeId, busy } = state;
+  // It is there all the time, and opened now and then: the long list waits for the hand.
+  const [near, setNear] = useState(false);
+  const offered = near ? conversations : conversations.slice(0, USUAL_CHOICES);
+  return (
+    <div className="chat-bar">
+      <Button small disabled={busy} onClick={onNew}>
+        + New
+      </Button>
+      <select
+        className="input"
+        aria-label="Conversation"
+        value={activeId ?? ""}
+        disabled={busy}
+        onPointerEnter={() => setNear(true)}
+        onFocus={() => setNear(true)}
+        onBlur={() => setNear(false)}
+        onChange={(event) => void session.select(event.target.value || null)}
+      >
+        <option value="">New chat</option>
+        {offered.map((chat) => (
+          <option key={chat.id} value={chat.id}>
+            {chat.title}
+          </option>
+        ))}
+        {activeId && !offered.some((chat) => chat.id === activeId) && (
+          <option value={activeId}>
+            {conversations.find((chat) => chat.id === activeId)?.title ?? "This chat"}
+          </option>
+        )}
+      </select>
+    </div>
+  );
+}
