@@ -5,6 +5,7 @@ import { useLatestOnly } from "../lib/latest-only.ts";
 import { useAction } from "../lib/use-action.ts";
 import { Button } from "../parts/Button.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
+import { AccountSection } from "./AccountSection.tsx";
 import { EXAMPLE_EMAIL, looksLikeEmail } from "./email-address.ts";
 import { ReportSenderDialog } from "./ReportSenderDialog.tsx";
 import "./people.css";
@@ -50,10 +51,7 @@ export function BlockedSenders() {
   };
 
   return (
-    <section className="people-section" aria-labelledby="blocked-senders">
-      <h2 id="blocked-senders" className="field-label">
-        Blocking &amp; reporting
-      </h2>
+    <AccountSection title="Blocking & reporting">
       <p className="field-hint">
         Nobody on this list can send you a share invite. Blocking hides anything they have already
         sent, and does not tell them they were blocked. Reporting does the same and tells whoever
@@ -63,10 +61,10 @@ export function BlockedSenders() {
       {blocked.length === 0 ? (
         <p className="panel-lead">You haven't blocked anyone.</p>
       ) : (
-        <ul className="people card">
+        <ul className="card card-rows">
           {blocked.map(({ email, createdAt }) => (
-            <li key={email} className="person">
-              <div className="person-name">
+            <li key={email}>
+              <div className="card-row-text">
                 <span>{email}</span>
                 <small>Blocked {new Date(createdAt).toLocaleDateString()}</small>
               </div>
@@ -137,6 +135,6 @@ export function BlockedSenders() {
           onClose={() => setReporting(false)}
         />
       )}
-    </section>
+    </AccountSection>
   );
 }

@@ -115,10 +115,10 @@ export function DeviceRequestsPanel() {
       }
     >
       {error && <ErrorBanner message={error} onDismiss={clearError} />}
-      <ul className="account-rows card">
+      <ul className="card card-rows">
         {requests.map((request) => (
           <li key={request.id}>
-            <div className="account-row-text">
+            <div className="card-row-text">
               <span>{requesterLabel(request)} is requesting your data</span>
               <small>
                 {textOf(request.id) ??

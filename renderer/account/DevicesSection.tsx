@@ -49,10 +49,10 @@ export function DevicesSection({ progress, onRemoveCurrentDevice }: DevicesSecti
         <p className="field-hint">No other devices yet — “Add a device” shows a code to scan.</p>
       )}
       {devices && devices.length > 0 && (
-        <ul className="account-rows card">
+        <ul className="card card-rows">
           {devices.map((device) => (
             <li key={device.id}>
-              <div className="account-row-text">
+              <div className="card-row-text">
                 <div className="device-name">
                   <DeviceName name={device.name} onRename={(name) => void rename(device, name)} />
                   {device.isCurrent && <span className="chip">This device</span>}

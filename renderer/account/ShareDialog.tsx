@@ -119,7 +119,7 @@ export function ShareDialog(props: ShareDialogProps) {
       {people.every(({ status }) => status === "revoked") ? (
         <p className="dialog-lead">No one yet — invite someone above.</p>
       ) : (
-        <ul className="people card" aria-label="People">
+        <ul className="card card-rows" aria-label="People">
           {people.map((person) => (
             // Somebody removed and invited again is there twice.
             <li
@@ -127,7 +127,7 @@ export function ShareDialog(props: ShareDialogProps) {
               className="person"
               data-removed={person.status === "revoked" || undefined}
             >
-              <span className="person-name">{person.email}</span>
+              <span className="card-row-text">{person.email}</span>
               <span className={`chip ${person.status}`}>{STATUS_LABEL[person.status]}</span>
               {person.status === "revoked" ? (
                 <span>{ROLE_LABEL[person.role]}</span>

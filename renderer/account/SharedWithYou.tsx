@@ -9,6 +9,7 @@ import { useWorkspaceShared } from "../lib/workspace-shared.ts";
 import { Button } from "../parts/Button.tsx";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
+import { AccountSection } from "./AccountSection.tsx";
 import { ReportSenderDialog } from "./ReportSenderDialog.tsx";
 import "./people.css";
 
@@ -44,10 +45,7 @@ export function SharedWithYou() {
   const visible = invites.filter(({ id }) => !handled.has(id));
   if (visible.length === 0) return null;
   return (
-    <section className="people-section" aria-labelledby="shared-with-you">
-      <h2 id="shared-with-you" className="field-label">
-        Shared with you
-      </h2>
+    <AccountSection title="Shared with you">
       {inSharedWorkspace && (
         <p className="field-hint">
           You're in a shared workspace, and shared items can't be accepted into one. Switch to a
@@ -55,7 +53,7 @@ export function SharedWithYou() {
         </p>
       )}
       {error && <ErrorBanner message={error} onDismiss={() => setError(null)} />}
-      <ul className="people card">
+      <ul className="card card-rows">
         {visible.map((invite) => (
           <InviteRow
             key={invite.id}
@@ -77,7 +75,7 @@ export function SharedWithYou() {
           onClose={() => setReporting(null)}
         />
       )}
-    </section>
+    </AccountSection>
   );
 }
 
@@ -116,8 +114,8 @@ function InviteRow({ invite, onError, onAnswered, onReport }: InviteRowProps) {
     });
 
   return (
-    <li className="person">
-      <div className="person-name">
+    <li>
+      <div className="card-row-text">
         <span>{sender} shared content with you</span>
         <small>
           {role ? ROLE_TEXT[role] : "Shared collection"} · invited{" "}

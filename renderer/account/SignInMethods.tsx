@@ -51,9 +51,9 @@ export function SignInMethods() {
       </p>
       {error && <ErrorBanner message={error} onDismiss={() => setError(null)} />}
       {notice && <p role="status">{notice}</p>}
-      <ul className="account-rows card">
+      <ul className="card card-rows">
         <li>
-          <div className="account-row-text">
+          <div className="card-row-text">
             <span>Google</span>
             <small>{googleEmail ?? "Not linked"}</small>
           </div>
@@ -72,7 +72,7 @@ export function SignInMethods() {
         </li>
         {phone && (
           <li>
-            <div className="account-row-text">
+            <div className="card-row-text">
               <span>Phone number</span>
               <small>
                 {formatE164(phone)} · signing in by text has been retired

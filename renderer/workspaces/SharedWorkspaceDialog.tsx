@@ -108,10 +108,10 @@ export function SharedWorkspaceDialog(props: SharedWorkspaceDialogProps) {
           : "Shared: everyone here sees and edits everything in this workspace."}
       </p>
       {!isPending && members.length > 0 && (
-        <ul className="people card" aria-label="Members">
+        <ul className="card card-rows" aria-label="Members">
           {members.map((member) => (
             <li key={member.account} className="person">
-              <span className="person-name">{member.email || "Unknown"}</span>
+              <span className="card-row-text">{member.email || "Unknown"}</span>
               <span className="chip">{member.role === "owner" ? "Owner" : "Member"}</span>
               {isOwner && member.role === "member" && (
                 <Button
