@@ -85,7 +85,7 @@ export function SoundMenu({ kind, value, lastUsed, onChange }: SoundMenuProps) {
         <Sign text="▾" size={14} />
       </button>
       {open && (
-        <div className="popover up start sound-popover" role="dialog" aria-label="Choose a sound">
+        <div className="popover start sound-popover" role="dialog" aria-label="Choose a sound">
           <header>
             <Segments label="Tone length" value={side} options={SIDES} onChange={setSide} />
             <small>
