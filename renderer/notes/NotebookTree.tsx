@@ -18,9 +18,10 @@ import { relTime, useMinuteTick } from "../lib/time-labels.ts";
 import { useWorkspaceShared } from "../lib/workspace-shared.ts";
 import { Button } from "../parts/Button.tsx";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
+import { Empty } from "../parts/Empty.tsx";
+import { Sign, WidePlus } from "../parts/Glyph.tsx";
 import { Loading } from "../parts/Loading.tsx";
 import { Menu, MenuItem, MenuLine } from "../parts/Menu.tsx";
-import { Sign, WidePlus } from "../parts/Glyph.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
 import { RowsInSight } from "../parts/RowsInSight.tsx";
 import { CopyToWorkspaceItems } from "../workspaces/CopyToWorkspaceItems.tsx";
@@ -293,10 +294,10 @@ export function NotebookTree(props: NotebookTreeProps) {
       >
         {!notebook.loaded && <Loading />}
         {isEmpty && (
-          <div className="notebook-start">
-            <p>Start your notebook</p>
-            <Button onClick={() => onCreate(undefined)}>Create a note</Button>
-          </div>
+          <Empty
+            text="Start your notebook"
+            action={<Button onClick={() => onCreate(undefined)}>Create a note</Button>}
+          />
         )}
         <RowsInSight
           rows={lines}

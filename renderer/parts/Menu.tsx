@@ -17,14 +17,13 @@ interface MenuProps {
   buttonClass?: string;
   children: ReactNode;
   align?: "start" | "end";
-  up?: boolean;
 }
 
 const CloseMenu = createContext<() => void>(() => {});
 
 /** A button with a list of actions; arrow keys, Home, End and letters move through it. */
 export function Menu(props: MenuProps) {
-  const { label, button, buttonClass = "btn quiet icon", children, align = "start", up } = props;
+  const { label, button, buttonClass = "btn quiet icon", children, align = "start" } = props;
   const [open, setOpen] = useState(false);
   const anchor = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLDivElement>(null);
@@ -55,7 +54,7 @@ export function Menu(props: MenuProps) {
       {open && (
         <div
           ref={list}
-          className={`popover menu ${align}${up ? " up" : ""}`}
+          className={`popover menu ${align}`}
           role="menu"
           aria-label={label}
           onKeyDown={(event) => moveFocus(event, items(list.current))}
