@@ -156,8 +156,11 @@ export function isOlderCopy(
   if (!isNewStore && updatedAt === createdAt && newest.updatedAt === updatedAt) {
     return newest.deleted || hasHeld(state, toSnapshot(document));
   }
-  // A write that changed nothing leaves a time that nobody else ever hears of.
-  return hasBeenAt(state, updatedAt) || hasHeld(state, toSnapshot(document));
+  if (hasBeenAt(state, updatedAt)) return true;
+  // A write that changed nothing leaves a time that nobody else ever hears of. But what was
+  // written after the newest version was set back on purpose, as a to-do that is open again.
+  const isLater = !newest.deleted && newest.updatedAt !== undefined && updatedAt > newest.updatedAt;
+  return !isLater && hasHeld(state, toSnapshot(document));
 }
 
 /**

@@ -443,3 +443,18 @@ test("another account finds nothing of the last one's, and sends nothing of it",
   expect(a.store.list()).toHaveLength(0);
   expect(a.engine!.status()).toMatchObject({ pendingPush: 0, changeCursor: 0 });
 });
+
+test("what is set back to how it once was while nobody listens stays so", async () => {
+  const clock = controlledClock();
+  const { a, b } = pair({ now: clock.now });
+  const { id } = a.store.create({ ...aNote("Bins"), data: { status: "open" } });
+  clock.sleep(1000);
+  a.store.update(id, { data: { status: "done" } });
+  await sync(a, b);
+  a.kill();
+  clock.sleep(1000);
+  a.store.update(id, { data: { status: "open" } });
+  a.start();
+  await sync(a, b);
+  for (const { store } of [a, b]) expect(store.get(id)?.data).toEqual({ status: "open" });
+});
