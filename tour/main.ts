@@ -2,7 +2,7 @@
 // the host. All it ever says is that the user has closed it.
 
 import { TOUR_DONE } from "../shared/tour.ts";
-import { tour, type TourOptions } from "./carousel.ts";
+import { tour } from "./carousel.ts";
 import "./clips/workspaces.ts";
 import "./clips/todos.ts";
 import "./clips/assistant.ts";
@@ -23,15 +23,12 @@ const TOUR = [
   "dev-approve.both",
 ];
 
-function startTour(root: HTMLElement, options: Omit<TourOptions, "ids">): void {
-  tour(root, { ids: TOUR, ...options });
-}
-
 const root = document.getElementById("tour");
 if (root) {
   const query = new URLSearchParams(location.search);
   const dark = query.get("dark");
-  startTour(root, {
+  tour(root, {
+    ids: TOUR,
     first: query.get("first") === "1",
     ...(dark !== null && { dark: dark === "1" }),
     onDone: () => parent.postMessage({ type: TOUR_DONE }, "*"),

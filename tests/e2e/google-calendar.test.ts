@@ -1,22 +1,9 @@
 // A connected Google calendar in the window: what stands there is shown, and what is done
 // to it here happens there.
 
-import { readdirSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
-import { googleCalendarConfig } from "../../main/calendar/google/config.ts";
-import { startGoogleCalendar } from "../stand-ins/google-calendar.ts";
+import { connectGoogle, startGoogleCalendar } from "../stand-ins/google-calendar.ts";
 import { openApplication, startServer } from "./application.ts";
-
-/** A sign-in from earlier: this machine may have no keychain, without which none begins. */
-function connectGoogle(profile: string): void {
-  const files = readdirSync(profile, { recursive: true, encoding: "utf8" });
-  const folder = join(profile, dirname(files.find((file) => file.endsWith("documents.db"))!));
-  const value = Buffer.from("refresh-1").toString("base64");
-  const credentials = { "google-calendar.refresh": { enc: false, value } };
-  writeFileSync(join(folder, "mcp.json"), JSON.stringify([googleCalendarConfig()]));
-  writeFileSync(join(folder, "mcp-credentials.json"), JSON.stringify(credentials));
-}
 
 const WORK = "team@group.calendar";
 

@@ -3,15 +3,14 @@
 // a model. Computers get killed, sleep and lose their connection. In the evening everything
 // must be where it belongs, once, and nowhere else.
 
-import { globSync, readFileSync, statSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { globSync, readFileSync, statSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
-import { googleCalendarConfig } from "../../main/calendar/google/config.ts";
 import { localDateKey } from "../../shared/time.ts";
 import { startTimer } from "../../shared/timers.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
-import { startGoogleCalendar } from "../stand-ins/google-calendar.ts";
+import { connectGoogle, startGoogleCalendar } from "../stand-ins/google-calendar.ts";
 import { startModelServer } from "../stand-ins/model-server.ts";
 import { newProfile, openApplication, waitFor, type OpenApplication } from "./application.ts";
 
@@ -252,16 +251,6 @@ async function enter({ page }: OpenApplication, name: string): Promise<void> {
       return true;
     }, name),
   );
-}
-
-/** A sign-in from earlier: this machine may have no keychain, without which none begins. */
-function connectGoogle(profile: string, workspace: string): void {
-  const [documents] = globSync(`accounts/*/workspaces/${workspace}/documents.db`, { cwd: profile });
-  const folder = join(profile, dirname(documents!));
-  const value = Buffer.from("refresh-1").toString("base64");
-  const credentials = { "google-calendar.refresh": { enc: false, value } };
-  writeFileSync(join(folder, "mcp.json"), JSON.stringify([googleCalendarConfig()]));
-  writeFileSync(join(folder, "mcp-credentials.json"), JSON.stringify(credentials));
 }
 
 /** From now on notes what the user is notified of. */

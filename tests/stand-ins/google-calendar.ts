@@ -4,10 +4,13 @@
 // made to fail, before its work is done or after.
 
 import { randomUUID } from "node:crypto";
+import { globSync, writeFileSync } from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { dirname, join } from "node:path";
 import type { calendar_v3 } from "@googleapis/calendar";
 import rrule from "rrule";
+import { googleCalendarConfig } from "../../main/calendar/google/config.ts";
 
 export type GoogleRecord = calendar_v3.Schema$Event;
 type Time = calendar_v3.Schema$EventDateTime;
@@ -16,6 +19,7 @@ type Time = calendar_v3.Schema$EventDateTime;
 export type Fault = number | "cut" | "lost" | undefined;
 
 const API = "/calendar/v3";
+const REFRESH_TOKEN = "refresh-1";
 const DAY_MS = 86_400_000;
 
 export class Refused extends Error {
@@ -25,6 +29,20 @@ export class Refused extends Error {
     super(message);
     this.status = status;
   }
+}
+
+/**
+ * Leaves a sign-in from earlier in a closed profile, in one workspace or the only one: this
+ * machine may have no keychain, without which none begins.
+ */
+export function connectGoogle(profile: string, workspaceId = "*"): void {
+  const pattern = `accounts/*/workspaces/${workspaceId}/documents.db`;
+  const [documents] = globSync(pattern, { cwd: profile });
+  const folder = join(profile, dirname(documents!));
+  const value = Buffer.from(REFRESH_TOKEN).toString("base64");
+  const credentials = { "google-calendar.refresh": { enc: false, value } };
+  writeFileSync(join(folder, "mcp.json"), JSON.stringify([googleCalendarConfig()]));
+  writeFileSync(join(folder, "mcp-credentials.json"), JSON.stringify(credentials));
 }
 
 export async function startGoogleCalendar() {
@@ -39,7 +57,7 @@ export async function startGoogleCalendar() {
   const state = {
     /** Decides on each API request. */
     fault: (_method: string, _path: string): Fault => undefined,
-    refreshToken: "refresh-1",
+    refreshToken: REFRESH_TOKEN,
     pageSize: 2500,
     user: "agrees" as "agrees" | "declines",
   };
