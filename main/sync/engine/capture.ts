@@ -11,6 +11,7 @@ import {
   fromCrdtDoc,
   hasBeenAt,
   hasHeld,
+  hasLainAt,
   headsOf,
   initCrdtDoc,
   loadCrdtDoc,
@@ -156,7 +157,8 @@ export function isOlderCopy(
   if (!isNewStore && updatedAt === createdAt && newest.updatedAt === updatedAt) {
     return newest.deleted || hasHeld(state, toSnapshot(document));
   }
-  if (hasBeenAt(state, updatedAt)) return true;
+  // Moving a note leaves its time as well, but not its place.
+  if (hasBeenAt(state, updatedAt) && hasLainAt(state, document.data)) return true;
   // A write that changed nothing leaves a time that nobody else ever hears of. But what was
   // written after the newest version was set back on purpose, as a to-do that is open again.
   const isLater = !newest.deleted && newest.updatedAt !== undefined && updatedAt > newest.updatedAt;

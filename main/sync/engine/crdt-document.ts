@@ -344,6 +344,16 @@ export function hasBeenAt(state: CrdtDocument, updatedAt: string): boolean {
   return false;
 }
 
+/** Whether the document ever had this place among the notes. */
+export function hasLainAt(state: CrdtDocument, place: DocumentData): boolean {
+  for (const heads of standingsOf(state)) {
+    const { data } = Automerge.view(state, heads);
+    const isThere = (key: string) => textOf(data?.[key]) === textOf(place[key]);
+    if (isThere("parentId") && isThere("sortKey")) return true;
+  }
+  return false;
+}
+
 /** Whether the document ever was exactly this. */
 export function hasHeld(state: CrdtDocument, snapshot: DocSnapshot): boolean {
   for (const heads of standingsOf(state)) {

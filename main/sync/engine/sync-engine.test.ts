@@ -458,3 +458,18 @@ test("what is set back to how it once was while nobody listens stays so", async 
   await sync(a, b);
   for (const { store } of [a, b]) expect(store.get(id)?.data).toEqual({ status: "open" });
 });
+
+test("a note that was moved while nobody listened stays where it was put", async () => {
+  const clock = controlledClock();
+  const { a, b } = pair({ now: clock.now });
+  const { id } = a.store.create(aNote("Recipe"));
+  clock.sleep(1000);
+  const { updatedAt } = a.store.update(id, { body: "Flour" });
+  await sync(a, b);
+  a.kill();
+  // Moving is no edit of the note, and leaves its time.
+  a.store.update(id, { data: { parentId: "kitchen" }, updatedAt });
+  a.start();
+  await sync(a, b);
+  for (const { store } of [a, b]) expect(store.get(id)?.data).toEqual({ parentId: "kitchen" });
+});
