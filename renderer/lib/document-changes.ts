@@ -2,6 +2,7 @@
 // screen a moment ago. Each starts from what is stored then, not from what was on screen.
 
 import type { Document, DocumentData, DocumentPatch } from "../../shared/documents.ts";
+import { isLeaving } from "./leaving.ts";
 
 export interface DataChange<Data = DocumentData> {
   doc: Document<Data>;
@@ -14,17 +15,23 @@ const underWay = new Map<string, Promise<unknown>>();
 
 /**
  * Writes the data that `change` makes of the stored data, one change at a time for each
- * document. Nothing is written when it gives undefined.
+ * document. Nothing is written when it gives undefined. A change that a closing window makes
+ * starts from `shown`.
  */
 export function changeData<Data extends object = DocumentData>(
   id: string,
   change: (data: Data, doc: Document<Data>) => Data | undefined,
+  shown?: Document<Data>,
 ): Promise<DataChange<Data> | undefined> {
   return inTurn(id, async () => {
-    const made = await writeFromStored(id, (stored) => {
-      const data = change(stored.data as Data, stored as Document<Data>) as DocumentData;
-      return data && { data };
-    });
+    const made = await writeFromStored(
+      id,
+      (stored) => {
+        const data = change(stored.data as Data, stored as Document<Data>) as DocumentData;
+        return data && { data };
+      },
+      shown as Document | undefined,
+    );
     if (!made) return undefined;
 
     const doc = made.doc as Document<Data>;
@@ -53,9 +60,10 @@ const MOST_ATTEMPTS = 20;
 async function writeFromStored(
   id: string,
   change: (stored: Document) => DocumentPatch | undefined,
+  shown?: Document,
 ): Promise<{ stored: Document; patch: DocumentPatch; doc: Document } | undefined> {
   for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
-    const stored = await readStored(id);
+    const stored = shown && isLeaving() ? shown : await readStored(id);
     const patch = change(stored);
     if (!patch || Object.keys(patch).length === 0) return undefined;
     const before = Object.fromEntries(
@@ -114,7 +122,9 @@ async function idsThere(docs: readonly Document[]): Promise<Set<string>> {
 }
 
 function inTurn<Result>(id: string, work: () => Promise<Result>): Promise<Result> {
-  const result = (underWay.get(id) ?? Promise.resolve()).then(work);
+  const earlier = underWay.get(id);
+  // A closing window sends only what is sent at once.
+  const result = earlier || !isLeaving() ? Promise.resolve(earlier).then(work) : work();
   const settled = result
     .catch(() => {})
     .then(() => {

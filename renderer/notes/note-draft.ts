@@ -11,6 +11,7 @@
 import type { Document, DocumentEdit, DocumentInput } from "../../shared/documents.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import { errorText } from "../lib/error-text.ts";
+import { onLeaving } from "../lib/leaving.ts";
 import { createStore, type Store } from "../lib/store.ts";
 
 export const UNTITLED = "Untitled note";
@@ -64,10 +65,7 @@ const bridgeAccess: NoteAccess = {
 /** The notes with edits that are not stored yet, also those that have been left. */
 const unsaved = new Map<string, NoteDraft>();
 
-// The window is closing: there is time to send the texts, none to wait for answers.
-globalThis.addEventListener?.("pagehide", () => {
-  // A formula's field keeps its text to itself until it loses the focus.
-  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+onLeaving(() => {
   for (const draft of unsaved.values()) draft.sendNow();
 });
 

@@ -131,4 +131,9 @@ test("words typed into an item are kept, whatever becomes of the item and the sc
   // As when a notice opens another screen: the field keeps the focus until it is gone.
   await page.getByRole("button", { name: "Home", exact: true }).dispatchEvent("click");
   await expect.poll(stored).toEqual(["milk and cream", "x eggs for two", "jam of plums"]);
+
+  await page.getByRole("button", { name: "Lists", exact: true }).click();
+  await edit("jam of plums", " or figs");
+  await page.reload();
+  await expect.poll(stored).toEqual(["milk and cream", "x eggs for two", "jam of plums or figs"]);
 });

@@ -107,7 +107,7 @@ export function ListsView() {
             list={selected}
             lists={lists}
             isReadOnly={isReadOnly(selected)}
-            onChangeItems={(itemChange) => void change(selected.id, itemChange).catch(fail)}
+            onChangeItems={(itemChange) => void change(selected, itemChange).catch(fail)}
             onCreated={show}
             onShared={refresh}
             onError={fail}

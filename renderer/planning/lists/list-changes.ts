@@ -27,22 +27,29 @@ export interface ItemChange {
 
 /** Answers the list as it is then stored; undefined when there was nothing to do. */
 export async function changeItems(
-  id: string,
+  list: ListDoc,
   { edit, label }: ItemChange,
 ): Promise<ListDoc | undefined> {
   let before: ListItem[] = [];
   let kept: ReturnType<ItemEdit>;
-  const change = await changeData<Data>(id, (data) => {
-    before = itemsOf(data);
-    kept = edit(before);
-    return kept && { ...data, items: itemsAfter(kept) };
-  });
+  const change = await changeData<Data>(
+    list.id,
+    (data) => {
+      before = itemsOf(data);
+      kept = edit(before);
+      return kept && { ...data, items: itemsAfter(kept) };
+    },
+    list,
+  );
   if (!change || !kept) return undefined;
   const done = kept;
   listsUndoStore.push({
     label: label(before),
     revert: () =>
-      changeData<Data>(id, (data) => ({ ...data, items: takeBack(before, done, itemsOf(data)) })),
+      changeData<Data>(list.id, (data) => ({
+        ...data,
+        items: takeBack(before, done, itemsOf(data)),
+      })),
   });
   return change.doc;
 }

@@ -25,12 +25,12 @@ export function useLists() {
     return pending.filter(({ id }) => id === doc.id).reduce(withEdit, latest);
   });
 
-  const change = async (id: string, itemChange: ItemChange): Promise<void> => {
-    const mine: Pending = { id, edit: itemChange.edit };
+  const change = async (list: ListDoc, itemChange: ItemChange): Promise<void> => {
+    const mine: Pending = { id: list.id, edit: itemChange.edit };
     setPending((known) => [...known, mine]);
     try {
-      const doc = await changeItems(id, itemChange);
-      if (doc) setAnswered((known) => new Map(known).set(id, doc));
+      const doc = await changeItems(list, itemChange);
+      if (doc) setAnswered((known) => new Map(known).set(list.id, doc));
     } finally {
       setPending((known) => known.filter((other) => other !== mine));
     }
