@@ -104,8 +104,9 @@ class AddressField implements PluginView {
   }
 
   #edit(): void {
-    // After the action that made the link has given the focus back to the note.
-    setTimeout(() => {
+    // After the action that made the link has given the focus back to the note, and before
+    // the next key: it would go into the note.
+    queueMicrotask(() => {
       if (this.#dom.hidden) return;
       this.#field.focus();
       this.#field.select();
