@@ -29,7 +29,8 @@ interface GrantRow {
   grantee: string;
   role: "viewer" | "editor";
   wrapped_key: string;
-  status: "active" | "revoked";
+  /** "left" until a device of the owner has renewed the keys. */
+  status: "active" | "left" | "revoked";
 }
 
 interface ChangeRow {
@@ -87,7 +88,7 @@ export function collectionRoutes(server: ServerContext): Route[] {
         throw new Refusal(409, "This invite has not been accepted.", "not_accepted");
       }
       const earlier = grantsOf(id).find((grant) => grant.invite === invite.id);
-      if (earlier?.status === "revoked") {
+      if (earlier && earlier.status !== "active") {
         throw new Refusal(409, "This person was removed. Invite them again.", "revoked");
       }
       store.run(
@@ -117,17 +118,30 @@ export function collectionRoutes(server: ServerContext): Route[] {
       const { id } = owned(call);
       const grantee = call.params.account!;
       if (!grantsOf(id).some((grant) => grant.grantee === grantee)) throw notFound();
-      store.run(
-        "UPDATE grants SET status = 'revoked' WHERE collection = ? AND grantee = ?",
+      const ended = store.run(
+        "UPDATE grants SET status = 'revoked' WHERE collection = ? AND grantee = ? AND status <> 'revoked'",
         id,
         grantee,
       );
       server.notify(call, { type: "share", change: "revoked", collection: id }, [grantee]);
+      // Of two devices that end the same grant, one renews the keys.
+      return { ended };
+    }),
+
+    route("POST", "/v1/collections/:id/leave", (call) => {
+      const { id, owner } = reachable(call);
+      if (owner === call.account) throw notFound();
+      store.run(
+        "UPDATE grants SET status = 'left' WHERE collection = ? AND grantee = ? AND status = 'active'",
+        id,
+        call.account,
+      );
+      server.notify(call, { type: "share", change: "left", collection: id }, [owner]);
     }),
 
     route("GET", "/v1/shared-with-me", ({ account }) => {
-      const grants = store.all<GrantRow & { into_workspace: string }>(
-        "SELECT grants.*, into_workspace FROM grants JOIN invites ON invites.id = invite WHERE grantee = ? AND grants.status = 'active' ORDER BY grants.created_at, grants.rowid",
+      const grants = store.all<GrantRow & { into_workspace: string; from_account: string }>(
+        "SELECT grants.*, into_workspace, from_account FROM grants JOIN invites ON invites.id = invite WHERE grantee = ? AND grants.status = 'active' ORDER BY grants.created_at, grants.rowid",
         account,
       );
       // The newest grant of each collection counts.
@@ -135,6 +149,7 @@ export function collectionRoutes(server: ServerContext): Route[] {
       return {
         collections: [...newest.values()].map((grant) => ({
           collectionId: grant.collection,
+          owner: grant.from_account,
           role: grant.role,
           wrappedKey: grant.wrapped_key,
           workspace: grant.into_workspace,

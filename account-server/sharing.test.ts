@@ -92,7 +92,13 @@ describe("shared items", () => {
 
     expect(await grant(inviteId)).toMatchObject({ granteeAccount: idOf(ben), status: "active" });
     expect(await ben.transport.listSharedWithMe()).toEqual([
-      { collectionId: collection, role: "viewer", wrappedKey: "a2V5", workspace: "garden" },
+      {
+        collectionId: collection,
+        owner: idOf(ada),
+        role: "viewer",
+        wrappedKey: "a2V5",
+        workspace: "garden",
+      },
     ]);
     expect(await read(ben)).toEqual(["a"]);
     const write = () => ben.transport.pushCollectionChanges(collection, [bytes("b")]);
@@ -110,8 +116,16 @@ describe("shared items", () => {
     for (const attempt of [read(ben), write()]) await expect(attempt).rejects.toEqual(refusal(404));
     // A device with an old list must not let them back in; a new invite may.
     await expect(grant(inviteId)).rejects.toEqual(refusal(409));
-    await grant(await invited({ collectionId: collection, role: "viewer" }));
+    const second = await invited({ collectionId: collection, role: "viewer" });
+    await grant(second);
     expect(await read(ben)).toEqual(["a", "b"]);
+
+    for (const { transport } of [ada, eve]) {
+      await expect(transport.leaveCollection(collection)).rejects.toEqual(refusal(404));
+    }
+    await ben.transport.leaveCollection(collection);
+    await expect(read(ben)).rejects.toEqual(refusal(404));
+    await expect(grant(second)).rejects.toEqual(refusal(409));
   });
 
   test("a grant needs an accepted invite to this very collection", async () => {

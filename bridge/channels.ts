@@ -49,6 +49,7 @@ import type {
   BlockedSender,
   IncomingInvite,
   SenderReport,
+  ReceivedShare,
   SharedCollection,
   SharePersonInput,
   ShareRole,
@@ -156,6 +157,8 @@ export interface BridgeCalls {
   shareAcceptInvite(id: string): void;
   shareDeclineInvite(id: string): void;
   sharedWithMe(): SharedCollection[];
+  sharesReceived(): ReceivedShare[];
+  shareLeave(collectionId: string): void;
   sharesBlocked(): BlockedSender[];
   shareBlockSender(email: string): void;
   shareUnblockSender(email: string): void;
@@ -296,6 +299,8 @@ export const IPC_CHANNELS = {
   shareAcceptInvite: "share:accept-invite",
   shareDeclineInvite: "share:decline-invite",
   sharedWithMe: "share:shared-with-me",
+  sharesReceived: "share:received",
+  shareLeave: "share:leave",
   sharesBlocked: "share:blocked",
   shareBlockSender: "share:block-sender",
   shareUnblockSender: "share:unblock-sender",

@@ -149,7 +149,7 @@ export type SyncNotice =
     }
   | {
       type: "share";
-      change: "invited" | "accepted" | "granted" | "revoked" | "changes";
+      change: "invited" | "accepted" | "granted" | "revoked" | "left" | "changes";
       collection?: string;
     };
 

@@ -38,6 +38,15 @@ export interface SharedCollection {
   todoIds?: string[];
 }
 
+/** Something that another person shares, as it is called here. */
+export interface ReceivedShare {
+  collectionId: string;
+  role: ShareRole;
+  kind: ShareView["kind"];
+  /** Empty while nothing has arrived. */
+  title: string;
+}
+
 export interface IncomingInvite {
   id: string;
   fromEmail: string | null;

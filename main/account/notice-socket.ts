@@ -145,7 +145,7 @@ export function socketUrl(serverUrl: string): string | undefined {
 }
 
 const WORKSPACE_CHANGES = ["invited", "accepted", "admitted", "removed", "left", "unshared"];
-const SHARE_CHANGES = ["invited", "accepted", "granted", "revoked", "changes"];
+const SHARE_CHANGES = ["invited", "accepted", "granted", "revoked", "left", "changes"];
 
 /** Undefined for anything that is no whole notice. */
 export function parseNotice(data: unknown): SyncNotice | undefined {

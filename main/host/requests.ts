@@ -206,6 +206,8 @@ function handlersFor(
     shareAcceptInvite: (id) => sharing().acceptInvite(id),
     shareDeclineInvite: (id) => sharing().declineInvite(id),
     sharedWithMe: () => sharing().sharedWithMe(),
+    sharesReceived: () => sharing().receivedShares(),
+    shareLeave: (collectionId) => sharing().leaveShare(collectionId),
     sharesBlocked: () => sharing().listBlockedSenders(),
     shareBlockSender: (email) => sharing().blockSender(email),
     shareUnblockSender: (email) => sharing().unblockSender(email),

@@ -13,6 +13,7 @@ import {
   normalizeTag,
   type BlockedSender,
   type IncomingInvite,
+  type ReceivedShare,
   type SenderReport,
   type SharedCollection,
   type SharePerson,
@@ -184,7 +185,9 @@ export class SharingManager {
       let grantsCreated = 0;
       const shares = this.listShares().filter((share) => this.#isOwn(share));
       const invites = shares.length > 0 ? await transport.listOutgoingInvites() : [];
-      for (const { docId, collectionId } of shares) {
+      for (const share of shares) {
+        const { docId, collectionId } = share;
+        await attempt(() => this.#letGo(share));
         const own = invites.filter((invite) => payloadOf(invite).collectionId === collectionId);
         this.#takeUpLost(docId, own);
         for (const person of this.#read(docId)?.people ?? []) {
@@ -238,6 +241,37 @@ export class SharingManager {
       const known = ids.find((id) => store.get(id));
       const isTag = known !== undefined && store.get(known)?.type === TODO_TYPE;
       return { collectionId, role: "viewer", ...(isTag && { todoIds: ids }) };
+    });
+  }
+
+  /** What the account has, with a name that people know it by. */
+  receivedShares(): ReceivedShare[] {
+    const { engine, store } = this.#options;
+    const named = this.listShares();
+    return this.sharedWithMe().map(({ collectionId, role }) => {
+      const share = named.find((candidate) => candidate.collectionId === collectionId);
+      if (share) {
+        const title = store.get(share.docId)?.title ?? "";
+        return { collectionId, role, kind: share.kind, title };
+      }
+      const tags = engine
+        .documentsReceived(collectionId)
+        .flatMap((id) => (store.get(id) ? [new Set(store.get(id)!.tags.map(normalizeTag))] : []))
+        .reduce<Set<string> | undefined>(
+          (common, own) => common?.intersection(own) ?? own,
+          undefined,
+        );
+      return { collectionId, role, kind: "tag", title: [...(tags ?? [])].join(", ") };
+    });
+  }
+
+  /** What was written just before goes first; the rest is gone from this account's devices. */
+  leaveShare(collectionId: string): Promise<void> {
+    return this.#alone(async () => {
+      const { engine } = this.#options;
+      await engine.syncNow();
+      await engine.leaveCollection(collectionId);
+      await engine.syncNow();
     });
   }
 
@@ -385,6 +419,28 @@ export class SharingManager {
   }
 
   // Grants
+
+  /** Somebody gave back what they had. They may have been invited again since. */
+  async #letGo(share: ShareView): Promise<void> {
+    const { collectionId, people } = share;
+    if (!people.some(({ status }) => status === "accepted")) return;
+    const grants = await this.#options.transport.listGrants(collectionId);
+    for (const { inviteId, granteeAccount, status } of grants) {
+      const person = people.find((candidate) => candidate.inviteId === inviteId);
+      if (status !== "left" || person?.status !== "accepted") continue;
+      const isBack = grants.some(
+        (other) => other.granteeAccount === granteeAccount && other.status === "active",
+      );
+      const memo: Memo = { collectionId, inviteId, removal: "stop", isOwed: true };
+      if (!isBack) this.#keep(memo);
+      if (!isBack && (await this.#options.transport.revokeGrant(collectionId, granteeAccount))) {
+        await this.#finishRemoval(memo, share);
+      } else {
+        this.#forget(inviteId);
+        this.#edit(share, inviteId, { status: "revoked" });
+      }
+    }
+  }
 
   async #letIn(
     docId: string,

@@ -129,6 +129,22 @@ test("a removal cut short is ended, and who stays reads on", async () => {
   });
 }, 240_000);
 
+test("a share that was being given back is gone for one and closed for the other", async () => {
+  await atEveryStep(async (step, isCarriedOut) => {
+    const { ada, ben, collectionId } = await sharedFolder("editor");
+    const again = await killedAt(step, isCarriedOut, ben, () => ben.page.shareLeave(collectionId));
+    if (!again) return false;
+    // Killed before it began, it was never asked for.
+    await again.page.shareLeave(collectionId).catch(() => {});
+    await eventually(async () => {
+      expect(await again.titles()).toEqual([]);
+      const [share] = await ada.page.sharesList();
+      expect(share!.people.map(({ status }) => status)).toEqual(["revoked", "accepted"]);
+    });
+    return true;
+  });
+}, 240_000);
+
 test("a new role cut short counts on both sides", async () => {
   await atEveryStep(async (step, isCarriedOut) => {
     const { ada, ben, collectionId } = await sharedFolder("viewer");

@@ -104,6 +104,40 @@ test.each(shares)(
   },
 );
 
+test("who gives a shared folder back loses it on all devices, and reads nothing written later", async () => {
+  const [ada, ben, cleo] = [await person("ada"), await person("ben"), await person("cleo")];
+  const second = await ben.home.device("ben's phone");
+  const { share, item } = await shares[0]!.share(ada, ben.email, "editor");
+  await ada.page.shareAddPerson(share.collectionId, { email: cleo.email, role: "viewer" });
+  await Promise.all([accept(ben), accept(cleo)]);
+  const titleAt = async ({ page }: Device) =>
+    (await page.docsList({ type: "note" })).find(({ id }) => id === item.id)?.title;
+  for (const device of [ben, second, cleo]) {
+    await eventually(async () => expect(await titleAt(device)).toBe("Beds"));
+  }
+  expect(await ben.page.sharesReceived()).toMatchObject([{ kind: "folder", title: "Garden" }]);
+
+  await ben.page.docsUpdate(item.id, { title: "Last words" });
+  await ben.page.shareLeave(share.collectionId);
+  for (const device of [ben, second]) {
+    await eventually(async () => expect(await titleAt(device)).toBeUndefined());
+  }
+  expect(await ben.page.sharesReceived()).toEqual([]);
+  await eventually(async () => {
+    const [known] = await ada.page.sharesList();
+    expect(known?.people.map(({ status }) => status)).toEqual(["revoked", "accepted"]);
+  });
+  await eventually(async () => expect(await titleAt(ada)).toBe("Last words"));
+  await ada.page.docsUpdate(item.id, { title: "New keys" });
+  await eventually(async () => expect(await titleAt(cleo)).toBe("New keys"));
+
+  await ada.page.shareAddPerson(share.collectionId, { email: ben.email, role: "viewer" });
+  await accept(ben);
+  for (const device of [ben, second]) {
+    await eventually(async () => expect(await titleAt(device)).toBe("New keys"));
+  }
+});
+
 /** Somebody joins the workspace that they were invited to, and opens it. */
 async function joinWorkspace({ page }: Person): Promise<string> {
   const invite = await eventually(async () => {

@@ -200,6 +200,7 @@ export function transportTo(
     pushCollectionChanges: none,
     pullCollectionChanges: none,
     listSharedWithMe: () => Promise.resolve([]),
+    leaveCollection: none,
   };
 }
 

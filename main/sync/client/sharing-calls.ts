@@ -40,6 +40,8 @@ export interface CollectionGrant {
 
 export interface SharedWithMe {
   collectionId: string;
+  /** The account that shares it. */
+  owner?: string;
   role: CollectionRole;
   /** Base64 of the collection key, sealed to this account's sharing key. */
   wrappedKey: string;
@@ -181,9 +183,17 @@ export abstract class SharingCalls extends SignedInCalls {
     return this.list(collectionPath(collectionId, "grants"), "grants");
   }
 
-  async revokeGrant(collectionId: string, granteeAccount: string): Promise<void> {
+  /** False when another device had ended it before. */
+  async revokeGrant(collectionId: string, granteeAccount: string): Promise<boolean> {
     const grants = collectionPath(collectionId, "grants");
-    await this.request(`${grants}/${encodeURIComponent(granteeAccount)}/revoke`, POST);
+    const path = `${grants}/${encodeURIComponent(granteeAccount)}/revoke`;
+    const { ended } = (await (await this.request(path, POST)).json()) as { ended?: number };
+    return ended !== 0;
+  }
+
+  /** Gives back what somebody else shares. */
+  async leaveCollection(collectionId: string): Promise<void> {
+    await this.request(collectionPath(collectionId, "leave"), POST);
   }
 
   async listSharedWithMe(): Promise<SharedWithMe[]> {

@@ -8,6 +8,7 @@ import type { RemoteChange } from "../client/transport.ts";
 import { captureDocument, captureFound } from "./capture.ts";
 import { ingestCkRecord } from "./collections.ts";
 import { storeVaultWrappedDk } from "./collection-keys.ts";
+import { forgetLeft } from "./received-collections.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
 import { mergeChanges } from "./crdt-document.ts";
 import { checkKey, openRecord } from "./log-records.ts";
@@ -69,7 +70,9 @@ export async function ingestChanges(
       // Under a shared key anybody of the workspace may have written it, and these hold the
       // keys of what the owner shares.
       if (record.kind === "ck") ingestCkRecord(engine, record);
-      else storeVaultWrappedDk(engine, record.docId, record.gen, record.dkWrap);
+      else if (record.kind === "dk")
+        storeVaultWrappedDk(engine, record.docId, record.gen, record.dkWrap);
+      else forgetLeft(engine, record.collectionId);
     }
     if (performance.now() > until) {
       await nextTurn();

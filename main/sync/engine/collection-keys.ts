@@ -35,6 +35,24 @@ export function ruleOf(row: CollectionRow): ShareRule | undefined {
   return row.rule === null ? undefined : (JSON.parse(row.rule) as ShareRule);
 }
 
+const OWNER = "colowner:";
+
+/** The account that shares a received collection, once the server has named it. */
+export function ownerOf({ database }: EngineContext, collectionId: string): string | undefined {
+  return database.getMeta(OWNER + collectionId);
+}
+
+/** A collection never changes hands, so the first answer stays. */
+export function keepOwner(engine: EngineContext, collectionId: string, owner: string): void {
+  if (ownerOf(engine, collectionId) === undefined) {
+    engine.database.setMeta(OWNER + collectionId, owner);
+  }
+}
+
+export function forgetOwner({ database }: EngineContext, collectionId: string): void {
+  database.deleteMeta(OWNER + collectionId);
+}
+
 export function canPush(row: CollectionRow | undefined): boolean {
   return row !== undefined && (row.own === 1 || row.role === "editor");
 }

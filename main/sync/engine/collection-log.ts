@@ -11,6 +11,7 @@ import {
   decodeRecord,
   loadCk,
   openChange,
+  ownerOf,
   registry,
   registryRow,
   storeVaultWrappedDk,
@@ -178,10 +179,12 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
   if (row.own === 1) {
     // The owner's devices hand each other the keys over a log that nobody else writes to.
     if (record.kind === "dkwrap") return;
-  } else if (!isReceived(engine, record.docId, id)) {
-    const error = new Error("names a document that it did not bring");
-    engine.report(`collection record ${id} seq ${change.seq}`, error);
-    return;
+  } else {
+    const fault = faultOf(engine, record, change, id);
+    if (fault) {
+      engine.report(`collection record ${id} seq ${change.seq}`, new Error(fault));
+      return;
+    }
   }
   database.run(
     "INSERT INTO parked (doc_id, gen, data, collection_id, is_own) VALUES (?, ?, ?, ?, ?)",
@@ -191,6 +194,18 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
     id,
     isOwn ? 1 : 0,
   );
+}
+
+function faultOf(
+  engine: EngineContext,
+  { kind, docId }: CollectionRecord,
+  { authorAccount }: CollectionChange,
+  id: string,
+): string | undefined {
+  const owner = ownerOf(engine, id);
+  // Others would seal under it what the owner could never read.
+  if (kind === "dkwrap" && owner && owner !== authorAccount) return "a key from somebody else";
+  return isReceived(engine, docId, id) ? undefined : "names a document that it did not bring";
 }
 
 /** Notes that the document came through this collection; false when it was here without any. */

@@ -4,7 +4,14 @@
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
 import { decryptJson, encryptJson, unwrapDocumentKey } from "../../crypto/envelope.ts";
 import type { EngineContext } from "./context.ts";
-import type { ChangeRecord, CkRecord, DkRecord, LogRecord, ShareRule } from "./types.ts";
+import type {
+  ChangeRecord,
+  CkRecord,
+  DkRecord,
+  LeftRecord,
+  LogRecord,
+  ShareRule,
+} from "./types.ts";
 
 export function emitPersonal(engine: EngineContext, docId: string, changes: Uint8Array[]): void {
   for (const change of changes) queue(engine, docId, { docId, change: toBase64(change) });
@@ -28,6 +35,10 @@ export function emitDkRecord(
   queue(engine, docId, { docId, gen, dkWrap: toBase64(wrappedDk) });
 }
 
+export function emitLeftRecord(engine: EngineContext, collectionId: string): void {
+  queue(engine, collectionId, { leftCollection: collectionId });
+}
+
 function queue({ database, vaultKey }: EngineContext, id: string, record: LogRecord): void {
   database.queue(id, encryptJson(vaultKey, record));
 }
@@ -35,7 +46,8 @@ function queue({ database, vaultKey }: EngineContext, id: string, record: LogRec
 type OpenedRecord =
   | { kind: "change"; docId: string; change: Uint8Array }
   | { kind: "ck"; collectionId: string; ckWrap: Uint8Array; rule: ShareRule }
-  | { kind: "dk"; docId: string; gen: number; dkWrap: Uint8Array };
+  | { kind: "dk"; docId: string; gen: number; dkWrap: Uint8Array }
+  | { kind: "left"; collectionId: string };
 
 /** Fails on anything that no device of ours would have written. */
 export function openRecord(key: Uint8Array, data: Uint8Array): OpenedRecord {
@@ -50,6 +62,7 @@ export function openRecord(key: Uint8Array, data: Uint8Array): OpenedRecord {
     if (!Number.isInteger(gen) || gen < 1) throw new Error("not a sync record");
     return { kind: "dk", docId: text(docId), gen, dkWrap: fromBase64(text(dkWrap)) };
   }
+  if (isLeftRecord(record)) return { kind: "left", collectionId: text(record.leftCollection) };
   return { kind: "change", docId: text(record.docId), change: fromBase64(text(record.change)) };
 }
 
@@ -66,6 +79,10 @@ function isCkRecord(record: LogRecord): record is CkRecord {
 
 function isDkRecord(record: LogRecord): record is DkRecord {
   return "dkWrap" in record;
+}
+
+function isLeftRecord(record: LogRecord): record is LeftRecord {
+  return "leftCollection" in record;
 }
 
 function text(value: ChangeRecord["docId"]): string {

@@ -6,9 +6,11 @@ import { wrapDocumentKey } from "../../crypto/envelope.ts";
 import { deriveSharingPrivateKey } from "../../crypto/keys.ts";
 import { unwrapKey } from "../../crypto/sealed-box.ts";
 import type { SharedWithMe } from "../client/sharing-calls.ts";
-import { loadCk, registry, registryRow } from "./collection-keys.ts";
+import { forgetOwner, keepOwner, loadCk, registry, registryRow } from "./collection-keys.ts";
+import { SyncApiError } from "../client/net.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf } from "./crdt-document.ts";
+import { emitLeftRecord } from "./log-records.ts";
 import { routeGrantee } from "./routing.ts";
 
 /** True when this account may now read or write something else than before. */
@@ -20,9 +22,14 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
     for (const row of received) forgetSharedCollection(engine, row.collection_id);
     return received.length > 0;
   }
+  let isChanged = false;
+  for (const { collection_id: id } of received) {
+    if (engine.database.getMeta(LEAVING + id) === undefined) continue;
+    await leaveCollection(engine, id);
+    isChanged = true;
+  }
   const entries = await transport.listSharedWithMe();
   if (engine.isClosed) return false;
-  let isChanged = false;
   for (const { collection_id: id } of received) {
     if (entries.some((entry) => entry.collectionId === id)) continue;
     // The server took nothing more from here, and lists no grant: nobody waits for these.
@@ -50,9 +57,38 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
   return isChanged;
 }
 
+const LEAVING = "leaving:";
+
+/** Begun and cut off, it is ended by the next refresh. */
+export async function leaveCollection(engine: EngineContext, id: string): Promise<void> {
+  const { database, transport } = engine;
+  if (registryRow(engine, id)?.own !== 0) throw new Error("This is no longer shared with you.");
+  database.setMeta(LEAVING + id, "1");
+  try {
+    await transport.leaveCollection(id);
+  } catch (error) {
+    const isOut = error instanceof SyncApiError && error.status === 404;
+    if (!isOut) {
+      if (!engine.isClosed) database.deleteMeta(LEAVING + id);
+      throw error;
+    }
+  }
+  if (engine.isClosed) return;
+  emitLeftRecord(engine, id);
+  forgetLeft(engine, id);
+  database.deleteMeta(LEAVING + id);
+}
+
+/** Nobody waits for what was still to be sent there. */
+export function forgetLeft(engine: EngineContext, id: string): void {
+  if (registryRow(engine, id)?.own !== 0) return;
+  dropQueued(engine, id);
+  forgetSharedCollection(engine, id);
+}
+
 function takeGrant(
   engine: EngineContext,
-  { collectionId, role }: SharedWithMe,
+  { collectionId, owner, role }: SharedWithMe,
   ck: Uint8Array,
 ): boolean {
   const { database, vaultKey, closedCollections, lostCollections } = engine;
@@ -68,6 +104,7 @@ function takeGrant(
       role,
       wrapDocumentKey(ck, vaultKey),
     );
+    if (owner) keepOwner(engine, collectionId, owner);
     if (role === "viewer") dropQueued(engine, collectionId);
     // What was edited while it could not be sent is what later edits build on.
     if (before?.role === "viewer" && role === "editor") sendHistories(engine, collectionId);
@@ -123,7 +160,12 @@ function forgetSharedCollection(engine: EngineContext, collectionId: string): vo
   const isWaiting = "SELECT 1 FROM collection_outbox WHERE collection_id = ? LIMIT 1";
   if (database.get(isWaiting, collectionId)) return;
 
-  const documents = documentsOf(engine, collectionId);
+  const isElsewhere = "SELECT 1 FROM doc_membership WHERE doc_id = ? AND collection_id <> ?";
+  forgetDocuments(
+    engine,
+    documentsOf(engine, collectionId).filter((id) => !database.get(isElsewhere, id, collectionId)),
+  );
+  // Last, so that what is cut off is begun again.
   database.transaction(() => {
     database.run("DELETE FROM doc_membership WHERE collection_id = ?", collectionId);
     database.run(
@@ -133,12 +175,8 @@ function forgetSharedCollection(engine: EngineContext, collectionId: string): vo
     database.run("DELETE FROM parked WHERE collection_id = ?", collectionId);
     database.deleteMeta(`col:${collectionId}`);
     database.deleteMeta(`colepoch:${collectionId}`);
+    forgetOwner(engine, collectionId);
   });
-  const isElsewhere = "SELECT 1 FROM doc_membership WHERE doc_id = ?";
-  forgetDocuments(
-    engine,
-    documents.filter((id) => database.get(isElsewhere, id) === undefined),
-  );
 }
 
 const DOCUMENT_TABLES = [

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { startTestServer, type TestServer } from "../../../tests/stand-ins/account-server.ts";
 import { fromHex, toBase64, toHex, utf8Encode } from "../../crypto/encodings.ts";
 import { deriveSharingPrivateKey, generateVaultKey, sharingPublicKey } from "../../crypto/keys.ts";
+import { wrapDocumentKey } from "../../crypto/envelope.ts";
 import { wrapKeyForRecipient } from "../../crypto/sealed-box.ts";
 import { DocumentStore } from "../../documents/document-store.ts";
 import { openDatabase, type SqlDriver } from "../../store/sqlite.ts";
@@ -206,6 +207,23 @@ test("after new keys, who may stay reads on", async () => {
   // What was sealed under a key that has gone is not kept for good.
   const parked = ben.database.prepare("SELECT count(*) AS count FROM parked").get();
   expect(parked).toEqual({ count: 0 });
+});
+
+test("only the owner of a share makes its keys: an editor's would shut the owner out", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const cleo = await join("cleo");
+  await share(ada, cleo, "cleo", "editor");
+  await sync(cleo);
+  for (const gen of [1, 1_000_000]) {
+    const payload = toBase64(wrapDocumentKey(generateVaultKey(), ben.engine.collectionKey("c")));
+    const key = { v: 1, kind: "dkwrap", docId: "in", gen, payload };
+    await ben.transport.pushCollectionChanges("c", [utf8Encode(JSON.stringify(key))]);
+  }
+  await sync(cleo);
+  expect(cleo.reports).toHaveLength(2);
+  cleo.store.update("in", { title: "From cleo" });
+  await sync(cleo, ada, ben);
+  for (const { store } of [ada, ben]) expect(store.get("in")?.title).toBe("From cleo");
 });
 
 test("a share cannot reach a note that it did not bring", async () => {

@@ -24,7 +24,12 @@ import {
 import { EngineContext, failureText } from "./context.ts";
 import { applySnapshotPayload, snapshotPayload } from "./partition-snapshot.ts";
 import { pull } from "./pull.ts";
-import { documentsOf, forgetDocuments, refreshSharedCollections } from "./received-collections.ts";
+import {
+  documentsOf,
+  forgetDocuments,
+  leaveCollection,
+  refreshSharedCollections,
+} from "./received-collections.ts";
 import { reconcile, storeIds } from "./reconcile.ts";
 import { requestReemit } from "./resend.ts";
 import { receivedThrough } from "./routing.ts";
@@ -322,6 +327,10 @@ export class SyncEngine implements Engine {
 
   refreshSharedCollections(): Promise<boolean> {
     return refreshSharedCollections(this.#engine);
+  }
+
+  leaveCollection(collectionId: string): Promise<void> {
+    return leaveCollection(this.#engine, collectionId);
   }
 
   /** Removes documents from this device only; they return if the partition serves them again. */

@@ -117,6 +117,7 @@ export type EngineTransport = Pick<
   | "pushCollectionChanges"
   | "pullCollectionChanges"
   | "listSharedWithMe"
+  | "leaveCollection"
 >;
 
 export interface SyncEngineStatus {
@@ -174,7 +175,12 @@ export interface DkRecord {
   dkWrap: string;
 }
 
-export type LogRecord = ChangeRecord | CkRecord | DkRecord;
+/** Tells the account's other devices that it gave back what somebody else shared. */
+export interface LeftRecord {
+  leftCollection: string;
+}
+
+export type LogRecord = ChangeRecord | CkRecord | DkRecord | LeftRecord;
 
 /** A whole partition as one device holds it; bytes are base64. */
 export interface SnapshotPayload {
@@ -260,6 +266,8 @@ export interface Engine extends RemoteWrites {
   holdsCollection(collectionId: string): boolean;
   /** True when this account may now read or write something else than before. */
   refreshSharedCollections(): Promise<boolean>;
+  /** What came with it goes from all devices of the account, and stays with everybody else. */
+  leaveCollection(collectionId: string): Promise<void>;
   forgetDocuments(docIds: string[]): void;
   forgetDocument(docId: string): void;
 
