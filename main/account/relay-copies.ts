@@ -91,7 +91,8 @@ export class RelayCopies {
 
   /** The requests that the user may answer; those to this device alone answer themselves. */
   async listRelayRequests(): Promise<RelayRequest[]> {
-    const requests = await this.servableRelayRequests();
+    // Also what can't be answered from here: the refusal says what helps.
+    const requests = await this.#openRequests();
     return requests
       .filter(({ id, targetDeviceId }) => !targetDeviceId && (this.#knownBefore?.has(id) ?? true))
       .map((request) => ({ ...request, workspaceName: this.#nameOf(request.workspaceId) }));
@@ -99,6 +100,10 @@ export class RelayCopies {
 
   /** Every request of another device that this one has the data for. */
   async servableRelayRequests(): Promise<RelayTransfer[]> {
+    return (await this.#openRequests()).filter((request) => this.#has(request));
+  }
+
+  async #openRequests(): Promise<RelayTransfer[]> {
     const { engines, binding, session } = this.#account;
     const transport = this.#account.requireTransport();
     engines.refreshBackground();
@@ -113,7 +118,7 @@ export class RelayCopies {
     );
     const isOpen = (request: RelayTransfer) =>
       request.requesterDeviceId !== session?.deviceId && request.status !== "complete";
-    const requests = lists.flat().filter((request) => isOpen(request) && this.#has(request));
+    const requests = lists.flat().filter(isOpen);
     for (const { id, workspaceId } of requests) this.#workspaces.set(id, workspaceId);
     return requests;
   }
@@ -211,7 +216,7 @@ export class RelayCopies {
     await running.round();
     if (!isWhole(running)) {
       throw new Error(
-        "This device is missing data of that workspace itself. Send it from another.",
+        "This device is missing data of that workspace itself. Send it from another, or import a backup file here first.",
       );
     }
     return running.engine.snapshotPayload(session!.accountId);

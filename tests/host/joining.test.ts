@@ -275,6 +275,54 @@ for (const { name, options, join: enter, steps } of kills) {
   }, 120_000);
 }
 
+test("two devices that both miss what the server dropped find out of it, with all that either knows", async () => {
+  const write = async ({ page }: Device, title: string) => {
+    await page.docsCreate({ type: "note", title });
+    await page.syncNow();
+  };
+  const [phone, laptop, desk] = [
+    await home.device("phone"),
+    await home.device("laptop"),
+    await home.device("desk"),
+  ];
+  await write(phone, "Known to all");
+  await desk.page.syncNow();
+  const path = await backupOf(desk, "open sesame");
+  await desk.quit();
+  await write(phone, "Known to the laptop");
+  await laptop.page.syncNow();
+  await laptop.quit();
+  await write(phone, "Known to the phone");
+  const { accountId } = await phone.page.accountStatus();
+  await phone.quit();
+  server.pruneLog(accountId!, "default", 1e9);
+
+  await laptop.start();
+  await desk.start();
+  await write(desk, "Written while behind");
+  for (const { page } of [laptop, desk]) {
+    expect((await page.syncNow()).sync).toMatchObject({ bootstrapRequired: true });
+  }
+  const { id } = await laptop.page.syncRelayRequest();
+  const arrived = laptop.page.syncRelayAwait(id);
+  expect(await desk.page.syncRelayList()).toMatchObject([{ id }]);
+  await expect(desk.page.syncRelayServe(id)).rejects.toThrow("import a backup file");
+
+  await desk.page.syncImportBackup(path, "open sesame");
+  await desk.page.syncRelayServe(id);
+  await arrived;
+  for (const device of [laptop, desk]) {
+    await eventually(async () => {
+      expect((await device.page.syncNow()).sync).toMatchObject({ bootstrapRequired: false });
+      expect(await device.titles()).toEqual([
+        "Known to all",
+        "Known to the laptop",
+        "Written while behind",
+      ]);
+    });
+  }
+}, 120_000);
+
 test("a copy for a workspace with a password waits until it is unlocked", async () => {
   const laptop = await laptopWithData();
   await laptop.page.workspaceCreate({ name: "Diary", password: "one" });

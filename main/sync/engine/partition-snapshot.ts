@@ -6,7 +6,10 @@ import { SnapshotError } from "../copies/snapshot-file.ts";
 import { applyRemote } from "./apply.ts";
 import { registry } from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
-import { changesOf } from "./crdt-document.ts";
+import { changesOf, hashOf } from "./crdt-document.ts";
+import { emitPersonal } from "./log-records.ts";
+import { receivedThrough } from "./routing.ts";
+import { inSlices } from "./slices.ts";
 import type { InstallOptions, SnapshotInstall, SnapshotPayload } from "./types.ts";
 
 interface DocKeyRow {
@@ -68,7 +71,10 @@ export async function applySnapshotPayload(
   // First, since documents can be edited as soon as they are here: a shared one would be taken
   // for private, and the edit would reach nobody who shares it.
   if (sharing) database.transaction(() => addSharing(engine, sharing));
+  const cursor = database.getCursor("changeCursor");
+  const held = cursor > 0 && payload.upToSeq > cursor ? database.stateIds() : [];
   await applyRemote(engine, unpacked(payload));
+  if (isFromThisPartition) await sendWhatItLacks(engine, payload, held);
   database.transaction(() => {
     if (!isFromThisPartition) return;
     if (payload.upToSeq > database.getCursor("changeCursor")) {
@@ -82,6 +88,29 @@ export async function applySnapshotPayload(
 /** One at a time: all at once, a whole partition would fill the memory. */
 function* unpacked({ docs }: SnapshotPayload): Generator<[string, Uint8Array[]]> {
   for (const { docId, state } of docs) yield [docId, changesOf(fromBase64(state))];
+}
+
+/**
+ * The copy stands in for a part of the log that this device has not read, and that the server
+ * may have dropped. Its sender may have lost more of it than this device: what only this one
+ * knows would then reach nobody any more.
+ */
+async function sendWhatItLacks(
+  engine: EngineContext,
+  { docs }: SnapshotPayload,
+  held: string[],
+): Promise<void> {
+  const copies = new Map(docs.map(({ docId, state }) => [docId, state]));
+  await inSlices(engine, held, (docId) => {
+    const saved = engine.database.readState(docId)?.state;
+    // What others share has a log of its own.
+    if (!saved || receivedThrough(engine, docId).length > 0) return;
+    const copy = copies.get(docId);
+    const known = new Set(copy === undefined ? [] : changesOf(fromBase64(copy)).map(hashOf));
+    const lacking = changesOf(saved).filter((change) => !known.has(hashOf(change)));
+    emitPersonal(engine, docId, lacking);
+  });
+  if (engine.isClosed) throw new Error("the sync engine was closed");
 }
 
 /** Rows that are here already win. */
