@@ -64,6 +64,15 @@ test("what two people do to one checklist at once is all there", () => {
   ).toEqual([{ text: "Oat milk", done: true }, eggs, tea]);
 });
 
+test("of two people who word one item anew at once, neither loses a word", () => {
+  const milk = open("Milk");
+  const both = (one: string, other: string) => merged([milk], [open(one)], [open(other)]);
+  expect(both("Oat Milk", "Milk, two litres")).toEqual([open("Oat Milk, two litres")]);
+  const [item] = both("Eggs", "Bread") as [Item];
+  expect(item.text).toContain("Eggs");
+  expect(item.text).toContain("Bread");
+});
+
 test("a new title does not take back how somebody else has just changed the repetition", () => {
   const todo = { ...list([]), data: { repeat: { every: "week", day: 1 } } };
   const changed = { ...todo, data: { repeat: { every: "week", day: 2 } } };

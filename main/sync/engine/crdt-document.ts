@@ -2,7 +2,7 @@
 // same bytes, so the layout and the way an edit is expressed bind every writer:
 //   title, body              text, edited in place by one splice a capture
 //   data                     one key at a time, a value replaced whole, but a list of
-//                            records item by item
+//                            records item by item, and the text of an item in place
 //   tags                     one list, refilled when it differs
 //   space, type, updatedAt   replaced
 //   createdAt                written once
@@ -73,8 +73,12 @@ export function applySnapshot(state: CrdtDocument, snapshot: DocSnapshot): CrdtD
       doc.deleted = false;
       isEdited = true;
     }
-    if (spliceInto(doc, "title", old.title, snapshot.title)) isEdited = true;
-    if (spliceInto(doc, "body", old.body, snapshot.body)) isEdited = true;
+    for (const field of ["title", "body"] as const) {
+      if (old[field] === snapshot[field]) continue;
+      if (typeof doc[field] === "string") spliceInto(doc, [field], old[field], snapshot[field]);
+      else doc[field] = snapshot[field];
+      isEdited = true;
+    }
     if (assignData(doc, old.data, snapshot.data)) isEdited = true;
     if (!sameStringArray(old.tags, snapshot.tags)) {
       doc.tags.splice(0, doc.tags.length, ...snapshot.tags);
@@ -92,13 +96,8 @@ export function markDeleted(state: CrdtDocument): CrdtDocument {
   });
 }
 
-/** One splice, as late as repeated letters allow; false when there was nothing to edit. */
-function spliceInto(doc: CrdtFields, field: "title" | "body", old: string, next: string): boolean {
-  if (old === next) return false;
-  if (typeof doc[field] !== "string") {
-    doc[field] = next;
-    return true;
-  }
+/** One splice, as late as repeated letters allow. */
+function spliceInto(doc: CrdtFields, path: Automerge.Prop[], old: string, next: string): void {
   let { start, tail } = commonEnds(old, next);
 
   // What readers see as one character may be many units long. Half of one, merged with half
@@ -116,8 +115,7 @@ function spliceInto(doc: CrdtFields, field: "title" | "body", old: string, next:
   }
   const removed = old.length - tail - start;
   const added = next.slice(start, next.length - tail);
-  Automerge.splice(doc as CrdtDocument, [field], start, removed, added);
-  return true;
+  Automerge.splice(doc as CrdtDocument, path, start, removed, added);
 }
 
 /** The beginning is taken as long as possible first. */
@@ -159,10 +157,20 @@ function characterCuts(text: string) {
 
 /** False when both hold the same. */
 function assignData(doc: CrdtFields, current: DocumentData, next: DocumentData): boolean {
-  return assignFields(doc.data as DocumentData, current, next);
+  return assignFields(doc.data as DocumentData, current, next, (key, old, value) => {
+    if (!isRecordList(old) || !isRecordList(value)) return false;
+    editList(doc, key, old, value);
+    return true;
+  });
 }
 
-function assignFields(data: DocumentData, current: DocumentData, next: DocumentData): boolean {
+/** Replaces what differs, unless `editInPlace` has brought it to the next value. */
+function assignFields(
+  data: DocumentData,
+  current: DocumentData,
+  next: DocumentData,
+  editInPlace: (key: string, old: unknown, value: unknown) => boolean,
+): boolean {
   let isEdited = false;
   for (const key of Object.keys(current)) {
     if (Object.hasOwn(next, key) && next[key] !== undefined) continue;
@@ -172,9 +180,7 @@ function assignFields(data: DocumentData, current: DocumentData, next: DocumentD
   for (const [key, value] of Object.entries(next)) {
     if (value === undefined) continue;
     if (Object.hasOwn(current, key) && sameJson(current[key], value)) continue;
-    const old = current[key];
-    if (isRecordList(old) && isRecordList(value)) editList(data[key] as DocumentData[], old, value);
-    else data[key] = plain(value);
+    if (!editInPlace(key, current[key], value)) data[key] = plain(value);
     isEdited = true;
   }
   return isEdited;
@@ -190,9 +196,11 @@ function isRecord(value: unknown): value is DocumentData {
 
 /**
  * The items of a checklist are written one by one: of two lists replaced whole at the same
- * moment one would be gone, with what somebody had just added to it.
+ * moment one would be gone, with what somebody had just added to it. The same goes for the
+ * words of an item. Its other texts are days or names of things, and half of each is neither.
  */
-function editList(list: DocumentData[], old: DocumentData[], next: DocumentData[]): void {
+function editList(doc: CrdtFields, key: string, old: DocumentData[], next: DocumentData[]): void {
+  const list = doc.data![key] as DocumentData[];
   const aligned = alignItems(old.map(wordsOf), next.map(wordsOf));
   const copies = (from: number, to: number) => plain(next.slice(from, to)) as DocumentData[];
   // From the end on, so that the places before stay as they are.
@@ -204,7 +212,13 @@ function editList(list: DocumentData[], old: DocumentData[], next: DocumentData[
       continue;
     }
     if (became + 1 < end) list.splice(at + 1, 0, ...copies(became + 1, end));
-    assignFields(list[at]!, old[at]!, next[became]!);
+    const item = list[at]!;
+    assignFields(item, old[at]!, next[became]!, (field, was, text) => {
+      const isText = field === "text" && typeof was === "string" && typeof text === "string";
+      if (!isText || typeof item[field] !== "string") return false;
+      spliceInto(doc, ["data", key, at, field], was, text);
+      return true;
+    });
     end = became;
   }
   if (end > 0) list.splice(0, 0, ...copies(0, end));
