@@ -27,6 +27,8 @@ import { nextTurn } from "../../lib/async.ts";
 
 const BATCH_RECORDS = 200;
 const REFILL = "refill:";
+/** Of the documents whose refill is due; else their ids. */
+const ALL = "1";
 
 /** A share that the server closed to this account holds nothing else up. */
 export async function pushCollections(engine: EngineContext): Promise<void> {
@@ -106,28 +108,43 @@ export async function pullCollections(engine: EngineContext): Promise<void> {
  */
 async function refillLogs(engine: EngineContext): Promise<void> {
   const { database, refilled } = engine;
-  const due = database.all<{ key: string }>(
-    `SELECT key FROM meta WHERE key GLOB '${REFILL}*' ORDER BY key`,
+  const due = database.all<{ key: string; value: string }>(
+    `SELECT key, value FROM meta WHERE key GLOB '${REFILL}*' ORDER BY key`,
   );
-  for (const { key } of due) {
+  for (const { key, value } of due) {
     const id = key.slice(REFILL.length);
-    const isWaiting = database.get(
-      `SELECT 1 FROM parked LEFT JOIN doc_keys USING (doc_id, gen)
-       WHERE collection_id = ? AND dk IS NULL LIMIT 1`,
-      id,
-    );
-    if (isWaiting || engine.isClosed) continue;
+    const waiting = documentsWaitingForKeys(engine, id);
+    const all = value === ALL ? documentsIn(engine, id) : (JSON.parse(value) as string[]);
     const seen = refilled.get(id) ?? new Set();
-    await inSlices(engine, documentsIn(engine, id), (docId) => {
-      const saved = database.readState(docId)?.state;
-      const missing = saved ? changesOf(saved).filter((change) => !seen.has(hashOf(change))) : [];
-      sendAgain(engine, docId, missing, id);
-    });
+    await inSlices(
+      engine,
+      all.filter((docId) => !waiting.has(docId)),
+      (docId) => {
+        const saved = database.readState(docId)?.state;
+        const missing = saved ? changesOf(saved).filter((change) => !seen.has(hashOf(change))) : [];
+        sendAgain(engine, docId, missing, id);
+      },
+    );
     if (engine.isClosed) return;
+    // A key that never comes must not keep the other documents waiting.
+    const left = all.filter((docId) => waiting.has(docId) && database.readState(docId));
+    if (left.length > 0) {
+      database.setMeta(key, JSON.stringify(left));
+      continue;
+    }
     refilled.delete(id);
     database.deleteMeta(key);
   }
   if (due.length > 0) await pushCollections(engine);
+}
+
+function documentsWaitingForKeys({ database }: EngineContext, collectionId: string): Set<string> {
+  const rows = database.all<{ doc_id: string }>(
+    `SELECT DISTINCT doc_id FROM parked LEFT JOIN doc_keys USING (doc_id, gen)
+     WHERE collection_id = ? AND dk IS NULL`,
+    collectionId,
+  );
+  return new Set(rows.map((row) => row.doc_id));
 }
 
 async function pullCollection(engine: EngineContext, row: CollectionRow): Promise<void> {
@@ -146,7 +163,7 @@ async function pullCollection(engine: EngineContext, row: CollectionRow): Promis
         database.setCursor(`colepoch:${id}`, page.epoch);
         database.setCursor(`col:${id}`, 0);
         database.run("DELETE FROM parked WHERE collection_id = ?", id);
-        database.setMeta(REFILL + id, "1");
+        database.setMeta(REFILL + id, ALL);
       });
       engine.refilled.set(id, new Set());
       continue;
@@ -232,8 +249,8 @@ interface ParkedRow {
 /** Applies what can be opened by now. */
 async function retryParked(engine: EngineContext): Promise<void> {
   await takeKeys(engine);
-  const ready = engine.database.all<ParkedRow>(
-    `SELECT parked.* FROM parked JOIN doc_keys USING (doc_id, gen) ORDER BY parked.id`,
+  const ready = engine.database.all<ReadyRow>(
+    `SELECT parked.*, dk FROM parked JOIN doc_keys USING (doc_id, gen) ORDER BY parked.id`,
   );
   // The owner's own first: they say whether a collection still covers a document.
   for (const isOwn of [1, 0]) {
@@ -244,15 +261,26 @@ async function retryParked(engine: EngineContext): Promise<void> {
   }
 }
 
+interface ReadyRow extends ParkedRow {
+  dk: Uint8Array;
+}
+
 interface ReadyDocument {
   changes: Uint8Array[];
   rows: number[];
   sources: Set<string>;
 }
 
-async function applyParked(engine: EngineContext, ready: ParkedRow[]): Promise<void> {
+async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<void> {
   const { database } = engine;
   const documents = new Map<string, ReadyDocument>();
+  const covered = new Map<string, boolean>();
+  const isOpenToOthers = (docId: string, collectionId: string) => {
+    const place = `${collectionId} ${docId}`;
+    const known = covered.get(place) ?? isCovered(engine, docId, collectionId);
+    covered.set(place, known);
+    return known;
+  };
   let until = performance.now() + SLICE_MS;
   for (const row of ready) {
     if (performance.now() > until) {
@@ -262,10 +290,11 @@ async function applyParked(engine: EngineContext, ready: ParkedRow[]): Promise<v
     }
     const { id, doc_id: docId, collection_id: collectionId } = row;
     try {
-      const change = openWhenPossible(engine, row);
       const isForeign = registryRow(engine, collectionId)?.own === 1 && row.is_own === 0;
       // It may have left, and come back: until then nobody else writes into it.
-      if (!change || (isForeign && !isCovered(engine, docId, collectionId))) continue;
+      if (isForeign && !isOpenToOthers(docId, collectionId)) continue;
+      const change = openWhenPossible(engine, row);
+      if (!change) continue;
       engine.refilled.get(collectionId)?.add(hashOf(change));
       const document = documents.get(docId) ?? { changes: [], rows: [], sources: new Set() };
       document.changes.push(change);
@@ -317,13 +346,18 @@ async function applyTogether(
  * Two devices of the owner may have made one generation of a key at once. What the key that is
  * here does not open may be sealed under the other, which is then still on its way.
  */
-function openWhenPossible(engine: EngineContext, { id, data }: ParkedRow): Uint8Array | undefined {
+function openWhenPossible(
+  engine: EngineContext,
+  { id, data, dk }: ReadyRow,
+): Uint8Array | undefined {
+  const tried = engine.unopenedChanges.get(id);
+  if (tried && Buffer.compare(tried, dk) === 0) return undefined;
   const record = decodeRecord(data);
   try {
     return openChange(engine, record);
   } catch (error) {
-    if (!engine.unopenedChanges.has(id)) engine.report(`unpark ${record.docId}`, error);
-    engine.unopenedChanges.add(id);
+    if (!tried) engine.report(`unpark ${record.docId}`, error);
+    engine.unopenedChanges.set(id, dk);
     return undefined;
   }
 }

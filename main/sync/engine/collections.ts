@@ -136,7 +136,11 @@ export async function reEncryptCollection(
       const gen = maxGen(engine, docId);
       const dk = loadDocKey(engine, docId, gen);
       if (!dk) continue;
-      emitDkwrap(engine, collectionId, docId, gen, dk);
+      // Edits that were on their way are sealed under the earlier ones, and people who are let
+      // in later find them in this log as well.
+      for (const known of gensOf(engine, docId)) {
+        emitDkwrap(engine, collectionId, docId, known, loadDocKey(engine, docId, known)!);
+      }
       const saved = database.readState(docId);
       if (saved) backfill(engine, collectionId, docId, gen, dk, saved.state);
     }

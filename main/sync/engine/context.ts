@@ -51,8 +51,8 @@ export class EngineContext {
    * copy, and captured before that is read, each would get a second history.
    */
   readonly unknown = new Set<string>();
-  /** Parked changes that no key has opened yet; said once. */
-  readonly unopenedChanges = new Set<number>();
+  /** Parked changes and the key that did not open them: said once, and tried with each once. */
+  readonly unopenedChanges = new Map<number, Uint8Array>();
   /** Documents whose capture failed; the next round tries again. */
   readonly uncaptured = new Set<string>();
 

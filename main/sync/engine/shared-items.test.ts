@@ -226,6 +226,35 @@ test("only the owner of a share makes its keys: an editor's would shut the owner
   for (const { store } of [ada, ben]) expect(store.get("in")?.title).toBe("From cleo");
 });
 
+test("what was written under an earlier key reaches those who are let in after the log was renewed", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  ben.store.update("in", { title: "Written meanwhile" });
+  ada.engine.stopSharing("c");
+  await ada.engine.reEncryptCollection("c");
+  await grant(ada, "editor");
+  await sync(ben, ada);
+  expect(ada.store.get("in")?.title).toBe("Written meanwhile");
+
+  const dora = await join("dora");
+  await share(ada, dora, "dora", "viewer");
+  ada.store.update("in", { body: "Tulips" });
+  await sync(ada, dora);
+  expect(dora.store.get("in")).toMatchObject({ title: "Written meanwhile", body: "Tulips" });
+});
+
+test("one note whose key never comes keeps no other from getting into a renewed log", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  ada.store.create(aNote("other", "Paths", FOLDER));
+  await sync(ada, ben);
+  ben.store.update("in", { title: "Known to Ben alone" });
+  await ben.engine.syncNow();
+  await ada.transport.resetCollection("c");
+  const keyless = { v: 1, kind: "change", docId: "other", gen: 99, payload: "AAAA" };
+  await ben.transport.pushCollectionChanges("c", [utf8Encode(JSON.stringify(keyless))]);
+  await sync(ben, ada);
+  expect(ada.store.get("in")?.title).toBe("Known to Ben alone");
+});
+
 test("a share cannot reach a note that it did not bring", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   ben.store.create(aNote("diary-of-ben", "Private"));
