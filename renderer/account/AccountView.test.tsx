@@ -32,6 +32,7 @@ async function accountBridge(status: Partial<AccountStatus> = {}): Promise<FakeB
     devicesRemove: () => {},
     syncRelayList: () => [],
     sharesIncoming: () => [],
+    sharesReceived: () => [],
     sharesBlocked: () => [],
     syncSocketConnected: () => true,
   });

@@ -12,6 +12,7 @@ import { DeviceRequestsPanel } from "./DeviceRequests.tsx";
 import { DevicesSection } from "./DevicesSection.tsx";
 import { BootstrapBanner, FullSyncRequest } from "./full-copy.tsx";
 import { phaseLabel } from "./pairing-texts.ts";
+import { ReceivedShares } from "./ReceivedShares.tsx";
 import { ScheduledDeletionBanner } from "./ScheduledDeletionBanner.tsx";
 import { SharedWithYou } from "./SharedWithYou.tsx";
 import { SignInMethods } from "./SignInMethods.tsx";
@@ -107,6 +108,7 @@ function SignedIn({ account, status }: { account: FollowedStatus; status: Accoun
       />
       <DeviceRequestsPanel />
       <SharedWithYou />
+      <ReceivedShares />
       <BlockedSenders />
       <SyncBackup />
       <p className="account-foot">

@@ -86,7 +86,7 @@ interface InviteRowProps {
   onReport: (email: string) => void;
 }
 
-const ROLE_TEXT: Record<ShareRole, string> = { viewer: "View only", editor: "Can edit" };
+export const ROLE_TEXT: Record<ShareRole, string> = { viewer: "View only", editor: "Can edit" };
 
 function InviteRow({ invite, onError, onAnswered, onReport }: InviteRowProps) {
   const { id, fromEmail, payload, createdAt } = invite;

@@ -71,6 +71,12 @@ export function isViewOnly(
   );
 }
 
+/** The share that an item itself is, when somebody else's. */
+export function receivedAs(item: Item, sharedWithMe: readonly SharedCollection[]): string | null {
+  const own = inlineCollectionId(item);
+  return sharedWithMe.some(({ collectionId }) => collectionId === own) ? own : null;
+}
+
 export function hasShareIndicator(
   item: Item,
   folders: FoldersById,

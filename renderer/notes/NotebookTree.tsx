@@ -12,6 +12,7 @@ import {
 import type { DocumentHead } from "../../shared/documents.ts";
 import { parentIdOf } from "../../shared/notes-order.ts";
 import { inlineCollectionId, ownerSharePeople } from "../account/shared-items.ts";
+import { LeaveShareDialog } from "../account/LeaveShareDialog.tsx";
 import { ShareDialog } from "../account/ShareDialog.tsx";
 import { useStore } from "../lib/store.ts";
 import { relTime, useMinuteTick } from "../lib/time-labels.ts";
@@ -51,6 +52,9 @@ export function NotebookTree(props: NotebookTreeProps) {
   const { notes, folders } = notebook;
   const [dropTarget, setDropTarget] = useState<DropTarget | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);
+  const [leaving, setLeaving] = useState<ComponentProps<typeof LeaveShareDialog>["share"] | null>(
+    null,
+  );
   const [deleting, setDeleting] = useState<DocumentHead | null>(null);
   const [sharing, setSharing] = useState<DocumentHead | null>(null);
   const isWorkspaceShared = useWorkspaceShared();
@@ -126,6 +130,7 @@ export function NotebookTree(props: NotebookTreeProps) {
 
     const isOpen = !notebook.collapsed.has(doc.id);
     const isReadOnly = notebook.isReadOnly(doc);
+    const collectionId = notebook.receivedAs(doc);
     const toggle = () => notebook.setOpen(doc.id, !isOpen);
     const mark = isAt(dropTarget, "before", doc.id)
       ? "before"
@@ -203,14 +208,25 @@ export function NotebookTree(props: NotebookTreeProps) {
                 <MenuItem onClick={() => setRenaming(doc.id)}>Rename</MenuItem>
               </>
             )}
-            {!isReadOnly && !isWorkspaceShared && (
+            {!isReadOnly && !isWorkspaceShared && !collectionId && (
               <>
                 <MenuLine />
                 <MenuItem onClick={() => setSharing(doc)}>🔗 Share folder…</MenuItem>
               </>
             )}
             <CopyToWorkspaceItems docId={doc.id} title={doc.title} />
-            {!isReadOnly && (
+            {collectionId && (
+              <>
+                <MenuLine />
+                <MenuItem
+                  danger
+                  onClick={() => setLeaving({ collectionId, kind: "folder", title: doc.title })}
+                >
+                  Leave shared folder…
+                </MenuItem>
+              </>
+            )}
+            {!isReadOnly && !collectionId && (
               <>
                 <MenuLine />
                 <MenuItem danger onClick={() => setDeleting(doc)}>
@@ -316,6 +332,13 @@ export function NotebookTree(props: NotebookTreeProps) {
           people={ownerSharePeople(sharing)}
           onChanged={notebook.refresh}
           onClose={() => setSharing(null)}
+        />
+      )}
+      {leaving && (
+        <LeaveShareDialog
+          share={leaving}
+          onError={notebook.fail}
+          onClose={() => setLeaving(null)}
         />
       )}
       {deleting && (

@@ -4,7 +4,12 @@
 import { useMemo, useState } from "react";
 import type { Document, DocumentHead } from "../../shared/documents.ts";
 import { FOLDER_TYPE, NOTE_TYPE, parentIdOf } from "../../shared/notes-order.ts";
-import { hasShareIndicator, isViewOnly, useSharedWithMe } from "../account/shared-items.ts";
+import {
+  hasShareIndicator,
+  isViewOnly,
+  receivedAs,
+  useSharedWithMe,
+} from "../account/shared-items.ts";
 import { errorText } from "../lib/error-text.ts";
 import { createStore, useStore } from "../lib/store.ts";
 import { readStored, writeStored } from "../lib/stored.ts";
@@ -32,7 +37,10 @@ export interface Notebook {
   /** Into a folder, or the root; before a sibling, or last. */
   move: (payload: NoteDragPayload, folderId: string | undefined, beforeId?: string) => void;
   refresh: () => void;
+  fail: (failure: unknown) => void;
   isShared: (doc: DocumentHead) => boolean;
+  /** The share of somebody else that a folder is. */
+  receivedAs: (doc: DocumentHead) => string | null;
   /** Shared with this account to be read only. */
   isReadOnly: (doc: DocumentHead | undefined) => boolean;
 }
@@ -106,7 +114,9 @@ export function useNotebook(): Notebook {
     deleteFolder: async (id) => !!(await attempt(() => assistant.notesFolderDelete(id))),
     move,
     refresh,
+    fail: (failure) => setActionError(errorText(failure)),
     isShared: (doc) => hasShareIndicator(doc, folders, sharedWithMe),
+    receivedAs: (doc) => receivedAs(doc, sharedWithMe),
     isReadOnly,
   };
 }

@@ -158,4 +158,21 @@ test("whoever may only read is told so, sees changes arrive, and can make none",
   await ben.page.getByText("you can read this todo but not change it").waitFor();
   expect(await ben.page.getByRole("textbox", { name: "Title" }).isDisabled()).toBe(true);
   await ben.screenshot("view-only-todo");
+
+  // Both go back, one from where it is used and one from the account's own list.
+  await button(ben, "Notes").click();
+  await ben.page.getByRole("treeitem", { name: /Recipes/ }).click({ button: "right" });
+  await ben.screenshot("leave-shared-folder-menu");
+  await ben.page.getByText("Leave shared folder…").click();
+  await ben.screenshot("leave-shared-folder");
+  await ben.page.getByRole("button", { name: "Leave", exact: true }).click();
+  await ben.page.getByRole("treeitem", { name: /Plum cake/ }).waitFor({ state: "detached" });
+  await button(ben, "Account").click();
+  await ben.page.getByText("To-dos with a tag").waitFor();
+  await ben.screenshot("received-shares");
+  await ben.page.getByRole("button", { name: "Leave garden" }).click();
+  await ben.page.getByRole("button", { name: "Leave", exact: true }).click();
+  await ben.page.getByText("To-dos with a tag").waitFor({ state: "detached" });
+  await button(ada, "Notes").click();
+  await ada.page.getByRole("treeitem", { name: /Plum cake/ }).waitFor();
 });

@@ -1,6 +1,7 @@
 import { useRef, useState, type CSSProperties, type RefObject } from "react";
 import type { ListItem } from "../../../shared/lists.ts";
 import { inlineCollectionId, ownerSharePeople } from "../../account/shared-items.ts";
+import { LeaveShareDialog } from "../../account/LeaveShareDialog.tsx";
 import { ShareDialog } from "../../account/ShareDialog.tsx";
 import { useFlip } from "../../lib/use-flip.ts";
 import { useWorkspaceShared } from "../../lib/workspace-shared.ts";
@@ -32,6 +33,8 @@ interface ListDetailProps {
   lists: readonly ListDoc[];
   /** Shared with this account to be read only. */
   isReadOnly: boolean;
+  /** The share of somebody else that the list is. */
+  receivedAs: string | null;
   onChangeItems: (change: ItemChange) => void;
   onCreated: (list: ListDoc) => void;
   onShared: () => void;
@@ -41,10 +44,21 @@ interface ListDetailProps {
 }
 
 export function ListDetail(props: ListDetailProps) {
-  const { list, lists, isReadOnly, onChangeItems, onCreated, onShared, onError, scroller } = props;
+  const {
+    list,
+    lists,
+    isReadOnly,
+    receivedAs,
+    onChangeItems,
+    onCreated,
+    onShared,
+    onError,
+    scroller,
+  } = props;
   const [renaming, setRenaming] = useState<string | null>(null);
   const [editing, setEditing] = useState<Row | null>(null);
   const [sharing, setSharing] = useState(false);
+  const [leaving, setLeaving] = useState(false);
   const isWorkspaceShared = useWorkspaceShared();
   const [drag, setDrag] = useState<{ from: number; over: number | null } | null>(null);
   const items = itemsOf(list.data);
@@ -112,17 +126,23 @@ export function ListDetail(props: ListDetailProps) {
               <MenuItem disabled={!done} onClick={clear}>
                 🧹 Clear checked{done > 0 && ` (${done})`}
               </MenuItem>
-              {!isWorkspaceShared && (
+              {!isWorkspaceShared && !receivedAs && (
                 <>
                   <MenuLine />
                   <MenuItem onClick={() => setSharing(true)}>🔗 Share list…</MenuItem>
                 </>
               )}
-              <MenuLine />
-              <MenuItem danger onClick={() => void deleteList(list).catch(onError)}>
-                🗑 Delete list
-              </MenuItem>
             </>
+          )}
+          <MenuLine />
+          {receivedAs ? (
+            <MenuItem danger onClick={() => setLeaving(true)}>
+              Leave shared list…
+            </MenuItem>
+          ) : (
+            <MenuItem danger onClick={() => void deleteList(list).catch(onError)}>
+              🗑 Delete list
+            </MenuItem>
           )}
         </Menu>
       </header>
@@ -193,6 +213,13 @@ export function ListDetail(props: ListDetailProps) {
           onAdd={(text) =>
             onChangeItems({ edit: addItem(text), label: () => `Added ${named(tidyLines(text))}` })
           }
+        />
+      )}
+      {leaving && receivedAs && (
+        <LeaveShareDialog
+          share={{ collectionId: receivedAs, kind: "list", title: itemLines(list.title).head }}
+          onError={onError}
+          onClose={() => setLeaving(false)}
         />
       )}
       {sharing && (

@@ -1,5 +1,10 @@
 import { useEffect, useRef, useState } from "react";
-import { isViewOnly, hasShareIndicator, useSharedWithMe } from "../../account/shared-items.ts";
+import {
+  hasShareIndicator,
+  isViewOnly,
+  receivedAs,
+  useSharedWithMe,
+} from "../../account/shared-items.ts";
 import { errorText } from "../../lib/error-text.ts";
 import { publishSelection } from "../../lib/open-doc.ts";
 import { useUndoKey } from "../../lib/undo-store.ts";
@@ -107,6 +112,7 @@ export function ListsView() {
             list={selected}
             lists={lists}
             isReadOnly={isReadOnly(selected)}
+            receivedAs={receivedAs(selected, sharedWithMe)}
             onChangeItems={(itemChange) => void change(selected, itemChange).catch(fail)}
             onCreated={show}
             onShared={refresh}

@@ -1,0 +1,65 @@
+import { useCallback, useEffect, useState } from "react";
+import type { ReceivedShare } from "../../shared/sharing.ts";
+import { useBridgeEvent } from "../lib/bridge.ts";
+import { errorText } from "../lib/error-text.ts";
+import { useLatestOnly } from "../lib/latest-only.ts";
+import { Button } from "../parts/Button.tsx";
+import { ErrorBanner } from "../parts/Notice.tsx";
+import { AccountSection } from "./AccountSection.tsx";
+import { LeaveShareDialog } from "./LeaveShareDialog.tsx";
+import { ROLE_TEXT } from "./SharedWithYou.tsx";
+
+const KIND_TEXT = { folder: "Folder", list: "List", tag: "To-dos with a tag" };
+
+/** What this account accepted from other people, and can give back. */
+export function ReceivedShares() {
+  const [shares, setShares] = useState<readonly ReceivedShare[]>([]);
+  const [leaving, setLeaving] = useState<ReceivedShare | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const guard = useLatestOnly();
+
+  const read = useCallback(() => {
+    const isLatest = guard.begin();
+    assistant.sharesReceived().then(
+      (next) => isLatest() && setShares(next),
+      () => {
+        // What is on screen stays.
+      },
+    );
+  }, [guard]);
+  useEffect(() => {
+    read();
+    return guard.drop;
+  }, [read, guard]);
+  useBridgeEvent(["account-changed", "docs-changed"], read);
+
+  if (shares.length === 0 && !error) return null;
+  return (
+    <AccountSection title="Items from other people">
+      {error && <ErrorBanner message={error} onDismiss={() => setError(null)} />}
+      <ul className="card card-rows">
+        {shares.map((share) => (
+          <li key={share.collectionId}>
+            <div className="card-row-text">
+              <span>{share.title || "Nothing in it yet"}</span>
+              <small>
+                {KIND_TEXT[share.kind]} · {ROLE_TEXT[share.role]}
+              </small>
+            </div>
+            <Button small aria-label={`Leave ${share.title}`} onClick={() => setLeaving(share)}>
+              Leave…
+            </Button>
+          </li>
+        ))}
+      </ul>
+      {leaving && (
+        <LeaveShareDialog
+          share={leaving}
+          onError={(failure) => setError(errorText(failure))}
+          onLeft={read}
+          onClose={() => setLeaving(null)}
+        />
+      )}
+    </AccountSection>
+  );
+}
