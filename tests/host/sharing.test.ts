@@ -167,13 +167,23 @@ async function createShared({ page }: Person, people: Person[]): Promise<string>
   return id;
 }
 
-test("a private workspace stays private, and unsent, when the server calls it shared", async () => {
+test.each([
+  { name: "that was never shared", wasShared: false },
+  { name: "that was shared once", wasShared: true },
+])("a private workspace $name stays unsent when the server calls it shared", async (kind) => {
   const ada = await person("ada");
+  let id = "default";
+  if (kind.wasShared) {
+    id = await createShared(ada, []);
+    await ada.page.sharedWorkspaceUnshare(id);
+  }
   await ada.page.syncNow();
+  const before = await sharingOf(ada, id);
   // The server knows everybody's public key, so it could make such a key by itself.
   const { transport } = await server.signIn(ada.email);
   const { publicKey } = await transport.getSharingKey();
-  await transport.shareWorkspace("default", wrapWorkspaceKey(KNOWN_KEY, fromHex(publicKey!)));
+  const wrappedKey = wrapWorkspaceKey(KNOWN_KEY, fromHex(publicKey!));
+  const { keyEpoch: epoch } = await transport.shareWorkspace(id, wrappedKey);
 
   await ada.page.docsCreate({ type: "note", title: "Diary" });
   for (let round = 0; round < 3; round++) await ada.page.syncNow();
@@ -181,9 +191,9 @@ test("a private workspace stays private, and unsent, when the server calls it sh
   const { sync } = await ada.page.syncNow();
   expect(sync).toMatchObject({ pendingPush: expect.any(Number) });
   expect(sync!.pendingPush).toBeGreaterThan(0);
-  expect(await sharingOf(ada, "default")).toBeUndefined();
-  const { changes } = await transport.listChanges(0, false);
-  expect(changes.filter(({ keyEpoch }) => keyEpoch !== undefined)).toEqual([]);
+  expect(await sharingOf(ada, id)).toEqual(before);
+  const { changes } = await transport.listChanges(0, false, undefined, id);
+  expect(changes.filter(({ keyEpoch }) => keyEpoch === epoch)).toEqual([]);
 });
 
 test("a share whose answer was lost is taken up", async () => {

@@ -73,7 +73,9 @@ function isAboutContent(error: unknown): error is SyncApiError {
 }
 
 async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void> {
-  if (!engine.shared) {
+  // What the user has made private again is sealed for this account alone. A key that the
+  // server then offers could be its own.
+  if (!engine.shared || engine.shared.isPrivate) {
     try {
       await engine.transport.pushChanges(rows, engine.workspaceId);
     } catch (error) {
