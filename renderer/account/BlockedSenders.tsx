@@ -1,8 +1,6 @@
-import { useCallback, useEffect, useState } from "react";
-import type { BlockedSender } from "../../shared/sharing.ts";
-import { useBridgeEvent } from "../lib/bridge.ts";
-import { useLatestOnly } from "../lib/latest-only.ts";
+import { useState } from "react";
 import { useAction } from "../lib/use-action.ts";
+import { useHostAnswer } from "../lib/use-host-answer.ts";
 import { Button } from "../parts/Button.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
 import { AccountSection } from "./AccountSection.tsx";
@@ -12,31 +10,16 @@ import "./people.css";
 
 /** The addresses this account takes no invitations from. */
 export function BlockedSenders() {
-  const [blocked, setBlocked] = useState<BlockedSender[]>([]);
+  const { answer, refresh } = useHostAnswer(() => assistant.sharesBlocked(), ["account-changed"]);
+  const blocked = answer ?? [];
   const [typed, setTyped] = useState("");
   const [isTyping, setIsTyping] = useState(false);
   const [reporting, setReporting] = useState(false);
   const { busy, error, setError, run } = useAction();
-  const guard = useLatestOnly();
-
-  const read = useCallback(() => {
-    const isLatest = guard.begin();
-    assistant.sharesBlocked().then(
-      (next) => isLatest() && setBlocked(next),
-      () => {
-        // What is on screen stays.
-      },
-    );
-  }, [guard]);
-  useEffect(() => {
-    read();
-    return guard.drop;
-  }, [read, guard]);
-  useBridgeEvent(["account-changed"], read);
 
   const change = async (work: () => Promise<unknown>) => {
     const done = await run(work);
-    if (done) read();
+    if (done) refresh();
     return done;
   };
   const block = async () => {
@@ -130,7 +113,7 @@ export function BlockedSenders() {
         <ReportSenderDialog
           onDone={() => {
             setReporting(false);
-            read();
+            refresh();
           }}
           onClose={() => setReporting(false)}
         />

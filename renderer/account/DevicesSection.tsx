@@ -1,9 +1,9 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import type { DeviceInfo, PairingProgress } from "../../shared/account.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
-import { useLatestOnly } from "../lib/latest-only.ts";
 import { useMinuteTick } from "../lib/time-labels.ts";
+import { useHostAnswer } from "../lib/use-host-answer.ts";
 import { Button } from "../parts/Button.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
 import { AccountSection } from "./AccountSection.tsx";
@@ -96,31 +96,15 @@ export function DevicesSection({ progress, onRemoveCurrentDevice }: DevicesSecti
 }
 
 function useDevices() {
-  /** Null until the first answer, or failure. */
-  const [devices, setDevices] = useState<readonly DeviceInfo[] | null>(null);
-  const [readError, setReadError] = useState<string | null>(null);
-  const guard = useLatestOnly();
-
-  const refresh = useCallback(() => {
-    const isLatest = guard.begin();
-    assistant.devicesList().then(
-      (next) => {
-        if (!isLatest()) return;
-        setDevices(next);
-        setReadError(null);
-      },
-      (failure: unknown) => isLatest() && setReadError(errorText(failure)),
-    );
-  }, [guard]);
-  useEffect(() => {
-    refresh();
-    return guard.drop;
-  }, [refresh, guard]);
   // Once the line is back, what could not be read may be.
-  useBridgeEvent(["account-changed", "sync-socket", "sync-notice"], (event) => {
-    if (event.type !== "sync-notice" || event.notice.type === "devices-changed") refresh();
+  const { answer, error, refresh } = useHostAnswer(
+    () => assistant.devicesList(),
+    ["account-changed", "sync-socket"],
+  );
+  useBridgeEvent(["sync-notice"], ({ notice }) => {
+    if (notice.type === "devices-changed") refresh();
   });
-  return { devices, readError, refresh };
+  return { devices: answer, readError: error, refresh };
 }
 
 /** A press turns the name into a field; Enter and leaving it keep what was typed. */

@@ -1,10 +1,9 @@
 // What other people have shared with this account and what is still to be answered.
 
-import { useCallback, useEffect, useState } from "react";
+import { useState } from "react";
 import type { IncomingInvite, ShareRole } from "../../shared/sharing.ts";
-import { useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
-import { useLatestOnly } from "../lib/latest-only.ts";
+import { useHostAnswer } from "../lib/use-host-answer.ts";
 import { useWorkspaceShared } from "../lib/workspace-shared.ts";
 import { Button } from "../parts/Button.tsx";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
@@ -14,35 +13,22 @@ import { ReportSenderDialog } from "./ReportSenderDialog.tsx";
 import "./people.css";
 
 export function SharedWithYou() {
-  const [invites, setInvites] = useState<IncomingInvite[]>([]);
+  const { answer: invites, refresh } = useHostAnswer(
+    () => assistant.sharesIncoming(),
+    ["account-changed", "docs-changed"],
+  );
   // The host's list may still hold an answered one for a while.
   const [handled, setHandled] = useState<ReadonlySet<string>>(new Set());
   const [error, setError] = useState<string | null>(null);
   const [reporting, setReporting] = useState<{ id: string; email: string } | null>(null);
   const inSharedWorkspace = useWorkspaceShared();
-  const guard = useLatestOnly();
-
-  const read = useCallback(() => {
-    const isLatest = guard.begin();
-    assistant.sharesIncoming().then(
-      (next) => isLatest() && setInvites(next),
-      () => {
-        // What is on screen stays.
-      },
-    );
-  }, [guard]);
-  useEffect(() => {
-    read();
-    return guard.drop;
-  }, [read, guard]);
-  useBridgeEvent(["account-changed", "docs-changed"], read);
 
   const onAnswered = (id: string) => {
     setHandled((known) => new Set(known).add(id));
-    read();
+    refresh();
   };
 
-  const visible = invites.filter(({ id }) => !handled.has(id));
+  const visible = invites?.filter(({ id }) => !handled.has(id)) ?? [];
   if (visible.length === 0) return null;
   return (
     <AccountSection title="Shared with you">

@@ -1,55 +1,19 @@
-import { useCallback, useEffect, useState } from "react";
 import type { AccountStatus } from "../../shared/account.ts";
 import type { BackendEventType } from "../../bridge/events.ts";
-import { useBridgeEvent } from "../lib/bridge.ts";
-import { errorText } from "../lib/error-text.ts";
-import { useLatestOnly } from "../lib/latest-only.ts";
+import { useHostAnswer, type HostAnswer } from "../lib/use-host-answer.ts";
 
 const ACCOUNT_CHANGED = ["account-changed"] as const;
 
-export interface FollowedStatus {
-  /** Null before the first answer; a failed read leaves what is known. */
+export interface FollowedStatus extends Omit<HostAnswer<AccountStatus>, "answer"> {
   status: AccountStatus | null;
-  error: string | null;
-  refresh: () => void;
-  /** Takes a status that came as another request's answer. */
-  show: (status: AccountStatus) => void;
 }
 
 /** The account as the host has it, read again on these events. */
 export function useAccountStatus(
   events: readonly BackendEventType[] = ACCOUNT_CHANGED,
 ): FollowedStatus {
-  const [status, setStatus] = useState<AccountStatus | null>(null);
-  const [error, setError] = useState<string | null>(null);
-  const guard = useLatestOnly();
-
-  const refresh = useCallback(() => {
-    const isLatest = guard.begin();
-    assistant.accountStatus().then(
-      (next) => {
-        if (!isLatest()) return;
-        setStatus(next);
-        setError(null);
-      },
-      (failure: unknown) => isLatest() && setError(errorText(failure)),
-    );
-  }, [guard]);
-  useEffect(() => {
-    refresh();
-    return guard.drop;
-  }, [refresh, guard]);
-  useBridgeEvent(events, refresh);
-
-  return {
-    status,
-    error,
-    refresh,
-    show: (next) => {
-      guard.drop();
-      setStatus(next);
-    },
-  };
+  const { answer: status, ...rest } = useHostAnswer(() => assistant.accountStatus(), events);
+  return { status, ...rest };
 }
 
 /** Syncing alone cannot catch this device up, and no copy is on its way. */

@@ -1,31 +1,19 @@
-import { useCallback, useEffect, useEffectEvent, useState } from "react";
+import { useEffect } from "react";
 import type { SyncNotice } from "../../shared/account.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
-import { useLatestOnly } from "../lib/latest-only.ts";
+import { useHostAnswer } from "../lib/use-host-answer.ts";
+
+const NONE: readonly never[] = [];
 
 /**
  * What other devices ask of this one: read at once, when the server has news of that kind, and
- * when the window comes to the front. A failed read leaves the list as it was.
+ * when the window comes to the front.
  */
 export function useNoticedList<Item>(
   read: () => Promise<Item[]>,
   news: SyncNotice["type"],
 ): { items: readonly Item[]; refresh: () => void } {
-  const [items, setItems] = useState<readonly Item[]>([]);
-  const guard = useLatestOnly();
-  const readNow = useEffectEvent(read);
-
-  const [reads, setReads] = useState(0);
-  const refresh = useCallback(() => setReads((count) => count + 1), []);
-  useEffect(() => {
-    const isLatest = guard.begin();
-    readNow().then(
-      (next) => isLatest() && setItems(next),
-      () => {},
-    );
-    return guard.drop;
-  }, [reads, guard]);
-
+  const { answer, refresh } = useHostAnswer(read, NONE);
   useBridgeEvent(["sync-notice"], ({ notice }) => {
     if (notice.type === news) refresh();
   });
@@ -33,6 +21,5 @@ export function useNoticedList<Item>(
     window.addEventListener("focus", refresh);
     return () => window.removeEventListener("focus", refresh);
   }, [refresh]);
-
-  return { items, refresh };
+  return { items: answer ?? NONE, refresh };
 }
