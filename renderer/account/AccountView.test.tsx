@@ -4,7 +4,7 @@ import { createFakeBridge, type FakeBridge } from "../../tests/stand-ins/fake-br
 import { held, mountPage } from "../../tests/stand-ins/page.tsx";
 import { AccountView } from "./AccountView.tsx";
 import { DeviceRequestBar } from "./DeviceRequests.tsx";
-import { SyncBootstrapBar } from "./full-copy.tsx";
+import { CatchingUp, SyncBootstrapBar } from "./full-copy.tsx";
 import { VaultKeyRequests } from "./VaultKeyRequests.tsx";
 
 const device = (fields: Partial<DeviceInfo>): DeviceInfo => ({
@@ -158,8 +158,11 @@ test("a key request that another device settled says so, and its buttons do noth
   expect(page.text()).toContain("That request is no longer waiting.");
   expect(page.button("Send the key").disabled).toBe(true);
 
+  await page.click("Dismiss");
+  expect(page.text()).not.toContain("no longer waiting");
+
   const deny = [...document.querySelectorAll("button")].filter((b) => b.textContent === "Not me");
-  await page.settle(() => deny[1]!.click());
+  await page.settle(() => deny[0]!.click());
   expect(page.text()).not.toContain("Tablet");
 });
 
@@ -198,8 +201,13 @@ test("a device that syncing cannot catch up says what came of a copy, and is sil
     bootstrapRequired: true,
     bootstrapPending: false,
   };
+  const behind = (
+    <CatchingUp>
+      <SyncBootstrapBar />
+    </CatchingUp>
+  );
   const waiting = await mountPage(
-    <SyncBootstrapBar />,
+    behind,
     await accountBridge({ sync: { ...sync, bootstrapPending: true } }),
   );
   expect(waiting.text()).toBe("");
@@ -211,7 +219,7 @@ test("a device that syncing cannot catch up says what came of a copy, and is sil
     syncRelayRequest: () => ({ id: "transfer-1", expiresAt: "2026-03-02T08:15:00Z" }),
     syncRelayAwait: () => copy.promise,
   });
-  const page = await mountPage(<SyncBootstrapBar />, bridge);
+  const page = await mountPage(behind, bridge);
   await page.click("Request from another device");
   expect(page.text()).toContain("Waiting for another device to respond… (request transfer,");
   await page.settle(() => copy.reject(failing));

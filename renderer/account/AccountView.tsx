@@ -70,7 +70,7 @@ function SignedIn({ account, status }: { account: FollowedStatus; status: Accoun
       {shownError && (
         <ErrorBanner message={shownError} onDismiss={error ? () => setError(null) : undefined} />
       )}
-      {isStranded(status) && <BootstrapBanner onDone={refresh} />}
+      {isStranded(status) && <BootstrapBanner />}
       {notice && (
         <Notice
           tone="ok"

@@ -9,7 +9,7 @@ import { createAccountGate, gateStep } from "./account-gate.ts";
 import { AuthScreen, AuthText, AuthTitle } from "./auth-kit.tsx";
 import { BrandMark } from "./BrandMark.tsx";
 import { DeviceRequestBar } from "./DeviceRequests.tsx";
-import { SyncBootstrapBar } from "./full-copy.tsx";
+import { CatchingUp, SyncBootstrapBar } from "./full-copy.tsx";
 import { JoinedNotice } from "./JoinedNotice.tsx";
 import { LinkDeviceCard } from "./LinkDeviceCard.tsx";
 import { SignInScreen } from "./SignInScreen.tsx";
@@ -82,18 +82,20 @@ export function AuthGate({ account, children }: AuthGateProps) {
       );
     case "done":
       return (
-        <div className="app">
-          <RingingBar />
-          <div className="account-bars">
-            <VaultKeyRequests />
-            <SyncBootstrapBar />
-            <DeviceRequestBar />
-            <JoinedNotice link={gate.link} />
-            {strayLink && <StrayLinkNotice onDismiss={gate.forgetLink} />}
+        <CatchingUp>
+          <div className="app">
+            <RingingBar />
+            <div className="account-bars">
+              <VaultKeyRequests />
+              <SyncBootstrapBar />
+              <DeviceRequestBar />
+              <JoinedNotice link={gate.link} />
+              {strayLink && <StrayLinkNotice onDismiss={gate.forgetLink} />}
+            </div>
+            {children}
+            <TourHost />
           </div>
-          {children}
-          <TourHost />
-        </div>
+        </CatchingUp>
       );
   }
 }

@@ -37,11 +37,12 @@ export function VaultKeyRequests() {
     label: `${deviceName} is asking for the key`,
   }));
 
+  const forget = (id: string) => setAnswered((known) => [...known, id]);
   const answer = (id: string, send: (id: string) => Promise<VaultKeyAnswer>) => {
     setAnsweringId(id);
     void run(async () => {
       const outcome = await send(id);
-      if (outcome.ok) setAnswered((known) => [...known, id]);
+      if (outcome.ok) forget(id);
       else setSettled((known) => ({ ...known, [id]: outcome.message }));
     });
   };
@@ -55,6 +56,7 @@ export function VaultKeyRequests() {
       outcome={settled[request.id]}
       onSend={() => answer(request.id, assistant.vaultRequestApprove)}
       onDeny={() => answer(request.id, assistant.vaultRequestDeny)}
+      onForget={() => forget(request.id)}
     />
   ));
 }
@@ -67,10 +69,12 @@ interface VaultKeyBarProps {
   outcome: string | undefined;
   onSend: () => void;
   onDeny: () => void;
+  /** Settled, so that Home must not offer to bring it back. */
+  onForget: () => void;
 }
 
 function VaultKeyBar(props: VaultKeyBarProps) {
-  const { request, isSending, isBlocked, error, outcome, onSend, onDeny } = props;
+  const { request, isSending, isBlocked, error, outcome, onSend, onDeny, onForget } = props;
   return (
     <AccountBar
       error={error}
@@ -82,10 +86,16 @@ function VaultKeyBar(props: VaultKeyBarProps) {
           <Button small disabled={isBlocked} onClick={onDeny}>
             Not me
           </Button>
-          <BannerDismiss
-            label="Hide until later"
-            onDismiss={() => dismissInterrupt("vault-key-request", request.id)}
-          />
+          {outcome ? (
+            <Button small look="quiet" onClick={onForget}>
+              Dismiss
+            </Button>
+          ) : (
+            <BannerDismiss
+              label="Hide until later"
+              onDismiss={() => dismissInterrupt("vault-key-request", request.id)}
+            />
+          )}
         </>
       }
     >

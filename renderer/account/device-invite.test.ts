@@ -78,6 +78,20 @@ const endings: { name: string; end: () => unknown; error: string | null }[] = [
     },
     error: "Cannot reach example.org",
   },
+  {
+    name: "approved when the server had let it lapse",
+    end: async () => {
+      bridge.answer({
+        pairingApprove: () => {
+          throw new Error("Pairing is expired; only a redeemed pairing can be approved");
+        },
+      });
+      await wait(2_000);
+      bridge.answer({ pairingPoll: () => ({ status: "expired" }) });
+      await invite.approve();
+    },
+    error: "This invite expired. Start a new one.",
+  },
 ];
 for (const { name, end, error } of endings) {
   test(`an invite that was ${name} is taken back, once`, async () => {

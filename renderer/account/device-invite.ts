@@ -11,6 +11,11 @@ import { isExpired } from "./pairing-texts.ts";
 const POLL_MS = 2_000;
 const CLOCK_MS = 1_000;
 const EXPIRED = "This invite expired. Start a new one.";
+/** What the server says of an invite that lets nobody in any more. */
+const ENDINGS: Readonly<Record<string, string>> = {
+  expired: EXPIRED,
+  cancelled: "This pairing was cancelled.",
+};
 
 export interface DeviceInviteState {
   stage: "starting" | "waiting" | "confirm" | "approving" | "done" | "failed";
@@ -84,8 +89,8 @@ export function createDeviceInvite(): DeviceInvite {
         const device = await assistant.pairingPoll(invite.pairingId);
         if (!isWaiting()) return;
         set({ device });
-        if (device.status === "expired") fail(EXPIRED);
-        else if (device.status === "cancelled") fail("This pairing was cancelled.");
+        const ending = ENDINGS[device.status];
+        if (ending) fail(ending);
         else if (device.status === "redeemed" && device.confirmationCode) set({ stage: "confirm" });
         else pollLater(invite, isOpen);
       } catch (error) {
@@ -118,7 +123,9 @@ export function createDeviceInvite(): DeviceInvite {
       try {
         set({ approved: await assistant.pairingApprove(invite.pairingId), stage: "done" });
       } catch (error) {
-        fail(errorText(error));
+        // It may have ended while the codes were compared, by a clock that is not ours.
+        const device = await assistant.pairingPoll(invite.pairingId).catch(() => null);
+        fail((device && ENDINGS[device.status]) ?? errorText(error));
       }
     },
     deny() {

@@ -1,13 +1,14 @@
 // Copies that this device asks the account's others for: by choice, or because the server no
 // longer holds every change it needs.
 
-import { useState } from "react";
+import { createContext, useContext, useLayoutEffect, useState, type ReactNode } from "react";
 import type { CopyResult, RelayTransfer } from "../../shared/account.ts";
 import { dismissInterrupt, useVisibleInterrupts } from "../lib/interrupts.ts";
 import { timeOfDay } from "../lib/time-labels.ts";
 import { useAction } from "../lib/use-action.ts";
 import { Button } from "../parts/Button.tsx";
 import { BannerDismiss } from "../parts/InterruptButtons.tsx";
+import { Notice } from "../parts/Notice.tsx";
 import { AccountBar } from "./AccountBar.tsx";
 import { ImportBackupButton } from "./ImportBackupButton.tsx";
 import { documentCount } from "./pairing-texts.ts";
@@ -72,9 +73,28 @@ function Outcome({ doneText, error }: { doneText: string | null; error: string |
   );
 }
 
+const CatchingUpContext = createContext<ReturnType<typeof useCatchingUp> | null>(null);
+
+function useCatchingUp() {
+  const { status, refresh } = useAccountStatus(["account-changed", "docs-changed", "sync-notice"]);
+  const request = useRelayRequest(refresh);
+  const [isOnAccountScreen, setOnAccountScreen] = useState(false);
+  const isBehind = isStranded(status);
+  return { ...request, isBehind, refresh, isOnAccountScreen, setOnAccountScreen };
+}
+
+/**
+ * Around the application. A copy is on its way whichever screen is open, and its arrival takes
+ * away the warning it was asked for in: both warnings share what is known of it.
+ */
+export function CatchingUp({ children }: { children: ReactNode }) {
+  return <CatchingUpContext value={useCatchingUp()}>{children}</CatchingUpContext>;
+}
+
 /** The two ways out for a device that syncing alone cannot catch up. */
-function SyncBootstrapActions({ onDone }: { onDone: () => void }) {
-  const { busy, error, waiting, doneText, setDoneText, request } = useRelayRequest(onDone);
+function SyncBootstrapActions() {
+  const { busy, error, waiting, doneText, setDoneText, request, refresh } =
+    useContext(CatchingUpContext)!;
   return (
     <>
       <Outcome doneText={doneText} error={error} />
@@ -93,7 +113,7 @@ function SyncBootstrapActions({ onDone }: { onDone: () => void }) {
             label="Import backup file"
             onImported={(docs) => {
               setDoneText(`Imported ${documentCount(docs)}.`);
-              onDone();
+              refresh();
             }}
           />
         </div>
@@ -103,7 +123,12 @@ function SyncBootstrapActions({ onDone }: { onDone: () => void }) {
 }
 
 /** In the account screen, where it cannot be put aside. */
-export function BootstrapBanner({ onDone }: { onDone: () => void }) {
+export function BootstrapBanner() {
+  const { setOnAccountScreen } = useContext(CatchingUpContext)!;
+  useLayoutEffect(() => {
+    setOnAccountScreen(true);
+    return () => setOnAccountScreen(false);
+  }, [setOnAccountScreen]);
   return (
     <AccountBar tone="warn" title="This device is behind the server’s retained history">
       <p>
@@ -111,22 +136,26 @@ export function BootstrapBanner({ onDone }: { onDone: () => void }) {
         your data. Restore it from another device — import a backup file, or request it from one of
         your other devices that’s online.
       </p>
-      <SyncBootstrapActions onDone={onDone} />
+      <SyncBootstrapActions />
     </AccountBar>
   );
 }
 
 const BEHIND = [{ id: "device", label: "This device is behind" }];
 
-/** Above the application. */
+/** Above the application, unless the account screen says the same; then what came of it. */
 export function SyncBootstrapBar() {
-  const { status, refresh } = useAccountStatus(["account-changed", "docs-changed", "sync-notice"]);
-  const shown = useVisibleInterrupts(
-    "sync-bootstrap",
-    isStranded(status) ? BEHIND : [],
-    (entry) => entry,
-  );
-  if (shown.length === 0) return null;
+  const { isBehind, isOnAccountScreen, doneText, setDoneText } = useContext(CatchingUpContext)!;
+  const shown = useVisibleInterrupts("sync-bootstrap", isBehind ? BEHIND : [], (entry) => entry);
+  if (!isBehind && doneText) {
+    const dismiss = (
+      <Button small look="quiet" onClick={() => setDoneText(null)}>
+        Dismiss
+      </Button>
+    );
+    return <Notice tone="ok" text={doneText} actions={dismiss} />;
+  }
+  if (shown.length === 0 || isOnAccountScreen) return null;
   return (
     <AccountBar
       tone="warn"
@@ -138,7 +167,7 @@ export function SyncBootstrapBar() {
         up. Restore from a device that has your data, or from a backup file. Anything you write here
         is still saved and still uploads.
       </p>
-      <SyncBootstrapActions onDone={refresh} />
+      <SyncBootstrapActions />
     </AccountBar>
   );
 }
