@@ -62,11 +62,9 @@ export function answeredInFull(answer: readonly CalendarTarget[]): boolean {
   return !answer.some((target) => target.standIn);
 }
 
-/** Documents with the same key are copies of one event. */
+/** Mirrored documents with the same key are copies of one event. */
 function calendarIdentityKey(document: Document): string {
-  const { type, id, title, data } = document;
-  if (type === EVENT_TYPE) return `local:${id}`;
-
+  const { title, data } = document;
   const start = instantKey(textOf(data, "start"));
   const iCalUID = textOf(data, "iCalUID");
   // The occurrences of a series share the id and differ in their start.
@@ -102,26 +100,31 @@ export function dedupeCalendarDocs(
   documents: readonly Document[],
   preference: CalendarPreference = {},
 ): DedupedEvent[] {
-  const shown = [...Map.groupBy(documents, calendarIdentityKey).values()].map(
-    (copies): DedupedEvent => {
-      if (copies.length === 1) return copies[0]!;
-      const ranked = copies
-        .map((copy) => ({ copy, score: preferenceScore(copy, preference) }))
-        .sort((a, b) => b.score - a.score)
-        .map(({ copy }) => copy);
-      const [best, ...others] = ranked as [Document, ...Document[]];
-      return others.length ? { ...best, aliases: others.map(aliasOf) } : best;
-    },
-  );
-  return shown
-    .map((event) => ({ event, startMs: timeMs(textOf(event.data, "start") ?? "") }))
-    .sort((a, b) => {
-      const [isUndated, otherIsUndated] = [Number.isNaN(a.startMs), Number.isNaN(b.startMs)];
-      return isUndated || otherIsUndated
-        ? Number(isUndated) - Number(otherIsUndated)
-        : a.startMs - b.startMs;
+  // Most are the user's own, and those have no copies.
+  const mirrored = documents.filter(({ type }) => type !== EVENT_TYPE);
+  const groups = [...Map.groupBy(mirrored, calendarIdentityKey).values()];
+  const copiesOf = new Map(groups.map((copies) => [copies[0], copies]));
+  return documents
+    .flatMap((document): { event: DedupedEvent; startMs: number }[] => {
+      const copies = document.type === EVENT_TYPE ? [document] : copiesOf.get(document);
+      if (!copies) return [];
+      const event = preferredCopy(copies, preference);
+      const startMs = timeMs(textOf(event.data, "start") ?? "");
+      return [{ event, startMs: Number.isNaN(startMs) ? Infinity : startMs }];
     })
+    .sort((a, b) => (a.startMs === b.startMs ? 0 : a.startMs - b.startMs))
     .map(({ event }) => event);
+}
+
+/** The one to show, which names the others. */
+function preferredCopy(copies: Document[], preference: CalendarPreference): DedupedEvent {
+  if (copies.length === 1) return copies[0]!;
+  const ranked = copies
+    .map((copy) => ({ copy, score: preferenceScore(copy, preference) }))
+    .sort((a, b) => b.score - a.score)
+    .map(({ copy }) => copy);
+  const [best, ...others] = ranked as [Document, ...Document[]];
+  return { ...best, aliases: others.map(aliasOf) };
 }
 
 function aliasOf({ id, data }: Document): EventAlias {

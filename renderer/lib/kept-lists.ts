@@ -9,6 +9,8 @@ export interface KeptList {
   types: readonly string[];
   /** One for each type. */
   lists: Document[][];
+  /** All of them joined: the same array as before, so that what was worked out of it still holds. */
+  docs: Document[];
   behind: Behind;
 }
 

@@ -114,3 +114,31 @@ test("a screen that is opened again has its list at once, and reads only what ch
     { type: "note", ids: ["c"] },
   ]);
 });
+
+test("a screen that is opened again gets the very list it left, and a new one after a change", async () => {
+  const bridge = createFakeBridge();
+  bridge.answer({ docsList: () => [aDocument({ type: "note", id: "a" })] });
+  const seen: unknown[] = [];
+  function Screen() {
+    seen.push(useDocs("note").docs);
+    return null;
+  }
+  function Frame() {
+    const kept = useKeptLists();
+    const [isOpen, setOpen] = useState(true);
+    return (
+      <KeptLists value={kept}>
+        <button onClick={() => setOpen(!isOpen)} />
+        {isOpen && <Screen />}
+      </KeptLists>
+    );
+  }
+  const page = await mountPage(<Frame />, bridge);
+  const press = () => page.settle(() => document.querySelector("button")!.click());
+  const left = seen.at(-1);
+  await press();
+  await press();
+  expect(seen.at(-1)).toBe(left);
+  await page.settle(() => bridge.push({ type: "docs-changed" }));
+  expect(seen.at(-1)).not.toBe(left);
+});

@@ -94,11 +94,12 @@ interface ReaderOptions {
 function createReader({ types, part, refreshOn, kept, show }: ReaderOptions) {
   const key = JSON.stringify([types, part, refreshOn]);
   let lists: Document[][] | undefined;
+  let docs: Document[] = NO_DOCS;
   let behind: Behind;
   let reading = false;
   let stopped = false;
 
-  const showLists = (docs: Document[]) => show(() => ({ docs, loaded: true, error: null }));
+  const showDocs = () => show(() => ({ docs, loaded: true, error: null }));
 
   async function read(): Promise<void> {
     if (reading) return;
@@ -112,7 +113,8 @@ function createReader({ types, part, refreshOn, kept, show }: ReaderOptions) {
         );
         const known = ids && lists;
         lists = known ? answers.map((answer, i) => merged(known[i]!, ids, answer)) : answers;
-        if (!stopped) showLists(lists.flat());
+        docs = lists.flat();
+        if (!stopped) showDocs();
       } catch (failure) {
         // The change that was to be read is still missing in the list.
         lists = undefined;
@@ -140,8 +142,8 @@ function createReader({ types, part, refreshOn, kept, show }: ReaderOptions) {
       const left = kept?.get(key);
       if (left) {
         kept?.delete(key);
-        ({ lists, behind } = left);
-        showLists(left.lists.flat());
+        ({ lists, docs, behind } = left);
+        showDocs();
         if (behind && part.limit !== undefined) behind = "all";
         void read();
       } else follow(undefined);
@@ -150,7 +152,7 @@ function createReader({ types, part, refreshOn, kept, show }: ReaderOptions) {
         stopped = true;
         unsubscribe();
         const followsDocuments = refreshOn.join() === DOCS_CHANGED.join();
-        if (lists && !reading && followsDocuments) kept?.set(key, { types, lists, behind });
+        if (lists && !reading && followsDocuments) kept?.set(key, { types, lists, docs, behind });
       };
     },
   };

@@ -1,4 +1,4 @@
-import { useCallback, useState, useSyncExternalStore, type RefCallback } from "react";
+import { useCallback, useRef, useState, useSyncExternalStore, type RefCallback } from "react";
 import { useStoredFlag } from "../lib/stored.ts";
 
 const NARROW_ROOM = 640;
@@ -9,12 +9,16 @@ const TIGHT_ROOM = 440;
  * window's width says little, since the sidebar and the assistant take their share of it.
  */
 export function useRoomRef(): RefCallback<HTMLElement> {
+  // The next screen stands where the last one stood. Measuring it at once would lay it out
+  // one more time; the observer comes before it is painted in any case.
+  const lastRoom = useRef("wide");
   return useCallback((element: HTMLElement | null) => {
     if (!element) return;
     const measure = (width: number) => {
-      element.dataset.room = width < TIGHT_ROOM ? "tight" : width < NARROW_ROOM ? "narrow" : "wide";
+      lastRoom.current = width < TIGHT_ROOM ? "tight" : width < NARROW_ROOM ? "narrow" : "wide";
+      element.dataset.room = lastRoom.current;
     };
-    measure(element.clientWidth);
+    element.dataset.room = lastRoom.current;
     const observer = new ResizeObserver(([entry]) => {
       if (entry) measure(entry.contentRect.width);
     });
@@ -35,9 +39,14 @@ export function useFramePart(key: string, roomPx: number) {
   return { open, setOpen, isSmall };
 }
 
-/** In pixels of the chosen text size. */
+let knownWidth: number | undefined;
+
+/**
+ * In pixels of the chosen text size. Asking makes the browser lay out the page at once, and React
+ * asks each time the frame is drawn.
+ */
 function windowWidth(): number {
-  return window.innerWidth / (document.body.currentCSSZoom || 1);
+  return (knownWidth ??= window.innerWidth / (document.body.currentCSSZoom || 1));
 }
 
 function onResize(listener: () => void): () => void {
@@ -47,3 +56,6 @@ function onResize(listener: () => void): () => void {
     for (const event of events) window.removeEventListener(event, listener);
   };
 }
+
+// Before all others that listen, so that they get the new width.
+onResize(() => (knownWidth = undefined));

@@ -1,11 +1,13 @@
 import { useMemo, useState } from "react";
 import { dedupeCalendarDocs } from "../../../shared/calendar-identity.ts";
 import { addDaysKey, dayParts, fromKey, monthDayKey } from "../../../shared/day-keys.ts";
+import type { CalendarHome, CalendarTarget } from "../../../shared/calendar.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { bareAllDayEvent, isEventOccurrence, masterEventId } from "../../../shared/event-rules.ts";
 import { CALENDAR_TYPE, EVENT_TYPE } from "../../../shared/events.ts";
 import { localDateKey, type DayKey } from "../../../shared/time.ts";
 import { errorText } from "../../lib/error-text.ts";
+import { keptWithList } from "../../lib/kept-work.ts";
 import { useLatestOnly } from "../../lib/latest-only.ts";
 import { tagColor } from "../../lib/tags.ts";
 import { useUndoKey } from "../../lib/undo-store.ts";
@@ -48,13 +50,27 @@ interface OpenForm {
   scope: EditScope;
 }
 
+const NONE_HIDDEN: ReadonlySet<string> = new Set();
+
+const eventsOnce = keptWithList(
+  (docs: readonly Document[], defaultHome: CalendarHome, targets: readonly CalendarTarget[]) =>
+    dedupeCalendarDocs(docs, { defaultHome, writableTargets: targets }),
+);
+
+const entriesAround = keptWithList(
+  (once: readonly Document[], hidden: ReadonlySet<string>, month: string) => {
+    const shown = hidden.size ? once.filter((entry) => !hidden.has(calKey(entry))) : once;
+    return expandAround(shown, fromKey(`${month}-01`));
+  },
+);
+
 /** The user's own events and those of every connected calendar, in one place. */
 export function CalendarView() {
   const { docs, loaded, error: readError } = useDocHeads(TYPES);
   const { targets, defaultHome } = useCalendarTargets({ onDocChange: true });
   const [mode, setMode] = useState<Mode>("month");
   const [cursor, setCursor] = useState<DayKey>(() => localDateKey());
-  const [hidden, setHidden] = useState<ReadonlySet<string>>(new Set());
+  const [hidden, setHidden] = useState(NONE_HIDDEN);
   const [selectedDay, setSelectedDay] = useState<DayKey | null>(null);
   const [popover, setPopover] = useState<{ entry: Document; at: MouseEventPlace } | null>(null);
   const [form, setForm] = useState<OpenForm | null>(null);
@@ -70,14 +86,11 @@ export function CalendarView() {
   };
   const { year, month } = dayParts(cursor);
   const anchor = mode === "agenda" ? localDateKey().slice(0, 7) : cursor.slice(0, 7);
-  const once = useMemo(
-    () => dedupeCalendarDocs(docs as Document[], { defaultHome, writableTargets: targets }),
-    [docs, defaultHome, targets],
+  const entries = entriesAround(
+    eventsOnce(docs as Document[], defaultHome, targets),
+    hidden,
+    anchor,
   );
-  const entries = useMemo(() => {
-    const shown = once.filter((entry) => !hidden.has(calKey(entry)));
-    return expandAround(shown, fromKey(`${anchor}-01`));
-  }, [once, hidden, anchor]);
 
   const masterOf = (entry: Document): Document => {
     if (!isEventOccurrence(entry.id)) return entry;

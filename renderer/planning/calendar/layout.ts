@@ -1,7 +1,7 @@
 // Where entries stand in the month, the week and the agenda. Nothing here draws: the rules
 // take entries and days and give columns, lanes and hours.
 
-import { addDaysKey, weekdayOfKey } from "../../../shared/day-keys.ts";
+import { addDaysKey, fromKey, weekdayOfKey } from "../../../shared/day-keys.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { expandEventRecurrences } from "../../../shared/event-rules.ts";
 import { isDateOnly, localDateKey, timeMs, type DayKey } from "../../../shared/time.ts";
@@ -79,6 +79,23 @@ export function eventDayKeys(entry: Entry): DayKey[] {
     days.push(addDaysKey(days.at(-1) as DayKey, 1));
   }
   return days;
+}
+
+/** The entries that touch a span of days, with the days that each covers. */
+export function entriesIn(entries: readonly Document[], first: DayKey, last: DayKey) {
+  // Most lie far away, and naming the days of thousands takes long.
+  const fromMs = fromKey(first).getTime();
+  const toMs = fromKey(addDaysKey(last, 1)).getTime();
+  const dayKeys = new Map<string, readonly DayKey[]>();
+  const within = entries.filter((entry) => {
+    const start = startMs(entry);
+    if (start >= toMs || (start < fromMs && (endMs(entry) ?? start) < fromMs)) return false;
+    const days = eventDayKeys(entry);
+    if (days.length === 0 || days[0]! > last || days.at(-1)! < first) return false;
+    dayKeys.set(entry.id, days);
+    return true;
+  });
+  return { within, dayKeys };
 }
 
 /** The part of an entry that lies in one row of seven days. */

@@ -13,12 +13,13 @@ import {
 import type { Document } from "../../../shared/documents.ts";
 import { EVENT_TYPE } from "../../../shared/events.ts";
 import { localDateKey, type DayKey } from "../../../shared/time.ts";
+import { keptWithList } from "../../lib/kept-work.ts";
 import { useMinuteTick } from "../../lib/time-labels.ts";
 import { RowsInSight } from "../../parts/RowsInSight.tsx";
 import {
   agendaDays,
   blockPlace,
-  eventDayKeys,
+  entriesIn,
   HOUR_PX,
   hourLabel,
   hoursInto,
@@ -70,25 +71,21 @@ function selector(day: DayKey, onSelectDay: (day: DayKey) => void) {
   };
 }
 
-/** Documents never change: those of thousands of events are worked out once. */
-const knownDays = new WeakMap<Document, readonly DayKey[]>();
-
-function daysOf(entry: Document): readonly DayKey[] {
-  const days = knownDays.get(entry) ?? eventDayKeys(entry);
-  knownDays.set(entry, days);
-  return days;
-}
-
-/** The entries that touch a span of days, with the days that each covers. */
-function useEntriesIn(entries: readonly Document[], first: DayKey, last: DayKey) {
-  return useMemo(() => {
-    const within = entries.filter((entry) => {
-      const days = daysOf(entry);
-      return days.length > 0 && days[0]! <= last && days.at(-1)! >= first;
-    });
-    return { within, dayKeys: new Map(within.map((entry) => [entry.id, daysOf(entry)])) };
-  }, [entries, first, last]);
-}
+const monthRows = keptWithList((entries: readonly Document[], year: number, month: number) => {
+  const [first, last] = [monthDayKey(year, month, 1), monthDayKey(year, month, 31)];
+  const { within, dayKeys } = entriesIn(entries, first, last);
+  return calendarMonth(year, month).weeks.map((days) => {
+    const columns = days.map((day) => day && monthDayKey(year, month, day)) as (
+      DayKey | undefined
+    )[];
+    const segments = packWeekSegs(within, columns, dayKeys);
+    const deeper = segments.filter(({ lane }) => lane >= MONTH_MAX_LANES);
+    const hidden = columns.map(
+      (_, i) => deeper.filter(({ startCol, endCol }) => startCol <= i && i <= endCol).length,
+    );
+    return { columns, hidden, shown: segments.filter(({ lane }) => lane < MONTH_MAX_LANES) };
+  });
+});
 
 interface SpanBarProps {
   segment: WeekSegment;
@@ -122,24 +119,8 @@ function SpanBar({ segment, color, baseTop, onOpen }: SpanBarProps) {
 
 export function MonthGrid(props: CalendarBodyProps & { year: number; month: number }) {
   const { year, month, colorFor, selectedDay, onSelectDay, onOpen } = props;
-  const [first, last] = [monthDayKey(year, month, 1), monthDayKey(year, month, 31)];
-  const { within, dayKeys } = useEntriesIn(props.entries, first, last);
+  const rows = monthRows(props.entries, year, month);
   const today = localDateKey(useMinuteTick());
-  const rows = useMemo(
-    () =>
-      calendarMonth(year, month).weeks.map((days) => {
-        const columns = days.map((day) => day && monthDayKey(year, month, day)) as (
-          DayKey | undefined
-        )[];
-        const segments = packWeekSegs(within, columns, dayKeys);
-        const deeper = segments.filter(({ lane }) => lane >= MONTH_MAX_LANES);
-        const hidden = columns.map(
-          (_, i) => deeper.filter(({ startCol, endCol }) => startCol <= i && i <= endCol).length,
-        );
-        return { columns, hidden, shown: segments.filter(({ lane }) => lane < MONTH_MAX_LANES) };
-      }),
-    [within, dayKeys, year, month],
-  );
   return (
     <div className="month">
       <div className="weekdays">
@@ -187,13 +168,13 @@ export function MonthGrid(props: CalendarBodyProps & { year: number; month: numb
 }
 
 export function WeekGrid(props: CalendarBodyProps & { day: DayKey }) {
-  const { day, colorFor, selectedDay, onSelectDay, onOpen } = props;
+  const { entries, day, colorFor, selectedDay, onSelectDay, onOpen } = props;
   const sunday = weekDays(day)[0]!;
-  const { within, dayKeys } = useEntriesIn(props.entries, sunday, addDaysKey(sunday, 6));
   const nowMs = useMinuteTick();
   const today = localDateKey(nowMs);
   const week = useMemo(() => {
     const days = weekDays(sunday);
+    const { within, dayKeys } = entriesIn(entries, sunday, addDaysKey(sunday, 6));
     const isSpanning = (entry: Document) =>
       isAllDay(entry) || (dayKeys.get(entry.id)?.length ?? 0) > 1;
     const timed = within.filter(
@@ -205,7 +186,7 @@ export function WeekGrid(props: CalendarBodyProps & { day: DayKey }) {
     });
     const spanning = packWeekSegs(within.filter(isSpanning), days, dayKeys);
     return { columns, spanning, hours: shownHours(timed) };
-  }, [within, sunday, dayKeys]);
+  }, [entries, sunday]);
 
   const { columns, spanning, hours } = week;
   const lanes = Math.max(0, ...spanning.map(({ lane }) => lane + 1));
@@ -359,10 +340,15 @@ function AgendaLabel({ day }: { day: DayKey }) {
   );
 }
 
+// A month asks for thirty, and making the format costs more than using it. In UTC, where the
+// midnight of a day key needs no zone, it still holds when the user travels.
+const dayFormat = new Intl.DateTimeFormat(undefined, {
+  weekday: "long",
+  month: "long",
+  day: "numeric",
+  timeZone: "UTC",
+});
+
 function spokenDay(day: DayKey): string {
-  return fromKey(day).toLocaleDateString(undefined, {
-    weekday: "long",
-    month: "long",
-    day: "numeric",
-  });
+  return dayFormat.format(new Date(day));
 }
