@@ -73,6 +73,9 @@ export interface BridgeCalls {
   chimePreview(id: string): void;
   modelsList(): ModelInfo[];
   serverModelsRefresh(serverId: string): Settings;
+  serverKeySet(input: { serverId: string; key: string }): void;
+  /** The ids of the model servers that have a key; the keys themselves stay in the host. */
+  serverKeysList(): string[];
   localModelsList(): LocalModelRow[];
   chatSend(input: ChatSendInput): ConversationSummary;
   chatRetry(conversationId: string): ConversationSummary;
@@ -226,6 +229,8 @@ export const IPC_CHANNELS = {
   chimePreview: "chime:preview",
   modelsList: "models:list",
   serverModelsRefresh: "models:server-refresh",
+  serverKeySet: "models:server-key-set",
+  serverKeysList: "models:server-keys",
   localModelsList: "models:local-list",
   chatSend: "chat:send",
   chatRetry: "chat:retry",

@@ -84,6 +84,34 @@ export function resolveActiveServer(settings: Settings): ModelServer | undefined
   return servers.find((server) => server.id === activeModel.serverId) ?? servers[0];
 }
 
+export function hasRoutes(server: ModelServer | undefined): boolean {
+  return offeredModels(server)[0]?.ownedBy === "route";
+}
+
+/**
+ * What a server offers to choose: its own routes, which pick a model for each request. Most
+ * servers have none, and are asked for a model by its name.
+ */
+export function offeredModels(server: ModelServer | undefined): ServerModel[] {
+  const models = (server?.models ?? []).filter((model) => model.kind !== "embedding");
+  const routes = models.filter((model) => model.ownedBy === "route");
+  return routes.length > 0 ? routes : models;
+}
+
+/**
+ * The model to ask this server for. A conversation keeps the model it began with, and on a
+ * server without that one it goes on with the one chosen there: else it could never be
+ * answered again. A server without routes can't choose by itself, so its first model serves.
+ */
+export function modelToAsk(wanted: string, server: ModelServer, chosenId: string): string {
+  const chosen = chosenId || "auto";
+  const has = (id: string) => server.models.some((model) => model.id === id);
+  if (has(wanted)) return wanted;
+  if (has(chosen)) return chosen;
+  const [first] = offeredModels(server);
+  return first && chosen === "auto" && !hasRoutes(server) ? first.id : wanted;
+}
+
 /** A server's models after a refresh: what it lists, then those added by hand that it doesn't. */
 export function mergeServerModels(stored: ServerModel[], fetched: ModelInfo[]): ServerModel[] {
   const listed = new Set(fetched.map((model) => model.id));

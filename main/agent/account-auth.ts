@@ -8,18 +8,16 @@ export interface TokenSource {
   refresh(): Promise<boolean>;
 }
 
-/** The token source for requests to this server, or undefined when the token is none of its business. */
-export function authFor(
-  serverUrl: string,
-  accountServerUrl: string,
-  tokens: TokenSource | undefined,
-): TokenSource | undefined {
-  const origin = originOf(serverUrl);
-  return origin !== undefined && origin === originOf(accountServerUrl) ? tokens : undefined;
+/** Whether a secret for one of the addresses may go to the other. */
+export function sameOrigin(one: string, other: string): boolean {
+  const origin = originOf(one);
+  return origin !== undefined && origin === originOf(other);
 }
 
+/** Undefined for what is no web address: those all share the origin "null". */
 function originOf(url: string): string | undefined {
-  return URL.canParse(url) ? new URL(url).origin : undefined;
+  const address = URL.canParse(url) ? new URL(url) : undefined;
+  return address && /^https?:$/.test(address.protocol) ? address.origin : undefined;
 }
 
 /** Sends with the current token, and once more after a 401 that a renewal can cure. */

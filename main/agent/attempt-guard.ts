@@ -9,6 +9,13 @@ export function cancelledError(): PermanentError {
   return new PermanentError(CANCELLED_MESSAGE);
 }
 
+/** The server has stopped talking; it may answer the next attempt. */
+export class SilentServerError extends Error {
+  constructor(idleTimeoutMs: number) {
+    super(`model server sent nothing for ${Math.round(idleTimeoutMs / 1000)}s`);
+  }
+}
+
 export class AttemptGuard {
   readonly #request = new AbortController();
   readonly #idleTimeoutMs: number;
@@ -38,10 +45,10 @@ export class AttemptGuard {
   heard(): void {
     clearTimeout(this.#idleTimer);
     if (this.#settled) return;
-    this.#idleTimer = setTimeout(() => {
-      const seconds = Math.round(this.#idleTimeoutMs / 1000);
-      this.#interruptWith(new Error(`model server sent nothing for ${seconds}s`));
-    }, this.#idleTimeoutMs);
+    this.#idleTimer = setTimeout(
+      () => this.#interruptWith(new SilentServerError(this.#idleTimeoutMs)),
+      this.#idleTimeoutMs,
+    );
   }
 
   race<T>(work: Promise<T>): Promise<T> {

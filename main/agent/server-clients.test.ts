@@ -8,7 +8,7 @@ import {
   type ModelServerOptions,
   type ScriptedReply,
 } from "../../tests/stand-ins/model-server.ts";
-import { authFor } from "./account-auth.ts";
+import { sameOrigin } from "./account-auth.ts";
 import { PermanentError } from "../lib/errors.ts";
 import {
   HttpModelClient,
@@ -157,14 +157,14 @@ describe("the account's token", () => {
     expect([server.requests.length, retries]).toEqual([3, []]);
   });
 
-  test("goes to the account server alone", () => {
-    const { source } = tokens("secret");
+  test("a secret goes to the server it is meant for alone", () => {
     const account = "https://account.example/";
-    expect(authFor("https://account.example/models", account, source)).toBe(source);
+    expect(sameOrigin("https://account.example/models", account)).toBe(true);
     for (const other of ["https://account.example.evil.test", "http://account.example", ""]) {
-      expect(authFor(other, account, source)).toBeUndefined();
+      expect(sameOrigin(other, account)).toBe(false);
     }
-    expect(authFor("", "", source)).toBeUndefined();
+    expect(sameOrigin("", "")).toBe(false);
+    expect(sameOrigin("localhost:1", "localhost:2")).toBe(false);
   });
 });
 

@@ -62,7 +62,10 @@ export class HttpModelClient implements ModelClient {
       throw new Error(unreachable(this.#options.baseUrl, error), { cause: error });
     }
     if (isRedirect(response.status)) throw new Error(redirected(response.status));
-    if (!response.ok) throw new Error(`GET /v1/models returned ${response.status}`);
+    if (!response.ok) {
+      const message = `GET /v1/models returned ${response.status}`;
+      throw new ServerRefusal(message, response.status);
+    }
     const { data } = recordOf(await response.json());
     return Array.isArray(data) ? data.flatMap((entry) => modelOf(recordOf(entry))) : [];
   }
@@ -76,7 +79,7 @@ export class HttpModelClient implements ModelClient {
 export type OnPiece = (text: string, first: boolean) => void;
 
 export interface StreamingModelClientOptions extends HttpModelClientOptions {
-  /** Takes the place of `apiKey`; see `authFor` for which server may have it. */
+  /** Takes the place of `apiKey`; it must be meant for this server. */
   auth?: TokenSource;
   onDelta?: OnPiece;
   onReasoning?: OnPiece;
@@ -132,7 +135,7 @@ export class StreamingModelClient implements ModelClient {
     try {
       const response = await guard.race(this.#send(request, guard.signal));
       guard.heard();
-      if (!response.ok || !response.body) {
+      if (!response.ok || !response.body || isWebPage(response)) {
         const body = response.body ? await guard.race(beginningOf(response)) : "no response body";
         throw refusal(response.status, body);
       }
@@ -316,6 +319,10 @@ function isRedirect(status: number): boolean {
   return status >= 300 && status < 400;
 }
 
+function isWebPage(response: Response): boolean {
+  return /^text\/html\b/.test(response.headers.get("content-type") ?? "");
+}
+
 function redirected(status: number): string {
   return `The model server sends requests on to another address (${status}). Enter that address itself in the settings.`;
 }
@@ -324,12 +331,41 @@ function redirected(status: number): string {
 function refusal(status: number, body: string): Error {
   if (isRedirect(status)) return new PermanentError(redirected(status));
   const message = `model server returned ${status}: ${body.slice(0, ERROR_BODY_LENGTH)}`;
-  const mayPass = status === 408 || status === 429 || status >= 500;
-  return mayPass ? new Error(message) : new PermanentError(message);
+  return new ServerRefusal(message, status, body);
+}
+
+/** The server answered, and its answer was no. */
+export class ServerRefusal extends Error {
+  readonly status: number;
+  /** The beginning of its answer; none of a refused list. */
+  readonly body: string | undefined;
+  readonly permanent: boolean;
+
+  constructor(message: string, status: number, body?: string) {
+    super(message);
+    this.status = status;
+    this.body = body;
+    const mayPass = status === 408 || status === 429 || status >= 500;
+    this.permanent = !mayPass;
+  }
 }
 
 function isUnauthorized(error: unknown): boolean {
-  return error instanceof Error && /returned 401\b/.test(error.message);
+  return error instanceof ServerRefusal && error.status === 401;
+}
+
+/** The error with its causes, nearest first: the outer ones of a failed request say little. */
+export function* linkedErrors(error: unknown): Generator<Error> {
+  const visited = new Set<Error>();
+  const queue: unknown[] = [error];
+  while (queue.length > 0 && visited.size < MAX_LINKED_ERRORS) {
+    const next = queue.shift();
+    if (!(next instanceof Error) || visited.has(next)) continue;
+    visited.add(next);
+    yield next;
+    queue.push(next.cause);
+    if (next instanceof AggregateError) queue.push(...(next.errors as unknown[]));
+  }
 }
 
 /** Why a server could not be reached, from the most telling of the linked errors. */
@@ -339,17 +375,10 @@ export function unreachable(baseUrl: string, error: unknown): string {
   }
   const failed = `Cannot reach ${new URL(baseUrl).host}`;
   let fallback = "";
-  const visited = new Set<Error>();
-  const queue: unknown[] = [error];
-  while (queue.length > 0 && visited.size < MAX_LINKED_ERRORS) {
-    const next = queue.shift();
-    if (!(next instanceof Error) || visited.has(next)) continue;
-    visited.add(next);
-    const { code } = next as { code?: unknown };
+  for (const link of linkedErrors(error)) {
+    const { code } = link as { code?: unknown };
     if (typeof code === "string" && code) return `${failed}: ${code}`;
-    if (next.message !== "fetch failed") fallback ||= next.message;
-    queue.push(next.cause);
-    if (next instanceof AggregateError) queue.push(...(next.errors as unknown[]));
+    if (link.message !== "fetch failed") fallback ||= link.message;
   }
   return fallback ? `${failed}: ${fallback}` : failed;
 }

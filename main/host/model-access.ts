@@ -1,29 +1,31 @@
 // Which model answers a chat run, chosen from the settings at the moment the run is
 // built. The account's access token can do anything the account can, so of all model
-// servers only the account's own ever sees it.
+// servers only the account's own ever sees it; every other gets the key entered for it.
 
 import type { ModelInfo } from "../../shared/agent.ts";
-import type { Settings } from "../../shared/settings.ts";
-import { resolveActiveServer, serverModelsToModelInfo } from "../../shared/settings-rules.ts";
-import { authFor, type TokenSource } from "../agent/account-auth.ts";
+import type { ModelServer, Settings } from "../../shared/settings.ts";
+import {
+  modelToAsk,
+  resolveActiveServer,
+  serverModelsToModelInfo,
+} from "../../shared/settings-rules.ts";
+import { sameOrigin, type TokenSource } from "../agent/account-auth.ts";
 import { cancelledError } from "../agent/attempt-guard.ts";
 import { localModelInfo, modelDir, resolveLocalSpec } from "../agent/local/catalogue.ts";
 import { localClientFor } from "../agent/local/chat-client.ts";
 import { errorText, PermanentError } from "../lib/errors.ts";
 import type { RetryNotice } from "../lib/retry.ts";
-import {
-  StreamingModelClient,
-  type OnPiece,
-  type StreamingModelClientOptions,
-} from "../agent/server-clients.ts";
+import { StreamingModelClient, type OnPiece } from "../agent/server-clients.ts";
 import type { ModelClient } from "../agent/types.ts";
 import { ACCOUNT_SERVER_URL } from "./environment.ts";
+import { addressProblem, plainFailure } from "./model-failures.ts";
+import type { ModelKeys } from "./model-keys.ts";
 
 export const SIGNED_OUT_MESSAGE =
   "Sign in to your account (Account panel) to use the model server.";
 
 function noModelMessage(): string {
-  return `There is no language model yet that could answer. Close the application and name one when you start it, for example: ACCOUNT_SERVER_MODEL_URL=http://127.0.0.1:11434 ACCOUNT_SERVER_MODEL=llama3.2 npm start. Or run one on this computer: choose "On device" in the assistant's model settings (⚙) and put the file it names into ${modelDir()}.`;
+  return `There is no language model yet that could answer. Open Settings → Model, press “+ Add server”, and enter the address of a model server, for example http://127.0.0.1:11434. Then choose it under “Active server & route”. Or run a model on this computer: choose “On device” there, and put the file it names into ${modelDir()}.`;
 }
 
 export interface RunHandlers {
@@ -39,29 +41,39 @@ export interface ModelAccess {
   listModels(): Promise<ModelInfo[]>;
 }
 
+/** With what a model server lets the user in. */
+export interface ModelLogins {
+  account: TokenSource;
+  keys: ModelKeys;
+}
+
 export type ModelAccessFactory = (
   settings: Settings,
   handlers: RunHandlers,
-  tokens: TokenSource,
+  logins: ModelLogins,
 ) => ModelAccess;
 
-export const defaultModelAccess: ModelAccessFactory = (settings, handlers, tokens) =>
+export const defaultModelAccess: ModelAccessFactory = (settings, handlers, logins) =>
   settings.modelProvider === "local"
     ? localAccess(settings, handlers)
-    : serverAccess(settings, handlers, tokens);
+    : serverAccess(settings, handlers, logins);
 
-/** The account's token for its own server, nothing for any other. */
-export function tokenSourceFor(serverUrl: string, tokens: TokenSource): TokenSource | undefined {
-  return authFor(serverUrl, ACCOUNT_SERVER_URL, tokens);
+export function isAccountServer(url: string): boolean {
+  return sameOrigin(url, ACCOUNT_SERVER_URL);
 }
 
-export function serverClientFor(
-  baseUrl: string,
-  tokens: TokenSource,
-  options: Omit<StreamingModelClientOptions, "baseUrl" | "auth"> = {},
-): StreamingModelClient {
-  const auth = tokenSourceFor(baseUrl, tokens);
-  return new StreamingModelClient({ baseUrl, ...(auth && { auth }), ...options });
+/** The account's token for its own server, the server's own key for any other. */
+export function tokenSourceFor(server: ModelServer, { account, keys }: ModelLogins): TokenSource {
+  return isAccountServer(server.url) ? account : keys.sourceFor(server);
+}
+
+/** What the server offers; a failure says how to mend it. */
+export async function listServerModels(
+  server: ModelServer,
+  logins: ModelLogins,
+): Promise<ModelInfo[]> {
+  const { client, telling } = clientOf(server, logins);
+  return telling(() => client.listModels());
 }
 
 function localAccess(settings: Settings, handlers: RunHandlers): ModelAccess {
@@ -83,16 +95,37 @@ function localAccess(settings: Settings, handlers: RunHandlers): ModelAccess {
   };
 }
 
-function serverAccess(settings: Settings, handlers: RunHandlers, tokens: TokenSource): ModelAccess {
-  const server = resolveActiveServer(settings);
-  const streaming = serverClientFor(server?.url ?? "", tokens, handlers);
+const NO_SERVER: ModelServer = { id: "", name: "Model server", url: "", models: [] };
+
+function clientOf(server: ModelServer, logins: ModelLogins, handlers: RunHandlers = {}) {
+  const auth = tokenSourceFor(server, logins);
+  const client = new StreamingModelClient({ baseUrl: server.url, auth, ...handlers });
+  /** Does the work; its failure is told in words that help. */
+  const telling = async <T>(work: () => Promise<T>): Promise<T> => {
+    if (isAccountServer(server.url)) return work();
+    const problem = addressProblem(server);
+    if (problem) throw new PermanentError(problem);
+    try {
+      return await work();
+    } catch (error) {
+      throw plainFailure(error, server, Boolean(await auth.token()));
+    }
+  };
+  return { client, telling };
+}
+
+function serverAccess(settings: Settings, handlers: RunHandlers, logins: ModelLogins): ModelAccess {
+  const server = resolveActiveServer(settings) ?? NO_SERVER;
+  const { client: streaming, telling } = clientOf(server, logins, handlers);
+  const isSignedIn = async () => Boolean(await logins.account.token());
 
   // Asked before every call: whoever signs out in the middle of a run ends it.
   const signedIn = (client: StreamingModelClient): ModelClient => ({
     complete: async (request) => {
-      if (!(await tokens.token())) throw new PermanentError(SIGNED_OUT_MESSAGE);
+      if (!(await isSignedIn())) throw new PermanentError(SIGNED_OUT_MESSAGE);
+      const model = modelToAsk(request.model, server, settings.activeModel.modelId);
       try {
-        return await client.complete(request);
+        return await telling(() => client.complete({ ...request, model }));
       } catch (error) {
         // The account server's own words are for whoever runs it.
         if (errorText(error).includes('"no_model"')) throw new PermanentError(noModelMessage());
@@ -104,12 +137,12 @@ function serverAccess(settings: Settings, handlers: RunHandlers, tokens: TokenSo
   return {
     client: signedIn(streaming),
     listModels: async () => {
-      if (server && server.models.length > 0) return serverModelsToModelInfo(server.models);
+      if (server.models.length > 0) return serverModelsToModelInfo(server.models);
       try {
-        return await streaming.listModels();
+        return await telling(() => streaming.listModels());
       } catch (error) {
         // The attempt itself may have shown that the session is over.
-        throw (await tokens.token()) ? error : new PermanentError(SIGNED_OUT_MESSAGE);
+        throw (await isSignedIn()) ? error : new PermanentError(SIGNED_OUT_MESSAGE);
       }
     },
   };

@@ -99,6 +99,8 @@ function handlersFor(
 
     modelsList: () => backend().chat.modelsList(),
     serverModelsRefresh: (serverId) => backend().chat.refreshServerModels(serverId),
+    serverKeySet: ({ serverId, key }) => backend().chat.setServerKey(serverId, key),
+    serverKeysList: () => backend().chat.keyedServers(),
     localModelsList: () => backend().chat.localModels(),
     chatSend: (input) => backend().chat.send(input),
     chatRetry: (id) => backend().chat.retry(id),

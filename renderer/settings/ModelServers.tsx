@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import type { ModelServer, ServerModel } from "../../shared/settings.ts";
 import { Button, IconButton } from "../parts/Button.tsx";
 import { Caret } from "../parts/Disclosure.tsx";
@@ -6,6 +6,7 @@ import { TextField } from "../parts/Field.tsx";
 import { Sign } from "../parts/Glyph.tsx";
 import { routeDisplayLabels } from "./model-options.ts";
 import { routeCount, type ModelTabProps } from "./ModelTab.tsx";
+import type { FollowSettings } from "./use-settings.ts";
 import {
   blankModel,
   catalogRoutes,
@@ -15,7 +16,7 @@ import {
   type ServerDraft,
 } from "./server-draft.ts";
 
-const NO_FORM = { name: "", url: "" };
+const NO_FORM = { name: "", url: "", key: "" };
 
 /** The configured servers, each with the routes it offers. */
 export function ModelServers({ settings, patch, follow }: ModelTabProps) {
@@ -24,20 +25,28 @@ export function ModelServers({ settings, patch, follow }: ModelTabProps) {
   const [refreshing, setRefreshing] = useState<ReadonlySet<string>>(new Set());
   const [draft, setDraft] = useState<ServerDraft | null>(null);
   const [addForm, setAddForm] = useState<typeof NO_FORM | null>(null);
+  const keys = useServerKeys(follow);
 
   const refresh = async (id: string) => {
     setRefreshing((known) => new Set([...known, id]));
     await follow(assistant.serverModelsRefresh(id));
     setRefreshing((known) => without(known, id));
+    // What it brought, or why it brought nothing.
+    setExpanded((known) => new Set([...known, id]));
+  };
+  /** The form comes back with what was typed when the host refuses the key. */
+  const saveKey = async (server: ModelServer, key: string) => {
+    const saved = await keys.set(server.id, key);
+    if (!saved) setDraft({ ...draftOf(server), key });
   };
   const saveEdit = () => {
-    if (!draft) return;
-    patch({
-      servers: servers.map((server) =>
-        server.id === draft.id ? withDraft(server, draft) : server,
-      ),
-    });
+    const before = servers.find(({ id }) => id === draft?.id);
+    if (!draft || !before) return;
+    const edited = withDraft(before, draft);
+    patch({ servers: servers.map((server) => (server === before ? edited : server)) });
     setDraft(null);
+    // A new address may have no claim to the key of the old one.
+    void (draft.key.trim() ? saveKey(edited, draft.key) : keys.read());
   };
   const remove = (id: string) => {
     const left = servers.filter((server) => server.id !== id);
@@ -48,6 +57,7 @@ export function ModelServers({ settings, patch, follow }: ModelTabProps) {
       servers: left,
       ...(wasActive && { activeModel: { serverId: first.id, modelId: "" } }),
     });
+    void keys.set(id, "");
     if (draft?.id === id) setDraft(null);
   };
   const add = () => {
@@ -56,6 +66,7 @@ export function ModelServers({ settings, patch, follow }: ModelTabProps) {
     if (!url && !name) return;
     const server = { id: newServerId(), name: name || "New server", url, models: [] };
     patch({ servers: [...servers, server] });
+    if (addForm?.key.trim()) void saveKey(server, addForm.key);
     setAddForm(null);
   };
 
@@ -72,6 +83,7 @@ export function ModelServers({ settings, patch, follow }: ModelTabProps) {
               server={server}
               isOpen={isEdited || expanded.has(id)}
               draft={isEdited ? draft : null}
+              hasKey={keys.ids.includes(id)}
               isRefreshing={refreshing.has(id)}
               onToggle={() => {
                 if (isEdited) return;
@@ -83,6 +95,7 @@ export function ModelServers({ settings, patch, follow }: ModelTabProps) {
                 setExpanded(new Set([...expanded, id]));
               }}
               onRemove={servers.length > 1 ? () => remove(id) : undefined}
+              onRemoveKey={() => void keys.set(id, "")}
               onDraft={setDraft}
               onSave={saveEdit}
             />
@@ -110,6 +123,7 @@ export function ModelServers({ settings, patch, follow }: ModelTabProps) {
             value={addForm.url}
             onChange={(event) => setAddForm({ ...addForm, url: event.target.value })}
           />
+          <KeyField value={addForm.key} onChange={(key) => setAddForm({ ...addForm, key })} />
           <div className="form-buttons">
             <Button look="primary" type="submit">
               Add
@@ -124,8 +138,62 @@ export function ModelServers({ settings, patch, follow }: ModelTabProps) {
   );
 }
 
+/** Which servers have a key. The keys themselves never come back to the page. */
+function useServerKeys(follow: FollowSettings) {
+  const [ids, setIds] = useState<readonly string[]>([]);
+  const read = () =>
+    assistant.serverKeysList().then(setIds, () => {
+      // Without a workspace there are none.
+    });
+  useEffect(() => void read(), []);
+  return {
+    ids,
+    read,
+    async set(serverId: string, key: string) {
+      const request = assistant.serverKeySet({ serverId, key });
+      const isSet = await follow(request.then(() => assistant.settingsGet()));
+      await read();
+      return isSet;
+    },
+  };
+}
+
+interface KeyFieldProps {
+  value: string;
+  onChange: (key: string) => void;
+  /** When there is one already. */
+  onRemove?: (() => void) | undefined;
+}
+
+function KeyField({ value, onChange, onRemove }: KeyFieldProps) {
+  return (
+    <TextField
+      type="password"
+      // Else the browser offers to keep it.
+      autoComplete="new-password"
+      label="Key"
+      placeholder={onRemove ? "••••••••" : ""}
+      hint={
+        onRemove ? (
+          <>
+            A key is saved for this address and is never shown. Type a new one to replace it.{" "}
+            <Button small look="quiet" onClick={onRemove}>
+              Remove key
+            </Button>
+          </>
+        ) : (
+          "Only if the server asks for one."
+        )
+      }
+      value={value}
+      onChange={(event) => onChange(event.target.value)}
+    />
+  );
+}
+
 interface ServerRowProps {
   server: ModelServer;
+  hasKey: boolean;
   isOpen: boolean;
   /** While this server is being edited. */
   draft: ServerDraft | null;
@@ -135,6 +203,7 @@ interface ServerRowProps {
   onEdit: () => void;
   /** Absent for the only server. */
   onRemove: (() => void) | undefined;
+  onRemoveKey: () => void;
   onDraft: (draft: ServerDraft | null) => void;
   onSave: () => void;
 }
@@ -178,34 +247,40 @@ function ServerRow(props: ServerRowProps) {
       {isOpen && (
         <div className="server-body">
           {lastError && <p className="field-error">{lastError}</p>}
-          {draft ? <EditForm {...props} draft={draft} /> : <Routes server={server} />}
+          {draft ? (
+            <EditForm {...props} draft={draft} />
+          ) : (
+            (!lastError || server.models.length > 0) && <Routes server={server} />
+          )}
         </div>
       )}
     </section>
   );
 }
 
-function Routes({ server }: { server: ModelServer }) {
+/** Its routes; a server without any is asked for its models by name. */
+function listedModels(server: ModelServer): ServerModel[] {
   const routes = catalogRoutes(server);
-  if (routes.length === 0) {
-    return (
-      <p className="field-hint">
-        {server.models.length
-          ? "This server advertises no routes."
-          : "No routes loaded. Use “Refresh models”."}
-      </p>
-    );
-  }
+  return routes.length ? routes : server.models;
+}
+
+function modelTitle(server: ModelServer): string {
+  return catalogRoutes(server).length || !server.models.length ? "Route" : "Model";
+}
+
+function Routes({ server }: { server: ModelServer }) {
+  const listed = listedModels(server);
+  if (!listed.length) return <p className="field-hint">No routes loaded. Use “Refresh models”.</p>;
   return (
     <table className="routes">
       <thead>
         <tr>
-          <th>Route</th>
+          <th>{modelTitle(server)}</th>
           <th>Context</th>
         </tr>
       </thead>
       <tbody>
-        {routes.map((route) => (
+        {listed.map((route) => (
           <tr key={route.id}>
             <td>{route.id}</td>
             <td>
@@ -218,8 +293,10 @@ function Routes({ server }: { server: ModelServer }) {
   );
 }
 
-function EditForm({ server, draft, onDraft, onSave }: ServerRowProps & { draft: ServerDraft }) {
-  const routes = catalogRoutes(server).filter((route) => !route.manual);
+function EditForm(props: ServerRowProps & { draft: ServerDraft }) {
+  const { server, draft, hasKey, onDraft, onSave, onRemoveKey } = props;
+  const routes = listedModels(server).filter((route) => !route.manual);
+  const title = modelTitle(server);
   const setManual = (at: number, changes: Partial<ServerModel>) =>
     onDraft({
       ...draft,
@@ -243,70 +320,77 @@ function EditForm({ server, draft, onDraft, onSave }: ServerRowProps & { draft: 
         value={draft.url}
         onChange={(event) => onDraft({ ...draft, url: event.target.value })}
       />
-      <h3 className="field-label">Routes</h3>
+      <KeyField
+        value={draft.key}
+        onChange={(key) => onDraft({ ...draft, key })}
+        onRemove={hasKey ? onRemoveKey : undefined}
+      />
+      <h3 className="field-label">{title}s</h3>
       <p className="field-hint">
         🔒 context reported by the server can’t be edited — it refreshes with “Refresh models”.
         Fields the server doesn’t report are yours to fill in.
       </p>
-      <table className="routes">
-        <thead>
-          <tr>
-            <th>Route</th>
-            <th>Context</th>
-            <th aria-label="Remove" />
-          </tr>
-        </thead>
-        <tbody>
-          {routes.map((route) => (
-            <tr key={route.id}>
-              <td>{route.id}</td>
-              <td>
-                {route.contextWindow ? (
-                  <>🔒 {route.contextWindow.toLocaleString()}</>
-                ) : (
-                  <ContextField
-                    value={draft.windows[route.id] ?? null}
-                    onChange={(tokens) =>
-                      onDraft({ ...draft, windows: { ...draft.windows, [route.id]: tokens } })
-                    }
+      {routes.length + draft.manual.length > 0 && (
+        <table className="routes">
+          <thead>
+            <tr>
+              <th>{title}</th>
+              <th>Context</th>
+              <th aria-label="Remove" />
+            </tr>
+          </thead>
+          <tbody>
+            {routes.map((route) => (
+              <tr key={route.id}>
+                <td>{route.id}</td>
+                <td>
+                  {route.contextWindow ? (
+                    <>🔒 {route.contextWindow.toLocaleString()}</>
+                  ) : (
+                    <ContextField
+                      value={draft.windows[route.id] ?? null}
+                      onChange={(tokens) =>
+                        onDraft({ ...draft, windows: { ...draft.windows, [route.id]: tokens } })
+                      }
+                    />
+                  )}
+                </td>
+                <td />
+              </tr>
+            ))}
+            {draft.manual.map((model, at) => (
+              <tr key={at}>
+                <td>
+                  <input
+                    className="input"
+                    aria-label={title}
+                    placeholder="model-id"
+                    value={model.id}
+                    onChange={(event) => setManual(at, { id: event.target.value })}
                   />
-                )}
-              </td>
-              <td />
-            </tr>
-          ))}
-          {draft.manual.map((model, at) => (
-            <tr key={at}>
-              <td>
-                <input
-                  className="input"
-                  aria-label="Route"
-                  placeholder="model-id"
-                  value={model.id}
-                  onChange={(event) => setManual(at, { id: event.target.value })}
-                />
-              </td>
-              <td>
-                <ContextField
-                  value={model.contextWindow}
-                  onChange={(contextWindow) => setManual(at, { contextWindow })}
-                />
-              </td>
-              <td>
-                <IconButton
-                  small
-                  label="Remove"
-                  onClick={() =>
-                    onDraft({ ...draft, manual: draft.manual.filter((_, i) => i !== at) })
-                  }
-                >
-                  <Sign text="✕" />
-                </IconButton>
-              </td>
-            </tr>
-          ))}
-        </tbody>
-      </table>
+                </td>
+                <td>
+                  <ContextField
+                    value={model.contextWindow}
+                    onChange={(contextWindow) => setManual(at, { contextWindow })}
+                  />
+                </td>
+                <td>
+                  <IconButton
+                    small
+                    label="Remove"
+                    onClick={() =>
+                      onDraft({ ...draft, manual: draft.manual.filter((_, i) => i !== at) })
+                    }
+                  >
+                    <Sign text="✕" />
+                  </IconButton>
+                </td>
+              </tr>
+            ))}
+          </tbody>
+        </table>
+      )}
       <div className="form-buttons">
         <Button onClick={() => onDraft({ ...draft, manual: [...draft.manual, blankModel()] })}>
           + Add model

@@ -5,13 +5,12 @@ import { CheckField, Field, SelectField } from "../parts/Field.tsx";
 import { localModelLabel, modelOptions, selectedModelId } from "./model-options.ts";
 import { ModelServers } from "./ModelServers.tsx";
 import { catalogRoutes } from "./server-draft.ts";
-import type { PatchSettings } from "./use-settings.ts";
+import type { FollowSettings, PatchSettings } from "./use-settings.ts";
 
 export interface ModelTabProps {
   settings: Settings;
   patch: PatchSettings;
-  /** Shows the record that a request of its own answers with, or its failure. */
-  follow: (request: Promise<Settings>) => Promise<boolean>;
+  follow: FollowSettings;
 }
 
 const BACKENDS = [
@@ -141,6 +140,8 @@ function serverOptionLabel(server: ModelServer): string {
 }
 
 export function routeCount(server: ModelServer): string {
-  const { length } = catalogRoutes(server);
-  return `${length} ${length === 1 ? "route" : "routes"}`;
+  const routes = catalogRoutes(server).length;
+  const models = server.models.length;
+  if (!routes && models) return `${models} ${models === 1 ? "model" : "models"}`;
+  return `${routes} ${routes === 1 ? "route" : "routes"}`;
 }

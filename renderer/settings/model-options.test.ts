@@ -22,6 +22,12 @@ const cases = [
     labels: ["auto · 1M"],
   },
   {
+    name: "the models themselves of a server without routes",
+    server: server(...others, model("big", { ownedBy: "" })),
+    selected: "",
+    labels: ["auto · raw", "raw", "big"],
+  },
+  {
     name: "a route that is gone stays selected",
     server: server(model("auto")),
     selected: "fast",

@@ -1,11 +1,5 @@
 import type { LocalModelRow, ModelServer, ServerModel } from "../../shared/settings.ts";
-
-/** What a server offers to choose: its own routes, which pick a model for each request. */
-function routeOptions(server: ModelServer | undefined): ServerModel[] {
-  return (server?.models ?? []).filter(
-    (model) => model.ownedBy === "route" && model.kind !== "embedding",
-  );
-}
+import { hasRoutes, offeredModels } from "../../shared/settings-rules.ts";
 
 export function selectedModelId(modelId: string): string {
   return modelId || "auto";
@@ -18,7 +12,7 @@ export function routeDisplayLabels(model: ServerModel): string[] {
 /** Whether the server is known not to offer the choice any more. */
 function isDanglingSelection(server: ModelServer | undefined, modelId: string): boolean {
   if (!server?.models.length) return false;
-  return !routeOptions(server).some((model) => model.id === selectedModelId(modelId));
+  return !offeredModels(server).some((model) => model.id === selectedModelId(modelId));
 }
 
 /**
@@ -31,11 +25,16 @@ export function modelOptions(
   unloaded = "refresh to load routes",
 ): { id: string; label: string }[] {
   const selected = selectedModelId(modelId);
-  const options = routeOptions(server).map((model) => ({
+  const offered = offeredModels(server);
+  const options = offered.map((model) => ({
     id: model.id,
     label: [model.id, ...routeDisplayLabels(model)].join(" · "),
   }));
   if (options.some((option) => option.id === selected)) return options;
+  const [first] = offered;
+  if (selected === "auto" && first && !hasRoutes(server)) {
+    return [{ id: selected, label: `${selected} · ${first.id}` }, ...options];
+  }
 
   const reason = isDanglingSelection(server, modelId) ? "not on this server" : unloaded;
   const label = reason ? `${selected} · ${reason}` : selected;

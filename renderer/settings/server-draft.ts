@@ -7,6 +7,8 @@ export interface ServerDraft {
   id: string;
   name: string;
   url: string;
+  /** A new one; empty keeps what there is. It is never read back. */
+  key: string;
   /** Context windows filled in for models that the server lists without one. */
   windows: Record<string, number | null>;
   /** The models added by hand, blank ones included. */
@@ -18,7 +20,7 @@ export function catalogRoutes(server: ModelServer): ServerModel[] {
 }
 
 export function draftOf({ id, name, url, models }: ModelServer): ServerDraft {
-  return { id, name, url, windows: {}, manual: models.filter((model) => model.manual) };
+  return { id, name, url, key: "", windows: {}, manual: models.filter((model) => model.manual) };
 }
 
 export function blankModel(): ServerModel {

@@ -6,6 +6,9 @@ import { useLatestOnly } from "../lib/latest-only.ts";
 
 export type PatchSettings = (patch: Partial<Settings>) => void;
 
+/** Shows the record that a request answers with, or its failure. */
+export type FollowSettings = (request: Promise<Settings>) => Promise<boolean>;
+
 /** The open workspace's settings. A control moves at once; the newest answer then settles it. */
 export function useSettings() {
   const [settings, setSettings] = useState<Settings | null>(null);

@@ -38,6 +38,7 @@ export interface ScriptedReply {
 
 export interface ModelServerOptions {
   port?: number;
+  key?: string;
   replies?: ScriptedReply[];
   /** Entries of GET /v1/models. */
   models?: Record<string, unknown>[];
@@ -49,6 +50,10 @@ export interface ModelServerOptions {
 
 export interface ModelServer {
   url: string;
+  /** Whoever comes without it is refused. */
+  key: string | undefined;
+  /** While set, no request gets an answer. */
+  silent: boolean;
   /** Every completion request so far, refused ones included. */
   requests: (ChatRequest & { stream?: boolean })[];
   /** The authorization header of every request so far. */
@@ -78,6 +83,10 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
 
   const serve = async (request: IncomingMessage, response: ServerResponse) => {
     tokens.push(request.headers.authorization);
+    if (running.silent) return;
+    if (running.key && request.headers.authorization !== `Bearer ${running.key}`) {
+      return sendJson(response, 401, { error: { message: "Incorrect API key provided." } });
+    }
     const body = await readJsonBody(request);
     if (request.url === "/v1/models") return sendJson(response, 200, { data: models });
     if (request.url?.startsWith("/v1/web/")) {
@@ -115,7 +124,9 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
   await new Promise<void>((resolve, reject) => {
     server.once("error", reject).listen(port, "127.0.0.1", resolve);
   });
-  return {
+  const running: ModelServer = {
+    key: options.key,
+    silent: false,
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     requests,
     tokens,
@@ -125,6 +136,7 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
       await new Promise((resolve) => server.close(resolve));
     },
   };
+  return running;
 }
 
 function takeReply(script: ScriptedReply[], messages: ProviderMessage[]): ScriptedReply {

@@ -22,6 +22,7 @@ import { workspacePlugin } from "../../plugins/workspaces.ts";
 import { SearchService } from "../../search/search-service.ts";
 import { deleteDatabase, openDatabase } from "../../store/sqlite.ts";
 import { defaultModelAccess } from "../model-access.ts";
+import { ModelKeys } from "../model-keys.ts";
 import { settingsTools } from "../settings-tools.ts";
 import { startBackground } from "./background.ts";
 import { CalendarOperations } from "./calendar.ts";
@@ -181,6 +182,9 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   closing.last("tasks", () => tasks.close());
 
   const grants = new GrantQuestions(events);
+  const credentials =
+    options.credentials ?? new FileCredentialStore(join(dataDir, "mcp-credentials.json"));
+  const logins = { account: account.tokenSource(), keys: new ModelKeys(credentials) };
   const chat = new ChatRuns({
     events,
     tasks,
@@ -188,12 +192,10 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     registry,
     search,
     settings,
-    account,
+    logins,
     modelAccess: defaultModelAccess,
   });
   const { remoteOAuth, googleCalendarOAuth } = options;
-  const credentials =
-    options.credentials ?? new FileCredentialStore(join(dataDir, "mcp-credentials.json"));
   const mcpHost = new McpHost({
     credentials,
     ...(remoteOAuth && { oauthProvider: remoteOAuth }),
@@ -225,7 +227,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
 
   wrapEventTools(registry, calendar.facade);
   for (const tool of settingsTools(settings, () => calendar.targets())) registry.register(tool);
-  await startSearch({ search, documents: store, tasks, registry, settings, account });
+  await startSearch({ search, documents: store, tasks, registry, settings, logins });
 
   extensions.start(toolSet);
 

@@ -11,7 +11,7 @@ import type {
   TaskRecord,
 } from "../../../shared/agent.ts";
 import type { ChatSendInput, Transcript } from "../../../shared/chat.ts";
-import type { LocalModelRow, Settings } from "../../../shared/settings.ts";
+import type { LocalModelRow, ModelServer, Settings } from "../../../shared/settings.ts";
 import { mergeServerModels, resolveActiveServer } from "../../../shared/settings-rules.ts";
 import { excerpt } from "../../../shared/text.ts";
 import { localNowLabel } from "../../../shared/time.ts";
@@ -19,7 +19,6 @@ import { AgentRunner } from "../../agent/agent-runner.ts";
 import { chatSystemPrompt, openDocLabel } from "../../agent/chat-prompt.ts";
 import { compactionMode } from "../../agent/compaction.ts";
 import { listLocalModels, resolveLocalSpec } from "../../agent/local/catalogue.ts";
-import type { StreamingModelClient } from "../../agent/server-clients.ts";
 import type { SqliteTaskStore, TaskSnapshot } from "../../agent/task-store.ts";
 import type { ToolRegistry } from "../../tools/tool-registry.ts";
 import type { DocumentStore } from "../../documents/document-store.ts";
@@ -27,11 +26,16 @@ import { SerialQueue, settledWithin } from "../../lib/async.ts";
 import { errorText } from "../../lib/errors.ts";
 import { CONTEXT_SEARCH_LIMIT, gateContext } from "../../search/context-gate.ts";
 import type { SearchService } from "../../search/search-service.ts";
-import { serverClientFor, type ModelAccessFactory } from "../model-access.ts";
+import {
+  isAccountServer,
+  listServerModels,
+  type ModelAccessFactory,
+  type ModelLogins,
+} from "../model-access.ts";
+import { noModelsListed } from "../model-failures.ts";
 import type { SettingsStore } from "../../workspaces/settings-store.ts";
 import { buildDisclosureRegistry } from "./deferred-tools.ts";
 import type { EventHub } from "./event-hub.ts";
-import type { BackendAccount } from "./types.ts";
 
 const MEMORY_SCAN_LIMIT = 10_000;
 const CLOSE_LIMIT_MS = 3_000;
@@ -43,7 +47,7 @@ export interface ChatRunsOptions {
   registry: ToolRegistry;
   search: SearchService;
   settings: SettingsStore;
-  account: BackendAccount;
+  logins: ModelLogins;
   modelAccess: ModelAccessFactory;
 }
 
@@ -138,20 +142,22 @@ export class ChatRuns {
 
   /** What the active model server offers, whichever provider is chosen. */
   modelsList(): Promise<ModelInfo[]> {
-    return this.#serverClient(
-      resolveActiveServer(this.#with.settings.get())?.url ?? "",
-    ).listModels();
+    const server = resolveActiveServer(this.#with.settings.get());
+    return server ? listServerModels(server, this.#with.logins) : Promise.resolve([]);
   }
 
   async refreshServerModels(serverId: string): Promise<Settings> {
-    const { settings } = this.#with;
-    const server = settings.get().servers.find((known) => known.id === serverId);
+    const { settings, logins } = this.#with;
+    const server = this.#server(serverId);
     if (!server) return settings.get();
 
     let fetched: ModelInfo[] | undefined;
     let lastError: string | null = null;
     try {
-      fetched = await this.#serverClient(server.url).listModels();
+      fetched = await listServerModels(server, logins);
+      if (fetched.length === 0 && !server.models.some((model) => model.manual)) {
+        lastError = noModelsListed(server.url);
+      }
     } catch (error) {
       lastError = errorText(error);
     }
@@ -162,6 +168,24 @@ export class ChatRuns {
       return { ...known, models, lastError };
     });
     return settings.update({ servers });
+  }
+
+  /** Kept for this server's address alone; an empty key removes it. */
+  async setServerKey(serverId: string, key: string): Promise<void> {
+    const server = this.#server(serverId);
+    if (server && key.trim() && isAccountServer(server.url)) {
+      throw new Error("This server knows you by your account: it needs no key.");
+    }
+    await this.#with.logins.keys.set(server ?? { id: serverId, url: "" }, key);
+  }
+
+  /** The servers that a key is kept for. */
+  async keyedServers(): Promise<string[]> {
+    const { settings, logins } = this.#with;
+    const ids = settings
+      .get()
+      .servers.map(async (server) => ((await logins.keys.get(server)) ? [server.id] : []));
+    return (await Promise.all(ids)).flat();
   }
 
   localModels(): Promise<LocalModelRow[]> {
@@ -201,7 +225,7 @@ export class ChatRuns {
   }
 
   #buildRunner(taskId: string, signal: AbortSignal): AgentRunner {
-    const { events, tasks, registry, settings, account, modelAccess } = this.#with;
+    const { events, tasks, registry, settings, logins, modelAccess } = this.#with;
     const access = modelAccess(
       settings.get(),
       {
@@ -222,7 +246,7 @@ export class ChatRuns {
             },
           }),
       },
-      account.tokenSource(),
+      logins,
     );
     return new AgentRunner({
       store: tasks,
@@ -278,8 +302,8 @@ export class ChatRuns {
     };
   }
 
-  #serverClient(baseUrl: string): StreamingModelClient {
-    return serverClientFor(baseUrl, this.#with.account.tokenSource());
+  #server(id: string): ModelServer | undefined {
+    return this.#with.settings.get().servers.find((known) => known.id === id);
   }
 }
 

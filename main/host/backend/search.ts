@@ -17,9 +17,8 @@ import {
 } from "../../search/search-tools.ts";
 import type { SearchFilter } from "../../search/types.ts";
 import { duckDuckGoDatasource, webDatasource } from "../../search/web-datasources.ts";
-import { tokenSourceFor } from "../model-access.ts";
+import { tokenSourceFor, type ModelLogins } from "../model-access.ts";
 import type { SettingsStore } from "../../workspaces/settings-store.ts";
-import type { BackendOptions } from "./types.ts";
 
 /** What a search can be narrowed to by name. */
 export const HOST_SCOPES: Record<string, SearchFilter> = {
@@ -36,7 +35,7 @@ export interface SearchSetup {
   tasks: SqliteTaskStore;
   registry: ToolRegistry;
   settings: SettingsStore;
-  account: BackendOptions["accountManager"];
+  logins: ModelLogins;
 }
 
 /** Documents and conversations enter the index in the background, while the workspace is open already. */
@@ -67,9 +66,10 @@ export async function startSearch(setup: SearchSetup): Promise<void> {
 }
 
 /** Chosen at every call, so that a changed setting counts at once. */
-function webProvider({ settings, account }: SearchSetup) {
+function webProvider({ settings, logins }: SearchSetup) {
   const current = settings.get();
   if (current.webSearch.provider === "duckduckgo") return duckDuckGoDatasource();
-  const baseUrl = resolveActiveServer(current)?.url ?? "";
-  return webDatasource({ baseUrl, auth: tokenSourceFor(baseUrl, account.tokenSource()) });
+  const server = resolveActiveServer(current);
+  if (!server) return webDatasource({ baseUrl: "" });
+  return webDatasource({ baseUrl: server.url, auth: tokenSourceFor(server, logins) });
 }
