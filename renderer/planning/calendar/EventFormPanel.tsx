@@ -12,6 +12,7 @@ import {
   eventFormInit,
   eventPayload,
   withAllDay,
+  withEndTime,
   withFirstDay,
   withStartTime,
   type EditScope,
@@ -59,6 +60,10 @@ export function EventFormPanel(props: EventFormPanelProps) {
   const [state, setState] = useState(() =>
     eventFormInit(editing, props.defaultTarget, props.defaultDay),
   );
+  // A date or time passes through others while it is typed ("1", "11"): the end follows each
+  // from where it stood before.
+  const [entered, setEntered] = useState(state);
+  const enter = () => setEntered(state);
   const [newId] = useState(() => crypto.randomUUID());
   const set = (changes: Partial<EventFormState>) => setState((known) => ({ ...known, ...changes }));
 
@@ -113,13 +118,14 @@ export function EventFormPanel(props: EventFormPanelProps) {
           type="date"
           label="Start date"
           value={state.startDay}
-          onChange={(event) => setState(withFirstDay(state, event.target.value))}
+          onFocus={enter}
+          onChange={(event) => setState(withFirstDay(entered, event.target.value))}
         />
         <TextField
           type="date"
           label="End date"
           value={state.endDay}
-          onChange={(event) => set({ endDay: event.target.value })}
+          onChange={(event) => set({ endDay: event.target.value, isEndPushed: false })}
         />
         {!state.allDay && (
           <div className="field form-times">
@@ -129,14 +135,15 @@ export function EventFormPanel(props: EventFormPanelProps) {
               type="time"
               aria-label="Start time"
               value={state.startTime}
-              onChange={(event) => setState(withStartTime(state, event.target.value))}
+              onFocus={enter}
+              onChange={(event) => setState(withStartTime(entered, event.target.value))}
             />
             <input
               className="input"
               type="time"
               aria-label="End time"
               value={state.endTime}
-              onChange={(event) => set({ endTime: event.target.value })}
+              onChange={(event) => setState(withEndTime(state, event.target.value))}
             />
           </div>
         )}

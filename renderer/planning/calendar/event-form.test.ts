@@ -6,6 +6,7 @@ import {
   eventPayload,
   payloadOnto,
   withAllDay,
+  withEndTime,
   withFirstDay,
   withStartTime,
   type EventFormState,
@@ -35,6 +36,15 @@ test("the end follows a start that passes it", () => {
   const trip = form({ endDay: "2026-03-04" });
   expect(withFirstDay(trip, "2026-03-10").endDay).toBe("2026-03-12");
   expect(withFirstDay({ ...trip, allDay: true }, "2026-03-10").endDay).toBe("2026-03-10");
+});
+
+test("an end typed before midnight stays on the day of a late start", () => {
+  const late = withStartTime(fresh, "23:00");
+  expect(late).toMatchObject({ endDay: "2026-03-03", endTime: "00:00" });
+  expect(withEndTime(late, "23:45").endDay).toBe("2026-03-02");
+  expect(withEndTime(withEndTime(late, "23:45"), "01:00").endDay).toBe("2026-03-03");
+  const overnight = form({ endDay: "2026-03-03" });
+  expect(withEndTime(overnight, "11:00").endDay).toBe("2026-03-03");
 });
 
 test.each([

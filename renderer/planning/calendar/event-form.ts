@@ -32,6 +32,8 @@ export interface EventFormState {
   /** Of an all-day event the last day itself. */
   endDay: DayKey;
   endTime: string;
+  /** The start time pushed the end past midnight; an end typed before midnight brings it back. */
+  isEndPushed: boolean;
   /** Switching to all-day took a day off an end at midnight; switching back returns it. */
   endedAtMidnight: boolean;
   location: string;
@@ -68,6 +70,7 @@ export function eventFormInit(
     startTime: "09:00",
     endDay: day,
     endTime: "10:00",
+    isEndPushed: false,
     endedAtMidnight: false,
     location: "",
     notes: "",
@@ -123,7 +126,13 @@ export function withStartTime(state: EventFormState, startTime: string): EventFo
   if (!(startMs > endMs)) return moved;
   const lengthMs = Math.max(0, endMs - at(state.startDay, state.startTime)) || 0;
   const [endDay, endTime] = clockOf(startMs + lengthMs);
-  return { ...moved, endDay, endTime };
+  return { ...moved, endDay, endTime, isEndPushed: state.endDay < endDay };
+}
+
+export function withEndTime(state: EventFormState, endTime: string): EventFormState {
+  const { startDay, startTime, isEndPushed } = state;
+  if (!isEndPushed || !endTime) return { ...state, endTime };
+  return { ...state, endTime, endDay: addDaysKey(startDay, endTime > startTime ? 0 : 1) };
 }
 
 export function eventFormTimes(
