@@ -3,7 +3,7 @@
 // the stored transcript. So a run that was cut off anywhere goes on where it stopped,
 // and no tool whose result is stored runs twice.
 
-import { createHash, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import type {
   Attachment,
   HarnessEvent,
@@ -20,7 +20,7 @@ import { errorText } from "../lib/errors.ts";
 import { isFallback, LlmSummarizer, prepareContext } from "./compaction.ts";
 import { cheapestModelId, isNamed, selectModel } from "./models.ts";
 import type { SqliteTaskStore } from "./task-store.ts";
-import type { CallCallbacks, ChatTool, ToolRegistry } from "../tools/tool-registry.ts";
+import type { CallCallbacks, CallPlace, ChatTool, ToolRegistry } from "../tools/tool-registry.ts";
 import { createChatHistoryTool, createExpandResultTool } from "./transcript-tools.ts";
 import type {
   ChatChoice,
@@ -266,7 +266,7 @@ export class AgentRunner {
       ({ callId, content }) => {
         this.#append(taskId, messages, { role: "tool", content, tool_call_id: callId });
       },
-      { ...this.#callEvents(taskId), documentIdFor: documentIdsOf(taskId, messages) },
+      { ...this.#callEvents(taskId), placeOf: placesIn(messages) },
       this.#with.signal,
     );
     return true;
@@ -475,13 +475,8 @@ function narratedToolCall(choice: ChatChoice, offered: ChatTool[]): string | und
     .find((name) => name !== undefined && names.has(name));
 }
 
-/** Call ids come again in later replies, and some servers give all calls of a reply the same. */
-function documentIdsOf(taskId: string, messages: readonly TaskMessage[]) {
+function placesIn(messages: readonly TaskMessage[]): (call: ToolCall) => CallPlace {
   const reply = messages.findLastIndex(({ role }) => role === "assistant");
   const calls = messages[reply]?.tool_calls ?? [];
-  return (call: ToolCall): string => {
-    const place = `${taskId} ${reply} ${calls.indexOf(call)}`;
-    const digits = createHash("sha256").update(place).digest("hex");
-    return digits.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*$/, "$1-$2-$3-$4-$5");
-  };
+  return (call) => ({ reply, index: calls.indexOf(call) });
 }

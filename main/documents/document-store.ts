@@ -27,6 +27,12 @@ export interface StoreSearchOptions {
   limit?: number;
 }
 
+interface FinishedCall {
+  taskId: string;
+  /** Absent where a call is never made again. */
+  place?: { reply: number; index: number };
+}
+
 export interface DocumentStoreOptions {
   now?: Clock;
 }
@@ -65,6 +71,17 @@ const DELETIONS = `
 `;
 
 const MARKS = `CREATE TABLE IF NOT EXISTS commit_marks (mark TEXT PRIMARY KEY) WITHOUT ROWID;`;
+
+// What tool calls have answered, of the last reply of each conversation that changed anything.
+const FINISHED_CALLS = `
+  CREATE TABLE IF NOT EXISTS finished_calls (
+    task_id TEXT NOT NULL,
+    reply INTEGER NOT NULL,
+    call INTEGER NOT NULL,
+    result_json TEXT NOT NULL,
+    PRIMARY KEY (task_id, reply, call)
+  ) WITHOUT ROWID;
+`;
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS spaces (
@@ -108,6 +125,7 @@ const SCHEMA = `
     doc_id UNINDEXED, space UNINDEXED, type UNINDEXED, title, body_text, data_text
   );
   ${STAMPS}
+  ${FINISHED_CALLS}
   ${DELETIONS}
   ${MARKS}
 `;
@@ -188,6 +206,33 @@ export class DocumentStore implements SyncableStore {
       for (const change of changes) this.#announce(change);
     }
     return result;
+  }
+
+  /**
+   * The work of one tool call. Its conversation is stored elsewhere: cut off before it has
+   * the result, it makes the call again. What changed documents is not done a second time
+   * then, and answers as it did. Work that goes on after it has returned is not remembered.
+   */
+  oncePerCall<T>({ taskId, place }: FinishedCall, work: () => T): T {
+    if (!place) return work();
+    const { reply, index } = place;
+    return this.transaction(() => {
+      const finished = this.#database
+        .prepare(
+          "SELECT result_json FROM finished_calls WHERE task_id = ? AND reply = ? AND call = ?",
+        )
+        .get(taskId, reply, index) as { result_json: string } | undefined;
+      if (finished) return JSON.parse(finished.result_json) as T;
+
+      const changesBefore = this.#unannounced.length;
+      const result = work();
+      if (this.#unannounced.length > changesBefore && !(result instanceof Promise)) {
+        this.#run("DELETE FROM finished_calls WHERE task_id = ? AND reply <> ?", taskId, reply);
+        const json = JSON.stringify(result ?? null);
+        this.#run("INSERT INTO finished_calls VALUES (?, ?, ?, ?)", taskId, reply, index, json);
+      }
+      return result;
+    });
   }
 
   storeId(): string {

@@ -13,13 +13,7 @@ import { initialRingFor } from "../../shared/ring.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import { filledText, referenceOf, switchOf, textOf } from "../tools/arguments.ts";
-import {
-  createOnce,
-  definePlugin,
-  docRefProps,
-  resolveDoc,
-  summarize,
-} from "../tools/define-plugin.ts";
+import { definePlugin, docRefProps, resolveDoc, summarize } from "../tools/define-plugin.ts";
 import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts";
 
 const ALARM_TYPE = "alarm";
@@ -154,7 +148,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           },
           required: ["title", "hour"],
         },
-        run(input, { store }, call) {
+        run(input, { store }) {
           const time = readTime(input, {});
           const title = textOf(input.title)?.trim();
           if (title === undefined) throw new PluginError("an alarm needs a title");
@@ -162,9 +156,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
             ...withStatus(switchOf(input.enabled, true) ? "enabled" : "disabled", time, now()),
             ...initialRingFor(currentAccount?.(), switchOf(input.silent, false)),
           };
-          return alarmSummary(
-            createOnce(store, call, { type: ALARM_TYPE, title: title || "Alarm", data }),
-          );
+          return alarmSummary(store.create({ type: ALARM_TYPE, title: title || "Alarm", data }));
         },
       },
       {

@@ -2,7 +2,6 @@
 // type, tools and a screen with a form. Written out in full, as an outside plugin would be.
 
 import type { Document } from "../../shared/documents.ts";
-import { createOnce } from "../tools/define-plugin.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import { limitOf, textOf, type ToolArguments } from "../tools/arguments.ts";
@@ -116,9 +115,8 @@ export const bookmarksPlugin: PluginDefinition = {
         const url = textOf(given.url);
         if (!title || !url) throw new PluginError("bookmark_add needs title and url");
         const body = textOf(given.note);
-        return bookmarkSummary(
-          createOnce(store, call, { type: BOOKMARK_TYPE, title, body, data: { url } }),
-        );
+        const bookmark = { type: BOOKMARK_TYPE, title, body, data: { url } };
+        return store.oncePerCall(call, () => bookmarkSummary(store.create(bookmark)));
       },
     },
     {

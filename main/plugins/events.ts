@@ -32,7 +32,6 @@ import {
   type ToolArguments,
 } from "../tools/arguments.ts";
 import {
-  createOnce,
   createCommonFields,
   createCommonProps,
   definePlugin,
@@ -250,7 +249,7 @@ export const eventsPlugin = definePlugin(
         },
         required: ["title", "start"],
       },
-      run(input, { store }, call) {
+      run(input, { store }) {
         const title = textOf(input.title);
         if (!title) throw new PluginError("an event needs a title");
         const start = parseIsoDate(textOf(input.start) ?? "", "start");
@@ -265,9 +264,7 @@ export const eventsPlugin = definePlugin(
 
         const body = textOf(input.notes);
         const common = createCommonFields(input);
-        return eventSummary(
-          createOnce(store, call, { type: EVENT_TYPE, title, body, data, ...common }),
-        );
+        return eventSummary(store.create({ type: EVENT_TYPE, title, body, data, ...common }));
       },
     },
     {

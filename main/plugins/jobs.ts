@@ -15,7 +15,6 @@ import type { UiSource, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import { referenceOf, switchOf, textOf, textsOf, type ToolArguments } from "../tools/arguments.ts";
 import {
-  createOnce,
   createCommonFields,
   createCommonProps,
   definePlugin,
@@ -230,11 +229,11 @@ export const jobsPlugin = definePlugin(
           ...createCommonProps,
         },
       },
-      run(input, { store }, call) {
+      run(input, { store }) {
         const data = jobDataFrom(input, Date.now());
         const title = textOf(input.title) || jobTitle(data);
         return jobSummary(
-          createOnce(store, call, { type: JOB_TYPE, title, data, ...createCommonFields(input) }),
+          store.create({ type: JOB_TYPE, title, data, ...createCommonFields(input) }),
         );
       },
     },

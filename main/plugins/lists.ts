@@ -7,7 +7,6 @@ import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import { referenceOf, switchOf, textOf, textsOf } from "../tools/arguments.ts";
 import {
-  createOnce,
   createCommonFields,
   createCommonProps,
   definePlugin,
@@ -152,7 +151,7 @@ export const listsPlugin = definePlugin(
         },
         required: ["title"],
       },
-      run(input, { store }, call) {
+      run(input, { store }) {
         const title = textOf(input.title);
         if (!title) throw new PluginError("a list needs a title");
         if (store.list({ type: LIST_TYPE, title, limit: 1 }).length) {
@@ -160,9 +159,7 @@ export const listsPlugin = definePlugin(
         }
         const items = (textsOf(input.items) ?? []).map((text) => ({ text, done: false }));
         const common = createCommonFields(input);
-        return listView(
-          createOnce(store, call, { type: LIST_TYPE, title, data: { items }, ...common }),
-        );
+        return listView(store.create({ type: LIST_TYPE, title, data: { items }, ...common }));
       },
     },
     {

@@ -19,7 +19,6 @@ import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import { filledText, limitOf, textOf, type ToolArguments } from "../tools/arguments.ts";
 import {
-  createOnce,
   createCommonFields,
   createCommonProps,
   definePlugin,
@@ -208,7 +207,7 @@ export const memoryPlugin = definePlugin(
       run(input, { store }, call) {
         const data = validateMemoryData({ claim: input.content, type: input.type }, call);
         const fields = { type: MEMORY_TYPE, ...docFieldsFor(data), ...createCommonFields(input) };
-        return memorySummary(createOnce(store, call, fields));
+        return memorySummary(store.create(fields));
       },
     },
     {

@@ -13,7 +13,6 @@ import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import { filledText, limitOf, referenceOf, textOf, textsOf } from "../tools/arguments.ts";
 import {
-  createOnce,
   createCommonFields,
   createCommonProps,
   definePlugin,
@@ -136,9 +135,7 @@ export const notesPlugin = definePlugin(
         if (!title) throw new PluginError("a note needs a title");
         const body = textOf(input.body);
         const draft = { type: NOTE_TYPE, title, body, ...common };
-        const note = createOnce(store, call, draft, (input) =>
-          createNestedDocument(store, input, parentId),
-        );
+        const note = createNestedDocument(store, draft, parentId);
         readBodiesOf(store).remember(call.taskId, note.id, note.body);
         return noteSummary(note);
       },
@@ -262,14 +259,12 @@ export const notesPlugin = definePlugin(
         },
         required: ["title"],
       },
-      run(input, { store }, call) {
+      run(input, { store }) {
         const title = folderTitle(input.title);
         const common = createCommonFields(input);
         const parentId = resolveFolderRef(store, textOf(input.parent), common.space);
         return folderSummary(
-          createOnce(store, call, { type: FOLDER_TYPE, title, ...common }, (folder) =>
-            createNestedDocument(store, folder, parentId),
-          ),
+          createNestedDocument(store, { type: FOLDER_TYPE, title, ...common }, parentId),
         );
       },
     },

@@ -20,13 +20,7 @@ import {
   textOf,
   type ToolArguments,
 } from "../tools/arguments.ts";
-import {
-  createOnce,
-  definePlugin,
-  docRefProps,
-  resolveDoc,
-  summarize,
-} from "../tools/define-plugin.ts";
+import { definePlugin, docRefProps, resolveDoc, summarize } from "../tools/define-plugin.ts";
 import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts";
 
 const TIMER_TYPE = "timer";
@@ -123,13 +117,13 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
             silent: silentProp,
           },
         },
-        run(input, { store }, call) {
+        run(input, { store }) {
           const data = {
             ...startTimer(durationOf(input), now()),
             ...initialRingFor(currentAccount?.(), switchOf(input.silent, false)),
           };
           const title = textOf(input.label) ?? "Timer";
-          return timerSummary(createOnce(store, call, { type: TIMER_TYPE, title, data }));
+          return timerSummary(store.create({ type: TIMER_TYPE, title, data }));
         },
       },
       {

@@ -28,7 +28,6 @@ import type { UiSource, UiToggle, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import { filledText, limitOf, referenceOf, textOf } from "../tools/arguments.ts";
 import {
-  createOnce,
   createCommonFields,
   createCommonProps,
   definePlugin,
@@ -278,7 +277,7 @@ export const todosPlugin = definePlugin(
         },
         required: ["title"],
       },
-      run(input, { store }, call) {
+      run(input, { store }) {
         const title = textOf(input.title);
         if (!title) throw new PluginError("a todo needs a title");
         const due = filledText(input.due);
@@ -290,7 +289,7 @@ export const todosPlugin = definePlugin(
 
         const body = textOf(input.notes);
         const common = createCommonFields(input);
-        const todo = createOnce(store, call, { type: TODO_TYPE, title, body, data, ...common });
+        const todo = store.create({ type: TODO_TYPE, title, body, data, ...common });
         if (!data.recur) return todoSummary(todo);
         const first = store.update(todo.id, { data: { ...data, seriesId: todo.id } });
         return { ...todoSummary(first), repeats: repeatsOf(first) };

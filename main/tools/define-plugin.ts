@@ -39,8 +39,10 @@ export function definePlugin(
     activate: (plugin) =>
       tools.map((tool, index) => ({
         ...(declared[index] as (typeof declared)[number]),
-        execute: async (input: unknown, call?: ToolContext) =>
-          tool.run((input ?? {}) as Record<string, unknown>, plugin, call ?? ({} as ToolContext)),
+        execute: async (input: unknown, call = {} as ToolContext) =>
+          plugin.store.oncePerCall(call, () =>
+            tool.run((input ?? {}) as Record<string, unknown>, plugin, call),
+          ),
       })),
   };
 }
@@ -86,17 +88,6 @@ export function resolveDoc(
     throw new PluginError(`multiple ${label}s titled "${title}" — use id: ${ids}`);
   }
   return found;
-}
-
-/** A call that was cut off before its result was stored runs again, and makes nothing twice. */
-export function createOnce(
-  store: Pick<DocumentStore, "get" | "create">,
-  { documentId }: ToolContext,
-  input: DocumentInput,
-  create = (document: DocumentInput) => store.create(document),
-): Document {
-  const made = documentId ? store.get(documentId) : undefined;
-  return made ?? create({ ...input, ...(documentId && { id: documentId }) });
 }
 
 /** How tools report a document. */

@@ -14,8 +14,16 @@ export interface ToolContext {
   callId: string;
   /** The run's stop switch. Whoever ignores it works on, but nobody waits for it. */
   signal?: AbortSignal;
-  /** For the document that the call makes: the same one when a call cut off runs again. */
-  documentId?: string;
+  /** Where its conversation made the call: the same when a call cut off runs again. */
+  place?: CallPlace;
+}
+
+/** Call ids come again in later replies; the place of a call in its transcript does not. */
+export interface CallPlace {
+  /** Position of the reply. */
+  reply: number;
+  /** Position among the reply's calls. */
+  index: number;
 }
 
 export interface ToolDefinition {
@@ -49,7 +57,7 @@ export interface ChatTool {
 }
 
 export interface CallCallbacks {
-  documentIdFor?: (call: ToolCall) => string;
+  placeOf?: (call: ToolCall) => CallPlace;
   onStart?: (call: ToolCall) => void;
   onEnd?: (outcome: ToolOutcome) => void;
   onRetry?: (call: ToolCall, notice: RetryNotice) => void;
@@ -110,12 +118,12 @@ export class ToolRegistry {
     if (signal?.aborted) return failure(call, "the run was stopped before this call");
 
     callbacks.onStart?.(call);
-    const documentId = callbacks.documentIdFor?.(call);
+    const place = callbacks.placeOf?.(call);
     const context: ToolContext = {
       taskId,
       callId: call.id,
       ...(signal && { signal }),
-      ...(documentId && { documentId }),
+      ...(place && { place }),
     };
     const running = runTool(tool, input, call, context, retry, callbacks.onRetry);
     const outcome = await unlessStopped(running, call, signal);

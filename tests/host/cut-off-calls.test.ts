@@ -1,40 +1,72 @@
 // The documents and the conversation are two databases: a process can end between them.
 
-import { expect, test } from "vitest";
-import { AgentRunner } from "../../main/agent/agent-runner.ts";
-import { StreamingModelClient } from "../../main/agent/server-clients.ts";
+import { execFile } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
 import { SqliteTaskStore } from "../../main/agent/task-store.ts";
-import { ToolRegistry } from "../../main/tools/tool-registry.ts";
+import { DocumentStore } from "../../main/documents/document-store.ts";
 import { startModelServer } from "../stand-ins/model-server.ts";
-import { openTools } from "../stand-ins/tools.ts";
 
-test("calls cut off after they wrote, before their results were stored, make nothing twice", async () => {
-  const { store: documents, toolSet } = await openTools();
-  const reply = (...titles: string[]) => ({
-    // Some servers tell the calls of a reply, or of all replies, apart by nothing.
-    calls: [
-      ...titles.map((title) => ({ id: "call", name: "todo_add", arguments: { title } })),
-      { id: "note", name: "note_create", arguments: { title: `About ${titles[0]}` } },
+const PROCESS = join(import.meta.dirname, "../stand-ins/agent-process.ts");
+
+test("a process killed after each change, before its result was stored, does nothing twice", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "calls-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const [tasksFile, documentsFile] = [join(folder, "tasks.db"), join(folder, "documents.db")];
+
+  const documents = new DocumentStore(documentsFile);
+  documents.create({ type: "note", title: "Diary", body: "Monday" });
+  const repeat = { freq: "daily", interval: 1 };
+  documents.create({
+    id: "watering",
+    type: "todo",
+    title: "Water",
+    data: { status: "open", due: "2030-01-01", seriesId: "watering", recur: repeat },
+  });
+  documents.close();
+
+  // Some servers tell the calls of all replies apart by nothing.
+  const append = (text: string) => ({
+    id: "call",
+    name: "note_update",
+    arguments: { title: "Diary", append: text },
+  });
+  const model = await startModelServer({
+    replies: [
+      {
+        calls: [
+          append("Tuesday"),
+          { name: "todo_complete", arguments: { title: "Water" } },
+          { name: "list_create", arguments: { title: "Bag", items: ["Soap"] } },
+        ],
+      },
+      { calls: [append("Wednesday")] },
+      { text: "Done" },
     ],
   });
-  const model = await startModelServer({ replies: [reply("Tickets"), reply("Bag"), { text: "" }] });
-  const client = new StreamingModelClient({ baseUrl: model.url });
-  const tasks = new SqliteTaskStore(":memory:");
-  const run = () =>
-    new AgentRunner({ store: tasks, client, tools: new ToolRegistry(toolSet.tools) });
+  onTestFinished(() => model.close());
 
-  const append = tasks.appendMessage.bind(tasks);
-  let cuts = 2;
-  tasks.appendMessage = (id, message) => {
-    if (message.role === "tool" && cuts-- > 0) throw new Error("cut off");
-    return append(id, message);
-  };
-  const options = { toolExecution: "sequential" as const };
-  await run().startTask({ prompt: "Plan", policy: { model: "stand-in" }, options }, "t");
-  await run().resumeTask("t");
-  expect(await run().resumeTask("t")).toMatchObject({ status: "completed" });
+  const run = (results: number) =>
+    new Promise<boolean>((resolve) => {
+      const args = [PROCESS, tasksFile, model.url, documentsFile, String(results)];
+      execFile(process.execPath, args, (error) => resolve(!error));
+    });
+  const ends: boolean[] = [];
+  for (const results of [0, 1, 1, 1, 1]) ends.push(await run(results));
+  expect(ends).toEqual([false, false, false, false, true]);
 
-  const titles = documents.list().map(({ title }) => title);
-  expect(titles.sort()).toEqual(["About Bag", "About Tickets", "Bag", "Tickets"]);
-  await model.close();
+  const tasks = new SqliteTaskStore(tasksFile);
+  onTestFinished(() => tasks.close());
+  expect(tasks.getTask("killed")).toMatchObject({ status: "completed", result: "Done" });
+  const results = tasks.getMessages("killed").filter(({ role }) => role === "tool");
+  expect(results.map(({ content }) => content)).not.toContainEqual(expect.stringMatching("error"));
+
+  const after = new DocumentStore(documentsFile);
+  onTestFinished(() => after.close());
+  expect(after.list({ type: "note" })[0]?.body).toBe("Monday\n\nTuesday\n\nWednesday");
+  expect(after.list({ type: "list" })).toHaveLength(1);
+  const done = after.list({ type: "todo" }).filter(({ data }) => data.status === "done");
+  expect(done.map(({ id }) => id)).toEqual(["watering"]);
 });
