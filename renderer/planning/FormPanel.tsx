@@ -74,7 +74,6 @@ export function FormPanel(props: FormPanelProps) {
                 {onDelete.label}
               </Button>
             )}
-            <span className="grow" />
             <Button onClick={close}>{isReadOnly ? "Close" : "Cancel"}</Button>
             {!isReadOnly && (
               <Button look="primary" type="submit" disabled={!canSave || saving}>
