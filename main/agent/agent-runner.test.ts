@@ -77,7 +77,13 @@ test("a conversation with tool calls and a stumbling server runs to its answer",
     { calls: measure("depth", "nothing"), usage: { prompt_tokens: 1000, completion_tokens: 500 } },
     { status: 503 },
     { text: "lost", fault: "cut-off" },
-    { text: "Not so fast", calls: [{ name: "missing" }, { name: "measure", arguments: "{" }] },
+    {
+      text: "Not so fast",
+      calls: [
+        { id: "same", name: "missing tool?" },
+        { id: "same", name: "measure", arguments: "{" },
+      ],
+    },
     { text: "42", usage: { prompt_tokens: 1000, completion_tokens: 0, cached_tokens: 1000 } },
   ]);
   const task = await runner.startTask({ prompt: "How deep?", system: "Be brief", policy }, "t");
@@ -91,7 +97,7 @@ test("a conversation with tool calls and a stumbling server runs to its answer",
     "depth is 42",
     '{"error":"tool failed (permanent): nothing to measure"}',
     "Not so fast",
-    '{"error":"unknown tool: missing"}',
+    '{"error":"unknown tool: missing tool?"}',
     '{"error":"tool arguments are not valid JSON"}',
     "42",
   ]);
@@ -164,6 +170,26 @@ test("a process killed between a reply and its results is taken up to the right 
     "slow is 42",
     "Both measured",
   ]);
+});
+
+test("a call that acts elsewhere is not made again when its result was lost", async () => {
+  const store = new SqliteTaskStore(":memory:");
+  let sent = 0;
+  const send = { name: "send", description: "", runsOnce: true, execute: async () => ++sent };
+  const tools = new ToolRegistry([send]);
+  const { runner } = await anAgent([{ calls: [{ name: "send" }] }, { when: "may have acted" }], {
+    store,
+    tools,
+  });
+  const append = store.appendMessage.bind(store);
+  store.appendMessage = (id, message) => {
+    if (message.role === "tool") throw new Error("cut off");
+    return append(id, message);
+  };
+  await runner.startTask({ prompt: "Send it", policy }, "t");
+  store.appendMessage = append;
+  expect(await runner.resumeTask("t")).toMatchObject({ status: "completed" });
+  expect(sent).toBe(1);
 });
 
 describe("a new message after a run that was cut off before its results", () => {

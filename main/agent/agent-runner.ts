@@ -20,7 +20,14 @@ import { errorText } from "../lib/errors.ts";
 import { isFallback, LlmSummarizer, prepareContext } from "./compaction.ts";
 import { cheapestModelId, isNamed, selectModel } from "./models.ts";
 import type { SqliteTaskStore } from "./task-store.ts";
-import type { CallCallbacks, CallPlace, ChatTool, ToolRegistry } from "../tools/tool-registry.ts";
+import {
+  cutOffCall,
+  type CallCallbacks,
+  type CallPlace,
+  type ChatTool,
+  type ToolOutcome,
+  type ToolRegistry,
+} from "../tools/tool-registry.ts";
 import { createChatHistoryTool, createExpandResultTool } from "./transcript-tools.ts";
 import type {
   ChatChoice,
@@ -187,7 +194,7 @@ export class AgentRunner {
       if (finish_reason === "length") {
         throw new Error("model output truncated (finish_reason=length)");
       }
-      const calls = message.tool_calls ?? [];
+      const calls = withOwnIds(message.tool_calls ?? []);
       const content = message.content ?? null;
       this.#append(taskId, messages, {
         role: "assistant",
@@ -255,27 +262,36 @@ export class AgentRunner {
     const pending = pendingCalls(messages);
     if (pending.length === 0) return false;
 
-    const { tools } = this.#with;
+    const { tools, store } = this.#with;
     const { toolExecution = "parallel", retry } = config.options ?? {};
     this.#offerTranscriptTools(config);
+    const placeOf = placesIn(messages);
+    const keep = ({ callId, content }: ToolOutcome) =>
+      this.#append(taskId, messages, { role: "tool", content, tool_call_id: callId });
+
+    const isCutOff = (call: ToolCall) => store.hasStartedCall(taskId, placeOf(call));
+    const cutOff = pending.filter(isCutOff);
+    for (const call of cutOff) keep(cutOffCall(call));
     await tools.executeBatch(
-      pending,
+      pending.filter((call) => !cutOff.includes(call)),
       taskId,
       toolExecution,
       retry,
-      ({ callId, content }) => {
-        this.#append(taskId, messages, { role: "tool", content, tool_call_id: callId });
-      },
-      { ...this.#callEvents(taskId), placeOf: placesIn(messages) },
+      keep,
+      { ...this.#callEvents(taskId, placeOf), placeOf },
       this.#with.signal,
     );
     return true;
   }
 
-  #callEvents(taskId: string): CallCallbacks {
+  #callEvents(taskId: string, placeOf: (call: ToolCall) => CallPlace): CallCallbacks {
+    const { store, tools } = this.#with;
     return {
-      onStart: (call) =>
-        this.#emit({ type: "tool-start", taskId, callId: call.id, tool: call.function.name }),
+      onStart: (call) => {
+        const { name } = call.function;
+        if (tools.get(name)?.runsOnce) store.noteStartedCall(taskId, placeOf(call));
+        this.#emit({ type: "tool-start", taskId, callId: call.id, tool: name });
+      },
       onEnd: ({ callId, toolName, ok }) =>
         this.#emit({ type: "tool-end", taskId, callId, tool: toolName, ok }),
       onRetry: (call, { attempt, delayMs, error }) =>
@@ -473,6 +489,17 @@ function narratedToolCall(choice: ChatChoice, offered: ChatTool[]): string | und
     .split("\n")
     .map((line) => /^[\s>*+-]*[`*]*([A-Za-z_]\w*)[`*]*\s*\(/.exec(line)?.[1])
     .find((name) => name !== undefined && names.has(name));
+}
+
+/** Results are matched to calls by id, and some servers give all calls of a reply the same. */
+function withOwnIds(calls: ToolCall[]): ToolCall[] {
+  const taken = new Set<string>();
+  return calls.map((call) => {
+    let { id } = call;
+    for (let count = 2; taken.has(id); count++) id = `${call.id}_${count}`;
+    taken.add(id);
+    return { ...call, id };
+  });
 }
 
 function placesIn(messages: readonly TaskMessage[]): (call: ToolCall) => CallPlace {

@@ -4,6 +4,7 @@
 
 import type { TaskMessage, TaskRecord, TaskStatus } from "../../shared/agent.ts";
 import { resolveDatabase, type SqlDriver, type SqlValue } from "../store/sqlite.ts";
+import type { CallPlace } from "../tools/tool-registry.ts";
 import type { CompactionRecord } from "./types.ts";
 
 const SCHEMA = `
@@ -40,6 +41,12 @@ CREATE TABLE IF NOT EXISTS task_usage (
   cost_usd REAL NOT NULL,
   created_at TEXT NOT NULL,
   PRIMARY KEY (task_id, seq)
+);
+CREATE TABLE IF NOT EXISTS task_started_calls (
+  task_id TEXT NOT NULL REFERENCES tasks(id),
+  reply INTEGER NOT NULL,
+  call INTEGER NOT NULL,
+  PRIMARY KEY (task_id, reply, call)
 );`;
 
 // What a task owns, in the order its rows are read back; children before the task when deleting.
@@ -47,6 +54,7 @@ const OWNED = {
   messages: { table: "task_messages", order: "seq" },
   compactions: { table: "task_compactions", order: "gen" },
   usage: { table: "task_usage", order: "seq" },
+  startedCalls: { table: "task_started_calls", order: "reply, call" },
 } as const;
 
 type Row = Record<string, SqlValue>;
@@ -57,6 +65,7 @@ export interface TaskSnapshot {
   messages: Row[];
   compactions: Row[];
   usage: Row[];
+  startedCalls: Row[];
 }
 
 export interface TaskUsage {
@@ -190,6 +199,18 @@ export class SqliteTaskStore {
     return row.at;
   }
 
+  /** Before a call that must not be made twice, which then has a start but perhaps no result. */
+  noteStartedCall(id: string, { reply, index }: CallPlace): void {
+    this.#run("INSERT OR IGNORE INTO task_started_calls VALUES (?, ?, ?)", [id, reply, index]);
+  }
+
+  hasStartedCall(id: string, { reply, index }: CallPlace): boolean {
+    const row = this.#database
+      .prepare("SELECT 1 FROM task_started_calls WHERE task_id = ? AND reply = ? AND call = ?")
+      .get(id, reply, index);
+    return row !== undefined;
+  }
+
   appendCompaction(id: string, record: CompactionRecord): void {
     this.#run("INSERT INTO task_compactions VALUES (?, ?, ?, ?)", [
       id,
@@ -244,6 +265,7 @@ export class SqliteTaskStore {
         messages: this.#owned("messages", id),
         compactions: this.#owned("compactions", id),
         usage: this.#owned("usage", id),
+        startedCalls: this.#owned("startedCalls", id),
       };
       for (const { table } of Object.values(OWNED)) {
         this.#run(`DELETE FROM ${table} WHERE task_id = ?`, [id]);

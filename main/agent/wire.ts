@@ -1,7 +1,8 @@
 // From the stored transcript to what the model reads. The transcript keeps the user's
 // words, clock, open item and retrieved context apart; the model gets them as one text.
 
-import type { RetrievedContext, TaskMessage } from "../../shared/agent.ts";
+import type { RetrievedContext, TaskMessage, ToolCall } from "../../shared/agent.ts";
+import { isRecord, parseJson } from "../../shared/json.ts";
 import type { ContentPart, ProviderMessage } from "./types.ts";
 
 /** The message with its stamps and retrieved context folded into the text. */
@@ -67,11 +68,27 @@ export function toProviderMessages(messages: readonly TaskMessage[]): ProviderMe
 
 function toProviderMessage(message: TaskMessage): ProviderMessage {
   const { role, content, tool_calls, tool_call_id } = message;
+  const calls = tool_calls?.map(acceptableCall);
   return {
     role,
     content: message.attachments?.length ? contentParts(message) : content,
-    ...(tool_calls && { tool_calls }),
+    ...(calls && { tool_calls: calls }),
     ...(tool_call_id !== undefined && { tool_call_id }),
+  };
+}
+
+/**
+ * Models write calls that no server takes back: arguments that are no JSON, names with odd
+ * signs. Sent as they are, they would have every later request of the conversation refused.
+ */
+function acceptableCall(call: ToolCall): ToolCall {
+  const { name, arguments: text } = call.function;
+  return {
+    ...call,
+    function: {
+      name: name.replace(/[^\w-]/g, "_").slice(0, 64) || "unnamed",
+      arguments: isRecord(parseJson(text)) ? text : "{}",
+    },
   };
 }
 

@@ -8,5 +8,5 @@ export {
   StreamableHTTPClientTransport,
   StreamableHTTPError,
 } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
-export { CallToolResultSchema } from "@modelcontextprotocol/sdk/types.js";
+export { CallToolResultSchema, ErrorCode, McpError } from "@modelcontextprotocol/sdk/types.js";
 export { buildStdioTransport } from "./local-command.ts";

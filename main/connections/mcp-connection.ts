@@ -105,6 +105,16 @@ export class McpConnection implements McpConnectionLike {
     try {
       result = await this.#request(client, name, args);
     } catch (error) {
+      const { ErrorCode, McpError } = this.#library;
+      const isUnanswered =
+        error instanceof McpError &&
+        [ErrorCode.RequestTimeout, ErrorCode.ConnectionClosed].includes(error.code);
+      // Tried again by itself, it would write a second message or pay a second time.
+      if (isUnanswered) {
+        throw new PluginError(
+          `${this.#redact(error.message)}; "${name}" may have acted all the same`,
+        );
+      }
       if (!(error instanceof SignInNeeded)) throw this.#withoutSecrets(error);
       this.#fail(error.message);
       throw new PluginError(error.message);

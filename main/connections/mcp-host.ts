@@ -21,6 +21,7 @@ export interface ServerTool extends McpToolInfo {
   serverId: string;
   /** The server's own name; `name` is the one the model uses. */
   originalName: string;
+  runsOnce: true;
   execute(input: unknown): Promise<unknown>;
 }
 
@@ -89,6 +90,7 @@ export class McpHost implements Connections {
             name,
             serverId: connection.config.id,
             originalName: tool.name,
+            runsOnce: true,
             execute: (input: unknown) =>
               connection.callTool(tool.name, (input ?? {}) as Record<string, unknown>),
           };

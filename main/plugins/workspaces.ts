@@ -204,6 +204,7 @@ export function workspacePlugin(host: WorkspaceToolsHost): PluginDefinition {
         },
         required: ["name"],
       },
+      runsOnce: true,
       async run(input) {
         const name = filledText(input.name);
         if (!name) throw new PluginError("Give the workspace a name.");

@@ -162,6 +162,7 @@ function scriptBackedTool(
     inputSchema,
     ...(outputSchema && { outputSchema }),
     pluginId,
+    runsOnce: true,
     async execute(input) {
       const plugin = code.store.get(documentId);
       if (!plugin || !isWhole(plugin)) throw new PluginError(`plugin ${pluginId} was uninstalled`);

@@ -144,6 +144,7 @@ function toolOf({ title, data }: ScriptDocument, code: StoredCode): ToolDefiniti
     name: SCRIPT_TOOL_PREFIX + title,
     description: `[saved script v${data.version}] ${data.description}`,
     inputSchema: data.paramsSchema,
+    runsOnce: true,
     async execute(input) {
       const script = requireScript(code.store, title);
       const expansions = unapproved(script.data);

@@ -197,6 +197,7 @@ export function scriptsPlugin(options: ScriptsPluginOptions): PluginDefinition {
             description: "Arguments per the script's params_schema",
           },
         }),
+        runsOnce: true,
         async run({ name, params }, { store }) {
           const result = await runScript({ ...options, store }, textOf(name) ?? "", params);
           const lines = result.console.slice(-10);

@@ -18,6 +18,7 @@ export interface ToolSpecification {
   description: string;
   inputSchema: JsonSchema;
   outputSchema?: JsonSchema;
+  runsOnce?: boolean;
   /** The input is what the model wrote; nothing has held it against the schema. */
   run(input: Record<string, unknown>, plugin: PluginContext, call: ToolContext): unknown;
 }
@@ -39,6 +40,7 @@ export function definePlugin(
     activate: (plugin) =>
       tools.map((tool, index) => ({
         ...(declared[index] as (typeof declared)[number]),
+        ...(tool.runsOnce && { runsOnce: true }),
         execute: async (input: unknown, call = {} as ToolContext) =>
           plugin.store.oncePerCall(call, () =>
             tool.run((input ?? {}) as Record<string, unknown>, plugin, call),

@@ -32,6 +32,11 @@ export interface ToolDefinition {
   inputSchema?: JsonSchema;
   /** For scripts that call tools; the registry does not read it. */
   outputSchema?: JsonSchema;
+  /**
+   * It acts where nobody can look whether it has: when the process ended in the middle of a
+   * call, the model hears so, and the call is not made again by itself.
+   */
+  runsOnce?: boolean;
   /** Overrides the caller's options, field by field. */
   retry?: RetryOptions;
   /**
@@ -224,6 +229,14 @@ function resultText(result: unknown): string {
   } catch (error) {
     throw new PermanentError(`the result cannot be written as JSON: ${errorText(error)}`);
   }
+}
+
+/** What the model is told of a call that nobody knows the end of. */
+export function cutOffCall(call: ToolCall): ToolOutcome {
+  return failure(
+    call,
+    "the application ended before the tool answered; it may have acted, so look before you call it again",
+  );
 }
 
 function failure(call: ToolCall, message: string): ToolOutcome {

@@ -154,7 +154,7 @@ function textOf(message: ProviderMessage | undefined): string {
   return content.map((part) => (part.type === "text" ? part.text : "")).join("\n");
 }
 
-/** Every call must be answered right after its reply, and nothing else may call itself an answer. */
+/** Calls must be whole. Every one must be answered right after its reply, and nothing else may call itself an answer. */
 function orderProblem(messages: ProviderMessage[]): string | undefined {
   let open = new Set<string>();
   for (const [place, message] of messages.entries()) {
@@ -166,6 +166,14 @@ function orderProblem(messages: ProviderMessage[]): string | undefined {
     }
     if (open.size > 0) {
       return `messages[${place}]: tool calls without a result: ${[...open].join(", ")}`;
+    }
+    for (const { function: called } of message.tool_calls ?? []) {
+      if (!/^[\w-]{1,64}$/.test(called.name)) return `messages[${place}]: bad function name`;
+      try {
+        JSON.parse(called.arguments);
+      } catch {
+        return `messages[${place}]: arguments are no JSON`;
+      }
     }
     open = new Set(message.tool_calls?.map((call) => call.id));
   }

@@ -27,7 +27,7 @@ const CALENDAR_PROP = {
   ],
 };
 
-interface Replacement extends Pick<ToolDefinition, "description" | "retry"> {
+interface Replacement extends Pick<ToolDefinition, "description" | "retry" | "runsOnce"> {
   properties?: Record<string, unknown>;
   run: (input: ToolArguments) => Promise<unknown>;
 }
@@ -36,7 +36,7 @@ export function wrapEventTools(registry: ToolRegistry, facade: CalendarFacade): 
   for (const [name, replacement] of Object.entries(replacements(facade))) {
     const own = registry.get(name);
     if (!own) continue;
-    const { description, retry, properties, run } = replacement;
+    const { description, retry, runsOnce, properties, run } = replacement;
     const { inputSchema, outputSchema } = own;
     registry.unregister(name);
     registry.register({
@@ -48,6 +48,7 @@ export function wrapEventTools(registry: ToolRegistry, facade: CalendarFacade): 
       },
       ...(outputSchema && { outputSchema }),
       ...(retry && { retry }),
+      ...(runsOnce && { runsOnce }),
       execute: (input) => run((input ?? {}) as ToolArguments),
     });
   }
@@ -61,6 +62,7 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
       properties: { calendar: CALENDAR_PROP },
       // A server that answered too late may have made the event all the same.
       retry: { retries: 0 },
+      runsOnce: true,
       async run(input) {
         const title = textOf(input.title)?.trim();
         if (!title) throw new PluginError("an event needs a title");
