@@ -66,6 +66,16 @@ test("code is edited in its panel; undo there undoes in the note, and escape kee
   expect(await markdown()).toContain("```mermaid\none three\n");
 });
 
+test("the end of a note is below a table or a formula that closes it", async () => {
+  for (const last of ["| a |\n| --- |\n| b |", "$$\nx\n$$"]) {
+    await openNote(`first\n\n${last}\n`);
+    await clickInto(".ProseMirror > p");
+    await press("Control+End");
+    await type("after");
+    expect(await markdown()).toBe(`first\n\n${last}\n\nafter\n`);
+  }
+});
+
 test("a line made to write on between two drawings goes when it stays empty", async () => {
   await openNote("```js\none\n```\n\n$$\nx\n$$\n\nafter\n");
   const lines = page.locator(".ProseMirror > p");

@@ -10,6 +10,7 @@ import {
   liftEmptyBlock,
   splitBlock,
 } from "prosemirror-commands";
+import { GapCursor } from "prosemirror-gapcursor";
 import { redo, undo } from "prosemirror-history";
 import { liftListItem, sinkListItem } from "prosemirror-schema-list";
 import { TextSelection, Selection, type Command } from "prosemirror-state";
@@ -64,6 +65,7 @@ export function buildKeymap({ onSave }: KeyMapDeps): Record<string, Command> {
     ),
     Tab: chainCommands(goToNextCell(1), sinkListItem(listItem)),
     "Shift-Tab": chainCommands(goToNextCell(-1), liftListItem(listItem)),
+    "Mod-End": toEnd,
     ArrowUp: intoCode("up", -1),
     ArrowLeft: intoCode("left", -1),
     ArrowDown: intoCode("down", 1),
@@ -93,6 +95,15 @@ const leaveCalloutTitle: Command = (state, dispatch) => {
     return false;
   }
   dispatch?.(state.tr.setSelection(Selection.near(state.doc.resolve($head.after()), 1)));
+  return true;
+};
+
+/** The browser stops before a table, code or a formula at the end, or stays where it is. */
+const toEnd: Command = ({ doc, tr }, dispatch) => {
+  const { lastChild } = doc;
+  const isClosed = lastChild?.isAtom || lastChild?.type.name === "table";
+  const end = isClosed ? new GapCursor(doc.resolve(doc.content.size)) : Selection.atEnd(doc);
+  dispatch?.(tr.setSelection(end).scrollIntoView());
   return true;
 };
 
