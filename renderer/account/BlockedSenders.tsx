@@ -22,15 +22,18 @@ export function BlockedSenders() {
     if (done) refresh();
     return done;
   };
+  const stopTyping = () => {
+    setIsTyping(false);
+    setTyped("");
+    setError(null);
+  };
   const block = async () => {
     const email = typed.trim().toLowerCase();
     if (!looksLikeEmail(email)) {
       setError(`Enter a valid email address, e.g. ${EXAMPLE_EMAIL}.`);
       return;
     }
-    if (!(await change(() => assistant.shareBlockSender(email)))) return;
-    setTyped("");
-    setIsTyping(false);
+    if (await change(() => assistant.shareBlockSender(email))) stopTyping();
   };
 
   return (
@@ -72,7 +75,7 @@ export function BlockedSenders() {
             void block();
           }}
           onKeyDown={(event) => {
-            if (event.key === "Escape") setIsTyping(false);
+            if (event.key === "Escape") stopTyping();
           }}
         >
           <input
@@ -88,14 +91,7 @@ export function BlockedSenders() {
           <Button type="submit" look="primary" disabled={busy}>
             {busy ? "Blocking…" : "Block"}
           </Button>
-          <Button
-            disabled={busy}
-            onClick={() => {
-              setIsTyping(false);
-              setTyped("");
-              setError(null);
-            }}
-          >
+          <Button disabled={busy} onClick={stopTyping}>
             Cancel
           </Button>
         </form>

@@ -78,20 +78,6 @@ const endings: { name: string; end: () => unknown; error: string | null }[] = [
     },
     error: "Cannot reach example.org",
   },
-  {
-    name: "approved when the server had let it lapse",
-    end: async () => {
-      bridge.answer({
-        pairingApprove: () => {
-          throw new Error("Pairing is expired; only a redeemed pairing can be approved");
-        },
-      });
-      await wait(2_000);
-      bridge.answer({ pairingPoll: () => ({ status: "expired" }) });
-      await invite.approve();
-    },
-    error: "This invite expired. Start a new one.",
-  },
 ];
 for (const { name, end, error } of endings) {
   test(`an invite that was ${name} is taken back, once`, async () => {
@@ -108,4 +94,17 @@ test("an invite that comes after its dialog has gone is taken back too", async (
   stop();
   await wait(0);
   expect(cancels()).toBe(1);
+});
+
+test("an invite that lapsed by the server's clock while the codes were compared says so", async () => {
+  bridge.answer({
+    pairingApprove: () => {
+      throw new Error("Pairing is expired; only a redeemed pairing can be approved");
+    },
+  });
+  await wait(2_000);
+  bridge.answer({ pairingPoll: () => ({ status: "expired" }) });
+  await invite.approve();
+  expect(state().error).toBe("This invite expired. Start a new one.");
+  expect(cancels()).toBe(0);
 });

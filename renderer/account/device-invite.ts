@@ -60,11 +60,13 @@ export function createDeviceInvite(): DeviceInvite {
     // Should it not reach the server, the invite lapses by itself.
     if (invite) assistant.pairingCancel(invite.pairingId).catch(() => {});
   };
-  const fail = (error: string) => {
+  const end = (error: string) => {
     stopTimers();
-    const { invite } = store.getSnapshot();
     set({ stage: "failed", error });
-    takeBack(invite);
+  };
+  const fail = (error: string) => {
+    end(error);
+    takeBack(store.getSnapshot().invite);
   };
 
   async function begin(isOpen: () => boolean): Promise<void> {
@@ -90,7 +92,8 @@ export function createDeviceInvite(): DeviceInvite {
         if (!isWaiting()) return;
         set({ device });
         const ending = ENDINGS[device.status];
-        if (ending) fail(ending);
+        // Taking it back now would tell the other device that it was denied.
+        if (ending) end(ending);
         else if (device.status === "redeemed" && device.confirmationCode) set({ stage: "confirm" });
         else pollLater(invite, isOpen);
       } catch (error) {
@@ -125,7 +128,9 @@ export function createDeviceInvite(): DeviceInvite {
       } catch (error) {
         // It may have ended while the codes were compared, by a clock that is not ours.
         const device = await assistant.pairingPoll(invite.pairingId).catch(() => null);
-        fail((device && ENDINGS[device.status]) ?? errorText(error));
+        const ending = device && ENDINGS[device.status];
+        if (ending) end(ending);
+        else fail(errorText(error));
       }
     },
     deny() {

@@ -5,7 +5,10 @@ import axe from "axe-core";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
-import { openApplication, startServer, type OpenApplication } from "./application.ts";
+import { clientSettings } from "../../account-server/client-settings.ts";
+import { startAccountServer } from "../../account-server/server.ts";
+import { DAY_MS } from "../../account-server/routes.ts";
+import { newProfile, openApplication, startServer, type OpenApplication } from "./application.ts";
 
 declare const assistant: AssistantBridge;
 
@@ -64,6 +67,16 @@ async function inviteDevice({ page }: OpenApplication): Promise<string> {
   const link = page.getByLabel("Pairing link", { exact: true });
   await link.waitFor();
   return link.inputValue();
+}
+
+async function exportBackup({ page }: OpenApplication, passphrase: string): Promise<string> {
+  await press(page, "Export backup");
+  await page.keyboard.type(passphrase);
+  await page.keyboard.press("Tab");
+  await page.keyboard.type(passphrase);
+  await page.keyboard.press("Enter");
+  const saved = await page.getByText(/^Backup saved to/).textContent();
+  return saved!.slice("Backup saved to ".length, -1);
 }
 
 async function takeUp({ page }: OpenApplication, invite: string): Promise<void> {
@@ -170,13 +183,7 @@ test("who refuses a key request keeps their data, and a backup opens it without 
   await expectNoBarriers(second.page);
 
   await openAccount(first);
-  await press(first.page, "Export backup");
-  await first.page.keyboard.type("four small words");
-  await first.page.keyboard.press("Tab");
-  await first.page.keyboard.type("four small words");
-  await first.page.keyboard.press("Enter");
-  const saved = await first.page.getByText(/^Backup saved to/).textContent();
-  const path = saved!.slice("Backup saved to ".length, -1);
+  const path = await exportBackup(first, "four small words");
 
   // Asking whether to start fresh changes nothing yet.
   await press(second.page, "No other device and no backup? Start fresh");
@@ -250,3 +257,121 @@ test("without a network nothing is lost by leaving, and the warning says what wo
     .getByText(/^Cannot reach/)
     .waitFor();
 });
+
+/** A server within reach of the test: its clock can be put forward, and its logs be pruned. */
+async function startServerHere() {
+  let aheadMs = 0;
+  const server = await startAccountServer({
+    port: 0,
+    dataDir: newProfile(),
+    autoSignInAs: "ada@example.org",
+    deletionDays: 14,
+    now: () => Date.now() + aheadMs,
+  });
+  return {
+    ...server,
+    settings: clientSettings(server.url),
+    pass: (days: number) => void (aheadMs += days * DAY_MS),
+    [Symbol.asyncDispose]: server.close,
+  };
+}
+
+test("a device that missed what the server has forgotten catches up from another, and from a file", async () => {
+  await using server = await startServerHere();
+  const environment = server.settings;
+  let laptop = await openWithNotes(environment);
+  await using desk = await openApplication({ environment });
+  await press(desk.page, /^Continue/);
+  await press(laptop.page, "Send the key");
+  await desk.page.getByText("Packing list").first().waitFor();
+  await openAccount(desk);
+
+  const missOneNote = async (title: string) => {
+    await laptop.close();
+    const account = await desk.page.evaluate(async (title) => {
+      await assistant.notesCreate({ type: "note", title, body: "" }, null);
+      await assistant.syncNow();
+      return (await assistant.accountStatus()).accountId;
+    }, title);
+    server.pruneLog(account!, "default", 1e9);
+    laptop = await openApplication({ profile: laptop.profile, environment });
+    await laptop.page.getByText("This device is behind and is not receiving").waitFor();
+    expect(await laptop.page.getByText(title).count()).toBe(0);
+  };
+
+  await missOneNote("Train times");
+  await press(laptop.page, "Request from another device");
+  // Under way whichever screen is looked at, and warned of once.
+  await press(laptop.page, "Account");
+  await laptop.page.getByText("behind the server’s retained history").waitFor();
+  await laptop.page.getByText("Waiting for another device to respond").waitFor();
+  expect(await laptop.page.getByText("This device is behind").count()).toBe(1);
+  await expectNoBarriers(laptop.page);
+  await press(desk.page, "Send my data");
+  await laptop.page.getByText(/^Received \d+ documents from another device\.$/).waitFor();
+  await press(laptop.page, "Home");
+  await laptop.page.getByText("Train times").waitFor();
+
+  await missOneNote("Hotel address");
+  const path = await exportBackup(desk, "four small words");
+  const { isChosen } = await chooseNext(laptop.page, path);
+  await press(laptop.page, "Import backup file");
+  await isChosen;
+  await laptop.page.getByLabel("Passphrase").waitFor();
+  await laptop.page.keyboard.type("four small words");
+  await laptop.page.keyboard.press("Enter");
+  await laptop.page.getByText(/^Imported \d+ documents\.$/).waitFor();
+  await laptop.page.getByText("Hotel address").waitFor();
+  await laptop.close();
+}, 120_000);
+
+test("what has run out can be asked for again, and a booked deletion be called off", async () => {
+  await using server = await startServerHere();
+  const environment = server.settings;
+  await using laptop = await openWithNotes(environment);
+
+  const accounts = `${server.url}/account`;
+  const form = await (await fetch(accounts)).text();
+  const page = /name="page" value="([^"]+)"/.exec(form)![1]!;
+  const body = new URLSearchParams({ page, confirm: "ada@example.org" });
+  await fetch(accounts, { method: "POST", body });
+  await openAccount(laptop);
+  await laptop.page.getByText("This account is scheduled for deletion on").waitFor();
+  await expectNoBarriers(laptop.page);
+  await press(laptop.page, "Keep my account");
+  await laptop.page.getByText("Your account will not be deleted.").waitFor();
+  expect(await (await fetch(accounts)).text()).not.toContain("will be deleted");
+
+  const invite = await inviteDevice(laptop);
+  await using desk = await openApplication({ environment });
+  await takeUp(desk, invite);
+  await laptop.page.getByLabel("Confirmation code").waitFor();
+  server.pass(1);
+  await press(laptop.page, "Approve");
+  await laptop.page.getByText("This invite expired. Start a new one.").waitFor();
+  await press(laptop.page, "Close");
+  await desk.page.getByText("This pairing invite expired").waitFor();
+
+  await press(desk.page, /Back/);
+  await press(desk.page, /^Continue/);
+  await desk.page.locator(".auth-asking").waitFor();
+  await laptop.page.getByRole("button", { name: "Send the key" }).waitFor();
+  server.pass(1);
+  await desk.page.getByText("The request expired before your other device answered").waitFor();
+
+  // Nobody was here for years: both sign in again, and the laptop still has its key.
+  server.pass(1000);
+  await press(desk.page, "Ask again");
+  await press(desk.page, "Sign in again");
+  await press(desk.page, /^Continue/);
+  await desk.page.locator(".auth-asking").waitFor();
+  await laptop.page.evaluate(() => assistant.syncNow());
+  await press(laptop.page, "Sign in again");
+  await press(laptop.page, /^Continue/);
+  const fingerprint = await desk.page.locator(".auth-asking code").textContent();
+  await laptop.page.getByText(fingerprint!).waitFor();
+  // The request that ran out is no longer offered.
+  await expect.poll(() => laptop.page.locator(".fingerprint").count()).toBe(1);
+  await press(laptop.page, "Send the key");
+  await desk.page.getByText("Packing list").first().waitFor();
+}, 120_000);
