@@ -52,12 +52,16 @@ test("overlapping entries share the width of their group", () => {
     at("09:00", "10:00"),
     at("09:30", "10:30"),
     at("11:00", "12:00"),
+    at("14:00", "14:15"),
+    at("14:15", "15:00"),
   ]);
   expect(Object.fromEntries(placed)).toEqual({
     "09:00": { index: 0, count: 2 },
     "09:30": { index: 1, count: 2 },
     "10:00": { index: 0, count: 2 },
     "11:00": { index: 0, count: 1 },
+    "14:00": { index: 0, count: 2 },
+    "14:15": { index: 1, count: 2 },
   });
 });
 

@@ -162,7 +162,9 @@ export function packLanes(entries: readonly Entry[]): Map<string, LanePlacement>
 
   for (const entry of entries.toSorted(compareStarts)) {
     const start = startMs(entry);
-    const end = endMs(entry) ?? start + ASSUMED_LENGTH_MS;
+    // A quarter of an hour is drawn taller than it lasts, and would lie under what follows it.
+    const drawnEnd = start + (MIN_BLOCK_PX / HOUR_PX) * 3_600_000;
+    const end = Math.max(drawnEnd, endMs(entry) ?? start + ASSUMED_LENGTH_MS);
     if (start >= Math.max(...laneEnds)) {
       group = [];
       laneEnds = [];
