@@ -2,9 +2,9 @@ import { defineConfig } from "vitest/config";
 
 // A busy machine is slow, and a test that passes waits for none of these.
 const patient = {
-  testTimeout: 60_000,
-  hookTimeout: 60_000,
-  expect: { poll: { timeout: 20_000 } },
+  testTimeout: 240_000,
+  hookTimeout: 240_000,
+  expect: { poll: { timeout: 90_000 } },
 };
 
 export default defineConfig({

@@ -77,6 +77,8 @@ export async function startAccountServer(options: AccountServerOptions): Promise
   const store = openStore(join(dataDir, "account-server.db"));
   const hub = new NoticeHub();
   const http = createServer((request, response) => void serve(request, response));
+  // Closed after a few seconds, a connection may end just as a busy device writes into it.
+  http.keepAliveTimeout = MINUTE_MS;
   const url = () => `http://127.0.0.1:${(http.address() as AddressInfo).port}`;
 
   let afterCommit: (() => void)[] = [];

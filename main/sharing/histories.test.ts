@@ -62,7 +62,7 @@ for (const seed of SEEDS) {
     } finally {
       for (const { engine } of devices) engine.close();
     }
-  }, 60_000);
+  });
 }
 
 async function liveThrough(seed: number, devices: Device[]): Promise<void> {

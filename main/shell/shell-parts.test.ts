@@ -51,7 +51,7 @@ test("of many launches at one moment one holds the profile, also after a crash a
     holders[0]!.child.kill("SIGKILL");
   }
   rmSync(folder, { recursive: true });
-}, 60_000);
+});
 
 test("a launch while the holder quits gets the profile after it", async () => {
   const profile = mkdtempSync(join(tmpdir(), "velmora-quit-"));

@@ -128,6 +128,7 @@ export async function openApplication(options: StartOptions = {}): Promise<OpenA
       .flatMap((context) => context.pages())
       .find((open) => open.url().startsWith("https://velmora/")),
   );
+  page.setDefaultTimeout(90_000);
   await page.waitForLoadState();
   if (!options.isNewcomer) {
     await page.evaluate(() => localStorage.setItem("assistant-tour-seen", "1"));

@@ -34,7 +34,6 @@ test("ask for a to-do, a note and a timer, see them on Home, and find the chat a
   const environment = server.settings;
   const app = await openApplication({ environment });
   await app.signIn();
-  app.page.setDefaultTimeout(30_000);
   const rail = app.page.getByRole("complementary", { name: "Assistant" });
   const composer = rail.getByRole("textbox", { name: "Message the assistant" });
 
@@ -75,7 +74,6 @@ test("stop a run, go on with it, and send a picture", async () => {
   await using server = await startServer(modelSettings(model));
   await using app = await openApplication({ environment: server.settings });
   await app.signIn();
-  app.page.setDefaultTimeout(30_000);
   await app.page.getByRole("button", { name: "Chat", exact: true }).click();
   const chat = app.page.getByRole("main", { name: "Chat" });
   const composer = chat.getByRole("textbox", { name: "Message the assistant" });

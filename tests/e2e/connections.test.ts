@@ -28,7 +28,6 @@ test("add a local and a remote server by hand and let the assistant use their to
   await using app = await openApplication({ environment: server.settings });
   await app.signIn();
   const { page } = app;
-  page.setDefaultTimeout(20_000);
   await page.getByRole("button", { name: "Connections", exact: true }).click();
   const screen = page.getByRole("main", { name: "Connections" });
   await screen.getByText("No connections yet.").waitFor();

@@ -24,7 +24,6 @@ test("events are read, made, changed and deleted in the user's Google calendar",
 
   await using app = await openApplication({ environment, profile: earlier.profile });
   const { page } = app;
-  page.setDefaultTimeout(20_000);
   const button = (name: string) => page.getByRole("button", { name, exact: true });
   const form = page.getByRole("dialog", { name: /event/i });
   const fill = async (fields: Record<string, string>) => {

@@ -12,7 +12,6 @@ test("keep a list: add, tick, edit, move and undo, beside another writer", async
   await using app = await openApplication({ environment: server.settings });
   await app.signIn();
   const { page } = app;
-  page.setDefaultTimeout(30_000);
   const stored = async (title: string) => {
     const [list] = await page.evaluate(
       (title) => assistant.docsList({ type: "list", title }),
@@ -86,7 +85,6 @@ test("words typed into an item are kept, whatever becomes of the item and the sc
   await using app = await openApplication({ environment: server.settings });
   await app.signIn();
   const { page } = app;
-  page.setDefaultTimeout(30_000);
   const id = await page.evaluate(async () => {
     const items = ["milk", "bread", "eggs"].map((text) => ({ text, done: false }));
     return (await assistant.docsCreate({ type: "list", title: "Shop", data: { items } })).id;

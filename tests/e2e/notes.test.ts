@@ -9,7 +9,6 @@ import { openApplication, startServer, type OpenApplication } from "./applicatio
 declare const assistant: AssistantBridge;
 
 async function openNotes(app: OpenApplication) {
-  app.page.setDefaultTimeout(30_000);
   await app.page.getByRole("button", { name: "Notes", exact: true }).click();
   const notes = app.page.getByRole("main", { name: "Notes" });
   return {

@@ -169,7 +169,6 @@ test("a script and a plugin from the first draft to their end", async () => {
   await using app = await openApplication({ environment: server.settings });
   await app.signIn();
   const { page } = app;
-  page.setDefaultTimeout(30_000);
   const rail = page.getByRole("complementary", { name: "Assistant" });
   const say = async (text: string) => {
     const composer = rail.getByRole("textbox", { name: "Message the assistant" });

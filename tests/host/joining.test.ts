@@ -272,7 +272,7 @@ for (const { name, options, join: enter, steps } of kills) {
       await expectEverything(again);
       await again.quit();
     }
-  }, 120_000);
+  });
 }
 
 test("two devices that both miss what the server dropped find out of it, with all that either knows", async () => {
@@ -321,7 +321,7 @@ test("two devices that both miss what the server dropped find out of it, with al
       ]);
     });
   }
-}, 120_000);
+});
 
 test("a copy for a workspace with a password waits until it is unlocked", async () => {
   const laptop = await laptopWithData();

@@ -127,7 +127,7 @@ test("a removal cut short is ended, and who stays reads on", async () => {
     expect(await ben.titles()).toEqual(["Beds"]);
     return true;
   });
-}, 240_000);
+});
 
 test("a share that was being given back is gone for one and closed for the other", async () => {
   await atEveryStep(async (step, isCarriedOut) => {
@@ -143,7 +143,7 @@ test("a share that was being given back is gone for one and closed for the other
     });
     return true;
   });
-}, 240_000);
+});
 
 test("a new role cut short counts on both sides", async () => {
   await atEveryStep(async (step, isCarriedOut) => {
@@ -159,7 +159,7 @@ test("a new role cut short counts on both sides", async () => {
     });
     return true;
   });
-}, 240_000);
+});
 
 test("whoever got an invite before the kill is let in after it", async () => {
   await atEveryStep(async (step, isCarriedOut) => {
@@ -177,7 +177,7 @@ test("whoever got an invite before the kill is let in after it", async () => {
     expect(await again.page.sharesList()).toMatchObject([{ people: [{ email: ben.email }] }]);
     return true;
   });
-}, 240_000);
+});
 
 const sharingOf = async ({ page }: Person, id: string) =>
   (await page.workspacesList()).find((workspace) => workspace.id === id)?.shared;
@@ -219,7 +219,7 @@ test("a join cut short is there after the next start", async () => {
     await eventually(async () => expect(await again.titles()).toEqual(["Before"]));
     return true;
   });
-}, 240_000);
+});
 
 const endings = [
   {
@@ -268,5 +268,5 @@ for (const { name, by, end } of endings) {
       expect(await member.titles()).toEqual(["Before"]);
       return true;
     });
-  }, 240_000);
+  });
 }

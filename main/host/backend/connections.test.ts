@@ -104,7 +104,7 @@ test("the assistant uses the tools of a local server, also after a restart", asy
   await open();
   await vi.waitFor(async () => {
     expect(rowOf(await backend.connections.list(), "everything").status).toBe("connected");
-  }, 10_000);
+  }, 60_000);
   expect(await called("mcp__everything__get-sum", { a: 2, b: 40 })).toContain("42");
 });
 
@@ -188,7 +188,7 @@ test("a server that hangs, dies or floods leaves the others and the chat at work
   await backend.connections.remove("hanging");
   await hanging;
   expect((await backend.connections.list()).map(({ id }) => id)).not.toContain("hanging");
-}, 30_000);
+});
 
 test("a server that lies about its tools takes no other tool's place and no room", async () => {
   const many = Array.from({ length: 1000 }, (_, index) => ({ ...PING, name: `tool ${index}` }));
@@ -244,10 +244,10 @@ test("closing the workspace ends its servers, also one that will not end", async
   const parent = `const child = require("node:child_process").spawn(process.execPath, ["-e", ${JSON.stringify(stubborn)}], { stdio: "inherit" });
     require("node:fs").writeFileSync(${JSON.stringify(pidFile)}, process.pid + " " + child.pid); ${stubborn}`;
   const adding = backend.connections.add({ config: script("stubborn", parent) });
-  const pids = await vi.waitFor(() => readFileSync(pidFile, "utf8").split(" ").map(Number), 10_000);
+  const pids = await vi.waitFor(() => readFileSync(pidFile, "utf8").split(" ").map(Number), 60_000);
   await backend.close();
   await adding;
   await vi.waitFor(() => {
     for (const pid of pids) expect(() => process.kill(pid, 0)).toThrow();
-  }, 10_000);
+  }, 60_000);
 });

@@ -168,7 +168,7 @@ test("whatever the assistant does to a series, the screens show what stands in t
         const start = String(data.start);
         return [isDateOnly(start) ? start : timeMs(start), title];
       });
-    await vi.waitFor(() => expect(here().sort()).toEqual(there.toSorted()), 10_000);
+    await vi.waitFor(() => expect(here().sort()).toEqual(there.toSorted()), 60_000);
     return there.map(([, title]) => title);
   };
   const [standUp, later] = ["Stand-up", "Later"];

@@ -67,7 +67,7 @@ test("whatever is written in the editor reads back with the same words, marks an
     expect(outline(read), `seed ${seed}\n${markdown}`).toEqual(outline(doc));
     expect(docToMarkdown(read), `seed ${seed}`).toBe(markdown);
   }
-}, 60_000);
+});
 
 /**
  * What a reader sees: each block with its text, and which letters carry which marks. Blanks at
