@@ -12,9 +12,9 @@ interface WheelInputProps {
 /** One large number under its name. */
 export function WheelInput({ label, value, min, max, onChange }: WheelInputProps) {
   const id = useId();
-  // What is typed takes the place of the 0.
-  const selectZero = ({ currentTarget: field }: { currentTarget: HTMLInputElement }) => {
-    if (value === 0) requestAnimationFrame(() => field.select());
+  // What is typed takes the place of the number: a 6 behind the 7 would be a 76.
+  const select = ({ currentTarget: field }: { currentTarget: HTMLInputElement }) => {
+    requestAnimationFrame(() => field.select());
   };
   const edit = (text: string) => {
     const digits = text.replace(/\D/g, "");
@@ -31,8 +31,8 @@ export function WheelInput({ label, value, min, max, onChange }: WheelInputProps
         pattern="[0-9]*"
         autoComplete="off"
         value={String(value)}
-        onFocus={selectZero}
-        onClick={selectZero}
+        onFocus={select}
+        onClick={value === 0 ? select : undefined}
         onChange={(event) => edit(event.target.value)}
       />
     </div>
