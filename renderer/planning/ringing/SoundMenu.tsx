@@ -10,6 +10,11 @@ const SIDES = [
   { value: "long", label: "Long" },
 ] as const;
 
+/** Near the lower edge it would open out of sight. */
+function showWhole(menu: HTMLElement | null): void {
+  menu?.scrollIntoView({ block: "nearest" });
+}
+
 interface SoundMenuProps {
   kind: ChimeUse;
   /** Chime ids. */
@@ -85,7 +90,12 @@ export function SoundMenu({ kind, value, lastUsed, onChange }: SoundMenuProps) {
         <Sign text="▾" size={14} />
       </button>
       {open && (
-        <div className="popover start sound-popover" role="dialog" aria-label="Choose a sound">
+        <div
+          ref={showWhole}
+          className="popover start sound-popover"
+          role="dialog"
+          aria-label="Choose a sound"
+        >
           <header>
             <Segments label="Tone length" value={side} options={SIDES} onChange={setSide} />
             <small>
