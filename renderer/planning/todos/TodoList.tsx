@@ -66,8 +66,8 @@ export function TodoList(props: TodoListProps) {
   };
 
   const drop = () => draft.drop(draft.draggedId ? store(rows, draft.draggedId) : undefined);
-  const dragOf = (todo: Todo): DragActions | "held" | undefined => {
-    if (tagFilter) return undefined;
+  const dragOf = (todo: Todo): DragActions | "held" => {
+    if (tagFilter) return "held";
     const at = placeIn(base, todo.id);
     if (!tied(base[at - 1], todo) && !tied(todo, base[at + 1])) return "held";
     return {
@@ -152,7 +152,13 @@ export function TodoList(props: TodoListProps) {
         >
           <RowsInSight rows={doneRows} keyOf={({ id }) => id} scroller={scroller} rowHeight={38}>
             {(todo) => (
-              <TodoRow todo={todo} todayKey={todayKey} showPriority={false} {...actions} />
+              <TodoRow
+                todo={todo}
+                todayKey={todayKey}
+                showPriority={false}
+                drag="held"
+                {...actions}
+              />
             )}
           </RowsInSight>
         </Disclosure>
