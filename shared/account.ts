@@ -33,6 +33,11 @@ export interface AccountSyncStatus {
   bootstrapPending: boolean;
 }
 
+/** A `lastError` begins with the kind of failure, for the log; this is what is for the reader. */
+export function syncFailureText(lastError: string): string {
+  return lastError.replace(/^\w*Error: /, "");
+}
+
 export type SignOutOutcome =
   { ok: true } | { ok: false; reason: "sync-pending"; pending: number; message: string };
 

@@ -1,7 +1,7 @@
 // Leaving an account on this device. It ends the session and nothing else: the documents
 // stay, and the vault key stays among the kept ones unless the user wants it forgotten.
 
-import type { ForgetKeyPreview } from "../../shared/account.ts";
+import { syncFailureText, type ForgetKeyPreview } from "../../shared/account.ts";
 import { settledWithin } from "../lib/async.ts";
 import { systemClock } from "../lib/clock.ts";
 import type { AccountContext } from "./context.ts";
@@ -29,7 +29,9 @@ export class SyncPendingError extends Error {
   constructor(pending: number, lastError: string | null) {
     const changes = pending === 1 ? "1 change has" : `${pending} changes have`;
     const advice =
-      lastError === null ? "Try again in a moment." : `Last attempt failed: ${lastError}`;
+      lastError === null
+        ? "Try again in a moment."
+        : `Last attempt failed: ${syncFailureText(lastError)}`;
     super(`This device is still syncing — ${changes} not reached the server yet. ${advice}`);
     this.name = "SyncPendingError";
     this.pending = pending;

@@ -1,6 +1,10 @@
 // What the account screen says before somebody leaves this computer, and of what it knows.
 
-import type { AccountSyncStatus, ForgetKeyPreview } from "../../shared/account.ts";
+import {
+  syncFailureText,
+  type AccountSyncStatus,
+  type ForgetKeyPreview,
+} from "../../shared/account.ts";
 import { timeOfDay } from "../lib/time-labels.ts";
 
 /** Signing out for good, or taking this device off the account: both forget its key. */
@@ -94,8 +98,7 @@ export function deletionDate(when: string): string {
 export function syncLine(sync: AccountSyncStatus | null): string {
   if (!sync) return "Not running";
   const { lastError, lastSyncAt, pendingPush } = sync;
-  // The host puts the kind of failure before its message, for the log.
-  if (lastError) return `Error: ${lastError.replace(/^\w*Error: /, "")}`;
+  if (lastError) return `Error: ${syncFailureText(lastError)}`;
   if (!lastSyncAt) return "Waiting for first sync…";
   const pending = pendingPush > 0 ? ` — ${pendingPush} pending` : "";
   return `Last synced ${timeOfDay(Date.parse(lastSyncAt))}${pending}`;

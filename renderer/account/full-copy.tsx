@@ -112,7 +112,10 @@ function SyncBootstrapActions() {
             small
             label="Import backup file"
             onImported={(docs) => {
-              setDoneText(`Imported ${documentCount(docs)}.`);
+              // The file counts as everything there was, and the warning goes, however old it is.
+              setDoneText(
+                `Imported ${documentCount(docs)}. If something newer than the backup is missing, request a full sync from your other devices on the Account screen.`,
+              );
               refresh();
             }}
           />

@@ -237,6 +237,9 @@ test("without a network nothing is lost by leaving, and the warning says what wo
     assistant.notesCreate({ type: "note", title: "Written offline", body: "" }, null),
   );
   await press(app.page, "Sign out");
+  await app.page
+    .getByText(/not reached the server yet. Last attempt failed: Cannot reach/)
+    .waitFor();
   await press(app.page, "Sign out anyway");
   await app.page.getByText("1 change on this computer has not reached the server.").waitFor();
   await expectNoBarriers(app.page);
@@ -320,7 +323,7 @@ test("a device that missed what the server has forgotten catches up from another
   await laptop.page.getByLabel("Passphrase").waitFor();
   await laptop.page.keyboard.type("four small words");
   await laptop.page.keyboard.press("Enter");
-  await laptop.page.getByText(/^Imported \d+ documents\.$/).waitFor();
+  await laptop.page.getByText(/^Imported \d+ documents\. If something newer/).waitFor();
   await laptop.page.getByText("Hotel address").waitFor();
   await laptop.close();
 }, 120_000);
