@@ -66,6 +66,17 @@ test("code is edited in its panel; undo there undoes in the note, and escape kee
   expect(await markdown()).toContain("```mermaid\none three\n");
 });
 
+test("a table grows by a row while it is filled in with the tab key", async () => {
+  await openNote("| a | b |\n| --- | --- |\n| c |  |\n");
+  await clickInto("td");
+  for (const text of ["", "d", "e"]) {
+    await type(text);
+    await press("Tab");
+  }
+  await type("f");
+  expect(await markdown()).toContain("| c | d |\n| e | f |\n");
+});
+
 test("the end of a note is below a table or a formula that closes it", async () => {
   for (const last of ["| a |\n| --- |\n| b |", "$$\nx\n$$"]) {
     await openNote(`first\n\n${last}\n`);

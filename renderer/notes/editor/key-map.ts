@@ -14,7 +14,7 @@ import { GapCursor } from "prosemirror-gapcursor";
 import { redo, undo } from "prosemirror-history";
 import { liftListItem, sinkListItem } from "prosemirror-schema-list";
 import { TextSelection, Selection, type Command } from "prosemirror-state";
-import { goToNextCell } from "prosemirror-tables";
+import { addRowAfter, goToNextCell, isInTable } from "prosemirror-tables";
 import {
   applyPmAction,
   breakInCell,
@@ -63,7 +63,7 @@ export function buildKeymap({ onSave }: KeyMapDeps): Record<string, Command> {
       joinBackward,
       goToNodeBefore,
     ),
-    Tab: chainCommands(goToNextCell(1), sinkListItem(listItem)),
+    Tab: chainCommands(goToNextCell(1), intoNewRow, sinkListItem(listItem)),
     "Shift-Tab": chainCommands(goToNextCell(-1), liftListItem(listItem)),
     "Mod-End": toEnd,
     ArrowUp: intoCode("up", -1),
@@ -83,6 +83,13 @@ const newlineInCode: Command = (state, dispatch) => {
   const { $head, $anchor } = state.selection;
   if (!$head.parent.type.spec.code || !$head.sameParent($anchor)) return false;
   dispatch?.(state.tr.insertText("\n").scrollIntoView());
+  return true;
+};
+
+/** After the last cell the browser would leave the note, and what is typed next be lost. */
+const intoNewRow: Command = (state, dispatch, view) => {
+  if (!isInTable(state) || !addRowAfter(state, dispatch)) return false;
+  if (dispatch && view) goToNextCell(1)(view.state, dispatch);
   return true;
 };
 

@@ -37,5 +37,12 @@ function padRow(original: string, row: string): string {
   if (!/^\s*\|/.test(original)) cells.shift();
   if (!/\|\s*$/.test(original)) cells.pop();
   if (cells.length !== bars.length + 1) return row;
-  return cells.map((cell, index) => cell + (bars[index] ?? "")).join("");
+  // All blanks of an empty cell count to the bar before it.
+  const before = original.split(BAR);
+  const isFilled = (index: number) => before[index] === "" && cells[index] !== "";
+  const spaced = bars.map((bar, index) => {
+    const left = isFilled(index) ? ` ${bar.trimStart()}` : bar;
+    return isFilled(index + 1) ? `${left.trimEnd()} ` : left;
+  });
+  return cells.map((cell, index) => cell + (spaced[index] ?? "")).join("");
 }
