@@ -150,6 +150,16 @@ test("links and pictures get their addresses in place", async () => {
   await address.fill("");
   await press("Enter");
   expect(await markdown()).toBe("the map is here![alt](https://x.org/a.png)!\n");
+
+  await openNote("");
+  await clickInto(".ProseMirror");
+  await type("see ");
+  await press("Control+k");
+  await type("the plan");
+  await address.fill("https://x.org/plan");
+  await press("Enter");
+  await type(" now");
+  expect(await markdown()).toBe("see [the plan](https://x.org/plan) now\n");
 });
 
 test("pastes from a page and from plain text", async () => {

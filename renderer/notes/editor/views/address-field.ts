@@ -86,7 +86,9 @@ class AddressField implements PluginView {
     if (document.activeElement !== this.#field) this.#field.value = found.address;
     this.#place(host, found);
     const isNew = before && !addressedAt(before) && !before.doc.eq(view.state.doc);
-    if (isNew && NOT_GIVEN.has(found.address) && view.hasFocus()) this.#edit();
+    // The words of a link made without a selection are still being typed.
+    const isTyped = noteSchema.marks["link"]!.isInSet(before?.storedMarks ?? []);
+    if (isNew && !isTyped && NOT_GIVEN.has(found.address) && view.hasFocus()) this.#edit();
   }
 
   destroy(): void {
