@@ -5,6 +5,7 @@ import {
   defaultKeymap,
   history,
   historyKeymap,
+  indentWithTab,
   isolateHistory,
   redo,
   redoDepth,
@@ -167,7 +168,8 @@ const editorTheme = EditorView.theme(
 
 const EDITING: Extension = [
   history(),
-  keymap.of([...historyKeymap, ...defaultKeymap]),
+  // Tab nests list items, as on the live page; after Escape it leaves the text.
+  keymap.of([...historyKeymap, ...defaultKeymap, indentWithTab]),
   markdown({ base: markdownLanguage }),
   EditorView.lineWrapping,
   EditorView.contentAttributes.of({ "aria-label": "Note source", spellcheck: "true" }),
