@@ -17,7 +17,7 @@ import { pendingCalls } from "../../shared/transcript.ts";
 import { systemClock, type Clock } from "../lib/clock.ts";
 import { debug } from "../lib/debug.ts";
 import { errorText } from "../lib/errors.ts";
-import { isFallback, LlmSummarizer, prepareContext } from "./compaction.ts";
+import { fitWindow, isFallback, LlmSummarizer, prepareContext } from "./compaction.ts";
 import { cheapestModelId, isNamed, selectModel } from "./models.ts";
 import type { SqliteTaskStore } from "./task-store.ts";
 import {
@@ -328,7 +328,7 @@ export class AgentRunner {
     const offered = tools.toChatTools();
     const request: ChatRequest = {
       model: run.model,
-      messages: toProviderMessages(wire),
+      messages: toProviderMessages(fitWindow(wire, windowTokens)),
       tools: offered,
       conversation_id: taskId,
       ...(temperature !== undefined && { temperature }),

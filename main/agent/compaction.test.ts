@@ -3,6 +3,7 @@ import type { TaskMessage } from "../../shared/agent.ts";
 import {
   compactionMode,
   estimateMessageTokens,
+  fitWindow,
   LlmSummarizer,
   prepareContext,
 } from "./compaction.ts";
@@ -80,6 +81,16 @@ test("large outputs give way to a stub, except in the latest turns", async () =>
   expect(messages.map((message) => message.content)).toContain(
     "[output elided — 200B, expand_result(message_id=4)]",
   );
+});
+
+test("an output longer than the window does not end the conversation, and costs no other one", () => {
+  const messages = aTranscript(["short", "z".repeat(5_000_000), "y".repeat(90_000)]);
+  const fitting = fitWindow(messages, 128_000);
+  const tokens = fitting.reduce((sum, message) => sum + estimateMessageTokens(message), 0);
+  expect(tokens).toBeLessThan(128_000 * 0.9);
+  expect(fitting.filter((message, at) => message !== messages[at])).toEqual([
+    expect.objectContaining({ content: expect.stringMatching(/^z+\n\[cut off: .* of 5000000 /) }),
+  ]);
 });
 
 test.each([

@@ -64,6 +64,34 @@ function estimateTokens(messages: readonly TaskMessage[]): number {
   return messages.reduce((sum, message) => sum + estimateMessageTokens(message), 0);
 }
 
+/** The rest is left to the tools' descriptions and the answer. */
+const MESSAGES_SHARE = 0.9;
+const SHORTEST_OUTPUT = 1024;
+
+/**
+ * Servers refuse a prompt beyond the window, and then every later message of the
+ * conversation too. What makes one so long is the output of a tool: the longest are cut.
+ */
+export function fitWindow(
+  messages: readonly TaskMessage[],
+  windowTokens: number,
+): readonly TaskMessage[] {
+  const limit = windowTokens * MESSAGES_SHARE;
+  let fitting = messages;
+  // Halving keeps the cuts where they were from one request to the next, for the server's cache.
+  for (let most = 2 ** 24; most >= SHORTEST_OUTPUT && estimateTokens(fitting) >= limit; most /= 2) {
+    fitting = messages.map((message) => withCutOutput(message, most));
+  }
+  return fitting;
+}
+
+function withCutOutput(message: TaskMessage, most: number): TaskMessage {
+  const { role, content } = message;
+  if (role !== "tool" || !content || content.length <= most) return message;
+  const notice = `[cut off: these are the first ${most} of ${content.length} characters, all that this conversation has room for]`;
+  return { ...message, content: `${content.slice(0, most)}\n${notice}` };
+}
+
 export interface ContextInput {
   taskId: string;
   /** The whole transcript as the model reads it. */
@@ -101,7 +129,7 @@ export async function prepareContext(input: ContextInput): Promise<PreparedConte
 
   const summary = await input.summarize({
     previous: overlay.active?.summary ?? null,
-    messages: messages.slice(agedStart, summaryBoundary),
+    messages: [...fitWindow(messages.slice(agedStart, summaryBoundary), input.windowTokens)],
     taskId,
   });
   const facts = [...summary.constraints, ...summary.decisions, ...summary.corrections];
