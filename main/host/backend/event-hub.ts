@@ -112,7 +112,13 @@ export class EventHub {
     const taskId = bufferedTask(event);
     if (!taskId) return;
     const buffer = this.#buffers.get(taskId) ?? [];
-    buffer.push(event);
+    const last = buffer.at(-1);
+    // A long answer comes in thousands of pieces; one by one they would push out the run.
+    if (event.type === "chat-delta" && last?.type === "chat-delta" && !event.reset) {
+      buffer[buffer.length - 1] = { ...last, delta: last.delta + event.delta };
+    } else {
+      buffer.push(event);
+    }
     if (buffer.length > EVENT_BUFFER_CAP) buffer.splice(0, buffer.length - EVENT_BUFFER_CAP);
     // Last again, so that the first is the one that has been quiet for longest.
     this.#buffers.delete(taskId);
