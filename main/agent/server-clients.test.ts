@@ -85,6 +85,17 @@ test.each(["\n", "\r\n", "\r"] as const)(
   },
 );
 
+test("a call whose arguments come as an object is stored as text", async () => {
+  const call = { function: { name: "a", arguments: { x: 1 } } };
+  const chunk = { choices: [{ delta: { tool_calls: [call] }, finish_reason: "stop" }] };
+  const body = `data: ${JSON.stringify(chunk)}\n\n`;
+  const { client } = await connect([], { fetchImpl: async () => new Response(body) });
+  const { choices } = await client.complete(request);
+  expect(choices[0]!.message.tool_calls).toEqual([
+    { id: "call_0", type: "function", function: { name: "a", arguments: '{"x":1}' } },
+  ]);
+});
+
 describe("a failed attempt is made again, and its text starts afresh", () => {
   const cases: [string, ScriptedReply, string | RegExp][] = [
     ["busy", { status: 503 }, /^model server returned 503: .*scripted refusal/],

@@ -176,7 +176,8 @@ export class StreamingModelClient implements ModelClient {
 interface CallFragment {
   index?: number;
   id?: string;
-  function?: { name?: string | null; arguments?: string | null } | null;
+  /** As they should be, `name` and `arguments` are texts. */
+  function?: { name?: unknown; arguments?: unknown } | null;
 }
 
 interface StreamChunk {
@@ -274,19 +275,25 @@ class StreamedAnswer {
 
   #addCall(fragment: CallFragment, place: number): void {
     const index = fragment.index ?? place;
-    const name = fragment.function?.name ?? "";
-    const text = fragment.function?.arguments ?? "";
+    const name = textOf(fragment.function?.name);
+    const text = textOf(fragment.function?.arguments);
     const known = this.#calls.get(index);
     if (known) {
       known.function.arguments += text;
       return;
     }
     this.#calls.set(index, {
-      id: fragment.id || `call_${index}`,
+      id: textOf(fragment.id) || `call_${index}`,
       type: "function",
       function: { name, arguments: text },
     });
   }
+}
+
+/** Some servers send arguments as an object; stored so, nobody could read them again. */
+function textOf(value: unknown): string {
+  if (typeof value === "string") return value;
+  return value === undefined || value === null ? "" : JSON.stringify(value);
 }
 
 function parseChunk(data: string): StreamChunk | undefined {
