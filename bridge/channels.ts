@@ -77,6 +77,9 @@ export interface BridgeCalls {
   /** The ids of the model servers that have a key; the keys themselves stay in the host. */
   serverKeysList(): string[];
   localModelsList(): LocalModelRow[];
+  /** What was typed into forms of the open workspace and not saved. */
+  formDraftsGet(): Readonly<Record<string, unknown>>;
+  formDraftsKeep(drafts: Readonly<Record<string, unknown>>): void;
   chatSend(input: ChatSendInput): ConversationSummary;
   chatRetry(conversationId: string): ConversationSummary;
   chatCancel(conversationId: string): boolean;
@@ -231,6 +234,8 @@ export const IPC_CHANNELS = {
   serverModelsRefresh: "models:server-refresh",
   serverKeySet: "models:server-key-set",
   serverKeysList: "models:server-keys",
+  formDraftsGet: "form-drafts:get",
+  formDraftsKeep: "form-drafts:keep",
   localModelsList: "models:local-list",
   chatSend: "chat:send",
   chatRetry: "chat:retry",

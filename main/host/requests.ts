@@ -101,6 +101,8 @@ function handlersFor(
     serverModelsRefresh: (serverId) => backend().chat.refreshServerModels(serverId),
     serverKeySet: ({ serverId, key }) => backend().chat.setServerKey(serverId, key),
     serverKeysList: () => backend().chat.keyedServers(),
+    formDraftsGet: () => backend().formDrafts.get(),
+    formDraftsKeep: (drafts) => backend().formDrafts.replaceAll(drafts),
     localModelsList: () => backend().chat.localModels(),
     chatSend: (input) => backend().chat.send(input),
     chatRetry: (id) => backend().chat.retry(id),

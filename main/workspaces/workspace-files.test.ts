@@ -12,6 +12,7 @@ import { McpConfigStore } from "../connections/config-store.ts";
 import { WorkspaceManager } from "./registry.ts";
 import { SettingsStore } from "./settings-store.ts";
 import { noteLock, rekeyFolder, WORKSPACE_DBS } from "./workspace-files.ts";
+import { FormDraftStore } from "./form-drafts.ts";
 import { createLock, settingsCipher } from "./workspace-lock.ts";
 
 const scratch = mkdtempSync(join(tmpdir(), "rekey-"));
@@ -51,6 +52,8 @@ function anAccount(lock: LockWithKey | null): string {
     maxSteps: 12,
   });
   new McpConfigStore(join(folder, "mcp.json"), key && settingsCipher(key)).put(connection);
+  const drafts = new FormDraftStore(folder, key && settingsCipher(key));
+  drafts.replaceAll({ todo: { title: "Half a" } });
   return root;
 }
 
@@ -81,6 +84,8 @@ function readBack(root: string, candidates: (LockWithKey | null)[]) {
   expect(settings.get().maxSteps).toBe(12);
   const connections = new McpConfigStore(join(folder, "mcp.json"), key && settingsCipher(key));
   expect(connections.list()).toEqual([connection]);
+  const drafts = new FormDraftStore(folder, key && settingsCipher(key));
+  expect(drafts.get()).toEqual({ todo: { title: "Half a" } });
   for (const left of ["rekey", "rekey.json"]) expect(existsSync(join(folder, left))).toBe(false);
   return used;
 }

@@ -22,6 +22,7 @@ import { errorText } from "../lib/errors.ts";
 import { CONNECTIONS_FILE, McpConfigStore } from "../connections/config-store.ts";
 import { readIfThere, readJson, writeFileAtomic, writeJson } from "../lib/files.ts";
 import { openDatabase, type SqlDriver } from "../store/sqlite.ts";
+import { DRAFTS_FILE, FormDraftStore } from "./form-drafts.ts";
 import { settingsCipher, type WorkspaceLock } from "./workspace-lock.ts";
 
 export const WORKSPACE_DBS = ["documents.db", "tasks.db", "search.db", "sync.db"];
@@ -75,6 +76,7 @@ export function rekeyFolder(folder: string, rekeying: Rekeying): void {
     mkdirSync(side);
     rekeySettings(folder, side, oldKey, newKey);
     rekeyConnections(folder, side, oldKey, newKey);
+    rekeyDrafts(folder, side, oldKey, newKey);
     for (const name of WORKSPACE_DBS.filter((name) => existsSync(join(folder, name)))) {
       copyClosedDatabase(join(folder, name), join(side, name), oldKey);
       rekeyDatabase(join(side, name), oldKey, newKey);
@@ -169,6 +171,13 @@ function rekeyConnections(folder: string, side: string, oldKey?: Uint8Array, new
   const storeIn = (place: string, key?: Uint8Array) =>
     new McpConfigStore(join(place, CONNECTIONS_FILE), key && settingsCipher(key));
   storeIn(side, newKey).replaceAll(storeIn(folder, oldKey).list());
+}
+
+function rekeyDrafts(folder: string, side: string, oldKey?: Uint8Array, newKey?: Uint8Array) {
+  if (!existsSync(join(folder, DRAFTS_FILE))) return;
+  const storeIn = (place: string, key?: Uint8Array) =>
+    new FormDraftStore(place, key && settingsCipher(key));
+  storeIn(side, newKey).replaceAll(storeIn(folder, oldKey).get());
 }
 
 function rawKey(key: Uint8Array): string {

@@ -4,7 +4,7 @@
 import { useState } from "react";
 import type { ForgetKeyPreview } from "../../shared/account.ts";
 import { errorText } from "../lib/error-text.ts";
-import { saveOpenDraft } from "../lib/open-doc.ts";
+import { saveBeforeLeaving } from "../lib/open-doc.ts";
 import {
   forgetKeyWarning,
   unsyncedSignOutMessage,
@@ -43,7 +43,7 @@ export function useLeaving({ onError, onTried }: LeavingOptions) {
     onError(null);
     setWork("signing-out");
     try {
-      await saveOpenDraft();
+      await saveBeforeLeaving();
       const outcome = await assistant.accountSignOut(options);
       if (!outcome.ok) {
         const { pending, message } = outcome;

@@ -3,21 +3,24 @@
 // "beforeunload" doesn't come when the application ends, so both count.
 
 let leaving = false;
-const senders: (() => void)[] = [];
+const senders = new Set<() => void>();
 
 export const isLeaving = (): boolean => leaving;
 
 /** `send` may run several times, also for a page that stays after all. */
-export function onLeaving(send: () => void): void {
-  senders.push(send);
+export function onLeaving(send: () => void): () => void {
+  senders.add(send);
+  return () => void senders.delete(send);
 }
 
-function leave(): void {
+/** Also for a workspace that is about to close: the host gets all this first. */
+export function sendUnsaved(): void {
   leaving = true;
   // A field keeps its text to itself until it loses the focus.
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-  for (const send of senders) send();
+  // The forms on screen came last, and may settle what an earlier one sends.
+  for (const send of [...senders].reverse()) send();
   setTimeout(() => (leaving = false));
 }
 
-for (const event of ["beforeunload", "pagehide"]) globalThis.addEventListener?.(event, leave);
+for (const event of ["beforeunload", "pagehide"]) globalThis.addEventListener?.(event, sendUnsaved);

@@ -2,6 +2,7 @@
 // "this" means, and the way to save its unsaved text before the assistant reads it.
 
 import type { OpenDocRef } from "../../shared/chat.ts";
+import { sendUnsaved } from "./leaving.ts";
 
 interface ActiveViewState {
   active: string;
@@ -47,6 +48,12 @@ export async function saveOpenDraft(): Promise<void> {
   } catch {
     // See above.
   }
+}
+
+/** Before a workspace closes: later there is no store left to save anything in. */
+export async function saveBeforeLeaving(): Promise<void> {
+  await saveOpenDraft();
+  sendUnsaved();
 }
 
 export function clearOpenDoc(): void {

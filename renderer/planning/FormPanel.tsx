@@ -9,6 +9,12 @@ interface FormPanelProps {
   isNew: boolean;
   isReadOnly?: boolean | undefined;
   canSave: boolean;
+  draft: {
+    wasBegun: boolean;
+    keep: () => void;
+    forget: () => void;
+    clear: () => void;
+  };
   /** True closes the panel; a text says what has to be put right. */
   save: () => Promise<boolean | string>;
   onDelete?: { label: string; run: () => void } | undefined;
@@ -19,7 +25,7 @@ interface FormPanelProps {
 
 /** The frame of a form at the side. What was typed stays when it could not be saved. */
 export function FormPanel(props: FormPanelProps) {
-  const { heading, isNew, isReadOnly, canSave, onDelete, onClose, onError, children } = props;
+  const { heading, isNew, isReadOnly, canSave, draft, onDelete, onError, children } = props;
   const [problem, setProblem] = useState<string | null>(null);
   const [saving, setSaving] = useState(false);
 
@@ -27,16 +33,28 @@ export function FormPanel(props: FormPanelProps) {
     if (!canSave || saving) return;
     setProblem(null);
     setSaving(true);
+    // A window that closes now must not offer what is on its way to be stored.
+    draft.forget();
     try {
       const outcome = await props.save();
       if (outcome === true) close();
-      else if (outcome) setProblem(outcome);
+      else {
+        draft.keep();
+        if (outcome) setProblem(outcome);
+      }
     } catch (failure) {
+      draft.keep();
       // The panel may cover the line in which the screen says it.
       setProblem(errorText(failure));
       onError(failure);
     }
     setSaving(false);
+  };
+
+  // Whoever closes a form gives up what is in it; only a form that is taken away keeps it.
+  const onClose = () => {
+    draft.forget();
+    props.onClose();
   };
 
   return (
@@ -56,6 +74,14 @@ export function FormPanel(props: FormPanelProps) {
               <Sign text="✕" />
             </IconButton>
           </header>
+          {draft.wasBegun && (
+            <p className="field-hint form-begun">
+              You began this earlier.
+              <Button small onClick={() => draft.clear()}>
+                Start over
+              </Button>
+            </p>
+          )}
           {children}
           {problem && (
             <p className="field-error" role="alert">

@@ -1,14 +1,14 @@
 import { Suspense, useEffect, useState, type ReactNode } from "react";
 import type { HostedUiView } from "../../shared/ui-views.ts";
 import { isWorkspaceShared, type PublicWorkspace } from "../../shared/workspaces.ts";
-import { createChatSession } from "../chat/chat-session.ts";
+import { createChatSession, type ChatSession } from "../chat/chat-session.ts";
 import { onBridgeEvent, useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
+import { clearFormDrafts, draftOf, putDraft, readFormDrafts } from "../lib/form-drafts.ts";
 import { useLatestOnly } from "../lib/latest-only.ts";
 import { clearOpenDoc, setActiveView } from "../lib/open-doc.ts";
 import { KeptLists, useKeptLists } from "../lib/kept-lists.ts";
 import { clearUndoStores } from "../lib/undo-store.ts";
-import { clearFormDrafts } from "../views/form-drafts.ts";
 import { Boundary } from "../parts/Boundary.tsx";
 import { Loading } from "../parts/Loading.tsx";
 import { AssistantRail, useRailWidth } from "./AssistantRail.tsx";
@@ -104,6 +104,13 @@ function useChats(panelShown: boolean) {
   const [chats] = useState(() => ({ panel: createChatSession(), rail: createChatSession() }));
   useEffect(() => {
     const stops = [chats.panel.start(), chats.rail.start()];
+    // Without the drafts of last time the forms begin empty.
+    void readFormDrafts()
+      .catch(() => {})
+      .then(() => {
+        for (const [name, chat] of Object.entries(chats))
+          stops.push(keepDraft(`chat ${name}`, chat));
+      });
     return () => stops.forEach((stop) => stop());
   }, [chats]);
   useEffect(() => {
@@ -111,6 +118,13 @@ function useChats(panelShown: boolean) {
     shown.show(before.getSnapshot());
   }, [chats, panelShown]);
   return chats;
+}
+
+/** What is being written to the assistant waits as other forms do. */
+function keepDraft(name: string, chat: ChatSession): () => void {
+  const earlier = draftOf(name);
+  if (typeof earlier === "string" && !chat.getSnapshot().draft) chat.setDraft(earlier);
+  return chat.subscribe(() => putDraft(name, chat.getSnapshot().draft || undefined));
 }
 
 /** The document type of installed plugins. */

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { AccountStatus } from "../../shared/account.ts";
 import { errorText } from "../lib/error-text.ts";
-import { saveOpenDraft } from "../lib/open-doc.ts";
+import { saveBeforeLeaving } from "../lib/open-doc.ts";
 import { Button } from "../parts/Button.tsx";
 import { Notice } from "../parts/Notice.tsx";
 
@@ -18,7 +18,7 @@ export function ShellNotices({ account, warning }: ShellNoticesProps) {
 
   // Signing out keeps the documents and the key here, so the next sign-in finds both.
   const signInAgain = async () => {
-    await saveOpenDraft();
+    await saveBeforeLeaving();
     try {
       await assistant.accountSignOut({ force: true });
     } catch (failure) {

@@ -6,7 +6,7 @@ import type { AccountStatus } from "../../shared/account.ts";
 import type { PublicWorkspace, WorkspaceState } from "../../shared/workspaces.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { useLatestOnly } from "../lib/latest-only.ts";
-import { saveOpenDraft } from "../lib/open-doc.ts";
+import { saveBeforeLeaving } from "../lib/open-doc.ts";
 
 const NOTHING_OPEN: WorkspaceState = { activeId: null, locked: false, lockedId: null };
 
@@ -75,7 +75,7 @@ export function useWorkspaces(): Workspaces {
     },
     switchTo: async (id) => {
       // Once the host has switched, there is no store left to save the open note in.
-      await saveOpenDraft();
+      await saveBeforeLeaving();
       const result = await assistant.workspaceSwitch(id);
       forgetsUnlock.current = false;
       setPendingUnlock(result.status === "needs-password" ? result.id : null);

@@ -4,11 +4,11 @@ import type { UiForm, UiFormField } from "../../shared/ui-views.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { changeDocument } from "../lib/document-changes.ts";
 import { errorText } from "../lib/error-text.ts";
+import { useFormDraft } from "../lib/form-drafts.ts";
 import { Button } from "../parts/Button.tsx";
 import { Field, SelectField, TextField } from "../parts/Field.tsx";
 import { Markdown } from "../parts/Markdown.tsx";
-import { useFormDraft } from "./form-drafts.ts";
-import { formToInput, formToPatch, formValue, missingRequired } from "./view-edits.ts";
+import { EMPTY_DRAFT, formToInput, formToPatch, formValue, missingRequired } from "./view-edits.ts";
 
 const INPUT_TYPES = {
   text: "text",
@@ -37,7 +37,7 @@ export interface SchemaFormProps {
 export function SchemaForm(props: SchemaFormProps) {
   const { form, viewId, docType, noun, open, editing, onDone, onError } = props;
   const doc = useCurrent(editing);
-  const { draft, change, clear } = useFormDraft(`${viewId} ${editing?.id ?? ""}`);
+  const { draft, change, clear } = useFormDraft(`${viewId} ${editing?.id ?? ""}`, EMPTY_DRAFT);
   const [preview, setPreview] = useState(false);
   const [busy, setBusy] = useState(false);
   const room = useRef<HTMLFormElement>(null);

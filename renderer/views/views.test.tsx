@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { UiForm, UiView } from "../../shared/ui-views.ts";
 import { aDocument, createFakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
 import { mountPage } from "../../tests/stand-ins/page.tsx";
-import { clearFormDrafts } from "./form-drafts.ts";
+import { clearFormDrafts } from "../lib/form-drafts.ts";
 import { SchemaView } from "./SchemaView.tsx";
 import { applyPatchValues, checklistTogglePatch, formToPatch, formValue } from "./view-edits.ts";
 import {

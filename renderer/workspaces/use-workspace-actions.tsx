@@ -8,7 +8,7 @@ import {
   type WorkspaceCreateInput,
 } from "../../shared/workspaces.ts";
 import { errorText } from "../lib/error-text.ts";
-import { saveOpenDraft } from "../lib/open-doc.ts";
+import { saveBeforeLeaving } from "../lib/open-doc.ts";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { MessageDialog } from "../parts/MessageDialog.tsx";
 import { SharedWorkspaceDialog } from "./SharedWorkspaceDialog.tsx";
@@ -65,7 +65,7 @@ export function useWorkspaceActions(options: WorkspaceActionsOptions): {
     onDelete: (id) => change(`“${nameOf(id)}” wasn't deleted`, () => assistant.workspaceDelete(id)),
     onLock: () =>
       change("The workspace wasn't locked", async () => {
-        await saveOpenDraft();
+        await saveBeforeLeaving();
         await assistant.workspaceLock();
       }),
     onManagePassword: (mode) => setOpen({ kind: "password", mode }),
@@ -75,7 +75,7 @@ export function useWorkspaceActions(options: WorkspaceActionsOptions): {
   };
 
   const create = async (input: WorkspaceCreateInput) => {
-    await saveOpenDraft();
+    await saveBeforeLeaving();
     const result = await assistant.workspaceCreate(input);
     const reason = result.status === "open" ? result.notShared : undefined;
     if (!reason) return close();
@@ -98,7 +98,7 @@ export function useWorkspaceActions(options: WorkspaceActionsOptions): {
           <WorkspacePasswordDialog
             mode={open.mode}
             workspaceName={nameOf(activeId)}
-            beforeChange={saveOpenDraft}
+            beforeChange={saveBeforeLeaving}
             onDone={() => {
               close();
               void refresh();

@@ -37,6 +37,7 @@ import { DOCUMENTS_LOST, openDocuments, openTasks, TASKS_SET_ASIDE } from "./ope
 import { HOST_SCOPES, startSearch } from "./search.ts";
 import { SharingRounds } from "./sharing.ts";
 import type { OpenBackend } from "../../workspaces/types.ts";
+import { FormDraftStore } from "../../workspaces/form-drafts.ts";
 import { settingsCipher } from "../../workspaces/workspace-lock.ts";
 import type { BackendOptions } from "./types.ts";
 
@@ -52,6 +53,7 @@ interface Parts {
   calendar: CalendarOperations;
   extensions: Extensions;
   sharing: SharingRounds;
+  formDrafts: FormDraftStore;
   store: DocumentStore;
   closing: ClosingSteps;
   warning: string;
@@ -65,6 +67,7 @@ export class DesktopBackend implements OpenBackend {
   readonly calendar: CalendarOperations;
   readonly extensions: Extensions;
   readonly sharing: SharingRounds;
+  readonly formDrafts: FormDraftStore;
   readonly #parts: Parts;
 
   private constructor(parts: Parts) {
@@ -76,6 +79,7 @@ export class DesktopBackend implements OpenBackend {
     this.calendar = parts.calendar;
     this.extensions = parts.extensions;
     this.sharing = parts.sharing;
+    this.formDrafts = parts.formDrafts;
   }
 
   /** Opens the stores, builds the tools and starts what runs in the background. */
@@ -273,6 +277,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     .filter(Boolean)
     .join(" ");
   return {
+    formDrafts: new FormDraftStore(dataDir, key && settingsCipher(key)),
     events,
     grants,
     chat,

@@ -7,6 +7,7 @@ import { bareAllDayEvent, isEventOccurrence, masterEventId } from "../../../shar
 import { CALENDAR_TYPE, EVENT_TYPE } from "../../../shared/events.ts";
 import { localDateKey, type DayKey } from "../../../shared/time.ts";
 import { errorText } from "../../lib/error-text.ts";
+import { useHasDraft } from "../../lib/form-drafts.ts";
 import { keptWithList } from "../../lib/kept-work.ts";
 import { useLatestOnly } from "../../lib/latest-only.ts";
 import { tagColor } from "../../lib/tags.ts";
@@ -27,7 +28,7 @@ import {
 } from "./calendars.ts";
 import { calendarUndo, deleteEvent, submitEvent, toggleConfirmed } from "./event-changes.ts";
 import type { EditScope } from "./event-form.ts";
-import { EventFormPanel } from "./EventFormPanel.tsx";
+import { EventFormPanel, NEW_EVENT } from "./EventFormPanel.tsx";
 import { EventPopover } from "./EventPopover.tsx";
 import { expandAround, textOf, weekDays } from "./layout.ts";
 import { AgendaList, MonthGrid, WeekGrid } from "./views.tsx";
@@ -74,6 +75,7 @@ export function CalendarView() {
   const [selectedDay, setSelectedDay] = useState<DayKey | null>(null);
   const [popover, setPopover] = useState<{ entry: Document; at: MouseEventPlace } | null>(null);
   const [form, setForm] = useState<OpenForm | null>(null);
+  const hasDraft = useHasDraft(NEW_EVENT);
   const opening = useLatestOnly();
   const [error, setError] = useState<string | null>(null);
   const fail = (failure: unknown) => setError(errorText(failure));
@@ -161,7 +163,7 @@ export function CalendarView() {
             Today
           </Button>
           <Button look="primary" onClick={() => openForm({ editing: null, scope: "series" })}>
-            + New event
+            {!form && hasDraft ? "Continue new event" : "+ New event"}
           </Button>
         </header>
         <ErrorLine message={error} onHide={() => setError(null)} />

@@ -5,6 +5,7 @@ import type { Document } from "../../../shared/documents.ts";
 import { eventRuleOf, MAX_EVENT_INTERVAL } from "../../../shared/event-rules.ts";
 import { EVENT_TYPE, type EventRecur } from "../../../shared/events.ts";
 import type { DayKey } from "../../../shared/time.ts";
+import { useFormDraft } from "../../lib/form-drafts.ts";
 import { CheckField, SelectField, TextField, Field } from "../../parts/Field.tsx";
 import { parseTargetKey, type CreateTarget } from "./calendars.ts";
 import type { EventSubmit } from "./event-changes.ts";
@@ -38,6 +39,9 @@ export function plural(unit: string, count: number): string {
   return count === 1 ? unit : `${unit}s`;
 }
 
+/** The draft of an event that is not made yet. */
+export const NEW_EVENT = "event";
+
 interface EventFormPanelProps {
   /** Nothing for a new event. */
   editing: Document | null;
@@ -57,9 +61,9 @@ interface EventFormPanelProps {
 
 export function EventFormPanel(props: EventFormPanelProps) {
   const { editing, scope, onClose, onDelete, onSubmit, onError } = props;
-  const [state, setState] = useState(() =>
-    eventFormInit(editing, props.defaultTarget, props.defaultDay),
-  );
+  const [opened] = useState(() => eventFormInit(editing, props.defaultTarget, props.defaultDay));
+  const draft = useFormDraft(editing ? `event ${scope} ${editing.id}` : NEW_EVENT, opened);
+  const { draft: state, change: setState } = draft;
   // A date or time passes through others while it is typed ("1", "11"): the end follows each
   // from where it stood before.
   const [entered, setEntered] = useState(state);
@@ -87,6 +91,7 @@ export function EventFormPanel(props: EventFormPanelProps) {
       isNew={!editing}
       canSave={state.title.trim() !== ""}
       save={save}
+      draft={draft}
       onDelete={editing ? { label: deleteLabel, run: onDelete } : undefined}
       onClose={onClose}
       onError={onError}

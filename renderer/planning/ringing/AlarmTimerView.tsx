@@ -16,6 +16,7 @@ import {
 } from "../../../shared/timers.ts";
 import { changeData } from "../../lib/document-changes.ts";
 import { errorText } from "../../lib/error-text.ts";
+import { useFormDraft } from "../../lib/form-drafts.ts";
 import { useAccountId } from "../../lib/use-account-id.ts";
 import { useCountdownTick } from "../../lib/use-countdown-tick.ts";
 import { useDocs } from "../../lib/use-docs.ts";
@@ -56,7 +57,8 @@ export function AlarmTimerView() {
   );
   const me = useAccountId();
   const chimes = useChimes();
-  const [composer, setComposer] = useState(NEW_COMPOSER);
+  const draft = useFormDraft("ring", NEW_COMPOSER);
+  const { draft: composer, change: setComposer } = draft;
   const [selection, setSelection] = useState<Selection | null>(null);
   /** Made here, and not in its list yet. */
   const [made, setMade] = useState<Document | null>(null);
@@ -105,6 +107,7 @@ export function AlarmTimerView() {
     attempt(async () => {
       const audience = composer.silent ? { ringFor: [] } : {};
       const doc = await assistant.docsCreate({ type, title, data: { ...data, ...audience } });
+      draft.forget();
       setMade(doc);
       setEntering(true);
       setSelection({ kind: type, id: doc.id });
@@ -131,6 +134,7 @@ export function AlarmTimerView() {
       setEntering(true);
       setSelection({ kind: "alarm", id });
       setComposer((now) => ({ ...now, editingAlarmId: null }));
+      draft.forget();
     });
   };
 
@@ -294,10 +298,12 @@ function disabled({ hour, minute, second, days }: AlarmTime): AlarmData {
   return { status: "disabled", hour, minute, second, days };
 }
 
+const NOTHING_CHOSEN: Partial<Record<Mode, string>> = {};
+
 /** The chimes for the next timer and alarm: those used last, until another is chosen. */
 function useChimes() {
   const [last, setLast] = useState<LastChimes>({});
-  const [chosen, setChosen] = useState<Partial<Record<Mode, string>>>({});
+  const { draft: chosen, change: setChosen } = useFormDraft("ring sound", NOTHING_CHOSEN);
 
   useEffect(() => {
     assistant.settingsGet().then(

@@ -1,9 +1,11 @@
-import { useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { FormPanel } from "../FormPanel.tsx";
 import type { Document } from "../../../shared/documents.ts";
 import { isDateOnly, localDateKey } from "../../../shared/time.ts";
 import { TODO_TYPE, type Freq, type TodoData } from "../../../shared/todos.ts";
 import { changeData } from "../../lib/document-changes.ts";
+import { draftOf, putDraft, useFormDraft } from "../../lib/form-drafts.ts";
+import { onLeaving } from "../../lib/leaving.ts";
 import { tagColor } from "../../lib/tags.ts";
 import { Field, TextField } from "../../parts/Field.tsx";
 import { Segments } from "../../parts/Segments.tsx";
@@ -40,6 +42,9 @@ const PRIORITIES = (["high", "medium", "low"] as const).map((value) => ({
   label: PRIO[value].label,
 }));
 
+/** The draft of a to-do that is not made yet. */
+export const NEW_TODO = "todo";
+
 interface TodoFormPanelProps {
   /** Whole, as it was opened; nothing for a new one. */
   editing: Document<TodoData> | null;
@@ -54,7 +59,9 @@ interface TodoFormPanelProps {
 export function TodoFormPanel(props: TodoFormPanelProps) {
   const { editing, isReadOnly, knownTags, onClose, onError, onDelete } = props;
   const [opened] = useState(() => todoFormInit(editing));
-  const [state, setState] = useState(opened);
+  const name = editing ? `todo ${editing.id}` : NEW_TODO;
+  const draft = useFormDraft(name, opened);
+  const { draft: state, change: setState } = draft;
   const [newId] = useState(() => crypto.randomUUID());
   const set = (changes: Partial<TodoFormState>) => setState((known) => ({ ...known, ...changes }));
 
@@ -62,6 +69,22 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
     await (editing ? writeEdited(editing, state, opened) : writeNew(newId, state));
     return true;
   };
+
+  // An edit is kept when the form is taken away, as those of notes and lists are. A new to-do
+  // only waits to be offered again: nobody has asked for it yet.
+  const saveUnasked = useEffectEvent(() => {
+    const typed = draftOf(name);
+    if (!editing || typed === undefined || !state.title.trim()) return;
+    draft.forget();
+    save().catch(() => putDraft(name, typed));
+  });
+  useEffect(() => {
+    const stop = onLeaving(() => saveUnasked());
+    return () => {
+      stop();
+      saveUnasked();
+    };
+  }, []);
 
   const heading = isReadOnly ? "Todo" : editing ? "Edit todo" : "New todo";
   return (
@@ -71,6 +94,7 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
       isReadOnly={isReadOnly}
       canSave={state.title.trim() !== ""}
       save={save}
+      draft={draft}
       onDelete={editing && !isReadOnly ? { label: "Delete", run: onDelete } : undefined}
       onClose={onClose}
       onError={onError}
@@ -161,14 +185,17 @@ async function writeEdited(
 ): Promise<void> {
   const { id } = editing;
   const title = state.title.trim();
-  const change = await changeData<TodoData>(id, (data) => todoDataFrom(state, opened, data, id));
   const texts = {
     ...(title !== opened.title && { title }),
     ...(state.notes !== opened.notes && { body: state.notes, baseBody: opened.notes }),
     ...(state.tags !== opened.tags && { tags: [...state.tags] }),
   };
   const hasTexts = Object.keys(texts).length > 0;
-  if (hasTexts) await assistant.docsUpdate(id, texts);
+  // Both at once: a closing window sends nothing later.
+  const [change] = await Promise.all([
+    changeData<TodoData>(id, (data) => todoDataFrom(state, opened, data, id), editing),
+    hasTexts && assistant.docsUpdate(id, texts),
+  ]);
   todosUndo.push({
     label: `Edited “${title}”`,
     async revert() {

@@ -3,6 +3,7 @@ import type { Document } from "../../../shared/documents.ts";
 import { localDateKey } from "../../../shared/time.ts";
 import { isOpen, TODO_TYPE, type TodoData } from "../../../shared/todos.ts";
 import { errorText } from "../../lib/error-text.ts";
+import { useHasDraft } from "../../lib/form-drafts.ts";
 import { useLatestOnly } from "../../lib/latest-only.ts";
 import { orderedTags, tagColor, useTagOrder } from "../../lib/tags.ts";
 import { useMinuteTick } from "../../lib/time-labels.ts";
@@ -22,7 +23,7 @@ import { TagList } from "./TagList.tsx";
 import { deleteOne, isRecurring, reorderTodo, todosUndo, toggleDone } from "./todo-changes.ts";
 import { TodoBoard, type GroupBy } from "./TodoBoard.tsx";
 import { TodoDashboard, type TagCount } from "./TodoDashboard.tsx";
-import { TodoFormPanel } from "./TodoFormPanel.tsx";
+import { NEW_TODO, TodoFormPanel } from "./TodoFormPanel.tsx";
 import { TodoList, type StatusFilter } from "./TodoList.tsx";
 import "./todos.css";
 
@@ -64,6 +65,7 @@ export function TodosView() {
   const [priority, setPriority] = useState<PrioKey | null>(null);
   const [chosenTag, setTag] = useState<string | null>(null);
   const [form, setForm] = useState<OpenForm | null>(null);
+  const hasDraft = useHasDraft(NEW_TODO);
   const opening = useLatestOnly();
   const [deleting, setDeleting] = useState<Todo | null>(null);
   const [error, setError] = useState<string | null>(null);
@@ -174,7 +176,7 @@ export function TodosView() {
               {open.length} open · {done.length} done
             </span>
             <Button look="primary" onClick={() => openForm(null)}>
-              + New todo
+              {!form && hasDraft ? "Continue new todo" : "+ New todo"}
             </Button>
           </header>
           <ErrorLine message={error} onHide={() => setError(null)} />

@@ -1,0 +1,98 @@
+// What is typed into forms and not saved yet. It outlives the form and the window: a look at
+// another screen, or a restart, costs nobody their words. Nothing is made of a draft by
+// itself; the form offers it again.
+
+import { useRef, useState, useSyncExternalStore } from "react";
+import { onLeaving } from "./leaving.ts";
+import { createStore } from "./store.ts";
+
+type Drafts = Readonly<Record<string, unknown>>;
+
+const store = createStore<Drafts>({});
+/** What the host has of the open workspace; undefined until it has answered. */
+let kept: Drafts | undefined;
+let workspace = 0;
+
+/** For the frame of a workspace, when it opens. What was typed meanwhile counts. */
+export async function readFormDrafts(): Promise<void> {
+  const opened = workspace;
+  const stored = await assistant.formDraftsGet();
+  if (opened !== workspace) return;
+  kept = stored;
+  store.set((typed) => ({ ...stored, ...typed }));
+}
+
+/** What was typed in one workspace must not turn up in the next. */
+export function clearFormDrafts(): void {
+  workspace++;
+  kept = undefined;
+  store.set({});
+}
+
+onLeaving(() => {
+  const drafts = store.getSnapshot();
+  if (!kept || kept === drafts) return;
+  kept = drafts;
+  // Nobody is left to be told.
+  assistant.formDraftsKeep(drafts).catch(() => {});
+});
+
+export function draftOf(name: string): unknown {
+  return store.getSnapshot()[name];
+}
+
+/** Undefined forgets it. */
+export function putDraft(name: string, draft: unknown): void {
+  store.set((drafts) => {
+    if (drafts[name] === draft) return drafts;
+    const { [name]: _, ...others } = drafts;
+    return draft === undefined ? others : { ...others, [name]: draft };
+  });
+}
+
+export function useHasDraft(name: string): boolean {
+  return useSyncExternalStore(store.subscribe, () => draftOf(name) !== undefined);
+}
+
+/** Only what was typed: the rest may be different by the time the form is shown again. */
+function typedInto<Draft extends object>(initial: Draft, draft: Draft): object | undefined {
+  const typed = Object.entries(draft).filter(
+    ([field, value]) => value !== initial[field as keyof Draft],
+  );
+  return typed.length ? Object.fromEntries(typed) : undefined;
+}
+
+/** The draft of this name; a caller that shows another one is mounted anew. */
+export function useFormDraft<Draft extends object>(name: string, initial: Draft) {
+  const [wasBegun, setBegun] = useState(() => draftOf(name) !== undefined);
+  const [draft, setDraft] = useState<Draft>(() => ({
+    ...initial,
+    ...(draftOf(name) as Draft | undefined),
+  }));
+  const latest = useRef(draft);
+  const show = (next: Draft) => {
+    latest.current = next;
+    setDraft(next);
+  };
+  return {
+    draft,
+    /** It was typed earlier, and the form only offers it again. */
+    wasBegun,
+    change: (next: Draft | ((now: Draft) => Draft)) => {
+      const changed = typeof next === "function" ? next(latest.current) : next;
+      putDraft(name, typedInto(initial, changed));
+      show(changed);
+    },
+    /** It was not saved after all. */
+    keep: () => putDraft(name, typedInto(initial, latest.current)),
+    /** It is saved or given up; what the form shows stays. */
+    forget: () => putDraft(name, undefined),
+    /** Empties the form too, unless the user has typed on since `saved`. */
+    clear: (saved: Draft = latest.current) => {
+      if (latest.current !== saved) return;
+      putDraft(name, undefined);
+      setBegun(false);
+      show(initial);
+    },
+  };
+}

@@ -1,0 +1,106 @@
+import { expect, test } from "vitest";
+import type { AssistantBridge } from "../../bridge/api.ts";
+import { openApplication, startServer } from "./application.ts";
+
+declare const assistant: AssistantBridge;
+
+test("what is half written survives the window, and nothing is made of it unasked", async () => {
+  await using server = await startServer();
+  const first = await openApplication({ environment: server.settings });
+  await first.signIn();
+  let { page } = first;
+  const go = (name: string) =>
+    page.locator("nav").getByRole("button", { name, exact: true }).first().click();
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const title = () => page.getByLabel("Title", { exact: true });
+  const titlesOf = (type: string) =>
+    page.evaluate(
+      async (wanted) => (await assistant.docsList({ type: wanted })).map((doc) => doc.title),
+      type,
+    );
+  const id = await page.evaluate(
+    async () =>
+      (await assistant.docsCreate({ type: "todo", title: "Call Ann", data: { status: "open" } }))
+        .id,
+  );
+
+  // An edit is kept as those of notes and lists are, with a change from elsewhere beside it.
+  await go("Todos");
+  await button("Call Ann").click();
+  await title().fill("Call Ann and Ben");
+  await page.getByRole("radio", { name: "High" }).click();
+  await page.reload();
+  const edited = () =>
+    page.evaluate(async (id) => (await assistant.docsList({ ids: [id] }))[0], id);
+  await expect.poll(edited).toMatchObject({
+    title: "Call Ann and Ben",
+    data: { status: "open", priority: "high" },
+  });
+
+  // Also when another screen takes the form away.
+  await go("Todos");
+  await button("Call Ann and Ben").click();
+  await title().fill("Call Ben");
+  await button("Home").dispatchEvent("click");
+  await expect.poll(edited).toMatchObject({ title: "Call Ben" });
+
+  // Cancelling is a decision.
+  await go("Todos");
+  await button("Call Ben").click();
+  await title().fill("Call nobody");
+  await button("Cancel").click();
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+
+  await button("+ New todo").click();
+  await title().fill("Renew pass");
+  await page.getByRole("textbox", { name: "Notes" }).fill("Two photos");
+  await page.reload();
+  await go("Calendar");
+  await button("+ New event").click();
+  await title().fill("Concert wi");
+  await button("Home").dispatchEvent("click");
+  await go("Alarm / Timer");
+  await page.getByRole("radio", { name: "Alarm", exact: true }).click();
+  await page.getByLabel("Alarm name").fill("Early tr");
+  await page.getByRole("textbox", { name: "Message the assistant" }).fill("What about the");
+  await first.close();
+
+  await using app = await openApplication({
+    environment: server.settings,
+    profile: first.profile,
+  });
+  page = app.page;
+  await expect
+    .poll(() => page.getByRole("textbox", { name: "Message the assistant" }).inputValue())
+    .toBe("What about the");
+  expect(await titlesOf("todo")).toEqual(["Call Ben"]);
+  expect(await titlesOf("event")).toEqual([]);
+  expect(await titlesOf("alarm")).toEqual([]);
+
+  await go("Alarm / Timer");
+  expect(await page.getByLabel("Alarm name").inputValue()).toBe("Early tr");
+  await go("Calendar");
+  await button("Continue new event").click();
+  expect(await title().inputValue()).toBe("Concert wi");
+  await button("Start over").click();
+  expect(await title().inputValue()).toBe("");
+  await button("Cancel").click();
+  await button("+ New event").waitFor();
+
+  await go("Todos");
+  await app.screenshot("unfinished-offered");
+  await button("Continue new todo").click();
+  await page.getByText("You began this earlier.").waitFor();
+  await app.screenshot("unfinished-todo");
+  await title().fill("Renew passport");
+  // Even if the window goes before the answer comes, it is one to-do and no draft.
+  await button("Create").click();
+  await page.reload();
+  await go("Todos");
+  await button("+ New todo").waitFor();
+  const made = await page.evaluate(() => assistant.docsList({ type: "todo" }));
+  expect(made.map((todo) => [todo.title, todo.body]).sort()).toEqual([
+    ["Call Ben", ""],
+    ["Renew passport", "Two photos"],
+  ]);
+});
