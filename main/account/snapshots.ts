@@ -33,6 +33,9 @@ const CATCH_UP_LIMIT_MS = 20_000;
 /** The host opens the account's workspace right after a sign-in. */
 export const OPENING_LIMIT_MS = 30_000;
 
+/** The sender may have lost the line just then: what it has not read must not count as read. */
+const FROM_A_DEVICE = { keepGap: true };
+
 export interface InstalledCopy {
   docs: number;
   /** The position in the open workspace's log; 0 when the copy has nothing of it. */
@@ -169,7 +172,7 @@ export class Snapshots {
 
   /** A copy that another device of the account sent for one workspace. */
   importCopy(bytes: Uint8Array, into: string): Promise<InstalledCopy> {
-    return this.installSnapshot(this.#open(bytes), { into });
+    return this.installSnapshot(this.#open(bytes), { into, ...FROM_A_DEVICE });
   }
 
   /**
@@ -184,7 +187,8 @@ export class Snapshots {
         "The other device sent one workspace, not all of them. Update it and try again.",
       );
     }
-    return this.installSnapshot(content, { applyEntry: await this.additionsToList() });
+    const applyEntry = await this.additionsToList();
+    return this.installSnapshot(content, { applyEntry, ...FROM_A_DEVICE });
   }
 
   /** Adds a workspace that neither this device nor the list's log has ever heard of. */

@@ -3,11 +3,14 @@ import fc from "fast-check";
 import { expect, test } from "vitest";
 import {
   applySnapshot,
+  changesOf,
   changesSince,
   forkAt,
   fromCrdtDoc,
   headsOf,
   initCrdtDoc,
+  mergeChanges,
+  saveCrdtDoc,
   withChanges,
   type CrdtDocument,
 } from "./crdt-document.ts";
@@ -71,6 +74,18 @@ test("of two people who word one item anew at once, neither loses a word", () =>
   const [item] = both("Eggs", "Bread") as [Item];
   expect(item.text).toContain("Eggs");
   expect(item.text).toContain("Bread");
+});
+
+test("who gets a document that lacks a change gets what waits for that change, too", () => {
+  const start = initCrdtDoc(list([]));
+  const later = applySnapshot(start, list([open("Milk")]));
+  const refuse = (error: unknown) => expect.fail(String(error));
+  const merge = (saved: Uint8Array | undefined, changes: Uint8Array[]) =>
+    mergeChanges({ saved, changes }, refuse)!;
+  const half = merge(undefined, changesSince(later, headsOf(start)));
+  const copy = merge(undefined, changesOf(half.saved));
+  const whole = merge(copy.saved, changesOf(saveCrdtDoc(start)));
+  expect(whole.shape.data.items).toEqual([open("Milk")]);
 });
 
 test("a new title does not take back how somebody else has just changed the repetition", () => {

@@ -491,13 +491,37 @@ function typeIn(document: ReturnType<typeof Automerge.getBackend>): string {
   return kind === "text" ? document.text(value) : textOf(value);
 }
 
-/** Every change of a saved document, oldest first. */
+/**
+ * Every change of a saved document, oldest first. At the end come those that wait for others
+ * they build on: whoever gets the document from here may never read them anywhere else.
+ */
 export function changesOf(saved: Uint8Array): Uint8Array[] {
   const document = Automerge.getBackend(Automerge.init<CrdtFields>());
   try {
     document.loadIncremental(saved);
-    return document.getChanges([]);
+    return [...document.getChanges([]), ...waitingChanges(saved)];
   } finally {
     document.free();
+  }
+}
+
+const WHOLE_DOCUMENT = 0;
+
+/**
+ * The library tells of these only in the bytes that it saves: a piece for the document, then
+ * one for each. A piece is a mark and a checksum of four bytes each, its kind, its length in
+ * groups of seven bits, and the rest.
+ */
+function* waitingChanges(saved: Uint8Array): Generator<Uint8Array> {
+  for (let start = 0; start < saved.length;) {
+    let at = start + 9;
+    let length = 0;
+    for (let unit = 1, group = 0x80; group & 0x80; unit *= 0x80) {
+      group = saved[at++] ?? 0;
+      length += (group & 0x7f) * unit;
+    }
+    const end = at + length;
+    if (saved[start + 8] !== WHOLE_DOCUMENT) yield saved.subarray(start, end);
+    start = end;
   }
 }

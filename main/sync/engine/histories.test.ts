@@ -126,6 +126,26 @@ async function liveThrough(seed: number): Promise<void> {
     await device.start().syncNow();
   };
 
+  // The server may drop what somebody has yet to read, who then needs a copy.
+  const isImpatient = seed % 3 === 1;
+  const takeCopy = async (device: TestDevice) => {
+    const isWhole = ({ engine }: TestDevice) =>
+      engine?.hasReadPartition() === true && !engine.status().bootstrapRequired;
+    const { engine } = device;
+    if (!engine?.status().bootstrapRequired) return;
+    for (const other of devices) await other.engine?.syncNow();
+    const others = devices.filter((other) => other !== device && other.engine);
+    const whole = others.filter(isWhole);
+    // With nobody whole, there are still the files that anybody can write.
+    const isFile = whole.length === 0;
+    if (isFile && others.length < devices.length - 1) return;
+    const source = pick(isFile ? [device, ...others] : whole);
+    const copy = source.engine!.snapshotPayload("account");
+    if (isFile) engine.requestReemit(0);
+    await engine.applySnapshotPayload(copy, { keepGap: !isFile });
+    if (isFile) engine.requestReemit(engine.status().changeCursor);
+  };
+
   const readBy = (device: TestDevice) => device.engine?.status().changeCursor ?? 0;
   for (let step = 0; step < 60; step++) {
     const device = pick(devices);
@@ -144,6 +164,8 @@ async function liveThrough(seed: number): Promise<void> {
     else if (dice < 0.85) device.killAfter = Math.floor(random() * 60);
     else if (dice < 0.9) device.fullAfter = Math.floor(random() * 60);
     else if (dice < 0.93) device.kill();
+    else if (isImpatient && dice < 0.96) await takeCopy(device).catch(() => {});
+    else if (isImpatient) server.prune(Math.floor(random() * server.latest * 1.2));
     else if (!hasAccidents) server.prune(Math.min(...devices.map(readBy)));
     else if (dice < 0.97) await backUp(device);
     else await accident(device);
@@ -156,6 +178,8 @@ async function liveThrough(seed: number): Promise<void> {
   }
   for (let round = 0; round < 4; round++) {
     for (const device of devices) {
+      await device.engine!.syncNow();
+      await takeCopy(device);
       await device.engine!.syncNow();
       expect(device.engine!.status()).toMatchObject({ lastError: null, bootstrapRequired: false });
     }

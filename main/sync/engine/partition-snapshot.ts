@@ -72,7 +72,8 @@ export async function applySnapshotPayload(
   // for private, and the edit would reach nobody who shares it.
   if (sharing) database.transaction(() => addSharing(engine, sharing));
   const cursor = database.getCursor("changeCursor");
-  const held = cursor > 0 && payload.upToSeq > cursor ? database.stateIds() : [];
+  const hasSynced = cursor > 0 || database.getCursor("strandedFloor") > 0;
+  const held = hasSynced && payload.upToSeq > cursor ? database.stateIds() : [];
   await applyRemote(engine, unpacked(payload));
   if (isFromThisPartition) await sendWhatItLacks(engine, payload, held);
   database.transaction(() => {
