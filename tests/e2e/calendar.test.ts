@@ -19,6 +19,10 @@ test("a repeating event is changed once, deleted once and as a whole, and all of
   const form = page.getByRole("dialog", { name: /event/i });
   await form.getByLabel("Title").fill("Standup");
   await form.getByLabel("Start date").fill("2027-03-01");
+  await form.getByLabel("Start time").focus();
+  // On its way it says 1 o'clock.
+  await page.keyboard.type("1130AM");
+  expect(await form.getByLabel("End time").inputValue()).toBe("12:30");
   await form.getByLabel("Repeat").selectOption("daily");
   await form.getByLabel("Every").fill("0");
   await form.getByRole("button", { name: "Create" }).click();

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { FormPanel } from "../FormPanel.tsx";
 import { addDaysKey } from "../../../shared/day-keys.ts";
 import type { Document } from "../../../shared/documents.ts";
@@ -16,6 +16,7 @@ import {
   withEndTime,
   withFirstDay,
   withStartTime,
+  withTimesOf,
   type EditScope,
   type EventFormState,
 } from "./event-form.ts";
@@ -64,10 +65,13 @@ export function EventFormPanel(props: EventFormPanelProps) {
   const [opened] = useState(() => eventFormInit(editing, props.defaultTarget, props.defaultDay));
   const draft = useFormDraft(editing ? `event ${scope} ${editing.id}` : NEW_EVENT, opened);
   const { draft: state, change: setState } = draft;
-  // A date or time passes through others while it is typed ("1", "11"): the end follows each
-  // from where it stood before.
-  const [entered, setEntered] = useState(state);
-  const enter = () => setEntered(state);
+  // As it was when the field of the start was entered.
+  const entered = useRef(state);
+  const enter = () =>
+    setState((known) => {
+      entered.current = known;
+      return known;
+    });
   const [newId] = useState(() => crypto.randomUUID());
   const set = (changes: Partial<EventFormState>) => setState((known) => ({ ...known, ...changes }));
 
@@ -116,7 +120,7 @@ export function EventFormPanel(props: EventFormPanelProps) {
         label="All day"
         role="switch"
         checked={state.allDay}
-        onChange={(event) => setState(withAllDay(state, event.target.checked))}
+        onChange={(event) => setState((known) => withAllDay(known, event.target.checked))}
       />
       <div className="form-pair">
         <TextField
@@ -124,7 +128,11 @@ export function EventFormPanel(props: EventFormPanelProps) {
           label="Start date"
           value={state.startDay}
           onFocus={enter}
-          onChange={(event) => setState(withFirstDay(entered, event.target.value))}
+          onChange={(event) =>
+            setState((known) =>
+              withFirstDay(withTimesOf(known, entered.current), event.target.value),
+            )
+          }
         />
         <TextField
           type="date"
@@ -141,14 +149,18 @@ export function EventFormPanel(props: EventFormPanelProps) {
               aria-label="Start time"
               value={state.startTime}
               onFocus={enter}
-              onChange={(event) => setState(withStartTime(entered, event.target.value))}
+              onChange={(event) =>
+                setState((known) =>
+                  withStartTime(withTimesOf(known, entered.current), event.target.value),
+                )
+              }
             />
             <input
               className="input"
               type="time"
               aria-label="End time"
               value={state.endTime}
-              onChange={(event) => setState(withEndTime(state, event.target.value))}
+              onChange={(event) => setState((known) => withEndTime(known, event.target.value))}
             />
           </div>
         )}

@@ -22,11 +22,7 @@ import {
 } from "../../../shared/time.ts";
 import { textOf } from "./layout.ts";
 
-export interface EventFormState {
-  title: string;
-  /** Key of the calendar that a new event goes to. */
-  target: string;
-  allDay: boolean;
+interface EventTimes {
   startDay: DayKey;
   startTime: string;
   /** Of an all-day event the last day itself. */
@@ -34,6 +30,13 @@ export interface EventFormState {
   endTime: string;
   /** The start time pushed the end past midnight; an end typed before midnight brings it back. */
   isEndPushed: boolean;
+}
+
+export interface EventFormState extends EventTimes {
+  title: string;
+  /** Key of the calendar that a new event goes to. */
+  target: string;
+  allDay: boolean;
   /** Switching to all-day took a day off an end at midnight; switching back returns it. */
   endedAtMidnight: boolean;
   location: string;
@@ -106,6 +109,15 @@ export function withAllDay(state: EventFormState, allDay: boolean): EventFormSta
   const days = endedAtMidnight ? -1 : !allDay && state.endedAtMidnight ? 1 : 0;
   const endDay = days ? addDaysKey(state.endDay, days) : state.endDay;
   return { ...state, allDay, endedAtMidnight, endDay };
+}
+
+/**
+ * A start passes through others while it is typed, as 11 through 1: the end follows each of
+ * them from where it stood before the first.
+ */
+export function withTimesOf(state: EventFormState, before: EventTimes): EventFormState {
+  const { startDay, startTime, endDay, endTime, isEndPushed } = before;
+  return { ...state, startDay, startTime, endDay, endTime, isEndPushed };
 }
 
 /** A timed event keeps its length in days, an all-day one never ends before it starts. */
