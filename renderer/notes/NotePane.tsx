@@ -136,7 +136,7 @@ export function NotePane({
                 </button>
               ))}
             </div>
-            <Button small disabled={!dirty || saving} onClick={save}>
+            <Button small className="note-save" disabled={!dirty || saving} onClick={save}>
               {saving ? "Saving…" : dirty ? "Save" : "Saved"}
             </Button>
             <Button small look="quiet" onClick={() => setAsking(true)}>
