@@ -11,7 +11,8 @@ export function highlightInto(target: HTMLElement, code: string, lang: string): 
     const tree = lowlight.registered(lang)
       ? lowlight.highlight(lang, code)
       : lowlight.highlightAuto(code);
-    target.replaceChildren(...toPage(tree.children));
+    // Text that looks like no language at all comes back as nothing.
+    if (tree.children.length) target.replaceChildren(...toPage(tree.children));
   } catch {
     // The plain text is there already.
   }
