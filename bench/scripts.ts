@@ -33,6 +33,7 @@ export default async function measureScripts(): Promise<Measured[]> {
   const folder = mkdtempSync(join(tmpdir(), "bench-"));
   const store = new DocumentStore(join(folder, "documents.db"));
   const sandbox = new QuickJsSandbox();
+  const runs = new RunLog({ store });
   try {
     for (let n = 0; n < NOTES; n++) {
       store.create({
@@ -55,7 +56,6 @@ export default async function measureScripts(): Promise<Measured[]> {
       store.create({ type: "script", title, data });
     }
     const runner = new ScriptRunner({ engine: sandbox, store });
-    const runs = new RunLog({ store });
     const tools = new ToolRegistry(
       savedScriptTools({ store, runner, isTrusted: () => true, runs }),
     );
@@ -80,6 +80,7 @@ export default async function measureScripts(): Promise<Measured[]> {
     ];
   } finally {
     await sandbox.close();
+    runs.write();
     store.close();
     rmSync(folder, { recursive: true });
   }

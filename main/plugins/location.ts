@@ -1,7 +1,7 @@
 // Where the user is: from the device itself when the host can tell, else the city that
 // the network connection seems to come from.
 
-import { PluginError } from "../lib/errors.ts";
+import { networkErrorText, PluginError } from "../lib/errors.ts";
 import type { Clock } from "../lib/clock.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import { switchOf } from "../tools/arguments.ts";
@@ -10,7 +10,6 @@ import {
   getJson,
   httpGet,
   outsideAddresses,
-  reasonOf,
   type HttpGet,
   type OutsideAddresses,
 } from "./outside-services.ts";
@@ -97,7 +96,7 @@ async function locateByIp(get: HttpGet, addresses: OutsideAddresses): Promise<Lo
     try {
       return readIpAnswer(await getJson(get, url.href), provider);
     } catch (error) {
-      failures.push(`${url.hostname}: ${reasonOf(error)}`);
+      failures.push(`${url.hostname}: ${networkErrorText(error)}`);
     }
   }
   throw new PluginError(`couldn't determine your current location (${failures.join("; ")})`);

@@ -2,7 +2,6 @@
 // addresses are settings of the process, since any of them may move or close.
 
 import { recordOf } from "../../shared/json.ts";
-import { errorText } from "../lib/errors.ts";
 
 export interface OutsideAddresses {
   forecastUrl: string;
@@ -35,10 +34,4 @@ export async function getJson(get: HttpGet, url: string): Promise<Record<string,
   const response = await get(url);
   if (!response.ok) throw new Error(`HTTP ${response.status}`);
   return recordOf(await response.json());
-}
-
-/** Why a request failed; a network failure hides its reason in the cause. */
-export function reasonOf(error: unknown): string {
-  const cause = error instanceof Error ? error.cause : undefined;
-  return cause instanceof Error && cause.message ? cause.message : errorText(error);
 }

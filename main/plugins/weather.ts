@@ -1,11 +1,11 @@
 // Current weather for a place, for coordinates, or for where the user is.
 
-import { PluginError } from "../lib/errors.ts";
+import { networkErrorText, PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import { textOf } from "../tools/arguments.ts";
 import { definePlugin } from "../tools/define-plugin.ts";
 import { createLocator, type LocationPluginDeps } from "./location.ts";
-import { getJson, httpGet, outsideAddresses, reasonOf } from "./outside-services.ts";
+import { getJson, httpGet, outsideAddresses } from "./outside-services.ts";
 
 const UNITS = ["celsius", "fahrenheit"] as const;
 
@@ -56,7 +56,7 @@ export function weatherPlugin(deps: LocationPluginDeps = {}): PluginDefinition {
     try {
       return await getJson(get, url);
     } catch (error) {
-      throw new PluginError(`weather is unavailable (${what}): ${reasonOf(error)}`);
+      throw new PluginError(`weather is unavailable (${what}): ${networkErrorText(error)}`);
     }
   };
 

@@ -1,6 +1,6 @@
 // The pieces that a plugin may build its screen of.
 
-import { useState, type KeyboardEvent } from "react";
+import { useState, type KeyboardEvent, type ReactNode } from "react";
 import { calendarMonth, DAY_NAMES, monthDayKey } from "../../shared/day-keys.ts";
 import type { Document } from "../../shared/documents.ts";
 import { localDateKey } from "../../shared/time.ts";
@@ -60,33 +60,42 @@ export function UiComponentView({ component, context }: ComponentProps<UiCompone
   }
 }
 
-function ListView({ component, context }: ComponentProps<UiList>) {
-  const { source, itemTitle, itemSummary } = component;
-  const nowMs = useTick(itemTitle, itemSummary);
-  const [openId, setOpenId] = useState<string | null>(null);
+interface FoundDocsProps extends ComponentProps<UiList | UiTable | UiCards> {
+  nowMs: number;
+  children: (shown: readonly Document[]) => ReactNode;
+}
+
+/** The documents that the component asks for, the first of them at once. */
+function FoundDocs({ component, context, nowMs, children }: FoundDocsProps) {
   return (
     <Block component={component} context={context}>
       {(all) => {
-        const docs = queryDocs(all, source, nowMs);
-        if (!docs.length) return <NothingYet />;
-        return (
-          <Stepwise docs={docs}>
-            {(shown) => (
-              <ul className="schema-list">
-                {shown.map((doc) => (
-                  <ListRow
-                    key={doc.id}
-                    {...{ doc, component, context, nowMs }}
-                    open={doc.id === openId}
-                    onOpen={() => setOpenId(doc.id === openId ? null : doc.id)}
-                  />
-                ))}
-              </ul>
-            )}
-          </Stepwise>
-        );
+        const docs = queryDocs(all, component.source, nowMs);
+        return docs.length ? <Stepwise docs={docs}>{children}</Stepwise> : <NothingYet />;
       }}
     </Block>
+  );
+}
+
+function ListView({ component, context }: ComponentProps<UiList>) {
+  const { itemTitle, itemSummary } = component;
+  const nowMs = useTick(itemTitle, itemSummary);
+  const [openId, setOpenId] = useState<string | null>(null);
+  return (
+    <FoundDocs component={component} context={context} nowMs={nowMs}>
+      {(shown) => (
+        <ul className="schema-list">
+          {shown.map((doc) => (
+            <ListRow
+              key={doc.id}
+              {...{ doc, component, context, nowMs }}
+              open={doc.id === openId}
+              onOpen={() => setOpenId(doc.id === openId ? null : doc.id)}
+            />
+          ))}
+        </ul>
+      )}
+    </FoundDocs>
   );
 }
 
@@ -209,46 +218,38 @@ function Checklist({ doc, expansion, context }: ExpansionProps<UiChecklist>) {
 }
 
 function TableView({ component, context }: ComponentProps<UiTable>) {
-  const { source, columns } = component;
+  const { columns } = component;
   const nowMs = useTick(...columns.map(({ value }) => value));
   return (
-    <Block component={component} context={context}>
-      {(all) => {
-        const docs = queryDocs(all, source, nowMs);
-        if (!docs.length) return <NothingYet />;
-        return (
-          <Stepwise docs={docs}>
-            {(shown) => (
-              <div className="schema-table">
-                <table>
-                  <thead>
-                    <tr>
-                      {columns.map(({ header }, index) => (
-                        <th key={index}>{header}</th>
-                      ))}
-                    </tr>
-                  </thead>
-                  <tbody>
-                    {shown.map((doc) => (
-                      <tr key={doc.id}>
-                        {columns.map(({ value }, index) => (
-                          <td key={index}>{renderTemplate(value, doc, nowMs)}</td>
-                        ))}
-                      </tr>
-                    ))}
-                  </tbody>
-                </table>
-              </div>
-            )}
-          </Stepwise>
-        );
-      }}
-    </Block>
+    <FoundDocs component={component} context={context} nowMs={nowMs}>
+      {(shown) => (
+        <div className="schema-table">
+          <table>
+            <thead>
+              <tr>
+                {columns.map(({ header }, index) => (
+                  <th key={index}>{header}</th>
+                ))}
+              </tr>
+            </thead>
+            <tbody>
+              {shown.map((doc) => (
+                <tr key={doc.id}>
+                  {columns.map(({ value }, index) => (
+                    <td key={index}>{renderTemplate(value, doc, nowMs)}</td>
+                  ))}
+                </tr>
+              ))}
+            </tbody>
+          </table>
+        </div>
+      )}
+    </FoundDocs>
   );
 }
 
 function CardsView({ component, context }: ComponentProps<UiCards>) {
-  const { source, cardTitle, cardSubtitle, cardBody, onPress } = component;
+  const { cardTitle, cardSubtitle, cardBody, onPress } = component;
   const nowMs = useTick(cardTitle, cardSubtitle, cardBody);
   const card = (doc: Document) => {
     const editable = isEditable(context, doc);
@@ -284,17 +285,9 @@ function CardsView({ component, context }: ComponentProps<UiCards>) {
     );
   };
   return (
-    <Block component={component} context={context}>
-      {(all) => {
-        const docs = queryDocs(all, source, nowMs);
-        if (!docs.length) return <NothingYet />;
-        return (
-          <Stepwise docs={docs}>
-            {(shown) => <div className="schema-cards">{shown.map(card)}</div>}
-          </Stepwise>
-        );
-      }}
-    </Block>
+    <FoundDocs component={component} context={context} nowMs={nowMs}>
+      {(shown) => <div className="schema-cards">{shown.map(card)}</div>}
+    </FoundDocs>
   );
 }
 
