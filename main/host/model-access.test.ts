@@ -148,6 +148,17 @@ test("each way to fail is told apart, when models are listed and when a message 
   website.close();
 });
 
+test("while it tries again, the chat says why", async () => {
+  const gone = await startModelServer();
+  await gone.close();
+  const reasons: unknown[] = [];
+  const onRetry = ({ error }: { error: unknown }) => void reasons.push(String(error));
+  const away = settings({ servers: [{ ...other, url: gone.url }] });
+  const { client } = defaultModelAccess(away, { onRetry }, logins("x"));
+  await expect(client.complete(request)).rejects.toThrow("Nothing answers at");
+  expect(reasons[0]).toContain("Nothing answers at");
+});
+
 test("silence is told as such, not as a wrong address", () => {
   const server = { name: "Home", url: "http://home:1" };
   const listTimedOut = new Error("Cannot reach home:1", {

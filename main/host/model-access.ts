@@ -99,7 +99,18 @@ const NO_SERVER: ModelServer = { id: "", name: "Model server", url: "", models: 
 
 function clientOf(server: ModelServer, logins: ModelLogins, handlers: RunHandlers = {}) {
   const auth = tokenSourceFor(server, logins);
-  const client = new StreamingModelClient({ baseUrl: server.url, auth, ...handlers });
+  const { onRetry } = handlers;
+  const client = new StreamingModelClient({
+    baseUrl: server.url,
+    auth,
+    ...handlers,
+    // A refused key is never tried again, so it makes no difference here.
+    ...(onRetry &&
+      !isAccountServer(server.url) && {
+        onRetry: (notice) =>
+          onRetry({ ...notice, error: plainFailure(notice.error, server, false) }),
+      }),
+  });
   /** Does the work; its failure is told in words that help. */
   const telling = async <T>(work: () => Promise<T>): Promise<T> => {
     if (isAccountServer(server.url)) return work();
