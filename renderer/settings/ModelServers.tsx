@@ -230,19 +230,21 @@ function ServerRow(props: ServerRowProps) {
             {lastError ? "Error" : routeCount(server)}
           </span>
         </button>
-        <Button small disabled={isRefreshing} onClick={props.onRefresh}>
-          {isRefreshing ? "Refreshing…" : "Refresh models"}
-        </Button>
-        {!draft && (
-          <Button small onClick={props.onEdit}>
-            Edit
+        <div className="server-buttons">
+          <Button small disabled={isRefreshing} onClick={props.onRefresh}>
+            {isRefreshing ? "Refreshing…" : "Refresh models"}
           </Button>
-        )}
-        {onRemove && (
-          <Button small look="danger" onClick={onRemove}>
-            Remove
-          </Button>
-        )}
+          {!draft && (
+            <Button small onClick={props.onEdit}>
+              Edit
+            </Button>
+          )}
+          {onRemove && (
+            <Button small look="danger" onClick={onRemove}>
+              Remove
+            </Button>
+          )}
+        </div>
       </div>
       {isOpen && (
         <div className="server-body">
