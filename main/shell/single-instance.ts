@@ -8,8 +8,8 @@ import { mkdtempSync, readFileSync, rmdirSync, rmSync, writeFileSync } from "nod
 import { connect, createServer, type Server } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { setTimeout as sleep } from "node:timers/promises";
-import Database from "better-sqlite3-multiple-ciphers";
 
 export interface InstanceClaim {
   /** From now on later launches wait for the profile instead of handing over their arguments. */
@@ -26,6 +26,7 @@ const HANDOVER_LIMIT_MS = 3_000;
 /** Longer than an application takes to quit. */
 const PATIENCE_MS = 15_000;
 const RETRY_MS = 50;
+const SQLITE_BUSY = 5;
 
 /** Undefined when another process holds the profile; it has the arguments then. */
 export async function claimInstance(
@@ -56,14 +57,16 @@ export async function claimInstance(
 /**
  * Gives the way to unlock it, or nothing when another process has it. SQLite asks the
  * system for the lock, which Node itself cannot do; nothing is ever written into the file.
+ * Node's own SQLite is there at once. The one that holds the documents takes its time to load,
+ * and the browser can be on its way meanwhile.
  */
 function lockFile(path: string): (() => void) | undefined {
-  const database = new Database(path, { timeout: 0 });
+  const database = new DatabaseSync(path, { timeout: 0 });
   try {
     database.exec("BEGIN EXCLUSIVE");
   } catch (error) {
     database.close();
-    if ((error as { code?: string }).code === "SQLITE_BUSY") return undefined;
+    if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return undefined;
     throw error;
   }
   return () => void database.close();

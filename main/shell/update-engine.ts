@@ -14,7 +14,6 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
-import { promisify } from "node:util";
 import { singleFlight } from "../lib/async.ts";
 import { errorText } from "../lib/errors.ts";
 import { Emitter } from "./emitter.ts";
@@ -248,6 +247,8 @@ async function replaceFolder(folder: string, archive: string): Promise<void> {
   rmSync(fresh, { recursive: true, force: true });
   rmSync(old, { recursive: true, force: true });
   mkdirSync(fresh);
+  // Loading it takes longer than this whole file, and every start would wait for it.
+  const { promisify } = await import("node:util");
   await promisify(execFile)("tar", ["-xzf", archive, "-C", fresh]);
   renameSync(folder, old);
   try {

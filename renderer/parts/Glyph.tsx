@@ -163,12 +163,15 @@ const SIGNS = {
   "▾": <path d="m8 10 4 4 4-4" />,
 } satisfies Record<string, ReactNode>;
 
-/** Draws the character as a line icon. It stays in the text, for whoever reads or copies it. */
+/**
+ * Draws the character as a line icon. It stays in the text and is read aloud, but is not laid
+ * out: for characters that nobody sees the browser would load fonts of many megabytes.
+ */
 export function Sign({ text, size = 16 }: { text: keyof typeof SIGNS; size?: number }) {
   return (
-    <span className="sign">
+    <span className="sign" role="img" aria-label={text}>
       <Drawing size={size}>{SIGNS[text]}</Drawing>
-      <span className="sr-only">{text}</span>
+      <span hidden>{text}</span>
     </span>
   );
 }

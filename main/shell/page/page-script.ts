@@ -20,7 +20,7 @@ if (binding && self === top && location.origin === origin) {
   reportFocus(post);
   keepLinksOut(post);
   silenceBrowser(post);
-  loadDates();
+  loadAhead();
 }
 
 function exposeBridge(post: (message: PageMessage) => void): void {
@@ -67,10 +67,16 @@ function exposeBridge(post: (message: PageMessage) => void): void {
 
 /**
  * The first date in the user's language takes the browser as long as drawing the whole
- * screen. Its rules are loaded while the page's own code is still on the way.
+ * screen, and so do the first signs that are not in the page's own font. Both are loaded while
+ * the page's code is still on the way.
  */
-function loadDates(): void {
+function loadAhead(): void {
   const load = () => {
+    const letters = new OffscreenCanvas(1, 1).getContext("2d");
+    if (letters) letters.font = "600 14px system-ui";
+    letters?.measureText("🏠▸");
+    // The browser fetches what the page has stored when it is first asked for.
+    void localStorage.length;
     const now = new Date();
     now.toLocaleDateString([], { weekday: "long", month: "long", day: "numeric" });
     now.toLocaleTimeString([], { hour: "numeric", minute: "2-digit" });
