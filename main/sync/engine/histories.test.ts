@@ -18,6 +18,8 @@ interface Expected {
   words: Map<string, string[]>;
   /** Keys of `data` that only one edit ever set, by document. */
   keys: Map<string, string[]>;
+  /** Words written into the items of lists, by document. */
+  items: Map<string, string[]>;
   deleted: Set<string>;
 }
 
@@ -55,7 +57,12 @@ async function liveThrough(seed: number): Promise<void> {
     });
   });
   for (const device of devices) device.start();
-  const expected: Expected = { words: new Map(), keys: new Map(), deleted: new Set() };
+  const expected: Expected = {
+    words: new Map(),
+    keys: new Map(),
+    items: new Map(),
+    deleted: new Set(),
+  };
   const note = (map: Map<string, string[]>, id: string, text: string) => {
     map.set(id, [...(map.get(id) ?? []), text]);
   };
@@ -73,7 +80,7 @@ async function liveThrough(seed: number): Promise<void> {
           type: pick(["note", "todo"]),
           title: `Title ${number}`,
           body: word,
-          data: { [`k${number}`]: number },
+          data: { [`k${number}`]: number, items: [] },
           tags: chance(0.3) ? ["Home"] : [],
         });
         note(expected.words, id, word);
@@ -89,6 +96,13 @@ async function liveThrough(seed: number): Promise<void> {
         const body = document.body.slice(0, at) + word + document.body.slice(at);
         device.store.update(id, { body });
         note(expected.words, id, word);
+      } else if (chance(0.4)) {
+        const items = [...(document.data.items as { text: string; done: boolean }[])];
+        const at = Math.floor(random() * (items.length + 1));
+        const { text, done } = items[at] ?? { text: "", done: false };
+        items[at] = { text: text + word, done: done !== chance(0.3) };
+        device.store.update(id, { data: { ...document.data, items } });
+        note(expected.items, id, word);
       } else if (chance(0.7)) {
         device.store.update(id, { data: { ...document.data, [`k${number}`]: [number] } });
         note(expected.keys, id, `k${number}`);
@@ -193,6 +207,8 @@ async function liveThrough(seed: number): Promise<void> {
     expect(document === undefined, `${id} is gone`).toBe(expected.deleted.has(id));
     if (!document) continue;
     for (const word of words) expect(document.body.split(word), `${id} ${word}`).toHaveLength(2);
+    const items = JSON.stringify(document.data.items);
+    for (const word of expected.items.get(id) ?? []) expect(items, `${id} items`).toContain(word);
     for (const key of expected.keys.get(id) ?? []) expect(document.data).toHaveProperty(key);
   }
   for (const device of devices) device.engine!.close();
