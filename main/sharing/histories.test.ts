@@ -1,5 +1,5 @@
-// Random lives of two accounts: notes move between folders that are shared and folders that
-// are not, and rights are given, changed and taken. In the end the guest has what lies in the
+// Random lives of three accounts: notes move between folders that are shared and folders that
+// are not, and rights are given, changed and taken. In the end each guest has what lies in the
 // folders open to them, has never got a word written elsewhere, and no word is missing.
 //
 //   SHARING_SEED=12 npx vitest run main/sharing/histories.test.ts
@@ -24,6 +24,15 @@ beforeAll(async () => void (server = await startTestServer()));
 afterAll(() => server.close());
 
 type Device = Awaited<ReturnType<typeof device>>;
+
+/** Somebody else, whom the owner lets into folders. */
+interface Guest extends Device {
+  email: string;
+  /** Their right in each folder, once it has been taken up. */
+  rights: Map<string, "viewer" | "editor">;
+  /** What they may have seen. */
+  open: Map<string, Set<string>>;
+}
 
 async function device(email: string, vaultKey: Uint8Array) {
   const { session, transport } = await server.signIn(email);
@@ -70,13 +79,17 @@ async function liveThrough(seed: number, devices: Device[]): Promise<void> {
   const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!;
   const chance = (share: number) => random() < share;
 
-  const guestEmail = `guest-${seed}@home.example`;
   const ownerKey = generateVaultKey();
   const owner = `owner-${seed}@home.example`;
   const laptop = await device(owner, ownerKey);
   const desktop = await device(owner, ownerKey);
-  const guest = await device(guestEmail, generateVaultKey());
-  devices.push(laptop, desktop, guest);
+  const guests: Guest[] = [];
+  for (const name of ["ben", "cleo"]) {
+    const email = `${name}-${seed}@home.example`;
+    const made = await device(email, generateVaultKey());
+    guests.push({ ...made, email, rights: new Map(), open: new Map() });
+  }
+  devices.push(laptop, desktop, ...guests);
   const sync = async (...who: Device[]) => {
     for (const { engine } of who) await engine.syncNow();
   };
@@ -85,12 +98,8 @@ async function liveThrough(seed: number, devices: Device[]): Promise<void> {
   for (const id of folders) laptop.store.create({ id, type: "folder", title: id });
   await sync(laptop, desktop);
 
-  /** The right of the guest in each folder, once it has been taken up. */
-  const rights = new Map<string, "viewer" | "editor">();
   const collections = new Map<string, string>();
   const words = new Map<string, string[]>();
-  /** What the guest may have seen. */
-  const open = new Map<string, Set<string>>();
   let count = 0;
   const folderOf = (id: string) => laptop.store.get(id)!.data.parentId as string;
   /** A share's log keeps what a note had while it lay there, for whoever is let in later. */
@@ -101,11 +110,16 @@ async function liveThrough(seed: number, devices: Device[]): Promise<void> {
       for (const word of written) log.add(`${id} ${word}`);
       logs.set(folderOf(id), log);
     }
-    for (const folder of rights.keys()) {
-      for (const entry of logs.get(folder) ?? []) see(...(entry.split(" ") as [string, string]));
+    for (const guest of guests) {
+      for (const folder of guest.rights.keys()) {
+        for (const entry of logs.get(folder) ?? []) {
+          see(guest, ...(entry.split(" ") as [string, string]));
+        }
+      }
     }
   };
-  const see = (id: string, word: string) => open.set(id, (open.get(id) ?? new Set()).add(word));
+  const see = ({ open }: Guest, id: string, word: string) =>
+    open.set(id, (open.get(id) ?? new Set()).add(word));
   const write = ({ store }: Device, id: string) => {
     const word = wordOf(++count);
     const body = store.get(id)!.body;
@@ -115,6 +129,7 @@ async function liveThrough(seed: number, devices: Device[]): Promise<void> {
 
   for (let step = 0; step < 45; step++) {
     const mine = pick([laptop, desktop]);
+    const guest = pick(guests);
     const ids = mine.store.list({ type: "note" }).map(({ id }) => id);
     const folder = pick(folders);
     const dice = random();
@@ -137,23 +152,24 @@ async function liveThrough(seed: number, devices: Device[]): Promise<void> {
       // Edits of what this guest may not edit (any more) stay with them; those of a note that
       // has just left get through only if they are let into its new place in time.
       const isInPlace = guest.store.get(id)!.data.parentId === folderOf(id);
-      const counts = isInPlace && rights.get(folderOf(id)) === "editor";
+      const counts = isInPlace && guest.rights.get(folderOf(id)) === "editor";
       const word = wordOf(++count);
       guest.store.update(id, { body: guest.store.get(id)!.body + word });
-      see(id, word);
+      see(guest, id, word);
       await sync(guest);
       if (counts) words.set(id, [...(words.get(id) ?? []), word]);
     } else if (dice < 0.85) {
-      await changeRights(mine, folder);
+      await changeRights(mine, guest, folder);
     } else {
-      await sync(pick([laptop, desktop, guest]));
+      await sync(pick([laptop, desktop, ...guests]));
     }
     // One truth at a time about where a note lies and who may read it.
     await sync(mine, laptop, desktop);
     noteOpenings();
   }
 
-  async function changeRights({ sharing, engine }: Device, folder: string) {
+  async function changeRights({ sharing, engine }: Device, guest: Guest, folder: string) {
+    const { rights, email: guestEmail } = guest;
     const role = pick(["viewer", "editor"] as const);
     const collectionId = collections.get(folder);
     if (!rights.has(folder)) {
@@ -195,13 +211,15 @@ async function liveThrough(seed: number, devices: Device[]): Promise<void> {
   for (const [id, written] of words) {
     const body = laptop.store.get(id)!.body;
     for (const word of written) expect(body.split(word), `${id} ${word}`).toHaveLength(2);
-    const copy = guest.store.get(id);
-    for (const word of written) {
-      const isOpen = open.get(id)?.has(word) === true;
-      expect(!isOpen && copy?.body.includes(word), `${id} ${word} is secret`).toBeFalsy();
+    for (const { store, open, rights } of guests) {
+      const copy = store.get(id);
+      for (const word of written) {
+        const isOpen = open.get(id)?.has(word) === true;
+        expect(!isOpen && copy?.body.includes(word), `${id} ${word} is secret`).toBeFalsy();
+      }
+      if (!rights.has(folderOf(id))) continue;
+      for (const word of written) expect(copy?.body, `${id} in ${folderOf(id)}`).toContain(word);
     }
-    if (!rights.has(folderOf(id))) continue;
-    for (const word of written) expect(copy?.body, `${id} in ${folderOf(id)}`).toContain(word);
   }
 }
 

@@ -12,6 +12,7 @@ import {
   loadDocKey,
   maxGen,
   registry,
+  registryRow,
   rotateDocKey,
   ruleOf,
   type CollectionRow,
@@ -49,7 +50,7 @@ export function route(engine: EngineContext, docId: string, state: NewState): vo
   } else if (collections.length > 0) {
     routeGrantee(engine, docId, state.changes, collections);
   } else {
-    const wasShared = setRouted(engine, docId, []);
+    const wasShared = leaveShares(engine, docId);
     emitPersonal(engine, docId, wasShared ? changesOf(state.saved) : state.changes);
   }
 }
@@ -146,7 +147,14 @@ export function reconcileMembership(engine: EngineContext, docId: string): void 
   const collections = collectionsForDoc(engine, docId);
   if (collections.some((row) => row.own === 0)) return;
   if (collections.length > 0) routeOwned(engine, docId, { saved, changes: [] }, collections);
-  else if (setRouted(engine, docId, [])) emitPersonal(engine, docId, changesOf(saved));
+  else if (leaveShares(engine, docId)) emitPersonal(engine, docId, changesOf(saved));
+}
+
+/** True when the document was in any. Who had its key there must not have that of its next share. */
+function leaveShares(engine: EngineContext, docId: string): boolean {
+  const isOwn = routedTo(engine, docId).some((id) => registryRow(engine, id)?.own === 1);
+  if (isOwn) rotateDocKey(engine, docId);
+  return setRouted(engine, docId, []);
 }
 
 const SWEEP = "membershipDue";

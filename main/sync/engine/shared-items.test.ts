@@ -255,6 +255,23 @@ test("one note whose key never comes keeps no other from getting into a renewed 
   expect(ada.store.get("in")?.title).toBe("Known to Ben alone");
 });
 
+test("who had a note in one share cannot open what is written in its next", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  ada.store.update("in", { data: {} });
+  await sync(ada);
+  ada.store.create({ id: "other-folder", type: "folder", title: "Office" });
+  const rule = { collectionId: "d", kind: "folder", rootId: "other-folder" } as const;
+  await ada.engine.ensureOwnedCollection("d", rule);
+  ada.store.update("in", { title: "Secret", data: { parentId: "other-folder" } });
+  await sync(ada);
+
+  const { changes } = await ada.transport.pullCollectionChanges("d", 0);
+  const passedOn = changes.map(({ data }) => data);
+  await ada.transport.pushCollectionChanges("c", passedOn);
+  await sync(ben);
+  expect(ben.store.get("in")?.title).toBe("Beds");
+});
+
 test("a share cannot reach a note that it did not bring", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   ben.store.create(aNote("diary-of-ben", "Private"));
