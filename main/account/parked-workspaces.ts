@@ -39,7 +39,8 @@ export class ParkedWorkspaces {
         const { owner } = plan;
         const { stranded } = await parkPartition(transport, store, plan.workspace, { owner });
         if (!stranded) this.stranded.delete(workspaceId);
-        else {
+        else if (!this.stranded.has(workspaceId)) {
+          // Said once: it stays so until the workspace is opened.
           this.stranded.add(workspaceId);
           onError(`pending:${workspaceId}`, new Error("stranded: needs bootstrap on unlock"));
         }

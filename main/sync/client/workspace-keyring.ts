@@ -1,6 +1,10 @@
 // The keys of a shared workspace. Nobody's vault key can seal what several accounts read,
 // so the owner makes a key for each epoch, and a new one whenever somebody who held the
 // last has gone. The server keeps them sealed to each member; here they are in memory only.
+//
+// Nothing proves who made a key, nor whose the public keys are that the server names: whoever
+// runs it could read what is written in a shared workspace. So nothing else is ever sealed
+// under these keys.
 
 import { createHash, randomBytes } from "node:crypto";
 import { utf8Encode } from "../../crypto/encodings.ts";
