@@ -1,7 +1,8 @@
-import { memo, useCallback, useDeferredValue, useEffect, useLayoutEffect, useRef } from "react";
+import { memo, useCallback, useEffect, useLayoutEffect, useRef } from "react";
 import type { KeyboardEvent, MouseEvent, WheelEvent } from "react";
 import type { TaskMessage } from "../../shared/agent.ts";
 import { useStore } from "../lib/store.ts";
+import { useGrowingText } from "../lib/use-growing-text.ts";
 import { Disclosure } from "../parts/Disclosure.tsx";
 import { Empty } from "../parts/Empty.tsx";
 import { Loading } from "../parts/Loading.tsx";
@@ -62,9 +63,8 @@ interface ConversationProps {
 
 function Conversation({ session, state, compact }: ConversationProps) {
   const { messages, trails, loading, busy, error, steps, activity } = state;
-  // The answer may grow faster than its markdown can be drawn: typing and scrolling go first.
-  const stream = useDeferredValue(state.stream);
-  const reasoning = useDeferredValue(state.reasoning);
+  const stream = useGrowingText(state.stream);
+  const reasoning = useGrowingText(state.reasoning);
 
   const live = busy || state.following;
 

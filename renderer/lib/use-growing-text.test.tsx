@@ -1,0 +1,30 @@
+import { expect, test, vi } from "vitest";
+import { mountPage } from "../../tests/stand-ins/page.tsx";
+import { createStore, useStore } from "./store.ts";
+import { useGrowingText } from "./use-growing-text.ts";
+
+test("a text that never stops growing is drawn now and then, and a new one at once", async () => {
+  const text = createStore("");
+  const drawn = new Set<string>();
+  function Answer() {
+    const shown = useGrowingText(useStore(text));
+    drawn.add(shown);
+    return shown;
+  }
+  const page = await mountPage(<Answer />);
+  const startedAt = performance.now();
+  await page.settle(async () => {
+    for (let piece = 0; piece < 100; piece++) {
+      text.set((known) => `${known}.`);
+      await new Promise((done) => setTimeout(done, 3));
+    }
+  });
+  expect(drawn.size).toBeGreaterThan(2);
+  // Never twice within its shortest pause of 40 ms.
+  expect(drawn.size).toBeLessThan((performance.now() - startedAt) / 40 + 3);
+
+  await page.settle(() => text.set(() => "Anew"));
+  expect(page.text()).toBe("Anew");
+  await page.settle(() => text.set(() => "Anew, whole"));
+  await vi.waitFor(() => page.settle().then(() => expect(page.text()).toBe("Anew, whole")));
+});
