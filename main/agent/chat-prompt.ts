@@ -131,5 +131,6 @@ export function openDocLabel(
       parentId = parentIdOf(folder);
     }
   }
-  return `${reference.kind} "${path}" (id ${document.id})`;
+  // In quotes that a title cannot end: it may be somebody else's, and stands in the user's message.
+  return `${reference.kind} ${JSON.stringify(path)} (id ${document.id})`;
 }
