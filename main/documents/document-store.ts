@@ -83,6 +83,22 @@ const FINISHED_CALLS = `
   ) WITHOUT ROWID;
 `;
 
+// What each conversation knows of the notes it has read. The user writes on, perhaps for days,
+// before the model composes a new text from it: what came in meanwhile is brought into that.
+const READ_BODIES = `
+  CREATE TABLE IF NOT EXISTS read_bodies (
+    place INTEGER PRIMARY KEY,
+    task_id TEXT NOT NULL,
+    document_id TEXT NOT NULL,
+    body TEXT NOT NULL,
+    UNIQUE (task_id, document_id)
+  );
+  CREATE TRIGGER IF NOT EXISTS forget_read AFTER DELETE ON documents BEGIN
+    DELETE FROM read_bodies WHERE document_id = old.id;
+  END;
+`;
+const MOST_READ_BODIES = 100;
+
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS spaces (
     name TEXT PRIMARY KEY,
@@ -126,6 +142,7 @@ const SCHEMA = `
   );
   ${STAMPS}
   ${FINISHED_CALLS}
+  ${READ_BODIES}
   ${DELETIONS}
   ${MARKS}
 `;
@@ -232,6 +249,31 @@ export class DocumentStore implements SyncableStore {
         this.#run("INSERT INTO finished_calls VALUES (?, ?, ?, ?)", taskId, reply, index, json);
       }
       return result;
+    });
+  }
+
+  /** The text as a conversation has read or written it; undefined when it has done neither. */
+  readBody(taskId: string, id: string): string | undefined {
+    const row = this.#database
+      .prepare("SELECT body FROM read_bodies WHERE task_id = ? AND document_id = ?")
+      .get(taskId, id) as { body: string } | undefined;
+    return row?.body;
+  }
+
+  rememberRead(taskId: string, id: string, body: string): void {
+    if (this.readBody(taskId, id) === body) return;
+    this.transaction(() => {
+      this.#run(
+        `INSERT OR REPLACE INTO read_bodies
+         SELECT coalesce(max(place), 0) + 1, ?, ?, ? FROM read_bodies`,
+        taskId,
+        id,
+        body,
+      );
+      this.#run(
+        "DELETE FROM read_bodies WHERE place <= (SELECT max(place) FROM read_bodies) - ?",
+        MOST_READ_BODIES,
+      );
     });
   }
 

@@ -1,4 +1,7 @@
-import { expect, test } from "vitest";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
 import { openTools } from "../../tests/stand-ins/tools.ts";
 import { moveNestedDocument } from "./notes-tree.ts";
 
@@ -32,6 +35,22 @@ test("a note is filed by path, in the folder's own space", async () => {
   });
   expect((await call("note_list", { folder: "" })).notes).toEqual([rootNote]);
   expect((await call("note_list", { tag: "q1" })).notes).toEqual([note]);
+});
+
+test("a new text keeps what the user wrote since the conversation read the note, also after a restart", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "notes-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const open = () => openTools([], join(folder, "documents.db"));
+  const before = await open();
+  const { id } = before.store.create({ type: "note", title: "Trip", body: "Bag\n\nTickets" });
+  await before.call("note_get", { id });
+  before.store.close();
+
+  const after = await open();
+  after.store.update(id, { body: "Bag\n\nTickets\n\nPassport" });
+  await after.call("note_update", { id, body: "Big bag\n\nTickets" });
+  expect(after.store.get(id)!.body).toBe("Big bag\n\nTickets\n\nPassport");
+  after.store.close();
 });
 
 test("an update appends, replaces, retags and moves", async () => {

@@ -20,7 +20,6 @@ import {
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
-import { readBodiesOf } from "./read-bodies.ts";
 import {
   createNestedDocument,
   deleteFolderPreservingChildren,
@@ -136,7 +135,7 @@ export const notesPlugin = definePlugin(
         const body = textOf(input.body);
         const draft = { type: NOTE_TYPE, title, body, ...common };
         const note = createNestedDocument(store, draft, parentId);
-        readBodiesOf(store).remember(call.taskId, note.id, note.body);
+        store.rememberRead(call.taskId, note.id, note.body);
         return noteSummary(note);
       },
     },
@@ -146,7 +145,7 @@ export const notesPlugin = definePlugin(
       inputSchema: { type: "object", properties: docRefProps },
       run(input, { store }, { taskId }) {
         const note = resolveDoc(store, NOTE_TYPE, referenceOf(input), "note");
-        readBodiesOf(store).remember(taskId, note.id, note.body);
+        store.rememberRead(taskId, note.id, note.body);
         return { ...note, folder: parentIdOf(note) ?? null, links: store.links(note.id) };
       },
     },
@@ -175,8 +174,7 @@ export const notesPlugin = definePlugin(
         const append = textOf(input.append);
         // Models fill in every argument: beside `append` an empty body is none.
         if (append !== undefined && !patch.body) delete patch.body;
-        const known = readBodiesOf(store);
-        const read = known.get(taskId, note.id);
+        const read = store.readBody(taskId, note.id);
         const appendTo = (text: string) => (append ? `${text}\n\n${append}`.trim() : text);
         const written = appendTo(patch.body ?? read ?? note.body);
         // A conversation that has not read the note means to replace all of it.
@@ -191,7 +189,7 @@ export const notesPlugin = definePlugin(
           patch.data = moveNestedDocument(store, note.id, parentId).data;
         }
         const updated = store.update(note.id, patch);
-        known.remember(taskId, note.id, written);
+        store.rememberRead(taskId, note.id, written);
         return noteSummary(updated);
       },
     },

@@ -41,7 +41,7 @@ export function definePlugin(
       tools.map((tool, index) => ({
         ...(declared[index] as (typeof declared)[number]),
         ...(tool.runsOnce && { runsOnce: true }),
-        execute: async (input: unknown, call = {} as ToolContext) =>
+        execute: async (input: unknown, call: ToolContext = { taskId: "", callId: "" }) =>
           plugin.store.oncePerCall(call, () =>
             tool.run((input ?? {}) as Record<string, unknown>, plugin, call),
           ),

@@ -7,10 +7,10 @@ import { DocumentStore } from "../../main/documents/document-store.ts";
 import type { PluginDefinition } from "../../main/tools/plugin-host.ts";
 import { createToolSet } from "../../main/plugins/tool-set.ts";
 
-export async function openTools(plugins: PluginDefinition[] = []) {
+export async function openTools(plugins: PluginDefinition[] = [], file = ":memory:") {
   // Every write has a time of its own, so "latest first" is one order.
   let time = Date.parse("2024-01-01T12:00:00Z");
-  const store = new DocumentStore(":memory:", { now: () => (time += 1000) });
+  const store = new DocumentStore(file, { now: () => (time += 1000) });
   const toolSet = await createToolSet({ store, plugins });
   const registry = new ToolRegistry(toolSet.tools);
 
