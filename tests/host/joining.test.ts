@@ -323,6 +323,29 @@ test("two devices that both miss what the server dropped find out of it, with al
   }
 });
 
+test("a device that lost its place in a shortened log has its notes in a backup, and goes on by it", async () => {
+  const laptop = await home.device("laptop");
+  await laptop.page.docsCreate({ type: "note", title: "Plan" });
+  await laptop.page.syncNow();
+  const { accountId } = await laptop.page.accountStatus();
+  server.pruneLog(accountId!, "default", 1e9);
+  await laptop.quit();
+  for (const path of readdirSync(laptop.profile, { recursive: true, encoding: "utf8" })) {
+    if (/\bsync\.db/.test(path)) rmSync(join(laptop.profile, path));
+  }
+  await laptop.start();
+  expect((await laptop.page.syncNow()).sync).toMatchObject({ bootstrapRequired: true });
+
+  const path = await backupOf(laptop, "open sesame");
+  const desk = await home.device("desk", { withKey: false });
+  expect(await desk.page.syncImportBackup(path, "open sesame")).toMatchObject({ docs: 1 });
+  expect(await desk.titles()).toEqual(["Plan"]);
+  await laptop.page.syncImportBackup(path, "open sesame");
+  const { sync } = await laptop.page.syncNow();
+  expect(sync).toMatchObject({ bootstrapRequired: false, pendingPush: 0 });
+  expect(await laptop.titles()).toEqual(["Plan"]);
+});
+
 test("a copy for a workspace with a password waits until it is unlocked", async () => {
   const laptop = await laptopWithData();
   await laptop.page.workspaceCreate({ name: "Diary", password: "one" });

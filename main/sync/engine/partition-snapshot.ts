@@ -6,8 +6,16 @@ import { SnapshotError } from "../copies/snapshot-file.ts";
 import { applyRemote } from "./apply.ts";
 import { registry } from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
-import { changesOf, hashOf } from "./crdt-document.ts";
+import {
+  changesOf,
+  hashOf,
+  initCrdtDoc,
+  release,
+  saveCrdtDoc,
+  toSnapshot,
+} from "./crdt-document.ts";
 import { emitPersonal } from "./log-records.ts";
+import { storeIds } from "./reconcile.ts";
 import { receivedThrough } from "./routing.ts";
 import { inSlices } from "./slices.ts";
 import type { InstallOptions, SnapshotInstall, SnapshotPayload } from "./types.ts";
@@ -41,7 +49,9 @@ export function snapshotPayload(
     accountId,
     upToSeq: database.getCursor("changeCursor"),
     createdAt: new Date(now()).toISOString(),
-    docs: states.map((row) => ({ docId: row.doc_id, state: toBase64(row.state) })),
+    docs: [...states, ...uncapturedStates(engine)].map((row) => {
+      return { docId: row.doc_id, state: toBase64(row.state) };
+    }),
     sharing: {
       registry: registry(engine).map(({ collection_id: collectionId, rule, own, role, ck }) => {
         return { collectionId, rule, own, role, ck: toBase64(ck) };
@@ -54,6 +64,24 @@ export function snapshotPayload(
     },
     ...(readable && { documents: store.list() }),
   };
+}
+
+/**
+ * A device that lost its sync state and is behind the log waits for a copy before it captures
+ * anything. A backup made until then must hold its documents all the same.
+ */
+function* uncapturedStates(
+  engine: EngineContext,
+): Generator<{ doc_id: string; state: Uint8Array }> {
+  const { database, store, actor } = engine;
+  if (database.getCursor("strandedFloor") <= database.getCursor("changeCursor")) return;
+  for (const id of storeIds(engine)) {
+    const document = store.get(id);
+    if (!document || engine.isExcluded(document) || database.readState(id)) continue;
+    const state = initCrdtDoc(toSnapshot(document), actor);
+    yield { doc_id: id, state: saveCrdtDoc(state) };
+    release(state);
+  }
 }
 
 export async function applySnapshotPayload(
