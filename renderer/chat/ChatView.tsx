@@ -62,9 +62,8 @@ interface ConversationProps {
 }
 
 function Conversation({ session, state, compact }: ConversationProps) {
-  const { messages, trails, loading, busy, error, steps, activity } = state;
+  const { messages, trails, loading, busy, error, reasoning, steps, activity } = state;
   const stream = useGrowingText(state.stream);
-  const reasoning = useGrowingText(state.reasoning);
 
   const live = busy || state.following;
 

@@ -1,5 +1,6 @@
-import { memo, useEffect, useMemo, useRef, useState, type ReactNode } from "react";
+import { memo, useEffect, useMemo, useRef, useState } from "react";
 import type { Attachment, RetrievedContext, TaskMessage } from "../../shared/agent.ts";
+import { useGrowingText } from "../lib/use-growing-text.ts";
 import { Disclosure } from "../parts/Disclosure.tsx";
 import { Markdown } from "../parts/Markdown.tsx";
 import type { NamedAttachment } from "./attachments.ts";
@@ -146,9 +147,7 @@ function StepDisclosure({ word, label, live, failed, body }: StepDisclosureProps
         </>
       }
     >
-      <TailBody className="step-body" follow={live}>
-        {body}
-      </TailBody>
+      <StepBody text={body} follow={live} />
     </Disclosure>
   );
 }
@@ -192,9 +191,7 @@ export function ThinkingPanel({ text, active }: { text: string; active: boolean 
         <span className={active ? "working" : undefined}>{active ? "Thinking…" : "Thought"}</span>
       }
     >
-      <TailBody className="step-body" follow={active}>
-        {text}
-      </TailBody>
+      <StepBody text={text} follow={active} />
     </Disclosure>
   );
 }
@@ -214,21 +211,16 @@ export function imageAddress({ mediaType, data }: Attachment): string {
   return `data:${mediaType};base64,${data}`;
 }
 
-interface TailBodyProps {
-  className: string;
-  follow: boolean;
-  children: ReactNode;
-}
-
-function TailBody({ className, follow, children }: TailBodyProps) {
+function StepBody({ text, follow }: { text: string; follow: boolean }) {
+  const shown = useGrowingText(text);
   const body = useRef<HTMLDivElement>(null);
   useEffect(() => {
     // The end of a growing text is what is new in it.
     if (follow) body.current?.scrollTo(0, body.current.scrollHeight);
-  }, [follow, children]);
+  }, [follow, shown]);
   return (
-    <div ref={body} className={className} tabIndex={0}>
-      {children}
+    <div ref={body} className="step-body" tabIndex={0}>
+      {shown}
     </div>
   );
 }

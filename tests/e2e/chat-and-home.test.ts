@@ -94,5 +94,16 @@ test("stop a run, go on with it, and send a picture", async () => {
   await chat.getByText("A very small picture.").waitFor();
   await chat.getByAltText("dot.png").waitFor();
   expect(JSON.stringify(model.requests.at(-1))).toContain(PICTURE.toString("base64"));
+
+  // Beside another panel, and faster than the page can draw it all.
+  await app.page.getByRole("button", { name: "Home", exact: true }).click();
+  const rail = app.page.getByRole("complementary", { name: "Assistant" });
+  const thought = "Perhaps this is so, and perhaps it is not.\n";
+  model.reply({ reasoning: thought.repeat(20_000), pieceDelayMs: 1 });
+  await rail.getByRole("textbox", { name: "Message the assistant" }).fill("Think hard");
+  await rail.getByRole("button", { name: "Send" }).click();
+  await rail.getByText(/^(Perhaps this is so, and perhaps it is not\.\s*){400}/).waitFor();
+  await rail.getByRole("button", { name: "Stop" }).click();
+  await rail.getByText("Run cancelled").waitFor();
   await model.close();
 });

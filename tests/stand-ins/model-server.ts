@@ -227,6 +227,8 @@ function completionOf(request: ChatRequest, reply: ScriptedReply) {
   };
 }
 
+const wordsOf = (text: string): string[] => text.match(/\s*\S+\s*/g) ?? [];
+
 async function stream(
   response: ServerResponse,
   request: ChatRequest,
@@ -258,8 +260,14 @@ async function stream(
     });
 
   waiting += `: hello${lineEnd}${lineEnd}`;
-  if (reasoning) chunk({ reasoning_content: reasoning });
-  const words = text.match(/\s*\S+\s*/g) ?? [];
+  for (const thought of wordsOf(reasoning ?? "")) {
+    chunk({ reasoning_content: thought });
+    if (pieceDelayMs > 0) {
+      await flush();
+      await wait(pieceDelayMs);
+    }
+  }
+  const words = wordsOf(text);
   const sent = fault ? words.slice(0, Math.ceil(words.length / 2)) : words;
   for (const word of sent) {
     chunk({ content: word });
