@@ -63,7 +63,36 @@ export function toProviderMessages(messages: readonly TaskMessage[]): ProviderMe
     }
   }
   flush();
-  return provided;
+  return withJoinedQuestions(provided);
+}
+
+/**
+ * A stopped run leaves a question without an answer, and the next one follows it. Many
+ * models are told the conversation only in turns, and their servers refuse it otherwise.
+ */
+function withJoinedQuestions(messages: ProviderMessage[]): ProviderMessage[] {
+  const joined: ProviderMessage[] = [];
+  for (const message of messages) {
+    const last = joined.at(-1);
+    if (last?.role === "user" && message.role === "user") {
+      joined[joined.length - 1] = { ...last, content: joinContents(last.content, message.content) };
+    } else {
+      joined.push(message);
+    }
+  }
+  return joined;
+}
+
+type Content = ProviderMessage["content"];
+
+function joinContents(first: Content, second: Content): Content {
+  if (typeof first === "string" && typeof second === "string") return `${first}\n\n${second}`;
+  return [...partsOf(first), ...partsOf(second)];
+}
+
+function partsOf(content: Content): ContentPart[] {
+  if (Array.isArray(content)) return content;
+  return content ? [{ type: "text", text: content }] : [];
 }
 
 function toProviderMessage(message: TaskMessage): ProviderMessage {

@@ -158,6 +158,9 @@ function textOf(message: ProviderMessage | undefined): string {
 function orderProblem(messages: ProviderMessage[]): string | undefined {
   let open = new Set<string>();
   for (const [place, message] of messages.entries()) {
+    if (message.role === "user" && messages[place - 1]?.role === "user") {
+      return `messages[${place}]: roles must alternate`;
+    }
     if (message.role === "tool") {
       if (!open.delete(message.tool_call_id ?? "")) {
         return `messages[${place}]: a tool message must answer a call of the reply before it`;
