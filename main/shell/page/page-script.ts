@@ -2,12 +2,20 @@
 // its object `assistant`, and takes the road to the host away from every other frame.
 
 import { createBridgeApi } from "../../../bridge/api.ts";
+import { IPC_CHANNELS, type Channel } from "../../../bridge/channels.ts";
 import { decodeBridge, encodeBridge } from "../../../bridge/codec.ts";
 import type { IpcEnvelope } from "../../../bridge/envelope.ts";
 import type { BackendEvent } from "../../../bridge/events.ts";
 import type { HostMessage, PageConfig, PageMessage } from "./config.ts";
 
 declare const pageConfig: PageConfig;
+
+/** The page can draw nothing before it knows these, so they are asked while its code is on the way. */
+const FIRST_QUESTIONS: Channel[] = [
+  IPC_CHANNELS.workspaceState,
+  IPC_CHANNELS.workspacesList,
+  IPC_CHANNELS.accountStatus,
+];
 
 const { key, origin, accelerators } = pageConfig;
 const names = globalThis as unknown as Record<string, unknown>;
@@ -29,7 +37,11 @@ function exposeBridge(post: (message: PageMessage) => void): void {
   let deliver: (event: BackendEvent) => void = () => {};
 
   const accept = (message: WholeMessage) => {
-    if ("event" in message) return deliver(message.event as BackendEvent);
+    if ("event" in message) {
+      // What was answered before may hold no longer, and nobody may have been listening.
+      asked.clear();
+      return deliver(message.event as BackendEvent);
+    }
     const answer = waiting.get(message.id);
     waiting.delete(message.id);
     answer?.(message.reply as IpcEnvelope);
@@ -52,12 +64,18 @@ function exposeBridge(post: (message: PageMessage) => void): void {
     },
   });
 
+  const request = (channel: Channel, args: unknown[]) =>
+    new Promise<IpcEnvelope>((resolve) => {
+      waiting.set(++lastId, resolve);
+      post({ id: lastId, channel, args });
+    });
+  const asked = new Map(FIRST_QUESTIONS.map((channel) => [channel, request(channel, [])]));
   const api = createBridgeApi({
-    request: (channel, args) =>
-      new Promise((resolve) => {
-        waiting.set(++lastId, resolve);
-        post({ id: lastId, channel, args });
-      }),
+    request(channel, args) {
+      const answer = asked.get(channel);
+      asked.delete(channel);
+      return answer ?? request(channel, args);
+    },
     onEvent: (listener) => (deliver = listener),
     // Carries into frames at once; the browser's own zoom would show a bubble.
     setZoomFactor: (factor) => (document.documentElement.style.zoom = String(factor)),
@@ -67,14 +85,10 @@ function exposeBridge(post: (message: PageMessage) => void): void {
 
 /**
  * The first date in the user's language takes the browser as long as drawing the whole
- * screen, and so do the first signs that are not in the page's own font. Both are loaded while
- * the page's code is still on the way.
+ * screen. Its rules are loaded while the page's own code is still on the way.
  */
 function loadAhead(): void {
   const load = () => {
-    const letters = new OffscreenCanvas(1, 1).getContext("2d");
-    if (letters) letters.font = "600 14px system-ui";
-    letters?.measureText("🏠▸");
     // The browser fetches what the page has stored when it is first asked for.
     void localStorage.length;
     const now = new Date();
