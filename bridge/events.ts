@@ -4,7 +4,7 @@ import type { HarnessEvent } from "../shared/agent.ts";
 import type { PendingConsent, SyncNotice } from "../shared/account.ts";
 import type { UpdateStatus } from "../shared/app.ts";
 import type { ChangedDocuments } from "../shared/documents.ts";
-import type { GrantRequest } from "../shared/grants.ts";
+import type { UserQuestion } from "../shared/grants.ts";
 
 export type BackendEvent =
   /** Without `changed`, any document may have changed. */
@@ -18,7 +18,7 @@ export type BackendEvent =
   | { type: "chat-delta"; taskId: string; delta: string; reset: boolean }
   | { type: "chat-reasoning"; taskId: string; delta: string; reset: boolean }
   | { type: "harness"; event: HarnessEvent }
-  | { type: "grant-request"; id: string; request: GrantRequest }
+  | { type: "grant-request"; id: string; request: UserQuestion }
   | { type: "update-status"; status: UpdateStatus }
   | { type: "consent-pending"; pending: PendingConsent | null }
   | { type: "pair-link"; url: string }

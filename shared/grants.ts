@@ -27,6 +27,17 @@ export interface GrantRequest {
   };
 }
 
+/** Whether the assistant may do something that the user can't simply take back. */
+export interface ActionRequest {
+  title: string;
+  text: string;
+  /** What the button says. */
+  action: string;
+}
+
+/** Answered by the user alone, in the window. */
+export type UserQuestion = GrantRequest | ActionRequest;
+
 export interface CapabilityToggle {
   id: string;
   kind: "tool" | "hook";

@@ -4,7 +4,7 @@
 import { join } from "node:path";
 import type { Document } from "../../shared/documents.ts";
 import { resolveChime } from "../../shared/chimes.ts";
-import type { GrantRequest } from "../../shared/grants.ts";
+import type { UserQuestion } from "../../shared/grants.ts";
 import { KeychainCredentialStore } from "../connections/credential-store.ts";
 import type { GoogleCalendarOAuth } from "../connections/google-calendar-auth.ts";
 import { createRemoteOAuthProvider } from "../connections/remote-oauth.ts";
@@ -69,7 +69,7 @@ export function syncInterval(environment: NodeJS.ProcessEnv): { syncIntervalMs?:
 
 /** Asks in the window, or in a box of its own while there is none. */
 async function confirmGrant(
-  request: GrantRequest,
+  request: UserQuestion,
   { shell, backend }: BackendSurroundings,
 ): Promise<boolean> {
   const open = backend();
@@ -79,8 +79,15 @@ async function confirmGrant(
 
 export async function askInBox(
   shell: Pick<DesktopShell, "dialogs">,
-  { scriptName, description, expansions }: GrantRequest,
+  question: UserQuestion,
 ): Promise<boolean> {
+  if ("title" in question) {
+    const { title, text, action } = question;
+    return (
+      (await shell.dialogs.ask({ message: title, detail: text, buttons: [action, "Cancel"] })) === 0
+    );
+  }
+  const { scriptName, description, expansions } = question;
   const button = await shell.dialogs.ask({
     message: `Allow script "${scriptName}" these capabilities?`,
     detail: [

@@ -5,6 +5,7 @@ import {
   workspacePlugin,
   type SharedWorkspacesService,
   type WorkspaceInvitation,
+  type WorkspaceToolsHost,
 } from "./workspaces.ts";
 
 const shared = (
@@ -63,14 +64,30 @@ async function opened({ signedIn = true } = {}) {
       declineInvite: (id: string) => did(`decline ${id}`),
     }),
   };
-  const plugin = workspacePlugin({
+  const asked: string[] = [];
+  const answer = { approved: true };
+  const tools: WorkspaceToolsHost = {
     account: host.account,
     list: () => workspaces,
     activeId: () => host.activeId,
     create: ({ name, icon }) => add("new", name, icon ? { icon } : {}),
     changed: () => log.push("changed"),
+  };
+  const plugin = workspacePlugin(tools, async ({ title, text }) => {
+    asked.push(`${title} ${text}`);
+    return answer.approved;
   });
-  return { ...(await openTools([plugin])), add, log, failing, invites, host, workspaces };
+  return {
+    ...(await openTools([plugin])),
+    add,
+    log,
+    asked,
+    answer,
+    failing,
+    invites,
+    host,
+    workspaces,
+  };
 }
 
 test("workspaces are listed with their sharing and the waiting invites", async () => {
@@ -102,6 +119,25 @@ test("workspaces are listed with their sharing and the waiting invites", async (
   ]);
   failing.set("invites", "offline");
   expect(await call("workspace_list")).toMatchObject({ invitesUnavailable: "offline" });
+});
+
+test("nobody is let in, removed or left without the user's word", async () => {
+  const { call, refusal, log, asked, answer } = await opened();
+  answer.approved = false;
+  const declined = "The user declined. Nothing was changed.";
+  const invite = ["eve@example.org"];
+  expect(await refusal("workspace_share", { invite })).toBe(declined);
+  expect(await refusal("workspace_create", { name: "Trap", invite })).toBe(declined);
+  const workspace = "w2";
+  const person = "bo@example.org";
+  expect(await refusal("workspace_remove_member", { workspace, person })).toBe(declined);
+  expect(await refusal("workspace_unshare", { workspace })).toBe(declined);
+  expect(await refusal("workspace_leave", { workspace: "w3" })).toBe(declined);
+  expect(log).toEqual([]);
+  expect(asked).toHaveLength(5);
+  expect(asked[0]).toMatch(/^Share “Home”\? .*eve@example.org/);
+  await call("workspace_members", { workspace });
+  expect(asked).toHaveLength(5);
 });
 
 test("a workspace is found by id, then by its only name, and is the open one when unnamed", async () => {

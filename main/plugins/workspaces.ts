@@ -2,6 +2,7 @@
 // and joining. The plugin keeps nothing; every change of sharing is followed by the
 // host's `changed`, also one that failed, since it may have been done half way.
 
+import type { ActionRequest } from "../../shared/grants.ts";
 import { isWorkspaceShared, type PublicWorkspace } from "../../shared/workspaces.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
@@ -102,7 +103,24 @@ async function inviteAll(service: SharedWorkspacesService, id: string, emails: s
   return { ...(invited.length && { invited }), ...(notInvited.length && { notInvited }) };
 }
 
-export function workspacePlugin(host: WorkspaceToolsHost): PluginDefinition {
+/** `ask` puts to the user what decides who sees or loses their workspace. */
+export function workspacePlugin(
+  host: WorkspaceToolsHost,
+  ask: (question: ActionRequest) => Promise<boolean>,
+): PluginDefinition {
+  // What the model reads in pages and notes may have been written to make it do this.
+  const confirm = async (question: ActionRequest): Promise<void> => {
+    if (!(await ask(question))) throw new PluginError("The user declined. Nothing was changed.");
+  };
+  const confirmSharing = (name: string, emails: string[]) =>
+    confirm({
+      title: `Share “${name}”?`,
+      text: emails.length
+        ? `The assistant wants to invite ${emails.join(", ")}. Whoever accepts sees and edits everything in this workspace.`
+        : "The assistant wants to make this workspace one that other people can be invited to.",
+      action: emails.length ? "Invite" : "Share",
+    });
+
   const resolve = (value: unknown): PublicWorkspace => {
     const reference = textOf(value)?.trim() ?? "";
     const workspaces = host.list();
@@ -209,6 +227,7 @@ export function workspacePlugin(host: WorkspaceToolsHost): PluginDefinition {
         const name = filledText(input.name);
         if (!name) throw new PluginError("Give the workspace a name.");
         const emails = emailsOf(input.invite);
+        if (input.share === true || emails.length > 0) await confirmSharing(name, emails);
         const icon = textOf(input.icon);
         const id = await host.create({ name, ...(icon && { icon }) });
         host.changed();
@@ -254,6 +273,7 @@ export function workspacePlugin(host: WorkspaceToolsHost): PluginDefinition {
         const emails = emailsOf(input.invite);
         const service = requireShared();
         const newlyShared = !isWorkspaceShared(workspace);
+        if (newlyShared || emails.length > 0) await confirmSharing(name, emails);
         if (newlyShared) await changing(() => service.share(id));
         return {
           workspace: name,
@@ -318,6 +338,11 @@ export function workspacePlugin(host: WorkspaceToolsHost): PluginDefinition {
           );
         }
         if (member) {
+          await confirm({
+            title: `Remove ${member.email || "this person"} from “${name}”?`,
+            text: "They keep a private copy of everything up to now and see nothing added after.",
+            action: "Remove",
+          });
           await changing(() => service.remove(id, member.account));
           return {
             workspace: name,
@@ -343,6 +368,11 @@ export function workspacePlugin(host: WorkspaceToolsHost): PluginDefinition {
       async run(input) {
         const { id, name } = requireOwnedShared(input.workspace);
         const service = requireShared();
+        await confirm({
+          title: `Make “${name}” private?`,
+          text: "Everyone else is removed and keeps a private copy of everything up to now.",
+          action: "Make private",
+        });
         await changing(() => service.unshare(id));
         return {
           workspace: name,
@@ -368,6 +398,11 @@ export function workspacePlugin(host: WorkspaceToolsHost): PluginDefinition {
             `"${name}" isn't someone else's shared workspace, so there is nothing to leave.`,
           );
         }
+        await confirm({
+          title: `Leave “${name}”?`,
+          text: "You keep a private copy of everything up to now and see nothing added after.",
+          action: "Leave",
+        });
         await changing(() => requireShared().leave(id));
         if (shared.status === "pending") return { workspace: name, joinWithdrawn: true };
         return { workspace: name, left: true, note: "The user keeps a private copy of it." };

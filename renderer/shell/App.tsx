@@ -5,7 +5,7 @@ import { WorkspaceFailureScreen } from "../account/WorkspaceFailureScreen.tsx";
 import { useWorkspaceActions } from "../workspaces/use-workspace-actions.tsx";
 import { WorkspaceSwitcher } from "../workspaces/WorkspaceSwitcher.tsx";
 import { AppShell } from "./AppShell.tsx";
-import { GrantReviewDialog } from "./GrantReviewDialog.tsx";
+import { QuestionDialog } from "./QuestionDialog.tsx";
 import { ShellNotices } from "./ShellNotices.tsx";
 import { useGrantRequests } from "./use-grant-requests.ts";
 import { useWorkspaces } from "./use-workspaces.ts";
@@ -62,7 +62,7 @@ export function App() {
         />
         {dialog}
         {grants.first && (
-          <GrantReviewDialog
+          <QuestionDialog
             key={grants.first.id}
             request={grants.first.request}
             busy={grants.busy}

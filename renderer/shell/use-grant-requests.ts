@@ -1,10 +1,10 @@
 import { useState } from "react";
-import type { GrantRequest } from "../../shared/grants.ts";
+import type { UserQuestion } from "../../shared/grants.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 
 interface WaitingGrant {
   id: string;
-  request: GrantRequest;
+  request: UserQuestion;
 }
 
 /** Capabilities that scripts and plugins ask for, answered one at a time in their order. */

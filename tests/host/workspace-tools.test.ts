@@ -30,6 +30,10 @@ async function person(email: string) {
     servers: [{ id: "own", name: "Own", url: model.url, models: [], lastError: null }],
     activeModel: { serverId: "own", modelId: "stand-in" },
   });
+  // Whoever shares, removes or leaves is asked first.
+  device.page.onEvent((event) => {
+    if (event.type === "grant-request") void device.page.grantRespond(event.id, true);
+  });
   return { device, email, use: (tool: string, input: object) => useTool(device, tool, input) };
 }
 

@@ -91,7 +91,7 @@ export async function builtInTools(): Promise<ToolDefinition[]> {
       spotlightPlugin(),
       weatherPlugin(),
       locationPlugin(),
-      workspacePlugin(NO_WORKSPACES),
+      workspacePlugin(NO_WORKSPACES, async () => true),
       ...extensions.plugins(),
       bookmarksPlugin,
     ],

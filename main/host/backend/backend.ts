@@ -3,7 +3,7 @@
 
 import { join } from "node:path";
 import type { BackendEvent } from "../../../bridge/events.ts";
-import type { GrantRequest } from "../../../shared/grants.ts";
+import type { UserQuestion } from "../../../shared/grants.ts";
 import { spotlightExpired } from "../../../shared/spotlight.ts";
 import { localEmbeddings } from "../../agent/local/embeddings.ts";
 import { ToolRegistry } from "../../tools/tool-registry.ts";
@@ -105,7 +105,7 @@ export class DesktopBackend implements OpenBackend {
     return this.#parts.events.taskEvents(taskId);
   }
 
-  requestGrantDecision(request: GrantRequest): Promise<boolean> {
+  requestGrantDecision(request: UserQuestion): Promise<boolean> {
     return this.grants.ask(request);
   }
 
@@ -173,7 +173,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
       spotlightPlugin(),
       weatherPlugin({ locate }),
       locationPlugin({ locate }),
-      workspacePlugin(options.workspaceTools),
+      workspacePlugin(options.workspaceTools, options.confirmGrant),
       ...extensions.plugins(),
       ...(options.plugins ?? []),
     ],

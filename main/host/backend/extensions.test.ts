@@ -46,6 +46,7 @@ async function open() {
       settings,
       isShared: () => isShared,
       confirmGrant: async (request) => {
+        if ("title" in request) return false;
         asked.push(request);
         return answer(request);
       },

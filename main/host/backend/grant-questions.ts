@@ -1,7 +1,7 @@
 // Questions that only the user can answer, put to the window. Ids count on for the whole
 // run: an answer meant for an earlier workspace's question must never fit a later one.
 
-import type { GrantRequest } from "../../../shared/grants.ts";
+import type { UserQuestion } from "../../../shared/grants.ts";
 import type { EventHub } from "./event-hub.ts";
 
 let lastId = 0;
@@ -10,7 +10,7 @@ export class GrantQuestions {
   readonly #events: EventHub;
   readonly #waiting = new Map<
     string,
-    { request: GrantRequest; answer: (approved: boolean) => void }
+    { request: UserQuestion; answer: (approved: boolean) => void }
   >();
 
   constructor(events: EventHub) {
@@ -18,7 +18,7 @@ export class GrantQuestions {
   }
 
   /** Stays open until it is answered or the workspace closes. */
-  ask(request: GrantRequest): Promise<boolean> {
+  ask(request: UserQuestion): Promise<boolean> {
     const id = `grant-${++lastId}`;
     return new Promise((resolve) => {
       this.#waiting.set(id, { request, answer: resolve });
@@ -40,7 +40,7 @@ export class GrantQuestions {
   }
 
   /** Puts what still waits to the user another way, when the window has gone. */
-  askElsewhere(ask: (request: GrantRequest) => Promise<boolean>): void {
+  askElsewhere(ask: (request: UserQuestion) => Promise<boolean>): void {
     for (const [id, { request }] of this.#waiting) {
       // Whom nobody can ask has not been allowed anything.
       void ask(request)

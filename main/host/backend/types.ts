@@ -3,7 +3,7 @@
 // outlive it.
 
 import type { Document, RemoteWrites } from "../../../shared/documents.ts";
-import type { GrantRequest } from "../../../shared/grants.ts";
+import type { UserQuestion } from "../../../shared/grants.ts";
 import type { AccountManager } from "../../account/account-manager.ts";
 import type { CredentialStore } from "../../connections/credential-store.ts";
 import type { GoogleCalendarOAuth } from "../../connections/google-calendar-auth.ts";
@@ -52,6 +52,6 @@ export interface BackendOptions {
   plugins?: PluginDefinition[];
   /** Whether other people write into the workspace; it can change while it is open. */
   isShared: () => boolean;
-  confirmGrant: (request: GrantRequest) => Promise<boolean>;
+  confirmGrant: (request: UserQuestion) => Promise<boolean>;
   fireEffects: (effects: readonly string[], document: Document) => void;
 }
