@@ -48,11 +48,31 @@ export function route(engine: EngineContext, docId: string, state: NewState): vo
   if (owned.length > 0) {
     routeOwned(engine, docId, state, owned);
   } else if (collections.length > 0) {
-    routeGrantee(engine, docId, state.changes, collections);
+    routeReceived(engine, docId, state, collections);
   } else {
     const wasShared = leaveShares(engine, docId);
     emitPersonal(engine, docId, wasShared ? changesOf(state.saved) : state.changes);
   }
+}
+
+/**
+ * An edit may build on what came through only one of the shares that a document is in. Into
+ * the others that has to go first, or the edit would never count there.
+ */
+function routeReceived(
+  engine: EngineContext,
+  docId: string,
+  { saved, changes }: NewState,
+  received: CollectionRow[],
+): void {
+  const known = routedTo(engine, docId);
+  const behind =
+    received.length > 1 ? received.filter((row) => !known.includes(row.collection_id)) : [];
+  const others = received.filter((row) => !behind.includes(row));
+  routeGrantee(engine, docId, changes, others);
+  if (behind.length === 0) return;
+  routeGrantee(engine, docId, changesOf(saved), behind);
+  setRouted(engine, docId, [...known, ...behind.map((row) => row.collection_id)]);
 }
 
 export interface Arrival {
@@ -116,11 +136,14 @@ function catchUp(
   arrival: Arrival,
   received: CollectionRow[],
 ): void {
-  const known = routedTo(engine, docId);
+  const { sources, isChanged } = arrival;
+  const before = routedTo(engine, docId);
+  const isBehind = (id: string) => isChanged && received.length > 1 && !sources.includes(id);
+  const known = before.filter((id) => !isBehind(id));
   const fresh = received.filter(
-    ({ collection_id: id }) => arrival.sources.includes(id) && !known.includes(id),
+    ({ collection_id: id }) => sources.includes(id) && !before.includes(id),
   );
-  if (fresh.length === 0) return;
+  if (fresh.length === 0) return void setRouted(engine, docId, known);
   setRouted(engine, docId, [...known, ...fresh.map((row) => row.collection_id)]);
   sendMissing(engine, docId, arrival, fresh);
 }

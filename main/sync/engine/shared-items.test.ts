@@ -56,18 +56,25 @@ async function join(name: string, vaultKey = generateVaultKey()): Promise<Member
   return member;
 }
 
-async function share(owner: Member, guest: Member, name: string, role: "editor" | "viewer") {
-  const invite = await owner.transport.createInvite(`${name}@home.example`, { collectionId: "c" });
+async function share(
+  owner: Member,
+  guest: Member,
+  name: string,
+  role: "editor" | "viewer",
+  collectionId = "c",
+) {
+  const invite = await owner.transport.createInvite(`${name}@home.example`, { collectionId });
   await guest.transport.acceptInvite(invite.id);
-  await grant(owner, role);
+  await grant(owner, role, collectionId);
   await guest.engine.refreshSharedCollections();
 }
 
-async function grant(owner: Member, role: "editor" | "viewer") {
-  for (const { id, acceptorPublicKey } of await owner.transport.listOutgoingInvites()) {
-    const key = wrapKeyForRecipient(owner.engine.collectionKey("c"), fromHex(acceptorPublicKey!));
-    const wrappedKey = toBase64(key);
-    await owner.transport.createGrant("c", { inviteId: id, role, wrappedKey });
+async function grant(owner: Member, role: "editor" | "viewer", collectionId = "c") {
+  for (const { id, payload, acceptorPublicKey } of await owner.transport.listOutgoingInvites()) {
+    if ((payload as { collectionId: string }).collectionId !== collectionId) continue;
+    const ck = owner.engine.collectionKey(collectionId);
+    const wrappedKey = toBase64(wrapKeyForRecipient(ck, fromHex(acceptorPublicKey!)));
+    await owner.transport.createGrant(collectionId, { inviteId: id, role, wrappedKey });
   }
 }
 
@@ -270,6 +277,27 @@ test("who had a note in one share cannot open what is written in its next", asyn
   await ada.transport.pushCollectionChanges("c", passedOn);
   await sync(ben);
   expect(ben.store.get("in")?.title).toBe("Beds");
+});
+
+test("an editor is heard also when they go on from words written in the note's last share", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const cleo = await join("cleo");
+  await share(ada, cleo, "cleo", "editor");
+  ada.store.create({ id: "other-folder", type: "folder", title: "Office" });
+  const rule = { collectionId: "d", kind: "folder", rootId: "other-folder" } as const;
+  await ada.engine.ensureOwnedCollection("d", rule);
+  ada.store.update("in", { data: { parentId: "other-folder" } });
+  await sync(ada);
+  await share(ada, cleo, "cleo", "editor", "d");
+  await sync(cleo);
+
+  ben.store.update("in", { body: "Written too late. " });
+  await sync(ben, ada, cleo);
+  expect(ada.store.get("in")?.body).toBe("");
+  expect(cleo.store.get("in")?.body).toBe("Written too late. ");
+  cleo.store.update("in", { title: "From cleo" });
+  await sync(cleo, ada);
+  expect(ada.store.get("in")?.title).toBe("From cleo");
 });
 
 test("a share cannot reach a note that it did not bring", async () => {
