@@ -163,6 +163,8 @@ export interface BridgeCalls {
   shareAcceptInvite(id: string): void;
   shareDeclineInvite(id: string): void;
   sharedWithMe(): SharedCollection[];
+  /** Whether the document came with something that another person shares. */
+  shareCovers(docId: string): boolean;
   sharesReceived(): ReceivedShare[];
   shareLeave(collectionId: string): void;
   sharesBlocked(): BlockedSender[];
@@ -309,6 +311,7 @@ export const IPC_CHANNELS = {
   shareAcceptInvite: "share:accept-invite",
   shareDeclineInvite: "share:decline-invite",
   sharedWithMe: "share:shared-with-me",
+  shareCovers: "share:covers",
   sharesReceived: "share:received",
   shareLeave: "share:leave",
   sharesBlocked: "share:blocked",

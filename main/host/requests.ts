@@ -210,6 +210,7 @@ function handlersFor(
     shareAcceptInvite: (id) => sharing().acceptInvite(id),
     shareDeclineInvite: (id) => sharing().declineInvite(id),
     sharedWithMe: () => sharing().sharedWithMe(),
+    shareCovers: (docId) => sharing().isReceived(docId),
     sharesReceived: () => sharing().receivedShares(),
     shareLeave: (collectionId) => sharing().leaveShare(collectionId),
     sharesBlocked: () => sharing().listBlockedSenders(),

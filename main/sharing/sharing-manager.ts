@@ -244,6 +244,10 @@ export class SharingManager {
     });
   }
 
+  isReceived(docId: string): boolean {
+    return this.#options.engine.isReceived(docId);
+  }
+
   /** What the account has, with a name that people know it by. */
   receivedShares(): ReceivedShare[] {
     const { engine, store } = this.#options;

@@ -77,15 +77,24 @@ export function receivedAs(item: Item, sharedWithMe: readonly SharedCollection[]
   return sharedWithMe.some(({ collectionId }) => collectionId === own) ? own : null;
 }
 
-export function hasShareIndicator(
+/** In something that another person shares. */
+export function liesInReceived(
   item: Item,
   folders: FoldersById,
   sharedWithMe: readonly SharedCollection[],
 ): boolean {
   const governing = governingCollectionId(item, folders);
+  return sharedWithMe.some(({ collectionId }) => collectionId === governing);
+}
+
+export function hasShareIndicator(
+  item: Item,
+  folders: FoldersById,
+  sharedWithMe: readonly SharedCollection[],
+): boolean {
   return (
     ownerSharePeople(item).some(({ status }) => status !== "revoked") ||
-    sharedWithMe.some(({ collectionId }) => collectionId === governing)
+    liesInReceived(item, folders, sharedWithMe)
   );
 }
 

@@ -4,6 +4,7 @@ import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useSta
 import type { DocumentHead } from "../../shared/documents.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
+import { useHostAnswer } from "../lib/use-host-answer.ts";
 import { useStore } from "../lib/store.ts";
 import { Button } from "../parts/Button.tsx";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
@@ -34,6 +35,8 @@ interface NotePaneProps {
   isNew: boolean;
   /** Shared with this account to be read only. */
   isReadOnly: boolean;
+  /** In a folder that somebody else shares. */
+  liesInReceived: boolean;
   mode: Mode;
   onMode: (mode: Mode) => void;
   onDeleted: () => void;
@@ -47,6 +50,7 @@ export function NotePane({
   note,
   isNew,
   isReadOnly,
+  liesInReceived,
   mode,
   onMode,
   onDeleted,
@@ -146,6 +150,7 @@ export function NotePane({
         )}
       </div>
       {message && <ErrorBanner message={message} />}
+      {liesInReceived && !isReadOnly && <OnlyYours docId={draft.id} />}
       {isReadOnly ? (
         <div className="note-body">
           <div className="note-preview">
@@ -214,6 +219,17 @@ interface PreviewProps {
 }
 
 /** Follows the typing at a distance: drawing the page takes longer than a keystroke. */
+/** Into another person's folder only that person can add. */
+function OnlyYours({ docId }: { docId: string }) {
+  const { answer } = useHostAnswer(() => assistant.shareCovers(docId), ["docs-changed"]);
+  if (answer !== false) return null;
+  return (
+    <p className="note-hint">
+      Only you can see this note. New notes in a folder that somebody shares with you stay yours.
+    </p>
+  );
+}
+
 function Preview({ text, onOpenWikiLink }: PreviewProps) {
   const [shown, setShown] = useState(text);
   useEffect(() => {

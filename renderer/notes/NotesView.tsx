@@ -102,6 +102,7 @@ export function NotesView({ initialNoteId }: NotesViewProps) {
           note={note}
           isNew={open.id === newId}
           isReadOnly={notebook.isReadOnly(note)}
+          liesInReceived={notebook.liesInReceived(note)}
           mode={mode}
           onMode={setMode}
           onDeleted={() => void onDeleted()}

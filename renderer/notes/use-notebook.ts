@@ -7,6 +7,7 @@ import { FOLDER_TYPE, NOTE_TYPE, parentIdOf } from "../../shared/notes-order.ts"
 import {
   hasShareIndicator,
   isViewOnly,
+  liesInReceived,
   receivedAs,
   useSharedWithMe,
 } from "../account/shared-items.ts";
@@ -39,6 +40,8 @@ export interface Notebook {
   refresh: () => void;
   fail: (failure: unknown) => void;
   isShared: (doc: DocumentHead) => boolean;
+  /** In a folder that somebody else shares. */
+  liesInReceived: (doc: DocumentHead | undefined) => boolean;
   /** The share of somebody else that a folder is. */
   receivedAs: (doc: DocumentHead) => string | null;
   /** Shared with this account to be read only. */
@@ -116,6 +119,7 @@ export function useNotebook(): Notebook {
     refresh,
     fail: (failure) => setActionError(errorText(failure)),
     isShared: (doc) => hasShareIndicator(doc, folders, sharedWithMe),
+    liesInReceived: (doc) => doc !== undefined && liesInReceived(doc, folders, sharedWithMe),
     receivedAs: (doc) => receivedAs(doc, sharedWithMe),
     isReadOnly,
   };

@@ -159,6 +159,19 @@ test("whoever may only read is told so, sees changes arrive, and can make none",
   expect(await ben.page.getByRole("textbox", { name: "Title" }).isDisabled()).toBe(true);
   await ben.screenshot("view-only-todo");
 
+  // Who may edit the folder may still not add to it, and is told so.
+  await ada.page.evaluate(async () => {
+    const share = (await assistant.sharesList()).find(({ kind }) => kind === "folder")!;
+    await assistant.shareChangeRole(share.collectionId, "ben@home.example", "editor");
+  });
+  await button(ben, "Notes").click();
+  await ben.page.getByRole("treeitem", { name: /Recipes/ }).click();
+  await button(ben, "＋ Note").click();
+  await ben.page.getByText("Only you can see this note.").waitFor();
+  await ben.screenshot("note-in-a-received-folder");
+  await ben.page.getByRole("treeitem", { name: /Plum cake/ }).click();
+  await ben.page.getByText("Only you can see this note.").waitFor({ state: "detached" });
+
   // Both go back, one from where it is used and one from the account's own list.
   await button(ben, "Notes").click();
   await ben.page.getByRole("treeitem", { name: /Recipes/ }).click({ button: "right" });
