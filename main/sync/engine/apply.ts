@@ -8,7 +8,7 @@ import type { RemoteChange } from "../client/transport.ts";
 import { captureDocument, captureFound } from "./capture.ts";
 import { ingestCkRecord } from "./collections.ts";
 import { storeVaultWrappedDk } from "./collection-keys.ts";
-import { forgetLeft } from "./received-collections.ts";
+import { followLeaving } from "./received-collections.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
 import { mergeChanges } from "./crdt-document.ts";
 import { checkKey, openRecord } from "./log-records.ts";
@@ -72,7 +72,7 @@ export async function ingestChanges(
       if (record.kind === "ck") ingestCkRecord(engine, record);
       else if (record.kind === "dk")
         storeVaultWrappedDk(engine, record.docId, record.gen, record.dkWrap);
-      else forgetLeft(engine, record.collectionId);
+      else await followLeaving(engine, record.collectionId);
     }
     if (performance.now() > until) {
       await nextTurn();

@@ -25,7 +25,9 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
   let isChanged = false;
   for (const { collection_id: id } of received) {
     if (engine.database.getMeta(LEAVING + id) === undefined) continue;
-    await leaveCollection(engine, id);
+    await giveBack(engine, id);
+    if (engine.isClosed) return false;
+    forgetGivenBack(engine, id);
     isChanged = true;
   }
   const entries = await transport.listSharedWithMe();
@@ -61,27 +63,44 @@ const LEAVING = "leaving:";
 
 /** Begun and cut off, it is ended by the next refresh. */
 export async function leaveCollection(engine: EngineContext, id: string): Promise<void> {
-  const { database, transport } = engine;
+  const { database } = engine;
   if (registryRow(engine, id)?.own !== 0) throw new Error("This is no longer shared with you.");
   database.setMeta(LEAVING + id, "1");
+  try {
+    await giveBack(engine, id);
+  } catch (error) {
+    // The user is told, and may want to stay by the time the server can be reached.
+    if (!engine.isClosed) database.deleteMeta(LEAVING + id);
+    throw error;
+  }
+  if (!engine.isClosed) forgetGivenBack(engine, id);
+}
+
+async function giveBack({ transport }: EngineContext, id: string): Promise<void> {
   try {
     await transport.leaveCollection(id);
   } catch (error) {
     const isOut = error instanceof SyncApiError && error.status === 404;
-    if (!isOut) {
-      if (!engine.isClosed) database.deleteMeta(LEAVING + id);
-      throw error;
-    }
+    if (!isOut) throw error;
   }
-  if (engine.isClosed) return;
+}
+
+function forgetGivenBack(engine: EngineContext, id: string): void {
   emitLeftRecord(engine, id);
   forgetLeft(engine, id);
-  database.deleteMeta(LEAVING + id);
+  engine.database.deleteMeta(LEAVING + id);
+}
+
+/** Another device of the account gave it back, perhaps long ago, and may have it again since. */
+export async function followLeaving(engine: EngineContext, id: string): Promise<void> {
+  if (registryRow(engine, id)?.own !== 0) return;
+  const entries = await engine.transport.listSharedWithMe();
+  if (engine.isClosed) throw new Error("the sync engine was closed");
+  if (!entries.some(({ collectionId }) => collectionId === id)) forgetLeft(engine, id);
 }
 
 /** Nobody waits for what was still to be sent there. */
-export function forgetLeft(engine: EngineContext, id: string): void {
-  if (registryRow(engine, id)?.own !== 0) return;
+function forgetLeft(engine: EngineContext, id: string): void {
   dropQueued(engine, id);
   forgetSharedCollection(engine, id);
 }

@@ -300,6 +300,31 @@ test("an editor is heard also when they go on from words written in the note's l
   expect(ada.store.get("in")?.title).toBe("From cleo");
 });
 
+test("who left a share and was invited again has it on a device that hears of both at once", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const second = await join("ben", ben.vaultKey);
+  await second.engine.refreshSharedCollections();
+  await sync(second);
+  expect(titles(second)).toEqual(["Beds", "Garden"]);
+
+  await ben.engine.leaveCollection("c");
+  await sync(ben);
+  expect(titles(ben)).toEqual([]);
+  await ada.transport.revokeGrant("c", ben.accountId);
+  const { id } = await ada.transport.createInvite("ben@home.example", { collectionId: "c" });
+  await ben.transport.acceptInvite(id);
+  const key = wrapKeyForRecipient(
+    ada.engine.collectionKey("c"),
+    sharingPublicKey(deriveSharingPrivateKey(ben.vaultKey)),
+  );
+  const wrappedKey = toBase64(key);
+  await ada.transport.createGrant("c", { inviteId: id, role: "editor", wrappedKey });
+
+  await second.engine.refreshSharedCollections();
+  await sync(second);
+  expect(titles(second)).toEqual(["Beds", "Garden"]);
+});
+
 test("a share cannot reach a note that it did not bring", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   ben.store.create(aNote("diary-of-ben", "Private"));
