@@ -73,10 +73,12 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
   // An edit is kept when the form is taken away, as those of notes and lists are. A new to-do
   // only waits to be offered again: nobody has asked for it yet.
   const saveUnasked = useEffectEvent(() => {
-    const typed = draftOf(name);
-    if (!editing || typed === undefined || !state.title.trim()) return;
+    const typed = draftOf(name) as Partial<TodoFormState> | undefined;
+    // A field that gave its text only now has not been drawn since.
+    const latest = { ...opened, ...typed };
+    if (!editing || !typed || !latest.title.trim()) return;
     draft.forget();
-    save().catch(() => putDraft(name, typed));
+    writeEdited(editing, latest, opened).catch(() => putDraft(name, typed));
   });
   useEffect(() => {
     const stop = onLeaving(() => saveUnasked());
