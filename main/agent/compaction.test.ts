@@ -93,6 +93,11 @@ test("an output longer than the window does not end the conversation, and costs 
   ]);
 });
 
+test("an output is not cut in the middle of an emoji, which servers refuse", () => {
+  const fitting = fitWindow(aTranscript([`.${"🌷".repeat(500_000)}`]), 128_000);
+  expect(fitting.every(({ content }) => content?.isWellFormed() ?? true)).toBe(true);
+});
+
 test.each([
   ["nothing", { windowTokens: 1e6 }, undefined],
   ["a full window", {}, "high-water"],

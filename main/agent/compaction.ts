@@ -10,6 +10,7 @@ import type {
   CompactionReason,
   TaskMessage,
 } from "../../shared/agent.ts";
+import { excerpt } from "../../shared/text.ts";
 import type {
   Compaction,
   CompactionRecord,
@@ -89,7 +90,7 @@ function withCutOutput(message: TaskMessage, most: number): TaskMessage {
   const { role, content } = message;
   if (role !== "tool" || !content || content.length <= most) return message;
   const notice = `[cut off: these are the first ${most} of ${content.length} characters, all that this conversation has room for]`;
-  return { ...message, content: `${content.slice(0, most)}\n${notice}` };
+  return { ...message, content: excerpt(content, most, most, `\n${notice}`) };
 }
 
 export interface ContextInput {
