@@ -18,7 +18,7 @@ export function LeaveShareDialog({ share, onError, onLeft, onClose }: LeaveShare
   }[kind];
   return (
     <ConfirmDialog
-      title={`Leave “${title || "what was shared"}”?`}
+      title={title ? `Leave “${title}”?` : "Leave what is shared?"}
       text={`${what} from all your devices. Everybody else keeps it.\n\nTo see it again, you would need a new invitation.`}
       action="Leave"
       onConfirm={() => void assistant.shareLeave(collectionId).then(onLeft, onError)}

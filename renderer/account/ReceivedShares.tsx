@@ -1,8 +1,7 @@
-import { useCallback, useEffect, useState } from "react";
+import { useState } from "react";
 import type { ReceivedShare } from "../../shared/sharing.ts";
-import { useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
-import { useLatestOnly } from "../lib/latest-only.ts";
+import { useHostAnswer } from "../lib/use-host-answer.ts";
 import { Button } from "../parts/Button.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
 import { AccountSection } from "./AccountSection.tsx";
@@ -13,25 +12,13 @@ const KIND_TEXT = { folder: "Folder", list: "List", tag: "To-dos with a tag" };
 
 /** What this account accepted from other people, and can give back. */
 export function ReceivedShares() {
-  const [shares, setShares] = useState<readonly ReceivedShare[]>([]);
+  const { answer, refresh } = useHostAnswer(
+    () => assistant.sharesReceived(),
+    ["account-changed", "docs-changed"],
+  );
+  const shares = answer ?? [];
   const [leaving, setLeaving] = useState<ReceivedShare | null>(null);
   const [error, setError] = useState<string | null>(null);
-  const guard = useLatestOnly();
-
-  const read = useCallback(() => {
-    const isLatest = guard.begin();
-    assistant.sharesReceived().then(
-      (next) => isLatest() && setShares(next),
-      () => {
-        // What is on screen stays.
-      },
-    );
-  }, [guard]);
-  useEffect(() => {
-    read();
-    return guard.drop;
-  }, [read, guard]);
-  useBridgeEvent(["account-changed", "docs-changed"], read);
 
   if (shares.length === 0 && !error) return null;
   return (
@@ -46,7 +33,11 @@ export function ReceivedShares() {
                 {KIND_TEXT[share.kind]} · {ROLE_TEXT[share.role]}
               </small>
             </div>
-            <Button small aria-label={`Leave ${share.title}`} onClick={() => setLeaving(share)}>
+            <Button
+              small
+              aria-label={`Leave ${share.title || "what is shared"}`}
+              onClick={() => setLeaving(share)}
+            >
               Leave…
             </Button>
           </li>
@@ -56,7 +47,7 @@ export function ReceivedShares() {
         <LeaveShareDialog
           share={leaving}
           onError={(failure) => setError(errorText(failure))}
-          onLeft={read}
+          onLeft={refresh}
           onClose={() => setLeaving(null)}
         />
       )}

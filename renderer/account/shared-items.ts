@@ -1,35 +1,22 @@
 // What other people may do with a folder or list, and what this account may do with theirs.
 // An item is governed by its own share, else by that of the nearest folder around it.
 
-import { useEffect, useState } from "react";
 import type { Document } from "../../shared/documents.ts";
 import type { SharedCollection, SharePerson } from "../../shared/sharing.ts";
-import { onBridgeEvent } from "../lib/bridge.ts";
+import { useHostAnswer } from "../lib/use-host-answer.ts";
 
 type Item = Pick<Document, "data">;
 export type FoldersById = ReadonlyMap<string, Item>;
 
+const NONE: readonly never[] = [];
+
 /** The collections that others share with this account. */
 export function useSharedWithMe(): readonly SharedCollection[] {
-  const [shared, setShared] = useState<readonly SharedCollection[]>([]);
-  useEffect(() => {
-    let latest = 0;
-    const read = () => {
-      const asked = ++latest;
-      assistant.sharedWithMe().then(
-        (answer) => asked === latest && setShared(answer),
-        // The next event asks again.
-        () => {},
-      );
-    };
-    read();
-    const unsubscribe = onBridgeEvent(["docs-changed", "account-changed"], read);
-    return () => {
-      latest = Infinity;
-      unsubscribe();
-    };
-  }, []);
-  return shared;
+  const { answer } = useHostAnswer(
+    () => assistant.sharedWithMe(),
+    ["docs-changed", "account-changed"],
+  );
+  return answer ?? NONE;
 }
 
 /** The collection of the item's own share. */
