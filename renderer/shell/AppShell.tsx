@@ -104,14 +104,20 @@ function useChats(panelShown: boolean) {
   const [chats] = useState(() => ({ panel: createChatSession(), rail: createChatSession() }));
   useEffect(() => {
     const stops = [chats.panel.start(), chats.rail.start()];
+    let isClosed = false;
     // Without the drafts of last time the forms begin empty.
     void readFormDrafts()
       .catch(() => {})
       .then(() => {
+        // By now these may be the drafts of the next workspace.
+        if (isClosed) return;
         for (const [name, chat] of Object.entries(chats))
           stops.push(keepDraft(`chat ${name}`, chat));
       });
-    return () => stops.forEach((stop) => stop());
+    return () => {
+      isClosed = true;
+      stops.forEach((stop) => stop());
+    };
   }, [chats]);
   useEffect(() => {
     const [shown, before] = panelShown ? [chats.panel, chats.rail] : [chats.rail, chats.panel];
