@@ -52,11 +52,10 @@ export function homeAgenda(
   const until = midnight(nowMs, days);
 
   const rows = expandEventRecurrences(events, midnight(nowMs, -1), until)
-    .map((event) => {
-      const startMs = startOf(event);
-      return { event, startMs, day: Math.max(today, midnight(startMs)) };
-    })
+    .map((event) => ({ event, startMs: startOf(event) }))
     .filter(({ event, startMs }) => startMs < until && (eventOverAt(event.data) ?? 0) > nowMs)
+    // Only now: of thousands few are left.
+    .map((row) => ({ ...row, day: Math.max(today, midnight(row.startMs)) }))
     .sort(
       (a, b) =>
         a.day - b.day ||
@@ -77,9 +76,11 @@ export function nextUpEvent(events: readonly Document[], nowMs: number): NextUp 
   let best: NextUp | undefined;
   for (const days of LOOK_AHEAD_DAYS) {
     const until = midnight(nowMs, days + 1) - 1;
-    best = expandEventRecurrences(events, midnight(nowMs, -1), until)
-      .flatMap((event) => upcoming(event, nowMs) ?? [])
-      .sort(compareNextUp)[0];
+    best = undefined;
+    for (const event of expandEventRecurrences(events, midnight(nowMs, -1), until)) {
+      const next = upcoming(event, nowMs);
+      if (next && (!best || compareNextUp(next, best) < 0)) best = next;
+    }
     if (best && best.startMs <= until) return best;
   }
   return best;

@@ -2,10 +2,9 @@ import { useMemo } from "react";
 import type { Document } from "../../shared/documents.ts";
 import { CALENDAR_TYPE, EVENT_TYPE } from "../../shared/events.ts";
 import { isAllDayEvent } from "../../shared/event-rules.ts";
-import { dedupeCalendarDocs } from "../../shared/calendar-identity.ts";
 import { relative, timeOfDay } from "../lib/time-labels.ts";
 import { useDocs, type Docs } from "../lib/use-docs.ts";
-import { useCalendarTargets } from "../planning/calendar-targets.ts";
+import { eventsOnce, useCalendarTargets } from "../planning/calendar-targets.ts";
 import { dayLabel, endOf, homeAgenda, nextUpEvent, startOf } from "./agenda.ts";
 import { HomeCard, noteFor } from "./HomeCard.tsx";
 
@@ -13,15 +12,9 @@ const EVENT_TYPES = [EVENT_TYPE, CALENDAR_TYPE];
 
 export type Events = Pick<Docs, "docs" | "loaded" | "error">;
 
-/** Every event once, however many calendars show it. */
 export function useEvents(): Events {
   const { docs, loaded, error } = useDocs(EVENT_TYPES);
-  const { targets, defaultHome } = useCalendarTargets();
-  const once = useMemo(
-    () => dedupeCalendarDocs(docs, { defaultHome, writableTargets: targets }),
-    [docs, defaultHome, targets],
-  );
-  return { docs: once, loaded, error };
+  return { docs: eventsOnce(docs, useCalendarTargets()), loaded, error };
 }
 
 interface CardProps {

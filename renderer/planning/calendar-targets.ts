@@ -4,11 +4,14 @@
 import { useEffect } from "react";
 import {
   answeredInFull,
+  dedupeCalendarDocs,
   mergeWriteTargets,
   rememberedWriteTargets,
 } from "../../shared/calendar-identity.ts";
 import type { CalendarHome, CalendarTarget } from "../../shared/calendar.ts";
+import type { Document } from "../../shared/documents.ts";
 import { onBridgeEvent } from "../lib/bridge.ts";
+import { keptWithList } from "../lib/kept-work.ts";
 import { createStore, useStore } from "../lib/store.ts";
 
 export interface CalendarTargetsState {
@@ -105,6 +108,12 @@ function createCalendarTargets(clock: () => number = Date.now): CalendarTargetsS
 }
 
 const calendarTargets = createCalendarTargets();
+
+/** Every event once, however many calendars show it. */
+export const eventsOnce = keptWithList(
+  (docs: readonly Document[], { targets, defaultHome }: CalendarTargetsState) =>
+    dedupeCalendarDocs(docs, { defaultHome, writableTargets: targets }),
+);
 
 /** With `onDocChange`, asks again whenever documents change. */
 export function useCalendarTargets({ onDocChange = false } = {}): CalendarTargetsState {

@@ -1,7 +1,5 @@
 import { useMemo, useState } from "react";
-import { dedupeCalendarDocs } from "../../../shared/calendar-identity.ts";
 import { addDaysKey, dayParts, fromKey, monthDayKey } from "../../../shared/day-keys.ts";
-import type { CalendarHome, CalendarTarget } from "../../../shared/calendar.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { bareAllDayEvent, isEventOccurrence, masterEventId } from "../../../shared/event-rules.ts";
 import { CALENDAR_TYPE, EVENT_TYPE } from "../../../shared/events.ts";
@@ -18,7 +16,7 @@ import { Sign } from "../../parts/Glyph.tsx";
 import { Loading } from "../../parts/Loading.tsx";
 import { ErrorLine } from "../../parts/Notice.tsx";
 import { Segments } from "../../parts/Segments.tsx";
-import { useCalendarTargets } from "../calendar-targets.ts";
+import { eventsOnce, useCalendarTargets } from "../calendar-targets.ts";
 import {
   calendarsFrom,
   calKey,
@@ -53,11 +51,6 @@ interface OpenForm {
 
 const NONE_HIDDEN: ReadonlySet<string> = new Set();
 
-const eventsOnce = keptWithList(
-  (docs: readonly Document[], defaultHome: CalendarHome, targets: readonly CalendarTarget[]) =>
-    dedupeCalendarDocs(docs, { defaultHome, writableTargets: targets }),
-);
-
 const entriesAround = keptWithList(
   (once: readonly Document[], hidden: ReadonlySet<string>, month: string) => {
     const shown = hidden.size ? once.filter((entry) => !hidden.has(calKey(entry))) : once;
@@ -68,7 +61,8 @@ const entriesAround = keptWithList(
 /** The user's own events and those of every connected calendar, in one place. */
 export function CalendarView() {
   const { docs, loaded, error: readError } = useDocHeads(TYPES);
-  const { targets, defaultHome } = useCalendarTargets({ onDocChange: true });
+  const calendarTargets = useCalendarTargets({ onDocChange: true });
+  const { targets, defaultHome } = calendarTargets;
   const [mode, setMode] = useState<Mode>("month");
   const [cursor, setCursor] = useState<DayKey>(() => localDateKey());
   const [hidden, setHidden] = useState(NONE_HIDDEN);
@@ -88,11 +82,7 @@ export function CalendarView() {
   };
   const { year, month } = dayParts(cursor);
   const anchor = mode === "agenda" ? localDateKey().slice(0, 7) : cursor.slice(0, 7);
-  const entries = entriesAround(
-    eventsOnce(docs as Document[], defaultHome, targets),
-    hidden,
-    anchor,
-  );
+  const entries = entriesAround(eventsOnce(docs as Document[], calendarTargets), hidden, anchor);
 
   const masterOf = (entry: Document): Document => {
     if (!isEventOccurrence(entry.id)) return entry;
