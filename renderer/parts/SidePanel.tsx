@@ -10,6 +10,8 @@ import {
 interface SidePanelProps {
   /** Its accessible name. */
   label: string;
+  /** The user has closed the panel, which now slides out. */
+  onClosing: () => void;
   /** The panel has slid out and can be removed. */
   onClose: () => void;
   /** What is inside closes the panel by the function it gets. */
@@ -20,11 +22,14 @@ interface SidePanelProps {
  * A form that slides in over the right edge of the nearest positioned element. A press beside
  * it or Escape closes it.
  */
-export function SidePanel({ label, onClose, children }: SidePanelProps) {
+export function SidePanel({ label, onClosing, onClose, children }: SidePanelProps) {
   const [closing, setClosing] = useState(false);
   const panel = useRef<HTMLDivElement>(null);
   const onGone = useEffectEvent(onClose);
-  const close = () => setClosing(true);
+  const close = () => {
+    onClosing();
+    setClosing(true);
+  };
 
   useEffect(() => {
     const before = document.activeElement;

@@ -25,7 +25,8 @@ interface FormPanelProps {
 
 /** The frame of a form at the side. What was typed stays when it could not be saved. */
 export function FormPanel(props: FormPanelProps) {
-  const { heading, isNew, isReadOnly, canSave, draft, onDelete, onError, children } = props;
+  const { heading, isNew, isReadOnly, canSave, draft, onDelete, onClose, onError, children } =
+    props;
   const [problem, setProblem] = useState<string | null>(null);
   const [saving, setSaving] = useState(false);
 
@@ -51,14 +52,9 @@ export function FormPanel(props: FormPanelProps) {
     setSaving(false);
   };
 
-  // Whoever closes a form gives up what is in it; only a form that is taken away keeps it.
-  const onClose = () => {
-    draft.forget();
-    props.onClose();
-  };
-
   return (
-    <SidePanel label={heading} onClose={onClose}>
+    // Whoever closes a form gives up what is in it; only a form that is taken away keeps it.
+    <SidePanel label={heading} onClosing={draft.forget} onClose={onClose}>
       {(close) => (
         <form
           className="panel-form"

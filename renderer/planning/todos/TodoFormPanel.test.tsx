@@ -6,7 +6,9 @@ import type { TodoData } from "../../../shared/todos.ts";
 import { sendUnsaved } from "../../lib/leaving.ts";
 import { TodoFormPanel } from "./TodoFormPanel.tsx";
 
-test("a tag that is still being typed when the window closes is kept with the rest", async () => {
+const newTag = '[aria-label="New tag"]';
+
+async function openForm() {
   const todo = aDocument({ type: "todo", id: "call", data: { status: "open" } });
   const ignore = () => {};
   const page = await mountPage(
@@ -20,10 +22,26 @@ test("a tag that is still being typed when the window closes is kept with the re
     />,
     createFakeBridge([todo]),
   );
-  const newTag = '[aria-label="New tag"]';
+  return { ...page, storedTags: () => page.bridge.docs.get("call")!.tags };
+}
+
+test("a tag that is still being typed when the window closes is kept with the rest", async () => {
+  const { type, settle, storedTags } = await openForm();
   document.querySelector<HTMLInputElement>(newTag)!.focus();
-  await page.type(newTag, "home");
+  await type(newTag, "home");
   // The browser leaves React no time to draw in between.
-  await page.settle(sendUnsaved);
-  expect(page.bridge.docs.get("call")!.tags).toEqual(["home"]);
+  await settle(sendUnsaved);
+  expect(storedTags()).toEqual(["home"]);
+});
+
+test("what was given up is not saved by whoever leaves while the form slides out", async () => {
+  const { type, settle, click, unmount, storedTags } = await openForm();
+  const panel = document.querySelector<HTMLElement>(".side-panel")!;
+  panel.getAnimations = () => [{ finished: new Promise(() => {}) } as unknown as Animation];
+  document.querySelector<HTMLInputElement>(newTag)!.focus();
+  await type(newTag, "home");
+  await settle(() => document.querySelector<HTMLInputElement>(newTag)!.blur());
+  await click("Cancel");
+  await unmount();
+  expect(storedTags()).toEqual([]);
 });
