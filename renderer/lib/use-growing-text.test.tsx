@@ -14,12 +14,11 @@ test("a text that never stops growing is drawn now and then, and a new one at on
   const page = await mountPage(<Answer />);
   const startedAt = performance.now();
   await page.settle(async () => {
-    for (let piece = 0; piece < 100; piece++) {
+    while (drawn.size < 10) {
       text.set((known) => `${known}.`);
       await new Promise((done) => setTimeout(done, 3));
     }
   });
-  expect(drawn.size).toBeGreaterThan(2);
   // Never twice within its shortest pause of 40 ms.
   expect(drawn.size).toBeLessThan((performance.now() - startedAt) / 40 + 3);
 
