@@ -227,7 +227,8 @@ export function workspacePlugin(
         const name = filledText(input.name);
         if (!name) throw new PluginError("Give the workspace a name.");
         const emails = emailsOf(input.invite);
-        if (input.share === true || emails.length > 0) await confirmSharing(name, emails);
+        const isShared = input.share === true || emails.length > 0;
+        if (isShared && host.account()?.sharedWorkspaces()) await confirmSharing(name, emails);
         const icon = textOf(input.icon);
         const id = await host.create({ name, ...(icon && { icon }) });
         host.changed();
@@ -237,7 +238,7 @@ export function workspacePlugin(
           name,
           note: "Created beside the current workspace, not opened. The user can switch to it from the workspace list.",
         };
-        if (input.share !== true && emails.length === 0) return { ...created, sharing: "private" };
+        if (!isShared) return { ...created, sharing: "private" };
 
         // The workspace stays, whatever becomes of the sharing.
         let service: SharedWorkspacesService;

@@ -70,6 +70,11 @@ export function useFormDraft<Draft extends object>(name: string, initial: Draft)
     ...(draftOf(name) as Draft | undefined),
   }));
   const latest = useRef(draft);
+  // A save can fail after another workspace has opened.
+  const [opened] = useState(workspace);
+  const put = (typed: object | undefined) => {
+    if (opened === workspace) putDraft(name, typed);
+  };
   const show = (next: Draft) => {
     latest.current = next;
     setDraft(next);
@@ -80,17 +85,17 @@ export function useFormDraft<Draft extends object>(name: string, initial: Draft)
     wasBegun,
     change: (next: Draft | ((now: Draft) => Draft)) => {
       const changed = typeof next === "function" ? next(latest.current) : next;
-      putDraft(name, typedInto(initial, changed));
+      put(typedInto(initial, changed));
       show(changed);
     },
     /** It was not saved after all. */
-    keep: () => putDraft(name, typedInto(initial, latest.current)),
+    keep: () => put(typedInto(initial, latest.current)),
     /** It is saved or given up; what the form shows stays. */
-    forget: () => putDraft(name, undefined),
+    forget: () => put(undefined),
     /** Empties the form too, unless the user has typed on since `saved`. */
     clear: (saved: Draft = latest.current) => {
       if (latest.current !== saved) return;
-      putDraft(name, undefined);
+      put(undefined);
       setBegun(false);
       show(initial);
     },
