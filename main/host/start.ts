@@ -58,6 +58,8 @@ export interface HostOptions {
   platform?: NodeJS.Platform;
 }
 
+const AFTER_FIRST_SCREEN_MS = 2000;
+
 /** Starts the application in this shell; resolves when the signed-in account is open. */
 export async function startHost(options: HostOptions): Promise<void> {
   const { shell, profile, argv = process.argv.slice(2) } = options;
@@ -206,10 +208,13 @@ export async function startHost(options: HostOptions): Promise<void> {
   const opened = Promise.all([openWindow(), workspaces.syncOpenAccount()]);
   updater.start();
   await opened;
-  // Several programs of the desktop run for it; the window comes first.
-  shell.registerSchemes(PAIR_SCHEMES).catch((error: unknown) => {
-    console.error(`[main] links will not open the application: ${errorText(error)}`);
-  });
+  // Several programs of the desktop run for it; the first screen comes first.
+  const registering = setTimeout(() => {
+    shell.registerSchemes(PAIR_SCHEMES).catch((error: unknown) => {
+      console.error(`[main] links will not open the application: ${errorText(error)}`);
+    });
+  }, AFTER_FIRST_SCREEN_MS);
+  shell.on("before-quit", () => clearTimeout(registering));
 
   shell.on("activate", () => (shell.windows().length === 0 ? openWindow() : undefined));
   shell.on("resume", () => {

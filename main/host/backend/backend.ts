@@ -10,7 +10,7 @@ import { ToolRegistry } from "../../tools/tool-registry.ts";
 import { FileCredentialStore } from "../../connections/credential-store.ts";
 import { McpHost } from "../../connections/mcp-host.ts";
 import { DocumentStore } from "../../documents/document-store.ts";
-import { settledWithin } from "../../lib/async.ts";
+import { nextTurn, settledWithin } from "../../lib/async.ts";
 import { errorText } from "../../lib/errors.ts";
 import { alarmPlugin } from "../../plugins/alarms.ts";
 import { createLocator, locationPlugin } from "../../plugins/location.ts";
@@ -127,12 +127,15 @@ export class DesktopBackend implements OpenBackend {
   }
 }
 
+/** While the workspace opens, the page loads: its requests get their turns in between. */
 async function build(options: BackendOptions, closing: ClosingSteps): Promise<Parts> {
   const { dataDir, settings, accountManager: account, encryption, fireEffects } = options;
   const key = encryption?.key;
 
   const { store, isLost } = openDocuments(dataDir, key);
   closing.last("documents", () => store.close());
+
+  await nextTurn();
 
   const currentAccount = () => account.currentAccountId();
   const locate = createLocator();
@@ -181,6 +184,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   // The tool set closes the document store itself.
   closing.replace("documents", () => toolSet.close());
   for (const tool of toolSet.tools) registry.register(tool);
+  await nextTurn();
 
   const { tasks, isDamaged } = openTasks(dataDir, key);
   closing.last("tasks", () => tasks.close());
@@ -233,6 +237,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   for (const tool of settingsTools(settings, () => calendar.targets())) registry.register(tool);
   await startSearch({ search, documents: store, tasks, registry, settings, logins });
 
+  await nextTurn();
   extensions.start(toolSet);
 
   const stops: (() => void)[] = [];
@@ -250,6 +255,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     console.error("[backend] MCP reconnect failed:", error);
   });
 
+  await nextTurn();
   const syncDb = join(dataDir, "sync.db");
   account.attachWorkspace({
     workspaceId: options.workspaceId,
