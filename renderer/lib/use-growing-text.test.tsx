@@ -25,5 +25,8 @@ test("a text that never stops growing is drawn now and then, and a new one at on
   await page.settle(() => text.set(() => "Anew"));
   expect(page.text()).toBe("Anew");
   await page.settle(() => text.set(() => "Anew, whole"));
-  await vi.waitFor(() => page.settle().then(() => expect(page.text()).toBe("Anew, whole")));
+  await vi.waitFor(async () => {
+    await page.settle();
+    expect(page.text()).toBe("Anew, whole");
+  });
 });
