@@ -74,7 +74,7 @@ test("blocks that come, go and move leave the others as they are", () => {
   ];
   const list = mdToDoc("- new").child(0);
   const again = (markdown: string) => docToMarkdown(mdToDoc(markdown));
-  for (let round = 1; round <= 500; round++) {
+  for (let round = 1; round <= 1200; round++) {
     const random = randomFrom(round);
     const upTo = (limit: number) => Math.floor(random() * limit);
     const pick = <Item>(items: readonly Item[]) => items[upTo(items.length)]!;
