@@ -1,7 +1,7 @@
 // The menu at the head of the navigation: which workspaces there are, and what can be done
 // with them. It keeps no workspaces of its own; only invitations are read here.
 
-import { useCallback, useRef, useState, type KeyboardEvent } from "react";
+import { useCallback, useEffect, useRef, useState, type KeyboardEvent } from "react";
 import { createPortal } from "react-dom";
 import {
   isWorkspaceShared,
@@ -41,6 +41,12 @@ export function WorkspaceSwitcher(props: WorkspaceSwitcherProps) {
   const [deleting, setDeleting] = useState<PublicWorkspace | null>(null);
   const { invites, readInvites, dropInvite } = useInvites();
   const trigger = useRef<HTMLButtonElement>(null);
+  const layer = useRef<HTMLDivElement>(null);
+  // An answered invite takes the focus with it, and the keyboard would be lost.
+  useEffect(() => {
+    if (document.activeElement !== document.body) return;
+    layer.current?.querySelector("button")?.focus();
+  }, [invites, workspaces]);
   const active = workspaces.find(({ id }) => id === activeId) ?? workspaces[0];
 
   const open = () => {
@@ -85,7 +91,7 @@ export function WorkspaceSwitcher(props: WorkspaceSwitcherProps) {
       </button>
       {place &&
         createPortal(
-          <div className="switcher-layer" onKeyDown={onKeyDown}>
+          <div ref={layer} className="switcher-layer" onKeyDown={onKeyDown}>
             {/* The keyboard has Escape. */}
             <div className="switcher-backdrop" onClick={close} />
             <SwitcherMenu

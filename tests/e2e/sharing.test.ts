@@ -189,3 +189,83 @@ test("whoever may only read is told so, sees changes arrive, and can make none",
   await button(ada, "Notes").click();
   await ada.page.getByRole("treeitem", { name: /Plum cake/ }).waitFor();
 });
+
+test("the keyboard alone protects, locks, unlocks, shares and leaves a workspace", async () => {
+  await using server = await startServer({ ACCOUNT_SERVER_SIGN_IN_AS: "" });
+  const environment = server.settings;
+  await using ada = await openApplication({ environment });
+  await using ben = await openApplication({ environment });
+  await Promise.all([ada.signIn("ada@home.example"), ben.signIn("ben@home.example")]);
+
+  /** Tab until it is reached, as somebody without a pointer would. */
+  const reach = async ({ page }: OpenApplication, name: string) => {
+    const focused = () =>
+      page.evaluate(() => {
+        const at = document.activeElement as HTMLInputElement;
+        if (!at.matches("button, input")) return "";
+        return at.getAttribute("aria-label") ?? (at.innerText.trim() || at.placeholder || "");
+      });
+    for (let steps = 0; !(await focused()).includes(name); steps++) {
+      expect(steps, `steps to ${name}`).toBeLessThan(60);
+      await page.keyboard.press("Tab");
+    }
+  };
+  const choose = async (app: OpenApplication, name: string) => {
+    await reach(app, name);
+    await app.page.keyboard.press("Enter");
+  };
+  const type = async (app: OpenApplication, field: string, text: string) => {
+    await reach(app, field);
+    await app.page.keyboard.type(text);
+  };
+  const openMenu = async ({ page }: OpenApplication) => {
+    await page.locator(".switcher").focus();
+    await page.keyboard.press("Enter");
+    await page.locator(".switcher-menu").waitFor();
+  };
+  const closed = ({ page }: OpenApplication) =>
+    page.getByRole("dialog").waitFor({ state: "detached" });
+
+  await ada.page.evaluate(() => assistant.docsCreate({ type: "note", title: "Ada's plan" }));
+  await openMenu(ada);
+  await choose(ada, "Set password");
+  await type(ada, "New password", "plum");
+  await type(ada, "Confirm password", "plum");
+  await ada.page.keyboard.press("Enter");
+  await closed(ada);
+  await openMenu(ada);
+  await choose(ada, "Lock now");
+  await ada.page.getByPlaceholder("Password").waitFor();
+  await type(ada, "Password", "plum");
+  await ada.page.keyboard.press("Enter");
+  await ada.page.getByText("Recent notes").waitFor();
+
+  await openMenu(ada);
+  await choose(ada, "Share this workspace");
+  await ada.page.getByText("Everyone you add will see and edit everything in it").waitFor();
+  await choose(ada, "Share");
+  await type(ada, "Email to invite", "ben@home.example");
+  await ada.page.keyboard.press("Enter");
+  await ada.page.getByText("Invited ben@home.example.").waitFor();
+
+  await openMenu(ben);
+  await choose(ben, "Join");
+  const sharing = () =>
+    ben.page.evaluate(async () =>
+      (await assistant.workspacesList()).map(({ shared }) => shared?.status ?? "private"),
+    );
+  await expect.poll(sharing).toEqual(["private", "active"]);
+
+  // The new one stands below Ben's own.
+  await ben.page.keyboard.press("Escape");
+  await openMenu(ben);
+  await ben.page.keyboard.press("ArrowDown");
+  await ben.page.keyboard.press("Enter");
+  await ben.page.getByText("Ada's plan").first().waitFor();
+  await openMenu(ben);
+  await choose(ben, "Members");
+  await choose(ben, "Leave workspace");
+  await ben.page.getByText("You keep a private copy of everything up to now.").waitFor();
+  await choose(ben, "Leave workspace");
+  await expect.poll(sharing).not.toContain("active");
+});
