@@ -1,5 +1,5 @@
 import type { CSSProperties, ReactNode, Ref } from "react";
-import { Glyph, type GlyphName } from "../parts/Glyph.tsx";
+import { Glyph, Sign, type GlyphName } from "../parts/Glyph.tsx";
 
 export interface CardNote {
   text: string;
@@ -59,7 +59,9 @@ export function HomeCard({
       {onOpen ? (
         <button type="button" className="home-card-head" title={`Open ${title}`} onClick={onOpen}>
           {name}
-          <span aria-hidden="true">→</span>
+          <span aria-hidden="true">
+            <Sign text="→" size={14} />
+          </span>
         </button>
       ) : (
         <h2 className="home-card-head">{name}</h2>

@@ -5,6 +5,7 @@ import { isAllDayEvent } from "../../shared/event-rules.ts";
 import { relative, timeOfDay } from "../lib/time-labels.ts";
 import { useDocs, type Docs } from "../lib/use-docs.ts";
 import { eventsOnce, useCalendarTargets } from "../planning/calendar-targets.ts";
+import { Sign } from "../parts/Glyph.tsx";
 import { dayLabel, endOf, homeAgenda, nextUpEvent, startOf } from "./agenda.ts";
 import { HomeCard, noteFor } from "./HomeCard.tsx";
 
@@ -29,7 +30,9 @@ export function NextUp({ events, nowMs, onOpen }: CardProps) {
   if (!next) {
     return (
       <section className="card next-up" aria-label="Next up">
-        <div className="next-up-when">▸ Next up</div>
+        <div className="next-up-when">
+          <Sign text="▸" size={14} /> Next up
+        </div>
         {events.loaded && !events.error && <p>Nothing scheduled — the rest of the day is yours.</p>}
       </section>
     );
@@ -42,7 +45,8 @@ export function NextUp({ events, nowMs, onOpen }: CardProps) {
   const content = (
     <>
       <div className="next-up-when">
-        ▸ Next up · {allDay ? dayLabel(day, nowMs) : relative(startMs, nowMs)}
+        <Sign text="▸" size={14} /> Next up ·{" "}
+        {allDay ? dayLabel(day, nowMs) : relative(startMs, nowMs)}
       </div>
       <div className="next-up-title">{event.title}</div>
       <div className="next-up-time">

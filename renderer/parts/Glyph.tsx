@@ -159,6 +159,7 @@ const SIGNS = {
       <path d="M9 5V3.800h6V5M9 11h6M9 15h4" />
     </>
   ),
+  "→": <path d="M5 12h14M13.5 6.5 19 12l-5.5 5.5" />,
   "▸": <path d="m10 8 4 4-4 4" />,
   "▾": <path d="m8 10 4 4 4-4" />,
 } satisfies Record<string, ReactNode>;
