@@ -1,20 +1,18 @@
-// The application's process: makes the desktop shell, gives it to the host and waits for
-// the end.
+// The application's first moments: claims the profile and sends the browser on its way. What
+// else there is loads while it starts, so this file imports little.
 
 import { accessSync, constants, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { initAppearance } from "./host/appearance.ts";
+import { readAppearance } from "./host/appearance-file.ts";
 import { developmentPage } from "./host/environment.ts";
 import { makePrivateFolder, profileFolder } from "./host/profile-folder.ts";
-import { debug } from "./lib/debug.ts";
 import { errorText } from "./lib/errors.ts";
-import { BrowserShell } from "./shell/browser/browser-shell.ts";
 import { findBrowser, missingBrowserMessage } from "./shell/browser/find-browser.ts";
-import { launch, type Command } from "./shell/platform.ts";
-import { systemSecretBox } from "./shell/secret-box.ts";
-import { FeedUpdateEngine } from "./shell/update-engine.ts";
+import { launchBrowser, type BrowserLaunch } from "./shell/browser/launch.ts";
+import { PAGE_ORIGIN } from "./shell/browser/profile.ts";
+import { claimInstance } from "./shell/single-instance.ts";
 
-interface Manifest {
+export interface Manifest {
   version: string;
   /** A release says so in its manifest. */
   packaged?: boolean;
@@ -28,65 +26,26 @@ export async function runApplication(folder: string): Promise<void> {
   if (!browser) return fail(missingBrowserMessage());
 
   const manifest = JSON.parse(readFileSync(join(folder, "package.json"), "utf8")) as Manifest;
-  const profile = profileFolder(manifest.packaged === true);
-  const shell = createShell(browser, folder, profile, manifest);
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
-    process.on(signal, () => void shell.quit());
-  }
-  // A failure that nobody waited for is worth a line, not the user's open work.
-  process.on("unhandledRejection", (error) => console.error("[main] unheard failure:", error));
+  const { packaged = false } = manifest;
+  const profile = profileFolder(packaged);
   const argv = process.argv.slice(2);
   try {
     // In a folder it cannot write to, the browser would end without a word.
     makePrivateFolder(profile);
     accessSync(profile, constants.W_OK);
     // One process for each profile: two would write over each other's files.
-    if (await shell.claimSingleInstance(argv)) {
-      initAppearance(shell, profile);
-      // Before the host's code is loaded, so that the browser starts meanwhile. The first
-      // window reports what goes wrong here.
-      shell.startAhead(developmentPage(shell.app)).catch(() => {});
-      const { startHost } = await import("./host/start.ts");
-      debug("shell", () => "the host is loaded");
-      await startHost({ shell, profile, argv });
-    } else {
-      await shell.quit();
-    }
-  } catch (error) {
-    await shell.quit();
-    return fail(explain(error, profile));
-  }
-  await shell.ended;
-}
-
-function createShell(
-  browser: string,
-  folder: string,
-  profile: string,
-  { version, packaged = false, updateKey }: Manifest,
-): BrowserShell {
-  const launchCommand: Command = {
-    program: process.execPath,
-    args: [join(folder, "main/run.js")],
-  };
-  return new BrowserShell({
-    app: { name: "Velmora", version, packaged, folder, resources: join(folder, "resources") },
-    browser,
-    profile,
-    pageFolder: join(folder, "build/renderer"),
-    pageScript: join(folder, "build/page-script.js"),
-    secrets: systemSecretBox(profile),
-    updates: new FeedUpdateEngine({
-      currentVersion: version,
-      publicKey: updateKey,
-      cacheFolder: join(profile, "updates"),
-      installFolder: packaged ? folder : undefined,
-      relaunch: () => launch(launchCommand),
-    }),
-    launchCommand,
+    const claim = await claimInstance(profile, argv);
+    if (!claim) return;
     // How the tests look inside; a release takes no flags from outside.
-    flags: packaged ? [] : process.env.ASSISTANT_BROWSER_FLAGS?.split(" ").filter(Boolean),
-  });
+    const flags = packaged ? [] : process.env.ASSISTANT_BROWSER_FLAGS?.split(" ").filter(Boolean);
+    const launch: BrowserLaunch = { browser, profile, flags };
+    const pageUrl = developmentPage({ packaged }) ?? `${PAGE_ORIGIN}/`;
+    const launched = launchBrowser(launch, readAppearance(profile), pageUrl);
+    const { runDesktop } = await import("./desktop.ts");
+    await runDesktop({ folder, manifest, argv, claim, launch, launched });
+  } catch (error) {
+    fail(explain(error, profile));
+  }
 }
 
 function explain(error: unknown, profile: string): string {

@@ -12,8 +12,6 @@ if (!root) throw new Error("missing #root element");
 const REST_AFTER_MS = 1_000;
 
 initTheme();
-// Else the first screen would be laid out with a stand-in, and then once more.
-void document.fonts.load(`1em "Inter Latin"`);
 createRoot(root).render(
   <StrictMode>
     <Boundary>

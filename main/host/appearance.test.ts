@@ -3,7 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { MemoryShell } from "../../tests/stand-ins/memory-shell.ts";
-import { initAppearance, readAppearance, registerAppearanceIpc } from "./appearance.ts";
+import { readAppearance } from "./appearance-file.ts";
+import { registerAppearanceIpc } from "./appearance.ts";
 
 const profile = mkdtempSync(join(tmpdir(), "velmora-looks-"));
 afterAll(() => rmSync(profile, { recursive: true }));
@@ -26,9 +27,7 @@ test("the chosen appearance holds at once and after the next start; others are r
   expect(await assistant.appearanceGet()).toBe("dark");
   expect(readFileSync(join(profile, "appearance.json"), "utf8")).toBe('{"appearance":"dark"}');
 
-  const next = new MemoryShell();
-  initAppearance(next, profile);
-  expect(next.theme).toBe("dark");
+  expect(readAppearance(profile)).toBe("dark");
 });
 
 test("a file with anything else reads as the system's appearance", () => {

@@ -11,14 +11,15 @@ import { claimInstance } from "./single-instance.ts";
 test("the second launch hands its arguments to the first, and a free profile is taken again", async () => {
   const profile = mkdtempSync(join(tmpdir(), "velmora-one-"));
   const heard: string[][] = [];
-  const first = await claimInstance(profile, [], (argv) => heard.push(argv));
+  const first = await claimInstance(profile, []);
   expect(first).toBeDefined();
   const link = 'velmora://pair#"ü';
-  expect(await claimInstance(profile, [link], () => {})).toBeUndefined();
+  expect(await claimInstance(profile, [link])).toBeUndefined();
+  first?.hear((argv) => heard.push(argv));
   expect(heard).toEqual([[link]]);
 
   first?.release();
-  const next = await claimInstance(profile, [], () => {});
+  const next = await claimInstance(profile, []);
   expect(next).toBeDefined();
   next?.release();
   rmSync(profile, { recursive: true });
@@ -56,9 +57,10 @@ test("of many launches at one moment one holds the profile, also after a crash a
 test("a launch while the holder quits gets the profile after it", async () => {
   const profile = mkdtempSync(join(tmpdir(), "velmora-quit-"));
   const heard: string[][] = [];
-  const first = await claimInstance(profile, [], (argv) => heard.push(argv));
+  const first = await claimInstance(profile, []);
+  first!.hear((argv) => heard.push(argv));
   first!.retire();
-  const next = claimInstance(profile, ["late"], () => {});
+  const next = claimInstance(profile, ["late"]);
   await new Promise((resolve) => setTimeout(resolve, 100));
   first!.release();
   expect(await next).toBeDefined();

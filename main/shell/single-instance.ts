@@ -3,7 +3,6 @@
 // back when that process dies. The holder listens for later launches, which hand over their
 // arguments and end.
 
-import { randomUUID } from "node:crypto";
 import { mkdtempSync, readFileSync, rmdirSync, rmSync, writeFileSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { tmpdir } from "node:os";
@@ -12,6 +11,8 @@ import { DatabaseSync } from "node:sqlite";
 import { setTimeout as sleep } from "node:timers/promises";
 
 export interface InstanceClaim {
+  /** Gives the arguments of later launches, also of those that came before somebody listened. */
+  hear(listener: (argv: string[]) => void): void;
   /** From now on later launches wait for the profile instead of handing over their arguments. */
   retire(): void;
   /** Frees the profile for the next launch. */
@@ -32,7 +33,6 @@ const SQLITE_BUSY = 5;
 export async function claimInstance(
   profile: string,
   argv: string[],
-  onSecondLaunch: (argv: string[]) => void,
 ): Promise<InstanceClaim | undefined> {
   const addressFile = join(profile, ADDRESS_FILE);
   const deadline = performance.now() + PATIENCE_MS;
@@ -40,7 +40,7 @@ export async function claimInstance(
     const unlock = lockFile(join(profile, LOCK_FILE));
     if (unlock) {
       try {
-        return await holdProfile(addressFile, unlock, onSecondLaunch);
+        return await holdProfile(addressFile, unlock);
       } catch (error) {
         unlock();
         throw error;
@@ -72,15 +72,13 @@ function lockFile(path: string): (() => void) | undefined {
   return () => void database.close();
 }
 
-async function holdProfile(
-  addressFile: string,
-  unlock: () => void,
-  onSecondLaunch: (argv: string[]) => void,
-): Promise<InstanceClaim> {
+async function holdProfile(addressFile: string, unlock: () => void): Promise<InstanceClaim> {
   const left = readText(addressFile);
   if (left) removeAddress(left);
   const address = newAddress();
-  const server = await listen(address, onSecondLaunch);
+  const early: string[][] = [];
+  let listener: (argv: string[]) => void = (second) => early.push(second);
+  const server = await listen(address, (second) => listener(second));
   server.unref();
   writeFileSync(addressFile, address, { mode: 0o600 });
 
@@ -90,6 +88,10 @@ async function holdProfile(
     removeAddress(address);
   };
   return {
+    hear(next) {
+      listener = next;
+      for (const second of early.splice(0)) next(second);
+    },
     retire,
     release() {
       retire();
@@ -100,7 +102,7 @@ async function holdProfile(
 
 /** Where nobody else can listen or knock: the arguments may hold a pairing secret. */
 function newAddress(): string {
-  if (process.platform === "win32") return `\\\\.\\pipe\\velmora-${randomUUID()}`;
+  if (process.platform === "win32") return `\\\\.\\pipe\\velmora-${crypto.randomUUID()}`;
   // Not in the profile: socket paths may hold only about a hundred characters.
   const folder = mkdtempSync(join(process.env.XDG_RUNTIME_DIR ?? tmpdir(), "velmora-"));
   return join(folder, "socket");

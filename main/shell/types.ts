@@ -31,12 +31,6 @@ export interface DesktopShell {
   /** Makes this application the one that opens links of these schemes ("velmora" for velmora://). */
   registerSchemes(schemes: string[]): Promise<void>;
 
-  /**
-   * Claims the profile for this process. False: another instance has it and was handed
-   * the arguments (its "second-launch" event); this one should quit.
-   */
-  claimSingleInstance(argv: string[]): Promise<boolean>;
-
   setTheme(source: ThemeSource): void;
   installMenu(items: MenuItem[]): void;
 

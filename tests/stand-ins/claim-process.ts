@@ -3,6 +3,6 @@
 
 import { claimInstance } from "../../main/shell/single-instance.ts";
 
-const claim = await claimInstance(process.argv[2]!, [], () => {});
+const claim = await claimInstance(process.argv[2]!, []);
 process.stdout.write(claim ? "held" : "handed over");
 if (claim) setInterval(() => {}, 60_000);

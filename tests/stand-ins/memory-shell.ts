@@ -50,7 +50,6 @@ export class MemoryShell implements DesktopShell {
   theme: ThemeSource = "system";
   menu: MenuItem[] = [];
   /** False makes this the second launch, whose arguments go nowhere. */
-  instanceFree = true;
 
   readonly dialogs = {
     open: async () => this.answers.open,
@@ -123,10 +122,6 @@ export class MemoryShell implements DesktopShell {
 
   async registerSchemes(schemes: string[]): Promise<void> {
     this.schemes.push(...schemes);
-  }
-
-  async claimSingleInstance(): Promise<boolean> {
-    return this.instanceFree;
   }
 
   setTheme(source: ThemeSource): void {

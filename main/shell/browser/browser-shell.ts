@@ -4,7 +4,6 @@
 import { spawn } from "node:child_process";
 import { randomBytes, randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
-import { join } from "node:path";
 import { settledWithin, SerialQueue } from "../../lib/async.ts";
 import { debug } from "../../lib/debug.ts";
 import { Emitter } from "../emitter.ts";
@@ -20,7 +19,7 @@ import {
   systemIsDark,
   type Command,
 } from "../platform.ts";
-import { claimInstance, type InstanceClaim } from "../single-instance.ts";
+import type { InstanceClaim } from "../single-instance.ts";
 import type {
   AppInfo,
   ChannelHandler,
@@ -44,16 +43,17 @@ import {
   saveFileDialog,
   type MadeFiles,
 } from "./dialogs.ts";
-import { DevTools, type Params } from "./devtools.ts";
-import { PAGE_ORIGIN, readPageFile, type PageFile } from "./page-files.ts";
-import { browserFlags, prepareBrowserProfile, rootFlags, themeEnvironment } from "./profile.ts";
+import type { DevTools, Params } from "./devtools.ts";
+import { launchBrowser, windowFlags, type BrowserLaunch, type LaunchedBrowser } from "./launch.ts";
+import { readPageFile, type PageFile } from "./page-files.ts";
+import { PAGE_ORIGIN, rootFlags } from "./profile.ts";
 
-export interface BrowserShellOptions {
+export interface BrowserShellOptions extends BrowserLaunch {
   app: AppInfo;
-  /** The browser's program. */
-  browser: string;
-  /** The application's profile folder; the browser gets a folder of its own in it. */
-  profile: string;
+  /** A browser that was launched before this shell was made. */
+  launched?: LaunchedBrowser;
+  /** Later launches come from here, and it is freed in the end. */
+  claim?: InstanceClaim;
   /** The interface's built files. */
   pageFolder: string;
   /** The built script that runs ahead of the page (main/shell/page). */
@@ -62,8 +62,6 @@ export interface BrowserShellOptions {
   updates: InstallingUpdateEngine;
   /** How the system starts this application, for the links of its schemes. */
   launchCommand: Command;
-  /** More flags for the browser. Tests open its debugging port with them. */
-  flags?: string[];
   /** Opens outside links; the system's own opener unless a test watches. */
   openLink?: (url: string) => void;
 }
@@ -96,7 +94,6 @@ export class BrowserShell implements DesktopShell {
   readonly dialogs: Dialogs;
 
   #options: BrowserShellOptions;
-  #flags: string[];
   #devTools: DevTools | undefined;
   #started: Promise<DevTools> | undefined;
   #events = new Emitter<ShellEvents>();
@@ -115,8 +112,6 @@ export class BrowserShell implements DesktopShell {
   /** The colours the browser itself was started with. */
   #browserTheme: ThemeSource = "system";
   #accelerators = new Map<string, () => void>();
-  #claim: InstanceClaim | undefined;
-  #earlyLaunches: string[][] = [];
   #wakeTimer: NodeJS.Timeout | undefined;
   #quitting: Promise<void> | undefined;
   #end: () => void = () => {};
@@ -126,11 +121,11 @@ export class BrowserShell implements DesktopShell {
     this.app = options.app;
     this.secrets = options.secrets;
     this.updates = options.updates;
-    this.#flags = [
-      ...browserFlags(join(options.profile, "browser")),
-      ...(options.flags ?? []),
-      "--window-size=1280,840",
-    ];
+    if (options.launched) {
+      const { theme, pageUrl } = options.launched;
+      this.#theme = theme;
+      if (pageUrl) this.#ahead = { url: pageUrl };
+    }
     this.ended = new Promise((resolve) => (this.#end = resolve));
     this.dialogs = {
       open: async (window, question) =>
@@ -140,16 +135,6 @@ export class BrowserShell implements DesktopShell {
       ask: (question) => this.#ask(question),
     };
     this.updates.onQuitRequest(() => void this.quit());
-  }
-
-  /**
-   * Starts the browser with its first window, which stays empty until `openWindow`. The
-   * host can load meanwhile, and a browser that starts with a window opens it sooner than
-   * one that is asked for it afterwards.
-   */
-  async startAhead(pageUrl = `${PAGE_ORIGIN}/`): Promise<void> {
-    this.#ahead = { url: pageUrl };
-    await this.start();
   }
 
   /** Starts the browser without a window, unless it runs. */
@@ -204,15 +189,6 @@ export class BrowserShell implements DesktopShell {
     registerSchemes(schemes, this.#options.launchCommand);
   }
 
-  async claimSingleInstance(argv: string[]): Promise<boolean> {
-    this.#claim ??= await claimInstance(this.#options.profile, argv, (second) =>
-      this.#events.has("second-launch")
-        ? this.#secondLaunch(second)
-        : void this.#earlyLaunches.push(second),
-    );
-    return this.#claim !== undefined;
-  }
-
   setTheme(source: ThemeSource): void {
     this.#theme = source;
     for (const window of [...this.#windows.values(), ...this.#boxes.values()]) {
@@ -232,7 +208,7 @@ export class BrowserShell implements DesktopShell {
     const stop = this.#events.on(event, listener);
     // The profile is claimed before the host listens; whoever came meanwhile is not lost.
     if (event === "second-launch") {
-      for (const argv of this.#earlyLaunches.splice(0)) this.#secondLaunch(argv);
+      this.#options.claim?.hear((argv) => this.#secondLaunch(argv));
     }
     return stop;
   }
@@ -244,14 +220,8 @@ export class BrowserShell implements DesktopShell {
 
   async #start(): Promise<DevTools> {
     const { browser, profile } = this.#options;
-    const userData = join(profile, "browser");
-    this.#browserTheme = this.#theme;
-    prepareBrowserProfile(userData, this.#theme);
-    const devTools = new DevTools(
-      browser,
-      [this.#ahead ? `--app=${this.#ahead.url}` : "--no-startup-window", ...this.#flags],
-      themeEnvironment(this.#theme),
-    );
+    const { devTools, theme } = this.#options.launched ?? launchBrowser(this.#options, this.#theme);
+    this.#browserTheme = theme;
     this.#devTools = devTools;
     devTools.listen((method, params, sessionId) => this.#hear(method, params, sessionId));
 
@@ -298,7 +268,7 @@ export class BrowserShell implements DesktopShell {
 
   async #quit(): Promise<void> {
     // A launch that comes now would hand its arguments to nobody.
-    this.#claim?.retire();
+    this.#options.claim?.retire();
     clearInterval(this.#wakeTimer);
     if (!(await settledWithin(this.#events.emit("before-quit", undefined), QUIT_LIMIT_MS))) {
       console.error("[shell] something was still at work when Velmora had to close");
@@ -307,7 +277,7 @@ export class BrowserShell implements DesktopShell {
       this.#devTools.tell("Browser.close");
       if (!(await settledWithin(this.#devTools.ended, QUIT_LIMIT_MS))) this.#devTools.kill();
     }
-    this.#claim?.release();
+    this.#options.claim?.release();
     await this.updates.installWaiting();
     this.#end();
   }
@@ -354,14 +324,15 @@ export class BrowserShell implements DesktopShell {
   }
 
   async #requestWindow(url: string): Promise<void> {
-    if (this.#flags.some((flag) => flag.startsWith("--headless"))) {
+    const flags = windowFlags(this.#options);
+    if (flags.some((flag) => flag.startsWith("--headless"))) {
       // Answered only when the page runs, which waits for us.
       this.#devTools?.tell("Target.createTarget", { url });
       return;
     }
     // The second launch hands itself to the running browser, which opens a window
     // without tabs or address bar; the protocol alone cannot ask for one.
-    spawn(this.#options.browser, [...this.#flags, `--app=${url}`], { stdio: "ignore" }).unref();
+    spawn(this.#options.browser, [...flags, `--app=${url}`], { stdio: "ignore" }).unref();
   }
 
   #hear(method: string, params: Params, sessionId?: string): void {

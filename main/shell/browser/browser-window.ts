@@ -10,7 +10,7 @@ import { Emitter } from "../emitter.ts";
 import type { HostMessage, PageMessage } from "../page/config.ts";
 import type { ChannelHandler, ShellWindow, WindowEvent, WindowOptions } from "../types.ts";
 import type { DevTools, Params } from "./devtools.ts";
-import { PAGE_ORIGIN } from "./page-files.ts";
+import { PAGE_ORIGIN } from "./profile.ts";
 
 /**
  * The protocol hands a text over on the page's own thread, which a long one would hold up

@@ -7,7 +7,8 @@ import { writeFile } from "node:fs/promises";
 import type { OpenDialogOptions, QuestionOptions, SaveDialogOptions } from "../types.ts";
 import type { BrowserWindow } from "./browser-window.ts";
 import type { DevTools } from "./devtools.ts";
-import { PAGE_ORIGIN, type PageFile } from "./page-files.ts";
+import type { PageFile } from "./page-files.ts";
+import { PAGE_ORIGIN } from "./profile.ts";
 
 /** Pages and files made up for one dialog, by their path on our origin. */
 export type MadeFiles = Map<string, PageFile>;

@@ -3,9 +3,6 @@
 import { readFileSync, statSync } from "node:fs";
 import { extname, join, normalize, sep } from "node:path";
 
-/** One word, since the browser shows it as the sender of notifications. */
-export const PAGE_ORIGIN = "https://velmora";
-
 // Notes may show pictures from the web; scripts, frames and requests stay our own.
 const POLICY = [
   "default-src 'self'",

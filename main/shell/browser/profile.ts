@@ -5,6 +5,12 @@ import { join } from "node:path";
 import { readIfThere, writeFileAtomic } from "../../lib/files.ts";
 import type { ThemeSource } from "../types.ts";
 
+/**
+ * The page's address, which only we answer. One word, since the browser shows it as the sender
+ * of notifications.
+ */
+export const PAGE_ORIGIN = "https://velmora";
+
 export function browserFlags(userData: string): string[] {
   return [
     ...rootFlags(),

@@ -1,0 +1,67 @@
+// Makes the desktop shell around the browser that is starting, gives it to the host and waits
+// for the end.
+
+import { join } from "node:path";
+import type { Manifest } from "./application.ts";
+import { debug } from "./lib/debug.ts";
+import { BrowserShell } from "./shell/browser/browser-shell.ts";
+import type { BrowserLaunch, LaunchedBrowser } from "./shell/browser/launch.ts";
+import { launch as launchProgram, type Command } from "./shell/platform.ts";
+import { systemSecretBox } from "./shell/secret-box.ts";
+import type { InstanceClaim } from "./shell/single-instance.ts";
+import { FeedUpdateEngine } from "./shell/update-engine.ts";
+
+interface Desktop {
+  folder: string;
+  manifest: Manifest;
+  argv: string[];
+  claim: InstanceClaim;
+  launch: BrowserLaunch;
+  launched: LaunchedBrowser;
+}
+
+export async function runDesktop(desktop: Desktop): Promise<void> {
+  const shell = createShell(desktop);
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
+    process.on(signal, () => void shell.quit());
+  }
+  // A failure that nobody waited for is worth a line, not the user's open work.
+  process.on("unhandledRejection", (error) => console.error("[main] unheard failure:", error));
+  // The first window reports what goes wrong here.
+  shell.start().catch(() => {});
+  try {
+    const { startHost } = await import("./host/start.ts");
+    debug("shell", () => "the host is loaded");
+    await startHost({ shell, profile: desktop.launch.profile, argv: desktop.argv });
+  } catch (error) {
+    await shell.quit();
+    throw error;
+  }
+  await shell.ended;
+}
+
+function createShell({ folder, manifest, claim, launch, launched }: Desktop): BrowserShell {
+  const { version, packaged = false, updateKey } = manifest;
+  const { profile } = launch;
+  const launchCommand: Command = {
+    program: process.execPath,
+    args: [join(folder, "main/run.js")],
+  };
+  return new BrowserShell({
+    ...launch,
+    launched,
+    claim,
+    app: { name: "Velmora", version, packaged, folder, resources: join(folder, "resources") },
+    pageFolder: join(folder, "build/renderer"),
+    pageScript: join(folder, "build/page-script.js"),
+    secrets: systemSecretBox(profile),
+    updates: new FeedUpdateEngine({
+      currentVersion: version,
+      publicKey: updateKey,
+      cacheFolder: join(profile, "updates"),
+      installFolder: packaged ? folder : undefined,
+      relaunch: () => launchProgram(launchCommand),
+    }),
+    launchCommand,
+  });
+}
