@@ -81,7 +81,10 @@ export function WorkspaceSwitcher(props: WorkspaceSwitcherProps) {
         <span className="ellipsis">
           {active ? (
             <>
-              <span aria-hidden="true">{active.icon}</span> {active.name}
+              <span className="switcher-icon" aria-hidden="true">
+                {active.icon}
+              </span>{" "}
+              {active.name}
             </>
           ) : (
             "Workspace"

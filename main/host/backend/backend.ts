@@ -167,6 +167,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   });
   closing.first("scripts", () => extensions.close());
 
+  await nextTurn();
   const toolSet = await createToolSet({
     store,
     builtinSearchTool: false,
@@ -265,6 +266,8 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     pendingDb: options.pendingDb,
   });
   closing.first("sync", () => account.detachWorkspace());
+
+  await nextTurn();
   const { syncIntervalMs } = options;
   const sharing = new SharingRounds({
     account,
@@ -273,6 +276,8 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   });
   closing.first("sharing", () => sharing.stop());
   if (syncIntervalMs !== null) sharing.start();
+
+  await nextTurn();
 
   const documents = new DocumentOperations({
     documents: store,
