@@ -10,7 +10,7 @@ import { browserFlags, prepareBrowserProfile } from "../main/shell/browser/profi
 import { openApplication, startServer, waitFor } from "../tests/e2e/application.ts";
 import { median, type Measured } from "./measure.ts";
 
-const ROUNDS = 5;
+const ROUNDS = 9;
 
 /** When the page last painted something larger: by then its first screen stands. */
 const PAINTED_AT = `new Promise((resolve) => {

@@ -236,7 +236,7 @@ function handlersFor(
     sharedWorkspaceReconcile: () => changingWorkspaces(() => account().reconcileSharedWorkspaces()),
 
     workspacesList: () => workspaces.list(),
-    workspaceState: () => workspaces.state(),
+    workspaceState: () => workspaces.settledState(),
     workspaceRetry: () => workspaces.retry(),
     workspaceCreate: (input) => workspaces.create(input),
     workspaceSwitch: (id) => workspaces.switch(id),

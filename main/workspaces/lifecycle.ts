@@ -100,6 +100,9 @@ interface NewLock {
  */
 const LIST_PATIENCE_MS = 800;
 
+/** How long the window waits for a workspace that is opening, before it shows that there is none. */
+const OPENING_PATIENCE_MS = 300;
+
 /** A workspace that closes, and may not open again for days, sends its last words first. */
 const LAST_WORDS_PATIENCE_MS = 1_500;
 
@@ -165,6 +168,12 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
 
   list(): PublicWorkspace[] {
     return this.#account?.registry.list() ?? [];
+  }
+
+  /** For the window: one that asks a moment too early would draw an empty frame first. */
+  async settledState(): Promise<WorkspaceState> {
+    if (!this.#open) await settledWithin(this.#queue.run(async () => {}), OPENING_PATIENCE_MS);
+    return this.state();
   }
 
   state(): WorkspaceState {

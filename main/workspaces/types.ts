@@ -24,7 +24,7 @@ export interface OpenBackend {
 
 export interface WorkspaceRequests {
   list(): PublicWorkspace[];
-  state(): WorkspaceState;
+  settledState(): Promise<WorkspaceState>;
   retry(): Promise<WorkspaceState>;
   create(input: WorkspaceCreateInput): Promise<WorkspaceOpenResult>;
   switch(id: string): Promise<WorkspaceOpenResult>;

@@ -49,7 +49,9 @@ export function readPageFile(folder: string, url: URL): PageFile {
       "content-security-policy": POLICY,
       // The tips page runs in a sandboxed frame, to which even our own files are foreign.
       "access-control-allow-origin": "*",
-      "cache-control": url.pathname.startsWith("/assets/") ? "max-age=31536000, immutable" : "no-store",
+      "cache-control": url.pathname.startsWith("/assets/")
+        ? "max-age=31536000, immutable"
+        : "no-store",
     },
     body,
   };

@@ -32,10 +32,18 @@ export function browserFlags(userData: string): string[] {
     "--disable-renderer-backgrounding",
     "--autoplay-policy=no-user-gesture-required",
     "--class=velmora",
-    // Our own origin is never looked up. Nobody answers at this address, so a page that
-    // asks before we listen waits instead of showing an error.
-    "--host-resolver-rules=MAP velmora 192.0.2.1",
+    `--host-resolver-rules=${hostRules()}`,
   ];
+}
+
+/**
+ * Our own origin is never looked up. Nobody answers at its address, so a page that asks before
+ * we listen waits instead of showing an error. And the browser's maker is not told that somebody
+ * opened Velmora: some of its services ask whatever the flags say.
+ */
+function hostRules(): string {
+  const services = ["accounts.google.com", "clients*.google.com", "update.googleapis.com"];
+  return ["MAP velmora 192.0.2.1", ...services.map((host) => `MAP ${host} ~NOTFOUND`)].join(", ");
 }
 
 /** The browser refuses to run as root with its sandbox on. */
