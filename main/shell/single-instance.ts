@@ -3,8 +3,9 @@
 // back when that process dies. The holder listens for later launches, which hand over their
 // arguments and end.
 
+import { once } from "node:events";
 import { mkdtempSync, readFileSync, rmdirSync, rmSync, writeFileSync } from "node:fs";
-import { connect, createServer, type Server } from "node:net";
+import { connect, createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
@@ -38,14 +39,7 @@ export async function claimInstance(
   const deadline = performance.now() + PATIENCE_MS;
   while (performance.now() < deadline) {
     const unlock = lockFile(join(profile, LOCK_FILE));
-    if (unlock) {
-      try {
-        return await holdProfile(addressFile, unlock);
-      } catch (error) {
-        unlock();
-        throw error;
-      }
-    }
+    if (unlock) return holdProfile(addressFile, unlock);
     const address = readText(addressFile);
     if (address && (await handOver(address, argv))) return undefined;
     // The holder is not listening yet, or is on its way out.
@@ -72,17 +66,30 @@ function lockFile(path: string): (() => void) | undefined {
   return () => void database.close();
 }
 
-async function holdProfile(addressFile: string, unlock: () => void): Promise<InstanceClaim> {
-  const left = readText(addressFile);
-  if (left) removeAddress(left);
-  const address = newAddress();
+/** Listens a turn later: whoever holds the profile has more urgent things to begin with. */
+function holdProfile(addressFile: string, unlock: () => void): InstanceClaim {
   const early: string[][] = [];
   let listener: (argv: string[]) => void = (second) => early.push(second);
-  const server = await listen(address, (second) => listener(second));
+  const server = createServer((socket) => receive(socket, (argv) => listener(argv)));
   server.unref();
-  writeFileSync(addressFile, address, { mode: 0o600 });
+  let address = "";
+  const listen = async () => {
+    const left = readText(addressFile);
+    if (left) removeAddress(left);
+    address = newAddress();
+    server.listen(address);
+    await once(server, "listening");
+    writeFileSync(addressFile, address, { mode: 0o600 });
+  };
+  const beginning = setImmediate(() => {
+    // Later launches then say that nobody answers; this one works all the same.
+    listen().catch((error: unknown) =>
+      console.error("[shell] later launches are not heard:", error),
+    );
+  });
 
   const retire = () => {
+    clearImmediate(beginning);
     if (!server.listening) return;
     server.close();
     removeAddress(address);
@@ -118,22 +125,16 @@ function removeAddress(address: string): void {
   }
 }
 
-function listen(address: string, onSecondLaunch: (argv: string[]) => void): Promise<Server> {
-  const server = createServer((socket) => {
-    let text = "";
-    socket.setEncoding("utf8");
-    socket.on("error", () => {});
-    socket.on("data", (piece: string) => {
-      text += piece;
-      if (!text.endsWith("\n")) return;
-      const argv = readArguments(text);
-      socket.end("taken\n");
-      if (argv) onSecondLaunch(argv);
-    });
-  });
-  return new Promise((resolve, reject) => {
-    server.once("error", reject);
-    server.listen(address, () => resolve(server));
+function receive(socket: Socket, onLaunch: (argv: string[]) => void): void {
+  let text = "";
+  socket.setEncoding("utf8");
+  socket.on("error", () => {});
+  socket.on("data", (piece: string) => {
+    text += piece;
+    if (!text.endsWith("\n")) return;
+    const argv = readArguments(text);
+    socket.end("taken\n");
+    if (argv) onLaunch(argv);
   });
 }
 
