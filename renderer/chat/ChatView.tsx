@@ -75,10 +75,10 @@ function Conversation({ session, state, compact }: ConversationProps) {
   const follow = useCallback(() => {
     if (sticking.current) area.current?.scrollTo(0, area.current.scrollHeight);
   }, []);
-  useLayoutEffect(follow, [follow, messages, stream, reasoning, steps, activity, error]);
 
-  // The composer grows, the window shrinks, the rail comes back into view, and a turn is
-  // taller than it was thought to be.
+  // The conversation grows, the composer does, the window shrinks, the rail comes back into
+  // view. The browser tells it after the layout and before it paints; asking for the height
+  // earlier would cost another layout for every piece of an answer.
   useEffect(() => {
     const box = area.current;
     if (!box) return;
@@ -125,9 +125,9 @@ function Conversation({ session, state, compact }: ConversationProps) {
         )}
         {!loading &&
           (compact ? (
-            <RailTranscript messages={messages} trails={trails} onDrawn={follow} />
+            <RailTranscript messages={messages} trails={trails} />
           ) : (
-            <MessageList messages={messages} onDrawn={follow} />
+            <MessageList messages={messages} />
           ))}
         {live &&
           (compact ? (
@@ -151,13 +151,9 @@ function Conversation({ session, state, compact }: ConversationProps) {
   );
 }
 
-interface MessageListProps {
-  messages: readonly TaskMessage[];
-  onDrawn: () => void;
-}
-
-const MessageList = memo(function MessageList({ messages, onDrawn }: MessageListProps) {
-  const from = useNewestFirst(messages.length, onDrawn);
+const MessageList = memo(function MessageList(props: { messages: readonly TaskMessage[] }) {
+  const { messages } = props;
+  const from = useNewestFirst(messages.length);
   return messages.map((message, index) =>
     index < from ? null : <MessageBubble key={index} message={message} />,
   );

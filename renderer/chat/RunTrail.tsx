@@ -17,14 +17,13 @@ import {
 interface RailTranscriptProps {
   messages: readonly TaskMessage[];
   trails: readonly FinishedTrail[];
-  onDrawn: () => void;
 }
 
 /** The stored conversation, for a narrow column. */
 export const RailTranscript = memo(function RailTranscript(props: RailTranscriptProps) {
-  const { messages, trails, onDrawn } = props;
+  const { messages, trails } = props;
   const blocks = useMemo(() => groupRailBlocks(messages), [messages]);
-  const from = useNewestFirst(blocks.length, onDrawn);
+  const from = useNewestFirst(blocks.length);
   // Blocks are only ever added at the end or replaced together.
   return blocks.map((block, index) =>
     index < from ? null : block.kind === "user" ? (

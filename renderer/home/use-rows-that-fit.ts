@@ -16,8 +16,9 @@ export function useRowsThatFit(
     if (!element) return;
     const measure = () => {
       const row = element.querySelector<HTMLElement>("[data-row]");
+      if (!row) return setFit(usual);
       const style = getComputedStyle(element);
-      if (!row || style.overflowY === "visible") return setFit(usual);
+      if (style.overflowY === "visible") return setFit(usual);
 
       const rowStyle = getComputedStyle(row);
       const rowHeight = row.offsetHeight + px(rowStyle.marginTop) + px(rowStyle.marginBottom);
