@@ -172,7 +172,11 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
 
   /** For the window: one that asks a moment too early would draw an empty frame first. */
   async settledState(): Promise<WorkspaceState> {
-    if (!this.#open) await settledWithin(this.#queue.run(async () => {}), OPENING_PATIENCE_MS);
+    if (!this.#open)
+      await settledWithin(
+        this.#queue.run(async () => {}),
+        OPENING_PATIENCE_MS,
+      );
     return this.state();
   }
 
