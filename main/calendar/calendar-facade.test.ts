@@ -12,7 +12,7 @@ beforeEach(() => {
   store = new DocumentStore(":memory:");
 });
 
-function aCalendar(home: CalendarHome = { kind: "local" }) {
+function aCalendar(home: CalendarHome = { kind: "local" }, deviceId = "") {
   const server = calendarServer({ id: "g", calendars: [{ id: "mine", primary: true }] });
   const host = connectionsOf([server.connection]);
   const failures: string[] = [];
@@ -22,7 +22,7 @@ function aCalendar(home: CalendarHome = { kind: "local" }) {
     update: (patch: { defaultCalendarHome?: CalendarHome }) =>
       (defaultCalendarHome = patch.defaultCalendarHome ?? defaultCalendarHome),
   };
-  const identity = () => ({ deviceId: "", accountId: "" });
+  const identity = () => ({ deviceId, accountId: "" });
   const mirror = new CalendarMirror({ store, host, identity, onError: () => {} });
   let changes = 0;
   const facade = new CalendarFacade({
@@ -111,6 +111,20 @@ test("an event is changed and deleted where it lives", async () => {
   expect(moved).not.toHaveProperty("location");
   expect(await facade.delete({ title: "Doctor" })).toMatchObject({ title: "Doctor" });
   expect([server.events.size, store.list({ type: "calendar-event" }).length]).toEqual([0, 0]);
+});
+
+test("a deleted event is gone at once, also while another device tidies the calendar", async () => {
+  const { server, facade, mirror } = aCalendar(HOME, "laptop");
+  await facade.create({ title: "Dentist", ...DAY });
+  await facade.create({ title: "Choir", ...DAY });
+  const [lease] = store.list({ type: "mirror-lease" });
+  store.update(lease!.id, { data: { ...lease!.data, deviceId: "desktop" } });
+
+  await facade.delete({ title: "Dentist" });
+  const shown = () => store.list({ type: "calendar-event" }).map(({ title }) => title);
+  expect([server.events.size, shown()]).toEqual([1, ["Choir"]]);
+  await mirror.syncAllCalendars();
+  expect(shown()).toEqual(["Choir"]);
 });
 
 test("a title that two events share names neither", async () => {

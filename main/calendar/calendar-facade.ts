@@ -1,7 +1,7 @@
 // Every calendar in one place, for the agent: its own events and those of connected
 // calendars. A connected event is changed on its server, and its copy here follows.
 
-import type { CalendarHome, CalendarTarget } from "../../shared/calendar.ts";
+import type { CalendarHome, CalendarTarget, RemoteEventRef } from "../../shared/calendar.ts";
 import {
   dedupeCalendarDocs,
   mergeWriteTargets,
@@ -224,7 +224,7 @@ export class CalendarFacade {
     const { id, title } = event;
     if (event.type !== EVENT_TYPE) {
       const ref = remoteRef(event);
-      await deleteRemoteEvent(host, ref);
+      await deleteConnectedEvent(store, host, ref);
       await this.#follow(ref.serverId);
       return { deleted: id, title };
     }
@@ -288,10 +288,32 @@ export function findMirroredEvent(
   return events.find(({ data }) => data.serverId === serverId && data.uid === uid) ?? null;
 }
 
-function remoteRef({ data }: Document) {
+function remoteRef({ data }: Document): RemoteEventRef {
   const [serverId, eventId] = [asString(data.serverId), asString(data.uid)];
   if (!serverId || !eventId) throw new PluginError("mirrored event is missing serverId/uid");
   return { serverId, eventId, calendarId: asString(data.calendarId) ?? "primary" };
+}
+
+/**
+ * Takes the copy along: the next reading removes it only on the device whose turn it is, and
+ * until then the user would still see what they have deleted.
+ */
+export async function deleteConnectedEvent(
+  store: Pick<SyncableStore, "list" | "delete">,
+  host: Connections,
+  event: RemoteEventRef,
+): Promise<void> {
+  await deleteRemoteEvent(host, event);
+  // In a shared workspace another member's copy of a meeting can have the same uid.
+  const copies = store
+    .list({ type: CALENDAR_TYPE })
+    .filter(
+      ({ data }) =>
+        data.serverId === event.serverId &&
+        data.uid === event.eventId &&
+        (asString(data.calendarId) ?? "primary") === event.calendarId,
+    );
+  for (const { id } of copies) store.delete(id);
 }
 
 function summarizeEvent(event: Document & { aliases?: EventAlias[] }): EventSummary {

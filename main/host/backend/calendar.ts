@@ -12,6 +12,7 @@ import type { Document } from "../../../shared/documents.ts";
 import {
   CalendarFacade,
   clearDefaultHomeIfServer,
+  deleteConnectedEvent,
   findMirroredEvent,
 } from "../../calendar/calendar-facade.ts";
 import { CalendarMirror, type MirrorIdentity } from "../../calendar/calendar-mirror.ts";
@@ -26,7 +27,6 @@ import { releaseMirrorLease } from "../../calendar/mirror-lease.ts";
 import {
   createRemoteEvent,
   defaultCalendarOf,
-  deleteRemoteEvent,
   updateRemoteEvent,
   writableCalendarTargets,
 } from "../../calendar/write-back.ts";
@@ -98,7 +98,8 @@ export class CalendarOperations implements CalendarFollower {
   }
 
   async delete(event: RemoteEventRef): Promise<void> {
-    await deleteRemoteEvent(this.#options.host, event);
+    const { store, host } = this.#options;
+    await deleteConnectedEvent(store, host, event);
     await this.#copyOf(event.serverId, undefined);
   }
 
