@@ -10,6 +10,7 @@ import { startChangeHookDispatcher } from "../../dispatch/change-hooks.ts";
 import { JobScheduler } from "../../dispatch/job-scheduler.ts";
 import { TimerWatcher } from "../../dispatch/timer-watcher.ts";
 import type { DocumentStore } from "../../documents/document-store.ts";
+import { followTimeZone } from "../../lib/time-zone.ts";
 import { migrateMemoryDocs } from "../../plugins/memory.ts";
 import { startRecurringTodos } from "../../plugins/todo-series.ts";
 import type { SettingsStore } from "../../workspaces/settings-store.ts";
@@ -70,6 +71,8 @@ export function startBackground(setup: BackgroundSetup, started: (stop: () => vo
   const alarms = new AlarmWatcher(ring);
   started(() => alarms.stop());
   alarms.start();
+  // Else an alarm for seven would ring at the seven of the place that was left.
+  started(followTimeZone(() => alarms.retime()));
 
   started(
     startChangeHookDispatcher({
