@@ -55,15 +55,26 @@ export function useHasDraft(name: string): boolean {
 }
 
 /** Only what was typed: the rest may be different by the time the form is shown again. */
-function typedInto<Draft extends object>(initial: Draft, draft: Draft): object | undefined {
-  const typed = Object.entries(draft).filter(
-    ([field, value]) => value !== initial[field as keyof Draft],
-  );
-  return typed.length ? Object.fromEntries(typed) : undefined;
+function typedInto<Draft extends object>(
+  initial: Draft,
+  draft: Draft,
+  beside: readonly (keyof Draft)[],
+): object | undefined {
+  const fields = Object.keys(draft) as (keyof Draft)[];
+  const typed = fields.filter((field) => draft[field] !== initial[field]);
+  if (typed.length === 0) return undefined;
+  return Object.fromEntries([...typed, ...beside].map((field) => [field, draft[field]]));
 }
 
-/** The draft of this name; a caller that shows another one is mounted anew. */
-export function useFormDraft<Draft extends object>(name: string, initial: Draft) {
+/**
+ * The draft of this name; a caller that shows another one is mounted anew. The fields `beside`
+ * are kept with whatever is typed: they were chosen before the form was opened.
+ */
+export function useFormDraft<Draft extends object>(
+  name: string,
+  initial: Draft,
+  beside: readonly (keyof Draft)[] = [],
+) {
   const [wasBegun, setBegun] = useState(() => draftOf(name) !== undefined);
   const [draft, setDraft] = useState<Draft>(() => ({
     ...initial,
@@ -85,11 +96,11 @@ export function useFormDraft<Draft extends object>(name: string, initial: Draft)
     wasBegun,
     change: (next: Draft | ((now: Draft) => Draft)) => {
       const changed = typeof next === "function" ? next(latest.current) : next;
-      put(typedInto(initial, changed));
+      put(typedInto(initial, changed, beside));
       show(changed);
     },
     /** It was not saved after all. */
-    keep: () => put(typedInto(initial, latest.current)),
+    keep: () => put(typedInto(initial, latest.current, beside)),
     /** It is saved or given up; what the form shows stays. */
     forget: () => put(undefined),
     /** Empties the form too, unless the user has typed on since `saved`. */

@@ -56,7 +56,12 @@ test("what is half written survives the window, and nothing is made of it unaske
   await page.getByRole("textbox", { name: "Notes" }).fill("Two photos");
   await page.reload();
   await go("Calendar");
+  // The day is chosen in the month, and not in the form.
+  await button("Next").click();
+  await page.locator(".month-day:not(.blank)").nth(4).click();
   await button("+ New event").click();
+  const startDay = () => page.getByLabel("Start date").inputValue();
+  const chosenDay = await startDay();
   await title().fill("Concert wi");
   await button("Home").dispatchEvent("click");
   await go("Alarm / Timer");
@@ -82,6 +87,7 @@ test("what is half written survives the window, and nothing is made of it unaske
   await go("Calendar");
   await button("Continue new event").click();
   expect(await title().inputValue()).toBe("Concert wi");
+  expect(await startDay()).toBe(chosenDay);
   await button("Start over").click();
   expect(await title().inputValue()).toBe("");
   await button("Cancel").click();

@@ -63,7 +63,11 @@ interface EventFormPanelProps {
 export function EventFormPanel(props: EventFormPanelProps) {
   const { editing, scope, onClose, onDelete, onSubmit, onError } = props;
   const [opened] = useState(() => eventFormInit(editing, props.defaultTarget, props.defaultDay));
-  const draft = useFormDraft(editing ? `event ${scope} ${editing.id}` : NEW_EVENT, opened);
+  const draft = useFormDraft<EventFormState>(
+    editing ? `event ${scope} ${editing.id}` : NEW_EVENT,
+    opened,
+    editing ? [] : ["startDay", "endDay"],
+  );
   const { draft: state, change: setState } = draft;
   // As it was when the field of the start was entered.
   const entered = useRef(state);
