@@ -131,6 +131,10 @@ test("answers are read in every usual form, and others tell nothing", () => {
     expect(parseCalendarEvents(JSON.stringify(answer))).toEqual(read);
   }
   expect(parseCalendarEvents([{ id: 1 }, null, { id: "a" }])).toEqual([]);
+  const start = { dateTime: "2026-07-01T10:00:00.0000000", timeZone: "America/New_York" };
+  expect(parseCalendarEvents([{ id: "a", start }])).toMatchObject([
+    { start: "2026-07-01T14:00:00Z" },
+  ]);
   for (const answer of ["sorry", { error: 1 }, null]) {
     expect(parseCalendarEvents(answer)).toBeUndefined();
   }

@@ -3,8 +3,10 @@
 
 import type { RemoteCalendar } from "../../shared/calendar.ts";
 import { parseJson, recordOf } from "../../shared/json.ts";
+import { hasZone } from "../../shared/time.ts";
 import type { McpConnectionLike } from "../connections/types.ts";
 import { withRetry, type RetrySeams } from "../lib/retry.ts";
+import { zonedInstant } from "./google/zones.ts";
 import type { NormalizedEvent } from "./mirror-documents.ts";
 
 // The first one offered is used.
@@ -105,8 +107,12 @@ function normalizeEvent(raw: unknown): NormalizedEvent | undefined {
   };
 }
 
+/** Some servers give wall times with their zone beside them. */
 function timeOf(value: unknown): string | undefined {
-  const { dateTime, date } = recordOf(value);
+  const { dateTime, date, timeZone } = recordOf(value);
+  if (typeof dateTime === "string" && typeof timeZone === "string" && !hasZone(dateTime)) {
+    return zonedInstant(dateTime, timeZone);
+  }
   return firstText([value, dateTime, date]);
 }
 
