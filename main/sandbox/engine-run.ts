@@ -182,10 +182,15 @@ export class EngineRun {
   async #settle(promise: QuickJSHandle): Promise<QuickJSHandle> {
     const { runtime } = this.#vm;
     for (;;) {
+      if (this.#limit) throw new RunFailure(this.#limit, LIMIT_TEXTS[this.#limit]);
       this.#takeReplies();
+      this.#sendCalls();
       const state = this.#vm.getPromiseState(promise);
-      if (state.type === "fulfilled") return state.value;
-      if (state.type === "rejected") throw this.#failure(state.error);
+      // What the script asked for is done, also when it does not wait for the answer.
+      if (this.#waiting.length === 0) {
+        if (state.type === "fulfilled") return state.value;
+        if (state.type === "rejected") throw this.#failure(state.error);
+      }
       if (this.#isLate()) {
         const { wallMs } = this.#order.limits;
         throw new RunFailure("wall-limit", `wall-clock limit exceeded (${wallMs}ms)`);
@@ -193,9 +198,7 @@ export class EngineRun {
 
       const jobs = this.#slice(() => runtime.executePendingJobs(JOBS_AT_ONCE));
       if (jobs.error) throw this.#failure(jobs.error);
-      if (this.#limit) throw new RunFailure(this.#limit, LIMIT_TEXTS[this.#limit]);
-      this.#sendCalls();
-      if (jobs.value > 0 || this.#replies.length > 0) continue;
+      if (jobs.value > 0 || this.#replies.length > 0 || this.#limit) continue;
       // There are no timers in here: only a tool's answer can still move anything.
       if (this.#open.size > 0) await this.#nextReply();
       else if (this.#vm.getPromiseState(promise).type === "pending") {

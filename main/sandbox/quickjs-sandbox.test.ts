@@ -1,4 +1,4 @@
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
 import { PluginError } from "../lib/errors.ts";
 import { QuickJsSandbox } from "./quickjs-sandbox.ts";
 import type { HostFunction, SandboxLimits, SandboxRequest } from "./types.ts";
@@ -267,6 +267,33 @@ test("what a script changes in its engine is gone with it, and fools nobody", as
       "return Object.getOwnPropertyNames(globalThis).filter((n) => /host|call|std|os|worker|process/i.test(n))",
     ),
   ).toMatchObject({ value: [] });
+});
+
+test("what a script asks for is done, also when it doesn't wait for it", async () => {
+  for (const end of ["return 1", "throw new Error('enough')"]) {
+    const made: unknown[] = [];
+    const own = new Map<string, HostFunction>([["make", async (n) => void made.push(n)]]);
+    await run(`for (let n = 0; n < 100; n++) tools.make(n); ${end}`, { api: own });
+    await vi.waitFor(() => expect(made).toEqual(Array.from({ length: 100 }, (_, n) => n)));
+  }
+});
+
+test("an answer that comes after its script's end reaches no other script", async () => {
+  const alone = new QuickJsSandbox();
+  const answers: ((value: string) => void)[] = [];
+  const asking = new Map<string, HostFunction>([
+    ...api,
+    ["ask", () => new Promise((resolve) => answers.push(resolve))],
+  ]);
+  const first = "return Promise.race([tools.ask(), tools.echo(1)])";
+  expect(await alone.run({ source: first, api: asking })).toMatchObject({ value: 1 });
+  const second = alone.run({ source: "return tools.ask()", api: asking });
+  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  answers[0]!("for the first");
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  answers[1]!("for the second");
+  expect(await second).toMatchObject({ value: "for the second" });
+  await alone.close();
 });
 
 test("more scripts than threads take turns", async () => {

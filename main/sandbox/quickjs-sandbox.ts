@@ -9,6 +9,7 @@ import { extname } from "node:path";
 import { Worker } from "node:worker_threads";
 import { errorText, isPermanent, PluginError } from "../lib/errors.ts";
 import {
+  type CallReply,
   DEFAULT_LIMITS,
   type EngineEnd,
   type FromEngine,
@@ -157,6 +158,11 @@ class EngineThread {
     clearTimeout(this.#idleTimer);
     this.#worker.ref();
     const send = (message: ToEngine) => this.#worker.postMessage(message);
+    let isOver = false;
+    // The thread may be at another script by now, which would take it for its own answer.
+    const reply = (answer: CallReply) => {
+      if (!isOver) send({ type: "reply", ...answer });
+    };
     return new Promise<EngineEnd>((resolve, reject) => {
       const { wallMs } = order.limits;
       const stuck = setTimeout(
@@ -169,16 +175,17 @@ class EngineThread {
       };
       this.#onMessage = (message) => {
         if (message.type === "end") {
+          isOver = true;
           clearTimeout(stuck);
           resolve(message.end);
           return;
         }
         const { call, name, input } = message;
         callHost(name, input).then(
-          (text) => send({ type: "reply", call, text }),
+          (text) => reply({ call, text }),
           (error: unknown) => {
             const failure = { message: errorText(error), permanent: isPermanent(error) };
-            send({ type: "reply", call, failure });
+            reply({ call, failure });
           },
         );
       };
