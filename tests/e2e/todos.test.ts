@@ -41,6 +41,10 @@ test("a repeating to-do is completed, taken back, and deleted once; to-dos are o
   // The next one comes, and goes again with the deed that brought it.
   await expect.poll(async () => (await todos(page)).length).toBe(before + 1);
   await expect.poll(titles).toContain("Two");
+  await page.getByLabel("Two: mark done").click();
+  await expect.poll(async () => (await todos(page)).length).toBe(before + 2);
+  await page.keyboard.press("ControlOrMeta+z");
+  await expect.poll(async () => (await todos(page)).length).toBe(before + 1);
   await page.keyboard.press("ControlOrMeta+z");
   await expect.poll(async () => (await todos(page)).length).toBe(before);
 

@@ -1,7 +1,7 @@
 // What the to-do screens do, each deed with the way to take it back. Changes start from
 // what is stored then: the assistant and other devices work on the same to-dos.
 
-import type { Document } from "../../../shared/documents.ts";
+import type { Document, DocumentInput } from "../../../shared/documents.ts";
 import { localDateKey } from "../../../shared/time.ts";
 import {
   isOpen,
@@ -43,10 +43,17 @@ async function planSuccessor(todo: Document) {
   return next && !todos.some(({ id }) => id === next.id) ? next : undefined;
 }
 
-/** The host made it when its predecessor was done; whoever worked on it since keeps it. */
-async function dropUntouched(id: string): Promise<void> {
-  const todo = await storedTodo(id);
-  if (todo && isOpen(todo) && todo.createdAt === todo.updatedAt) await assistant.docsDelete(id);
+/**
+ * The host made it when its predecessor was done; whoever worked on it since keeps it. One that
+ * was done and opened again is as it was made: with two open, the series would come twice.
+ */
+async function dropUntouched(made: DocumentInput & { id: string }): Promise<void> {
+  const todo = await storedTodo(made.id);
+  if (todo && contentOf(todo) === contentOf(made)) await assistant.docsDelete(made.id);
+}
+
+function contentOf({ title, body, tags, data }: DocumentInput): string {
+  return JSON.stringify([title, body, tags, Object.entries(data ?? {}).sort()]);
 }
 
 /** Does what its box promised when it was pressed: a second press before the answer changes nothing. */
@@ -66,7 +73,7 @@ export async function toggleDone(shown: Todo): Promise<void> {
   todosUndo.push({
     label: `${isDone ? "Completed" : "Reopened"} “${title}”`,
     async revert() {
-      if (successor) await dropUntouched(successor.id);
+      if (successor) await dropUntouched(successor);
       await change.revert();
     },
   });
@@ -80,12 +87,12 @@ export async function deleteOne({ id, title }: Todo): Promise<void> {
   if (successor) await assistant.docsCreate(successor);
   const { deleted, failure } = await deleteDocs([id]);
   // Without the deletion there would be two of it.
-  if (successor && !deleted.length) await dropUntouched(successor.id);
+  if (successor && !deleted.length) await dropUntouched(successor);
   if (deleted.length) {
     todosUndo.push({
       label: `Deleted “${title}”`,
       async revert() {
-        if (successor) await dropUntouched(successor.id);
+        if (successor) await dropUntouched(successor);
         await restoreDocs(deleted);
       },
     });
