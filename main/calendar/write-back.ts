@@ -39,10 +39,14 @@ export function isMcpCalendarWriteTool(toolName: string): boolean {
 
 type EventToCreate = Omit<RemoteEventCreate, "calendarId"> & { calendarId?: string };
 
-/** Gives the new event's id on its server, when the server names it. */
+/**
+ * Gives the new event's id on its server, when the server names it. Made by hand, it may be
+ * like another one: the user sees both, and has no way to answer a refusal.
+ */
 export async function createRemoteEvent(
   host: Connections,
   input: EventToCreate,
+  { byHand = false } = {},
 ): Promise<{ id?: string }> {
   const connection = requireCalendar(host, input.serverId);
   const tool = resolveTool(connection, CREATE_TOOLS) as string;
@@ -52,8 +56,15 @@ export async function createRemoteEvent(
       `${label} takes events without notes and without a repeat. Leave them out, or choose another calendar.`,
     );
   }
-  const id = createdEventId(await connection.callTool(tool, createArgs(tool, input)));
+  const args = createArgs(tool, input);
+  if (byHand && takes(connection, tool, "allowDuplicates")) args.allowDuplicates = true;
+  const id = createdEventId(await connection.callTool(tool, args));
   return id === undefined ? {} : { id };
+}
+
+function takes({ tools }: McpConnectionLike, toolName: string, argument: string): boolean {
+  const schema = tools.find(({ name }) => name === toolName)?.inputSchema;
+  return Object.hasOwn(recordOf(recordOf(schema).properties), argument);
 }
 
 export async function updateRemoteEvent(

@@ -1,7 +1,9 @@
 import fc from "fast-check";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { connectionsOf } from "../../../tests/stand-ins/calendar-server.ts";
 import { startGoogleCalendar, type Fault } from "../../../tests/stand-ins/google-calendar.ts";
 import { DesktopGoogleTokenSource } from "../../connections/google-calendar-auth.ts";
+import { createRemoteEvent } from "../write-back.ts";
 import { GoogleCalendarConnection } from "./google-calendar.ts";
 
 let google: Awaited<ReturnType<typeof startGoogleCalendar>>;
@@ -95,6 +97,15 @@ test("refuses a near-certain duplicate and reports what overlaps", async () => {
   const moved = { start: "2026-02-02T10:30:00Z", end: "2026-02-02T11:30:00Z" };
   const answer = await call("update-event", { eventId: other.id, ...moved });
   expect(answer.warnings).toEqual(["Found 2 scheduling conflict(s)"]);
+});
+
+test("the user may have two events alike, and gets back one of them that was deleted", async () => {
+  const event = { serverId: "google-calendar", title: "Lunch", start: "2026-02-02T12:00:00Z" };
+  const host = connectionsOf([calendar]);
+  await createRemoteEvent(host, event);
+  await expect(createRemoteEvent(host, event)).rejects.toThrow("Duplicate event detected");
+  await createRemoteEvent(host, event, { byHand: true });
+  expect(days()).toHaveLength(2);
 });
 
 test("a batch says what was created and stops asking in vain", async () => {

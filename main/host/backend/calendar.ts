@@ -88,7 +88,7 @@ export class CalendarOperations implements CalendarFollower {
 
   /** The new event's copy; null while it can't be had. */
   async create(input: RemoteEventCreate): Promise<Document | null> {
-    const { id } = await createRemoteEvent(this.#options.host, input);
+    const { id } = await createRemoteEvent(this.#options.host, input, { byHand: true });
     return this.#copyOf(input.serverId, id);
   }
 
