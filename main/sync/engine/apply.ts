@@ -6,7 +6,7 @@ import type { Document } from "../../../shared/documents.ts";
 import { nextTurn } from "../../lib/async.ts";
 import type { RemoteChange } from "../client/transport.ts";
 import { captureDocument, captureFound } from "./capture.ts";
-import { ingestCkRecord } from "./collections.ts";
+import { followNewKey } from "./collections.ts";
 import { storeVaultWrappedDk } from "./collection-keys.ts";
 import { followLeaving } from "./received-collections.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
@@ -69,7 +69,7 @@ export async function ingestChanges(
     } else if (record && keyEpoch === undefined) {
       // Under a shared key anybody of the workspace may have written it, and these hold the
       // keys of what the owner shares.
-      if (record.kind === "ck") ingestCkRecord(engine, record);
+      if (record.kind === "ck") followNewKey(engine, record);
       else if (record.kind === "dk")
         storeVaultWrappedDk(engine, record.docId, record.gen, record.dkWrap);
       else await followLeaving(engine, record.collectionId);

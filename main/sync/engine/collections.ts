@@ -69,6 +69,31 @@ export function ingestCkRecord(
   );
 }
 
+/**
+ * Another device of the owner has made a new key, and sealed under it the keys of the documents
+ * it knew. Those this device has handed out may be of others, which nobody could open.
+ */
+export function followNewKey(
+  engine: EngineContext,
+  record: Parameters<typeof ingestCkRecord>[1],
+): void {
+  const { database } = engine;
+  const { collectionId } = record;
+  database.transaction(() => {
+    const before = registryRow(engine, collectionId) && loadCk(engine, collectionId);
+    ingestCkRecord(engine, record);
+    if (!before || Buffer.compare(before, loadCk(engine, collectionId)) === 0) return;
+    const handedOut = database.all<{ doc_id: string; gen: number }>(
+      "SELECT doc_id, gen FROM dkwrap_emitted WHERE collection_id = ?",
+      collectionId,
+    );
+    for (const { doc_id: docId, gen } of handedOut) {
+      const dk = loadDocKey(engine, docId, gen);
+      if (dk) emitDkwrap(engine, collectionId, docId, gen, dk);
+    }
+  });
+}
+
 function ownedRow(engine: EngineContext, collectionId: string): CollectionRow {
   const row = registryRow(engine, collectionId);
   if (row?.own !== 1) throw new Error(`not an owned collection: ${collectionId}`);

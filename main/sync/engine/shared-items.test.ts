@@ -216,6 +216,19 @@ test("after new keys, who may stay reads on", async () => {
   expect(parked).toEqual({ count: 0 });
 });
 
+test("a note added on one device while another made new keys opens for all who may read", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const laptop = await join("ada", ada.vaultKey);
+  await sync(laptop);
+  laptop.store.create(aNote("offline", "Written on the train", FOLDER));
+  ada.engine.stopSharing("c");
+  await sync(ada);
+  await grant(ada, "editor");
+  await ben.engine.refreshSharedCollections();
+  await sync(laptop, ben);
+  expect(titles(ben)).toContain("Written on the train");
+});
+
 test("only the owner of a share makes its keys: an editor's would shut the owner out", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   const cleo = await join("cleo");
