@@ -1,5 +1,7 @@
 // Workspaces through the menu in the navigation: once by mouse, once without one.
 
+import { readdirSync, readFileSync, statSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import { openApplication, startServer } from "./application.ts";
@@ -68,6 +70,28 @@ test("workspaces are made, protected, locked, opened and deleted, and no unsaved
   const names = () =>
     page.evaluate(async () => (await assistant.workspacesList()).map(({ name }) => name));
   await expect.poll(names).toEqual([first]);
+});
+
+test("what stands in a field of a protected workspace is nowhere in the clear", async () => {
+  await using server = await startServer();
+  const app = await openApplication({ environment: server.settings });
+  await app.signIn();
+  await app.page.evaluate(() => assistant.workspaceSetPassword({ newPassword: "plum" }));
+  await app.page.getByRole("button", { name: "Chat", exact: true }).first().click();
+  await app.page.locator("textarea").first().fill("zebraquartz");
+  // The browser takes its time to note the fields of a page.
+  await new Promise((resolve) => setTimeout(resolve, 4000));
+  await app.close();
+
+  const secret = [Buffer.from("zebraquartz"), Buffer.from("zebraquartz", "utf16le")];
+  const files = readdirSync(app.profile, { recursive: true, encoding: "utf8" })
+    .map((name) => join(app.profile, name))
+    .filter((path) => statSync(path, { throwIfNoEntry: false })?.isFile());
+  const telling = files.filter((path) => {
+    const bytes = readFileSync(path);
+    return secret.some((text) => bytes.includes(text));
+  });
+  expect(telling).toEqual([]);
 });
 
 test("the keyboard alone makes, renames, switches and deletes workspaces", async () => {

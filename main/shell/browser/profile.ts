@@ -1,6 +1,7 @@
 // The browser's own folder inside the application's profile, and the flags that turn a
 // browser into a plain window: no first-run pages, bubbles, sign-in or phoning home.
 
+import { mkdirSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { readIfThere, writeFileAtomic } from "../../lib/files.ts";
 import type { ThemeSource } from "../types.ts";
@@ -58,6 +59,7 @@ const COLOR_SCHEMES: Record<ThemeSource, number> = { system: 0, light: 1, dark: 
  * for the colours: an empty window has them until the page is painted.
  */
 export function prepareBrowserProfile(userData: string, theme: ThemeSource): void {
+  keepNoSessions(join(userData, "Default"));
   const file = join(userData, "Default", "Preferences");
   const scheme = COLOR_SCHEMES[theme];
   const stored = readPreferences(file);
@@ -69,6 +71,21 @@ export function prepareBrowserProfile(userData: string, theme: ThemeSource): voi
     theme: { ...known, color_scheme: scheme, color_scheme2: scheme },
   };
   writeFileAtomic(file, JSON.stringify({ ...preferences, browser }), { mode: 0o600 });
+}
+
+/**
+ * To restore its windows one day, the browser writes down what stands in the page's fields:
+ * also the words of a workspace that is under a password. No switch stops it, but without its
+ * folders it cannot.
+ */
+function keepNoSessions(folder: string): void {
+  mkdirSync(folder, { recursive: true });
+  for (const name of ["Sessions", "Sessions_Encrypted"]) {
+    const place = join(folder, name);
+    if (statSync(place, { throwIfNoEntry: false })?.isFile()) continue;
+    rmSync(place, { recursive: true, force: true });
+    writeFileSync(place, "");
+  }
 }
 
 interface Preferences {
