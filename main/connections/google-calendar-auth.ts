@@ -3,6 +3,7 @@
 // dropped, so that the next connect asks the user again.
 
 import { systemClock, type Clock } from "../lib/clock.ts";
+import { PluginError } from "../lib/errors.ts";
 import type { CredentialStore } from "./credential-store.ts";
 import {
   exchangeGoogleCode,
@@ -20,6 +21,9 @@ const EXPIRY_SKEW_MS = 60_000;
 const DEFAULT_LIFE_SECONDS = 3600;
 const RECONNECT =
   "Google Calendar needs to be connected again — this computer's authorization is no longer valid.";
+
+/** Google takes the sign-in no more; only the user can mend that. */
+export class GrantEnded extends PluginError {}
 
 export interface GoogleTokenSet {
   access_token: string;
@@ -156,7 +160,7 @@ export class DesktopGoogleTokenSource implements GoogleTokens {
     if (!response.ok || typeof answer.access_token !== "string") {
       if (answer.error === "invalid_grant" || answer.error === "unauthorized_client") {
         await this.#forgetGrant();
-        throw new Error(RECONNECT);
+        throw new GrantEnded(RECONNECT);
       }
       const { error_description: description, error } = answer as Record<string, string>;
       const detail = description ?? error ?? text.slice(0, 200);

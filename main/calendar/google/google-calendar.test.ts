@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { connectionsOf } from "../../../tests/stand-ins/calendar-server.ts";
 import { startGoogleCalendar, type Fault } from "../../../tests/stand-ins/google-calendar.ts";
 import { DesktopGoogleTokenSource } from "../../connections/google-calendar-auth.ts";
+import { listCalendars } from "../calendar-servers.ts";
 import { createRemoteEvent } from "../write-back.ts";
 import { GoogleCalendarConnection } from "./google-calendar.ts";
 
@@ -106,6 +107,14 @@ test("the user may have two events alike, and gets back one of them that was del
   await expect(createRemoteEvent(host, event)).rejects.toThrow("Duplicate event detected");
   await createRemoteEvent(host, event, { byHand: true });
   expect(days()).toHaveLength(2);
+});
+
+test("a sign-in that Google has ended shows, whoever asked last", async () => {
+  google.state.refreshToken = "another";
+  google.expireAccess();
+  const reason = expect.stringContaining("needs to be connected again") as string;
+  expect(await listCalendars(calendar)).toEqual([]);
+  expect(calendar).toMatchObject({ status: "error", error: reason, tools: [] });
 });
 
 test("a batch says what was created and stops asking in vain", async () => {

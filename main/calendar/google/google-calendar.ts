@@ -3,7 +3,7 @@
 
 import { deviceTimeZone } from "../../../shared/time.ts";
 import type { ConnectionInfo, McpServerConfig } from "../../../shared/connections.ts";
-import type { GoogleTokens } from "../../connections/google-calendar-auth.ts";
+import { GrantEnded, type GoogleTokens } from "../../connections/google-calendar-auth.ts";
 import type { McpConnectionLike, McpToolInfo } from "../../connections/types.ts";
 import { debug } from "../../lib/debug.ts";
 import { errorText, PluginError } from "../../lib/errors.ts";
@@ -30,6 +30,8 @@ export interface GoogleCalendarOptions {
   label: string;
   tokens: GoogleTokens;
   fetch?: typeof fetch;
+  /** Hears that the connection has ended by itself. */
+  onEnded?: () => void;
   /** The clock, and how the steps of a longer change wait between tries. */
   seams?: SplitSeams;
 }
@@ -39,10 +41,12 @@ export class GoogleCalendarConnection implements McpConnectionLike {
   readonly paginatedEventList = true;
   readonly #api: GoogleApi;
   readonly #writes: EventWrites;
+  readonly #onEnded: (() => void) | undefined;
   #status: ConnectionInfo["status"] = "disconnected";
   #error: string | undefined;
 
-  constructor({ id, label, tokens, fetch: send, seams }: GoogleCalendarOptions) {
+  constructor({ id, label, tokens, fetch: send, onEnded, seams }: GoogleCalendarOptions) {
+    this.#onEnded = onEnded;
     this.config = googleCalendarConfig(id, label);
     this.#api = new GoogleApi({ tokens, ...(send && { fetch: send }) });
     this.#writes = new EventWrites(this.#api, seams);
@@ -82,6 +86,23 @@ export class GoogleCalendarConnection implements McpConnectionLike {
 
   async callTool(name: string, args: ToolInput): Promise<unknown> {
     if (this.#status !== "connected") throw new Error("Google Calendar is not connected");
+    try {
+      return await this.#runTool(name, args);
+    } catch (error) {
+      if (error instanceof GrantEnded) this.#end(error.message);
+      throw error;
+    }
+  }
+
+  /** Left as connected, the calendar would fall behind without a word. */
+  #end(reason: string): void {
+    if (this.#status !== "connected") return;
+    this.#status = "error";
+    this.#error = reason;
+    this.#onEnded?.();
+  }
+
+  async #runTool(name: string, args: ToolInput): Promise<unknown> {
     await this.#writes.splits.finishOpen();
     const api = this.#api;
     switch (name) {

@@ -233,6 +233,7 @@ export class ConnectionOperations {
         ...send,
       }),
       ...send,
+      onEnded: () => this.changed(),
     });
     this.#configs.put(connection.config);
     await this.#host.registerLocal(connection);
