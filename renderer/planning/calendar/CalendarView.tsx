@@ -1,5 +1,6 @@
 import { useMemo, useState } from "react";
 import { addDaysKey, dayParts, fromKey, monthDayKey } from "../../../shared/day-keys.ts";
+import { canWriteCalendarEvent } from "../../../shared/calendar-identity.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { bareAllDayEvent, isEventOccurrence, masterEventId } from "../../../shared/event-rules.ts";
 import { CALENDAR_TYPE, EVENT_TYPE } from "../../../shared/events.ts";
@@ -89,8 +90,9 @@ export function CalendarView() {
     const id = masterEventId(entry.id);
     return (docs as Document[]).find((doc) => doc.id === id) ?? entry;
   };
-  const canEdit = (entry: Document) =>
-    calendars.find((calendar) => calendar.key === calKey(entry))?.editable ?? false;
+  // Each by itself: a calendar may be connected twice, and only one of the two can write.
+  const canEdit = ({ type, data }: Document) =>
+    type === EVENT_TYPE || canWriteCalendarEvent(targets, data);
 
   const openForm = (next: Omit<OpenForm, "key">) => {
     opening.drop();
@@ -259,11 +261,14 @@ function CalendarList({ calendars, hidden, onHidden }: CalendarListProps) {
   );
 }
 
+/** As the grid counts its days, also where the user's own calendar has other months. */
+const GRID = { calendar: "gregory" } as const;
+
 function titleOf(mode: Mode, cursor: DayKey): string {
   if (mode === "week") return weekTitle(cursor);
   const options: Intl.DateTimeFormatOptions =
     mode === "month"
-      ? { month: "long", year: "numeric" }
+      ? { ...GRID, month: "long", year: "numeric" }
       : { weekday: "long", month: "long", day: "numeric" };
   const day = mode === "month" ? fromKey(cursor) : new Date();
   return day.toLocaleDateString(undefined, options);
@@ -273,7 +278,7 @@ function weekTitle(day: DayKey): string {
   const days = weekDays(day);
   const [first, last] = [days[0], days[6]] as [DayKey, DayKey];
   const label = (key: DayKey) =>
-    fromKey(key).toLocaleDateString(undefined, { month: "short", day: "numeric" });
+    fromKey(key).toLocaleDateString(undefined, { ...GRID, month: "short", day: "numeric" });
   const isOneMonth = first.slice(0, 7) === last.slice(0, 7);
   return `${label(first)} – ${isOneMonth ? dayParts(last).day : label(last)}`;
 }
