@@ -90,8 +90,10 @@ export class CalendarMirror {
   async syncAllCalendars(): Promise<boolean> {
     const { host, onError } = this.#options;
     let hasChanged = false;
-    for (const { config } of host.list()) {
+    for (const connection of host.list()) {
+      const { config } = connection;
       try {
+        await connection.recover?.();
         hasChanged = (await this.syncCalendar(config.id)) || hasChanged;
       } catch (error) {
         onError(`mirror:${config.id}`, error);

@@ -24,6 +24,8 @@ export interface McpConnectionLike {
   readonly paginatedEventList?: boolean;
   /** Rejects with the failure that `error` then tells. */
   connect(): Promise<void>;
+  /** Connects again after a failure that may have passed, such as a missing network. */
+  recover?(): Promise<void>;
   /**
    * By the server's own name of the tool. Gives its structured result, else its text.
    * A failure the server reports is a PluginError: trying again would not help.

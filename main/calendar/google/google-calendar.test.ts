@@ -117,6 +117,19 @@ test("a sign-in that Google has ended shows, whoever asked last", async () => {
   expect(calendar).toMatchObject({ status: "error", error: reason, tools: [] });
 });
 
+test("a calendar that couldn't be reached comes back with the network, a refused one doesn't", async () => {
+  for (const [fault, status] of [
+    ["cut", "connected"],
+    [403, "error"],
+  ] as const) {
+    google.state.fault = () => fault;
+    await expect(calendar.connect()).rejects.toThrow();
+    google.state.fault = () => undefined;
+    await calendar.recover();
+    expect(calendar.status).toBe(status);
+  }
+});
+
 test("a batch says what was created and stops asking in vain", async () => {
   const good = { summary: "A", start: "2026-02-02" };
   const bad = { summary: "B", start: '{"date": 1}' };

@@ -30,8 +30,8 @@ export interface GoogleCalendarOptions {
   label: string;
   tokens: GoogleTokens;
   fetch?: typeof fetch;
-  /** Hears that the connection has ended by itself. */
-  onEnded?: () => void;
+  /** Hears that the connection has ended, or come back, by itself. */
+  onStatus?: () => void;
   /** The clock, and how the steps of a longer change wait between tries. */
   seams?: SplitSeams;
 }
@@ -41,12 +41,13 @@ export class GoogleCalendarConnection implements McpConnectionLike {
   readonly paginatedEventList = true;
   readonly #api: GoogleApi;
   readonly #writes: EventWrites;
-  readonly #onEnded: (() => void) | undefined;
+  readonly #onStatus: (() => void) | undefined;
   #status: ConnectionInfo["status"] = "disconnected";
   #error: string | undefined;
+  #mayPass = false;
 
-  constructor({ id, label, tokens, fetch: send, onEnded, seams }: GoogleCalendarOptions) {
-    this.#onEnded = onEnded;
+  constructor({ id, label, tokens, fetch: send, onStatus, seams }: GoogleCalendarOptions) {
+    this.#onStatus = onStatus;
     this.config = googleCalendarConfig(id, label);
     this.#api = new GoogleApi({ tokens, ...(send && { fetch: send }) });
     this.#writes = new EventWrites(this.#api, seams);
@@ -67,17 +68,32 @@ export class GoogleCalendarConnection implements McpConnectionLike {
   async connect(): Promise<void> {
     this.#status = "connecting";
     this.#error = undefined;
+    this.#mayPass = false;
     try {
       await this.#api.request("GET", "/users/me/calendarList", { maxResults: "1" });
       this.#status = "connected";
     } catch (error) {
       this.#status = "error";
       this.#error = errorText(error);
+      // What Google or the user has refused stays refused.
+      this.#mayPass = !(error instanceof PluginError);
       throw error;
     }
     this.#finishEarlierChanges().catch((error: unknown) => {
       debug("calendar", () => `looking for unfinished changes failed: ${errorText(error)}`);
     });
+  }
+
+  /** A computer that starts before its network would go without the calendar until it is asked. */
+  async recover(): Promise<void> {
+    if (this.#status !== "error" || !this.#mayPass) return;
+    try {
+      await this.connect();
+    } catch {
+      // Then the next time.
+      return;
+    }
+    this.#onStatus?.();
   }
 
   async close(): Promise<void> {
@@ -99,7 +115,7 @@ export class GoogleCalendarConnection implements McpConnectionLike {
     if (this.#status !== "connected") return;
     this.#status = "error";
     this.#error = reason;
-    this.#onEnded?.();
+    this.#onStatus?.();
   }
 
   async #runTool(name: string, args: ToolInput): Promise<unknown> {

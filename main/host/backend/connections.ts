@@ -233,7 +233,7 @@ export class ConnectionOperations {
         ...send,
       }),
       ...send,
-      onEnded: () => this.changed(),
+      onStatus: () => this.changed(),
     });
     this.#configs.put(connection.config);
     await this.#host.registerLocal(connection);
