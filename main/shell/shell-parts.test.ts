@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -22,6 +22,15 @@ test("the second launch hands its arguments to the first, and a free profile is 
   const next = await claimInstance(profile, []);
   expect(next).toBeDefined();
   next?.release();
+  rmSync(profile, { recursive: true });
+});
+
+test("a damaged lock keeps nobody out", async () => {
+  const profile = mkdtempSync(join(tmpdir(), "velmora-one-"));
+  writeFileSync(join(profile, "instance.lock"), "what a broken disk left behind".repeat(50));
+  const claim = await claimInstance(profile, []);
+  expect(claim).toBeDefined();
+  claim?.release();
   rmSync(profile, { recursive: true });
 });
 

@@ -4,7 +4,7 @@
 // arguments and end.
 
 import { once } from "node:events";
-import { mkdtempSync, readFileSync, rmdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmdirSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { connect, createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -29,6 +29,7 @@ const HANDOVER_LIMIT_MS = 3_000;
 const PATIENCE_MS = 15_000;
 const RETRY_MS = 50;
 const SQLITE_BUSY = 5;
+const SQLITE_NOTADB = 26;
 
 /** Undefined when another process holds the profile; it has the arguments then. */
 export async function claimInstance(
@@ -60,8 +61,12 @@ function lockFile(path: string): (() => void) | undefined {
     database.exec("BEGIN EXCLUSIVE");
   } catch (error) {
     database.close();
-    if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return undefined;
-    throw error;
+    const { errcode } = error as { errcode?: number };
+    if (errcode === SQLITE_BUSY) return undefined;
+    if (errcode !== SQLITE_NOTADB) throw error;
+    // Something else has written into it. Emptied it serves again; the next try takes it.
+    truncateSync(path);
+    return undefined;
   }
   return () => void database.close();
 }
