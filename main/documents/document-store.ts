@@ -277,6 +277,16 @@ export class DocumentStore implements SyncableStore {
     });
   }
 
+  /** Lets go of what only a conversation needs that is no longer there. */
+  forgetTasks(isGone: (taskId: string) => boolean): void {
+    for (const table of ["read_bodies", "finished_calls"]) {
+      const rows = this.#database.prepare(`SELECT DISTINCT task_id FROM ${table}`).all();
+      for (const { task_id: id } of rows as { task_id: string }[]) {
+        if (isGone(id)) this.#run(`DELETE FROM ${table} WHERE task_id = ?`, id);
+      }
+    }
+  }
+
   storeId(): string {
     const row = this.#database.prepare("SELECT id FROM store_identity").get() as { id: string };
     return row.id;

@@ -129,6 +129,23 @@ test("closing stops a run, keeps its message, and a retry after reopening answer
   expect(backend.chat.transcript(id).messages.at(-1)!.content).toBe("Here I am.");
 });
 
+test("the texts a deleted conversation has read go with it, once it cannot be restored", async () => {
+  const call = { calls: [{ name: "note_create", arguments: { title: "Tea", body: "Green" } }] };
+  server.reply(call, { text: "Done." }, call, { text: "Done." });
+  const kept = await backend.chat.send({ text: "First" });
+  const deleted = await backend.chat.send({ text: "Second" });
+  backend.chat.delete(deleted.id);
+  await backend.close();
+  await open();
+  await backend.close();
+
+  const store = new DocumentStore(join(folder, "documents.db"));
+  const notes = store.list({ type: "note" }).map(({ id }) => id);
+  const readBy = (task: string) => notes.some((id) => store.readBody(task, id) !== undefined);
+  expect([readBy(kept.id), readBy(deleted.id)]).toEqual([true, false]);
+  store.close();
+});
+
 test("a job cut off by closing goes on in its own conversation", async () => {
   server.reply({ calls: [{ name: "note_create", arguments: { title: "Report" } }] });
   server.reply({ text: "never ".repeat(500), pieceDelayMs: 20 });

@@ -63,6 +63,8 @@ export class ChatRuns {
     this.#with = options;
     // Only a failed run offers to go on.
     options.tasks.failUnfinished("The application ended before this answer was complete.");
+    // Not when it is deleted: until the workspace closes it can be restored.
+    options.documents.forgetTasks((id) => !this.has(id));
   }
 
   async send(input: ChatSendInput): Promise<ConversationSummary> {
