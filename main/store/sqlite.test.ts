@@ -1,3 +1,6 @@
+import { lstatSync, mkdtempSync, readdirSync, readlinkSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { openDatabase } from "./sqlite.ts";
 
@@ -25,4 +28,25 @@ test("a nested transaction that fails is undone alone, an outer one with all it 
   expect(names()).toEqual({ names: "outer,inner,after" });
   expect(database.inTransaction).toBe(false);
   database.close();
+});
+
+test.runIf(process.platform === "linux")("an encrypted database sorts nothing on the disk", () => {
+  const folder = mkdtempSync(join(tmpdir(), "velmora-sql-"));
+  const database = openDatabase(join(folder, "secret.db"), new Uint8Array(32).fill(7));
+  database.exec("CREATE TABLE notes (body TEXT)");
+  const add = database.prepare("INSERT INTO notes VALUES (?)");
+  database.transaction(() => {
+    for (let i = 0; i < 5000; i++) add.run(`${(i * 7919) % 5000} `.repeat(1000));
+  });
+
+  const isTemporary = (file: string) =>
+    lstatSync(file, { throwIfNoEntry: false }) !== undefined &&
+    readlinkSync(file).includes("etilqs");
+  for (const _row of database.prepare("SELECT body FROM notes ORDER BY body").iterate()) {
+    const open = readdirSync("/proc/self/fd").map((name) => join("/proc/self/fd", name));
+    expect(open.filter(isTemporary)).toEqual([]);
+    break;
+  }
+  database.close();
+  rmSync(folder, { recursive: true });
 });

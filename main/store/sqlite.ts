@@ -42,6 +42,8 @@ export function openDatabase(path: string, key?: Uint8Array): SqlDriver {
     // take the last moments, and never leaves half a write.
     database.pragma("synchronous = NORMAL");
     database.pragma("busy_timeout = 5000");
+    // A long list is sorted in a temporary file, and those are never encrypted.
+    if (key) database.pragma("temp_store = MEMORY");
   } catch (error) {
     database.close();
     throw error;
