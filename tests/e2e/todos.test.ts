@@ -49,6 +49,13 @@ test("a repeating to-do is completed, taken back, and deleted once; to-dos are o
   await expect.poll(async () => (await todos(page)).length).toBe(before);
 
   await page.getByLabel("Delete “Two”").click();
+  // What begins to ring beside an open question can be silenced, and the question stays.
+  await page.evaluate(() => {
+    const now = new Date().toISOString();
+    const data = { status: "running", durationMs: 1000, startedAt: now, endsAt: now };
+    return assistant.docsCreate({ type: "timer", title: "Tea", data });
+  });
+  await button("Dismiss").click();
   await page.getByRole("button", { name: "Delete this todo" }).click();
   await expect
     .poll(async () => (await todos(page)).filter(({ title }) => title === "Two"))
