@@ -6,7 +6,7 @@ import {
   type FakeBridge,
 } from "../../../tests/stand-ins/fake-bridge.ts";
 import type { Todo } from "./order.ts";
-import { reorderTodo, todosUndo, toggleDone } from "./todo-changes.ts";
+import { deleteOne, reorderTodo, todosUndo, toggleDone } from "./todo-changes.ts";
 
 let bridge: FakeBridge;
 const todo = (id: string, data: Partial<TodoData> = {}) =>
@@ -25,6 +25,17 @@ test("a box pressed twice before the answer is ticked once", async () => {
   await Promise.all([toggleDone(first!), toggleDone(first!)]);
   expect(dataOf("a")).toMatchObject({ status: "done" });
   expect(todosUndo.getSnapshot()).toHaveLength(1);
+});
+
+test("a repeating to-do comes back when it is deleted, unless it was done", async () => {
+  const series = { recur: { freq: "daily" as const }, seriesId: "a", due: "2026-01-01" };
+  const inSeries = () => shown().filter(({ data }) => data.seriesId === "a").length;
+  bridge.docs.set("a", todo("a", { ...series, status: "done" }));
+  await deleteOne(shown()[0]!);
+  expect(inSeries()).toBe(0);
+  bridge.docs.set("a", todo("a", series));
+  await deleteOne(shown().find(({ id }) => id === "a")!);
+  expect(inSeries()).toBe(1);
 });
 
 test("a drop moves one to-do, and leaves what others changed in the rest", async () => {

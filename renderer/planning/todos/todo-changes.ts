@@ -83,7 +83,8 @@ export async function toggleDone(shown: Todo): Promise<void> {
 export async function deleteOne({ id, title }: Todo): Promise<void> {
   const stored = await storedTodo(id);
   if (!stored) return;
-  const successor = await planSuccessor(stored);
+  // One that is done has had its successor: a series that was ended stays so.
+  const successor = isOpen(stored) ? await planSuccessor(stored) : undefined;
   if (successor) await assistant.docsCreate(successor);
   const { deleted, failure } = await deleteDocs([id]);
   // Without the deletion there would be two of it.
