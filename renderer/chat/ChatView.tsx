@@ -69,11 +69,15 @@ function Conversation({ session, state, compact }: ConversationProps) {
 
   const area = useRef<HTMLDivElement>(null);
   const sticking = useRef(true);
+  const paintedHeight = useRef(0);
   useLayoutEffect(() => {
     if (busy) sticking.current = true;
   }, [busy]);
   const follow = useCallback(() => {
-    if (sticking.current) area.current?.scrollTo(0, area.current.scrollHeight);
+    const box = area.current;
+    if (!box) return;
+    paintedHeight.current = box.scrollHeight;
+    if (sticking.current) box.scrollTo(0, box.scrollHeight);
   }, []);
 
   // The conversation grows, the composer does, the window shrinks, the rail comes back into
@@ -89,7 +93,10 @@ function Conversation({ session, state, compact }: ConversationProps) {
 
   const onScroll = () => {
     const box = area.current;
-    if (box) sticking.current = box.scrollHeight - box.scrollTop - box.clientHeight < NEAR_END_PX;
+    if (!box) return;
+    // The news comes a frame late, when the end may be further down than where it was seen.
+    const height = Math.min(box.scrollHeight, paintedHeight.current);
+    sticking.current = height - box.scrollTop - box.clientHeight < NEAR_END_PX;
   };
   const onWheel = (event: WheelEvent) => {
     if (event.deltaY < 0) sticking.current = false;

@@ -95,6 +95,24 @@ test("stop a run, go on with it, and send a picture", async () => {
   await chat.getByAltText("dot.png").waitFor();
   expect(JSON.stringify(model.requests.at(-1))).toContain(PICTURE.toString("base64"));
 
+  // The end stays in sight, also where the page is laid out between two pieces.
+  const log = chat.getByRole("log");
+  await log.evaluate((box) => {
+    const layOut = () => box.isConnected && box.scrollHeight && requestAnimationFrame(layOut);
+    layOut();
+  });
+  const paragraphs = Array.from({ length: 60 }, (_, index) => `${index} ${"word ".repeat(30)}`);
+  for (const last of ["First end", "Second end"]) {
+    model.reply({ text: [...paragraphs, last].join("\n\n") });
+    await composer.fill("Go on");
+    await composer.press("Enter");
+    await chat.getByText(last).waitFor();
+    await chat.getByRole("button", { name: "Send" }).waitFor();
+    const belowSight = () =>
+      log.evaluate((box) => box.scrollHeight - box.scrollTop - box.clientHeight);
+    await expect.poll(belowSight, { timeout: 5000 }).toBeLessThan(2);
+  }
+
   // Beside another panel, and faster than the page can draw it all.
   await app.page.getByRole("button", { name: "Home", exact: true }).click();
   const rail = app.page.getByRole("complementary", { name: "Assistant" });
