@@ -19,7 +19,8 @@ export function WheelInput({ label, value, min, max, onChange }: WheelInputProps
   const edit = (text: string) => {
     const digits = text.replace(/\D/g, "");
     const typed = value === 0 && digits.length > 1 ? digits.replace(/^0/, "") : digits;
-    onChange(typed === "" ? 0 : clamp(Number(typed), min, max));
+    // Also where 1 is the least: the 0 of "05" is on its way, and would be a 1 before the 5.
+    onChange(Number(typed) === 0 ? 0 : clamp(Number(typed), min, max));
   };
   return (
     <div className="wheel">

@@ -74,6 +74,14 @@ test("a timer needs a length, and then is there at once", async () => {
   expect(page.button("Start timer")).toBeTruthy();
 });
 
+test("an hour typed with a leading zero is that hour", async () => {
+  const page = await open();
+  await page.click("Alarm");
+  // Over the 7 that stands there, key by key.
+  for (const text of ["0", "05"]) await page.type(".wheel input", text);
+  expect(page.text()).toContain("Fires at 5:30:00 AM");
+});
+
 test("an alarm is set with the last chime, edited, and turned off and on", async () => {
   const page = await open();
   await page.click("Alarm");
