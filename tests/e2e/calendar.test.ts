@@ -24,6 +24,12 @@ test("a repeating event is changed once, deleted once and as a whole, and all of
   await page.keyboard.type("1130AM");
   expect(await form.getByLabel("End time").inputValue()).toBe("12:30");
   await form.getByLabel("Repeat").selectOption("daily");
+  await form.getByLabel("Ends").selectOption("on");
+  await form.getByLabel("Last day").focus();
+  // After its first key there is no whole date.
+  await page.keyboard.type("04152027");
+  expect(await form.getByLabel("Last day").inputValue()).toBe("2027-04-15");
+  await form.getByLabel("Ends").selectOption("never");
   await form.getByLabel("Every").fill("0");
   await form.getByRole("button", { name: "Create" }).click();
   await form.getByText("must be a whole number").waitFor();

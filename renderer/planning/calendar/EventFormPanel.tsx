@@ -245,7 +245,7 @@ interface RepeatFieldsProps {
 }
 
 function RepeatFields({ state, set }: RepeatFieldsProps) {
-  const { recur, every, until, startDay } = state;
+  const { recur, every, hasEnd, until, startDay } = state;
   return (
     <>
       <SelectField
@@ -279,15 +279,16 @@ function RepeatFields({ state, set }: RepeatFieldsProps) {
           </Field>
           <SelectField
             label="Ends"
-            value={until ? "on" : "never"}
-            onChange={(event) =>
-              set({ until: event.target.value === "on" ? addDaysKey(startDay, 90) : "" })
-            }
+            value={hasEnd ? "on" : "never"}
+            onChange={(event) => {
+              const ends = event.target.value === "on";
+              set({ hasEnd: ends, until: ends ? addDaysKey(startDay, 90) : "" });
+            }}
           >
             <option value="never">Never</option>
             <option value="on">On date</option>
           </SelectField>
-          {until && (
+          {hasEnd && (
             <TextField
               type="date"
               label="Last day"

@@ -51,7 +51,8 @@ test.each([
   [{ endDay: "2026-03-01" }, "can't end before it starts"],
   [{ recur: "daily", every: "100" }, "whole number"],
   [{ recur: "daily", every: "" }, "whole number"],
-  [{ recur: "weekly", until: "2026-02-01" }, "repeat can't end"],
+  [{ recur: "weekly", hasEnd: true }, "is missing"],
+  [{ recur: "weekly", hasEnd: true, until: "2026-02-01" }, "repeat can't end"],
   [{ recur: "weekly", endDay: "2026-03-10" }, "can't last longer"],
 ] as [Partial<EventFormState>, string][])("%o is refused in words", (changes, problem) => {
   expect(eventPayload(form(changes), "series")).toContain(problem);

@@ -43,7 +43,9 @@ export interface EventFormState extends EventTimes {
   notes: string;
   recur: EventRecur | "";
   every: string;
-  /** Empty repeats for ever. */
+  /** Else it repeats for ever. */
+  hasEnd: boolean;
+  /** Its last day; empty while one is typed. */
   until: DayKey;
 }
 
@@ -79,6 +81,7 @@ export function eventFormInit(
     notes: "",
     recur: "",
     every: "1",
+    hasEnd: false,
     until: "",
   };
   if (!editing) return fresh;
@@ -91,7 +94,12 @@ export function eventFormInit(
     title: editing.title,
     location: textOf(data.location),
     notes: editing.body,
-    ...(rule && { recur: rule.recur, every: String(rule.interval), until: rule.until ?? "" }),
+    ...(rule && {
+      recur: rule.recur,
+      every: String(rule.interval),
+      hasEnd: rule.until !== undefined,
+      until: rule.until ?? "",
+    }),
   };
   const [start, end] = [textOf(data.start), textOf(data.end)];
   if (isDateOnly(start)) {
@@ -187,6 +195,7 @@ export function eventPayload(
     ) {
       return `"Every" must be a whole number from 1 to ${MAX_EVENT_INTERVAL}.`;
     }
+    if (state.hasEnd && !state.until) return "The day on which the repeat ends is missing.";
     if (state.until && state.until < state.startDay) {
       return "The repeat can't end before the event starts.";
     }
