@@ -61,7 +61,10 @@ export function FormPanel(props: FormPanelProps) {
           noValidate
           onSubmit={(event) => {
             event.preventDefault();
-            void save(close);
+            const unfinished = halfTyped(event.currentTarget);
+            if (!unfinished) return void save(close);
+            setProblem("A date, time or number is only half typed.");
+            unfinished.focus();
           }}
         >
           <header>
@@ -107,4 +110,9 @@ export function FormPanel(props: FormPanelProps) {
       )}
     </SidePanel>
   );
+}
+
+/** To the page it is an empty field: "5:30" without its half of the day would be no time at all. */
+function halfTyped(form: HTMLFormElement): HTMLInputElement | undefined {
+  return [...form.querySelectorAll("input")].find((field) => field.validity.badInput);
 }

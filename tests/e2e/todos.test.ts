@@ -23,6 +23,15 @@ test("a repeating to-do is completed, taken back, and deleted once; to-dos are o
     await page.getByRole("dialog").waitFor({ state: "detached" });
   }
   await expect.poll(titles).toEqual(["One", "Two", "Three"]);
+  // Without its year it is no date to the page, and the to-do would have none.
+  await button("+ New todo").click();
+  await page.getByLabel("Title").fill("Four");
+  await page.getByLabel("Due date").focus();
+  await page.keyboard.type("0131");
+  await button("Create").click();
+  await page.getByText("only half typed").waitFor();
+  await button("Cancel").click();
+  await page.getByRole("dialog").waitFor({ state: "detached" });
   await page.getByLabel("Move “Three”").dragTo(page.locator(".todo-line", { hasText: "One" }));
   await expect.poll(titles).toEqual(["Three", "One", "Two"]);
   await page.getByLabel("Move “Three”").press("ArrowDown");
