@@ -74,6 +74,41 @@ for (const seed of SEEDS) {
   });
 }
 
+test("a computer that wakes up late hands out no keys that have been replaced", async () => {
+  const key = generateVaultKey();
+  const laptop = await device("late@home.example", key);
+  const desktop = await device("late@home.example", key);
+  const guests = [];
+  for (const name of ["dora", "emil"]) {
+    guests.push(await device(`${name}@home.example`, generateVaultKey()));
+  }
+  const [dora, emil] = guests as [Device, Device];
+  laptop.store.create({ id: "F", type: "folder", title: "Garden" });
+  const people = ["dora", "emil"].map((name) => ({
+    email: `${name}@home.example`,
+    role: "viewer" as const,
+  }));
+  const { collectionId } = await laptop.sharing.shareFolder("F", people);
+  await laptop.engine.syncNow();
+  await desktop.engine.syncNow();
+
+  for (const { sharing } of guests) {
+    const [invite] = await sharing.listIncomingInvites();
+    await sharing.acceptInvite(invite!.id);
+  }
+  await laptop.sharing.reconcileShares();
+  await laptop.sharing.removePerson(collectionId, "emil@home.example");
+  await desktop.sharing.reconcileShares();
+
+  laptop.store.create({ id: "N", type: "note", title: "Beds", data: { parentId: "F" } });
+  for (const one of [laptop, dora]) {
+    await one.sharing.refreshShared();
+    await one.engine.syncNow();
+  }
+  expect(dora.store.get("N")?.title).toBe("Beds");
+  for (const { engine } of [laptop, desktop, dora, emil]) engine.close();
+});
+
 async function liveThrough(seed: number, devices: Device[]): Promise<void> {
   const random = randomOf(seed);
   const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!;

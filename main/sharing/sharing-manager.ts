@@ -183,8 +183,13 @@ export class SharingManager {
       for (const memo of this.#memos()) if (memo.isOwed) await attempt(() => this.#finish(memo));
 
       let grantsCreated = 0;
-      const shares = this.listShares().filter((share) => this.#isOwn(share));
+      const ownShares = () => this.listShares().filter((share) => this.#isOwn(share));
+      let shares = ownShares();
       const invites = shares.length > 0 ? await transport.listOutgoingInvites() : [];
+      if (shares.some((share) => invites.some((invite) => this.#isNews(share, invite)))) {
+        await this.#catchUp();
+        shares = ownShares();
+      }
       for (const share of shares) {
         const { docId, collectionId } = share;
         await attempt(() => this.#letGo(share));
@@ -414,11 +419,33 @@ export class SharingManager {
   #takeUpLost(docId: string, invites: OutgoingInvite[]): void {
     const known = new Set(this.#read(docId)?.people.map(({ inviteId }) => inviteId));
     for (const invite of invites) {
-      const isOpen = invite.status === "pending" || invite.status === "accepted";
-      if (!isOpen || known.has(invite.id) || this.#memo(invite.id)?.removal) continue;
+      if (known.has(invite.id) || !this.#isOpen(invite)) continue;
       const role = payloadOf(invite).role === "editor" ? "editor" : "viewer";
       const email = normalizeEmail(invite.targetEmail);
       this.#add(docId, { email, role, inviteId: invite.id, status: "pending" });
+    }
+  }
+
+  #isOpen({ id, status }: OutgoingInvite): boolean {
+    return (status === "pending" || status === "accepted") && !this.#memo(id)?.removal;
+  }
+
+  /** The document doesn't tell yet what has become of the invite. */
+  #isNews({ collectionId, people }: ShareView, invite: OutgoingInvite): boolean {
+    if (payloadOf(invite).collectionId !== collectionId) return false;
+    const person = people.find(({ inviteId }) => inviteId === invite.id);
+    return person ? person.status === "pending" && isAccepted(invite) : this.#isOpen(invite);
+  }
+
+  /**
+   * Before a grant: another device of the owner may have made new keys. One that hands out the
+   * earlier ones shuts people out of all that is written since.
+   */
+  async #catchUp(): Promise<void> {
+    const { engine } = this.#options;
+    await engine.syncNow();
+    if ((await engine.readToEnd()) === "failed") {
+      throw new Error("This device can't sync just now. Try again.");
     }
   }
 
@@ -483,6 +510,7 @@ export class SharingManager {
   }
 
   async #grantAnew({ collectionId, inviteId }: Memo, role: ShareRole): Promise<void> {
+    await this.#catchUp();
     const invites = await this.#options.transport.listOutgoingInvites();
     const invite = invites.find(({ id }) => id === inviteId);
     if (!invite || !isAccepted(invite)) {
