@@ -12,7 +12,13 @@ import { Segments } from "../../parts/Segments.tsx";
 import { Notice } from "../../parts/Notice.tsx";
 import { PRIO } from "./order.ts";
 import { todosUndo } from "./todo-changes.ts";
-import { todoDataFrom, todoFormInit, withFrequency, type TodoFormState } from "./todo-form.ts";
+import {
+  todoDataFrom,
+  todoFormInit,
+  withDueDayOf,
+  withFrequency,
+  type TodoFormState,
+} from "./todo-form.ts";
 
 const REPEATS = [
   { value: "none", label: "Never" },
@@ -116,7 +122,12 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
             type="date"
             label="Due date"
             value={state.dueDay}
-            onChange={(event) => set({ dueDay: event.target.value })}
+            onChange={(event) => {
+              const dueDay = event.target.value;
+              // A series that is there already keeps its days.
+              if (opened.freq === "weekly") set({ dueDay });
+              else setState((known) => withDueDayOf(known, dueDay));
+            }}
           />
           <TextField
             type="time"

@@ -2,7 +2,13 @@ import { expect, test } from "vitest";
 import type { Document } from "../../../shared/documents.ts";
 import type { TodoData } from "../../../shared/todos.ts";
 import { aDocument } from "../../../tests/stand-ins/fake-bridge.ts";
-import { todoDataFrom, todoFormInit, withFrequency, type TodoFormState } from "./todo-form.ts";
+import {
+  todoDataFrom,
+  todoFormInit,
+  withDueDayOf,
+  withFrequency,
+  type TodoFormState,
+} from "./todo-form.ts";
 
 const TUESDAY = "2026-03-03";
 
@@ -39,7 +45,15 @@ test("a repeat that ends before it begins is none, and odd numbers are put right
     seriesId: "new",
     seriesIndex: 0,
   });
-  expect(withFrequency({ ...todoFormInit(null), dueDay: TUESDAY }, "weekly").weekdays).toEqual([2]);
+});
+
+test("the weekday taken from the due day goes with it, one that was chosen stays", () => {
+  const tuesdays = withFrequency({ ...todoFormInit(null), dueDay: TUESDAY }, "weekly");
+  expect(tuesdays.weekdays).toEqual([2]);
+  // Without its last digits typed there is no date for a moment.
+  const typed = withDueDayOf(withDueDayOf(tuesdays, ""), "2026-03-05");
+  expect(make(typed)).toMatchObject({ due: "2026-03-05", recur: { weekdays: [4] } });
+  expect(withDueDayOf({ ...tuesdays, weekdays: [1] }, "2026-03-05").weekdays).toEqual([1]);
 });
 
 const monthly = stored({

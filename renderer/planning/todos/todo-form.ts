@@ -58,10 +58,21 @@ export function todoFormInit(editing: Document<TodoData> | null): TodoFormState 
   };
 }
 
+const weekdayOf = (dueDay: DayKey) => new Date(timeMs(dueDay || localDateKey())).getDay();
+
 export function withFrequency(state: TodoFormState, freq: Freq | "none"): TodoFormState {
   if (freq !== "weekly" || state.weekdays.length) return { ...state, freq };
-  const day = new Date(timeMs(state.dueDay || localDateKey())).getDay();
-  return { ...state, freq, weekdays: [day] };
+  return { ...state, freq, weekdays: [weekdayOf(state.dueDay)] };
+}
+
+/**
+ * The weekday that a new weekly repeat took from the due day goes with it: else the to-do would
+ * be due on the old weekday after the day that was asked for.
+ */
+export function withDueDayOf(state: TodoFormState, dueDay: DayKey): TodoFormState {
+  const follows =
+    state.freq === "weekly" && String(state.weekdays) === `${weekdayOf(state.dueDay)}`;
+  return { ...state, dueDay, ...(follows && { weekdays: [weekdayOf(dueDay)] }) };
 }
 
 function dayOf(due: string | undefined): DayKey {
