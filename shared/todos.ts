@@ -140,10 +140,13 @@ function weekdaysFrom(value: unknown): number[] | undefined {
  * falls; undefined when that day lies after the rule's end.
  */
 export function occurrenceOnOrAfter(rule: RecurRule, from: DayKey): DayKey | undefined {
-  const anchor = rule.anchor ?? from;
+  // Day keys end with the year 9999. What lies beyond compares as earlier, and whoever asks
+  // for one day after the other would never come to an end.
+  if (!isDateOnly(from)) return undefined;
+  const anchor = rule.anchor !== undefined && isDateOnly(rule.anchor) ? rule.anchor : from;
   const search = { daily: dailyDay, weekly: weeklyDay, monthly: monthlyDay, yearly: yearlyDay };
   const day = search[rule.freq](rule, anchor, from > anchor ? from : anchor);
-  return day !== undefined && !endsBefore(rule, day) ? day : undefined;
+  return day !== undefined && isDateOnly(day) && !endsBefore(rule, day) ? day : undefined;
 }
 
 /** The day a series that starts now begins on. */
@@ -207,7 +210,8 @@ export function nextInstance(todo: DocumentData, today: DayKey): NextInstance | 
 
   // From the later day on: an overdue to-do brings back one successor, not a backlog.
   const due = typeof todo.due === "string" && todo.due !== "" ? todo.due : undefined;
-  const dueDay = due === undefined ? today : dueDayKey(due);
+  const dueKey = due === undefined ? today : dueDayKey(due);
+  const dueDay = isDateOnly(dueKey) ? dueKey : today;
   const day = occurrenceOnOrAfter(rule, addDaysKey(dueDay > today ? dueDay : today, 1));
   if (day === undefined) return undefined;
   return { day, seriesIndex, due: due === undefined ? day : withDueDay(due, day) };

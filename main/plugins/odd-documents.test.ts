@@ -18,3 +18,11 @@ test("lists, jobs, alarms and to-dos that a script wrote badly are still listed 
   expect((await call("alarm_list")).alarms).toHaveLength(1);
   expect((await call("todo_list")).todos).toMatchObject([{ repeat: { freq: "weekly" } }]);
 });
+
+test.each(["9999-12-31", "soon"])("a repeating to-do due %j can be completed", async (due) => {
+  const { call, store } = await openTools();
+  const recur = { freq: "daily", anchor: "2024-01-01" };
+  const data = { status: "open", due, recur, seriesId: "s", seriesIndex: 1 };
+  const { id } = store.create({ id: "s:2024-01-01", type: "todo", title: "Odd", data });
+  expect(await call("todo_complete", { id })).toMatchObject({ status: "done" });
+});
