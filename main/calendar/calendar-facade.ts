@@ -8,6 +8,7 @@ import {
   rememberedWriteTargets,
   type EventAlias,
 } from "../../shared/calendar-identity.ts";
+import { addDaysKey } from "../../shared/day-keys.ts";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 import {
   assertEventFitsItsRepeat,
@@ -168,7 +169,7 @@ export class CalendarFacade {
   }> {
     const { store, settings } = this.#options;
     const from = input.from ? parseBound(input.from, "from") : undefined;
-    const to = input.to ? parseBound(input.to, "to") : undefined;
+    const to = input.to ? endBound(input.to, from) : undefined;
     const writableTargets = await this.#currentTargets();
 
     const stored = [EVENT_TYPE, CALENDAR_TYPE].flatMap((type) => store.list({ type }));
@@ -376,6 +377,13 @@ function parseBound(value: string, field: string): number {
   const ms = timeMs(value);
   if (Number.isNaN(ms)) throw new PluginError(`invalid ${field}: ${value}`);
   return ms;
+}
+
+/** Before this, unless it names the day that the range begins on: then that day is meant. */
+function endBound(to: string, fromMs: number | undefined): number {
+  const ms = parseBound(to, "to");
+  const isSameDay = fromMs !== undefined && ms <= fromMs && isDateOnly(to);
+  return isSameDay ? timeMs(addDaysKey(to, 1)) : ms;
 }
 
 /** A text that says something. */

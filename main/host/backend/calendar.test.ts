@@ -68,6 +68,15 @@ test("the assistant uses the default calendar, and the events go with their conn
   expect(own).toMatchObject({ source: "local" });
   const { events } = await called("event_list", { from: "2026-05-01" });
   expect(events).toMatchObject([{ title: "Choir" }, { title: "Dentist" }]);
+  const oneDay = await called("event_list", { from: DAY.start, to: DAY.start });
+  expect(oneDay.events).toEqual(events);
+
+  // As the settings name it, and a name that could be any calendar.
+  const listed = { kind: "local", name: "Personal (local only)" };
+  const secret = await called("event_create", { title: "Gift", ...DAY, calendar: listed });
+  expect(secret).toMatchObject({ source: "local" });
+  const unclear = await called("event_create", { title: "Gift", ...DAY, calendar: "Personal" });
+  expect(unclear).toMatchObject({ error: expect.stringContaining('calendar must be "local"') });
   expect(await called("event_create", { title: "X", ...DAY, notes: "N" })).toMatchObject({
     error: expect.stringContaining("without notes"),
   });

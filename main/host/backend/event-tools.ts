@@ -2,6 +2,7 @@
 // own, which know only the application's events.
 
 import { eventRuleSummary } from "../../../shared/event-rules.ts";
+import { isRecord, parseJson, recordOf } from "../../../shared/json.ts";
 import { asString, type CalendarFacade, type NewEvent } from "../../calendar/calendar-facade.ts";
 import { PluginError } from "../../lib/errors.ts";
 import {
@@ -10,7 +11,7 @@ import {
   EVENT_WRITE_SERIES_NOTE,
   eventRuleArg,
 } from "../../plugins/events.ts";
-import { limitOf, textOf, type ToolArguments } from "../../tools/arguments.ts";
+import { filledText, limitOf, textOf, type ToolArguments } from "../../tools/arguments.ts";
 import { createCommonFields } from "../../tools/define-plugin.ts";
 import type { ToolDefinition, ToolRegistry } from "../../tools/tool-registry.ts";
 
@@ -104,11 +105,15 @@ function textsIn<Name extends string>(
   return Object.fromEntries(given.map((name) => [name, input[name]])) as { [Key in Name]?: string };
 }
 
+/** Also as `settings_get` lists the calendars. What can't be read must not land in the default one. */
 function calendarIn(value: unknown): Pick<NewEvent, "calendar"> {
-  if (value === "local") return { calendar: value };
-  if (typeof value !== "object" || value === null) return {};
-  const { serverId, calendarId } = value as Record<string, unknown>;
+  const given = typeof value === "string" ? (parseJson(value) ?? value) : value;
+  const { kind, serverId, calendarId } = recordOf(given);
   const [server, calendar] = [asString(serverId), asString(calendarId)];
-  if (!server) return {};
-  return { calendar: { serverId: server, ...(calendar && { calendarId: calendar }) } };
+  if (server) return { calendar: { serverId: server, ...(calendar && { calendarId: calendar }) } };
+
+  const name = filledText(isRecord(given) ? (kind ?? calendarId) : given)?.toLowerCase();
+  if (!name) return {};
+  if (name === "local") return { calendar: "local" };
+  throw new PluginError('calendar must be "local" or {serverId, calendarId}; see settings_get');
 }
