@@ -22,12 +22,13 @@ export function PluginsView() {
         <TitleGlyph id="plugins" />
         <h1>Plugins</h1>
       </header>
+      {/* Stays in sight, however far down the button stands. */}
+      {error && <ErrorBanner message={error} onDismiss={dismissError} />}
       <div className="panel-body">
         <p className="panel-lead">
           Capabilities the assistant has learned. Review what each plugin was inferred from, switch
           individual tools and background jobs off, or roll a plugin back to an earlier version.
         </p>
-        {error && <ErrorBanner message={error} onDismiss={dismissError} />}
         {!plugins && !error && <Loading />}
         {plugins?.length === 0 && <Empty glyph="plugins" text="No plugins installed yet." />}
         {plugins?.map((plugin) => (

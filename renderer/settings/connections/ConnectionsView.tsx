@@ -31,13 +31,14 @@ export function ConnectionsView() {
         <TitleGlyph id="connections" />
         <h1>Connections</h1>
       </header>
+      {/* Stays in sight, however far down the button stands. */}
+      {state.error && <ErrorBanner message={state.error} onDismiss={state.dismissError} />}
       <div className="panel-body">
         <p className="panel-lead">
           Connect your calendars to give the assistant new tools.{" "}
           {state.hasKeychain ? IN_KEYCHAIN : IN_FILE} Any other MCP server can be added by hand
           below.
         </p>
-        {state.error && <ErrorBanner message={state.error} onDismiss={state.dismissError} />}
         {!connections && !state.error && <Loading />}
         {connections?.length === 0 && <p className="panel-lead">No connections yet.</p>}
         {connections && connections.length > 0 && (
