@@ -1,4 +1,5 @@
-import { Activity, useEffect, useState, type ReactNode } from "react";
+import { Activity, useEffect, useRef, useState, type ReactNode } from "react";
+import { flushSync } from "react-dom";
 import type { CalendarTarget } from "../../shared/calendar.ts";
 import type { Settings } from "../../shared/settings.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
@@ -31,6 +32,7 @@ export function SettingsView() {
   const store = useSettings();
   const { settings, patch, error } = store;
   const [tab, setTab] = useState<Tab>("model");
+  const body = useRef<HTMLDivElement>(null);
   if (!settings) return error ? <ErrorBanner message={error} /> : <Loading />;
 
   const fields: Record<Exclude<Tab, "model">, () => ReactNode> = {
@@ -39,6 +41,13 @@ export function SettingsView() {
     calendar: () => <CalendarTab settings={settings} patch={patch} />,
     about: () => <AboutTab />,
   };
+  const save = () => {
+    void store.save();
+    // Whoever has just typed a server means that too. Each form builds on what the last wrote.
+    for (const form of body.current?.querySelectorAll("form") ?? []) {
+      flushSync(() => form.requestSubmit());
+    }
+  };
   return (
     <div className="panel">
       <header className="panel-head">
@@ -46,7 +55,7 @@ export function SettingsView() {
         <h1>Settings</h1>
       </header>
       {error && <ErrorBanner message={error} onDismiss={store.dismissError} />}
-      <div className="settings-body">
+      <div ref={body} className="settings-body">
         <nav className="settings-tabs" aria-label="Settings">
           {TABS.map(({ id, label, icon }) => (
             <button
@@ -74,7 +83,7 @@ export function SettingsView() {
       </div>
       <footer className="settings-foot">
         {store.isSaved && <span role="status">Saved.</span>}
-        <Button look="primary" onClick={() => void store.save()}>
+        <Button look="primary" onClick={save}>
           Save
         </Button>
       </footer>
