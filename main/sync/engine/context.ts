@@ -30,8 +30,10 @@ export class EngineContext {
   storeLost = false;
   /** The server holds the partition as shared, and this engine does not. */
   refusedAsShared = false;
-  /** Where the log ended when this engine first read it. */
+  /** Up to here nothing under this device's name is missing: all was read, or sent by this engine. */
   hasReadUntil: number | undefined;
+  /** How many records went out since then that have not been passed in the log. */
+  sentSince = 0;
   /** How far the server had pruned the log when it was last read. */
   lastFloor = 0;
   /** The received collections were compared with the grants in this engine's life. */

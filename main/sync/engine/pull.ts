@@ -22,7 +22,10 @@ export async function pull(engine: EngineContext): Promise<void> {
     });
     if (engine.isClosed) return;
     if (ownUntil === undefined) database.setCursor("ownUntil", page.latest);
-    engine.hasReadUntil ??= page.latest;
+    if (!withoutOwn) {
+      engine.hasReadUntil = page.latest;
+      engine.sentSince = 0;
+    }
     engine.lastFloor = page.floor;
 
     if (page.floor > cursor || page.latest < cursor) {
@@ -37,6 +40,20 @@ export async function pull(engine: EngineContext): Promise<void> {
     }
 
     const last = page.changes.at(-1);
+    if (withoutOwn) {
+      const end = last?.seq ?? page.latest;
+      engine.sentSince -= end - cursor - page.changes.length;
+      if (engine.sentSince < 0) {
+        // Another computer goes under this one's name, as after its profile was copied there.
+        database.setCursor("changeCursor", Math.max(hasReadUntil ?? 0, page.floor));
+        engine.hasReadUntil = undefined;
+        continue;
+      }
+      if (end >= page.latest) {
+        engine.hasReadUntil = page.latest;
+        engine.sentSince = 0;
+      }
+    }
     if (!last) {
       if (page.latest > cursor) database.setCursor("changeCursor", page.latest);
       return;
@@ -66,7 +83,7 @@ function beginAnew(engine: EngineContext, { latest, floor }: ChangePage): void {
     }
     database.setCursor("changeCursor", floor);
   });
-  engine.hasReadUntil = latest;
+  engine.hasReadUntil = undefined;
 }
 
 /** False when the gap stays, and the partition with it, until a whole copy arrives. */

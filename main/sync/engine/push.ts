@@ -24,7 +24,10 @@ export async function pushPersonal(engine: EngineContext): Promise<PushOutcome> 
       ),
     remove: (first, last) =>
       engine.database.run("DELETE FROM outbox WHERE id BETWEEN ? AND ?", first, last),
-    send: (blobs) => pushRows(engine, blobs),
+    async send(blobs) {
+      await pushRows(engine, blobs);
+      engine.sentSince += blobs.length;
+    },
   });
 }
 

@@ -83,6 +83,20 @@ test("a computer put back from a backup gets what it had written since", async (
   expect(a.store.list().map(({ title }) => title)).toEqual(["After", "Before"]);
 });
 
+test("two computers with copies of one profile get what the other writes", async () => {
+  const { server, a, b } = pair();
+  const copy = new TestDevice("a", server);
+  copy.start();
+  await sync(a, copy, b);
+  server.pageSize = 1;
+  for (const [at, device] of [copy, b, a].entries()) {
+    device.store.create(aNote(`Note ${at}`));
+    await device.engine!.syncNow();
+  }
+  await sync(copy, b, a);
+  for (const { store } of [a, copy, b]) expect(store.list()).toHaveLength(3);
+});
+
 test("a sync database from before its tables grew goes on where it stood", async () => {
   const { server, a } = pair();
   const [kept, gone] = [a.store.create(aNote("Kept")), a.store.create(aNote("Gone"))];
