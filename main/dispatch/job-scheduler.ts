@@ -175,7 +175,7 @@ export class JobScheduler {
 
   #fireEffects(job: Document, { effects, prompt, script, hook }: JobData): void {
     if (!effects?.length) return;
-    const runsHook = prompt === undefined && !script && hook;
+    const runsHook = typeof prompt !== "string" && !script && hook;
     if (runsHook && this.#deps.hookReady?.(hook.pluginId, hook.hook) === false) return;
     try {
       this.#deps.fireEffects?.(effects, job);
@@ -185,7 +185,8 @@ export class JobScheduler {
   }
 
   async #runTarget(job: Document, { prompt, script, hook, nextRun }: JobData): Promise<void> {
-    if (prompt !== undefined) {
+    // Scripts write jobs too, and null for what a job does not have.
+    if (typeof prompt === "string") {
       await this.#deps.runPrompt(prompt, job);
     } else if (script) {
       await this.#deps.runScript(script.name, script.params ?? null, job);

@@ -58,7 +58,8 @@ function usePlugins() {
     return () => guard.drop();
   }, [guard, read]);
   useBridgeEvent(["docs-changed"], ({ changed }) => {
-    if (changed && !changed.types.includes("plugin")) return;
+    // An extension that is allowed now changes no document.
+    if (changed?.types.length && !changed.types.includes("plugin")) return;
     // The list on screen stays; the next change reads again.
     read(() => {});
   });
