@@ -316,12 +316,12 @@ export function describeRecur(rule: RecurRule): string {
     text += ` on ${days.map((day) => DAY_NAMES[day] ?? "?").join(", ")}`;
   }
   if (rule.freq === "monthly" && rule.monthDay) text += ` on the ${ordinal(rule.monthDay)}`;
-  if (rule.freq === "yearly" && rule.anchor) {
+  if (rule.freq === "yearly" && rule.anchor && isDateOnly(rule.anchor)) {
     const { month, day } = dayParts(rule.anchor);
     text += ` on ${MONTH_NAMES[month - 1]} ${rule.monthDay ?? day}`;
   }
   if (rule.count) text += ` · ${rule.count} times`;
-  if (rule.until) {
+  if (rule.until && isDateOnly(rule.until)) {
     const { year, month, day } = dayParts(rule.until);
     text += ` · until ${MONTH_NAMES[month - 1]} ${day}, ${String(year).padStart(4, "0")}`;
   }
