@@ -149,10 +149,16 @@ test("what would break the tree is refused, and nothing changes", async () => {
 
 test("arguments that the model fills with nothing wipe nothing", async () => {
   const { call, store } = await openTools();
-  const { id } = await call("note_create", { title: "Log", body: "Monday" });
+  const { id } = await call("note_create", { title: "Log", body: "Monday", tags: [""] });
+  expect(store.get(id)?.tags).toEqual([]);
   await call("note_update", { id, new_title: "", body: "", append: "Tuesday" });
   await call("note_update", { id, new_title: "", body: "", append: "", tags: ["diary"] });
-  expect(store.get(id)).toMatchObject({ title: "Log", body: "Monday\n\nTuesday" });
+  await call("note_update", { id, tags: [""] });
+  expect(store.get(id)).toMatchObject({
+    title: "Log",
+    body: "Monday\n\nTuesday",
+    tags: ["diary"],
+  });
   await call("note_update", { id, body: "" });
   expect(store.get(id)?.body).toBe("");
 });

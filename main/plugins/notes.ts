@@ -11,7 +11,7 @@ import {
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
-import { filledText, limitOf, referenceOf, textOf, textsOf } from "../tools/arguments.ts";
+import { filledText, limitOf, referenceOf, tagsOf, textOf } from "../tools/arguments.ts";
 import {
   createCommonFields,
   createCommonProps,
@@ -169,7 +169,7 @@ export const notesPlugin = definePlugin(
         const patch: DocumentPatch = {
           title: filledText(input.new_title),
           body: textOf(input.body),
-          tags: textsOf(input.tags),
+          tags: tagsOf(input.tags),
         };
         const append = textOf(input.append);
         // Models fill in every argument: beside `append` an empty body is none.

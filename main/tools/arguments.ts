@@ -19,6 +19,13 @@ export function textsOf(value: unknown): string[] | undefined {
   return (Array.isArray(value) ? value : [value]).map((entry) => textOf(entry) ?? "");
 }
 
+/** Models that fill in every argument write one blank tag for what they leave out. */
+export function tagsOf(value: unknown): string[] | undefined {
+  const given = textsOf(value);
+  const tags = given?.filter((tag) => tag.trim() !== "");
+  return given?.length && !tags?.length ? undefined : tags;
+}
+
 /** A switch; models also write it as text. */
 export function switchOf(value: unknown, byDefault: boolean): boolean {
   const text = filledText(value)?.toLowerCase();

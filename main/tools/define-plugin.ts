@@ -9,7 +9,7 @@ import { PluginError } from "../lib/errors.ts";
 import type { ToolContext } from "./tool-registry.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import type { PluginContext, PluginDefinition } from "./plugin-host.ts";
-import { textsOf } from "./arguments.ts";
+import { tagsOf } from "./arguments.ts";
 
 export type PluginMeta = Pick<PluginManifest, "id" | "name" | "version" | "description">;
 
@@ -123,7 +123,7 @@ export function createCommonFields(
   input: Record<string, unknown>,
 ): Pick<DocumentInput, "tags" | "space"> {
   const { space } = input;
-  const tags = textsOf(input.tags);
+  const tags = tagsOf(input.tags);
   return {
     ...(tags && { tags }),
     ...(typeof space === "string" && space !== "" && { space }),
