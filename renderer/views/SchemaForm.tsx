@@ -58,6 +58,7 @@ export function SchemaForm(props: SchemaFormProps) {
       if (editing) await changeDocument(editing.id, (now) => formToPatch(form, now, draft));
       else await assistant.docsCreate(formToInput(form, docType, draft));
       clear(draft);
+      setPreview(false);
       onDone();
     } catch (failure) {
       onError(errorText(failure));

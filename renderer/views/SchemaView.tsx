@@ -53,6 +53,7 @@ export function SchemaView({ view }: { view: HostedUiView }) {
             open={formOpen || editing !== undefined}
             viewId={id}
             onDone={() => {
+              setError(null);
               setEditing(undefined);
               setFormOpen(false);
             }}
