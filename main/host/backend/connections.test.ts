@@ -238,6 +238,16 @@ test("an id in use, or one that names another's credentials, is refused", async 
   expect(await backend.connections.list()).toHaveLength(1);
 });
 
+test("a connection without a command or a whole address is refused, not saved", async () => {
+  const stdio = { type: "stdio", command: "" } as const;
+  const http = { type: "http", url: "example.com/mcp" } as const;
+  for (const transport of [stdio, http]) {
+    const config = { id: "new", label: "New", transport };
+    await expect(backend.connections.add({ config })).rejects.toThrow(/^Enter the /);
+  }
+  expect(await backend.connections.list()).toEqual([]);
+});
+
 test("closing the workspace ends its servers, also one that will not end", async () => {
   const pidFile = join(folder, "pid");
   const stubborn = `process.on("SIGTERM", () => {}); setInterval(() => {}, 1000);`;

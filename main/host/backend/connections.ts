@@ -78,7 +78,7 @@ export class ConnectionOperations {
 
   async add(input: { config: McpServerConfig; secret?: string }): Promise<ConnectionInfo[]> {
     const { config, secret } = input;
-    const { id } = config;
+    const { id, transport } = config;
     if (!id) throw new Error("connection id is required");
     // Other characters could name another connection's credentials.
     if (!/^[a-zA-Z0-9_-]+$/.test(id)) {
@@ -88,6 +88,13 @@ export class ConnectionOperations {
       throw new Error(
         `There is a connection "${id}" already. Remove it first, or take another id.`,
       );
+    }
+    // Saved, these could only fail, and the user would have to type everything again.
+    if (transport.type === "stdio" && !transport.command) {
+      throw new Error("Enter the command that starts the server.");
+    }
+    if (transport.type === "http" && !/^https?:$/.test(URL.parse(transport.url)?.protocol ?? "")) {
+      throw new Error("Enter the server's whole address, such as https://example.com/mcp.");
     }
     // Left behind by a removal that was cut short, it would go to the new server.
     await this.#deleteCredentials(id);
