@@ -2,7 +2,7 @@
 // it was last known to hold. Writers keep the body equal to the claim. So a body that
 // differs is the user's own edit on screen, and becomes the claim.
 
-import type { Document, DocumentData, DocumentPatch } from "./documents.ts";
+import type { Document, DocumentData, DocumentInput, DocumentPatch } from "./documents.ts";
 import { localDateKey, timeMs, type DayKey } from "./time.ts";
 
 export const MEMORY_TYPE = "memory";
@@ -75,16 +75,31 @@ export function withEditedClaim(
 ): DocumentPatch {
   if (memory.type !== MEMORY_TYPE || !hasMemorySchema(memory.data)) return patch;
   const claim = editedClaim(memory, patch);
-  if (claim === undefined) return patch;
+  // An emptied body would leave a row without a text.
+  if (claim === claimOf(memory).trim())
+    return patch.body?.trim() === "" ? { ...patch, body: claim } : patch;
   const data = { ...memory.data, ...patch.data, claim, trueAsOf: today };
   return { ...patch, title: titleFor(claim), body: claim, data };
 }
 
-function editedClaim(memory: Document, patch: DocumentPatch): string | undefined {
-  const claim = claimOf(memory);
-  const body = patch.body?.trim();
-  if (body && body !== claim.trim()) return body;
-  // A short claim is its own title, and the title is the field named "Memory".
-  const title = patch.title?.trim();
-  return title && title !== memory.title && memory.title === claim ? title : undefined;
+function editedClaim(memory: Document, patch: DocumentPatch): string {
+  const body = (patch.body ?? claimOf(memory)).trim() || memory.title;
+  // The title is the claim's first line, and the field named "Memory".
+  const title = patch.title?.trim() || memory.title;
+  if (titleFor(body) !== memory.title) return body;
+  if (body.startsWith(memory.title)) return title + body.slice(memory.title.length);
+  // It was too long to show whole, and goes on after the dots.
+  return title.endsWith("...") ? title.slice(0, -3) + body.slice(memory.title.length - 3) : body;
+}
+
+/** A memory that the user writes down on a screen: the assistant reads both fields. */
+export function withNewClaim(input: DocumentInput, today: DayKey = localDateKey()): DocumentInput {
+  if (input.type !== MEMORY_TYPE || hasMemorySchema(input.data ?? {})) return input;
+  const title = input.title.trim();
+  const body = input.body?.trim() ?? "";
+  const isTitled = !body || !title || titleFor(body) === title;
+  const claim = isTitled ? body || title : `${title}\n${body}`;
+  if (!claim) return input;
+  const data = { claim, type: "user", trueAsOf: today, provenance: "unattributed" } as const;
+  return { ...input, ...docFieldsFor(data) };
 }

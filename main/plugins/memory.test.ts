@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { withEditedClaim } from "../../shared/memory.ts";
+import { withEditedClaim, withNewClaim } from "../../shared/memory.ts";
 import { localDateKey, timeMs } from "../../shared/time.ts";
 import { openTools } from "../../tests/stand-ins/tools.ts";
 import { migrateMemoryDocs, normalizeMemoryDate } from "./memory.ts";
@@ -97,6 +97,30 @@ test("what the user writes over a memory on screen is what the assistant reads",
     claimed("Likes water"),
   );
   expect(edit({ tags: ["drinks"] })).toMatchObject(claimed("Likes water"));
+});
+
+test("what the user writes down in either field of a new memory is kept, and found by both", async () => {
+  const { call, store } = await openTools();
+  const write = (title: string, body?: string) =>
+    store.create(withNewClaim({ type: "memory", title, ...(body && { body }) }));
+  expect(write("Likes tea")).toMatchObject({ title: "Likes tea", body: "Likes tea" });
+  expect(write("Likes tea", "Likes tea")).toMatchObject({ data: { claim: "Likes tea" } });
+  const { id } = write("Likes tea", "No sugar");
+  expect((await call("memory_get", { id })).memory).toMatchObject({ claim: "Likes tea\nNo sugar" });
+
+  const both = { title: "Likes mint tea", body: "Likes tea\nHoney" };
+  expect(store.update(id, withEditedClaim(store.get(id)!, both))).toMatchObject({
+    title: "Likes mint tea",
+    body: "Likes mint tea\nHoney",
+  });
+  const long = write(`Likes tea ${"and more ".repeat(12)}`.trim());
+  const edit = withEditedClaim(long, { title: long.title.replace("tea", "mint") });
+  expect(edit.body).toBe(long.body.replace("tea", "mint"));
+
+  for (let time = 0; time < 2; time++) {
+    const emptied = store.update(id, withEditedClaim(store.get(id)!, { body: "" }));
+    expect(emptied).toMatchObject({ body: "Likes mint tea", data: { claim: "Likes mint tea" } });
+  }
 });
 
 test("a memory needs a short claim, a known kind and a real date", async () => {

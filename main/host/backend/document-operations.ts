@@ -10,7 +10,7 @@ import type {
   DocumentQuery,
   StoreSearchHit,
 } from "../../../shared/documents.ts";
-import { withEditedClaim } from "../../../shared/memory.ts";
+import { withEditedClaim, withNewClaim } from "../../../shared/memory.ts";
 import { stampRingFor } from "../../../shared/ring.ts";
 import { mergeKeepingAll } from "../../../shared/text-merge.ts";
 import type { DocumentStore } from "../../documents/document-store.ts";
@@ -56,7 +56,7 @@ export class DocumentOperations {
   /** A new timer or alarm rings for the account that made it. */
   create(input: DocumentInput): Document {
     return this.#announced(() =>
-      this.#documents.create(stampRingFor(input, this.#currentAccountId())),
+      this.#documents.create(stampRingFor(withNewClaim(input), this.#currentAccountId())),
     );
   }
 
