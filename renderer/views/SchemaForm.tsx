@@ -40,10 +40,11 @@ export function SchemaForm(props: SchemaFormProps) {
   const { draft, change, clear } = useFormDraft(`${viewId} ${editing?.id ?? ""}`, EMPTY_DRAFT);
   const [preview, setPreview] = useState(false);
   const [busy, setBusy] = useState(false);
-  const room = useRef<HTMLFormElement>(null);
+  const heading = useRef<HTMLHeadingElement>(null);
+  // Where room is short it opens above the list, which may be scrolled far down.
   useEffect(() => {
-    if (editing) room.current?.scrollIntoView({ block: "nearest", behavior: "smooth" });
-  }, [editing]);
+    if (open) heading.current?.scrollIntoView({ block: "nearest", behavior: "smooth" });
+  }, [open, editing]);
 
   const valueOf = (field: UiFormField) => draft.values[field.key] ?? formValue(doc, field);
   const body = draft.body ?? doc?.body ?? "";
@@ -73,12 +74,11 @@ export function SchemaForm(props: SchemaFormProps) {
 
   return (
     <form
-      ref={room}
       className="schema-form card"
       data-open={open || undefined}
       onSubmit={(event) => void save(event)}
     >
-      <h2>{`${editing ? "Edit" : "New"} ${noun}`}</h2>
+      <h2 ref={heading}>{`${editing ? "Edit" : "New"} ${noun}`}</h2>
       {form.fields.map((field) => (
         <FormInput
           key={field.key}
