@@ -18,6 +18,8 @@ import { RingWatcher, type WatcherDeps } from "./ring-watcher.ts";
 export class AlarmWatcher extends RingWatcher {
   /** Ringing alarms that this device does not hear and has notified about. */
   readonly #ringingHere = new Set<string>();
+  /** Each alarm as it was last armed. */
+  readonly #armed = new Map<string, AlarmData>();
 
   constructor(deps: WatcherDeps) {
     super("alarm", deps);
@@ -97,13 +99,17 @@ export class AlarmWatcher extends RingWatcher {
 
   protected override forget(id: string): void {
     this.#ringingHere.delete(id);
+    this.#armed.delete(id);
   }
 
   protected arm(doc: Document): void {
     if (this.stopped || !this.isWaiting(doc)) return;
     const { nextFireAt, hour, minute, second, days } = alarmOf(doc);
     const fireAt = nextFireAt ? timeMs(nextFireAt) : Number.NaN;
-    if (Number.isNaN(fireAt)) {
+    const before = this.#armed.get(doc.id);
+    this.#armed.set(doc.id, alarmOf(doc));
+    const isLeftBehind = before && fireAt > this.now() && keepsOldTime(before, alarmOf(doc));
+    if (Number.isNaN(fireAt) || isLeftBehind) {
       // The change that this write announces arms it.
       this.write(doc.id, { ...doc.data, nextFireAt: nextFireOf(doc, this.now()) });
       return;
@@ -146,6 +152,26 @@ export class AlarmWatcher extends RingWatcher {
     this.#ringingHere.add(doc.id);
     this.perform(NOTIFY_EFFECTS, doc);
   }
+}
+
+/**
+ * Two devices that change one alarm apart from each other can leave the hour of the one with
+ * the next time of the other. Only where that time was right for the hour before is it known
+ * to be wrong now, and not one of another time zone.
+ */
+function keepsOldTime(before: AlarmData, { hour, minute, second, days, nextFireAt }: AlarmData) {
+  if (!nextFireAt || before.nextFireAt !== nextFireAt) return false;
+  const at = new Date(nextFireAt);
+  const isItsTime =
+    at.getHours() === before.hour &&
+    at.getMinutes() === before.minute &&
+    at.getSeconds() === before.second;
+  const isSame =
+    hour === before.hour &&
+    minute === before.minute &&
+    second === before.second &&
+    String(days) === String(before.days);
+  return isItsTime && !isSame;
 }
 
 function alarmOf(doc: Document): AlarmData {

@@ -34,8 +34,8 @@ export interface WatcherDeps {
   /** How late a fire may be found and still ring. */
   ringGraceMs?: number;
   /**
-   * How long an item found too late to ring is left as it is: another device may be ringing
-   * it, and its word of that must arrive before this one writes the ring off.
+   * How long an item found late is left as it is: another device may be ringing it, or have
+   * rung it while this computer slept, and its word of that must arrive first.
    */
   newsDelayMs?: number;
   /** Ends a ring that nobody dismisses; rings last by default. */
@@ -135,7 +135,7 @@ export abstract class RingWatcher {
   protected forget(_id: string): void {}
 
   /** Fires the item unless its document has changed meanwhile. */
-  protected complete(id: string, quiet: boolean): void {
+  protected complete(id: string, quiet: boolean, hasNews = false): void {
     this.clear(id);
     if (this.stopped || this.completing.has(id)) return;
     const doc = this.store.get(id);
@@ -146,6 +146,9 @@ export abstract class RingWatcher {
     // find the item a moment overdue and silence it.
     const delayMs = timeMs(dueAt) - this.now();
     if (delayMs > 0) return this.waitOn(doc, delayMs);
+    const { newsDelayMs = 0 } = this.deps;
+    const hasSlept = -delayMs > MAX_TIMER_MS;
+    if (hasSlept && !hasNews && newsDelayMs > 0) return this.#waitForNews(id, quiet);
 
     this.completing.add(id);
     try {
@@ -163,7 +166,7 @@ export abstract class RingWatcher {
     if (!(delayMs > 0)) {
       const { ringGraceMs = 0, newsDelayMs = 0 } = this.deps;
       const quiet = -delayMs > ringGraceMs;
-      if (quiet && newsDelayMs > 0) return this.#wait(id, newsDelayMs, quiet);
+      if (quiet && newsDelayMs > 0) return this.#waitForNews(id, quiet);
       return this.complete(id, quiet);
     }
     this.#wait(id, delayMs);
@@ -174,10 +177,18 @@ export abstract class RingWatcher {
     this.#wait(doc.id, delayMs);
   }
 
-  #wait(id: string, delayMs: number, quiet = false): void {
+  #wait(id: string, delayMs: number): void {
     const cappedMs = Math.min(delayMs, this.deps.maxTimeoutMs ?? MAX_TIMER_MS, MAX_TIMER_MS);
-    const run = () => this.guarded(`fire:${id}`, () => this.complete(id, quiet));
-    this.#timeouts.set(id, this.#timers.after(cappedMs, run));
+    this.#completeIn(cappedMs, id, false, false);
+  }
+
+  #waitForNews(id: string, quiet: boolean): void {
+    this.#completeIn(this.deps.newsDelayMs ?? 0, id, quiet, true);
+  }
+
+  #completeIn(delayMs: number, id: string, quiet: boolean, hasNews: boolean): void {
+    const run = () => this.guarded(`fire:${id}`, () => this.complete(id, quiet, hasNews));
+    this.#timeouts.set(id, this.#timers.after(delayMs, run));
   }
 
   /** Begins the ring of an item that this device hears. */

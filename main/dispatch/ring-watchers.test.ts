@@ -176,6 +176,36 @@ test("whoever opens the application while others ring leaves their ring alone", 
   expect(data(missed)).toMatchObject({ status: "ringing", quiet: true });
 });
 
+test("a computer that slept does not ring what somebody dismissed elsewhere meanwhile", async () => {
+  const { clock, start, timer, alarm, heard, dismiss } = device("ann", { newsDelayMs: 10_000 });
+  start();
+  const rungElsewhere = [timer("Tea", 600), alarm("Wake up", 50)];
+  timer("Eggs", 600);
+  await clock.advance(60_000);
+  clock.sleep(9 * 3_600_000);
+  await clock.advance(5000);
+  for (const id of rungElsewhere) dismiss(id);
+  await clock.advance(45_000);
+  expect(new Set(heard)).toEqual(new Set([`Eggs: ${ALERT}`, "Eggs: sound"]));
+});
+
+test("an alarm set to another hour on one device and dismissed on another rings at its new hour", async () => {
+  const { clock, start, store, alarm, heard, data } = device();
+  start();
+  const tomorrow = (hour: number) => new Date(2024, 0, 4, hour, 5).toISOString();
+  const id = alarm("Up", 5, { days: [0, 1, 2, 3, 4, 5, 6], nextFireAt: tomorrow(12) });
+  // What sync makes of the two: the hour of one, the next time of the other.
+  store.update(id, { data: { ...data(id), hour: 9 } });
+  expect(data(id)).toMatchObject({ hour: 9, nextFireAt: tomorrow(9) });
+  await clock.advance(21 * 3_600_000 + 5 * 60_000);
+  expect(heard).toEqual([`Up: ${ALERT}`]);
+
+  // Set in another time zone, it keeps the time of that one.
+  const abroad = alarm("Abroad", 5, { days: [1], nextFireAt: tomorrow(20) });
+  store.update(abroad, { data: { ...data(abroad), days: [1, 4] } });
+  expect(data(abroad)).toMatchObject({ nextFireAt: tomorrow(20) });
+});
+
 test("an alarm rings at its time, and a repeating one again the next day", async () => {
   const { clock, start, alarm, heard, data, dismiss } = device();
   start();

@@ -19,8 +19,8 @@ import type { EventHub } from "./event-hub.ts";
 import type { Extensions } from "./extensions.ts";
 import type { BackendOptions } from "./types.ts";
 
-/** A first exchange with the account's other devices takes a second or two. */
-const RING_NEWS_DELAY_MS = 10_000;
+/** It takes ten seconds to notice that the computer woke up, and a few to hear from others. */
+const RING_NEWS_DELAY_MS = 20_000;
 
 export interface BackgroundSetup {
   documents: DocumentStore;
