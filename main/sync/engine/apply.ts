@@ -10,7 +10,8 @@ import { followNewKey } from "./collections.ts";
 import { storeVaultWrappedDk } from "./collection-keys.ts";
 import { followLeaving } from "./received-collections.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
-import { mergeChanges } from "./crdt-document.ts";
+import { mergeChanges, sidesOf, type MergedDocument } from "./crdt-document.ts";
+import { JOINED_TYPES, joinedData } from "./joined-data.ts";
 import { checkKey, openRecord } from "./log-records.ts";
 import { PERSONAL, relay } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
@@ -100,6 +101,7 @@ export async function applyRemote(
   documents: Iterable<[docId: string, changes: Uint8Array[]]>,
   sources?: readonly string[],
 ): Promise<void> {
+  const { store } = engine;
   type Next = IteratorResult<[docId: string, changes: Uint8Array[]], undefined>;
   const waiting = documents[Symbol.iterator]();
   for (let next = waiting.next() as Next; !next.done;) {
@@ -121,6 +123,9 @@ export async function applyRemote(
       return announceWrites(engine, writes);
     });
     writeToStore(engine, writes, mark);
+    for (const { docId, joined } of writes) {
+      if (joined && store.get(docId)) store.update(docId, { data: joined });
+    }
     if (!next.done) await nextTurn();
   }
 }
@@ -200,7 +205,20 @@ function mergeRemote(
     database.setBehind(docId, behind);
   }
   // Copies that have yet to be compared wait for the document's whole history.
-  return behind && isCaptured ? { docId, shape: merged.shape } : undefined;
+  if (!behind || !isCaptured) return undefined;
+  return { docId, shape: merged.shape, joined: document && join(engine, docId, merged) };
+}
+
+function join(engine: EngineContext, docId: string, merged: MergedDocument) {
+  const { shape, saved, before } = merged;
+  if (shape.deleted || !JOINED_TYPES.includes(shape.type)) return undefined;
+  try {
+    const sides = sidesOf(saved, before, engine.options.actorId ?? "");
+    return sides && joinedData(shape.type, shape.data, sides);
+  } catch (error) {
+    engine.report(`join ${docId}`, error);
+    return undefined;
+  }
 }
 
 function sameBytes(one: Uint8Array | undefined, other: Uint8Array | undefined): boolean {

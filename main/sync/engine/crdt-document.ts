@@ -410,6 +410,49 @@ function editSize(from: DocSnapshot, to: DocSnapshot): number {
   return size + (sameStringArray(from.tags, to.tags) ? 0 : 1) + (from.space === to.space ? 0 : 1);
 }
 
+export interface Sides {
+  /** What both knew. */
+  base: DocumentData;
+  mine: DocumentData;
+  theirs: DocumentData;
+}
+
+/**
+ * The data on either side of a merge; undefined unless this device had made a change that the
+ * others did not know, and they one that it did not.
+ */
+export function sidesOf(saved: Uint8Array, before: Heads, actorId: string): Sides | undefined {
+  const state = loadCrdtDoc(saved);
+  try {
+    const heads = headsOf(state);
+    const mine = heads.filter((hash) => before.includes(hash));
+    const theirs = heads.filter((hash) => !before.includes(hash));
+    if (mine.length === 0 || theirs.length === 0) return undefined;
+    const changes = new Map(
+      Automerge.getChangesMetaSince(state, []).map((change) => [change.hash, change]),
+    );
+    if (!mine.some((hash) => changes.get(hash)?.actor.startsWith(actorId))) return undefined;
+
+    const known = historyOf(mine, changes).intersection(historyOf(theirs, changes));
+    const builtOn = new Set([...known].flatMap((hash) => changes.get(hash)!.deps));
+    const dataAt = (at: Heads) => fromCrdtDoc(Automerge.view(state, at)).data;
+    return {
+      base: dataAt([...known.difference(builtOn)]),
+      mine: dataAt(mine),
+      theirs: dataAt(theirs),
+    };
+  } finally {
+    release(state);
+  }
+}
+
+function historyOf(heads: Heads, changes: ReadonlyMap<string, { deps: Heads }>): Set<string> {
+  const history = new Set(heads);
+  // A set also gives what is added while it is gone through.
+  for (const hash of history) for (const dep of changes.get(hash)!.deps) history.add(dep);
+  return history;
+}
+
 export function withChanges(state: CrdtDocument, changes: Uint8Array[]): CrdtDocument {
   return Automerge.applyChanges(state, changes)[0];
 }

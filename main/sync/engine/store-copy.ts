@@ -1,7 +1,7 @@
 // The way from a document's state into the store. A state that has not got there yet is noted
 // as ahead of the store's copy, and the note goes only after the store has committed.
 
-import type { Document } from "../../../shared/documents.ts";
+import type { Document, DocumentData } from "../../../shared/documents.ts";
 import { nextTurn } from "../../lib/async.ts";
 import {
   captureDeletion,
@@ -26,6 +26,8 @@ import { SLICE_MS } from "./slices.ts";
 export interface StoreWrite {
   docId: string;
   shape: CrdtDocShape;
+  /** What this device then makes of the merged data, as an edit of its own. */
+  joined?: DocumentData | undefined;
 }
 
 /** Notes in the engine's database which documents the next write is about. */

@@ -1,0 +1,101 @@
+import { expect, test } from "vitest";
+import type { DocumentData } from "../../../shared/documents.ts";
+import { randomFrom } from "../../../tests/stand-ins/random.ts";
+import { LogServer, TestDevice } from "../../../tests/stand-ins/sync-devices.ts";
+
+function devicesWith(names: string[], type: string, data: DocumentData) {
+  const server = new LogServer();
+  const devices = names.map((name) => new TestDevice(name, server));
+  for (const device of devices) device.start();
+  const { id } = devices[0]!.store.create({ type, title: "Ours", data });
+  return { devices, id };
+}
+
+/** Until nobody has anything to say. */
+async function exchange(devices: TestDevice[]): Promise<void> {
+  const { server } = devices[0]!;
+  for (let round = 0, latest = -1; latest !== server.latest; round++) {
+    expect(round, "the devices keep answering each other").toBeLessThan(12);
+    latest = server.latest;
+    for (const { engine } of devices) await engine!.syncNow();
+  }
+}
+
+const cases = [
+  { name: "moved twice, an item is there once", one: "dabc", other: "adbc", joined: "dabc" },
+  { name: "ticked and moved, it is both", one: "abcD", other: "dabc", joined: "Dabc" },
+  { name: "moved and deleted, it is gone", one: "dabc", other: "abc", joined: "abc" },
+  { name: "moved and worded anew, it stays", one: "dabc", other: "abcx", joined: "dabc" },
+  { name: "added twice, it is there once", one: "abcdm", other: "abcdm", joined: "abcdm" },
+];
+const itemsFrom = (letters: string) =>
+  [...letters].map((letter) => ({
+    text: letter.toLowerCase(),
+    done: letter !== letter.toLowerCase(),
+  }));
+const lettersOf = (device: TestDevice, id: string) =>
+  (device.store.get(id)!.data.items as ReturnType<typeof itemsFrom>)
+    .map(({ text, done }) => (done ? text.toUpperCase() : text))
+    .join("");
+
+test.each(cases)("of a list changed on two devices apart: $name", async (edits) => {
+  for (const [one, other] of [
+    [edits.one, edits.other],
+    [edits.other, edits.one],
+  ] as const) {
+    const { devices, id } = devicesWith(["a", "b"], "list", { items: itemsFrom("abcd") });
+    await exchange(devices);
+    devices[0]!.store.update(id, { data: { items: itemsFrom(one) } });
+    devices[1]!.store.update(id, { data: { items: itemsFrom(other) } });
+    await exchange(devices);
+    for (const device of devices) expect(lettersOf(device, id)).toBe(edits.joined);
+  }
+});
+
+test("occurrences deleted on two devices apart are all gone, and one brought back is there", async () => {
+  const { devices, id } = devicesWith(["a", "b"], "event", { recur: "weekly" });
+  const skips = [
+    [[1], [2], [1, 2]],
+    [[1, 2, 3], [2], [2, 3]],
+    [undefined, [2, 3, 4], [4]],
+  ];
+  for (const [one, other, joined] of skips) {
+    await exchange(devices);
+    for (const [at, recurSkip] of [one, other].entries()) {
+      devices[at]!.store.update(id, {
+        data: { recur: "weekly", ...(recurSkip && { recurSkip }) },
+      });
+    }
+    await exchange(devices);
+    for (const { store } of devices) expect(store.get(id)!.data.recurSkip).toEqual(joined);
+  }
+});
+
+test.each([1, 2, 3, 4, 5, 6, 7, 8])(
+  "three devices that move, tick, add and delete apart end with one list, nothing in it twice (seed %i)",
+  async (seed) => {
+    const random = randomFrom(seed);
+    const { devices, id } = devicesWith(["a", "b", "c"], "list", { items: itemsFrom("abcdef") });
+    await exchange(devices);
+    for (let episode = 0; episode < 4; episode++) {
+      for (const device of devices) {
+        for (let times = Math.floor(random() * 3); times > 0; times--) {
+          const letters = [...lettersOf(device, id)];
+          const at = Math.floor(random() * letters.length);
+          const [letter = "a"] = letters.splice(at, 1);
+          const place = Math.floor(random() * (letters.length + 1));
+          const deed = random();
+          if (deed < 0.6) letters.splice(place, 0, letter);
+          else if (deed < 0.8) letters.splice(at, 0, letter.toUpperCase());
+          const fresh = String.fromCharCode(103 + Math.floor(random() * 6));
+          if (deed > 0.9 && !letters.join("").toLowerCase().includes(fresh)) letters.push(fresh);
+          device.store.update(id, { data: { items: itemsFrom(letters.join("")) } });
+        }
+      }
+      await exchange(devices);
+      const [first, ...others] = devices.map((device) => lettersOf(device, id));
+      for (const other of others) expect(other).toBe(first);
+      expect(new Set(first!.toLowerCase()).size, first).toBe(first!.length);
+    }
+  },
+);
