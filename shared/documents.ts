@@ -92,6 +92,8 @@ export interface DocumentLinks {
 export interface RemoteWrites {
   /** Whether this document is being written on behalf of another device just now. */
   isApplying(documentId: string): boolean;
+  /** What a document held when it was deleted, with what every device had written by then. */
+  dataOfDeleted(documentId: string): DocumentData | undefined;
   /** Called after each round that brought changes; gives the way to stop. */
   onRoundEnd(listener: () => void): () => void;
 }

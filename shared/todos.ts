@@ -203,10 +203,7 @@ function intervalOf(rule: RecurRule): number {
 /** The instance after this one, or undefined when the series has ended. */
 export function nextInstance(todo: DocumentData, today: DayKey): NextInstance | undefined {
   const rule = recurOf(todo);
-  if (!rule) return undefined;
-
-  const seriesIndex = seriesIndexOf(todo) + 1;
-  if (rule.count !== undefined && seriesIndex >= rule.count) return undefined;
+  if (!rule || isLastInstance(todo)) return undefined;
 
   // From the later day on: an overdue to-do brings back one successor, not a backlog.
   const due = typeof todo.due === "string" && todo.due !== "" ? todo.due : undefined;
@@ -214,11 +211,26 @@ export function nextInstance(todo: DocumentData, today: DayKey): NextInstance | 
   const dueDay = isDateOnly(dueKey) ? dueKey : today;
   const day = occurrenceOnOrAfter(rule, addDaysKey(dueDay > today ? dueDay : today, 1));
   if (day === undefined) return undefined;
-  return { day, seriesIndex, due: due === undefined ? day : withDueDay(due, day) };
+  return {
+    day,
+    seriesIndex: seriesIndexOf(todo) + 1,
+    due: due === undefined ? day : withDueDay(due, day),
+  };
 }
 
 export function seriesIndexOf(todo: DocumentData): number {
   return isFinite(todo.seriesIndex) ? todo.seriesIndex : 0;
+}
+
+/** An instance that nothing follows. */
+export function asLastInstance<Data extends DocumentData>(todo: Data): Data {
+  const rule = recurOf(todo);
+  return rule ? { ...todo, recur: { ...rule, count: seriesIndexOf(todo) + 1 } } : todo;
+}
+
+export function isLastInstance(todo: DocumentData): boolean {
+  const count = recurOf(todo)?.count;
+  return count !== undefined && seriesIndexOf(todo) + 1 >= count;
 }
 
 /** Id of every instance but the first, which keeps the id it was created with. */

@@ -11,6 +11,7 @@ test("whoever listened before there was an engine hears each one in its turn", (
     const listeners = new Set<() => void>();
     return {
       isApplying: (id: string) => id === applying,
+      dataOfDeleted: () => undefined,
       onRoundEnd: (listener: () => void) => {
         listeners.add(listener);
         return () => void listeners.delete(listener);

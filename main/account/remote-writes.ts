@@ -1,7 +1,7 @@
 // The open workspace's changes from other devices, for those who start before there is an
 // engine: it comes with the account's key, and is replaced when the workspace moves.
 
-import type { RemoteWrites } from "../../shared/documents.ts";
+import type { DocumentData, RemoteWrites } from "../../shared/documents.ts";
 
 export class RemoteWriteFeed implements RemoteWrites {
   readonly #listeners = new Set<() => void>();
@@ -19,6 +19,10 @@ export class RemoteWriteFeed implements RemoteWrites {
 
   isApplying(documentId: string): boolean {
     return this.#engine?.isApplying(documentId) ?? false;
+  }
+
+  dataOfDeleted(documentId: string): DocumentData | undefined {
+    return this.#engine?.dataOfDeleted(documentId);
   }
 
   onRoundEnd(listener: () => void): () => void {

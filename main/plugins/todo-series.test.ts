@@ -2,8 +2,9 @@ import { expect, test } from "vitest";
 import { addDaysKey } from "../../shared/day-keys.ts";
 import type { Document } from "../../shared/documents.ts";
 import type { TodoData } from "../../shared/todos.ts";
+import { LogServer, TestDevice } from "../../tests/stand-ins/sync-devices.ts";
 import { DocumentStore } from "../documents/document-store.ts";
-import { startRecurringTodos } from "./todo-series.ts";
+import { deleteSeries, startRecurringTodos } from "./todo-series.ts";
 
 const FIRST: TodoData = {
   status: "open",
@@ -50,6 +51,7 @@ function aDevice(by: string, startDay: string) {
     today: () => today,
     remoteWrites: {
       isApplying: (id) => applying.has(id),
+      dataOfDeleted: (id) => shared.get(id)?.content.value.data,
       onRoundEnd(listener) {
         roundEnds.add(listener);
         return () => void roundEnds.delete(listener);
@@ -164,6 +166,35 @@ test("a device that syncs for the first time makes no to-dos of its own", () => 
   if (second) fresh.receive([second]);
   expect(fresh.open()).toEqual(["s:2024-01-15"]);
   expect(fresh.send()).toEqual([]);
+});
+
+test("a series deleted on one device stays so when another completes it before it hears of that", async () => {
+  const server = new LogServer();
+  const devices = [new TestDevice("a", server), new TestDevice("b", server)] as const;
+  const [a, b] = devices;
+  for (const device of devices) {
+    startRecurringTodos(device.store, { remoteWrites: device.start() });
+  }
+  const exchange = async () => {
+    for (const { engine } of [a, b, a, b, a]) await engine!.syncNow();
+  };
+  const complete = ({ store }: TestDevice, id: string) =>
+    store.update(id, { data: { ...store.get(id)!.data, status: "done" } });
+  a.store.create({ id: "s", type: "todo", title: "Bins", data: FIRST });
+  await exchange();
+
+  complete(b, "s");
+  deleteSeries(a.store, "s");
+  await exchange();
+  for (const { store } of devices) expect(store.list({ type: "todo" })).toEqual([]);
+
+  // Of one that was deleted alone, the next stays.
+  a.store.create({ id: "t", type: "todo", title: "Bins", data: { ...FIRST, seriesId: "t" } });
+  await exchange();
+  complete(b, "t");
+  a.store.delete("t");
+  await exchange();
+  for (const { store } of devices) expect(store.list({ type: "todo" })).toHaveLength(1);
 });
 
 test("an instance reopened on purpose stays beside its successor", () => {

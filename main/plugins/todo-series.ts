@@ -5,9 +5,16 @@
 // must not revive a series that has ended. Changes from other devices arrive one
 // document at a time, so a series is judged when their round has ended and it is whole.
 
-import type { Document, RemoteWrites, SyncableStore } from "../../shared/documents.ts";
+import type {
+  Document,
+  DocumentData,
+  RemoteWrites,
+  SyncableStore,
+} from "../../shared/documents.ts";
 import { localDateKey, type DayKey } from "../../shared/time.ts";
 import {
+  asLastInstance,
+  isLastInstance,
   isOpen,
   planSeriesDelete,
   recurOf,
@@ -38,6 +45,7 @@ export function startRecurringTodos(
       .map(({ id }) => id),
   );
   const completedElsewhere = new Set<string>();
+  const deletedElsewhere = new Set<string>();
   const touchedSeries = new Set<string>();
 
   const complete = (todo: Document) => {
@@ -46,7 +54,10 @@ export function startRecurringTodos(
     openInstances.delete(todo.id);
   };
 
-  const stopListening = store.onChange(({ id, kind }) => {
+  const stopListening = store.onChange(({ id, kind, docType }) => {
+    if (kind === "delete" && docType === TODO_TYPE && remoteWrites?.isApplying(id)) {
+      deletedElsewhere.add(id);
+    }
     const todo = kind === "delete" ? undefined : store.get(id);
     const seriesId = todo && seriesIdOf(todo);
     if (!todo || seriesId === undefined) {
@@ -72,6 +83,11 @@ export function startRecurringTodos(
         onError?.(`todo-series:${id}`, error);
       }
     }
+    for (const id of deletedElsewhere) {
+      const data = store.get(id) ? undefined : remoteWrites.dataOfDeleted(id);
+      if (data && isLastInstance(data)) dropFollowers(store, data);
+    }
+    deletedElsewhere.clear();
     if (touchedSeries.size) dropRepeatedInstances(store, touchedSeries);
     touchedSeries.clear();
   });
@@ -117,7 +133,12 @@ export function deleteSeries(
   seriesId: string,
 ): { deleted: number; kept: number } {
   const { remove, strip } = planSeriesDelete(store.list({ type: TODO_TYPE }), seriesId);
-  for (const id of remove) store.delete(id);
+  for (const id of remove) {
+    const todo = store.get(id);
+    // A device that completes it before it hears of this learns that nothing should follow.
+    if (todo) store.update(id, { data: asLastInstance(todo.data) });
+    store.delete(id);
+  }
   for (const id of strip) {
     const todo = store.get(id);
     if (todo) store.update(id, { data: withoutRecur(todo.data) });
@@ -141,10 +162,26 @@ function dropRepeatedInstances(store: SyncableStore, seriesIds: ReadonlySet<stri
       const isRepeated = instances.some(
         (other) => other !== todo && seriesIndexOf(other.data) === seriesIndexOf(todo.data),
       );
-      const isUntouched = todo.id !== seriesId && todo.createdAt === todo.updatedAt;
-      if (isRepeated && isUntouched) store.delete(todo.id);
+      if (isRepeated && isUntouched(todo)) store.delete(todo.id);
     }
   }
+}
+
+/**
+ * A series was deleted on one device while another, apart from it, completed its open
+ * instance: what came after that one has no series any more.
+ */
+function dropFollowers(store: SyncableStore, last: DocumentData): void {
+  if (typeof last.seriesId !== "string") return;
+  for (const todo of seriesOf(store, last.seriesId)) {
+    const isLater = seriesIndexOf(todo.data) > seriesIndexOf(last);
+    if (isLater && isOpen(todo) && isUntouched(todo)) store.delete(todo.id);
+  }
+}
+
+/** Made by a completed one, and never edited. */
+function isUntouched({ id, data, createdAt, updatedAt }: Document): boolean {
+  return id !== data.seriesId && createdAt === updatedAt;
 }
 
 function seriesOf(store: SyncableStore, seriesId: string): Document[] {

@@ -50,7 +50,11 @@ export function backendOptions(
       sharing() {
         throw new Error("nothing is shared here");
       },
-      remoteWrites: { isApplying: () => false, onRoundEnd: () => () => {} },
+      remoteWrites: {
+        isApplying: () => false,
+        dataOfDeleted: () => undefined,
+        onRoundEnd: () => () => {},
+      },
     },
     workspaceTools: NO_WORKSPACES,
     isShared: () => false,

@@ -225,6 +225,7 @@ test("the account has the workspace exactly as long as its documents can be writ
     detachWorkspace: () => void binding!.store.create({ type: "note", title: "Last words" }),
     remoteWrites: {
       isApplying: () => false,
+      dataOfDeleted: () => undefined,
       onRoundEnd: () => (listeners++, () => listeners--),
     },
   };

@@ -2,6 +2,7 @@
 // builds an engine for each, drives it, and closes it before it builds another over the same
 // database.
 
+import type { DocumentData } from "../../../shared/documents.ts";
 import { SerialQueue } from "../../lib/async.ts";
 import { systemTimers } from "../../lib/clock.ts";
 import { debug } from "../../lib/debug.ts";
@@ -22,6 +23,7 @@ import {
   stopSharing,
 } from "./collections.ts";
 import { EngineContext, failureText } from "./context.ts";
+import { fromCrdtDoc, loadCrdtDoc, release } from "./crdt-document.ts";
 import { applySnapshotPayload, snapshotPayload } from "./partition-snapshot.ts";
 import { pull } from "./pull.ts";
 import {
@@ -135,6 +137,15 @@ export class SyncEngine implements Engine {
   /** Whether the document is being written on behalf of another device just now. */
   isApplying(docId: string): boolean {
     return this.#engine.echoes.isWriting(docId);
+  }
+
+  dataOfDeleted(docId: string): DocumentData | undefined {
+    const saved = this.#engine.database.readState(docId);
+    if (!saved?.isDeleted) return undefined;
+    const state = loadCrdtDoc(saved.state);
+    const { data } = fromCrdtDoc(state);
+    release(state);
+    return data;
   }
 
   /** What other devices wrote is then whole, or as whole as it gets for now. */

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from "vitest";
+import { localDateKey } from "../../../shared/time.ts";
 import type { TodoData } from "../../../shared/todos.ts";
 import {
   aDocument,
@@ -36,6 +37,19 @@ test("a repeating to-do comes back when it is deleted, unless it was done", asyn
   bridge.docs.set("a", todo("a", series));
   await deleteOne(shown().find(({ id }) => id === "a")!);
   expect(inSeries()).toBe(1);
+});
+
+test("taking back that a repeating to-do is done takes its successor back, also after a sync", async () => {
+  const recur = { freq: "daily" as const, anchor: "2026-01-01" };
+  bridge.docs.set("a", todo("a", { recur, seriesId: "a", due: "2026-01-01" }));
+  const inSeries = () => shown().filter(({ data }) => data.seriesId === "a");
+  await toggleDone(inSeries()[0]!);
+  const id = `a:${localDateKey(Date.now() + 24 * 3_600_000)}`;
+  const next = { recur: { anchor: recur.anchor, freq: recur.freq }, seriesId: "a", seriesIndex: 1 };
+  bridge.docs.set(id, { ...todo(id, { due: id.slice(2), ...next }), title: inSeries()[0]!.title });
+  todosUndo.undo(() => {});
+  await expect.poll(() => inSeries().map((one) => one.id)).toEqual(["a"]);
+  expect(dataOf("a")).toMatchObject({ status: "open" });
 });
 
 test("a drop moves one to-do, and leaves what others changed in the rest", async () => {

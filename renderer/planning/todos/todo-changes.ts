@@ -2,8 +2,10 @@
 // what is stored then: the assistant and other devices work on the same to-dos.
 
 import type { Document, DocumentInput } from "../../../shared/documents.ts";
+import { isRecord } from "../../../shared/json.ts";
 import { localDateKey } from "../../../shared/time.ts";
 import {
+  asLastInstance,
   isOpen,
   planSeriesDelete,
   recurOf,
@@ -52,8 +54,11 @@ async function dropUntouched(made: DocumentInput & { id: string }): Promise<void
   if (todo && contentOf(todo) === contentOf(made)) await assistant.docsDelete(made.id);
 }
 
+/** Sync gives the fields of a record back in another order. */
 function contentOf({ title, body, tags, data }: DocumentInput): string {
-  return JSON.stringify([title, body, tags, Object.entries(data ?? {}).sort()]);
+  return JSON.stringify([title, body, tags, data], (_, value: unknown) =>
+    isRecord(value) ? Object.entries(value).sort() : value,
+  );
 }
 
 /** Does what its box promised when it was pressed: a second press before the answer changes nothing. */
@@ -109,8 +114,15 @@ export async function deleteSeries(todo: Todo): Promise<void> {
   const { remove, strip } = planSeriesDelete(todos, seriesId);
   const reverts: (() => Promise<void>)[] = [];
   try {
+    const rules: (() => Promise<void>)[] = [];
+    for (const id of remove) {
+      // A device that completes it before it hears of this learns that nothing should follow.
+      const change = await changeData<TodoData>(id, asLastInstance);
+      if (change) rules.push(change.revert);
+    }
     const { deleted, failure } = await deleteDocs(remove);
     if (deleted.length) reverts.push(() => restoreDocs(deleted));
+    reverts.push(...rules);
     if (failure) throw failure as Error;
     for (const id of strip) {
       const change = await changeData<TodoData>(id, withoutRecur);
