@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { ConnectionInfo } from "../../../shared/connections.ts";
 import { Button } from "../../parts/Button.tsx";
 import { Disclosure } from "../../parts/Disclosure.tsx";
@@ -19,6 +19,7 @@ export function ConnectionsView() {
   const [isCustomOpen, setCustomOpen] = useState(false);
   const [timesFilled, setTimesFilled] = useState(0);
   const [keyEntry, setKeyEntry] = useState<string | null>(null);
+  const [addedId, setAddedId] = useState<string | null>(null);
 
   const setUpManually = (fields: Partial<ConnectionForm>) => {
     setForm({ ...EMPTY_FORM, ...fields });
@@ -47,6 +48,7 @@ export function ConnectionsView() {
               <SavedConnection
                 key={connection.id}
                 connection={connection}
+                isNew={connection.id === addedId}
                 isBusy={isBusy}
                 run={run}
               />
@@ -80,6 +82,7 @@ export function ConnectionsView() {
           hasKeychain={state.hasKeychain}
           run={run}
           onError={state.showError}
+          onAdded={setAddedId}
         />
       </div>
     </div>
@@ -99,15 +102,21 @@ const STATES: Record<ConnectionInfo["status"], { label: string; tone: string }> 
 
 interface SavedConnectionProps {
   connection: ConnectionInfo;
+  isNew: boolean;
   isBusy: boolean;
   run: RunConnectionAction;
 }
 
-function SavedConnection({ connection, isBusy, run }: SavedConnectionProps) {
+function SavedConnection({ connection, isNew, isBusy, run }: SavedConnectionProps) {
+  const card = useRef<HTMLLIElement>(null);
+  // It was added far below, and tells here whether it works.
+  useEffect(() => {
+    if (isNew) card.current?.scrollIntoView({ block: "nearest", behavior: "smooth" });
+  }, [isNew]);
   const { id, label, status, transport, auth, error, tools, hasSecret } = connection;
   const { label: state, tone } = STATES[status];
   return (
-    <li className="card connection">
+    <li ref={card} className="card connection">
       <div className="connection-head">
         <h2>{label}</h2>
         <span className={`connection-state ${tone}`}>

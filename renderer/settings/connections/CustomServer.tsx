@@ -13,6 +13,7 @@ interface CustomServerProps {
   isBusy: boolean;
   hasKeychain: boolean;
   run: RunConnectionAction;
+  onAdded: (id: string) => void;
   onError: (message: string) => void;
 }
 
@@ -39,7 +40,9 @@ export function CustomServer(props: CustomServerProps) {
     const secret = form.authKind === "apiKey" && form.apiKey ? form.apiKey : undefined;
     const isAdded = await run(() => assistant.mcpAdd({ config, ...(secret && { secret }) }));
     // What was typed stays for another try.
-    if (isAdded) onForm(EMPTY_FORM);
+    if (!isAdded) return;
+    onForm(EMPTY_FORM);
+    props.onAdded(config.id);
   };
 
   return (
