@@ -11,7 +11,7 @@ import { storeVaultWrappedDk } from "./collection-keys.ts";
 import { followLeaving } from "./received-collections.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
 import { mergeChanges, sidesOf, type MergedDocument } from "./crdt-document.ts";
-import { JOINED_TYPES, joinedData } from "./joined-data.ts";
+import { isJoined, joinedData } from "./joined-data.ts";
 import { checkKey, openRecord } from "./log-records.ts";
 import { PERSONAL, relay } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
@@ -211,7 +211,7 @@ function mergeRemote(
 
 function join(engine: EngineContext, docId: string, merged: MergedDocument) {
   const { shape, saved, before } = merged;
-  if (shape.deleted || !JOINED_TYPES.includes(shape.type)) return undefined;
+  if (shape.deleted || !isJoined(shape.type)) return undefined;
   try {
     const sides = sidesOf(saved, before, engine.options.actorId ?? "");
     return sides && joinedData(shape.type, shape.data, sides);

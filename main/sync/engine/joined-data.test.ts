@@ -71,6 +71,46 @@ test("occurrences deleted on two devices apart are all gone, and one brought bac
   }
 });
 
+const event = (start: number, end: number) => ({ start: `${start}:00`, end: `${end}:00` });
+const alarm = (hour: number, minute: number, status = "enabled") => ({
+  ...{ status, hour, minute, days: [1], nextFireAt: `${hour}:${minute}` },
+});
+const times = [
+  { type: "event", was: event(10, 11), one: event(10, 13), other: event(15, 16) },
+  { type: "event", was: event(10, 11), one: event(8, 11), other: event(15, 16) },
+  { type: "alarm", was: alarm(7, 0), one: alarm(6, 30), other: alarm(7, 45) },
+];
+
+test.each(times)("no $type gets a time that nobody set", async ({ type, was, one, other }) => {
+  for (const edits of [
+    [one, other],
+    [other, one],
+  ]) {
+    const { devices, id } = devicesWith(["a", "b"], type, was);
+    await exchange(devices);
+    for (const [at, data] of edits.entries()) devices[at]!.store.update(id, { data });
+    await exchange(devices);
+    const [first, second] = devices.map(({ store }) => store.get(id)!.data);
+    expect(first).toEqual(second);
+    const { nextFireAt: _, ...time } = first!;
+    expect([one, other]).toContainEqual(expect.objectContaining(time));
+  }
+});
+
+test("a repeating alarm that was turned off stays so, though it rang on another device", async () => {
+  const { devices, id } = devicesWith(["a", "b"], "alarm", alarm(7, 0));
+  const [a, b] = devices as [TestDevice, TestDevice];
+  await exchange(devices);
+  a.store.update(id, { data: alarm(7, 0, "disabled") });
+  b.store.update(id, { data: alarm(7, 0, "ringing") });
+  b.store.update(id, { data: alarm(7, 0) });
+  await exchange(devices);
+  for (const { store } of devices) expect(store.get(id)!.data.status).toBe("disabled");
+  b.store.update(id, { data: alarm(7, 0) });
+  await exchange(devices);
+  for (const { store } of devices) expect(store.get(id)!.data.status).toBe("enabled");
+});
+
 test.each([1, 2, 3, 4, 5, 6, 7, 8])(
   "three devices that move, tick, add and delete apart end with one list, nothing in it twice (seed %i)",
   async (seed) => {

@@ -1,6 +1,7 @@
 // What merging alone gets wrong in planning data. Two new lists of deleted occurrences can't
-// both stay, and an item that somebody moves is a new one: moved twice it is there twice, and
-// what another device did to the old one is lost.
+// both stay; an item that somebody moves is a new one: moved twice it is there twice, and what
+// another device did to the old one is lost; the start of one device with the end of another,
+// or the hour with the minute, is a time that nobody set.
 //
 // Each device that took part puts it right, at the same moment and apart from the others. So
 // it may only delete, and set whole values: doing that twice is like doing it once.
@@ -14,7 +15,11 @@ import { LIST_TYPE } from "../../../shared/lists.ts";
 import { alignItems } from "../../../shared/text-diff.ts";
 import type { Sides } from "./crdt-document.ts";
 
-export const JOINED_TYPES: readonly string[] = [EVENT_TYPE, LIST_TYPE];
+const JOINS: Record<string, (merged: DocumentData, sides: Sides) => DocumentData> = {
+  [EVENT_TYPE]: joinEvent,
+  [LIST_TYPE]: joinList,
+  alarm: joinAlarm,
+};
 
 /** Undefined when the merged data is right as it is. */
 export function joinedData(
@@ -22,8 +27,56 @@ export function joinedData(
   merged: DocumentData,
   sides: Sides,
 ): DocumentData | undefined {
-  const joined = type === EVENT_TYPE ? joinSkips(merged, sides) : joinList(merged, sides);
+  const joined = JOINS[type]?.(merged, sides) ?? merged;
   return isDeepStrictEqual(joined, merged) ? undefined : joined;
+}
+
+export const isJoined = (type: string): boolean => Object.hasOwn(JOINS, type);
+
+function joinEvent(merged: DocumentData, sides: Sides): DocumentData {
+  const timed = withWhole(["start", "end", "allDay"], merged, sides);
+  return joinSkips(withWhole(["recur", "recurInterval", "recurUntil"], timed, sides), sides);
+}
+
+function joinAlarm(merged: DocumentData, sides: Sides): DocumentData {
+  const { mine, theirs } = sides;
+  const isOff = ({ status }: DocumentData) => status === "disabled";
+  const repeats = Array.isArray(merged.days) && merged.days.length > 0;
+  // Only somebody who wants it quiet turns a repeating one off; a ring elsewhere turned it on.
+  const isTurnedOff = repeats && !isOff(sides.base) && (isOff(mine) || isOff(theirs));
+  const timed = withWhole(["hour", "minute", "second"], merged, sides);
+  if (timed === merged && (!isTurnedOff || isOff(merged))) return merged;
+  // Whoever watches it finds the next time anew.
+  const { nextFireAt, ...alarm } = isTurnedOff ? { ...timed, status: "disabled" } : timed;
+  return alarm.status === "ringing" ? { ...alarm, nextFireAt } : alarm;
+}
+
+/** Of fields that make sense only together, and were changed on both sides, one side's. */
+function withWhole(
+  fields: readonly string[],
+  merged: DocumentData,
+  { base, mine, theirs }: Sides,
+): DocumentData {
+  const isSame = (one: DocumentData, other: DocumentData, of = fields) =>
+    of.every((field) => isDeepStrictEqual(one[field], other[field]));
+  const isDisputed = fields.some(
+    (field) =>
+      !isSame(mine, theirs, [field]) &&
+      !isSame(mine, base, [field]) &&
+      !isSame(theirs, base, [field]),
+  );
+  if (!isDisputed || isSame(merged, mine) || isSame(merged, theirs)) return merged;
+
+  const textOfFields = (side: DocumentData) => JSON.stringify(fields.map((field) => side[field]));
+  const [first, second] =
+    textOfFields(mine) < textOfFields(theirs) ? [mine, theirs] : [theirs, mine];
+  const winner = isSame(merged, second, fields.slice(0, 1)) ? second : first;
+  const next = { ...merged };
+  for (const field of fields) {
+    if (winner[field] === undefined) delete next[field];
+    else next[field] = winner[field];
+  }
+  return next;
 }
 
 /** Occurrences that either side deleted or edited apart; those that one brought back are not. */
