@@ -111,6 +111,28 @@ test("a repeating alarm that was turned off stays so, though it rang on another 
   for (const { store } of devices) expect(store.get(id)!.data.status).toBe("enabled");
 });
 
+test("a timer that was paused stays so, though another device let it ring", async () => {
+  const running = { status: "running", durationMs: 5, endsAt: "2026-01-01T10:00:00.000Z" };
+  const paused = { status: "paused", durationMs: 5, remainingMs: 3 };
+  const ringing = { status: "ringing", durationMs: 5, completedAt: running.endsAt };
+  const done = { ...ringing, status: "done" };
+  for (const [one, other, status] of [
+    [paused, ringing, "paused"],
+    [ringing, paused, "paused"],
+    [{ ...running, endsAt: "2026-01-01T10:01:00.000Z" }, ringing, "running"],
+    [ringing, done, "done"],
+  ] as const) {
+    const { devices, id } = devicesWith(["a", "b"], "timer", running);
+    await exchange(devices);
+    for (const [at, data] of [one, other].entries()) {
+      if (data === done) devices[at]!.store.update(id, { data: ringing });
+      devices[at]!.store.update(id, { data });
+    }
+    await exchange(devices);
+    for (const { store } of devices) expect(store.get(id)!.data.status).toBe(status);
+  }
+});
+
 test.each([1, 2, 3, 4, 5, 6, 7, 8])(
   "three devices that move, tick, add and delete apart end with one list, nothing in it twice (seed %i)",
   async (seed) => {

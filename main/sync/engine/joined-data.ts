@@ -19,6 +19,7 @@ const JOINS: Record<string, (merged: DocumentData, sides: Sides) => DocumentData
   [EVENT_TYPE]: joinEvent,
   [LIST_TYPE]: joinList,
   alarm: joinAlarm,
+  timer: joinTimer,
 };
 
 /** Undefined when the merged data is right as it is. */
@@ -51,6 +52,16 @@ function joinAlarm(merged: DocumentData, sides: Sides): DocumentData {
   return alarm.status === "ringing" ? { ...alarm, nextFireAt } : alarm;
 }
 
+/** Somebody paused it or gave it more time; a device that had not heard of that let it ring. */
+function joinTimer(merged: DocumentData, { base, mine, theirs }: Sides): DocumentData {
+  const [rung, other] = mine.status === "ringing" ? [mine, theirs] : [theirs, mine];
+  const isCounting = other.status === "paused" || other.status === "running";
+  const isAsBefore = other.status === base.status && other.endsAt === base.endsAt;
+  if (rung.status !== "ringing" || !isCounting || isAsBefore) return merged;
+  const fields = ["status", "durationMs", "endsAt", "remainingMs", "completedAt", "quiet"];
+  return withFieldsOf(merged, other, fields);
+}
+
 /** Of fields that make sense only together, and were changed on both sides, one side's. */
 function withWhole(
   fields: readonly string[],
@@ -71,10 +82,18 @@ function withWhole(
   const [first, second] =
     textOfFields(mine) < textOfFields(theirs) ? [mine, theirs] : [theirs, mine];
   const winner = isSame(merged, second, fields.slice(0, 1)) ? second : first;
-  const next = { ...merged };
+  return withFieldsOf(merged, winner, fields);
+}
+
+function withFieldsOf(
+  data: DocumentData,
+  source: DocumentData,
+  fields: readonly string[],
+): DocumentData {
+  const next = { ...data };
   for (const field of fields) {
-    if (winner[field] === undefined) delete next[field];
-    else next[field] = winner[field];
+    if (source[field] === undefined) delete next[field];
+    else next[field] = source[field];
   }
   return next;
 }
