@@ -168,18 +168,47 @@ test("a device that syncs for the first time makes no to-dos of its own", () => 
   expect(fresh.send()).toEqual([]);
 });
 
-test("a series deleted on one device stays so when another completes it before it hears of that", async () => {
+function syncedPair() {
   const server = new LogServer();
   const devices = [new TestDevice("a", server), new TestDevice("b", server)] as const;
-  const [a, b] = devices;
   for (const device of devices) {
-    startRecurringTodos(device.store, { remoteWrites: device.start() });
+    const options = { remoteWrites: device.start(), today: () => "2024-01-05" };
+    startRecurringTodos(device.store, options);
   }
   const exchange = async () => {
-    for (const { engine } of [a, b, a, b, a]) await engine!.syncNow();
+    for (let round = 0; round < 3; round++) {
+      for (const { engine } of devices) await engine!.syncNow();
+    }
   };
-  const complete = ({ store }: TestDevice, id: string) =>
-    store.update(id, { data: { ...store.get(id)!.data, status: "done" } });
+  return { devices, exchange };
+}
+
+const complete = ({ store }: TestDevice, id: string) =>
+  store.update(id, { data: { ...store.get(id)!.data, status: "done" } });
+
+test("what one device edits while another completes it holds for the next instance, too", async () => {
+  const { devices, exchange } = syncedPair();
+  const [a, b] = devices;
+  const everyOther = { ...FIRST, seriesId: "t", recur: { ...FIRST.recur!, interval: 2 } };
+  for (const { id, edit, next } of [
+    { id: "s", edit: { title: "Bins, paper" }, next: { id: "s:2024-01-15", title: "Bins, paper" } },
+    { id: "t", edit: { data: everyOther }, next: { id: "t:2024-01-22", title: "Bins" } },
+  ]) {
+    a.store.create({ id, type: "todo", title: "Bins", data: { ...FIRST, seriesId: id } });
+    await exchange();
+    complete(a, id);
+    b.store.update(id, edit);
+    await exchange();
+    for (const { store } of devices) {
+      const series = store.list({ type: "todo" }).filter(({ data }) => data.seriesId === id);
+      expect(series.filter(({ data }) => data.status === "open")).toMatchObject([next]);
+    }
+  }
+});
+
+test("a series deleted on one device stays so when another completes it before it hears of that", async () => {
+  const { devices, exchange } = syncedPair();
+  const [a, b] = devices;
   a.store.create({ id: "s", type: "todo", title: "Bins", data: FIRST });
   await exchange();
 

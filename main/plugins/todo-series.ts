@@ -5,6 +5,7 @@
 // must not revive a series that has ended. Changes from other devices arrive one
 // document at a time, so a series is judged when their round has ended and it is whole.
 
+import { isDeepStrictEqual } from "node:util";
 import type {
   Document,
   DocumentData,
@@ -78,7 +79,9 @@ export function startRecurringTodos(
       completedElsewhere.delete(id);
       const todo = store.get(id);
       try {
-        if (todo && !isOpen(todo)) complete(todo);
+        if (!todo || isOpen(todo)) continue;
+        complete(todo);
+        followEdits(store, todo, today());
       } catch (error) {
         onError?.(`todo-series:${id}`, error);
       }
@@ -165,6 +168,27 @@ function dropRepeatedInstances(store: SyncableStore, seriesIds: ReadonlySet<stri
       if (isRepeated && isUntouched(todo)) store.delete(todo.id);
     }
   }
+}
+
+/**
+ * While one device completed it, this one may have given it other words or another rule: the
+ * next instance was made without them.
+ */
+function followEdits(store: SyncableStore, done: Document, today: DayKey): void {
+  const next = nextOpenOf(store, done);
+  const isNext = next && seriesIndexOf(next.data) === seriesIndexOf(done.data) + 1;
+  if (!isNext || !isUntouched(next)) return;
+
+  if (!isDeepStrictEqual(next.data.recur, done.data.recur)) {
+    store.delete(next.id);
+    ensureNextInstance(store, done, today);
+    return;
+  }
+  const { title, body, tags } = done;
+  const { priority: _, ...rest } = next.data;
+  const { priority } = done.data;
+  const edited = { title, body, tags, data: priority ? { ...rest, priority } : rest };
+  if (!isDeepStrictEqual({ ...next, ...edited }, next)) store.update(next.id, edited);
 }
 
 /**
