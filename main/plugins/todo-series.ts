@@ -47,12 +47,15 @@ export function startRecurringTodos(
   );
   const completedElsewhere = new Set<string>();
   const deletedElsewhere = new Set<string>();
+  /** Open instances: only one device may carry its edits over, or they would come twice. */
+  const editedHere = new Set<string>();
   const touchedSeries = new Set<string>();
 
   const complete = (todo: Document) => {
     ensureNextInstance(store, todo, today());
     // Only now: after a failure the next write of this instance tries again.
     openInstances.delete(todo.id);
+    editedHere.delete(todo.id);
   };
 
   const stopListening = store.onChange(({ id, kind, docType }) => {
@@ -63,34 +66,49 @@ export function startRecurringTodos(
     const seriesId = todo && seriesIdOf(todo);
     if (!todo || seriesId === undefined) {
       openInstances.delete(id);
+      editedHere.delete(id);
       return;
     }
     const isRemote = remoteWrites?.isApplying(id) ?? false;
     if (isRemote) touchedSeries.add(seriesId);
-    if (isOpen(todo)) openInstances.add(id);
-    else if (openInstances.has(id)) {
+    if (isOpen(todo)) {
+      openInstances.add(id);
+      if (!isRemote && kind === "update") editedHere.add(id);
+    } else if (openInstances.has(id)) {
       if (isRemote) completedElsewhere.add(id);
       else complete(todo);
     }
   });
 
   const stopRounds = remoteWrites?.onRoundEnd(() => {
+    const ended = new Set<unknown>();
+    for (const id of deletedElsewhere) {
+      deletedElsewhere.delete(id);
+      try {
+        const data = store.get(id) ? undefined : remoteWrites.dataOfDeleted(id);
+        if (!data || !isLastInstance(data)) continue;
+        ended.add(data.seriesId);
+        dropFollowers(store, data);
+      } catch (error) {
+        onError?.(`todo-series:${id}`, error);
+      }
+    }
     for (const id of completedElsewhere) {
       completedElsewhere.delete(id);
       const todo = store.get(id);
       try {
         if (!todo || isOpen(todo)) continue;
+        if (ended.has(todo.data.seriesId)) {
+          openInstances.delete(id);
+          continue;
+        }
+        const isEdited = editedHere.has(id);
         complete(todo);
-        followEdits(store, todo, today());
+        if (isEdited) followEdits(store, todo, today());
       } catch (error) {
         onError?.(`todo-series:${id}`, error);
       }
     }
-    for (const id of deletedElsewhere) {
-      const data = store.get(id) ? undefined : remoteWrites.dataOfDeleted(id);
-      if (data && isLastInstance(data)) dropFollowers(store, data);
-    }
-    deletedElsewhere.clear();
     if (touchedSeries.size) dropRepeatedInstances(store, touchedSeries);
     touchedSeries.clear();
   });
@@ -136,17 +154,19 @@ export function deleteSeries(
   seriesId: string,
 ): { deleted: number; kept: number } {
   const { remove, strip } = planSeriesDelete(store.list({ type: TODO_TYPE }), seriesId);
-  for (const id of remove) {
-    const todo = store.get(id);
-    // A device that completes it before it hears of this learns that nothing should follow.
-    if (todo) store.update(id, { data: asLastInstance(todo.data) });
-    store.delete(id);
-  }
+  for (const id of remove) deleteLast(store, id);
   for (const id of strip) {
     const todo = store.get(id);
     if (todo) store.update(id, { data: withoutRecur(todo.data) });
   }
   return { deleted: remove.length, kept: strip.length };
+}
+
+/** A device that completes it before it hears of this learns that nothing should follow. */
+function deleteLast(store: SyncableStore, id: string): void {
+  const todo = store.get(id);
+  if (todo) store.update(id, { data: asLastInstance(todo.data) });
+  store.delete(id);
 }
 
 /**
@@ -199,7 +219,7 @@ function dropFollowers(store: SyncableStore, last: DocumentData): void {
   if (typeof last.seriesId !== "string") return;
   for (const todo of seriesOf(store, last.seriesId)) {
     const isLater = seriesIndexOf(todo.data) > seriesIndexOf(last);
-    if (isLater && isOpen(todo) && isUntouched(todo)) store.delete(todo.id);
+    if (isLater && isOpen(todo) && isUntouched(todo)) deleteLast(store, todo.id);
   }
 }
 

@@ -101,7 +101,6 @@ export async function applyRemote(
   documents: Iterable<[docId: string, changes: Uint8Array[]]>,
   sources?: readonly string[],
 ): Promise<void> {
-  const { store } = engine;
   type Next = IteratorResult<[docId: string, changes: Uint8Array[]], undefined>;
   const waiting = documents[Symbol.iterator]();
   for (let next = waiting.next() as Next; !next.done;) {
@@ -123,9 +122,6 @@ export async function applyRemote(
       return announceWrites(engine, writes);
     });
     writeToStore(engine, writes, mark);
-    for (const { docId, joined } of writes) {
-      if (joined && store.get(docId)) store.update(docId, { data: joined });
-    }
     if (!next.done) await nextTurn();
   }
 }

@@ -13,6 +13,7 @@ import { EVENT_TYPE } from "../../../shared/events.ts";
 import { isRecord } from "../../../shared/json.ts";
 import { LIST_TYPE } from "../../../shared/lists.ts";
 import { alignItems } from "../../../shared/text-diff.ts";
+import { isOpen, TODO_TYPE } from "../../../shared/todos.ts";
 import type { Sides } from "./crdt-document.ts";
 
 const JOINS: Record<string, (merged: DocumentData, sides: Sides) => DocumentData> = {
@@ -20,6 +21,7 @@ const JOINS: Record<string, (merged: DocumentData, sides: Sides) => DocumentData
   [LIST_TYPE]: joinList,
   alarm: joinAlarm,
   timer: joinTimer,
+  [TODO_TYPE]: joinTodo,
 };
 
 /** Undefined when the merged data is right as it is. */
@@ -60,6 +62,16 @@ function joinTimer(merged: DocumentData, { base, mine, theirs }: Sides): Documen
   if (rung.status !== "ringing" || !isCounting || isAsBefore) return merged;
   const fields = ["status", "durationMs", "endsAt", "remainingMs", "completedAt", "quiet"];
   return withFieldsOf(merged, other, fields);
+}
+
+/**
+ * The next instance of a repeating to-do can be made on both sides, and merging keeps the data
+ * of one. Where the other is done, it would have to be done again.
+ */
+function joinTodo(merged: DocumentData, { base, mine, theirs }: Sides): DocumentData {
+  const isNew = Object.keys(base).length === 0;
+  const done = [mine, theirs].find((side) => !isOpen({ data: side }));
+  return isNew && done && isOpen({ data: merged }) ? done : merged;
 }
 
 /** Of fields that make sense only together, and were changed on both sides, one side's. */

@@ -26,7 +26,7 @@ import { SLICE_MS } from "./slices.ts";
 export interface StoreWrite {
   docId: string;
   shape: CrdtDocShape;
-  /** What this device then makes of the merged data, as an edit of its own. */
+  /** The merged data put right, which goes to the others as an edit of this device. */
   joined?: DocumentData | undefined;
 }
 
@@ -80,16 +80,18 @@ export function writeToStore(
       database.writeDigest(docId, prefix + snapshotDigest(copy));
     }
   });
-  for (const { docId: id, shape } of writes) {
-    if (!edited.includes(id)) continue;
+  for (const { docId: id, shape, joined } of writes) {
+    if (!joined && !edited.includes(id)) continue;
     const kind = store.get(id) ? "update" : "delete";
     onStoreChange(engine, { id, docType: shape.type, kind });
   }
 }
 
-function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Document | undefined {
+function materialize(engine: EngineContext, write: StoreWrite): Document | undefined {
   const { store } = engine;
-  const { deleted, type, createdAt, updatedAt, ...fields } = shape;
+  const { docId, shape, joined } = write;
+  const { deleted, type, createdAt, updatedAt, ...merged } = shape;
+  const fields = joined ? { ...merged, data: joined } : merged;
   const exists = store.get(docId) !== undefined;
   if (deleted) {
     if (exists) store.delete(docId);
