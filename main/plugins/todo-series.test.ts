@@ -186,6 +186,26 @@ function syncedPair() {
 const complete = ({ store }: TestDevice, id: string) =>
   store.update(id, { data: { ...store.get(id)!.data, status: "done" } });
 
+test("whoever is an instance behind does not open again what the other has done", async () => {
+  const { devices, exchange } = syncedPair();
+  for (const [id, ahead, behind] of [
+    ["s", devices[0], devices[1]],
+    ["t", devices[1], devices[0]],
+  ] as const) {
+    ahead.store.create({ id, type: "todo", title: "Bins", data: { ...FIRST, seriesId: id } });
+    await exchange();
+    complete(ahead, id);
+    complete(ahead, `${id}:2024-01-15`);
+    complete(behind, id);
+    await exchange();
+    for (const { store } of devices) {
+      const series = store.list({ type: "todo" }).filter(({ data }) => data.seriesId === id);
+      const open = series.filter(({ data }) => data.status === "open");
+      expect(open.map((todo) => todo.id)).toEqual([`${id}:2024-01-22`]);
+    }
+  }
+});
+
 test("what one device edits while another completes it holds for the next instance, too", async () => {
   const { devices, exchange } = syncedPair();
   const [a, b] = devices;
