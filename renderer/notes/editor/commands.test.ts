@@ -125,6 +125,15 @@ describe("keys", () => {
     const all = state.apply(state.tr.setSelection(new AllSelection(state.doc)));
     for (const key of Object.keys(keys)) expect(() => run(all, keys[key]!), key).not.toThrow();
   });
+  test("only outside lists and tables does the tab key leave the text", () => {
+    const isTaken = (text: string) => keys["Tab"]!(stateOf(text), undefined);
+    expect(["- a¦", "- a\n  - b¦", "| a¦ |\n| - |", "a¦"].map(isTaken)).toEqual([
+      true,
+      true,
+      true,
+      false,
+    ]);
+  });
   test.each(cases)("%s", (_name, key, before, after) => {
     expect(markdownWithCaret(run(stateOf(before), keys[key]!))).toBe(after);
   });

@@ -20,6 +20,7 @@ import {
   breakInCell,
   deleteEmptyListItemAtStart,
   exitCallout,
+  findAround,
   goToNodeBefore,
   insertHardBreak,
   joinOverListBoundary,
@@ -63,7 +64,7 @@ export function buildKeymap({ onSave }: KeyMapDeps): Record<string, Command> {
       joinBackward,
       goToNodeBefore,
     ),
-    Tab: chainCommands(goToNextCell(1), intoNewRow, sinkListItem(listItem)),
+    Tab: chainCommands(goToNextCell(1), intoNewRow, sinkListItem(listItem), stayInItem),
     "Shift-Tab": chainCommands(goToNextCell(-1), liftListItem(listItem)),
     "Mod-End": toEnd,
     ArrowUp: intoCode("up", -1),
@@ -92,6 +93,9 @@ const intoNewRow: Command = (state, dispatch, view) => {
   if (dispatch && view) goToNextCell(1)(view.state, dispatch);
   return true;
 };
+
+/** An item that goes no deeper: here too the browser would take the next letters elsewhere. */
+const stayInItem: Command = ({ selection }) => !!findAround(selection.$from, "list_item");
 
 /** An empty line under the title is there to be written on, not to be pushed down. */
 const leaveCalloutTitle: Command = (state, dispatch) => {
