@@ -12,6 +12,8 @@ export class EventStreamParser {
   #event: string[] = [];
   #eventLength = 0;
   #endedWithCr = false;
+  /** What came in place of events. */
+  #body = "";
 
   push(text: string): string[] {
     if (text === "") return [];
@@ -37,12 +39,20 @@ export class EventStreamParser {
       } else if (line.startsWith("data:")) {
         this.#event.push(line.slice("data:".length).trim());
         this.#eventLength += line.length;
+      } else if (this.#body || line.trimStart().startsWith("{")) {
+        this.#body += line;
       }
     }
-    if (this.#eventLength + this.#line.length > MAX_EVENT_LENGTH) {
+    if (this.#eventLength + this.#line.length + this.#body.length > MAX_EVENT_LENGTH) {
       throw new PermanentError("the model server sent one piece of an answer without end");
     }
     return finished;
+  }
+
+  /** The one JSON object of a server that was asked for events and sends none. */
+  end(): string[] {
+    const body = (this.#body + this.#line).trim();
+    return body.startsWith("{") ? [body] : [];
   }
 }
 
@@ -57,7 +67,7 @@ export async function* sseData(
   try {
     for (;;) {
       const { done, value } = await read(reader.read());
-      if (done) return;
+      if (done) return yield* parser.end();
       yield* parser.push(decoder.decode(value, { stream: true }));
     }
   } finally {

@@ -85,15 +85,63 @@ test.each(["\n", "\r\n", "\r"] as const)(
   },
 );
 
-test("a call whose arguments come as an object is stored as text", async () => {
-  const call = { function: { name: "a", arguments: { x: 1 } } };
-  const chunk = { choices: [{ delta: { tool_calls: [call] }, finish_reason: "stop" }] };
-  const body = `data: ${JSON.stringify(chunk)}\n\n`;
-  const { client } = await connect([], { fetchImpl: async () => new Response(body) });
-  const { choices } = await client.complete(request);
-  expect(choices[0]!.message.tool_calls).toEqual([
-    { id: "call_0", type: "function", function: { name: "a", arguments: '{"x":1}' } },
-  ]);
+describe("servers write the same answer in many ways", () => {
+  const call = (name: string, args: unknown, further: object = {}) => ({
+    tool_calls: [{ ...further, function: { name, arguments: args } }],
+  });
+  const both = { calls: ['a {"x":1}', 'b {"y":2}'] };
+  const cases: [string, object[], { content?: string; thoughts?: string; calls?: string[] }][] = [
+    ["arguments as an object", [call("a", { x: 1 })], { calls: ['a {"x":1}'] }],
+    ["whole calls without index or id", [call("a", '{"x":1}'), call("b", '{"y":2}')], both],
+    [
+      "two calls under one index",
+      [
+        call("a", '{"x":1}', { index: 0, id: "one" }),
+        call("b", "", { index: 0, id: "two" }),
+        { tool_calls: [{ index: 0, function: { arguments: '{"y":2}' } }] },
+      ],
+      both,
+    ],
+    [
+      "the name with each piece of a call",
+      [call("a", ""), call("a", '{"x"'), call("a", ":1}"), call("a", "")],
+      { calls: ['a {"x":1}'] },
+    ],
+    [
+      "thoughts at the beginning of the text",
+      ["\n<th", "ink>So <b>. ", "Yes.</thi", "nk>\n", "\nHi <think>"].map((content) => ({
+        content,
+      })),
+      { content: "Hi <think>", thoughts: "So <b>. Yes." },
+    ],
+    ["thoughts that never end", [{ content: "<think>Hi" }], { content: "Hi", thoughts: "Hi" }],
+    ["text in parts", [{ content: [{ type: "text", text: "Hi" }] }], { content: "Hi" }],
+  ];
+  test.each(cases)("%s", async (_name, deltas, { content = null, thoughts = "", calls }) => {
+    const chunks = [...deltas.map((delta) => ({ delta })), { delta: {}, finish_reason: "stop" }];
+    const body = chunks.map((choice) => `data: ${JSON.stringify({ choices: [choice] })}\n\n`);
+    let reasoning = "";
+    const { client } = await connect([], {
+      fetchImpl: async () => new Response(body.join("")),
+      onReasoning: (text) => (reasoning += text),
+    });
+    const { message } = (await client.complete(request)).choices[0]!;
+    expect(message.content).toBe(content);
+    expect(reasoning).toBe(thoughts);
+    const made = message.tool_calls?.map(({ function: f }) => `${f.name} ${f.arguments}`);
+    expect(made).toEqual(calls);
+  });
+});
+
+test("a server that can't stream is understood, its answer and its error", async () => {
+  const message = { role: "assistant", content: "whole" };
+  const bodies = [{ error: "no quota" }, { choices: [{ message, finish_reason: "stop" }] }];
+  const { client, pieces, retries } = await connect([], {
+    fetchImpl: async () => new Response(JSON.stringify(bodies.shift(), null, 2)),
+  });
+  expect((await client.complete(request)).choices[0]!.message.content).toBe("whole");
+  expect(pieces).toEqual([["whole", true]]);
+  expect(retries).toEqual(["model server stream failed: no quota"]);
 });
 
 describe("a failed attempt is made again, and its text starts afresh", () => {

@@ -2,10 +2,11 @@
 // there is a limit on silence but none on length, and a broken stream is tried again.
 
 import type { ModelInfo, ModelPricing, RetryOptions, ToolCall } from "../../shared/agent.ts";
-import { recordOf } from "../../shared/json.ts";
+import { isRecord, parseJson, recordOf } from "../../shared/json.ts";
 import { AttemptGuard, cancelledError } from "./attempt-guard.ts";
 import { bearer, sendAuthorized, type TokenSource } from "./account-auth.ts";
 import { sseData } from "./event-stream.ts";
+import { ThoughtSplitter } from "./thought-splitter.ts";
 import { PermanentError } from "../lib/errors.ts";
 import { withRetry, type RetryNotice } from "../lib/retry.ts";
 import type { ChatCompletion, ChatRequest, ChatUsage, ModelClient } from "./types.ts";
@@ -185,23 +186,29 @@ interface StreamChunk {
   model?: string;
   created?: number;
   usage?: ChatUsage | null;
-  error?: { message?: unknown } | null;
+  error?: unknown;
   choices?: {
     finish_reason?: string | null;
-    delta?: {
-      content?: string | null;
-      reasoning_content?: string | null;
-      reasoning?: string | null;
-      tool_calls?: CallFragment[] | null;
-    } | null;
+    delta?: Delta | null;
+    /** In place of `delta` when the server answers in one piece. */
+    message?: Delta | null;
   }[];
+}
+
+interface Delta {
+  /** A text; some servers send a list of parts. */
+  content?: unknown;
+  reasoning_content?: string | null;
+  reasoning?: string | null;
+  tool_calls?: CallFragment[] | null;
 }
 
 /** Puts an answer together from its chunks. */
 class StreamedAnswer {
   readonly #onDelta: OnPiece | undefined;
   readonly #onReasoning: OnPiece | undefined;
-  readonly #calls = new Map<number, ToolCall>();
+  readonly #calls: { index: number; call: ToolCall }[] = [];
+  readonly #thoughts = new ThoughtSplitter();
   #id = "chatcmpl-stream";
   #model: string;
   #created = Math.floor(Date.now() / 1000);
@@ -224,7 +231,7 @@ class StreamedAnswer {
     const chunk = parseChunk(data);
     if (!chunk) return;
     if (chunk.error !== undefined && chunk.error !== null) {
-      const { message } = recordOf(chunk.error);
+      const message = recordOf(chunk.error).message ?? chunk.error;
       const detail = typeof message === "string" && message ? message : "upstream stream failed";
       throw new Error(`model server stream failed: ${detail}`);
     }
@@ -235,23 +242,31 @@ class StreamedAnswer {
 
     const [choice] = chunk.choices ?? [];
     this.#finishReason = choice?.finish_reason || this.#finishReason;
-    const delta = choice?.delta;
+    const delta = choice?.delta ?? choice?.message;
     if (!delta) return;
 
-    const thought = delta.reasoning_content ?? delta.reasoning;
-    if (typeof thought === "string" && thought) {
-      this.#onReasoning?.(thought, !this.#reasoned);
-      this.#reasoned = true;
-    }
-    if (typeof delta.content === "string" && delta.content) {
-      this.#onDelta?.(delta.content, this.#text === null);
-      this.#text = (this.#text ?? "") + delta.content;
-    }
+    const { thought, text } = this.#thoughts.push(contentOf(delta.content));
+    this.#addThought(delta.reasoning_content ?? delta.reasoning);
+    this.#addThought(thought);
+    this.#addText(text);
     delta.tool_calls?.forEach((fragment, place) => this.#addCall(fragment, place));
   }
 
+  #addThought(thought: unknown): void {
+    if (typeof thought !== "string" || !thought) return;
+    this.#onReasoning?.(thought, !this.#reasoned);
+    this.#reasoned = true;
+  }
+
+  #addText(text: string): void {
+    if (!text) return;
+    this.#onDelta?.(text, this.#text === null);
+    this.#text = (this.#text ?? "") + text;
+  }
+
   completion(): ChatCompletion {
-    const calls = [...this.#calls].sort(([a], [b]) => a - b).map(([, call]) => call);
+    const calls = this.#calls.toSorted((a, b) => a.index - b.index).map(({ call }) => call);
+    if (calls.length === 0) this.#addText(this.#thoughts.end());
     const reason = this.#finishReason ?? "stop";
     return {
       id: this.#id,
@@ -277,17 +292,38 @@ class StreamedAnswer {
     const index = fragment.index ?? place;
     const name = textOf(fragment.function?.name);
     const text = textOf(fragment.function?.arguments);
-    const known = this.#calls.get(index);
-    if (known) {
+    const id = textOf(fragment.id);
+    const known = this.#calls.findLast((earlier) => earlier.index === index)?.call;
+    if (known && !(name && isAnotherCall(known, id, text))) {
       known.function.arguments += text;
       return;
     }
-    this.#calls.set(index, {
-      id: textOf(fragment.id) || `call_${index}`,
-      type: "function",
-      function: { name, arguments: text },
+    this.#calls.push({
+      index,
+      call: {
+        id: id || `call_${index}`,
+        type: "function",
+        function: { name, arguments: text },
+      },
     });
   }
+}
+
+/**
+ * Some servers send each of several calls whole, and all under the same index or none.
+ * Others repeat the name with every piece of one call.
+ */
+function isAnotherCall(known: ToolCall, id: string, text: string): boolean {
+  if (id === known.id) return false;
+  const { arguments: before } = known.function;
+  const isWhole = isRecord(parseJson(before));
+  return id ? isWhole || before === "" : isWhole && text !== "";
+}
+
+function contentOf(content: unknown): string {
+  if (typeof content === "string") return content;
+  if (!Array.isArray(content)) return "";
+  return content.map((part) => textOf(recordOf(part).text)).join("");
 }
 
 /** Some servers send arguments as an object; stored so, nobody could read them again. */
