@@ -30,3 +30,12 @@ export function pendingCalls(messages: readonly TranscriptEntry[]): ToolCall[] {
   const results = resultsOf(messages, last);
   return calls.filter((call) => !results.has(call.id));
 }
+
+/** The model ended its turn without a word and without a call. */
+export function isEmptyReply({
+  role,
+  content,
+  tool_calls,
+}: Pick<TaskMessage, "role" | "content" | "tool_calls">): boolean {
+  return role === "assistant" && !content && !tool_calls?.length;
+}

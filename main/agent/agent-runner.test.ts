@@ -25,8 +25,9 @@ afterEach(async () => {
   for (const cleanup of cleanups.splice(0).reverse()) await cleanup();
 });
 
-async function modelServer(replies: ScriptedReply[]): Promise<ModelServer> {
-  const server = await startModelServer({ replies, summary: { constraints: ["Answer in Dutch"] } });
+async function modelServer(replies: ScriptedReply[], blind = false): Promise<ModelServer> {
+  const summary = { constraints: ["Answer in Dutch"] };
+  const server = await startModelServer({ replies, summary, blind });
   cleanups.push(() => server.close());
   return server;
 }
@@ -71,6 +72,34 @@ const measure = (...what: string[]) =>
   what.map((w) => ({ name: "measure", arguments: { what: w } }));
 const ofType = (events: HarnessEvent[], type: HarnessEvent["type"]) =>
   events.filter((event) => event.type === type);
+
+test("a reply without a word doesn't end the conversation", async () => {
+  const { runner, server } = await anAgent([{}, { calls: measure("depth") }, {}, { text: "42" }]);
+  await runner.startTask({ prompt: "Hello", system: "Be brief", policy }, "t");
+  await runner.continueTask("t", "How deep?");
+  expect(await runner.continueTask("t", "Well?")).toMatchObject({
+    status: "completed",
+    error: null,
+  });
+  expect(server.requests.at(-1)!.messages.map(({ role, content }) => [role, content])).toEqual([
+    ["system", "Be brief"],
+    ["user", "Hello\n\nHow deep?"],
+    ["assistant", null],
+    ["tool", "depth is 42"],
+    ["assistant", "(ended without an answer)"],
+    ["user", "Well?"],
+  ]);
+});
+
+test("a picture that the model refuses doesn't end the conversation", async () => {
+  const { url } = await modelServer([{ calls: measure("depth") }, { text: "42" }], true);
+  const client = new StreamingModelClient({ baseUrl: url, retry });
+  const { runner } = await anAgent([], { client });
+  const attachments = [{ mediaType: "image/png", data: "eA==" }];
+  const task = await runner.startTask({ prompt: "What is this?", attachments, policy }, "t");
+  expect(task.error).toMatch("image input is not supported");
+  expect(await runner.continueTask("t", "How deep?")).toMatchObject({ result: "42", error: null });
+});
 
 test("a conversation with tool calls and a stumbling server runs to its answer", async () => {
   const { runner, store, events, server } = await anAgent([
@@ -243,8 +272,7 @@ test("a long conversation is condensed, unseen by the user, and kept whole in th
   ]);
   const contents = server.requests.at(-1)!.messages.map((message) => message.content);
   expect(contents).toEqual([
-    "S",
-    expect.stringMatching(/binding for the whole task[^]*\n- Answer in Dutch$/),
+    expect.stringMatching(/^S\n\n[^]*binding for the whole task[^]*\n- Answer in Dutch$/),
     expect.stringMatching(/^\[Conversation summary — generation 2, covering the first 4 messages/),
     null,
     "[output elided — 7B, expand_result(message_id=5)]",

@@ -39,10 +39,12 @@ import type {
   ModelClient,
   Summarizer,
 } from "./types.ts";
-import { toProviderMessages, toWire } from "./wire.ts";
+import { toProviderMessages, toWire, withoutEarlierPictures } from "./wire.ts";
 
 const DEFAULT_MAX_STEPS = 20;
 const DEFAULT_WINDOW_TOKENS = 128_000;
+/** Each server has its own words for it, and these are in all of them. */
+const PICTURES_REFUSED = /image|multimodal/i;
 
 export interface AgentRunnerDeps {
   store: SqliteTaskStore;
@@ -326,16 +328,27 @@ export class AgentRunner {
     let unkept = compaction && isFallback(compaction.record.summary) ? compaction : undefined;
     if (compaction && !unkept) this.#keepCompaction(run, compaction);
     const offered = tools.toChatTools();
-    const request: ChatRequest = {
+    const requestWith = (sent: readonly TaskMessage[]): ChatRequest => ({
       model: run.model,
-      messages: toProviderMessages(fitWindow(wire, windowTokens)),
+      messages: toProviderMessages(fitWindow(sent, windowTokens)),
       tools: offered,
       conversation_id: taskId,
       ...(temperature !== undefined && { temperature }),
       ...(maxTokens !== undefined && { max_tokens: maxTokens }),
+    });
+    const answer = async () => {
+      const blind = withoutEarlierPictures(wire);
+      if (run.isBlind && blind) return client.complete(requestWith(blind));
+      try {
+        return await client.complete(requestWith(wire));
+      } catch (error) {
+        if (!blind || !PICTURES_REFUSED.test(errorText(error))) throw error;
+        run.isBlind = true;
+        return client.complete(requestWith(blind));
+      }
     };
     const complete = async () => {
-      const { usage, choices } = await client.complete(request);
+      const { usage, choices } = await answer();
       if (unkept) this.#keepCompaction(run, unkept);
       unkept = undefined;
       this.#recordUsage(run, usage, windowTokens);
@@ -448,6 +461,8 @@ interface Run {
   summarizer: Summarizer;
   compactions: number;
   idleSince: string | undefined;
+  /** The model has refused pictures. */
+  isBlind?: boolean;
 }
 
 function createTaskId(): string {

@@ -2,6 +2,7 @@
 // words, clock, open item and retrieved context apart; the model gets them as one text.
 
 import type { RetrievedContext, TaskMessage, ToolCall } from "../../shared/agent.ts";
+import { isEmptyReply } from "../../shared/transcript.ts";
 import { isRecord, parseJson } from "../../shared/json.ts";
 import type { ContentPart, ProviderMessage } from "./types.ts";
 
@@ -55,6 +56,8 @@ export function toProviderMessages(messages: readonly TaskMessage[]): ProviderMe
   };
 
   for (const message of messages) {
+    // Some models end without a word; servers take no such reply back.
+    if (isEmptyReply(message)) continue;
     if (message.role === "assistant") {
       flush();
       provided.push(toProviderMessage(message));
@@ -63,25 +66,30 @@ export function toProviderMessages(messages: readonly TaskMessage[]): ProviderMe
     }
   }
   flush();
-  return withJoinedQuestions(provided);
+  return withJoinedTurns(provided);
 }
 
 /**
- * A stopped run leaves a question without an answer, and the next one follows it. Many
- * models are told the conversation only in turns, and their servers refuse it otherwise.
+ * A stopped run leaves a question without an answer, and the next one follows it; a summary
+ * brings a second system message. Many models are told the conversation only in turns after
+ * one system message, and their servers refuse it otherwise.
  */
-function withJoinedQuestions(messages: ProviderMessage[]): ProviderMessage[] {
+function withJoinedTurns(messages: ProviderMessage[]): ProviderMessage[] {
   const joined: ProviderMessage[] = [];
   for (const message of messages) {
     const last = joined.at(-1);
-    if (last?.role === "user" && message.role === "user") {
+    if (last?.role === message.role && (last.role === "user" || last.role === "system")) {
       joined[joined.length - 1] = { ...last, content: joinContents(last.content, message.content) };
     } else {
+      if (last?.role === "tool" && message.role === "user") joined.push(NO_ANSWER);
       joined.push(message);
     }
   }
   return joined;
 }
+
+/** Between a tool's result and the next question some servers insist on a reply. */
+const NO_ANSWER: ProviderMessage = { role: "assistant", content: "(ended without an answer)" };
 
 type Content = ProviderMessage["content"];
 
@@ -119,6 +127,23 @@ function acceptableCall(call: ToolCall): ToolCall {
       arguments: isRecord(parseJson(text)) ? text : "{}",
     },
   };
+}
+
+/**
+ * For a model that takes no pictures: one sent earlier would have it refuse every later
+ * message. Undefined when there is none, or the newest message is about one itself.
+ */
+export function withoutEarlierPictures(
+  messages: readonly TaskMessage[],
+): TaskMessage[] | undefined {
+  const hasPictures = (message?: TaskMessage) => Boolean(message?.attachments?.length);
+  if (!messages.some(hasPictures)) return undefined;
+  if (hasPictures(messages.findLast(({ role }) => role === "user"))) return undefined;
+  return messages.map((message) => {
+    if (!hasPictures(message)) return message;
+    const { attachments: _pictures, content, ...rest } = message;
+    return { ...rest, content: `${content ?? ""}\n\n[A picture that you can't see]`.trim() };
+  });
 }
 
 function contentParts({ content, attachments = [] }: TaskMessage): ContentPart[] {

@@ -42,6 +42,8 @@ export interface ModelServerOptions {
   replies?: ScriptedReply[];
   /** Entries of GET /v1/models. */
   models?: Record<string, unknown>[];
+  /** Refuses every request with a picture in it. */
+  blind?: boolean;
   /** What a request for a summary of old messages gets; it uses up no reply. */
   summary?: Record<string, unknown>;
   /** Answers of the web routes by path and body; without it they are 501. */
@@ -102,6 +104,9 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
     requests.push(chat);
     const problem = orderProblem(chat.messages);
     if (problem) return sendJson(response, 400, { error: { message: problem } });
+    if (options.blind && JSON.stringify(chat.messages).includes('"image_url"')) {
+      return sendJson(response, 400, { error: { message: "image input is not supported" } });
+    }
     // Only summaries are asked for without either.
     const reply =
       chat.tools === undefined && chat.conversation_id === undefined
@@ -160,6 +165,15 @@ function orderProblem(messages: ProviderMessage[]): string | undefined {
   for (const [place, message] of messages.entries()) {
     if (message.role === "user" && messages[place - 1]?.role === "user") {
       return `messages[${place}]: roles must alternate`;
+    }
+    if (message.role === "user" && messages[place - 1]?.role === "tool") {
+      return `messages[${place}]: unexpected role user after role tool`;
+    }
+    if (message.role === "system" && place > 0) {
+      return `messages[${place}]: the system message must be at the beginning`;
+    }
+    if (message.role === "assistant" && !message.content && !message.tool_calls?.length) {
+      return `messages[${place}]: an assistant message needs content or tool calls`;
     }
     if (message.role === "tool") {
       if (!open.delete(message.tool_call_id ?? "")) {
