@@ -1,6 +1,7 @@
 import { memo, useCallback, useEffect, useLayoutEffect, useRef } from "react";
 import type { KeyboardEvent, MouseEvent, WheelEvent } from "react";
 import type { TaskMessage } from "../../shared/agent.ts";
+import { isEmptyReply } from "../../shared/transcript.ts";
 import { useStore } from "../lib/store.ts";
 import { useGrowingText } from "../lib/use-growing-text.ts";
 import { Disclosure } from "../parts/Disclosure.tsx";
@@ -14,6 +15,7 @@ import { ConversationBar, ConversationList } from "./conversations.tsx";
 import {
   AttachedPhotos,
   ContextFold,
+  NoAnswer,
   RailLiveAssistant,
   RailTranscript,
   ThinkingPanel,
@@ -181,6 +183,7 @@ const MessageBubble = memo(function MessageBubble({ message }: { message: TaskMe
     return (
       <div className="turn assistant">
         {content && <Markdown text={content} />}
+        {isEmptyReply(message) && <NoAnswer />}
         {calls && (
           <div className="calls">
             {calls.map((call, index) => (

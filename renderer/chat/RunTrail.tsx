@@ -52,7 +52,7 @@ function AssistantTurn({ block, trail = [] }: AssistantTurnProps) {
   return (
     <div className="turn assistant">
       {steps.length > 0 && <ThinkingFold steps={steps} active={false} />}
-      {block.answer && <Markdown text={block.answer} />}
+      {block.answer === "" ? <NoAnswer /> : block.answer && <Markdown text={block.answer} />}
     </div>
   );
 }
@@ -149,6 +149,11 @@ function StepDisclosure({ word, label, live, failed, body }: StepDisclosureProps
       <StepBody text={body} follow={live} />
     </Disclosure>
   );
+}
+
+/** Some models end without a word, which would look as if the message had got lost. */
+export function NoAnswer() {
+  return <p className="no-answer">The assistant ended without an answer.</p>;
 }
 
 /** What was found in the user's own data for a message. */

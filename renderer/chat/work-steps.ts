@@ -83,6 +83,7 @@ export interface UserBlock {
 export interface AssistantBlock {
   kind: "assistant";
   steps: ToolStep[];
+  /** Null: it has not come to one. Empty: it ended without a word. */
   answer: string | null;
 }
 
@@ -114,7 +115,7 @@ export function groupRailBlocks(messages: readonly TaskMessage[]): RailBlock[] {
       const results = resultsOf(messages, at);
       turn.steps.push(...message.tool_calls.map((call) => storedStep(call, results.get(call.id))));
     } else {
-      turn.answer = message.content;
+      turn.answer = message.content ?? "";
       turn = undefined;
     }
   });
