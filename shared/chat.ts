@@ -11,6 +11,8 @@ export interface OpenDocRef {
 export interface ChatSendInput {
   /** Absent: a new conversation. */
   conversationId?: string;
+  /** What a new conversation is to be called, so that its sender knows its run among others. */
+  newId?: string;
   text: string;
   attachments?: Attachment[];
   openDoc?: OpenDocRef;

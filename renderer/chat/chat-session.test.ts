@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import type { BackendEvent } from "../../bridge/events.ts";
 import type { ConversationSummary, HarnessEvent, TaskMessage } from "../../shared/agent.ts";
+import type { ChatSendInput } from "../../shared/chat.ts";
 import { createFakeBridge, type FakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
 import { clearUndoStores } from "../lib/undo-store.ts";
 import { createChatSession, type ChatSession } from "./chat-session.ts";
@@ -66,20 +67,23 @@ test("a new chat follows and stops its own run, not one that goes on beside it",
 
   bridge.push({ type: "chat-delta", taskId: "job", delta: "nightly report", reset: true });
   run("old", { type: "task-start", model: "m" });
+  run("job", { type: "task-start", model: "m" });
   await session.stop();
   expect(state()).toMatchObject({ activeId: null, stream: "", stopping: false });
 
-  run("new", { type: "task-start", model: "m" });
-  bridge.push({ type: "chat-delta", taskId: "new", delta: "Hel", reset: true });
-  bridge.push({ type: "chat-delta", taskId: "new", delta: "lo", reset: false });
-  expect(state()).toMatchObject({ activeId: "new", stream: "Hello" });
+  const sent = bridge.calls.findLast((call) => call.key === "chatSend")!;
+  const id = (sent.args[0] as ChatSendInput).newId!;
+  run(id, { type: "task-start", model: "m" });
+  bridge.push({ type: "chat-delta", taskId: id, delta: "Hel", reset: true });
+  bridge.push({ type: "chat-delta", taskId: id, delta: "lo", reset: false });
+  expect(state()).toMatchObject({ activeId: id, stream: "Hello" });
   await session.stop();
-  expect(bridge.calls.findLast((call) => call.key === "chatCancel")?.args).toEqual(["new"]);
+  expect(bridge.calls.findLast((call) => call.key === "chatCancel")?.args).toEqual([id]);
 
-  answered.resolve(chat("new"));
+  answered.resolve(chat(id));
   await sending;
   expect(state().stream).toBe("");
-  expect(state().messages.at(-1)?.content).toBe("answer of new");
+  expect(state().messages.at(-1)?.content).toBe(`answer of ${id}`);
 });
 
 test("the chat chosen last is shown, however late the other one answers", async () => {

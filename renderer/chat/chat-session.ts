@@ -119,8 +119,8 @@ export function createChatSession(): ChatSession {
   const fail = (failure: unknown, canRetry = false) =>
     change({ error: { text: errorText(failure), canRetry } });
 
-  /** A message went into a new conversation whose id only the host knows yet. */
-  let awaitingId = false;
+  /** The new conversation that a message went into, until the host is seen to have taken it. */
+  let awaitedId: string | undefined;
   /** Being brought back; a second press of the key means the one deleted before. */
   const restoring = new Set<string>();
   const selection = latestOnly();
@@ -156,13 +156,13 @@ export function createChatSession(): ChatSession {
     change({ ...IDLE, busy: true, error: null });
     try {
       const { id } = await request();
-      awaitingId = false;
+      awaitedId = undefined;
       change({ activeId: id });
       await loadTranscript(id);
     } catch (failure) {
       fail(failure, now().activeId !== null);
     }
-    awaitingId = false;
+    awaitedId = undefined;
     change({ ...IDLE, busy: false, trails: withTrail(now()) });
     await readConversations();
   }
@@ -179,7 +179,8 @@ export function createChatSession(): ChatSession {
       images: [],
       messages: [...messages, { role: "user", content: text, ...attachments }],
     });
-    awaitingId = activeId === null;
+    const newId = activeId === null ? crypto.randomUUID() : undefined;
+    awaitedId = newId;
     const openDoc = currentOpenDoc();
 
     let rejection: unknown;
@@ -187,7 +188,7 @@ export function createChatSession(): ChatSession {
       await saveOpenDraft();
       try {
         return await assistant.chatSend({
-          ...(activeId !== null && { conversationId: activeId }),
+          ...(activeId === null ? { newId } : { conversationId: activeId }),
           text,
           ...attachments,
           ...(openDoc && { openDoc }),
@@ -338,15 +339,10 @@ export function createChatSession(): ChatSession {
     }
   }
 
-  /**
-   * Learns the id of the conversation just begun from the first sign of a run nobody has
-   * seen yet. Other runs go on meanwhile, and "Stop" must not reach them.
-   */
-  function adoptNewRun({ type, taskId }: HarnessEvent): void {
-    if (!awaitingId || now().activeId !== null) return;
-    if (type !== "context-retrieved" && type !== "task-start") return;
-    if (now().conversations.some((known) => known.id === taskId)) return;
-    awaitingId = false;
+  /** Other runs begin and go on meanwhile, and "Stop" must not reach them. */
+  function adoptNewRun({ taskId }: HarnessEvent): void {
+    if (taskId !== awaitedId || now().activeId !== null) return;
+    awaitedId = undefined;
     change({ activeId: taskId });
   }
 

@@ -69,7 +69,7 @@ export class ChatRuns {
 
   async send(input: ChatSendInput): Promise<ConversationSummary> {
     const { documents } = this.#with;
-    const id = input.conversationId ?? randomUUID();
+    const id = input.conversationId ?? input.newId ?? randomUUID();
     const attachments = input.attachments?.length ? input.attachments : undefined;
     const openInApp = input.openDoc && openDocLabel(documents, input.openDoc);
 
