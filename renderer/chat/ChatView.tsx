@@ -1,7 +1,6 @@
 import { memo, useCallback, useEffect, useLayoutEffect, useRef } from "react";
 import type { KeyboardEvent, MouseEvent, WheelEvent } from "react";
 import type { TaskMessage } from "../../shared/agent.ts";
-import { isEmptyReply } from "../../shared/transcript.ts";
 import { useStore } from "../lib/store.ts";
 import { useGrowingText } from "../lib/use-growing-text.ts";
 import { Disclosure } from "../parts/Disclosure.tsx";
@@ -21,6 +20,7 @@ import {
   ThinkingPanel,
 } from "./RunTrail.tsx";
 import { useNewestFirst } from "./use-newest-first.ts";
+import { endsWithoutAnswer } from "./work-steps.ts";
 import "./chat.css";
 
 interface ChatViewProps {
@@ -164,11 +164,23 @@ const MessageList = memo(function MessageList(props: { messages: readonly TaskMe
   const { messages } = props;
   const from = useNewestFirst(messages.length);
   return messages.map((message, index) =>
-    index < from ? null : <MessageBubble key={index} message={message} />,
+    index < from ? null : (
+      <MessageBubble
+        key={index}
+        message={message}
+        unanswered={endsWithoutAnswer(messages, index)}
+      />
+    ),
   );
 });
 
-const MessageBubble = memo(function MessageBubble({ message }: { message: TaskMessage }) {
+interface MessageBubbleProps {
+  message: TaskMessage;
+  /** The assistant's turn ends with it, and had no words. */
+  unanswered: boolean;
+}
+
+const MessageBubble = memo(function MessageBubble({ message, unanswered }: MessageBubbleProps) {
   const { role, content, attachments, context, tool_calls: calls } = message;
   if (role === "user") {
     return (
@@ -183,7 +195,7 @@ const MessageBubble = memo(function MessageBubble({ message }: { message: TaskMe
     return (
       <div className="turn assistant">
         {content && <Markdown text={content} />}
-        {isEmptyReply(message) && <NoAnswer />}
+        {unanswered && <NoAnswer />}
         {calls && (
           <div className="calls">
             {calls.map((call, index) => (

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { TaskMessage } from "../../shared/agent.ts";
 import {
+  endsWithoutAnswer,
   groupRailBlocks,
   mergeTrail,
   reasoningArrived,
@@ -51,6 +52,21 @@ test("each call keeps its own result, also when ids come again and results out o
     { kind: "user", content: "" },
   ]);
   expect((blocks[1] as { steps: WorkStep[] }).steps[3]).not.toHaveProperty("result");
+});
+
+test("an answer written beside the last call stays, and a turn without any word is told", () => {
+  const end: TaskMessage = { role: "assistant", content: null };
+  const messages: TaskMessage[] = [
+    { role: "user", content: "What and when?" },
+    { ...reply(["a", "{}"]), content: "Tomorrow. I noted it." },
+    result("a", "ok"),
+    end,
+    { role: "user", content: "Thanks" },
+    end,
+  ];
+  const answers = groupRailBlocks(messages).map((block) => "answer" in block && block.answer);
+  expect(answers).toEqual([false, "Tomorrow. I noted it.", false, ""]);
+  expect(messages.filter((_, at) => endsWithoutAnswer(messages, at))).toEqual([end]);
 });
 
 test("the trail keeps its order, thoughts and failures, and takes the stored results", () => {

@@ -7,7 +7,7 @@
 
 import type { Attachment, RetrievedContext, TaskMessage, ToolCall } from "../../shared/agent.ts";
 import { excerpt } from "../../shared/text.ts";
-import { resultsOf } from "../../shared/transcript.ts";
+import { isEmptyReply, resultsOf } from "../../shared/transcript.ts";
 
 export interface ThinkStep {
   id: string;
@@ -115,11 +115,23 @@ export function groupRailBlocks(messages: readonly TaskMessage[]): RailBlock[] {
       const results = resultsOf(messages, at);
       turn.steps.push(...message.tool_calls.map((call) => storedStep(call, results.get(call.id))));
     } else {
-      turn.answer = message.content ?? "";
+      turn.answer = message.content || wordsBefore(messages, at);
       turn = undefined;
     }
   });
   return blocks;
+}
+
+/** True for a turn of the assistant that ends here, without a word in any of its replies. */
+export function endsWithoutAnswer(messages: readonly TaskMessage[], at: number): boolean {
+  return isEmptyReply(messages[at]!) && !wordsBefore(messages, at);
+}
+
+/** Models often answer beside their last call, and have nothing to add once it is done. */
+function wordsBefore(messages: readonly TaskMessage[], at: number): string {
+  const question = messages.findLastIndex(({ role }, index) => role === "user" && index < at);
+  const replies = messages.slice(question + 1, at).filter(({ role }) => role === "assistant");
+  return replies.findLast(({ content }) => content?.trim())?.content ?? "";
 }
 
 function storedStep(call: ToolCall, result: TaskMessage | undefined): ToolStep {
