@@ -295,7 +295,8 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
       if (isForeign && !isOpenToOthers(docId, collectionId)) continue;
       const change = openWhenPossible(engine, row);
       if (!change) continue;
-      engine.refilled.get(collectionId)?.add(hashOf(change));
+      // From somebody else, the owner's devices take nothing into a document they don't know yet.
+      if (!isForeign) engine.refilled.get(collectionId)?.add(hashOf(change));
       const document = documents.get(docId) ?? { changes: [], rows: [], sources: new Set() };
       document.changes.push(change);
       document.rows.push(id);

@@ -262,6 +262,20 @@ test("what was written under an earlier key reaches those who are let in after t
   expect(dora.store.get("in")).toMatchObject({ title: "Written meanwhile", body: "Tulips" });
 });
 
+test("a note that only the owner's other device had put into a renewed log reaches the first one", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const laptop = await join("ada", ada.vaultKey);
+  await sync(laptop);
+  laptop.store.create(aNote("new", "Paths", FOLDER));
+  await sync(laptop, ben);
+  ada.engine.stopSharing("c");
+  await ada.engine.reEncryptCollection("c");
+  await grant(ada, "editor");
+  // The guest is the first to put it back.
+  await sync(ben, laptop, ada);
+  expect(titles(ada)).toContain("Paths");
+});
+
 test("one note whose key never comes keeps no other from getting into a renewed log", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   ada.store.create(aNote("other", "Paths", FOLDER));
