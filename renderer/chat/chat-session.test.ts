@@ -138,6 +138,22 @@ test("the view that opens goes on with the run of the other one, and ends with i
   stop();
 });
 
+test("a conversation chosen while it is being answered is followed, and can be stopped", async () => {
+  const running = { task: chat("old", { status: "running" }), messages: say("").slice(0, 2) };
+  bridge.answer({ transcriptGet: () => running, chatCancel: () => true });
+  await session.select("old");
+  bridge.push({ type: "chat-delta", taskId: "old", delta: "nd so on", reset: false });
+  expect(state()).toMatchObject({ following: true, stream: "" });
+  await session.stop();
+  expect(bridge.calls.findLast((call) => call.key === "chatCancel")?.args).toEqual(["old"]);
+
+  const task = chat("old", { status: "failed", error: "Run cancelled" });
+  bridge.answer({ transcriptGet: () => ({ ...running, task }) });
+  run("old", { type: "task-failed", error: "Run cancelled" });
+  await turn();
+  expect(state()).toMatchObject({ following: false, error: { text: "Run cancelled" } });
+});
+
 test("after a run its thoughts and failed steps stay with the turn that made them", async () => {
   await session.select("old");
   const calls = {

@@ -60,7 +60,7 @@ export interface ChatState {
   error: ChatError | null;
   /** A message or a retry of this view is under way. */
   busy: boolean;
-  /** The run under way was started by the other view. */
+  /** The run under way was started elsewhere: by the other view, a job, or before a reload. */
   following: boolean;
   stopping: boolean;
 
@@ -144,6 +144,7 @@ export function createChatSession(): ChatSession {
     change({
       messages: shown.length ? shown : [{ role: "user", content: task.title }],
       loading: false,
+      following: task.status === "running" && !now().busy,
       error:
         task.status === "failed"
           ? { text: withoutWrapping(task.error || "task failed"), canRetry: true }
@@ -286,6 +287,9 @@ export function createChatSession(): ChatSession {
     if (event.taskId !== now().activeId) return;
 
     const { delta, reset } = event;
+    // Of a run come upon in the middle, the rest of a sentence says nothing.
+    const begun = event.type === "chat-delta" ? now().stream : now().reasoning;
+    if (!reset && !begun) return;
     store.set((state) =>
       event.type === "chat-delta"
         ? {
