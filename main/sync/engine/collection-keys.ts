@@ -126,6 +126,15 @@ export function storeVaultWrappedDk(
   );
 }
 
+function spareKeys({ database, vaultKey }: EngineContext, docId: string, gen: number) {
+  const rows = database.all<{ dk: Uint8Array }>(
+    "SELECT dk FROM doc_key_spares WHERE doc_id = ? AND gen = ?",
+    docId,
+    gen,
+  );
+  return rows.map(({ dk }) => unwrapDocumentKey(dk, vaultKey));
+}
+
 /** Opens a change with whichever key of its generation fits; undefined when there is none yet. */
 export function openChange(
   engine: EngineContext,
@@ -138,14 +147,9 @@ export function openChange(
   try {
     return open(key);
   } catch (error) {
-    const spares = engine.database.all<{ dk: Uint8Array }>(
-      "SELECT dk FROM doc_key_spares WHERE doc_id = ? AND gen = ?",
-      docId,
-      gen,
-    );
-    for (const { dk } of spares) {
+    for (const dk of spareKeys(engine, docId, gen)) {
       try {
-        return open(unwrapDocumentKey(dk, engine.vaultKey));
+        return open(dk);
       } catch {
         // The next one, or the first failure.
       }
@@ -225,6 +229,17 @@ export function emitDkwrap(
     gen,
     collectionId,
   );
+}
+
+/** With those it took the place of: some records open with no other. The one that counts is last. */
+export function emitAllDkwraps(
+  engine: EngineContext,
+  collectionId: string,
+  docId: string,
+  gen: number,
+): void {
+  const keys = [...spareKeys(engine, docId, gen), loadDocKey(engine, docId, gen)];
+  for (const dk of keys) if (dk) emitDkwrap(engine, collectionId, docId, gen, dk);
 }
 
 /** Queues a document's whole history. */

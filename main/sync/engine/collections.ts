@@ -5,7 +5,7 @@ import { generateCollectionKey } from "../../crypto/keys.ts";
 import { wrapDocumentKey } from "../../crypto/envelope.ts";
 import {
   backfill,
-  emitDkwrap,
+  emitAllDkwraps,
   gensOf,
   loadCk,
   loadDocKey,
@@ -84,12 +84,14 @@ export function followNewKey(
     ingestCkRecord(engine, record);
     if (!before || Buffer.compare(before, loadCk(engine, collectionId)) === 0) return;
     const handedOut = database.all<{ doc_id: string; gen: number }>(
-      "SELECT doc_id, gen FROM dkwrap_emitted WHERE collection_id = ?",
+      `SELECT doc_id, gen FROM dkwrap_emitted WHERE collection_id = ?
+       UNION SELECT doc_id, gen FROM doc_key_spares JOIN doc_cols USING (doc_id)
+       WHERE collection_id = ?`,
+      collectionId,
       collectionId,
     );
     for (const { doc_id: docId, gen } of handedOut) {
-      const dk = loadDocKey(engine, docId, gen);
-      if (dk) emitDkwrap(engine, collectionId, docId, gen, dk);
+      emitAllDkwraps(engine, collectionId, docId, gen);
     }
   });
 }
@@ -123,10 +125,7 @@ export function stopSharing(engine: EngineContext, collectionId: string): void {
     emitCkRecord(engine, collectionId, ck, rule);
     for (const docId of sharedDocs(engine, collectionId)) {
       rotateDocKey(engine, docId);
-      for (const gen of gensOf(engine, docId)) {
-        const dk = loadDocKey(engine, docId, gen);
-        if (dk) emitDkwrap(engine, collectionId, docId, gen, dk);
-      }
+      for (const gen of gensOf(engine, docId)) emitAllDkwraps(engine, collectionId, docId, gen);
     }
   });
 }
@@ -164,7 +163,7 @@ export async function reEncryptCollection(
       // Edits that were on their way are sealed under the earlier ones, and people who are let
       // in later find them in this log as well.
       for (const known of gensOf(engine, docId)) {
-        emitDkwrap(engine, collectionId, docId, known, loadDocKey(engine, docId, known)!);
+        emitAllDkwraps(engine, collectionId, docId, known);
       }
       const saved = database.readState(docId);
       if (saved) backfill(engine, collectionId, docId, gen, dk, saved.state);

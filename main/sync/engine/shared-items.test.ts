@@ -229,6 +229,25 @@ test("a note added on one device while another made new keys opens for all who m
   expect(titles(ben)).toContain("Written on the train");
 });
 
+test("who is let in late reads what two devices wrote under keys they made at once", async () => {
+  const ada = await join("ada");
+  const laptop = await join("ada", ada.vaultKey);
+  ada.store.create({ id: FOLDER, type: "folder", title: "Garden" });
+  ada.store.create(aNote("in", "Beds", FOLDER));
+  await sync(ada, laptop);
+  for (const { engine } of [ada, laptop]) await engine.ensureOwnedCollection("c", RULE);
+  ada.store.update("in", { title: "Beds and paths" });
+  laptop.store.update("in", { body: "Tulips" });
+  await sync(ada, laptop, ada);
+  ada.engine.stopSharing("c");
+  await sync(ada, laptop);
+
+  const ben = await join("ben");
+  await share(ada, ben, "ben", "viewer");
+  await sync(ben);
+  expect(ben.store.get("in")).toMatchObject({ title: "Beds and paths", body: "Tulips" });
+});
+
 test("only the owner of a share makes its keys: an editor's would shut the owner out", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   const cleo = await join("cleo");
