@@ -178,6 +178,20 @@ test("pastes from a page and from plain text", async () => {
   });
   await press("Control+v");
   expect(await markdown()).toBe("hello **big** world\n\n| a | b<br>c |\n| - | - |\n");
+
+  await openNote("| a | b |\n| - | - |\n| c | d |\n");
+  await clickInto("td");
+  for (const html of ["<p>e</p><p>f</p>", "<table><tr><td>g</td><td>h</td></tr></table>"]) {
+    await press("End");
+    await page.evaluate(async (html) => {
+      const item = new ClipboardItem({ "text/html": new Blob([html], { type: "text/html" }) });
+      await navigator.clipboard.write([item]);
+    }, html);
+    await press("Control+v");
+    await type("!");
+    const pasted = html.startsWith("<p>") ? "| ce<br>f! | d |" : "| g | h! |";
+    expect(await markdown()).toContain(pasted);
+  }
 });
 
 test("a very long note can be written in at once, and is saved whole", async () => {

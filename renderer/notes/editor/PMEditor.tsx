@@ -14,7 +14,7 @@ import { columnResizing, tableEditing } from "prosemirror-tables";
 import { EditorView } from "prosemirror-view";
 import { useEffect, useEffectEvent, useImperativeHandle, useRef, type Ref } from "react";
 import { isOpenable } from "../render/links.ts";
-import { copyAsText, pastePlainText, tidyPastedHtml } from "./clipboard.ts";
+import { copyAsText, pasteText, tidyPastedHtml } from "./clipboard.ts";
 import {
   applyPmAction,
   findAround,
@@ -175,7 +175,7 @@ class LiveEditor {
         if ((ctrlKey || metaKey) && /^(a|End|ArrowDown)$/i.test(key)) this.#readRest();
         return false;
       },
-      handlePaste: pastePlainText,
+      handlePaste: pasteText,
       transformPastedHTML: tidyPastedHtml,
       clipboardTextSerializer: copyAsText,
     });

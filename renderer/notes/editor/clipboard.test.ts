@@ -1,7 +1,7 @@
 import { DOMParser as PageParser } from "prosemirror-model";
 import { EditorState, TextSelection } from "prosemirror-state";
 import { describe, expect, test } from "vitest";
-import { copyAsText, sliceOfText, tidyPastedHtml } from "./clipboard.ts";
+import { copyAsText, inOneParagraph, sliceOfText, tidyPastedHtml } from "./clipboard.ts";
 import { mdToDoc } from "./from-markdown.ts";
 import { noteSchema } from "./schema.ts";
 import { docToMarkdown } from "./to-markdown.ts";
@@ -73,4 +73,12 @@ test("a copy for other programs keeps links of words and the marks of lists", ()
   const doc = mdToDoc("see [[Plan]] at **nine**\n\n- [ ] a\n- b\n");
   expect(copyAsText(doc.slice(2, 14))).toBe("ee [[Plan]] at nine");
   expect(copyAsText(doc.slice(0, doc.content.size))).toBe(docToMarkdown(doc).trimEnd());
+});
+
+test("several lines go into a table's cell as one paragraph", () => {
+  const text = "a **b**\n\n- c\n  - d\n\n```\ne\n\nf\n```\n\n$$\nx\n$$";
+  const { content } = inOneParagraph(sliceOfText(text));
+  expect(docToMarkdown(noteSchema.node("doc", null, content))).toBe(
+    "a **b**\nc\nd\ne<br>\nf\n\\$\\$ x \\$\\$\n",
+  );
 });

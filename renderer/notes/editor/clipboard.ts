@@ -2,23 +2,71 @@
 // from a web page is tidied first, so that its tables, tasks and formulas survive.
 
 import { Slice, type Node } from "prosemirror-model";
+import { Selection } from "prosemirror-state";
+import { CellSelection, handlePaste as pasteCells, isInTable } from "prosemirror-tables";
 import type { EditorView } from "prosemirror-view";
 import { mdToDoc } from "./from-markdown.ts";
 import { noteSchema } from "./schema.ts";
 import { docToMarkdown } from "./to-markdown.ts";
 
-/** Takes a paste that has no page form. */
-export function pastePlainText(view: EditorView, event: ClipboardEvent): boolean {
+/** Takes a paste that has no page form, and one of several lines into a table. */
+export function pasteText(view: EditorView, event: ClipboardEvent, page: Slice): boolean {
   const text = event.clipboardData?.getData("text/plain").replace(/\r\n?/g, "\n");
-  if (!text || event.clipboardData?.getData("text/html")) return false;
+  const html = event.clipboardData?.getData("text/html") ?? "";
+  const isPlain = !!text && !html;
+  // The framework makes cells of paragraphs, so the page itself has to tell.
+  const isForCell = isInTable(view.state) && page.size > 0 && !/<t[dhr][\s>]/i.test(html);
+  if (!isPlain && !isForCell) return isInTable(view.state) && pasteIntoCells(view, event, page);
 
   const { tr, selection } = view.state;
-  const change = selection.$from.parent.type.spec.code
-    ? tr.insertText(text)
-    : tr.replaceSelection(sliceOfText(text));
+  const slice = isPlain ? sliceOfText(text) : page;
+  const change =
+    isPlain && selection.$from.parent.type.spec.code
+      ? tr.insertText(text)
+      : tr.replaceSelection(isForCell ? inOneParagraph(slice) : slice);
   view.dispatch(change.scrollIntoView().setMeta("paste", true).setMeta("uiEvent", "paste"));
   return true;
 }
+
+/** The framework leaves the cells selected, and the next letter would empty them all. */
+function pasteIntoCells(view: EditorView, event: ClipboardEvent, page: Slice): boolean {
+  if (!pasteCells(view, event, page)) return false;
+  const { selection, tr } = view.state;
+  if (selection instanceof CellSelection) {
+    const end = selection.$headCell.pos + selection.$headCell.nodeAfter!.nodeSize;
+    view.dispatch(tr.setSelection(Selection.near(tr.doc.resolve(end - 1), -1)));
+  }
+  return true;
+}
+
+/** A cell holds one paragraph: more of them would tear the table, or push other cells out. */
+export function inOneParagraph({ content }: Slice): Slice {
+  const lines: Node[][] = [];
+  const add = (node: Node): boolean => {
+    if (node.isTextblock) lines.push(node.type.spec.code ? linesOfCode(node) : [...node.children]);
+    else if (node.isLeaf) {
+      const text = docToMarkdown(noteSchema.node("doc", null, node))
+        .trim()
+        .replaceAll("\n", " ");
+      lines.push([noteSchema.text(text)]);
+    }
+    return !node.isTextblock;
+  };
+  if (content.firstChild?.isInline) lines.push([...content.content]);
+  else content.descendants(add);
+  const inline = lines.flatMap((line, index) =>
+    index ? [noteSchema.node("hard_break"), ...line] : line,
+  );
+  return new Slice(noteSchema.node("doc", null, paragraphOf(inline)).content, 1, 1);
+}
+
+const linesOfCode = ({ textContent }: Node): Node[] =>
+  textContent
+    .split("\n")
+    .flatMap((line, index) => [
+      ...(index ? [noteSchema.node("hard_break")] : []),
+      ...(line ? [noteSchema.text(line)] : []),
+    ]);
 
 export function sliceOfText(text: string): Slice {
   // Blanks at the ends of a piece of a sentence belong to it; markdown would drop them, or
