@@ -1,5 +1,13 @@
 import { spawn } from "node:child_process";
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -23,6 +31,30 @@ test("the second launch hands its arguments to the first, and a free profile is 
   expect(next).toBeDefined();
   next?.release();
   rmSync(profile, { recursive: true });
+});
+
+test("a copied profile is one of its own: neither takes the other's launches", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "velmora-copies-"));
+  const [original, copy] = [join(folder, "original"), join(folder, "copy")];
+  mkdirSync(original);
+  const heard: string[][] = [];
+  const first = await claimInstance(original, []);
+  first!.hear((argv) => heard.push(["original", ...argv]));
+  // Once it has been handed something, its address is in its folder.
+  await claimInstance(original, ["1"]);
+  cpSync(original, copy, { recursive: true });
+  const second = await claimInstance(copy, []);
+  second!.hear((argv) => heard.push(["copy", ...argv]));
+  await claimInstance(copy, ["2"]);
+  await claimInstance(original, ["3"]);
+  expect(heard).toEqual([
+    ["original", "1"],
+    ["copy", "2"],
+    ["original", "3"],
+  ]);
+  first!.release();
+  second!.release();
+  rmSync(folder, { recursive: true });
 });
 
 test("a damaged lock keeps nobody out", async () => {

@@ -4,7 +4,15 @@
 // arguments and end.
 
 import { once } from "node:events";
-import { mkdtempSync, readFileSync, rmdirSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import {
+  mkdtempSync,
+  readFileSync,
+  rmdirSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { connect, createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -36,12 +44,13 @@ export async function claimInstance(
   profile: string,
   argv: string[],
 ): Promise<InstanceClaim | undefined> {
+  const lock = join(profile, LOCK_FILE);
   const addressFile = join(profile, ADDRESS_FILE);
   const deadline = performance.now() + PATIENCE_MS;
   while (performance.now() < deadline) {
-    const unlock = lockFile(join(profile, LOCK_FILE));
-    if (unlock) return holdProfile(addressFile, unlock);
-    const address = readText(addressFile);
+    const unlock = lockFile(lock);
+    if (unlock) return holdProfile(addressFile, addressPrefix(lock), unlock);
+    const address = readAddress(addressFile, addressPrefix(lock));
     if (address && (await handOver(address, argv))) return undefined;
     // The holder is not listening yet, or is on its way out.
     await sleep(RETRY_MS);
@@ -72,16 +81,16 @@ function lockFile(path: string): (() => void) | undefined {
 }
 
 /** Listens a turn later: whoever holds the profile has more urgent things to begin with. */
-function holdProfile(addressFile: string, unlock: () => void): InstanceClaim {
+function holdProfile(addressFile: string, prefix: string, unlock: () => void): InstanceClaim {
   const early: string[][] = [];
   let listener: (argv: string[]) => void = (second) => early.push(second);
   const server = createServer((socket) => receive(socket, (argv) => listener(argv)));
   server.unref();
   let address = "";
   const listen = async () => {
-    const left = readText(addressFile);
+    const left = readAddress(addressFile, prefix);
     if (left) removeAddress(left);
-    address = newAddress();
+    address = newAddress(prefix);
     server.listen(address);
     await once(server, "listening");
     writeFileSync(addressFile, address, { mode: 0o600 });
@@ -112,11 +121,29 @@ function holdProfile(addressFile: string, unlock: () => void): InstanceClaim {
   };
 }
 
+/**
+ * Names this very folder. A copy of it brings the address file along: without this, the copy
+ * would hand its launches to the original, or cut the original off from its own.
+ */
+function addressPrefix(lock: string): string {
+  const { dev, ino } = statSync(lock, { bigint: true });
+  return `velmora-${dev.toString(36)}-${ino.toString(36)}-`;
+}
+
+function readAddress(file: string, prefix: string): string | undefined {
+  try {
+    const address = readFileSync(file, "utf8");
+    return address.includes(prefix) ? address : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
 /** Where nobody else can listen or knock: the arguments may hold a pairing secret. */
-function newAddress(): string {
-  if (process.platform === "win32") return `\\\\.\\pipe\\velmora-${crypto.randomUUID()}`;
+function newAddress(prefix: string): string {
+  if (process.platform === "win32") return `\\\\.\\pipe\\${prefix}${crypto.randomUUID()}`;
   // Not in the profile: socket paths may hold only about a hundred characters.
-  const folder = mkdtempSync(join(process.env.XDG_RUNTIME_DIR ?? tmpdir(), "velmora-"));
+  const folder = mkdtempSync(join(process.env.XDG_RUNTIME_DIR ?? tmpdir(), prefix));
   return join(folder, "socket");
 }
 
@@ -147,14 +174,6 @@ function readArguments(text: string): string[] | undefined {
   try {
     const value: unknown = JSON.parse(text);
     return Array.isArray(value) ? value.map(String) : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
-function readText(path: string): string | undefined {
-  try {
-    return readFileSync(path, "utf8");
   } catch {
     return undefined;
   }

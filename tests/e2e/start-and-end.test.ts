@@ -1,7 +1,7 @@
 // However the application starts or ends, the user gets a window, a sentence or a clean
 // end, and keeps what was written.
 
-import { writeFileSync } from "node:fs";
+import { cpSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
@@ -101,6 +101,14 @@ for (const { name, environment, message } of failures) {
     expect(app.output().trim().split("\n")).toHaveLength(1);
   });
 }
+
+test("a copied profile opens, also while the original is open", async () => {
+  await using app = await openApplication();
+  const copy = newProfile();
+  cpSync(app.profile, copy, { recursive: true, verbatimSymlinks: true });
+  await using other = await openApplication({ profile: copy });
+  for (const { page } of [app, other]) await page.getByText("Sign in").first().waitFor();
+});
 
 test("a profile in use is left to the copy that has it", async () => {
   await using app = await openApplication();

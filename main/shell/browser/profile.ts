@@ -1,7 +1,8 @@
 // The browser's own folder inside the application's profile, and the flags that turn a
 // browser into a plain window: no first-run pages, bubbles, sign-in or phoning home.
 
-import { mkdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { spawnSync } from "node:child_process";
+import { mkdirSync, readFileSync, readlinkSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { readIfThere, writeFileAtomic } from "../../lib/files.ts";
 import type { ThemeSource } from "../types.ts";
@@ -59,6 +60,7 @@ const COLOR_SCHEMES: Record<ThemeSource, number> = { system: 0, light: 1, dark: 
  * for the colours: an empty window has them until the page is painted.
  */
 export function prepareBrowserProfile(userData: string, theme: ThemeSource): void {
+  removeForeignLock(userData);
   keepNoSessions(join(userData, "Default"));
   const file = join(userData, "Default", "Preferences");
   const scheme = COLOR_SCHEMES[theme];
@@ -71,6 +73,37 @@ export function prepareBrowserProfile(userData: string, theme: ThemeSource): voi
     theme: { ...known, color_scheme: scheme, color_scheme2: scheme },
   };
   writeFileAtomic(file, JSON.stringify({ ...preferences, browser }), { mode: 0o600 });
+}
+
+/**
+ * The browser leaves a folder alone that another computer or process seems to use. After a
+ * crash that can be this computer by its earlier name, and in a copied folder it is the
+ * browser of the original: neither would ever give it free. One that does run here, of a host
+ * that was killed a moment ago, keeps its lock until it has ended.
+ */
+function removeForeignLock(userData: string): void {
+  let holder: string;
+  try {
+    holder = readlinkSync(join(userData, "SingletonLock"));
+  } catch {
+    return;
+  }
+  const pid = holder.slice(holder.lastIndexOf("-") + 1);
+  if (commandLineOf(pid).includes(`--user-data-dir=${userData}`)) return;
+  for (const name of ["SingletonLock", "SingletonSocket", "SingletonCookie"]) {
+    rmSync(join(userData, name), { force: true });
+  }
+}
+
+function commandLineOf(pid: string): string {
+  if (process.platform !== "linux") {
+    return spawnSync("ps", ["-o", "args=", "-p", pid], { encoding: "utf8" }).stdout ?? "";
+  }
+  try {
+    return readFileSync(`/proc/${pid}/cmdline`, "utf8");
+  } catch {
+    return "";
+  }
 }
 
 /**
