@@ -137,11 +137,14 @@ export function stopSharing(engine: EngineContext, collectionId: string): void {
 export async function reEncryptCollection(
   engine: EngineContext,
   collectionId: string,
+  readPartition: () => Promise<void>,
 ): Promise<void> {
   const { database, transport } = engine;
   ownedRow(engine, collectionId);
   database.setMeta(`reencrypt:${collectionId}`, "1");
-  // What the log holds and this device doesn't know yet would be lost with it.
+  // What the log holds and this device doesn't know yet would be lost with it. The keys of
+  // what another device of the owner has added are in the partition's own log.
+  await readPartition();
   await pullCollections(engine);
   if (engine.isClosed) return;
   const { epoch } = await transport.resetCollection(collectionId);
@@ -180,9 +183,12 @@ export function pendingReencrypt({ database }: EngineContext): string[] {
   return rows.map((row) => row.key.slice("reencrypt:".length));
 }
 
-export async function resumePendingReencrypt(engine: EngineContext): Promise<void> {
+export async function resumePendingReencrypt(
+  engine: EngineContext,
+  readPartition: () => Promise<void>,
+): Promise<void> {
   for (const id of pendingReencrypt(engine)) {
-    if (registryRow(engine, id)?.own === 1) await reEncryptCollection(engine, id);
+    if (registryRow(engine, id)?.own === 1) await reEncryptCollection(engine, id, readPartition);
     else engine.database.deleteMeta(`reencrypt:${id}`);
   }
 }

@@ -295,6 +295,20 @@ test("a note that only the owner's other device had put into a renewed log reach
   expect(titles(ada)).toContain("Paths");
 });
 
+test("a log is not emptied before what only it holds has been read", async () => {
+  const { ada } = await aSharedFolder("editor");
+  const laptop = await join("ada", ada.vaultKey);
+  await sync(laptop);
+  laptop.store.create(aNote("new", "Paths", FOLDER));
+  await sync(laptop);
+  // Whatever happens to the laptop now.
+  laptop.engine.close();
+  ada.engine.stopSharing("c");
+  await ada.engine.reEncryptCollection("c");
+  await sync(ada);
+  expect(titles(ada)).toContain("Paths");
+});
+
 test("one note whose key never comes keeps no other from getting into a renewed log", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   ada.store.create(aNote("other", "Paths", FOLDER));

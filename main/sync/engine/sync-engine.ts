@@ -321,7 +321,7 @@ export class SyncEngine implements Engine {
 
   /** After `stopSharing`: takes back what was readable before, too. */
   reEncryptCollection(collectionId: string): Promise<void> {
-    return reEncryptCollection(this.#engine, collectionId);
+    return reEncryptCollection(this.#engine, collectionId, () => this.#readPartition());
   }
 
   pendingReencrypt(): string[] {
@@ -329,7 +329,7 @@ export class SyncEngine implements Engine {
   }
 
   resumePendingReencrypt(): Promise<void> {
-    return resumePendingReencrypt(this.#engine);
+    return resumePendingReencrypt(this.#engine, () => this.#readPartition());
   }
 
   holdsCollection(collectionId: string): boolean {
@@ -371,6 +371,13 @@ export class SyncEngine implements Engine {
       start,
     );
     return rows.map(({ key, value }) => ({ key: key.slice(MEMO.length), text: value }));
+  }
+
+  #readPartition(): Promise<void> {
+    return this.#chain.run(async () => {
+      await this.#settled();
+      await pull(this.#engine);
+    });
   }
 
   /** Never fails. */
