@@ -28,7 +28,7 @@ import { Snapshots } from "./snapshots.ts";
 import { VaultKeyRequests } from "./vault-requests.ts";
 import type { SharedWorkspaces } from "../sharing/shared-workspaces.ts";
 import type { SharingManager } from "../sharing/sharing-manager.ts";
-import { adoptKeptVaultKey } from "./kept-keys.ts";
+import { adoptKeptVaultKey, earlierAccounts } from "./kept-keys.ts";
 import { signInWithApple, signInWithGoogle, type SignInOutcome } from "./sign-in.ts";
 import {
   deleteAccount,
@@ -235,6 +235,11 @@ export class AccountManager {
 
   identities(): Promise<AccountIdentities> {
     return readIdentities(this.#account);
+  }
+
+  /** Accounts that this one has taken the place of. */
+  earlierAccounts(): Promise<string[]> {
+    return earlierAccounts(this.#account);
   }
 
   /** Leads to the account's list of workspaces; before any of them opens. */

@@ -275,15 +275,17 @@ export class PartitionEngines {
     errorPrefix: string,
     beforeStart: (engine: Engine) => void = () => {},
   ): RunningEngine {
-    const { onError, now, timers } = this.#account;
-    const { accountId, deviceId, vaultKeyHex } = this.#account.requireSession();
+    const { onError, now, timers, scope } = this.#account;
+    const { accountId, deviceId, vaultKeyHex, isKeyNew } = this.#account.requireSession();
     const { db, ...rest } = options;
     const engine = new SyncEngine({
       ...rest,
       ...(typeof db === "string" ? { dbPath: db } : { db }),
       transport: this.#account.requireTransport(),
       accountId,
+      earlierAccounts: scope?.earlierAccounts,
       vaultKey: fromHex(vaultKeyHex!),
+      isKeyNew,
       actorId: deviceId.replaceAll("-", ""),
       onError: (context, error) => onError(errorPrefix + context, error),
       now,

@@ -4,6 +4,7 @@
 
 import type { CredentialStore } from "../connections/credential-store.ts";
 import type { AccountContext } from "./context.ts";
+import { refreshAccount } from "./devices.ts";
 import { readStoredJson, setTextAside } from "./stored-json.ts";
 import type { AccountSession } from "./types.ts";
 import { hasVaultElsewhere, isVaultKey, publishedKeyOf, withdrawKeyRequest } from "./vault.ts";
@@ -63,6 +64,22 @@ async function writeKeys(
   const label = email ?? phone ?? kept?.[accountId]?.label ?? null;
   const record: KeptVaultKeys = { ...kept, [accountId]: { keys: distinct(keys), label } };
   await store.set(KEPT_VAULT_KEYS_CREDENTIAL, JSON.stringify(record));
+}
+
+/**
+ * Other accounts that went by this one's address when they were left on this device. An
+ * address leads to one account only, so the server has erased them.
+ */
+export async function earlierAccounts(account: AccountContext): Promise<string[]> {
+  const { session, options } = account;
+  if (!session) return [];
+  const kept = Object.entries(await readKeptVaultKeys(options.credentials)).filter(
+    ([id]) => id !== session.accountId,
+  );
+  if (kept.length === 0) return [];
+  // Whoever joined by another device's link has yet to learn whom the account belongs to.
+  if (session.email === null) await refreshAccount(account);
+  return kept.flatMap(([id, { label }]) => (label !== null && label === session.email ? [id] : []));
 }
 
 /** Leaves the keys of other accounts alone. */

@@ -26,6 +26,7 @@ import { pollUntil } from "../lib/poll-until.ts";
 import { AccountClient } from "../sync/client/account-client.ts";
 import { SyncNetworkError, throughDrops } from "../sync/client/net.ts";
 import type { AccountContext } from "./context.ts";
+import { refreshAccount } from "./devices.ts";
 import type { RelayCopies, WaitOptions } from "./relay-copies.ts";
 import { OPENING_LIMIT_MS } from "./snapshots.ts";
 
@@ -252,6 +253,7 @@ export class DevicePairing {
     const result = await this.#client().enrollWithGrant(device);
     const identity = { phone: null, email: null, devicePrivateKeyPem: privateKeyPem };
     await account.adoptSession(result, { ...identity, vaultKeyHex });
+    refreshAccount(account).catch((error: unknown) => account.onError("whose account", error));
     this.#startEngines();
     return { accountId: result.accountId, deviceId: result.deviceId };
   }

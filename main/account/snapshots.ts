@@ -150,6 +150,7 @@ export class Snapshots {
     // Stored at the very end: a restore that is cut short leaves a device without a key,
     // which offers the restore again, and not an account that looks empty.
     session.vaultKeyHex = toHex(generateVaultKey());
+    session.isKeyNew = true;
     try {
       account.engines.start();
       const installed = await this.#installBackup(content, { isKeyNew: true });
@@ -159,6 +160,7 @@ export class Snapshots {
       return installed;
     } catch (error) {
       delete session.vaultKeyHex;
+      delete session.isKeyNew;
       if (account.session === session) {
         stopSyncing(account);
         // A renewal of the tokens may have stored the key meanwhile.

@@ -58,6 +58,8 @@ export interface AccountSession {
   devicePrivateKeyPem: string;
   /** 64 hex digits; absent until the account's key is on this device. */
   vaultKeyHex?: string;
+  /** The key was made on this device: nothing older in any log is under it. */
+  isKeyNew?: true;
   /** When a booked deletion of the account takes effect. */
   deletionScheduledAt?: string | null;
 }
@@ -76,6 +78,8 @@ export interface AccountScope {
   accountId: string;
   workspaceRegistry: WorkspaceRegistryBacking;
   registrySyncDb: () => string | SqlDriver;
+  /** Erased accounts whose workspaces these were. */
+  earlierAccounts?: string[];
 }
 
 /**

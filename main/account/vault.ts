@@ -39,6 +39,7 @@ export async function holdsRemoteData(transport: SyncTransport): Promise<boolean
 export async function setupNewVault(account: AccountContext): Promise<void> {
   const session = account.requireSession();
   if (session.vaultKeyHex) throw new Error("vault already set up on this device");
+  session.isKeyNew = true;
   await account.storeVaultKey(session, toHex(generateVaultKey()));
 }
 
@@ -64,6 +65,7 @@ export async function storeReceivedKey(
   const session = account.requireSession();
   if (!isVaultKey(vaultKeyHex)) throw new Error("this is not a vault key");
   const key = vaultKeyHex.toLowerCase();
+  delete session.isKeyNew;
   const isOther = session.vaultKeyHex !== undefined && session.vaultKeyHex !== key;
   await account.storeVaultKey(session, key);
   // What runs would go on sealing under the old one.

@@ -2,7 +2,8 @@
 // the open workspace runs one at a time and closes the old one completely first, so no
 // file is put under another key while somebody still writes to it.
 
-import { join } from "node:path";
+import { existsSync, renameSync, rmSync } from "node:fs";
+import { dirname, join } from "node:path";
 import type { BackendEvent } from "../../bridge/events.ts";
 import type {
   PublicWorkspace,
@@ -38,6 +39,7 @@ export interface LifecycleOptions<Backend extends OpenBackend> {
   account: Pick<
     AccountManager,
     | "attachAccountScope"
+    | "earlierAccounts"
     | "releaseWorkspace"
     | "sendOpenWorkspace"
     | "status"
@@ -361,13 +363,15 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     if (!isSafeId(accountId)) throw new Error("The account has an id that cannot be used.");
 
     const { account, keyStore, profile } = this.#options;
-    const registry =
-      this.#registries.get(accountId) ?? new WorkspaceManager(join(profile, "accounts", accountId));
+    const folder = join(profile, "accounts", accountId);
+    if (!existsSync(folder)) await this.#takeOverEarlier(folder);
+    const registry = this.#registries.get(accountId) ?? new WorkspaceManager(folder);
     this.#registries.set(accountId, registry);
     account.attachAccountScope({
       accountId,
       workspaceRegistry: registry.syncBacking(),
       registrySyncDb: () => join(registry.rootDir(), REGISTRY_SYNC_DB),
+      earlierAccounts: registry.earlierAccounts(),
     });
     // What other devices did to the list decides which workspace opens, and which keys count.
     await settledWithin(account.syncWorkspaceRegistry(), LIST_PATIENCE_MS);
@@ -376,6 +380,24 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     const keys = await RememberedKeys.load(keyStore, accountId, ids);
     this.#account = { id: accountId, registry, keys };
     await this.#openActive(this.#account);
+  }
+
+  /**
+   * Whoever signs in again after their account was erased gets a new one. What they wrote is
+   * under the old one's id, where nothing would ever open it.
+   */
+  async #takeOverEarlier(folder: string): Promise<void> {
+    for (const id of await this.#options.account.earlierAccounts()) {
+      const earlier = join(dirname(folder), id);
+      if (!isSafeId(id) || !existsSync(earlier)) continue;
+      // Changes that wait there for a locked workspace count in a log that is gone.
+      rmSync(join(earlier, "pending"), { recursive: true, force: true });
+      const registry = this.#registries.get(id) ?? new WorkspaceManager(earlier);
+      registry.handOver(id);
+      renameSync(earlier, folder);
+      this.#registries.delete(id);
+      return;
+    }
   }
 
   /** Never another one in its place: the user would take it for the one they know, emptied. */

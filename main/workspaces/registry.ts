@@ -37,6 +37,8 @@ export interface WorkspaceRegistry {
    * have been put back from a backup that is older than the workspace.
    */
   removed?: string[];
+  /** Erased accounts whose workspaces these were. */
+  earlierAccounts?: string[];
 }
 
 export interface WorkspaceMeta extends SyncedWorkspace {
@@ -205,6 +207,19 @@ export class WorkspaceManager {
       if (shared) meta.shared = shared;
       else delete meta.shared;
     });
+  }
+
+  /** Before the folder goes over to the account that took the place of this one. */
+  handOver(accountId: string): void {
+    const registry = this.#read();
+    registry.earlierAccounts = [...new Set([...(registry.earlierAccounts ?? []), accountId])];
+    // What it shared has ended with it.
+    for (const meta of registry.workspaces) if (meta.shared?.role === "owner") delete meta.shared;
+    this.#write(registry);
+  }
+
+  earlierAccounts(): string[] {
+    return this.#read().earlierAccounts ?? [];
   }
 
   /** Lists a workspace that was joined; nothing when it is listed already. */

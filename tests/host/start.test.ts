@@ -91,6 +91,87 @@ test("after signing in the first workspace is open, and again after a restart", 
   await shell.quit();
 });
 
+test("after their account was erased, people who sign in again find all they wrote on both computers", async () => {
+  const erased = () =>
+    vi.waitFor(async () => {
+      await page().syncNow();
+      expect(await page().accountStatus()).toMatchObject({ sessionEnded: true });
+    });
+  const again = async () => {
+    await erased();
+    await page().accountSignOut({ force: true });
+    shell.openedLinks.length = 0;
+    await signIn();
+  };
+  const addToShared = async (line: string) => {
+    const [shared] = await page().docsList({ type: "note" });
+    await page().docsUpdate(shared!.id, { body: `${line}\n${shared!.body}` });
+  };
+  const titles = async () => (await page().docsList({ type: "note" })).map(({ title }) => title);
+
+  await start();
+  await signIn();
+  await page().accountSetupVault();
+  await page().workspaceCreate({ name: "Work" });
+  await page().docsCreate({ type: "note", title: "Plan" });
+  await page().workspaceSwitch("default");
+  await page().docsCreate({ type: "note", title: "Shared", body: "Milk" });
+  await page().syncNow();
+  const laptop = shell;
+
+  profile = mkdtempSync(join(scratch, "profile-"));
+  const desktop = (shell = new MemoryShell({ keychain: false }));
+  await start();
+  await signIn();
+  await letIn(laptop, desktop);
+  await vi.waitFor(async () => expect(await titles()).toEqual(["Shared"]));
+
+  await deleteAccount();
+  await addToShared("Bread");
+  await page().docsCreate({ type: "note", title: "Desktop's" });
+  shell = laptop;
+  await addToShared("Tea");
+  await page().docsCreate({ type: "note", title: "Laptop's" });
+  await again();
+  await page().accountSetupVault();
+  expect(await titles()).toEqual(expect.arrayContaining(["Shared", "Laptop's"]));
+  shell = desktop;
+  await again();
+  await letIn(laptop, desktop);
+  for (shell of [laptop, desktop]) {
+    await vi.waitFor(async () => {
+      expect((await titles()).sort()).toEqual(["Desktop's", "Laptop's", "Shared"]);
+    });
+    const shared = (await page().docsList({ type: "note" })).find(
+      ({ title }) => title === "Shared",
+    );
+    expect(shared!.body.split("\n").sort()).toEqual(["Bread", "Milk", "Tea"]);
+    const work = (await page().workspacesList()).find(({ name }) => name === "Work")!;
+    await page().workspaceSwitch(work.id);
+    await vi.waitFor(async () => expect(await titles()).toEqual(["Plan"]));
+    await shell.quit();
+  }
+});
+
+/** As its owner does on the web page. */
+async function deleteAccount() {
+  const address = await page()
+    .accountStatus()
+    .then(({ accountUrl }) => accountUrl);
+  const form = /name="page" value="([^"]+)"/.exec(await (await fetch(address)).text())![1]!;
+  const body = new URLSearchParams({ page: form, confirm: "ann@home.example" });
+  expect(await (await fetch(address, { method: "POST", body })).text()).toContain("is gone");
+}
+
+/** One device of the account hands the other its key. */
+async function letIn(holder: MemoryShell, asking: MemoryShell) {
+  const [from, to] = [holder, asking].map((shell) => shell.windows()[0]!.assistant);
+  const { requestId } = await to!.vaultRequestAsk();
+  await from!.vaultRequestsList();
+  await from!.vaultRequestApprove(requestId);
+  await to!.vaultRequestAwait();
+}
+
 test("opening, using and quitting leaves no timer, file or connection open", async () => {
   await start();
   await signIn();

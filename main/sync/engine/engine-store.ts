@@ -211,11 +211,13 @@ export class EngineStore {
   // Stamps
 
   /** An unstamped database can only have been written for who uses it now. */
-  enforceAccountStamp(accountId: string): void {
+  enforceAccountStamp(accountId: string, earlierAccounts: string[] = []): void {
     const stamped = this.getMeta("accountId");
     if (stamped === accountId) return;
     this.transaction(() => {
-      if (stamped !== undefined) this.clearLocalState();
+      // Without the histories, what two devices wrote into one document could not be merged.
+      if (stamped !== undefined && earlierAccounts.includes(stamped)) this.#beginNewLog();
+      else if (stamped !== undefined) this.clearLocalState();
       this.setMeta("accountId", accountId);
     });
   }
@@ -237,21 +239,26 @@ export class EngineStore {
    * Under a new vault key nobody can open what was sealed or wrapped under the old one: it is
    * dropped, and the documents, which are all here, are sent again.
    */
-  enforceKeyStamp(vaultKey: Uint8Array): void {
+  enforceKeyStamp(vaultKey: Uint8Array, isKeyNew = false): void {
     const stamp = createHash("sha256").update("sync key").update(vaultKey).digest("hex");
     const stamped = this.getMeta("keyStamp");
     if (stamped === stamp) return;
     this.transaction(() => {
       if (stamped !== undefined) {
-        for (const table of SEALED) this.run(`DELETE FROM ${table}`);
-        for (const key of READ_POSITION) this.deleteMeta(key);
-        this.run("DELETE FROM meta WHERE key GLOB 'col*:*' OR key GLOB 'reencrypt:*'");
-        this.setMeta("reemitAfter", "0");
-        // Whatever was pruned was under the old key too.
-        this.setMeta("snapshotHydrated", "1");
+        this.#beginNewLog();
+        // Whatever was pruned was under an older key too. Under one that another device
+        // handed over it was not, and only a copy brings it.
+        if (isKeyNew) this.setMeta("snapshotHydrated", "1");
       }
       this.setMeta("keyStamp", stamp);
     });
+  }
+
+  #beginNewLog(): void {
+    for (const table of SEALED) this.run(`DELETE FROM ${table}`);
+    for (const key of READ_POSITION) this.deleteMeta(key);
+    this.run("DELETE FROM meta WHERE key GLOB 'col*:*' OR key GLOB 'reencrypt:*'");
+    this.setMeta("reemitAfter", "0");
   }
 
   clearLocalState(): void {

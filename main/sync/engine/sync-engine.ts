@@ -72,9 +72,10 @@ export class SyncEngine implements Engine {
   constructor(options: SyncEngineOptions) {
     this.#engine = new EngineContext(options);
     const { database, workspaceId, shared, vaultKey } = this.#engine;
-    if (options.accountId) database.enforceAccountStamp(options.accountId);
+    const { accountId, earlierAccounts, isKeyNew } = options;
+    if (accountId) database.enforceAccountStamp(accountId, earlierAccounts);
     database.enforcePartitionStamp({ workspaceId, ...shared });
-    database.enforceKeyStamp(vaultKey);
+    database.enforceKeyStamp(vaultKey, isKeyNew);
     this.#announced = this.#stickySignature();
   }
 

@@ -23,6 +23,8 @@ export interface SyncEngineOptions {
   workspaceId?: string;
   /** 32 bytes. */
   vaultKey: Uint8Array;
+  /** Made on this device: nothing that others wrote before is under it. */
+  isKeyNew?: boolean;
   /** Present when the partition is, or may become, a shared workspace. */
   shared?: SharedPartition;
   /** Signs every local change; hexadecimal. */
@@ -34,6 +36,8 @@ export interface SyncEngineOptions {
   /** Skips a gap in a pruned log, and fills it from the copies of the devices. */
   resumeAtFloor?: boolean;
   accountId?: string;
+  /** Erased accounts whose documents these were, and now are this account's. */
+  earlierAccounts?: string[];
   onError?: OnError;
   /** A local edit, or without an argument a whole history, waits to be pushed. */
   onLocalChange?: (change?: DocumentChange) => void;
