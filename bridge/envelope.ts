@@ -1,6 +1,8 @@
 // Of a failure only its message crosses the bridge. Whatever the page has to branch
 // on, an operation answers as a value.
 
+import { failureText } from "../shared/failure-text.ts";
+
 export type IpcEnvelope<Value = unknown> =
   { ok: true; value?: Value } | { ok: false; error: string };
 
@@ -11,7 +13,7 @@ export async function envelope<Value>(
   try {
     return { ok: true, value: await operation() };
   } catch (error) {
-    return { ok: false, error: error instanceof Error ? error.message : String(error) };
+    return { ok: false, error: failureText(error) };
   }
 }
 

@@ -1,7 +1,7 @@
+import { failureText } from "../../shared/failure-text.ts";
+
 /** The message of whatever was thrown. */
-export function errorText(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}
+export const errorText: (error: unknown) => string = failureText;
 
 /** How background work reports a failure: where it happened, and what. */
 export type OnError = (context: string, error: unknown) => void;

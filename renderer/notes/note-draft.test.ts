@@ -181,7 +181,7 @@ test("a note that was only looked at keeps its text to the letter", async () => 
   expect(store.writes).toBe(0);
 });
 
-test("a text that cannot be stored waits for its note to be opened again", async () => {
+test("a text that cannot be stored waits for its note to be opened again, and holds up the closing window", async () => {
   const { store, draft, editor } = open();
   store.refuse = true;
   editor.type("precious");
@@ -190,10 +190,13 @@ test("a text that cannot be stored waits for its note to be opened again", async
   await draft.leave();
   const again = openDraft({ id: "n" } as never);
   expect(again.state.getSnapshot().body).toBe("precious");
+  const asksBeforeClosing = () => !dispatchEvent(new Event("beforeunload", { cancelable: true }));
+  expect(asksBeforeClosing()).toBe(true);
 
   store.refuse = false;
   await vi.advanceTimersByTimeAsync(5000);
   expect(store.note?.body).toBe("precious");
+  expect(asksBeforeClosing()).toBe(false);
 });
 
 test("the closing window sends its text at once, also behind a save under way", async () => {

@@ -69,6 +69,12 @@ onLeaving(() => {
   for (const draft of unsaved.values()) draft.sendNow();
 });
 
+// What the host could not store, on a full disk perhaps, would go with the window: the browser
+// asks first.
+globalThis.addEventListener?.("beforeunload", (event) => {
+  if ([...unsaved.values()].some(({ state }) => state.getSnapshot().error)) event.preventDefault();
+});
+
 export function openDraft(note: Document): NoteDraft {
   return unsaved.get(note.id) ?? new NoteDraft(note);
 }
