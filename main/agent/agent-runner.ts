@@ -59,6 +59,8 @@ export interface AgentRunnerDeps {
   localTime?: () => string;
   now?: Clock;
   onEvent?: (event: HarnessEvent) => void;
+  /** Gets the failure itself; the task keeps only its text. */
+  onFailure?: (error: unknown) => void;
   /** Ends the wait for a tool; the client has its own. */
   signal?: AbortSignal;
 }
@@ -135,6 +137,7 @@ export class AgentRunner {
     try {
       return await this.#runToEnd(task, config, resumed, idleSince);
     } catch (error) {
+      this.#with.onFailure?.(error);
       return this.#fail(task, errorText(error));
     }
   }

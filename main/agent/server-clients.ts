@@ -411,6 +411,11 @@ export function* linkedErrors(error: unknown): Generator<Error> {
   }
 }
 
+/** The line is down, or nobody listens at the other end. */
+export function isUnreached(error: unknown): boolean {
+  return [...linkedErrors(error)].some(({ message }) => message === "fetch failed");
+}
+
 /** Why a server could not be reached, from the most telling of the linked errors. */
 export function unreachable(baseUrl: string, error: unknown): string {
   if (!URL.canParse(baseUrl)) {

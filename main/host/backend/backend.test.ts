@@ -167,6 +167,23 @@ test("a job cut off by closing goes on in its own conversation", async () => {
   expect(backend.documents.list({ type: "note" })).toHaveLength(1);
 });
 
+test("a job that falls due without a network runs once there is one", async () => {
+  await server.close();
+  const nextRun = new Date().toISOString();
+  const data = { prompt: "Write the report", status: "scheduled", nextRun };
+  backend.documents.create({ type: "job", title: "Report", data });
+  await vi.waitFor(
+    () => expect(backend.chat.conversations()).toMatchObject([{ status: "failed" }]),
+    20_000,
+  );
+  const port = Number(new URL(server.url).port);
+  server = await startModelServer({ port, replies: [{ text: "Written." }] });
+  await vi.waitFor(() => {
+    expect(backend.chat.conversations()).toMatchObject([{ status: "completed" }]);
+    expect(backend.documents.list({ type: "job" })).toMatchObject([{ data: { runs: 1 } }]);
+  }, 20_000);
+});
+
 test("a run that died with the application can be retried", async () => {
   server.reply({ text: "Half" });
   const { id } = await backend.chat.send({ text: "Hello" });

@@ -3,6 +3,7 @@
 // or is cut off by a quit can be taken up again.
 
 import { randomUUID } from "node:crypto";
+import { setTimeout as sleep } from "node:timers/promises";
 import type {
   ConversationSummary,
   ModelInfo,
@@ -19,6 +20,7 @@ import { AgentRunner } from "../../agent/agent-runner.ts";
 import { chatSystemPrompt, openDocLabel } from "../../agent/chat-prompt.ts";
 import { compactionMode } from "../../agent/compaction.ts";
 import { listLocalModels, resolveLocalSpec } from "../../agent/local/catalogue.ts";
+import { isUnreached } from "../../agent/server-clients.ts";
 import type { SqliteTaskStore, TaskSnapshot } from "../../agent/task-store.ts";
 import type { ToolRegistry } from "../../tools/tool-registry.ts";
 import type { DocumentStore } from "../../documents/document-store.ts";
@@ -39,6 +41,9 @@ import type { EventHub } from "./event-hub.ts";
 
 const MEMORY_SCAN_LIMIT = 10_000;
 const CLOSE_LIMIT_MS = 3_000;
+const FIRST_LINE_PAUSE_MS = 2_000;
+const LAST_LINE_PAUSE_MS = 60_000;
+const LINE_LIMIT_MS = 3_600_000;
 
 export interface ChatRunsOptions {
   events: EventHub;
@@ -95,11 +100,29 @@ export class ChatRuns {
     return this.#with.tasks.getTask(id) !== undefined;
   }
 
-  /** For a run that must happen once: one cut off goes on, one that has ended is left alone. */
-  startOrResume(id: string, prompt: string): Promise<ConversationSummary> {
-    return this.#run(id, (runner) =>
-      this.has(id) ? runner.resumeTask(id) : runner.startTask(this.#newConversation(prompt), id),
-    );
+  /**
+   * For a run that must happen once: one cut off goes on, one that has ended is left alone.
+   * Nobody is there to press "Retry", so it waits for a model server that cannot be reached:
+   * a computer that has just woken up has no network yet.
+   */
+  async startOrResume(id: string, prompt: string): Promise<ConversationSummary> {
+    let pauseMs = FIRST_LINE_PAUSE_MS;
+    for (let waitedMs = 0; ; waitedMs += pauseMs) {
+      let failure: unknown;
+      const run = await this.#run(
+        id,
+        (runner) =>
+          this.has(id)
+            ? runner.resumeTask(id)
+            : runner.startTask(this.#newConversation(prompt), id),
+        (error) => (failure = error),
+      );
+      if (!isUnreached(failure) || waitedMs >= LINE_LIMIT_MS) return run;
+      await sleep(pauseMs);
+      // Deleted meanwhile, it must not begin anew.
+      if (this.#closing || !this.has(id)) return run;
+      pauseMs = Math.min(pauseMs * 2, LAST_LINE_PAUSE_MS);
+    }
   }
 
   /** False when nothing of the conversation runs, or it was told to stop already. */
@@ -205,6 +228,7 @@ export class ChatRuns {
   async #run(
     id: string,
     work: (runner: AgentRunner) => Promise<TaskRecord>,
+    onFailure?: (error: unknown) => void,
   ): Promise<ConversationSummary> {
     const queue = this.#queues.get(id) ?? new SerialQueue();
     this.#queues.set(id, queue);
@@ -215,7 +239,7 @@ export class ChatRuns {
         if (this.#closing) stop.abort();
         this.#switches.set(id, stop);
         try {
-          return await work(this.#buildRunner(id, stop.signal));
+          return await work(this.#buildRunner(id, stop.signal, onFailure));
         } finally {
           this.#switches.delete(id);
         }
@@ -226,7 +250,11 @@ export class ChatRuns {
     }
   }
 
-  #buildRunner(taskId: string, signal: AbortSignal): AgentRunner {
+  #buildRunner(
+    taskId: string,
+    signal: AbortSignal,
+    onFailure?: (error: unknown) => void,
+  ): AgentRunner {
     const { events, tasks, registry, settings, logins, modelAccess } = this.#with;
     const access = modelAccess(
       settings.get(),
@@ -258,6 +286,7 @@ export class ChatRuns {
       contextProvider: ({ prompt }) => this.#retrieveContext(prompt),
       localTime: localNowLabel,
       onEvent: (event) => events.emit({ type: "harness", event }),
+      ...(onFailure && { onFailure }),
       signal,
     });
   }
