@@ -4,7 +4,9 @@ import type { AccountContext } from "./context.ts";
 import { SyncRounds } from "./rounds.ts";
 
 test("what was missed while the line was down comes when it is back, however recent the last round", async () => {
-  const { now, timers, advance } = controlledClock();
+  const { now: steady, timers, advance } = controlledClock();
+  let aheadMs = 0;
+  const now = () => steady() + aheadMs;
   const round = vi.fn(async () => {});
   const notices = { connected: false };
   const rounds = new SyncRounds({
@@ -27,4 +29,10 @@ test("what was missed while the line was down comes when it is back, however rec
   rounds.catchUpSoon();
   await advance(2_000);
   expect(round).toHaveBeenCalledTimes(2);
+
+  // A round that the clock says is still to come was long ago.
+  aheadMs = -3_600_000;
+  rounds.catchUpSoon();
+  await advance(2_000);
+  expect(round).toHaveBeenCalledTimes(3);
 });

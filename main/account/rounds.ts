@@ -2,7 +2,7 @@
 // and once after each time the line was down. A burst costs one round.
 
 import { runAgainIfAsked } from "../lib/async.ts";
-import { runSoon } from "../lib/clock.ts";
+import { isRecent, runSoon } from "../lib/clock.ts";
 import type { AccountContext } from "./context.ts";
 import { sharedWorkspacesOf } from "./sharing.ts";
 
@@ -91,7 +91,7 @@ export class SyncRounds {
 
   #catchUpNow(): void {
     const { notices, now } = this.#account;
-    if (!notices.connected || now() - this.#lastFullMs < CATCH_UP_FRESH_MS) return;
+    if (!notices.connected || isRecent(this.#lastFullMs, now(), CATCH_UP_FRESH_MS)) return;
     void this.syncAll();
   }
 }

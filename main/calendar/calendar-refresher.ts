@@ -1,7 +1,7 @@
 // When connected calendars are read: every five minutes, and when somebody asks. One pass
 // at a time; whoever asks during one shares the next.
 
-import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
+import { isRecent, systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 
 const CALENDAR_REFRESH_INTERVAL_MS = 5 * 60_000;
 const CALENDAR_STALE_AFTER_MS = 60_000;
@@ -54,7 +54,7 @@ export class CalendarRefresher {
   /** For occasions that come often; false without a pass when one began a moment ago. */
   async refreshIfStale(staleAfterMs = CALENDAR_STALE_AFTER_MS): Promise<boolean> {
     if (this.#running) return this.#running;
-    if (this.#now() - this.#lastStartedAt < staleAfterMs) return false;
+    if (isRecent(this.#lastStartedAt, this.#now(), staleAfterMs)) return false;
     return this.refresh();
   }
 

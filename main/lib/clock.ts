@@ -23,6 +23,11 @@ export const systemTimers: Timers = {
   },
 };
 
+/** Less than the limit ago. What lies in the future is not: the clock was ahead then. */
+export function isRecent(thenMs: number, nowMs: number, limitMs: number): boolean {
+  return thenMs <= nowMs && nowMs - thenMs < limitMs;
+}
+
 export interface SoonRun {
   ask(): void;
   cancel(): void;

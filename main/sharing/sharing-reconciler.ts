@@ -2,7 +2,7 @@
 // and their notices can be lost: so it also asks by itself, rarely while notices come
 // through, more often while they don't, and less and less while it fails.
 
-import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
+import { isRecent, systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 
 const SHARING_IDLE_MS = 30 * 60_000;
 const SHARING_POLL_MS = 2 * 60_000;
@@ -71,7 +71,7 @@ export class SharingReconciler {
   /** Notices come through again; a line that comes and goes must not cost a round each time. */
   catchUp(): void {
     const { now, freshMs } = this.#options;
-    if (now() - this.#lastRoundAt < freshMs) this.reschedule();
+    if (isRecent(this.#lastRoundAt, now(), freshMs)) this.reschedule();
     else this.kick();
   }
 

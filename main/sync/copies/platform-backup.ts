@@ -4,7 +4,7 @@
 // never reaches the caller, but for a forget that would leave a readable key behind.
 
 import { SerialQueue } from "../../lib/async.ts";
-import { systemClock, type Clock } from "../../lib/clock.ts";
+import { isRecent, systemClock, type Clock } from "../../lib/clock.ts";
 import { errorText, type OnError } from "../../lib/errors.ts";
 import type { SyncTransport } from "../client/transport.ts";
 import {
@@ -297,7 +297,7 @@ export class PlatformBackup {
       if (isCovered && !last.confirmed) await this.#confirm(transport, accountId, last);
       // A deleted workspace must not stay in the cloud for hours.
       const isTrue = last.workspaces.every((id) => plan.workspaces.includes(id));
-      const isFresh = now() - Date.parse(last.at) < SNAPSHOT_MIN_INTERVAL_MS;
+      const isFresh = isRecent(Date.parse(last.at), now(), SNAPSHOT_MIN_INTERVAL_MS);
       if (isCovered || (isTrue && isFresh)) return false;
     }
 
