@@ -214,7 +214,9 @@ export class WorkspaceManager {
     const registry = this.#read();
     registry.earlierAccounts = [...new Set([...(registry.earlierAccounts ?? []), accountId])];
     // What it shared has ended with it.
-    for (const meta of registry.workspaces) if (meta.shared?.role === "owner") delete meta.shared;
+    for (const { shared } of registry.workspaces) {
+      if (shared?.role === "owner") shared.status = "unshared";
+    }
     this.#write(registry);
   }
 
