@@ -22,6 +22,8 @@ export interface AccountStatus {
   deletionScheduledAt: string | null;
   sync: AccountSyncStatus | null;
   pairing?: PairingProgress;
+  /** Names of devices with another key: what they write does not arrive here, nor the reverse. */
+  otherKeyDevices?: string[];
 }
 
 export interface AccountSyncStatus {

@@ -108,7 +108,7 @@ export class AccountManager {
   }
 
   status(): AccountStatus {
-    const { session, options, pairing } = this.#account;
+    const { session, options, pairing, otherKeys } = this.#account;
     return {
       signedIn: session !== null,
       accountId: session?.accountId ?? null,
@@ -123,6 +123,7 @@ export class AccountManager {
       deletionScheduledAt: session?.deletionScheduledAt ?? null,
       sync: syncStatus(this.#account),
       ...(pairing && { pairing }),
+      ...(otherKeys.names.length > 0 && { otherKeyDevices: [...otherKeys.names] }),
     };
   }
 
@@ -341,6 +342,7 @@ export class AccountManager {
       account.notices.start();
     }
     void backfillSharingKey(account);
+    void account.otherKeys.refresh();
     void account.cloudBackup?.backUpKeysToPlatform();
   }
 }

@@ -14,6 +14,7 @@ import { SyncTransport } from "../sync/client/transport.ts";
 import type { CloudBackup } from "./cloud-backup.ts";
 import { PartitionEngines } from "./engines.ts";
 import { Notices } from "./notices.ts";
+import { OtherKeys } from "./other-keys.ts";
 import { ParkedWorkspaces } from "./parked-workspaces.ts";
 import { PartitionPlans } from "./partition-plan.ts";
 import { RemoteWriteFeed } from "./remote-writes.ts";
@@ -71,6 +72,7 @@ export class AccountContext {
   readonly parked: ParkedWorkspaces;
   readonly rounds: SyncRounds;
   readonly notices: Notices;
+  readonly otherKeys: OtherKeys;
   readonly timerRelay: TimerRelay;
   /** What reaches the open workspace from other devices; there before any engine is. */
   readonly remoteWrites = new RemoteWriteFeed();
@@ -89,6 +91,7 @@ export class AccountContext {
     this.parked = new ParkedWorkspaces(this);
     this.rounds = new SyncRounds(this);
     this.notices = new Notices(this);
+    this.otherKeys = new OtherKeys(this);
     this.timerRelay = new TimerRelay({
       send: async (timer) => this.requireTransport().relayTimer(timer),
       onError: this.onError,
@@ -139,9 +142,10 @@ export class AccountContext {
     this.options.onEvent?.();
   };
 
-  /** An engine fell behind, or caught up. */
+  /** An engine fell behind, or caught up, or meets another key. */
   syncStateChanged = (): void => {
     this.changed();
+    void this.otherKeys.refresh();
     void this.cloudBackup?.restoreFromCloudIfStranded();
   };
 

@@ -195,7 +195,7 @@ export class PartitionEngines {
   }
 
   #startRegistry(): void {
-    const { scope, changed, cloudBackup } = this.#account;
+    const { scope, syncStateChanged, cloudBackup } = this.#account;
     if (!scope || this.#registry) return;
     const syncDb = scope.registrySyncDb();
     const wipeSyncDb = () => void (typeof syncDb === "string" && deleteDatabase(syncDb));
@@ -209,7 +209,7 @@ export class PartitionEngines {
       readBeforeReconcile: true,
       // No copy can fill a gap in the list's log.
       resumeAtFloor: true,
-      onStatusChange: () => changed(),
+      onStatusChange: () => syncStateChanged(),
       onLocalChange: (change?: DocumentChange) => {
         this.#account.rounds.pushSoon();
         if (change?.kind === "delete") cloudBackup?.backUpAfterWorkspaceRemoved();

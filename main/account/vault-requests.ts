@@ -117,7 +117,9 @@ export class VaultKeyRequests {
       // First the list: the log of a workspace that it does not name yet is not read.
       await engines.registry?.round();
       await rounds.syncAll();
-      const needsAll = parked.stranded.size > 0;
+      const closed = [...engines.background.values()];
+      const needsAll =
+        parked.stranded.size > 0 || closed.some(({ engine }) => engine.status().bootstrapRequired);
       if (!needsAll && !engines.open?.engine.status().bootstrapRequired) return;
       const { id } = needsAll
         ? await this.#copies.requestFullSync(approver)

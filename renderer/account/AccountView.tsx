@@ -10,7 +10,8 @@ import { formatE164, signOutChoicesHint, syncLine } from "./account-texts.ts";
 import { BlockedSenders } from "./BlockedSenders.tsx";
 import { DeviceRequestsPanel } from "./DeviceRequests.tsx";
 import { DevicesSection } from "./DevicesSection.tsx";
-import { BootstrapBanner, FullSyncRequest } from "./full-copy.tsx";
+import { BootstrapBanner, FullSyncRequest, useOnAccountScreen } from "./full-copy.tsx";
+import { OtherKeyBanner } from "./OtherKey.tsx";
 import { phaseLabel } from "./pairing-texts.ts";
 import { ReceivedShares } from "./ReceivedShares.tsx";
 import { ScheduledDeletionBanner } from "./ScheduledDeletionBanner.tsx";
@@ -50,6 +51,7 @@ function SignedIn({ account, status }: { account: FollowedStatus; status: Accoun
   const [notice, setNotice] = useState<string | null>(null);
   const leaving = useLeaving({ onError: setError, onTried: refresh });
   const showFresh = useEffectEvent(show);
+  useOnAccountScreen();
 
   useEffect(() => {
     let isGone = false;
@@ -71,6 +73,7 @@ function SignedIn({ account, status }: { account: FollowedStatus; status: Accoun
         <ErrorBanner message={shownError} onDismiss={error ? () => setError(null) : undefined} />
       )}
       {isStranded(status) && <BootstrapBanner />}
+      {status.otherKeyDevices && <OtherKeyBanner devices={status.otherKeyDevices} />}
       {notice && (
         <Notice
           tone="ok"
@@ -175,7 +178,8 @@ function ThisComputer({ status, leaving, onError, onSynced, onCopied }: ThisComp
           {work === "checking" ? "Checking devices…" : "Sign out and forget key"}
         </Button>
       </div>
-      <p className="field-hint">{signOutChoicesHint("computer")}</p>
+      {/* It advises against what the warning asks for. */}
+      {!status.otherKeyDevices && <p className="field-hint">{signOutChoicesHint("computer")}</p>}
       {heldBack && (
         <Notice
           tone="warn"

@@ -12,6 +12,7 @@ import { DeviceRequestBar } from "./DeviceRequests.tsx";
 import { CatchingUp, SyncBootstrapBar } from "./full-copy.tsx";
 import { JoinedNotice } from "./JoinedNotice.tsx";
 import { LinkDeviceCard } from "./LinkDeviceCard.tsx";
+import { OtherKeyBar } from "./OtherKey.tsx";
 import { SignInScreen } from "./SignInScreen.tsx";
 import { VaultKeyRequests } from "./VaultKeyRequests.tsx";
 import { VaultScreen } from "./VaultScreen.tsx";
@@ -88,6 +89,7 @@ export function AuthGate({ account, children }: AuthGateProps) {
             <div className="account-bars">
               <VaultKeyRequests />
               <SyncBootstrapBar />
+              <OtherKeyBar />
               <DeviceRequestBar />
               <JoinedNotice link={gate.link} />
               {strayLink && <StrayLinkNotice onDismiss={gate.forgetLink} />}

@@ -26,7 +26,7 @@ export function forgetKeyWarning(
   if (keyHolders?.length) {
     return {
       title: isRemoval ? `Remove this ${device}?` : `Forget this ${device}'s key?`,
-      message: `You'll be signed out, and this ${device} won't keep the key that unlocks your data. To sign in here again, approve it from ${namesText(keyHolders)}.${others}`,
+      message: `You'll be signed out, and this ${device} won't keep the key that unlocks your data. To sign in here again, approve it from ${quotedNames(keyHolders, "or")}.${others}`,
     };
   }
 
@@ -58,10 +58,10 @@ function otherKeysText(device: string, count: number): string {
 }
 
 /** “A”, “B” or “C”. */
-function namesText(names: readonly string[]): string {
+export function quotedNames(names: readonly string[], link: "and" | "or"): string {
   const quoted = names.map((name) => `“${name.trim() ? name : "Unnamed device"}”`);
   const last = quoted.pop();
-  return quoted.length ? `${quoted.join(", ")} or ${last}` : `${last}`;
+  return quoted.length ? `${quoted.join(", ")} ${link} ${last}` : `${last}`;
 }
 
 /** What becomes of changes that nobody else has, when the user leaves without them. */

@@ -91,6 +91,19 @@ export function CatchingUp({ children }: { children: ReactNode }) {
   return <CatchingUpContext value={useCatchingUp()}>{children}</CatchingUpContext>;
 }
 
+/** For the account screen, which has the warnings in a place of their own. */
+export function useOnAccountScreen(): void {
+  const setOnAccountScreen = useContext(CatchingUpContext)?.setOnAccountScreen;
+  useLayoutEffect(() => {
+    setOnAccountScreen?.(true);
+    return () => setOnAccountScreen?.(false);
+  }, [setOnAccountScreen]);
+}
+
+export function useIsOnAccountScreen(): boolean {
+  return useContext(CatchingUpContext)?.isOnAccountScreen === true;
+}
+
 /** The two ways out for a device that syncing alone cannot catch up. */
 function SyncBootstrapActions() {
   const { busy, error, waiting, doneText, setDoneText, request, refresh } =
@@ -127,11 +140,6 @@ function SyncBootstrapActions() {
 
 /** In the account screen, where it cannot be put aside. */
 export function BootstrapBanner() {
-  const { setOnAccountScreen } = useContext(CatchingUpContext)!;
-  useLayoutEffect(() => {
-    setOnAccountScreen(true);
-    return () => setOnAccountScreen(false);
-  }, [setOnAccountScreen]);
   return (
     <AccountBar tone="warn" title="This device is behind the server’s retained history">
       <p>

@@ -2,7 +2,7 @@
 
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
-import { openApplication, startServer, waitFor } from "./application.ts";
+import { openApplication, startServer, waitFor, type OpenApplication } from "./application.ts";
 
 declare const assistant: AssistantBridge;
 
@@ -34,4 +34,50 @@ test("a second computer gets the key from the first, and shows what is written t
   await desktop.screenshot("second-device");
   const pending = await laptop.page.evaluate(() => assistant.syncNow());
   expect(pending.sync).toMatchObject({ pendingPush: 0, lastError: null });
+});
+
+test("two computers with different keys say so, and do what they say to have everything again", async () => {
+  await using server = await startServer();
+  const environment = server.settings;
+  await using laptop = await openApplication({ environment });
+  await laptop.signIn();
+  await laptop.page.getByText("Recent notes").waitFor();
+  const write = ({ page }: OpenApplication, titles: string[]) =>
+    page.evaluate(async (titles) => {
+      for (const title of titles) await assistant.docsCreate({ type: "note", title });
+      await assistant.syncNow();
+    }, titles);
+  await write(laptop, ["Old"]);
+
+  await using desktop = await openApplication({ environment });
+  const signIn = () =>
+    desktop.page.evaluate(() => assistant.accountSignInWithGoogle({ deviceName: "Desktop" }));
+  await signIn();
+  await desktop.page.getByText("Start fresh").click();
+  await desktop.page.getByText("Start fresh anyway").click();
+  await desktop.page.getByText("Recent notes").waitFor();
+  await write(desktop, ["Desktop one", "Desktop two"]);
+  await laptop.page.getByText("This computer and “Desktop” don’t receive").waitFor();
+  await write(laptop, ["Laptop one", "Laptop two"]);
+  await desktop.page.getByText("This computer and “Test desk” don’t receive").waitFor();
+  await laptop.screenshot("other-key-home");
+
+  await desktop.page.getByRole("button", { name: "Account", exact: true }).click();
+  await desktop.page.getByRole("button", { name: "Sign out and forget key" }).waitFor();
+  await desktop.screenshot("other-key-account");
+  await desktop.page.getByRole("button", { name: "Sign out and forget key" }).click();
+  await desktop.page.getByRole("dialog").getByRole("button").last().click();
+  await waitFor(async () => {
+    const { signedIn } = await desktop.page.evaluate(() => assistant.accountStatus());
+    return signedIn ? undefined : true;
+  });
+  await signIn();
+  await laptop.page.getByRole("button", { name: "Send the key" }).click();
+  for (const { page } of [laptop, desktop]) {
+    await waitFor(async () => {
+      const notes = await page.evaluate(() => assistant.docsList({ type: "note" })).catch(() => []);
+      return notes.length === 5 || undefined;
+    });
+    await page.getByText("don’t receive").waitFor({ state: "detached" });
+  }
 });

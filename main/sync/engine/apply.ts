@@ -13,6 +13,7 @@ import { isDeviceFailure, type EngineContext } from "./context.ts";
 import { mergeChanges, sidesOf, type MergedDocument } from "./crdt-document.ts";
 import { isJoined, joinedData } from "./joined-data.ts";
 import { checkKey, openRecord } from "./log-records.ts";
+import { noteUnopened } from "./other-keys.ts";
 import { PERSONAL, relay } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 import { isLongMerge, type LongMerged } from "./long-merges.ts";
@@ -53,8 +54,10 @@ export async function ingestChanges(
   keys?: EpochKeys,
 ): Promise<void> {
   const documents = new Map<string, Uint8Array[]>();
+  const opened = new Set<RemoteChange>();
   let until = performance.now() + SLICE_MS;
-  for (const { seq, data, keyEpoch } of changes) {
+  for (const change of changes) {
+    const { seq, data, keyEpoch } = change;
     const record = attempt(engine, `decrypt change seq ${seq}`, () => {
       const key = keyEpoch === undefined ? engine.vaultKey : keys?.get(keyEpoch);
       if (!key) throw new Error(`no workspace key for epoch ${keyEpoch}`);
@@ -63,6 +66,7 @@ export async function ingestChanges(
       if (keyEpoch === undefined) checkKey(engine.vaultKey, opened);
       return opened;
     });
+    if (record) opened.add(change);
     if (record?.kind === "change") {
       const known = documents.get(record.docId);
       if (known) known.push(record.change);
@@ -81,6 +85,7 @@ export async function ingestChanges(
     }
   }
   await applyRemote(engine, documents, [PERSONAL]);
+  noteUnopened(engine, changes, opened);
 }
 
 function attempt<T>(engine: EngineContext, context: string, work: () => T): T | undefined {

@@ -109,6 +109,7 @@ const READ_POSITION = [
   "reemitAfter",
   "renumberedUntil",
   "ownUntil",
+  "unopened",
 ];
 
 /** Names the log that a read position belongs to. */

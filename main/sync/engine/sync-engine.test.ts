@@ -339,6 +339,41 @@ test("a device that the log has left behind says so, until it gets a whole copy"
   expect(contentOf(a.store)).toEqual(contentOf(b.store));
 });
 
+test("devices with different keys notice it, and lose nothing when one takes the other's", async () => {
+  const { server, a, b } = pair();
+  a.store.create(aNote("Old"));
+  await sync(a, b);
+  b.kill();
+  b.openStore();
+  b.start({ vaultKey: new Uint8Array(32).fill(8), isKeyNew: true });
+  await b.engine!.syncNow();
+  const others = () => [a, b].map(({ engine }) => engine!.status().otherKeyDevices);
+
+  // What is older than the new key, or damaged, says nothing of the other device.
+  server.push("a", [new Uint8Array(50)]);
+  await b.engine!.syncNow();
+  await b.engine!.syncNow();
+  expect(others()[1]).toEqual([]);
+  a.store.create(aNote("A's"));
+  b.store.create(aNote("B's"));
+  b.store.create(aNote("B's second"));
+  await sync(a, b);
+  expect(others()).toEqual([["b"], ["a"]]);
+  // The server drops what both have passed in the log, though only one could read it.
+  server.prune(server.latest);
+
+  b.kill();
+  b.openStore();
+  b.start();
+  await sync(b, a);
+  expect(b.engine!.status()).toMatchObject({ bootstrapRequired: true, otherKeyDevices: [] });
+  await b.engine!.applySnapshotPayload(a.engine!.snapshotPayload("account"), { keepGap: true });
+  await sync(b, a);
+  expect(others()).toEqual([[], []]);
+  expect(a.store.list()).toHaveLength(4);
+  expect(contentOf(a.store)).toEqual(contentOf(b.store));
+});
+
 test("a list that may skip a gap is sent whole again, so that the next reader misses nothing", async () => {
   const { server, a, b } = pair({ resumeAtFloor: true });
   a.store.create(aNote("One"));

@@ -24,6 +24,7 @@ import {
 } from "./collections.ts";
 import { EngineContext, failureText } from "./context.ts";
 import { fromCrdtDoc, loadCrdtDoc, release } from "./crdt-document.ts";
+import { devicesWithOtherKey } from "./other-keys.ts";
 import { applySnapshotPayload, snapshotPayload } from "./partition-snapshot.ts";
 import { pull } from "./pull.ts";
 import {
@@ -132,6 +133,7 @@ export class SyncEngine implements Engine {
       lastError: this.#lastError,
       bootstrapRequired: strandedFloor > changeCursor,
       strandedFloor,
+      otherKeyDevices: devicesWithOtherKey(this.#engine),
     };
   }
 
@@ -447,7 +449,7 @@ export class SyncEngine implements Engine {
 
   /** What a banner is raised on. */
   #stickySignature(): string {
-    const { bootstrapRequired, lastError } = this.status();
-    return `${bootstrapRequired}|${lastError !== null}`;
+    const { bootstrapRequired, lastError, otherKeyDevices } = this.status();
+    return `${bootstrapRequired}|${lastError !== null}|${otherKeyDevices.join()}`;
   }
 }

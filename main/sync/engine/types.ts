@@ -41,7 +41,7 @@ export interface SyncEngineOptions {
   onError?: OnError;
   /** A local edit, or without an argument a whole history, waits to be pushed. */
   onLocalChange?: (change?: DocumentChange) => void;
-  /** `bootstrapRequired` changed, or whether the last round failed. */
+  /** `bootstrapRequired` or `otherKeyDevices` changed, or whether the last round failed. */
   onStatusChange?: () => void;
   now?: Clock;
   timers?: Timers;
@@ -134,6 +134,8 @@ export interface SyncEngineStatus {
   /** The server has pruned changes that this device never read. */
   bootstrapRequired: boolean;
   strandedFloor: number;
+  /** Devices whose changes are sealed under another key, and do not arrive. */
+  otherKeyDevices: string[];
 }
 
 export type ReadToEnd = "read" | "stranded" | "failed";

@@ -1,0 +1,45 @@
+// Which devices of the account hold another key than this one, so that neither receives what
+// the other writes. Only those that are still signed in count: nothing more comes from the rest.
+
+import type { AccountContext } from "./context.ts";
+
+export class OtherKeys {
+  readonly #account: AccountContext;
+  #names: string[] = [];
+
+  constructor(account: AccountContext) {
+    this.#account = account;
+  }
+
+  /** Of the devices, as the user knows them. */
+  get names(): readonly string[] {
+    return this.#names;
+  }
+
+  /** Never fails. Called whenever an engine or the list of devices may have changed. */
+  async refresh(): Promise<void> {
+    const { transport, onError } = this.#account;
+    let names: string[] = [];
+    try {
+      if (transport && this.#deviceIds().size > 0) {
+        const devices = await transport.listDevices();
+        if (this.#account.transport !== transport) return;
+        const ids = this.#deviceIds();
+        names = devices
+          .filter((device) => ids.has(device.id) && !device.current && device.refreshExpiresAt)
+          .map(({ name }) => name);
+      }
+    } catch (error) {
+      // The end of the failing rounds asks again.
+      return onError("devices with another key", error);
+    }
+    if (names.join("\n") === this.#names.join("\n")) return;
+    this.#names = names;
+    this.#account.changed();
+  }
+
+  #deviceIds(): Set<string> {
+    const running = this.#account.engines.all();
+    return new Set(running.flatMap(({ engine }) => engine.status().otherKeyDevices));
+  }
+}

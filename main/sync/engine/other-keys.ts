@@ -1,0 +1,43 @@
+// Two devices of one account can end up with different keys, as when one was set up anew while
+// the other was away. Each then skips what the other writes, and neither would ever notice.
+
+import type { RemoteChange } from "../client/transport.ts";
+import type { EngineContext } from "./context.ts";
+
+const META = "unopened";
+/** One alone may be damaged. */
+const ENOUGH = 2;
+
+/** The last records of each device that did not open, by their place in the log. */
+type Unopened = Record<string, number[]>;
+
+/** Takes note of whose records open; a device that is understood again is forgotten here. */
+export function noteUnopened(
+  { database, shared }: EngineContext,
+  changes: readonly RemoteChange[],
+  opened: ReadonlySet<RemoteChange>,
+): void {
+  // What stood in the log when this key first read it may be from before the key.
+  const since = database.getMeta("ownUntil");
+  // Others write into a shared log, and whatever they like.
+  if (since === undefined || shared) return;
+  const before = database.getMeta(META);
+  const unopened = new Map(Object.entries(JSON.parse(before ?? "{}") as Unopened));
+  for (const change of changes) {
+    const { seq, deviceId } = change;
+    if (opened.has(change)) unopened.delete(deviceId);
+    else if (seq > Number(since)) {
+      const known = unopened.get(deviceId) ?? [];
+      // Read once more after a failure, it is still the same record.
+      if (!known.includes(seq)) unopened.set(deviceId, [...known, seq].slice(-ENOUGH));
+    }
+  }
+  const after = JSON.stringify(Object.fromEntries(unopened));
+  if (after !== (before ?? "{}")) database.setMeta(META, after);
+}
+
+/** Devices that seal what they write under another key. */
+export function devicesWithOtherKey({ database }: EngineContext): string[] {
+  const unopened = JSON.parse(database.getMeta(META) ?? "{}") as Unopened;
+  return Object.keys(unopened).filter((deviceId) => unopened[deviceId]!.length >= ENOUGH);
+}
