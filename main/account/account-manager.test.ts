@@ -207,7 +207,7 @@ describe("a server that does not do its part", () => {
     {
       name: "sending elsewhere",
       listener: (_, response) => response.writeHead(307, { location: server.url }).end(),
-      message: /^HTTP 307$/,
+      message: /^A web page came in place/,
     },
   ];
   for (const { name, listener, message } of cases) {

@@ -150,6 +150,21 @@ export async function errorMessage(response: Response): Promise<string> {
 }
 
 /**
+ * A network that wants its own sign-in first answers in the server's place, with a web page
+ * or the way to one. That is no success, and its 401 must not end the account's session.
+ */
+export function checkWhoAnswers({ ok, status, headers }: Response): void {
+  const isPage = /^text\/html\b/i.test(headers.get("content-type") ?? "");
+  const isRedirect = status >= 300 && status < 400;
+  if (isRedirect || (isPage && (ok || status === 401))) {
+    throw new SyncApiError(
+      502,
+      "A web page came in place of the account server's answer. This network may want you to sign in to it first.",
+    );
+  }
+}
+
+/**
  * The answer's JSON object, checked where it enters: a proxy's page or an answer without
  * its parts must never read as "nothing there".
  */

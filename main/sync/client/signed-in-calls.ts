@@ -5,7 +5,14 @@
 
 import { singleFlight } from "../../lib/async.ts";
 import { isSessionTokens, type SessionTokens } from "./account-client.ts";
-import { answerOf, errorMessage, netFetch, REQUEST_TIMEOUT_MS, SyncApiError } from "./net.ts";
+import {
+  answerOf,
+  checkWhoAnswers,
+  errorMessage,
+  netFetch,
+  REQUEST_TIMEOUT_MS,
+  SyncApiError,
+} from "./net.ts";
 
 export interface SessionOptions {
   baseUrl: string;
@@ -45,6 +52,7 @@ export abstract class SignedInCalls {
     headers.set("authorization", `Bearer ${this.#tokens.accessToken}`);
 
     const response = await netFetch(this.#options.baseUrl + path, { ...init, headers }, timeoutMs);
+    checkWhoAnswers(response);
     if (response.status === 401 && !retried) {
       await this.refresh();
       return this.request(path, init, true, timeoutMs, allow);
@@ -62,6 +70,7 @@ export abstract class SignedInCalls {
       jsonPost({ refreshToken: this.#tokens.refreshToken }),
       this.#options.timeoutMs,
     );
+    checkWhoAnswers(response);
     if (response.status === 401) {
       this.#options.onEnded?.();
       throw new SyncApiError(401, "Session expired; sign in again");

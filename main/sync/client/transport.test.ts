@@ -61,6 +61,31 @@ test("three requests with an old token share one renewal, saved before and after
   expect(lines().filter((line) => line.includes("refresh"))).toHaveLength(2);
 });
 
+test("a network's own sign-in page is no answer, and ends no session", async () => {
+  const onEnded = vi.fn();
+  let status = 200;
+  const portal = createServer((_, response) => {
+    response.writeHead(status, { "content-type": "text/html" }).end("<html>Welcome to our hotel");
+  });
+  await new Promise<void>((resolve) => portal.listen(0, "127.0.0.1", resolve));
+  const { port } = portal.address() as AddressInfo;
+  const transport = new SyncTransport({
+    baseUrl: `http://127.0.0.1:${port}`,
+    tokens: tokens("old"),
+    onEnded,
+  });
+  for (status of [200, 302, 401]) {
+    const push = transport.pushChanges([new Uint8Array([97])]);
+    await expect(push).rejects.toMatchObject({
+      retryable: true,
+      message: expect.stringContaining("This network may want you to sign in to it first."),
+    });
+    await expect(transport.refresh()).rejects.toMatchObject({ retryable: true });
+  }
+  expect(onEnded).not.toHaveBeenCalled();
+  portal.close().closeAllConnections();
+});
+
 test("partitions are named in the query, the default one and one's own are not", async () => {
   const transport = new SyncTransport({ baseUrl, tokens: tokens("old") });
   const change = { seq: 3, deviceId: "d", data: "YQ==" };
