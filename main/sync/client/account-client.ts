@@ -1,7 +1,14 @@
 // The account server's calls of a device that has no session yet: the sign-in doors, and
 // the joining side of pairing.
 
-import { answerOf, errorMessage, hasTexts, netFetch, SyncApiError } from "./net.ts";
+import {
+  answerOf,
+  checkWhoAnswers,
+  errorMessage,
+  hasTexts,
+  netFetch,
+  SyncApiError,
+} from "./net.ts";
 
 export interface SessionTokens {
   accessToken: string;
@@ -74,6 +81,7 @@ export class AccountClient {
       headers: { "content-type": "application/json" },
       body: JSON.stringify(body),
     });
+    checkWhoAnswers(response);
     if (!response.ok) throw new SyncApiError(response.status, await errorMessage(response));
     return response;
   }

@@ -159,7 +159,7 @@ export function checkWhoAnswers({ ok, status, headers }: Response): void {
   if (isRedirect || (isPage && (ok || status === 401))) {
     throw new SyncApiError(
       502,
-      "A web page came in place of the account server's answer. This network may want you to sign in to it first.",
+      "A web page came in place of the account server's answer. Your Wi-Fi may want you to sign in to it first.",
     );
   }
 }

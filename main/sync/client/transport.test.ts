@@ -78,7 +78,7 @@ test("a network's own sign-in page is no answer, and ends no session", async () 
     const push = transport.pushChanges([new Uint8Array([97])]);
     await expect(push).rejects.toMatchObject({
       retryable: true,
-      message: expect.stringContaining("This network may want you to sign in to it first."),
+      message: expect.stringContaining("Your Wi-Fi may want you to sign in to it first."),
     });
     await expect(transport.refresh()).rejects.toMatchObject({ retryable: true });
   }
