@@ -10,6 +10,7 @@ import { errorText } from "./lib/errors.ts";
 import { findBrowser, missingBrowserMessage } from "./shell/browser/find-browser.ts";
 import { launchBrowser, type BrowserLaunch } from "./shell/browser/launch.ts";
 import { PAGE_ORIGIN } from "./shell/browser/profile.ts";
+import { launch, notifyCommand } from "./shell/platform.ts";
 import { claimInstance } from "./shell/single-instance.ts";
 
 export interface Manifest {
@@ -38,11 +39,11 @@ export async function runApplication(folder: string): Promise<void> {
     if (!claim) return;
     // How the tests look inside; a release takes no flags from outside.
     const flags = packaged ? [] : process.env.ASSISTANT_BROWSER_FLAGS?.split(" ").filter(Boolean);
-    const launch: BrowserLaunch = { browser, profile, flags };
+    const launching: BrowserLaunch = { browser, profile, flags };
     const pageUrl = developmentPage({ packaged }) ?? `${PAGE_ORIGIN}/`;
-    const launched = launchBrowser(launch, readAppearance(profile), pageUrl);
+    const launched = launchBrowser(launching, readAppearance(profile), pageUrl);
     const { runDesktop } = await import("./desktop.ts");
-    await runDesktop({ folder, manifest, argv, claim, launch, launched });
+    await runDesktop({ folder, manifest, argv, claim, launch: launching, launched });
   } catch (error) {
     fail(explain(error, profile));
   }
@@ -57,5 +58,7 @@ function explain(error: unknown, profile: string): string {
 
 function fail(message: string): void {
   console.error(message);
+  // Started from a menu or by a link, it has no terminal where anybody would read that.
+  if (!process.stderr.isTTY) launch(notifyCommand("Velmora", message));
   process.exitCode = 1;
 }

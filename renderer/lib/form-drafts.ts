@@ -12,14 +12,23 @@ const store = createStore<Drafts>({});
 /** What the host has of the open workspace; undefined until it has answered. */
 let kept: Drafts | undefined;
 let workspace = 0;
+/** The id under which the host knows it. */
+let workspaceId: string | null = null;
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+const KEEP_PAUSE_MS = 2000;
 
 /** For the frame of a workspace, when it opens. What was typed meanwhile counts. */
 export async function readFormDrafts(): Promise<void> {
   const opened = workspace;
-  const stored = await assistant.formDraftsGet();
+  const [stored, { activeId }] = await Promise.all([
+    assistant.formDraftsGet(),
+    assistant.workspaceState(),
+  ]);
   if (opened !== workspace) return;
   kept = stored;
-  store.set((typed) => ({ ...stored, ...typed }));
+  workspaceId = activeId;
+  store.set((typed) => (Object.keys(typed).length ? { ...stored, ...typed } : stored));
 }
 
 /** What was typed in one workspace must not turn up in the next. */
@@ -29,12 +38,28 @@ export function clearFormDrafts(): void {
   store.set({});
 }
 
-onLeaving(() => {
+function keepNow(): void {
   const drafts = store.getSnapshot();
   if (!kept || kept === drafts) return;
+  const before = kept;
   kept = drafts;
-  // Nobody is left to be told.
-  assistant.formDraftsKeep(drafts).catch(() => {});
+  // The next change, or the end, tries again.
+  assistant.formDraftsKeep(drafts).catch(() => {
+    if (kept === drafts) kept = before;
+  });
+}
+onLeaving(keepNow);
+
+// Also while somebody types: a page or a browser that crashes takes no leave.
+store.subscribe(() => {
+  if (!kept) return;
+  timer ??= setTimeout(() => {
+    timer = undefined;
+    const isStillOpen = async () => (await assistant.workspaceState()).activeId === workspaceId;
+    isStillOpen()
+      .then((isOpen) => isOpen && keepNow())
+      .catch(() => {});
+  }, KEEP_PAUSE_MS);
 });
 
 export function draftOf(name: string): unknown {

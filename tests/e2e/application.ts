@@ -192,7 +192,10 @@ async function consentAs(email: string, link: string): Promise<void> {
   await fetch(link, { method: "POST", body: new URLSearchParams({ page, email }) });
 }
 
-/** Stands in for the user's browser: notes each address, and visits those of this machine. */
+/**
+ * Stands in for the user's browser: notes each address, and visits those of this machine. And
+ * for the desktop's notifications, which it writes down.
+ */
 function fakeOpener(profile: string): string {
   const folder = join(profile, "bin");
   mkdirSync(folder, { recursive: true });
@@ -201,6 +204,8 @@ require("node:fs").appendFileSync(${JSON.stringify(join(profile, "opened-links")
 if (process.argv[2].startsWith("http://127.0.0.1:")) fetch(process.argv[2]).catch(() => {});
 `;
   writeFileSync(join(folder, "xdg-open"), script, { mode: 0o755 });
+  const notified = `#!/bin/sh\necho "$@" >> '${join(profile, "notified")}'\n`;
+  writeFileSync(join(folder, "notify-send"), notified, { mode: 0o755 });
   return folder;
 }
 

@@ -1,8 +1,9 @@
 // However the application starts or ends, the user gets a window, a sentence or a clean
 // end, and keeps what was written.
 
-import { cpSync, writeFileSync } from "node:fs";
+import { cpSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import type { BackendEvent } from "../../bridge/events.ts";
@@ -30,6 +31,25 @@ test("a note written after signing in is there after the host was killed", async
     environment: server.settings,
   });
   await again.page.getByText("Kept").first().waitFor();
+});
+
+test("a message half written is there after the browser was killed", async () => {
+  await using server = await startServer();
+  const app = await openApplication({ environment: server.settings });
+  await app.signIn();
+  const message = (page: Page) => page.getByRole("textbox", { name: "Message the assistant" });
+  await message(app.page).fill("Precious words");
+  const kept = () => app.page.evaluate(() => assistant.formDraftsGet());
+  await expect.poll(kept, { timeout: 20_000 }).toMatchObject({ "chat rail": "Precious words" });
+  const session = await app.browser.newBrowserCDPSession();
+  session.send("Browser.crash").catch(() => {});
+  await app.exited;
+
+  await using again = await openApplication({
+    profile: app.profile,
+    environment: server.settings,
+  });
+  await expect.poll(() => message(again.page).inputValue()).toBe("Precious words");
 });
 
 test("a second launch hands its link to the first and ends", async () => {
@@ -94,11 +114,15 @@ const failures = [
   },
 ];
 for (const { name, environment, message } of failures) {
-  test.concurrent(`${name} it says so and ends`, async () => {
+  test.concurrent(`${name} it says so and ends`, async ({ expect }) => {
     const app = startApplication({ environment: environment() });
     expect(await app.exited).toBe(1);
     expect(app.output()).toContain(message);
     expect(app.output().trim().split("\n")).toHaveLength(1);
+    if (process.platform !== "linux") return;
+    // Whoever clicked on an icon sees no output.
+    const notified = () => readFileSync(join(app.profile, "notified"), "utf8");
+    await expect.poll(notified).toContain(message);
   });
 }
 
