@@ -10,11 +10,17 @@ import { followNewKey } from "./collections.ts";
 import { storeVaultWrappedDk } from "./collection-keys.ts";
 import { followLeaving } from "./received-collections.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
-import { mergeChanges, sidesOf, type MergedDocument } from "./crdt-document.ts";
+import {
+  mergeChanges,
+  sidesOf,
+  withData,
+  type CrdtDocShape,
+  type MergedDocument,
+} from "./crdt-document.ts";
 import { isJoined, joinedData } from "./joined-data.ts";
 import { checkKey, openRecord } from "./log-records.ts";
 import { noteUnopened } from "./other-keys.ts";
-import { PERSONAL, relay } from "./routing.ts";
+import { PERSONAL, relay, route } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 import { isLongMerge, type LongMerged } from "./long-merges.ts";
 import { announceWrites, writeToStore, type StoreWrite } from "./store-copy.ts";
@@ -114,7 +120,7 @@ export async function applyRemote(
       : undefined;
     if (engine.isClosed) throw new Error("the sync engine was closed");
     const until = performance.now() + SLICE_MS;
-    const writes: StoreWrite[] = [];
+    const writes: MergedWrite[] = [];
     const mark = engine.database.transaction(() => {
       let isFirst = true;
       while (!next.done && (isFirst || !isLong(engine, ...next.value))) {
@@ -127,8 +133,16 @@ export async function applyRemote(
       return announceWrites(engine, writes);
     });
     writeToStore(engine, writes, mark);
+    for (const { docId: id, shape, isJoined } of writes) {
+      if (isJoined) engine.options.onLocalChange?.({ id, docType: shape.type, kind: "update" });
+    }
     if (!next.done) await nextTurn();
   }
+}
+
+interface MergedWrite extends StoreWrite {
+  /** The merged data was put right, and others are to hear of it. */
+  isJoined: boolean;
 }
 
 function isLong({ store }: EngineContext, docId: string, changes: Uint8Array[]): boolean {
@@ -177,7 +191,7 @@ function mergeRemote(
   changes: Uint8Array[],
   sources: readonly string[] | undefined,
   ahead?: MergedAhead,
-): StoreWrite | undefined {
+): MergedWrite | undefined {
   const { database, store } = engine;
   const document = store.get(docId);
   const isKnown = database.readState(docId) !== undefined;
@@ -207,16 +221,31 @@ function mergeRemote(
   }
   // Copies that have yet to be compared wait for the document's whole history.
   if (!behind || !isCaptured) return undefined;
-  return { docId, shape: merged.shape, joined: document && join(engine, docId, merged) };
+  const joined = document && join(engine, docId, merged);
+  return { docId, shape: joined ?? merged.shape, isJoined: joined !== undefined };
 }
 
-function join(engine: EngineContext, docId: string, merged: MergedDocument) {
-  const { shape, saved, before } = merged;
-  if (shape.deleted || !isJoined(shape.type)) return undefined;
+/** What the document is after this device has put right what merging got wrong. */
+function join(
+  engine: EngineContext,
+  docId: string,
+  merged: MergedDocument,
+): CrdtDocShape | undefined {
+  const { type, deleted, data } = merged.shape;
+  const { actorId } = engine.options;
+  if (deleted || !actorId || !isJoined(type)) return undefined;
   try {
-    const sides = sidesOf(saved, before, engine.options.actorId ?? "");
-    return sides && joinedData(shape.type, shape.data, sides);
+    const sides = sidesOf(merged, actorId);
+    const right = sides && joinedData(type, data, sides);
+    const joined = right && withData(merged.saved, right);
+    if (!joined) return undefined;
+    engine.database.transaction(() => {
+      engine.database.saveState(docId, joined.saved, false);
+      route(engine, docId, joined);
+    });
+    return joined.shape;
   } catch (error) {
+    if (isDeviceFailure(error)) throw error;
     engine.report(`join ${docId}`, error);
     return undefined;
   }

@@ -410,6 +410,12 @@ function editSize(from: DocSnapshot, to: DocSnapshot): number {
   return size + (sameStringArray(from.tags, to.tags) ? 0 : 1) + (from.space === to.space ? 0 : 1);
 }
 
+/**
+ * Begins the actor of every correction, lower than that of any device: of two changes made at
+ * the same point the user's counts.
+ */
+const CORRECTOR = "00000000";
+
 export interface Sides {
   /** What both knew. */
   base: DocumentData;
@@ -419,19 +425,24 @@ export interface Sides {
 
 /**
  * The data on either side of a merge; undefined unless this device had made a change that the
- * others did not know, and they one that it did not.
+ * others did not know, and they one that it did not. Corrections are not corrected again: three
+ * devices would go on with that for ever.
  */
-export function sidesOf(saved: Uint8Array, before: Heads, actorId: string): Sides | undefined {
+export function sidesOf(
+  { saved, before, after }: Pick<MergedDocument, "saved" | "before" | "after">,
+  actorId: string,
+): Sides | undefined {
+  const mine = after.filter((hash) => before.includes(hash));
+  const theirs = after.filter((hash) => !before.includes(hash));
+  if (mine.length === 0 || theirs.length === 0) return undefined;
+
   const state = loadCrdtDoc(saved);
   try {
-    const heads = headsOf(state);
-    const mine = heads.filter((hash) => before.includes(hash));
-    const theirs = heads.filter((hash) => !before.includes(hash));
-    if (mine.length === 0 || theirs.length === 0) return undefined;
     const changes = new Map(
       Automerge.getChangesMetaSince(state, []).map((change) => [change.hash, change]),
     );
-    if (!mine.some((hash) => changes.get(hash)?.actor.startsWith(actorId))) return undefined;
+    const isBy = (actor: string) => (hash: string) => changes.get(hash)!.actor.startsWith(actor);
+    if (!mine.some(isBy(actorId)) || after.some(isBy(CORRECTOR))) return undefined;
 
     const known = historyOf(mine, changes).intersection(historyOf(theirs, changes));
     const builtOn = new Set([...known].flatMap((hash) => changes.get(hash)!.deps));
@@ -453,6 +464,35 @@ function historyOf(heads: Heads, changes: ReadonlyMap<string, { deps: Heads }>):
   return history;
 }
 
+/**
+ * The document with other data, in whose lists no item comes or goes. Whoever does the same to
+ * the same state makes the same change, byte for byte, so it counts once: made again late, it
+ * can't undo what was edited after it. Undefined when nothing differs.
+ */
+export function withData(saved: Uint8Array, data: DocumentData) {
+  const edit = (actor: string) => {
+    const state = loadCrdtDoc(saved, actor);
+    const before = headsOf(state);
+    const current = fromCrdtDoc(state).data;
+    const edited = Automerge.change(state, { time: 0 }, (doc) => {
+      assignFields(doc.data as DocumentData, current, data, (key, old, value) => {
+        if (!isRecordList(old) || !isRecordList(value)) return false;
+        const items = doc.data![key] as DocumentData[];
+        // Whole texts: the same letters put in by two devices would stand there twice.
+        value.forEach((item, at) => assignFields(items[at]!, old[at]!, item, () => false));
+        return true;
+      });
+    });
+    const changes = changesSince(edited, before);
+    const result = { saved: saveCrdtDoc(edited), shape: fromCrdtDoc(edited), changes };
+    release(edited);
+    return result;
+  };
+  // An actor may not sign two different first changes, so what is in this one names its actor.
+  const [draft] = edit(CORRECTOR).changes;
+  return draft && edit(CORRECTOR + hashOf(draft));
+}
+
 export function withChanges(state: CrdtDocument, changes: Uint8Array[]): CrdtDocument {
   return Automerge.applyChanges(state, changes)[0];
 }
@@ -469,6 +509,7 @@ export interface MergedDocument {
   saved: Uint8Array;
   shape: CrdtDocShape;
   before: Heads;
+  after: Heads;
   /** False when the document held all of it already, or can't use it yet. */
   isChanged: boolean;
 }
@@ -518,11 +559,13 @@ export function mergeChanges(
       document.free();
       document = open(good);
     }
+    const after = document.getHeads();
     return {
       saved: document.save(),
       shape: shapeOf(document.materialize("/") as CrdtFields),
       before,
-      isChanged: !sameStringArray(before, document.getHeads()),
+      after,
+      isChanged: !sameStringArray(before, after),
     };
   } finally {
     document.free();

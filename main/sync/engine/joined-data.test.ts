@@ -14,19 +14,19 @@ function devicesWith(names: string[], type: string, data: DocumentData) {
 /** Until nobody has anything to say. */
 async function exchange(devices: TestDevice[]): Promise<void> {
   const { server } = devices[0]!;
-  for (let round = 0, latest = -1; latest !== server.latest; round++) {
-    expect(round, "the devices keep answering each other").toBeLessThan(12);
+  const isWaiting = ({ engine }: TestDevice) => engine!.status().pendingPush > 0;
+  for (let round = 0, latest = -1; latest !== server.latest || devices.some(isWaiting); round++) {
+    expect(round, "the devices keep answering each other").toBeLessThan(8);
     latest = server.latest;
     for (const { engine } of devices) await engine!.syncNow();
   }
 }
 
 const cases = [
-  { name: "moved twice, an item is there once", one: "dabc", other: "adbc", joined: "dabc" },
   { name: "ticked and moved, it is both", one: "abcD", other: "dabc", joined: "Dabc" },
-  { name: "moved and deleted, it is gone", one: "dabc", other: "abc", joined: "abc" },
-  { name: "moved and worded anew, it stays", one: "dabc", other: "abcx", joined: "dabc" },
-  { name: "added twice, it is there once", one: "abcdm", other: "abcdm", joined: "abcdm" },
+  { name: "moved and worded anew, it is both", one: "dabc", other: "abcx", joined: "xabc" },
+  { name: "moved and deleted, it stays", one: "dabc", other: "abc", joined: "dabc" },
+  { name: "added on both, it is there for each", one: "abcdm", other: "abcdm", joined: "abcdmm" },
 ];
 const itemsFrom = (letters: string) =>
   [...letters].map((letter) => ({
@@ -133,31 +133,98 @@ test("a timer that was paused stays so, though another device let it ring", asyn
   }
 });
 
-test.each([1, 2, 3, 4, 5, 6, 7, 8])(
-  "three devices that move, tick, add and delete apart end with one list, nothing in it twice (seed %i)",
+test("a repeating alarm turned on again stays so when another device is late to hear of it", async () => {
+  const { devices, id } = devicesWith(["a", "b"], "alarm", alarm(7, 0));
+  const [a, b] = devices as [TestDevice, TestDevice];
+  await exchange(devices);
+  a.store.update(id, { data: alarm(7, 0, "disabled") });
+  b.store.update(id, { data: alarm(7, 0, "ringing") });
+  b.store.update(id, { data: alarm(7, 0) });
+  await a.engine!.syncNow();
+  // What this one puts right does not leave it before its lid is shut.
+  await b.engine!.syncNow();
+  await a.engine!.syncNow();
+  expect(a.store.get(id)!.data.status).toBe("disabled");
+  a.store.update(id, { data: alarm(7, 0) });
+  await exchange(devices);
+  for (const { store } of devices) expect(store.get(id)!.data.status).toBe("enabled");
+});
+
+test("an occurrence deleted elsewhere hides no other day of a series that was changed", async () => {
+  const weekly = { start: "2026-01-05", recur: "weekly", recurSkip: [1] };
+  const { devices, id } = devicesWith(["a", "b"], "event", weekly);
+  await exchange(devices);
+  devices[0]!.store.update(id, { data: { ...weekly, recur: "daily", recurSkip: [4] } });
+  devices[1]!.store.update(id, { data: { ...weekly, recurSkip: [1, 2] } });
+  await exchange(devices);
+  for (const { store } of devices) expect(store.get(id)!.data.recurSkip).toEqual([4]);
+});
+
+const seeds = Array.from({ length: 30 }, (_, at) => at + 1);
+
+test.each(seeds)(
+  "devices that change a list apart soon rest, and lose no item (seed %i)",
   async (seed) => {
     const random = randomFrom(seed);
-    const { devices, id } = devicesWith(["a", "b", "c"], "list", { items: itemsFrom("abcdef") });
+    const below = (end: number) => Math.floor(random() * end);
+    const names = ["a", "b", "c", "d"].slice(0, 2 + below(3));
+    const { devices, id } = devicesWith(names, "list", { items: itemsFrom("abcdef") });
+    const { server } = devices[0]!;
+    server.pageSize = [1, 3, 500][below(3)]!;
     await exchange(devices);
-    for (let episode = 0; episode < 4; episode++) {
-      for (const device of devices) {
-        for (let times = Math.floor(random() * 3); times > 0; times--) {
-          const letters = [...lettersOf(device, id)];
-          const at = Math.floor(random() * letters.length);
-          const [letter = "a"] = letters.splice(at, 1);
-          const place = Math.floor(random() * (letters.length + 1));
-          const deed = random();
-          if (deed < 0.6) letters.splice(place, 0, letter);
-          else if (deed < 0.8) letters.splice(at, 0, letter.toUpperCase());
-          const fresh = String.fromCharCode(103 + Math.floor(random() * 6));
-          if (deed > 0.9 && !letters.join("").toLowerCase().includes(fresh)) letters.push(fresh);
-          device.store.update(id, { data: { items: itemsFrom(letters.join("")) } });
-        }
+    const expected = new Set("abcdef");
+    for (let step = 0; step < 25; step++) {
+      const device = devices[below(devices.length)]!;
+      const letters = [...lettersOf(device, id)];
+      const at = below(letters.length);
+      const [letter = "a"] = letters.splice(at, 1);
+      const deed = random();
+      if (deed < 0.3) {
+        await device.engine!.syncNow();
+        continue;
       }
-      await exchange(devices);
-      const [first, ...others] = devices.map((device) => lettersOf(device, id));
-      for (const other of others) expect(other).toBe(first);
-      expect(new Set(first!.toLowerCase()).size, first).toBe(first!.length);
+      if (deed < 0.7) letters.splice(below(letters.length + 1), 0, letter);
+      else if (deed < 0.8) letters.splice(at, 0, letter.toUpperCase());
+      else if (deed < 0.9) expected.delete(letter.toLowerCase());
+      else {
+        const fresh = String.fromCodePoint(0x4e00 + step);
+        letters.splice(at, 0, letter, fresh);
+        expected.add(fresh);
+      }
+      device.store.update(id, { data: { items: itemsFrom(letters.join("")) } });
     }
+
+    const waiting = devices.reduce((sum, { engine }) => sum + engine!.status().pendingPush, 0);
+    const sent = server.latest + waiting;
+    await exchange(devices);
+    expect(server.latest - sent).toBeLessThanOrEqual(2 * devices.length);
+    const [first, ...others] = devices.map((device) => lettersOf(device, id));
+    for (const other of others) expect(other).toBe(first);
+    expect([...expected].filter((letter) => !first!.toLowerCase().includes(letter))).toEqual([]);
+  },
+);
+
+test.each(seeds)(
+  "devices that change a series apart soon rest and agree (seed %i)",
+  async (seed) => {
+    const random = randomFrom(seed);
+    const below = (end: number) => Math.floor(random() * end);
+    const weekly = { ...event(10, 11), recur: "weekly" };
+    const { devices, id } = devicesWith(["a", "b", "c"], "event", weekly);
+    devices[0]!.server.pageSize = 1;
+    await exchange(devices);
+    for (let step = 0; step < 20; step++) {
+      const { store, engine } = devices[below(3)]!;
+      const { data } = store.get(id)!;
+      const hour = 10 + below(9);
+      const deed = random();
+      if (deed < 0.3) await engine!.syncNow();
+      else if (deed < 0.6) store.update(id, { data: { ...data, ...event(hour, hour + 1) } });
+      else if (deed < 0.7) store.update(id, { data: { ...data, end: "20:00" } });
+      else store.update(id, { data: { ...data, recurSkip: [below(9)] } });
+    }
+    await exchange(devices);
+    const [first, ...others] = devices.map(({ store }) => store.get(id)!.data);
+    for (const other of others) expect(other).toEqual(first);
   },
 );

@@ -1,14 +1,15 @@
 // What merging alone gets wrong in planning data. Two new lists of deleted occurrences can't
-// both stay; an item that somebody moves is a new one: moved twice it is there twice, and what
-// another device did to the old one is lost; the start of one device with the end of another,
-// or the hour with the minute, is a time that nobody set.
+// both stay; an item that somebody moves is a new one, without the tick that it gets meanwhile;
+// the start of one device with the end of another, or the hour with the minute, is a time that
+// nobody set.
 //
-// Each device that took part puts it right, at the same moment and apart from the others. So
-// it may only delete, and set whole values: doing that twice is like doing it once.
+// Each device that took part puts it right, apart from the others and perhaps much later. So
+// it chooses among values that somebody set, the same ones from either side, and never takes
+// an item away: of one that is there twice, two devices may each take away another.
 
 import { isDeepStrictEqual } from "node:util";
 import type { DocumentData } from "../../../shared/documents.ts";
-import { skippedOccurrences } from "../../../shared/event-rules.ts";
+import { editedSeriesData, skippedOccurrences } from "../../../shared/event-rules.ts";
 import { EVENT_TYPE } from "../../../shared/events.ts";
 import { isRecord } from "../../../shared/json.ts";
 import { LIST_TYPE } from "../../../shared/lists.ts";
@@ -49,9 +50,9 @@ function joinAlarm(merged: DocumentData, sides: Sides): DocumentData {
   const isTurnedOff = repeats && !isOff(sides.base) && (isOff(mine) || isOff(theirs));
   const timed = withWhole(["hour", "minute", "second"], merged, sides);
   if (timed === merged && (!isTurnedOff || isOff(merged))) return merged;
+  const alarm = isTurnedOff ? { ...timed, status: "disabled" } : timed;
   // Whoever watches it finds the next time anew.
-  const { nextFireAt, ...alarm } = isTurnedOff ? { ...timed, status: "disabled" } : timed;
-  return alarm.status === "ringing" ? { ...alarm, nextFireAt } : alarm;
+  return alarm.status === "ringing" ? alarm : withFieldsOf(alarm, {}, ["nextFireAt"]);
 }
 
 /** Somebody paused it or gave it more time; a device that had not heard of that let it ring. */
@@ -71,7 +72,9 @@ function joinTimer(merged: DocumentData, { base, mine, theirs }: Sides): Documen
 function joinTodo(merged: DocumentData, { base, mine, theirs }: Sides): DocumentData {
   const isNew = Object.keys(base).length === 0;
   const done = [mine, theirs].find((side) => !isOpen({ data: side }));
-  return isNew && done && isOpen({ data: merged }) ? done : merged;
+  return isNew && done && isOpen({ data: merged })
+    ? withFieldsOf(merged, done, ["status", "completedAt"])
+    : merged;
 }
 
 /** Of fields that make sense only together, and were changed on both sides, one side's. */
@@ -110,74 +113,72 @@ function withFieldsOf(
   return next;
 }
 
-/** Occurrences that either side deleted or edited apart; those that one brought back are not. */
+/**
+ * Occurrences that either side deleted or edited apart; those that one brought back are not.
+ * Numbers of other days, from before the series was changed, would hide what nobody deleted.
+ */
 function joinSkips(merged: DocumentData, sides: Sides): DocumentData {
-  const [base, mine, theirs] = [sides.base, sides.mine, sides.theirs].map(
-    (data) => new Set(skippedOccurrences(data)),
-  ) as [Set<number>, Set<number>, Set<number>];
+  const skipsOf = (data: DocumentData) =>
+    new Set(skippedOccurrences(editedSeriesData(data, merged)));
+  const [base, mine, theirs] = [skipsOf(sides.base), skipsOf(sides.mine), skipsOf(sides.theirs)];
   const skips = mine
     .intersection(theirs)
     .union(mine.difference(base))
     .union(theirs.difference(base));
-  const { recurSkip: _, ...rest } = merged;
-  return skips.size ? { ...rest, recurSkip: [...skips].sort((a, b) => a - b) } : rest;
+  const recurSkip = [...skips].sort((a, b) => a - b);
+  if (isDeepStrictEqual(recurSkip, skippedOccurrences(merged))) return merged;
+  return withFieldsOf(merged, recurSkip.length ? { recurSkip } : {}, ["recurSkip"]);
 }
 
-function joinList(merged: DocumentData, sides: Sides): DocumentData {
-  const [items, base, mine, theirs] = [merged, sides.base, sides.mine, sides.theirs].map(itemsOf);
-  if (!items || !base || !mine || !theirs) return merged;
-
-  const seen = new Map<string, number>();
-  const joined = items.flatMap((item) => {
-    const text = textOf(item);
-    const [was, here, there] = [base, mine, theirs].map((side) => withText(side, text));
-    const most = Math.max(here!.length, there!.length);
-    const place = seen.get(text) ?? 0;
-    seen.set(text, place + 1);
-    // Words that neither side had are those of both.
-    if (most > 0 && place >= most) return [];
-    if (was!.length !== 1 || most !== 1) return [item];
-
-    const [before, one, other] = [was![0]!, here![0], there![0]];
-    if (one && other) return [withEditsOf(item, before, one, other)];
-    const isOnlyMoved = isDeepStrictEqual(one ?? other, before);
-    return isOnlyMoved && isDeleted(before, base, one ? theirs : mine) ? [] : [item];
+/** An item that one side has moved still gets the tick and the words of the other. */
+function joinList(merged: DocumentData, { base, mine, theirs }: Sides): DocumentData {
+  const items = itemsOf(merged);
+  const texts = new Set(items.map(({ text }) => text));
+  const before = onlyItems(base);
+  const [here, there] = [whatBecame(base, mine), whatBecame(base, theirs)];
+  const joined = items.map((item) => {
+    const [was, one, other] = [before, here, there].map((known) => known.get(item.text));
+    if (!was || !one || !other) return item;
+    const text = one.text === was.text ? other.text : one.text;
+    const done = isDone(one) === isDone(was) ? isDone(other) : isDone(one);
+    return {
+      ...item,
+      ...(!texts.has(text) && { text }),
+      ...(done !== isDone(item) && { done }),
+    };
   });
-  return { ...merged, items: joined };
+  return items.length > 0 ? { ...merged, items: joined } : merged;
 }
 
-function itemsOf({ items }: DocumentData): DocumentData[] | undefined {
-  return Array.isArray(items) && items.every(isRecord) ? items : undefined;
+const isDone = ({ done }: DocumentData): boolean => done === true;
+
+type Item = DocumentData & { text: string };
+
+/** Unexpected items are left alone, and those beside them. */
+const itemsOf = ({ items }: DocumentData): Item[] =>
+  Array.isArray(items) && items.every(isItem) ? items : [];
+
+const isItem = (item: unknown): item is Item => isRecord(item) && typeof item.text === "string";
+
+type Items = Map<string, Item | undefined>;
+
+/** By their texts; undefined when several have the same. */
+function onlyItems(data: DocumentData): Items {
+  const found: Items = new Map();
+  for (const item of itemsOf(data)) found.set(item.text, found.has(item.text) ? undefined : item);
+  return found;
 }
 
-const textOf = ({ text }: DocumentData): string => (typeof text === "string" ? text : "");
-
-const withText = (items: readonly DocumentData[], text: string): DocumentData[] =>
-  items.filter((item) => textOf(item) === text);
-
-/** Where only one side changed a field, its value counts. */
-function withEditsOf(
-  item: DocumentData,
-  before: DocumentData,
-  one: DocumentData,
-  other: DocumentData,
-): DocumentData {
-  const next = { ...item };
-  for (const key of Object.keys({ ...before, ...one, ...other })) {
-    const isSame = isDeepStrictEqual(one[key], before[key]);
-    if (!isSame && !isDeepStrictEqual(other[key], before[key])) continue;
-    const value = isSame ? other[key] : one[key];
-    if (value === undefined) delete next[key];
-    else next[key] = value;
+/** The items of a side by the texts that they had before. */
+function whatBecame(base: DocumentData, side: DocumentData): Items {
+  const found = onlyItems(side);
+  const [before, after] = [itemsOf(base), itemsOf(side)];
+  const known = new Set(before.map(({ text }) => text));
+  if (before.every(({ text }) => found.has(text))) return found;
+  const textsOf = (items: Item[]) => items.map(({ text }) => text);
+  for (const [from, to] of alignItems(textsOf(before), textsOf(after))) {
+    const { text } = before[from]!;
+    if (!found.has(text) && !known.has(after[to]!.text)) found.set(text, after[to]);
   }
-  return next;
-}
-
-/** Rather than given other words. */
-function isDeleted(
-  item: DocumentData,
-  base: readonly DocumentData[],
-  side: readonly DocumentData[],
-): boolean {
-  return !alignItems(base.map(textOf), side.map(textOf)).has(base.indexOf(item));
+  return found;
 }

@@ -1,7 +1,7 @@
 // The way from a document's state into the store. A state that has not got there yet is noted
 // as ahead of the store's copy, and the note goes only after the store has committed.
 
-import type { Document, DocumentData } from "../../../shared/documents.ts";
+import type { Document } from "../../../shared/documents.ts";
 import { nextTurn } from "../../lib/async.ts";
 import {
   captureDeletion,
@@ -26,8 +26,6 @@ import { SLICE_MS } from "./slices.ts";
 export interface StoreWrite {
   docId: string;
   shape: CrdtDocShape;
-  /** The merged data put right, which goes to the others as an edit of this device. */
-  joined?: DocumentData | undefined;
 }
 
 /** Notes in the engine's database which documents the next write is about. */
@@ -80,18 +78,16 @@ export function writeToStore(
       database.writeDigest(docId, prefix + snapshotDigest(copy));
     }
   });
-  for (const { docId: id, shape, joined } of writes) {
-    if (!joined && !edited.includes(id)) continue;
+  for (const { docId: id, shape } of writes) {
+    if (!edited.includes(id)) continue;
     const kind = store.get(id) ? "update" : "delete";
     onStoreChange(engine, { id, docType: shape.type, kind });
   }
 }
 
-function materialize(engine: EngineContext, write: StoreWrite): Document | undefined {
+function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Document | undefined {
   const { store } = engine;
-  const { docId, shape, joined } = write;
-  const { deleted, type, createdAt, updatedAt, ...merged } = shape;
-  const fields = joined ? { ...merged, data: joined } : merged;
+  const { deleted, type, createdAt, updatedAt, ...fields } = shape;
   const exists = store.get(docId) !== undefined;
   if (deleted) {
     if (exists) store.delete(docId);
