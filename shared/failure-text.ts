@@ -3,7 +3,10 @@ const FULL_DISK = /\bENOSPC\b|\bEDQUOT\b|database or disk is full/;
 /** The message of whatever was thrown; of a full disk, what its user can do. */
 export function failureText(error: unknown): string {
   const message = error instanceof Error ? error.message : String(error);
-  return FULL_DISK.test(message)
-    ? "The disk is full. Free some space on it, and try again."
-    : message;
+  if (FULL_DISK.test(message)) return "The disk is full. Free some space on it, and try again.";
+  // The database says so when its files cannot grow, too.
+  if (message === "disk I/O error") {
+    return "The disk cannot be written. If it is full, free some space on it, and try again.";
+  }
+  return message;
 }

@@ -1,11 +1,12 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeEach, expect, test, vi } from "vitest";
 import type { BackendEvent } from "../../bridge/events.ts";
 import type { AccountStatus } from "../../shared/account.ts";
 import type { AccountScope } from "../account/types.ts";
 import type { CredentialStore } from "../connections/credential-store.ts";
+import { systemTimers } from "../lib/clock.ts";
 import { DocumentStore } from "../documents/document-store.ts";
 import { openDatabase } from "../store/sqlite.ts";
 import { WorkspaceLifecycle, type WorkspaceToOpen } from "./lifecycle.ts";
@@ -39,6 +40,8 @@ let scope: AccountScope;
 /** Workspaces whose files the account was told to let go of. */
 let released: string[];
 let nowMs = 0;
+/** What the lifecycle does next by itself. */
+let later: (() => void) | undefined;
 let firstSync: () => Promise<void>;
 
 beforeEach(() => {
@@ -70,6 +73,13 @@ async function start() {
     emit: (event) => events.push(event),
     share: () => Promise.reject(new Error("offline")),
     now: () => nowMs,
+    timers: {
+      ...systemTimers,
+      after(_delayMs, run) {
+        later = run;
+        return () => (later = undefined);
+      },
+    },
   });
   await workspaces.syncOpenAccount();
   return workspaces;
@@ -240,6 +250,17 @@ test("a workspace that does not open is named, tried again at longer pauses, and
   expect(attempts).toBe(5);
   fails = () => false;
   expect(await workspaces.retry()).toEqual({ ...nothing, activeId: "default" });
+});
+
+test("a workspace that did not open does so by itself once it can", async () => {
+  await (await start()).end();
+  firstSync = async () => void (fails = () => true);
+  const workspaces = await start();
+  expect(workspaces.state().activeId).toBeNull();
+  fails = () => false;
+  nowMs += 1_001;
+  later!();
+  await vi.waitFor(() => expect(workspaces.state().activeId).toBe("default"));
 });
 
 test("an account whose folder cannot be used says so, and another account is not held up", async () => {

@@ -15,7 +15,7 @@ import type {
 import type { AccountManager } from "../account/account-manager.ts";
 import type { CredentialStore } from "../connections/credential-store.ts";
 import { SerialQueue, settledWithin } from "../lib/async.ts";
-import { systemClock, type Clock } from "../lib/clock.ts";
+import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import { errorText } from "../lib/errors.ts";
 import { isSafeId } from "../lib/files.ts";
 import { lockOf, REGISTRY_SYNC_DB, WorkspaceManager, type WorkspaceMeta } from "./registry.ts";
@@ -52,6 +52,7 @@ export interface LifecycleOptions<Backend extends OpenBackend> {
   /** Shares the open workspace, with nobody yet. */
   share: (id: string) => Promise<void>;
   now?: Clock;
+  timers?: Timers;
 }
 
 export interface WorkspaceToOpen {
@@ -127,6 +128,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   #account: OpenAccount | undefined;
   #open: OpenWorkspace<Backend> | undefined;
   #failure: Failure | undefined;
+  #cancelRetry = () => {};
   #ended = false;
 
   constructor(options: LifecycleOptions<Backend>) {
@@ -165,6 +167,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   /** Waits for what is under way, closes everything and opens nothing more. */
   end(): Promise<void> {
     this.#ended = true;
+    this.#cancelRetry();
     return this.#queue.run(() => this.#closeAccount());
   }
 
@@ -356,6 +359,11 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     const { accountId } = this.#options.account.status();
     const retryAtMs = this.#now() + pauseMs;
     this.#failure = { accountId, id, message: errorText(error), pauseMs, retryAtMs };
+    // The account may have nothing to say for hours, and a full disk may have room in a minute.
+    this.#cancelRetry();
+    if (this.#ended) return;
+    const { timers = systemTimers } = this.#options;
+    this.#cancelRetry = timers.after(pauseMs + 1, () => void this.syncOpenAccount());
   }
 
   async #openAccount(accountId: string): Promise<void> {
