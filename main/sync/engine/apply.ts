@@ -221,7 +221,9 @@ function mergeRemote(
   }
   // Copies that have yet to be compared wait for the document's whole history.
   if (!behind || !isCaptured) return undefined;
-  const joined = document && join(engine, docId, merged);
+  // After a long time away, comparing both sides would hold everybody up. Whoever was not away
+  // gets only what was done here, and puts it right.
+  const joined = document && !isAhead ? join(engine, docId, merged) : undefined;
   return { docId, shape: joined ?? merged.shape, isJoined: joined !== undefined };
 }
 
