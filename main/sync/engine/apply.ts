@@ -12,8 +12,8 @@ import { followLeaving } from "./received-collections.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
 import {
   mergeChanges,
+  corrected,
   sidesOf,
-  withData,
   type CrdtDocShape,
   type MergedDocument,
 } from "./crdt-document.ts";
@@ -233,13 +233,14 @@ function join(
   docId: string,
   merged: MergedDocument,
 ): CrdtDocShape | undefined {
-  const { type, deleted, data } = merged.shape;
+  const { type, deleted, title, data } = merged.shape;
   const { actorId } = engine.options;
   if (deleted || !actorId || !isJoined(type)) return undefined;
   try {
     const sides = sidesOf(merged, actorId);
-    const right = sides && joinedData(type, data, sides);
-    const joined = right && withData(merged.saved, right);
+    if (!sides) return undefined;
+    const right = { title: sides.title ?? title, data: joinedData(type, data, sides) ?? data };
+    const joined = corrected(merged.saved, right);
     if (!joined) return undefined;
     engine.database.transaction(() => {
       engine.database.saveState(docId, joined.saved, false);

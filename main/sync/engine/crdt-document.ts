@@ -421,6 +421,8 @@ export interface Sides {
   base: DocumentData;
   mine: DocumentData;
   theirs: DocumentData;
+  /** What both call it, where they agree: given by both at once, it stands there twice. */
+  title?: string;
 }
 
 /**
@@ -446,11 +448,13 @@ export function sidesOf(
 
     const known = historyOf(mine, changes).intersection(historyOf(theirs, changes));
     const builtOn = new Set([...known].flatMap((hash) => changes.get(hash)!.deps));
-    const dataAt = (at: Heads) => fromCrdtDoc(Automerge.view(state, at)).data;
+    const shapeAt = (at: Heads) => fromCrdtDoc(Automerge.view(state, at));
+    const [here, there] = [shapeAt(mine), shapeAt(theirs)];
     return {
-      base: dataAt([...known.difference(builtOn)]),
-      mine: dataAt(mine),
-      theirs: dataAt(theirs),
+      base: shapeAt([...known.difference(builtOn)]).data,
+      mine: here.data,
+      theirs: there.data,
+      ...(here.title === there.title && { title: here.title }),
     };
   } finally {
     release(state);
@@ -465,17 +469,21 @@ function historyOf(heads: Heads, changes: ReadonlyMap<string, { deps: Heads }>):
 }
 
 /**
- * The document with other data, in whose lists no item comes or goes. Whoever does the same to
+ * The document with another title and other data, in whose lists no item comes or goes. Whoever does the same to
  * the same state makes the same change, byte for byte, so it counts once: made again late, it
  * can't undo what was edited after it. Undefined when nothing differs.
  */
-export function withData(saved: Uint8Array, data: DocumentData) {
+export function corrected(
+  saved: Uint8Array,
+  { title, data }: Pick<CrdtDocShape, "title" | "data">,
+) {
   const edit = (actor: string) => {
     const state = loadCrdtDoc(saved, actor);
     const before = headsOf(state);
-    const current = fromCrdtDoc(state).data;
+    const current = fromCrdtDoc(state);
     const edited = Automerge.change(state, { time: 0 }, (doc) => {
-      assignFields(doc.data as DocumentData, current, data, (key, old, value) => {
+      if (title !== current.title) spliceInto(doc, ["title"], current.title, title);
+      assignFields(doc.data as DocumentData, current.data, data, (key, old, value) => {
         if (!isRecordList(old) || !isRecordList(value)) return false;
         const items = doc.data![key] as DocumentData[];
         // Whole texts: the same letters put in by two devices would stand there twice.

@@ -52,6 +52,16 @@ test.each(cases)("of a list changed on two devices apart: $name", async (edits) 
   }
 });
 
+test("a title that two devices give at once stands there once", async () => {
+  for (const type of ["calendar-event", "todo"]) {
+    const { devices, id } = devicesWith(["a", "b"], type, {});
+    await exchange(devices);
+    for (const { store } of devices) store.update(id, { title: "Kick-off" });
+    await exchange(devices);
+    expect(devices.map(({ store }) => store.get(id)!.title)).toEqual(["Kick-off", "Kick-off"]);
+  }
+});
+
 test("occurrences deleted on two devices apart are all gone, and one brought back is there", async () => {
   const { devices, id } = devicesWith(["a", "b"], "event", { recur: "weekly" });
   const skips = [

@@ -10,7 +10,7 @@
 import { isDeepStrictEqual } from "node:util";
 import type { DocumentData } from "../../../shared/documents.ts";
 import { editedSeriesData, skippedOccurrences } from "../../../shared/event-rules.ts";
-import { EVENT_TYPE } from "../../../shared/events.ts";
+import { CALENDAR_TYPE, EVENT_TYPE } from "../../../shared/events.ts";
 import { isRecord } from "../../../shared/json.ts";
 import { LIST_TYPE } from "../../../shared/lists.ts";
 import { alignItems } from "../../../shared/text-diff.ts";
@@ -19,6 +19,8 @@ import type { Sides } from "./crdt-document.ts";
 
 const JOINS: Record<string, (merged: DocumentData, sides: Sides) => DocumentData> = {
   [EVENT_TYPE]: joinEvent,
+  // Each device that reads a calendar may write the copy; only the title is put right.
+  [CALENDAR_TYPE]: (merged) => merged,
   [LIST_TYPE]: joinList,
   alarm: joinAlarm,
   timer: joinTimer,
