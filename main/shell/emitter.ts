@@ -13,10 +13,6 @@ export class Emitter<Events> {
     return () => void listeners.delete(listener);
   }
 
-  has(event: keyof Events): boolean {
-    return (this.#listeners.get(event)?.size ?? 0) > 0;
-  }
-
   /** Resolves when every listener has finished. */
   async emit<K extends keyof Events>(event: K, payload: Events[K]): Promise<void> {
     const listeners = [...(this.#listeners.get(event) ?? [])];

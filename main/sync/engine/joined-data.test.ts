@@ -107,13 +107,19 @@ test.each(times)("no $type gets a time that nobody set", async ({ type, was, one
   }
 });
 
-test("a repeating alarm that was turned off stays so, though it rang on another device", async () => {
+/** Turned off on one device while it rang on the other. */
+async function turnedOffAndRung() {
   const { devices, id } = devicesWith(["a", "b"], "alarm", alarm(7, 0));
   const [a, b] = devices as [TestDevice, TestDevice];
   await exchange(devices);
   a.store.update(id, { data: alarm(7, 0, "disabled") });
   b.store.update(id, { data: alarm(7, 0, "ringing") });
   b.store.update(id, { data: alarm(7, 0) });
+  return { devices, id, a, b };
+}
+
+test("a repeating alarm that was turned off stays so, though it rang on another device", async () => {
+  const { devices, id, a, b } = await turnedOffAndRung();
   await exchange(devices);
   for (const { store } of devices) expect(store.get(id)!.data.status).toBe("disabled");
   b.store.update(id, { data: alarm(7, 0) });
@@ -144,12 +150,7 @@ test("a timer that was paused stays so, though another device let it ring", asyn
 });
 
 test("a repeating alarm turned on again stays so when another device is late to hear of it", async () => {
-  const { devices, id } = devicesWith(["a", "b"], "alarm", alarm(7, 0));
-  const [a, b] = devices as [TestDevice, TestDevice];
-  await exchange(devices);
-  a.store.update(id, { data: alarm(7, 0, "disabled") });
-  b.store.update(id, { data: alarm(7, 0, "ringing") });
-  b.store.update(id, { data: alarm(7, 0) });
+  const { devices, id, a, b } = await turnedOffAndRung();
   await a.engine!.syncNow();
   // What this one puts right does not leave it before its lid is shut.
   await b.engine!.syncNow();
