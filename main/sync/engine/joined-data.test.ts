@@ -119,7 +119,7 @@ async function turnedOffAndRung() {
 }
 
 test("a repeating alarm that was turned off stays so, though it rang on another device", async () => {
-  const { devices, id, a, b } = await turnedOffAndRung();
+  const { devices, id, b } = await turnedOffAndRung();
   await exchange(devices);
   for (const { store } of devices) expect(store.get(id)!.data.status).toBe("disabled");
   b.store.update(id, { data: alarm(7, 0) });
