@@ -146,7 +146,14 @@ function bestPairs(
   return pairs;
 }
 
-const WORDS = /[\p{L}\p{M}\p{N}_]+|[^]/gu;
+/**
+ * Letters that make words with their neighbours. Where people write without spaces, a whole
+ * sentence would count as one word.
+ */
+const LETTER = String.raw`[[\p{L}\p{M}\p{N}]--[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Thai}\p{sc=Laoo}\p{sc=Khmr}\p{sc=Mymr}]]`;
+export const ENDS_IN_WORD = new RegExp(`${LETTER}$`, "v");
+export const STARTS_IN_WORD = new RegExp(`^${LETTER}`, "v");
+export const WORDS = new RegExp(`(?:${LETTER}|_)+|[^]`, "gv");
 const BLANK = /^\s$/;
 
 /** The differing ranges of two texts, found by their words and narrowed to the letters. */
@@ -245,7 +252,7 @@ function itemsOnlyOnce<Item>(
 }
 
 /** The most pairs that are in order on both sides. */
-function longestRise(pairs: readonly Pair[]): Pair[] {
+export function longestRise(pairs: readonly Pair[]): Pair[] {
   interface Link {
     pair: Pair;
     before: Link | undefined;

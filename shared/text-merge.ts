@@ -5,7 +5,14 @@
 //
 // The host merges what is saved by these rules, and the editors what they are told.
 
-import { changedItems, changedLetters, offsetsOf, type Hunk } from "./text-diff.ts";
+import {
+  changedItems,
+  changedLetters,
+  ENDS_IN_WORD,
+  offsetsOf,
+  STARTS_IN_WORD,
+  type Hunk,
+} from "./text-diff.ts";
 
 export interface TextChange {
   from: number;
@@ -228,9 +235,6 @@ function collide(was: string, a: Edit, b: Edit): boolean {
   const after = second.from < second.to ? was.slice(second.from, second.to) : second.insert;
   return ENDS_IN_WORD.test(before) && STARTS_IN_WORD.test(after);
 }
-
-const ENDS_IN_WORD = /[\p{L}\p{M}\p{N}]$/u;
-const STARTS_IN_WORD = /^[\p{L}\p{M}\p{N}]/u;
 
 /** Whether words written at one place, where nothing followed, would run into each other. */
 function areOneWord(was: string, mine: Edit, theirs: Edit): boolean {

@@ -10,15 +10,8 @@ import { followNewKey } from "./collections.ts";
 import { storeVaultWrappedDk } from "./collection-keys.ts";
 import { followLeaving } from "./received-collections.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
-import {
-  mergeChanges,
-  corrected,
-  sidesOf,
-  type CrdtDocShape,
-  type MergedDocument,
-} from "./crdt-document.ts";
-import { isJoined, joinedData } from "./joined-data.ts";
-import { checkKey, openRecord } from "./log-records.ts";
+import { mergeChanges, isToSettle, settled, type MergedDocument } from "./crdt-document.ts";
+import { checkKey, checkLog, openRecord } from "./log-records.ts";
 import { noteUnopened } from "./other-keys.ts";
 import { PERSONAL, relay, route } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
@@ -47,6 +40,7 @@ export async function epochKeys(
       await shared.keyring.refresh();
       key = await shared.keyring.key(epoch);
     }
+    if (!key && (await shared.keyring.isLost?.(epoch))) continue;
     if (!key) throw new Error(`no workspace key for epoch ${epoch} of ${workspaceId}`);
     keys.set(epoch, key);
   }
@@ -69,7 +63,10 @@ export async function ingestChanges(
       if (!key) throw new Error(`no workspace key for epoch ${keyEpoch}`);
       const opened = openRecord(key, data);
       // Kept, a key that does not open would fail whoever needs it, the next round among them.
-      if (keyEpoch === undefined) checkKey(engine.vaultKey, opened);
+      if (keyEpoch === undefined) {
+        checkLog(engine, change);
+        checkKey(engine.vaultKey, opened);
+      }
       return opened;
     });
     if (record) opened.add(change);
@@ -221,36 +218,26 @@ function mergeRemote(
   }
   // Copies that have yet to be compared wait for the document's whole history.
   if (!behind || !isCaptured) return undefined;
-  // After a long time away, comparing both sides would hold everybody up. Whoever was not away
-  // gets only what was done here, and puts it right.
-  const joined = document && !isAhead ? join(engine, docId, merged) : undefined;
-  return { docId, shape: joined ?? merged.shape, isJoined: joined !== undefined };
+  // Writing a long text anew would hold everybody up, and nothing depends on it.
+  return { docId, shape: merged.shape, isJoined: !isAhead && settle(engine, docId, merged) };
 }
 
-/** What the document is after this device has put right what merging got wrong. */
-function join(
-  engine: EngineContext,
-  docId: string,
-  merged: MergedDocument,
-): CrdtDocShape | undefined {
-  const { type, deleted, title, data } = merged.shape;
+/** Writes the merged document down for older devices; whether there was anything to write. */
+function settle(engine: EngineContext, docId: string, merged: MergedDocument): boolean {
   const { actorId } = engine.options;
-  if (deleted || !actorId || !isJoined(type)) return undefined;
+  if (!actorId || merged.shape.deleted || !isToSettle(merged, actorId)) return false;
   try {
-    const sides = sidesOf(merged, actorId);
-    if (!sides) return undefined;
-    const right = { title: sides.title ?? title, data: joinedData(type, data, sides) ?? data };
-    const joined = corrected(merged.saved, right);
-    if (!joined) return undefined;
+    const written = settled(merged.saved, merged.shape);
+    if (!written) return false;
     engine.database.transaction(() => {
-      engine.database.saveState(docId, joined.saved, false);
-      route(engine, docId, joined);
+      engine.database.saveState(docId, written.saved, false);
+      route(engine, docId, written);
     });
-    return joined.shape;
+    return true;
   } catch (error) {
     if (isDeviceFailure(error)) throw error;
-    engine.report(`join ${docId}`, error);
-    return undefined;
+    engine.report(`settle ${docId}`, error);
+    return false;
   }
 }
 

@@ -71,9 +71,7 @@ test("of two people who word one item anew at once, neither loses a word", () =>
   const milk = open("Milk");
   const both = (one: string, other: string) => merged([milk], [open(one)], [open(other)]);
   expect(both("Oat Milk", "Milk, two litres")).toEqual([open("Oat Milk, two litres")]);
-  const [item] = both("Eggs", "Bread") as [Item];
-  expect(item.text).toContain("Eggs");
-  expect(item.text).toContain("Bread");
+  expect(both("Eggs", "Bread")).toEqual(expect.arrayContaining([open("Eggs"), open("Bread")]));
 });
 
 test("who gets a document that lacks a change gets what waits for that change, too", () => {

@@ -13,6 +13,7 @@ import { createHash } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
 import type { Document, DocumentData } from "../../../shared/documents.ts";
 import { alignItems } from "../../../shared/text-diff.ts";
+import { EMPTY, mergeVersions } from "./merged-versions.ts";
 import type { DocSnapshot } from "./types.ts";
 
 export type CrdtDocument = Automerge.Doc<CrdtFields>;
@@ -56,14 +57,38 @@ export function initCrdtDoc(snapshot: DocSnapshot, actor?: string): CrdtDocument
 
 /** The state after one change; the same state when nothing but the time of edit differs. */
 export function applySnapshot(state: CrdtDocument, snapshot: DocSnapshot): CrdtDocument {
-  const old = fromCrdtDoc(state);
-  return Automerge.change(state, (doc) => {
+  const isMerge = headsOf(state).length > 1;
+  if (isMerge) {
+    const seen = fromCrdtDoc(state);
+    if (!seen.deleted && sameContent(seen, snapshot)) return state;
+  }
+  return asVersion(state, bringTo(state, snapshot, { isMerge }));
+}
+
+/**
+ * Whoever edits a merged document saw its reading. Their version must be on record also when
+ * it happens to be what plain merging had left there, where there is nothing to write.
+ */
+function asVersion(before: CrdtDocument, after: CrdtDocument): CrdtDocument {
+  const heads = headsOf(before);
+  const isNew = heads.length < 2 || !sameStringArray(heads, headsOf(after));
+  return isNew ? after : Automerge.emptyChange(after);
+}
+
+/** One change that leaves the plain content equal to the snapshot. */
+function bringTo(
+  state: CrdtDocument,
+  snapshot: DocSnapshot,
+  { isMerge = false, ...options }: { isMerge?: boolean; time?: number } = {},
+): CrdtDocument {
+  const old = shapeOf(state);
+  return Automerge.change(state, options, (doc) => {
     // Without its first change, or made by another writer, the document may have nothing there
     // that could be edited in place.
     if (!isRecord(doc.data)) doc.data = {};
     if (!Array.isArray(doc.tags)) doc.tags = [];
 
-    let isEdited = false;
+    let isEdited = isMerge;
     for (const field of ["space", "type"] as const) {
       if (old[field] === snapshot[field]) continue;
       doc[field] = snapshot[field];
@@ -91,9 +116,10 @@ export function applySnapshot(state: CrdtDocument, snapshot: DocSnapshot): CrdtD
 }
 
 export function markDeleted(state: CrdtDocument): CrdtDocument {
-  return Automerge.change(state, (doc) => {
+  const deleted = Automerge.change(state, (doc) => {
     doc.deleted = true;
   });
+  return asVersion(state, deleted);
 }
 
 /** One splice, as late as repeated letters allow. */
@@ -231,8 +257,72 @@ function wordsOf(item: DocumentData): string {
     .join("\n");
 }
 
+/** What the document says: see `readerOf`. */
 export function fromCrdtDoc(state: CrdtDocument): CrdtDocShape {
-  return shapeOf(state);
+  const heads = headsOf(state);
+  return heads.length < 2 ? shapeOf(state) : readerOf(Automerge.getBackend(state))(heads);
+}
+
+type Backend = ReturnType<typeof Automerge.getBackend>;
+
+/**
+ * What versions were made from may itself be several, and so on. At this depth only one of
+ * them is read. Too little there can leave a word twice; too much would take one away.
+ */
+const DEEPEST = 8;
+
+/**
+ * Reads a document at any point of its history. A version that somebody wrote is what they
+ * wrote. Where several stand side by side, they are merged by their words, from what their
+ * writers had both seen. Only the history counts, never who reads it or what came first, so
+ * all devices read the same without writing anything.
+ */
+function readerOf(document: Backend): (heads: Heads) => CrdtDocShape {
+  const readings = new Map<string, CrdtDocShape>();
+  let changes: Map<string, { actor: string; deps: Heads }> | undefined;
+  const changeOf = (hash: string) => {
+    changes ??= new Map(document.getChangesMeta([]).map((change) => [change.hash, change]));
+    return changes.get(hash)!;
+  };
+  const historyOf = (heads: Heads): Set<string> => {
+    const history = new Set(heads);
+    // A set also gives what is added while it is gone through.
+    for (const hash of history) for (const dep of changeOf(hash).deps) history.add(dep);
+    return history;
+  };
+  const commonOf = (known: Set<string>, other: Set<string>): Heads => {
+    const common = known.intersection(other);
+    const builtOn = new Set<string>();
+    for (const hash of common) for (const dep of changeOf(hash).deps) builtOn.add(dep);
+    return [...common.difference(builtOn)];
+  };
+  const orderOf = (hash: string) => changeOf(hash).actor + hash;
+
+  const read = (heads: Heads, depth: number): CrdtDocShape => {
+    if (heads.length === 0) return EMPTY;
+    const key = [heads.length > 1 ? depth : "", ...[...heads].sort()].join();
+    const known = readings.get(key);
+    if (known) return known;
+    let shape: CrdtDocShape;
+    if (heads.length === 1) {
+      shape = shapeOf(document.materialize("/", heads) as CrdtFields);
+    } else {
+      const [first, ...others] = [...heads].sort((a, b) => (orderOf(a) < orderOf(b) ? -1 : 1));
+      shape = read([first!], depth);
+      if (depth === DEEPEST) return shape;
+      const plainly = shapeOf(document.materialize("/", heads) as CrdtFields);
+      let history = historyOf([first!]);
+      for (const next of others) {
+        const its = historyOf([next]);
+        const base = read(commonOf(history, its), depth + 1);
+        shape = mergeVersions({ base, one: shape, other: read([next], depth), plainly });
+        history = history.union(its);
+      }
+    }
+    readings.set(key, shape);
+    return shape;
+  };
+  return (heads) => read(heads, 0);
 }
 
 function shapeOf(fields: CrdtFields): CrdtDocShape {
@@ -370,8 +460,9 @@ export function hasLainAt(state: CrdtDocument, place: DocumentData): boolean {
 
 /** Whether the document ever was exactly this. */
 export function hasHeld(state: CrdtDocument, snapshot: DocSnapshot): boolean {
+  const read = readerOf(Automerge.getBackend(state));
   for (const heads of standingsOf(state)) {
-    if (sameContent(fromCrdtDoc(Automerge.view(state, heads)), snapshot)) return true;
+    if (sameContent(read(heads), snapshot)) return true;
   }
   return false;
 }
@@ -380,8 +471,9 @@ export function hasHeld(state: CrdtDocument, snapshot: DocSnapshot): boolean {
 export function originOf(state: CrdtDocument, snapshot: DocSnapshot): Heads {
   let origin = headsOf(state);
   let least = Infinity;
+  const read = readerOf(Automerge.getBackend(state));
   for (const heads of standingsOf(state)) {
-    const version = fromCrdtDoc(Automerge.view(state, heads));
+    const version = read(heads);
     const size = editSize(version, snapshot);
     // Nobody edits what is deleted: an edit made beside the deletion does not undo it.
     if (version.deleted || size >= least) continue;
@@ -416,89 +508,31 @@ function editSize(from: DocSnapshot, to: DocSnapshot): number {
  */
 const CORRECTOR = "00000000";
 
-export interface Sides {
-  /** What both knew. */
-  base: DocumentData;
-  mine: DocumentData;
-  theirs: DocumentData;
-  /** What both call it, where they agree: given by both at once, it stands there twice. */
-  title?: string;
-}
-
 /**
- * The data on either side of a merge; undefined unless this device had made a change that the
- * others did not know, and they one that it did not. Corrections are not corrected again: three
- * devices would go on with that for ever.
+ * The reading of a merged document, written down for devices that only merge plainly. Whoever
+ * does it from the same state makes the same change, byte for byte, so it counts once.
  */
-export function sidesOf(
-  { saved, before, after }: Pick<MergedDocument, "saved" | "before" | "after">,
-  actorId: string,
-): Sides | undefined {
-  const mine = after.filter((hash) => before.includes(hash));
-  const theirs = after.filter((hash) => !before.includes(hash));
-  if (mine.length === 0 || theirs.length === 0) return undefined;
-
-  const state = loadCrdtDoc(saved);
-  try {
-    const changes = new Map(
-      Automerge.getChangesMetaSince(state, []).map((change) => [change.hash, change]),
-    );
-    const isBy = (actor: string) => (hash: string) => changes.get(hash)!.actor.startsWith(actor);
-    if (!mine.some(isBy(actorId)) || after.some(isBy(CORRECTOR))) return undefined;
-
-    const known = historyOf(mine, changes).intersection(historyOf(theirs, changes));
-    const builtOn = new Set([...known].flatMap((hash) => changes.get(hash)!.deps));
-    const shapeAt = (at: Heads) => fromCrdtDoc(Automerge.view(state, at));
-    const [here, there] = [shapeAt(mine), shapeAt(theirs)];
-    return {
-      base: shapeAt([...known.difference(builtOn)]).data,
-      mine: here.data,
-      theirs: there.data,
-      ...(here.title === there.title && { title: here.title }),
-    };
-  } finally {
-    release(state);
-  }
-}
-
-function historyOf(heads: Heads, changes: ReadonlyMap<string, { deps: Heads }>): Set<string> {
-  const history = new Set(heads);
-  // A set also gives what is added while it is gone through.
-  for (const hash of history) for (const dep of changes.get(hash)!.deps) history.add(dep);
-  return history;
-}
-
-/**
- * The document with another title and other data, in whose lists no item comes or goes. Whoever does the same to
- * the same state makes the same change, byte for byte, so it counts once: made again late, it
- * can't undo what was edited after it. Undefined when nothing differs.
- */
-export function corrected(
-  saved: Uint8Array,
-  { title, data }: Pick<CrdtDocShape, "title" | "data">,
-) {
+export function settled(saved: Uint8Array, shape: CrdtDocShape) {
   const edit = (actor: string) => {
     const state = loadCrdtDoc(saved, actor);
     const before = headsOf(state);
-    const current = fromCrdtDoc(state);
-    const edited = Automerge.change(state, { time: 0 }, (doc) => {
-      if (title !== current.title) spliceInto(doc, ["title"], current.title, title);
-      assignFields(doc.data as DocumentData, current.data, data, (key, old, value) => {
-        if (!isRecordList(old) || !isRecordList(value)) return false;
-        const items = doc.data![key] as DocumentData[];
-        // Whole texts: the same letters put in by two devices would stand there twice.
-        value.forEach((item, at) => assignFields(items[at]!, old[at]!, item, () => false));
-        return true;
-      });
-    });
+    const edited = bringTo(state, shape, { time: 0 });
     const changes = changesSince(edited, before);
-    const result = { saved: saveCrdtDoc(edited), shape: fromCrdtDoc(edited), changes };
+    const result = { saved: saveCrdtDoc(edited), changes };
     release(edited);
     return result;
   };
   // An actor may not sign two different first changes, so what is in this one names its actor.
   const [draft] = edit(CORRECTOR).changes;
   return draft && edit(CORRECTOR + hashOf(draft));
+}
+
+/**
+ * Whether this device writes the reading down: one of the writers is enough. Nothing depends
+ * on it, so it need not be sure that it happens, and what is settled is not settled again.
+ */
+export function isToSettle({ writers, isPlain }: MergedDocument, actorId: string): boolean {
+  return !isPlain && writers.some((writer) => writer.startsWith(actorId));
 }
 
 export function withChanges(state: CrdtDocument, changes: Uint8Array[]): CrdtDocument {
@@ -518,6 +552,10 @@ export interface MergedDocument {
   shape: CrdtDocShape;
   before: Heads;
   after: Heads;
+  /** Who wrote the changes of `after`. */
+  writers: string[];
+  /** Devices that only merge plainly read the same. */
+  isPlain: boolean;
   /** False when the document held all of it already, or can't use it yet. */
   isChanged: boolean;
 }
@@ -568,9 +606,15 @@ export function mergeChanges(
       document = open(good);
     }
     const after = document.getHeads();
+    const plainly = shapeOf(document.materialize("/") as CrdtFields);
+    const shape = after.length > 1 ? readerOf(document)(after) : plainly;
     return {
       saved: document.save(),
-      shape: shapeOf(document.materialize("/") as CrdtFields),
+      shape,
+      writers:
+        after.length > 1 ? after.map((hash) => document.getChangeMetaByHash(hash)!.actor) : [],
+      isPlain:
+        shape === plainly || (shape.deleted === plainly.deleted && sameContent(shape, plainly)),
       before,
       after,
       isChanged: !sameStringArray(before, after),

@@ -25,8 +25,8 @@ async function exchange(devices: TestDevice[]): Promise<void> {
 const cases = [
   { name: "ticked and moved, it is both", one: "abcD", other: "dabc", joined: "Dabc" },
   { name: "moved and worded anew, it is both", one: "dabc", other: "abcx", joined: "xabc" },
-  { name: "moved and deleted, it stays", one: "dabc", other: "abc", joined: "dabc" },
-  { name: "added on both, it is there for each", one: "abcdm", other: "abcdm", joined: "abcdmm" },
+  { name: "moved and deleted, it is gone", one: "dabc", other: "abc", joined: "abc" },
+  { name: "added on both, it is there once", one: "abcdm", other: "abcdm", joined: "abcdm" },
 ];
 const itemsFrom = (letters: string) =>
   [...letters].map((letter) => ({

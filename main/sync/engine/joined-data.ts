@@ -1,43 +1,30 @@
-// What merging alone gets wrong in planning data. Two new lists of deleted occurrences can't
-// both stay; an item that somebody moves is a new one, without the tick that it gets meanwhile;
-// the start of one device with the end of another, or the hour with the minute, is a time that
-// nobody set.
-//
-// Each device that took part puts it right, apart from the others and perhaps much later. So
-// it chooses among values that somebody set, the same ones from either side, and never takes
-// an item away: of one that is there twice, two devices may each take away another.
+// What merging key by key gets wrong in planning data: of two new lists of deleted occurrences
+// both must stay, and the start of one device with the end of another, or the hour with the
+// minute, is a time that nobody set.
 
 import { isDeepStrictEqual } from "node:util";
 import type { DocumentData } from "../../../shared/documents.ts";
 import { editedSeriesData, skippedOccurrences } from "../../../shared/event-rules.ts";
-import { CALENDAR_TYPE, EVENT_TYPE } from "../../../shared/events.ts";
-import { isRecord } from "../../../shared/json.ts";
-import { LIST_TYPE } from "../../../shared/lists.ts";
-import { alignItems } from "../../../shared/text-diff.ts";
+import { EVENT_TYPE } from "../../../shared/events.ts";
 import { isOpen, TODO_TYPE } from "../../../shared/todos.ts";
-import type { Sides } from "./crdt-document.ts";
+
+export interface Sides {
+  /** What both knew. */
+  base: DocumentData;
+  mine: DocumentData;
+  theirs: DocumentData;
+}
 
 const JOINS: Record<string, (merged: DocumentData, sides: Sides) => DocumentData> = {
   [EVENT_TYPE]: joinEvent,
-  // Each device that reads a calendar may write the copy; only the title is put right.
-  [CALENDAR_TYPE]: (merged) => merged,
-  [LIST_TYPE]: joinList,
   alarm: joinAlarm,
   timer: joinTimer,
   [TODO_TYPE]: joinTodo,
 };
 
-/** Undefined when the merged data is right as it is. */
-export function joinedData(
-  type: string,
-  merged: DocumentData,
-  sides: Sides,
-): DocumentData | undefined {
-  const joined = JOINS[type]?.(merged, sides) ?? merged;
-  return isDeepStrictEqual(joined, merged) ? undefined : joined;
+export function joinedData(type: string, merged: DocumentData, sides: Sides): DocumentData {
+  return JOINS[type]?.(merged, sides) ?? merged;
 }
-
-export const isJoined = (type: string): boolean => Object.hasOwn(JOINS, type);
 
 function joinEvent(merged: DocumentData, sides: Sides): DocumentData {
   const timed = withWhole(["start", "end", "allDay"], merged, sides);
@@ -130,57 +117,4 @@ function joinSkips(merged: DocumentData, sides: Sides): DocumentData {
   const recurSkip = [...skips].sort((a, b) => a - b);
   if (isDeepStrictEqual(recurSkip, skippedOccurrences(merged))) return merged;
   return withFieldsOf(merged, recurSkip.length ? { recurSkip } : {}, ["recurSkip"]);
-}
-
-/** An item that one side has moved still gets the tick and the words of the other. */
-function joinList(merged: DocumentData, { base, mine, theirs }: Sides): DocumentData {
-  const items = itemsOf(merged);
-  const texts = new Set(items.map(({ text }) => text));
-  const before = onlyItems(base);
-  const [here, there] = [whatBecame(base, mine), whatBecame(base, theirs)];
-  const joined = items.map((item) => {
-    const [was, one, other] = [before, here, there].map((known) => known.get(item.text));
-    if (!was || !one || !other) return item;
-    const text = one.text === was.text ? other.text : one.text;
-    const done = isDone(one) === isDone(was) ? isDone(other) : isDone(one);
-    return {
-      ...item,
-      ...(!texts.has(text) && { text }),
-      ...(done !== isDone(item) && { done }),
-    };
-  });
-  return items.length > 0 ? { ...merged, items: joined } : merged;
-}
-
-const isDone = ({ done }: DocumentData): boolean => done === true;
-
-type Item = DocumentData & { text: string };
-
-/** Unexpected items are left alone, and those beside them. */
-const itemsOf = ({ items }: DocumentData): Item[] =>
-  Array.isArray(items) && items.every(isItem) ? items : [];
-
-const isItem = (item: unknown): item is Item => isRecord(item) && typeof item.text === "string";
-
-type Items = Map<string, Item | undefined>;
-
-/** By their texts; undefined when several have the same. */
-function onlyItems(data: DocumentData): Items {
-  const found: Items = new Map();
-  for (const item of itemsOf(data)) found.set(item.text, found.has(item.text) ? undefined : item);
-  return found;
-}
-
-/** The items of a side by the texts that they had before. */
-function whatBecame(base: DocumentData, side: DocumentData): Items {
-  const found = onlyItems(side);
-  const [before, after] = [itemsOf(base), itemsOf(side)];
-  const known = new Set(before.map(({ text }) => text));
-  if (before.every(({ text }) => found.has(text))) return found;
-  const textsOf = (items: Item[]) => items.map(({ text }) => text);
-  for (const [from, to] of alignItems(textsOf(before), textsOf(after))) {
-    const { text } = before[from]!;
-    if (!found.has(text) && !known.has(after[to]!.text)) found.set(text, after[to]);
-  }
-  return found;
 }

@@ -1,0 +1,110 @@
+// Two versions of a list's items. An item is known by its words, and by what they have become.
+
+import { isDeepStrictEqual } from "node:util";
+import type { DocumentData } from "../../../shared/documents.ts";
+import { alignItems, longestRise } from "../../../shared/text-diff.ts";
+import { joinName } from "./merged-texts.ts";
+
+export type Item = DocumentData & { text: string };
+
+/** By a name that is the same on both sides; in order. */
+type Items = Map<string, Item>;
+
+export function mergeItems(before: Item[], here: Item[], there: Item[]): Item[] {
+  const base: Items = new Map(before.map((item, at) => [`was ${at}`, item]));
+  const [one, other] = [named(before, here), named(before, there)];
+
+  const names = [...one.keys()];
+  const movedHere = movedItems(base, one);
+  const movedThere = movedItems(base, other);
+  let previous: string | undefined;
+  for (const name of other.keys()) {
+    const at = names.indexOf(name);
+    // What both have moved lies where the first one put it.
+    if (at < 0 || (movedThere.has(name) && !movedHere.has(name))) {
+      if (at >= 0) names.splice(at, 1);
+      names.splice(previous === undefined ? 0 : names.indexOf(previous) + 1, 0, name);
+    }
+    previous = name;
+  }
+
+  const merged = names.flatMap((name) => joinItem(base.get(name), one.get(name), other.get(name)));
+  // Put there by one and worded so by the other, it is the same again.
+  const most = new Map<string, number>();
+  for (const items of [here, there]) {
+    for (const [text, { length }] of Map.groupBy(items, textOf)) {
+      most.set(text, Math.max(length, most.get(text) ?? 1));
+    }
+  }
+  const seen = new Map<string, number>();
+  return merged.filter(({ text }) => {
+    const count = (seen.get(text) ?? 0) + 1;
+    seen.set(text, count);
+    return count <= (most.get(text) ?? 1);
+  });
+}
+
+const textOf = ({ text }: Item): string => text;
+
+function named(before: Item[], items: Item[]): Items {
+  const names: (string | undefined)[] = items.map(() => undefined);
+  const places = Map.groupBy(items.keys(), (at) => items[at]!.text);
+  const left = before.flatMap(({ text }, at) => {
+    const place = places.get(text)?.shift();
+    if (place === undefined) return [at];
+    names[place] = `was ${at}`;
+    return [];
+  });
+  const free = [...items.keys()].filter((at) => names[at] === undefined);
+  // One word typed over another is the same item only while all others are where they were.
+  const isInPlace = (from: number, to: number) =>
+    before.length === items.length && left[from] === free[to];
+  const were = left.map((at) => before[at]!.text.toLowerCase());
+  const are = free.map((at) => items[at]!.text.toLowerCase());
+  const reworded = alignItems(
+    were,
+    are,
+    (from, to) => isInPlace(from, to) || haveCommonWord(were[from]!, are[to]!),
+  );
+  for (const [from, to] of reworded) names[free[to]!] = `was ${left[from]}`;
+  const counts = new Map<string, number>();
+  return new Map(
+    items.map((item, at) => {
+      const count = (counts.get(item.text) ?? 0) + 1;
+      counts.set(item.text, count);
+      return [names[at] ?? `new ${count} ${item.text}`, item];
+    }),
+  );
+}
+
+function haveCommonWord(one: string, other: string): boolean {
+  const [words, others] = [one, other].map((text) => new Set(text.match(/[\p{L}\p{N}]+/gu)));
+  return !words!.isDisjointFrom(others!);
+}
+
+/** The fewest items that somebody can have moved. */
+function movedItems(base: Items, side: Items): Set<string> {
+  const places = new Map([...side.keys()].map((name, at) => [name, at]));
+  const kept = [...base.keys()].filter((name) => places.has(name));
+  const rise = longestRise(kept.map((name, at) => [at, places.get(name)!] as const));
+  const still = new Set(rise.map(([at]) => kept[at]!));
+  return new Set(kept.filter((name) => !still.has(name)));
+}
+
+function joinItem(was?: Item, one?: Item, other?: Item): Item[] {
+  if (!one || !other) {
+    const left = (one ?? other)!;
+    // Deleted on one side, it stays when the other has put new words into it.
+    return !was || left.text !== was.text ? [left] : [];
+  }
+  // Added on both sides: ticked only when nobody still wants it.
+  const base = was ?? { text: one.text, done: true };
+  const joined: DocumentData = {};
+  for (const key of new Set([...Object.keys(one), ...Object.keys(other)])) {
+    const value = isDeepStrictEqual(one[key], base[key]) ? other[key] : one[key];
+    if (value !== undefined) joined[key] = value;
+  }
+  const text = joinName(base.text, one.text, other.text);
+  const texts = text === undefined ? [one.text, other.text] : [text];
+  return texts.map((text) => ({ ...joined, text }));
+}

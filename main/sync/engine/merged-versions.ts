@@ -1,0 +1,93 @@
+// What a careful person would make of two versions of a document, given what both writers had
+// seen. Every device works it out for itself, so the answer may depend on nothing else: no
+// clock, no device, no order of arrival.
+
+import { isDeepStrictEqual } from "node:util";
+import type { DocumentData } from "../../../shared/documents.ts";
+import { isRecord } from "../../../shared/json.ts";
+import { LIST_TYPE } from "../../../shared/lists.ts";
+import type { CrdtDocShape } from "./crdt-document.ts";
+import { joinedData } from "./joined-data.ts";
+import { mergeItems, type Item } from "./merged-items.ts";
+import { mergeBodies, mergeNames } from "./merged-texts.ts";
+
+export const EMPTY: CrdtDocShape = {
+  ...{ space: "", type: "", title: "", body: "", data: {}, tags: [], createdAt: "" },
+  deleted: false,
+};
+
+export interface Versions {
+  base: CrdtDocShape;
+  one: CrdtDocShape;
+  other: CrdtDocShape;
+  /** What plain merging leaves: it settles what both have changed and nobody can join. */
+  plainly: CrdtDocShape;
+}
+
+export function mergeVersions({ base, one, other, plainly }: Versions): CrdtDocShape {
+  const type = chosen(base.type, one.type, other.type, plainly.type);
+  return {
+    ...plainly,
+    type,
+    space: chosen(base.space, one.space, other.space, plainly.space),
+    title: mergeNames(base.title, one.title, other.title),
+    body: mergeBodies(base.body, one.body, other.body),
+    data: mergeData(type, base.data, one.data, other.data, plainly.data),
+    tags: mergeTags(base.tags, one.tags, other.tags),
+    deleted: isGone({ base, one, other, plainly }),
+  };
+}
+
+/** What only one side has changed comes from there. */
+function chosen<Value>(base: Value, one: Value, other: Value, plainly: Value): Value {
+  if (isDeepStrictEqual(one, other) || isDeepStrictEqual(other, base)) return one;
+  if (isDeepStrictEqual(one, base)) return other;
+  return isDeepStrictEqual(plainly, one) ? one : other;
+}
+
+/** Whoever deletes a document means what they saw of it, not what somebody wrote meanwhile. */
+function isGone({ base, one, other }: Versions): boolean {
+  if (one.deleted === other.deleted) return one.deleted;
+  if (base.deleted) return false;
+  return !hasNewWords(base, one.deleted ? other : one);
+}
+
+const WRITTEN_BY_HAND = ["note", "todo", LIST_TYPE];
+
+function hasNewWords(base: CrdtDocShape, version: CrdtDocShape): boolean {
+  if (!WRITTEN_BY_HAND.includes(version.type)) return false;
+  const wordsOf = ({ body, data }: CrdtDocShape) =>
+    new Set(
+      [body, ...itemsIn(data.items).map(({ text }) => text)].join("\n").match(/[\p{L}\p{N}]+/gu),
+    );
+  return wordsOf(version).difference(wordsOf(base)).size > 0;
+}
+
+function mergeTags(base: string[], one: string[], other: string[]): string[] {
+  const [was, here, there] = [new Set(base), new Set(one), new Set(other)];
+  const tags = here.intersection(there).union(here.difference(was)).union(there.difference(was));
+  return [...tags].sort();
+}
+
+function mergeData(
+  type: string,
+  base: DocumentData,
+  one: DocumentData,
+  other: DocumentData,
+  plainly: DocumentData,
+): DocumentData {
+  const merged: DocumentData = {};
+  for (const key of new Set([...Object.keys(one), ...Object.keys(other)])) {
+    const value =
+      isItems(one[key]) && isItems(other[key])
+        ? mergeItems(itemsIn(base[key]), one[key], other[key])
+        : chosen(base[key], one[key], other[key], plainly[key]);
+    if (value !== undefined) merged[key] = value;
+  }
+  return joinedData(type, merged, { base, mine: one, theirs: other });
+}
+
+/** Unexpected items are left alone, and those beside them. */
+const isItems = (value: unknown): value is Item[] => Array.isArray(value) && value.every(isItem);
+const itemsIn = (value: unknown): Item[] => (isItems(value) ? value : []);
+const isItem = (item: unknown): item is Item => isRecord(item) && typeof item.text === "string";
