@@ -15,7 +15,7 @@ import {
   type Route,
   type ServerContext,
 } from "./routes.ts";
-import { leaveAllWorkspaces } from "./shared-workspaces.ts";
+import { endAllSharing } from "./shared-workspaces.ts";
 
 export interface AccountRow {
   id: string;
@@ -84,7 +84,10 @@ export function accountRoutes(server: ServerContext, provider: IdentityProvider)
       if (!/^[0-9a-f]{64}$/.test(publicKey)) {
         throw new Refusal(400, "A sharing key is 64 hex digits.", "malformed");
       }
-      if (publicKey === accountOf(account).sharing_key) return;
+      const { sharing_key: earlier } = accountOf(account);
+      if (publicKey === earlier) return;
+      // Nothing that is shared with the earlier key opens under this one.
+      if (earlier) endAllSharing(server, call);
       store.run("UPDATE accounts SET sharing_key = ? WHERE id = ?", publicKey, account);
       announceSharingKey(server, call);
     }),
@@ -123,7 +126,7 @@ export function eraseDueAccounts(server: ServerContext): void {
 
 function eraseAccount(server: ServerContext, account: string): void {
   const { store, disconnect } = server;
-  leaveAllWorkspaces(server, { account, device: "" });
+  endAllSharing(server, { account, device: "" });
   const devices = store.all<{ id: string }>("SELECT id FROM devices WHERE account = ?", account);
   store.run("DELETE FROM accounts WHERE id = ?", account);
   for (const { id } of devices) disconnect(id);

@@ -185,9 +185,8 @@ export function sharedWorkspaceRoutes(server: ServerContext): Route[] {
       const stint = liveStints(server, row).find((live) => live.invite === invite.id);
       if (!stint) throw new Refusal(409, "This invite does not wait for keys.", "settled");
       if (stint.status === "active") return;
-      const isComplete = keysOf(row, row.owner).every(({ epoch }) =>
-        wraps.some((wrap) => wrap.epoch === epoch),
-      );
+      // The owner may have lost the keys of earlier times of sharing.
+      const isComplete = wraps.some(({ epoch }) => epoch === row.key_epoch);
       if (!isComplete) throw rotated(row);
 
       for (const { epoch, wrappedKey } of wraps) keepKey(row, stint.account, epoch, wrappedKey);
@@ -236,33 +235,71 @@ export function sharedWorkspaceRoutes(server: ServerContext): Route[] {
 
     route("POST", "/v1/shared-workspaces/:owner/:workspace/unshare", (call) => {
       const row = owned(call);
-      if (row.status !== "active") return;
-      const live = liveStints(server, row);
-      for (const stint of live) endStint(server, stint, "removed", row.key_epoch);
-      // Only those who go in a present sharing make the owner change its key.
-      store.run(
-        "UPDATE stints SET removed_epoch = NULL WHERE owner = ? AND workspace = ?",
-        row.owner,
-        row.workspace,
-      );
-      store.run(
-        "UPDATE invites SET status = 'cancelled' WHERE from_account = ? AND workspace = ? AND status = 'pending'",
-        row.owner,
-        row.workspace,
-      );
-      store.run(
-        "UPDATE shared_workspaces SET status = 'unshared' WHERE owner = ? AND workspace = ?",
-        row.owner,
-        row.workspace,
-      );
-      const members = live.map(({ account }) => account);
-      tell(call, row, "unshared", members);
+      if (row.status === "active") unshare(server, call, row);
     }),
   ];
 }
 
+function unshare(server: ServerContext, caller: Caller, row: SharedWorkspace): void {
+  const { store } = server;
+  const { owner, workspace } = row;
+  const live = liveStints(server, row);
+  for (const stint of live) endStint(server, stint, "removed", row.key_epoch);
+  // Only those who go in a present sharing make the owner change its key.
+  store.run(
+    "UPDATE stints SET removed_epoch = NULL WHERE owner = ? AND workspace = ?",
+    owner,
+    workspace,
+  );
+  store.run(
+    "UPDATE invites SET status = 'cancelled' WHERE from_account = ? AND workspace = ? AND status = 'pending'",
+    owner,
+    workspace,
+  );
+  store.run(
+    "UPDATE shared_workspaces SET status = 'unshared' WHERE owner = ? AND workspace = ?",
+    owner,
+    workspace,
+  );
+  const notice = { type: "shared-workspace", owner, workspace, change: "unshared" };
+  server.notify(caller, notice, [owner, ...live.map(({ account }) => account)]);
+}
+
+/** An account with another key is a stranger to all that it shared and had: only invites lead back. */
+export function endAllSharing(server: ServerContext, caller: Caller): void {
+  const { store } = server;
+  const { account } = caller;
+  leaveAllWorkspaces(server, caller);
+  const own = store.all<SharedWorkspace>(
+    "SELECT * FROM shared_workspaces WHERE owner = ? AND status = 'active'",
+    account,
+  );
+  for (const row of own) unshare(server, caller, row);
+
+  const tell = (change: string, rows: { collection: string; other: string }[]) => {
+    for (const { collection, other } of rows) {
+      server.notify(caller, { type: "share", change, collection }, [other]);
+    }
+  };
+  const had = store.all<{ collection: string; other: string }>(
+    "SELECT collection, owner AS other FROM grants JOIN collections ON id = collection WHERE grantee = ? AND status = 'active'",
+    account,
+  );
+  store.run("UPDATE grants SET status = 'left' WHERE grantee = ? AND status = 'active'", account);
+  tell("left", had);
+  const gave = store.all<{ collection: string; other: string }>(
+    "SELECT collection, grantee AS other FROM grants JOIN collections ON id = collection WHERE owner = ? AND status <> 'revoked'",
+    account,
+  );
+  store.run(
+    "UPDATE grants SET status = 'revoked' WHERE collection IN (SELECT id FROM collections WHERE owner = ?)",
+    account,
+  );
+  tell("revoked", gave);
+}
+
 /** An account that goes leaves the workspaces of others, whose owners then change the key. */
-export function leaveAllWorkspaces(server: ServerContext, caller: Caller): void {
+function leaveAllWorkspaces(server: ServerContext, caller: Caller): void {
   const stints = server.store.all<Stint>(
     "SELECT * FROM stints WHERE account = ? AND status IN ('invited', 'active')",
     caller.account,

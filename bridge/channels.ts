@@ -115,7 +115,11 @@ export interface BridgeCalls {
   accountHasVaultElsewhere(): boolean;
   accountLinkGoogle(): AccountIdentities;
   accountIdentities(): AccountIdentities;
-  accountSignOut(options?: { force?: boolean; forgetKey?: boolean }): SignOutOutcome;
+  accountSignOut(options?: {
+    force?: boolean;
+    forgetKey?: boolean;
+    keepData?: boolean;
+  }): SignOutOutcome;
   accountAdoptKeptKey(): boolean;
   accountForgetKeyPreview(): ForgetKeyPreview;
   accountKeep(): void;

@@ -19,6 +19,10 @@ export interface AccountStatus {
   encryptsAtRest: boolean;
   /** The server no longer knows this sign-in: the device was removed, or away for too long. */
   sessionEnded?: true;
+  /** The account's key may lie on this device, in a keychain that does not open now. */
+  keyClosed?: true;
+  /** Another device put its key in the place of this one's: nothing new is shared with this device. */
+  keyReplaced?: true;
   deletionScheduledAt: string | null;
   sync: AccountSyncStatus | null;
   pairing?: PairingProgress;

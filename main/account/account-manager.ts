@@ -9,7 +9,7 @@ import type {
   ForgetKeyPreview,
 } from "../../shared/account.ts";
 import type { TokenSource } from "../agent/account-auth.ts";
-import { singleFlight } from "../lib/async.ts";
+import { settledWithin, singleFlight } from "../lib/async.ts";
 import type { DeletionOutcome } from "../sync/client/transport.ts";
 import { AccountContext } from "./context.ts";
 import {
@@ -28,7 +28,12 @@ import { Snapshots } from "./snapshots.ts";
 import { VaultKeyRequests } from "./vault-requests.ts";
 import type { SharedWorkspaces } from "../sharing/shared-workspaces.ts";
 import type { SharingManager } from "../sharing/sharing-manager.ts";
-import { adoptKeptVaultKey, earlierAccounts } from "./kept-keys.ts";
+import {
+  adoptKeptVaultKey,
+  earlierAccounts,
+  forgottenAccounts,
+  setForgotten,
+} from "./kept-keys.ts";
 import { signInWithApple, signInWithGoogle, type SignInOutcome } from "./sign-in.ts";
 import {
   deleteAccount,
@@ -122,6 +127,8 @@ export class AccountManager {
       ...(session && this.#account.sessionEnded && { sessionEnded: true }),
       deletionScheduledAt: session?.deletionScheduledAt ?? null,
       sync: syncStatus(this.#account),
+      ...(this.#account.isKeyClosed && !session?.vaultKeyHex && { keyClosed: true }),
+      ...(this.#account.isKeyReplaced && { keyReplaced: true }),
       ...(pairing && { pairing }),
       ...(otherKeys.names.length > 0 && { otherKeyDevices: [...otherKeys.names] }),
     };
@@ -181,6 +188,8 @@ export class AccountManager {
   async setupNewVault(): Promise<void> {
     await setupNewVault(this.#account);
     withdrawKeyRequest(this.#account);
+    // First: what the account shared has then ended, and its logs take what is written here.
+    await settledWithin(backfillSharingKey(this.#account), 5000);
     this.#startEngines();
     this.#account.changed();
   }
@@ -236,6 +245,15 @@ export class AccountManager {
 
   identities(): Promise<AccountIdentities> {
     return readIdentities(this.#account);
+  }
+
+  /** Accounts that the user had forgotten here; their files are to go. */
+  forgottenAccounts(): Promise<string[]> {
+    return forgottenAccounts(this.#account.options.credentials);
+  }
+
+  async forgetDone(): Promise<void> {
+    await setForgotten(this.#account.options.credentials, []);
   }
 
   /** Accounts that this one has taken the place of. */

@@ -7,6 +7,7 @@ import { fromBase64 } from "../crypto/encodings.ts";
 import { unwrapDocumentKey } from "../crypto/envelope.ts";
 import { nextTurn } from "../lib/async.ts";
 import { isSafeId } from "../lib/files.ts";
+import { isVaultKey } from "./vault.ts";
 import type { SyncedWorkspace } from "../sharing/workspace-partitions.ts";
 import { documentToWorkspace } from "../sharing/workspace-registry-store.ts";
 import { REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
@@ -19,6 +20,8 @@ export interface AccountSnapshotPayload {
   accountId: string;
   createdAt: string;
   registry: SyncedWorkspace[];
+  /** As hex; only in a file behind a passphrase. */
+  vaultKey?: string;
   /** Each position counts in the log of its own partition only. */
   workspaces: PartitionBody[];
 }
@@ -33,6 +36,7 @@ export interface PartitionBody {
 export interface SnapshotContent {
   registry: SyncedWorkspace[];
   workspaces: PartitionBody[];
+  vaultKey?: string;
   /** The older form, which holds one workspace and does not say which. */
   single?: SnapshotPayload;
 }
@@ -44,9 +48,10 @@ export function snapshotContent(input: unknown, accountId: string): SnapshotCont
     throw new SnapshotError("account", "Snapshot belongs to a different account");
   }
   if (input.v === 1) return { registry: [], workspaces: [], single: bodyOf(input) };
-  const { registry, workspaces } = input;
+  const { registry, workspaces, vaultKey } = input;
   if (input.v !== 2 || !Array.isArray(registry) || !Array.isArray(workspaces)) throw malformed();
   return {
+    ...(typeof vaultKey === "string" && isVaultKey(vaultKey) && { vaultKey }),
     registry: registry.map(workspaceOf),
     workspaces: workspaces.map((entry: unknown) => {
       if (!isRecord(entry) || !isWorkspaceId(entry.partition)) throw malformed();

@@ -13,6 +13,7 @@ import type { SignInResult } from "../sync/client/account-client.ts";
 import { SyncTransport } from "../sync/client/transport.ts";
 import type { CloudBackup } from "./cloud-backup.ts";
 import { PartitionEngines } from "./engines.ts";
+import { isKeyClosed, SESSION_CREDENTIAL } from "./kept-keys.ts";
 import { Notices } from "./notices.ts";
 import { OtherKeys } from "./other-keys.ts";
 import { ParkedWorkspaces } from "./parked-workspaces.ts";
@@ -30,7 +31,6 @@ import type {
   WorkspaceBinding,
 } from "./types.ts";
 
-const SESSION_CREDENTIAL = "account.session";
 const INSTALL_CREDENTIAL = "device.install";
 
 export class AccountContext {
@@ -76,6 +76,10 @@ export class AccountContext {
   readonly timerRelay: TimerRelay;
   /** What reaches the open workspace from other devices; there before any engine is. */
   readonly remoteWrites = new RemoteWriteFeed();
+  /** What this device keeps of the account can't be opened now: the keychain is locked. */
+  isKeyClosed = false;
+  /** Another device has set the account up anew: what others share is sealed to its key. */
+  isKeyReplaced = false;
   readonly #bound = new Set<(binding: WorkspaceBinding) => void>();
 
   readonly #writes = new SerialQueue();
@@ -156,6 +160,7 @@ export class AccountContext {
 
   /** Takes up the session of an earlier run; without a readable one this device is signed out. */
   async restoreSession(): Promise<void> {
+    this.isKeyClosed = await isKeyClosed(this.options.credentials).catch(() => false);
     const stored = await readStoredJson(this.options.credentials, SESSION_CREDENTIAL).catch(
       // The application still opens, and signing in then says what is wrong with the file.
       (error: unknown) => void this.onError("resume", error),

@@ -9,7 +9,9 @@ import { readStoredJson, setTextAside } from "./stored-json.ts";
 import type { AccountSession } from "./types.ts";
 import { hasVaultElsewhere, isVaultKey, publishedKeyOf, withdrawKeyRequest } from "./vault.ts";
 
+export const SESSION_CREDENTIAL = "account.session";
 const KEPT_VAULT_KEYS_CREDENTIAL = "account.keptVaultKeys";
+const FORGOTTEN_CREDENTIAL = "account.forgotten";
 
 /** By account id; keys as hex, the newest first. */
 export type KeptVaultKeys = Record<string, { keys: string[]; label: string | null }>;
@@ -22,11 +24,42 @@ export async function keptVaultKeysOf(
   store: CredentialStore,
   accountId: string,
 ): Promise<string[]> {
-  const [kept, legacy] = await Promise.all([
+  const [kept, legacy, sessions = []] = await Promise.all([
     readKeptVaultKeys(store),
     store.get(legacyCredential(accountId)),
+    store.setAside?.(SESSION_CREDENTIAL),
   ]);
-  return distinct([...(kept[accountId]?.keys ?? []), ...(legacy ? [legacy] : [])]);
+  const earlier = sessions.flatMap((text) => vaultKeyIn(text, accountId));
+  return distinct([...(kept[accountId]?.keys ?? []), ...(legacy ? [legacy] : []), ...earlier]);
+}
+
+/** A session that the keychain did not open held the key, and the user signed in once more. */
+function vaultKeyIn(text: string, accountId: string): string[] {
+  try {
+    const session = JSON.parse(text) as Partial<AccountSession> | null;
+    return session?.accountId === accountId && session.vaultKeyHex ? [session.vaultKeyHex] : [];
+  } catch {
+    return [];
+  }
+}
+
+/** The account's key may lie here and not open just now: nothing may be put in its place. */
+export async function isKeyClosed(store: CredentialStore): Promise<boolean> {
+  if (!store.isClosed) return false;
+  return (
+    (await store.isClosed(SESSION_CREDENTIAL)) || (await store.isClosed(KEPT_VAULT_KEYS_CREDENTIAL))
+  );
+}
+
+/** Accounts whose data is still to go from this computer. */
+export async function forgottenAccounts(store: CredentialStore): Promise<string[]> {
+  const { value } = await readStoredJson(store, FORGOTTEN_CREDENTIAL);
+  return Array.isArray(value) ? value.filter((id) => typeof id === "string") : [];
+}
+
+export async function setForgotten(store: CredentialStore, ids: string[]): Promise<void> {
+  if (ids.length === 0) await store.delete(FORGOTTEN_CREDENTIAL);
+  else await store.set(FORGOTTEN_CREDENTIAL, JSON.stringify(distinct(ids)));
 }
 
 /** Older keys of the account stay behind it: only they open what was sealed under them. */

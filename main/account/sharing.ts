@@ -46,6 +46,7 @@ export function sharedWorkspacesOf(account: AccountContext): SharedWorkspaces | 
     sharingPublicKey: sharingPublicKey(sharingPrivateKey),
     registry,
     memos,
+    isKeyNew: session.isKeyNew === true,
     underWay: account.sharingUnderWay,
     engineFor: (id) => running(id)?.engine,
     storeFor: (id) => running(id)?.store,

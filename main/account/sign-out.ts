@@ -5,7 +5,14 @@ import { syncFailureText, type ForgetKeyPreview } from "../../shared/account.ts"
 import { settledWithin } from "../lib/async.ts";
 import { systemClock } from "../lib/clock.ts";
 import type { AccountContext } from "./context.ts";
-import { forgetKeptVaultKeys, keepVaultKey, readKeptVaultKeys } from "./kept-keys.ts";
+import {
+  forgetKeptVaultKeys,
+  forgottenAccounts,
+  keepVaultKey,
+  readKeptVaultKeys,
+  SESSION_CREDENTIAL,
+  setForgotten,
+} from "./kept-keys.ts";
 import type { DeletionOutcome } from "../sync/client/transport.ts";
 import { stopSyncing } from "./syncing.ts";
 import { backfillSharingKey, holdsKeyElsewhere } from "./vault.ts";
@@ -13,7 +20,10 @@ import { backfillSharingKey, holdsKeyElsewhere } from "./vault.ts";
 export interface SignOutOptions {
   /** Leave without a last word with the server: this device may have been removed. */
   force?: boolean;
+  /** For a computer that is given away: what lies here in the clear goes as well. */
   forgetKey?: boolean;
+  /** Only the key goes: another device's is to take its place. */
+  keepData?: boolean;
   /** Forget the key even when a backup of it stays readable. */
   forgetBackupAnyway?: boolean;
   /** For an account that is gone: forgets the key, and how far the open workspace was synced. */
@@ -68,8 +78,15 @@ export async function signOut(
       deleteCloudBackup: eraseLocalData,
     });
   }
-  if (session && forgetKey) await forgetKeptVaultKeys(credentials, session.accountId);
-  else if (session?.vaultKeyHex) await keepVaultKey(credentials, session, session.vaultKeyHex);
+  if (session && forgetKey) {
+    // Owed before the key goes: what lies here in the clear is removed at the next start at last.
+    if (options.forgetKey && !options.keepData) {
+      const owed = await forgottenAccounts(credentials);
+      await setForgotten(credentials, [...owed, session.accountId]);
+    }
+    await forgetKeptVaultKeys(credentials, session.accountId);
+    await credentials.deleteAll?.(SESSION_CREDENTIAL);
+  } else if (session?.vaultKeyHex) await keepVaultKey(credentials, session, session.vaultKeyHex);
 
   stopSyncing(account);
   if (transport) {

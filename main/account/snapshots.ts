@@ -24,7 +24,7 @@ import { installCopy, type CopyToInstall } from "./copies-in-waiting.ts";
 import type { AccountContext } from "./context.ts";
 import type { RunningEngine } from "./engines.ts";
 import { stopSyncing } from "./syncing.ts";
-import { withdrawKeyRequest } from "./vault.ts";
+import { backfillSharingKey, withdrawKeyRequest } from "./vault.ts";
 
 const NOT_READY_TO_EXPORT = "Sign in and set up the vault before exporting";
 const NOT_READY_TO_IMPORT = "Sign in and set up the vault before importing";
@@ -71,8 +71,12 @@ export class Snapshots {
     if (!session?.vaultKeyHex || !engines.open) throw new Error(NOT_READY_TO_EXPORT);
     await this.catchUp();
     this.#requireRead();
+    const protection = protectionFor(passphrase);
     const payload = this.accountSnapshotPayload({ readable: passphrase === "" });
-    return protectSnapshot(payload, protectionFor(passphrase), fromHex(session.vaultKeyHex));
+    // What is shared is sealed to a key that follows from this one: without it, whoever lost
+    // every device would be out of all of it. Never in a file that anybody can read.
+    if (protection.kind === "passphrase") payload.vaultKey = session.vaultKeyHex;
+    return protectSnapshot(payload, protection, fromHex(session.vaultKeyHex));
   }
 
   /**
@@ -149,18 +153,23 @@ export class Snapshots {
 
     // Stored at the very end: a restore that is cut short leaves a device without a key,
     // which offers the restore again, and not an account that looks empty.
-    session.vaultKeyHex = toHex(generateVaultKey());
-    session.isKeyNew = true;
+    const isKeyNew = content.vaultKey === undefined;
+    session.vaultKeyHex = content.vaultKey ?? toHex(generateVaultKey());
+    if (isKeyNew) session.isKeyNew = true;
+    session.replacesKey = true;
     try {
       account.engines.start();
-      const installed = await this.#installBackup(content, { isKeyNew: true });
+      const installed = await this.#installBackup(content, { isKeyNew, isKeyBack: !isKeyNew });
       await account.persistSession();
+      // Not before: published and then given up, the key would shut the account's devices out.
+      await settledWithin(backfillSharingKey(account), 5000);
       withdrawKeyRequest(account);
       this.#startEngines();
       return installed;
     } catch (error) {
       delete session.vaultKeyHex;
       delete session.isKeyNew;
+      delete session.replacesKey;
       if (account.session === session) {
         stopSyncing(account);
         // A renewal of the tokens may have stored the key meanwhile.
@@ -302,7 +311,7 @@ export class Snapshots {
 
   async #installBackup(
     { registry: entries, workspaces, single }: SnapshotContent,
-    { isKeyNew }: { isKeyNew: boolean },
+    { isKeyNew, isKeyBack = false }: { isKeyNew: boolean; isKeyBack?: boolean },
   ): Promise<InstalledCopy> {
     const account = this.#account;
     const vaultKey = fromHex(account.requireSession().vaultKeyHex!);
@@ -314,9 +323,12 @@ export class Snapshots {
       }),
       single: single && withoutForeignKeys(single, vaultKey),
     };
+    // With its key, the account's list opens again, and knows better than the backup.
+    const addMissing = isKeyBack ? await this.additionsToList() : undefined;
     const installed = await this.installSnapshot(content, {
       isFile: true,
       applyEntry(entry) {
+        if (addMissing) return addMissing(entry);
         const known = registry?.get(entry.id);
         if (!known) registry?.addWorkspace(entry);
         else if (isKeyNew) registry?.applyRemote(entry);

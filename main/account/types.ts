@@ -60,6 +60,8 @@ export interface AccountSession {
   vaultKeyHex?: string;
   /** The key was made on this device: nothing older in any log is under it. */
   isKeyNew?: true;
+  /** The user put this key in the place of the account's earlier one; the server is yet to hear. */
+  replacesKey?: true;
   /** When a booked deletion of the account takes effect. */
   deletionScheduledAt?: string | null;
 }

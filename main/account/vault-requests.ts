@@ -17,6 +17,7 @@ import type { AccountContext } from "./context.ts";
 import { requireShownKey } from "./pairing.ts";
 import type { RelayCopies, WaitOptions } from "./relay-copies.ts";
 import { OPENING_LIMIT_MS } from "./snapshots.ts";
+import { keyWasHandedOver } from "./vault.ts";
 
 const VAULT_REQUEST_POLL_MS = 2_000;
 const VAULT_REQUEST_TIMEOUT_MS = 5 * 60_000;
@@ -162,6 +163,7 @@ export class VaultKeyRequests {
     const sealed = sealPairingPayload({ vaultKeyHex: session.vaultKeyHex }, request.publicKey);
     const answer = await transport.approveVaultKeyRequest(requestId, sealed);
     if (!answer.ok) return answer;
+    await keyWasHandedOver(this.#account);
     this.#account.devicesWithoutKey.delete(request.deviceId);
     const { pollMs = VAULT_HANDOFF_POLL_MS, timeoutMs = VAULT_HANDOFF_SERVE_MS } = wait;
     this.#copies

@@ -40,6 +40,7 @@ export async function setupNewVault(account: AccountContext): Promise<void> {
   const session = account.requireSession();
   if (session.vaultKeyHex) throw new Error("vault already set up on this device");
   session.isKeyNew = true;
+  session.replacesKey = true;
   await account.storeVaultKey(session, toHex(generateVaultKey()));
 }
 
@@ -85,10 +86,25 @@ async function publishSharingKey(account: AccountContext): Promise<void> {
   try {
     const ours = publishedKeyOf(session.vaultKeyHex);
     const { publicKey } = await transport.getSharingKey();
-    if (publicKey !== ours) await transport.publishSharingKey(ours);
+    // Whoever holds an earlier key than the account's must not take its place: that would end
+    // all sharing, each time one of the two starts.
+    const mayPublish = publicKey === null || session.replacesKey === true;
+    if (publicKey !== ours && mayPublish) await transport.publishSharingKey(ours);
+    account.isKeyReplaced = publicKey !== ours && !mayPublish;
+    if (!session.replacesKey) return;
+    delete session.replacesKey;
+    await account.persistSession();
   } catch (error) {
     account.onError("sharing-key backfill", error);
   }
+}
+
+/** Whoever hands their key to another device says that it is the account's. */
+export async function keyWasHandedOver(account: AccountContext): Promise<void> {
+  if (!account.isKeyReplaced || !account.session) return;
+  account.session.replacesKey = true;
+  await backfillSharingKey(account);
+  account.changed();
 }
 
 /** The public key that an account with this vault key publishes, as hex. */

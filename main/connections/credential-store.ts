@@ -11,6 +11,12 @@ export interface CredentialStore {
   get(id: string): Promise<string | undefined>;
   set(id: string, secret: string): Promise<void>;
   delete(id: string): Promise<void>;
+  /** There is one, and it can't be opened now: the keychain is locked, or was reset. */
+  isClosed?(id: string): Promise<boolean>;
+  /** Secrets that were closed when a later one took their place, as far as they open by now. */
+  setAside?(id: string): Promise<string[]>;
+  /** With those set aside. */
+  deleteAll?(id: string): Promise<void>;
   /** False when `set` writes readable text; a store without this counts as encrypting. */
   encryptsAtRest?(): boolean;
 }
@@ -48,6 +54,26 @@ export class KeychainCredentialStore implements CredentialStore {
 
   async delete(id: string): Promise<void> {
     deleteEntry(this.#path, id);
+  }
+
+  async isClosed(id: string): Promise<boolean> {
+    return this.#versions(id).some(([, entry]) => this.#open(entry) === undefined);
+  }
+
+  async setAside(id: string): Promise<string[]> {
+    return this.#versions(id).flatMap(([name, entry]) => {
+      return name === id ? [] : (this.#open(entry) ?? []);
+    });
+  }
+
+  async deleteAll(id: string): Promise<void> {
+    for (const [name] of this.#versions(id)) deleteEntry(this.#path, name);
+  }
+
+  #versions(id: string): [string, SealedEntry][] {
+    return Object.entries(readEntries<SealedEntry>(this.#path)).filter(
+      ([name]) => name === id || name.startsWith(`${id}.unreadable-`),
+    );
   }
 
   encryptsAtRest(): boolean {

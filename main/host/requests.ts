@@ -262,10 +262,14 @@ function handlersFor(
 /** Each flag counts only when it is exactly true. */
 async function signOut(
   account: AccountManager,
-  options: { force?: boolean; forgetKey?: boolean } = {},
+  options: { force?: boolean; forgetKey?: boolean; keepData?: boolean } = {},
 ): Promise<SignOutOutcome> {
   try {
-    await account.signOut({ force: options.force === true, forgetKey: options.forgetKey === true });
+    await account.signOut({
+      force: options.force === true,
+      forgetKey: options.forgetKey === true,
+      keepData: options.keepData === true,
+    });
     return { ok: true };
   } catch (error) {
     if (!(error instanceof SyncPendingError)) throw error;

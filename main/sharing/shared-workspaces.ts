@@ -20,7 +20,7 @@ import type { SyncTransport } from "../sync/client/transport.ts";
 import {
   generateWorkspaceKey,
   memberWorkspaceId,
-  unwrapWorkspaceKey,
+  openWorkspaceKey,
   wrapWorkspaceKey,
 } from "../sync/client/workspace-keyring.ts";
 import type { Engine, ReadToEnd, SyncedStore } from "../sync/engine/types.ts";
@@ -37,6 +37,8 @@ export interface SharedWorkspacesDeps {
   memos: Pick<Engine, "keepMemo" | "memos">;
   /** The keys of those memos whose work is running. */
   underWay: Set<string>;
+  /** The list of workspaces may not know what was shared under an earlier key. */
+  isKeyNew: boolean;
   /** Of a workspace on this device, open or not. */
   engineFor: (workspaceId: string) => Engine | undefined;
   storeFor: (workspaceId: string) => SyncedStore | undefined;
@@ -211,11 +213,11 @@ export class SharedWorkspaces {
 
   /** True when the place of any shared workspace changed. */
   async reconcile(): Promise<boolean> {
-    const { registry, transport, onError } = this.#deps;
+    const { registry, transport, isKeyNew, onError } = this.#deps;
     const joins = this.#left(JOIN);
     const watched = registry
       .list()
-      .filter(({ id, shared }) => shared !== undefined || this.#isOwed(SHARE + id));
+      .filter(({ id, shared }) => isKeyNew || shared !== undefined || this.#isOwed(SHARE + id));
     if (watched.length === 0 && joins.length === 0) return false;
 
     const rows = await transport.listSharedWorkspaces();
@@ -256,10 +258,16 @@ export class SharedWorkspaces {
       if (!this.#isOwed(SHARE + id)) return;
       this.#adoptShare(id, row);
     }
-    if (!shared && !isActive) return;
     if (!isActive) {
       memos.keepMemo(UNSHARE + id);
-      if (shared?.status !== "unshared") this.#setBinding(id, { ...shared!, status: "unshared" });
+      if (shared?.status !== "unshared") {
+        this.#setBinding(id, {
+          owner: accountId,
+          workspace: id,
+          role: "owner",
+          status: "unshared",
+        });
+      }
       this.#clearCalendars(id, (store) => clearCalendarsOutside(store, [accountId]));
       return;
     }
@@ -366,9 +374,9 @@ export class SharedWorkspaces {
     const { transport, accountId, sharingPrivateKey } = this.#deps;
     const { keys } = await transport.sharedWorkspaceKeys(accountId, id);
     const publicKey = fromHex(publicKeyHex);
-    const wraps = keys.map(({ epoch, wrappedKey }) => {
-      const key = unwrapWorkspaceKey(wrappedKey, sharingPrivateKey);
-      return { epoch, wrappedKey: wrapWorkspaceKey(key, publicKey) };
+    const wraps = keys.flatMap(({ epoch, wrappedKey }) => {
+      const key = openWorkspaceKey(wrappedKey, sharingPrivateKey);
+      return key ? { epoch, wrappedKey: wrapWorkspaceKey(key, publicKey) } : [];
     });
     await transport.addWorkspaceMember(accountId, id, inviteId, wraps);
   }

@@ -165,7 +165,11 @@ export class SharingManager {
 
   /** Whether a pass could have anything to do for the people this account shares with. */
   hasOwnShares(): boolean {
-    return this.#options.engine.perItemShares().owned.length > 0;
+    const { owned, received } = this.#options.engine.perItemShares();
+    return (
+      owned.length > 0 ||
+      this.listShares().some(({ collectionId }) => !received.includes(collectionId))
+    );
   }
 
   /** Lets in everybody who has accepted, and ends what an earlier run had begun. */
@@ -182,6 +186,7 @@ export class SharingManager {
       };
       for (const memo of this.#memos()) if (memo.isOwed) await attempt(() => this.#finish(memo));
 
+      for (const share of this.listShares()) await attempt(() => this.#endLost(share));
       let grantsCreated = 0;
       const ownShares = () => this.listShares().filter((share) => this.#isOwn(share));
       let shares = ownShares();
@@ -449,6 +454,22 @@ export class SharingManager {
     }
   }
 
+  /** Shared under an earlier key of this account: nobody has it any more. */
+  async #endLost(share: ShareView): Promise<void> {
+    const { engine, transport } = this.#options;
+    const inside = share.people.filter(({ status }) => status === "accepted");
+    if (inside.length === 0 || engine.holdsCollection(share.collectionId)) return;
+    const grants = await transport.listGrants(share.collectionId).catch((error: unknown) => {
+      if (error instanceof SyncApiError && error.status === 404) return undefined;
+      throw error;
+    });
+    if (!grants) return;
+    for (const { inviteId } of inside) {
+      const isIn = grants.some((one) => one.inviteId === inviteId && one.status === "active");
+      if (!isIn) this.#edit(share, inviteId, { status: "revoked" });
+    }
+  }
+
   // Grants
 
   /** Somebody gave back what they had. They may have been invited again since. */
@@ -456,6 +477,13 @@ export class SharingManager {
     const { collectionId, people } = share;
     if (!people.some(({ status }) => status === "accepted")) return;
     const grants = await this.#options.transport.listGrants(collectionId);
+    // The server forgets the grants of an account that was erased.
+    for (const { inviteId, status } of people) {
+      if (status !== "accepted" || grants.some((grant) => grant.inviteId === inviteId)) continue;
+      const memo: Memo = { collectionId, inviteId, removal: "stop", isOwed: true };
+      this.#keep(memo);
+      await this.#finishRemoval(memo, share);
+    }
     for (const { inviteId, granteeAccount, status } of grants) {
       const person = people.find((candidate) => candidate.inviteId === inviteId);
       if (status !== "left" || person?.status !== "accepted") continue;

@@ -65,6 +65,8 @@ async function start() {
       status: () => ({ signedIn: signedInAs !== null, accountId: signedInAs }) as AccountStatus,
       attachAccountScope: (attached) => (scope = attached),
       earlierAccounts: async () => [],
+      forgottenAccounts: async () => [],
+      forgetDone: async () => {},
       releaseWorkspace: (id) => void released.push(id),
       sendOpenWorkspace: async () => {},
       syncWorkspaceRegistry: () => firstSync(),

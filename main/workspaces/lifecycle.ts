@@ -40,6 +40,8 @@ export interface LifecycleOptions<Backend extends OpenBackend> {
     AccountManager,
     | "attachAccountScope"
     | "earlierAccounts"
+    | "forgottenAccounts"
+    | "forgetDone"
     | "releaseWorkspace"
     | "sendOpenWorkspace"
     | "status"
@@ -334,7 +336,10 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     const { signedIn, accountId } = this.#options.account.status();
     if (this.#ended) return;
     if (this.#failure?.accountId !== accountId) this.#failure = undefined;
-    if (!signedIn || !accountId) return this.#closeAccount();
+    if (!signedIn || !accountId) {
+      await this.#closeAccount();
+      return this.#removeForgotten();
+    }
     if (this.#account?.id === accountId) {
       if (this.#isRetryDue()) await this.#openActive(this.#account);
       return;
@@ -345,6 +350,22 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     } catch (error) {
       this.#fail(null, error);
       this.#options.emit({ type: "account-changed" });
+    }
+  }
+
+  /** "Forget key" is for a computer that is given away. */
+  async #removeForgotten(): Promise<void> {
+    const { account, profile } = this.#options;
+    const ids = await account.forgottenAccounts();
+    if (ids.length === 0) return;
+    try {
+      for (const id of ids.filter(isSafeId)) {
+        this.#registries.delete(id);
+        rmSync(join(profile, "accounts", id), { recursive: true, force: true });
+      }
+      await account.forgetDone();
+    } catch (error) {
+      console.error(`[account] forgotten data goes at the next start: ${errorText(error)}`);
     }
   }
 

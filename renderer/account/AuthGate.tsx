@@ -47,6 +47,7 @@ export function AuthGate({ account, children }: AuthGateProps) {
           googleAvailable={googleAvailable}
           knownEmail={knownEmail}
           encryptsAtRest={status?.encryptsAtRest ?? true}
+          keyClosed={status?.keyClosed === true}
           busy={busy}
           failure={failure}
           onGoogle={() => void gate.signIn()}

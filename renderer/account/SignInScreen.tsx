@@ -17,6 +17,8 @@ interface SignInScreenProps {
   knownEmail: string | null;
   /** Whether this computer can seal what it keeps. */
   encryptsAtRest: boolean;
+  /** The account's key lies here, in a keychain that does not open. */
+  keyClosed: boolean;
   busy: boolean;
   failure: SignInFailure | null;
   onGoogle: () => void;
@@ -26,19 +28,25 @@ interface SignInScreenProps {
 
 /** What a signed-out computer shows. */
 export function SignInScreen(props: SignInScreenProps) {
-  const { googleAvailable, knownEmail, encryptsAtRest, busy, failure, onGoogle, onPair } = props;
+  const { googleAvailable, knownEmail, encryptsAtRest, keyClosed, busy, failure } = props;
+  const { onGoogle, onPair } = props;
   return (
     <AuthScreen welcome>
       <AuthSign>
         <BrandMark />
       </AuthSign>
-      {knownEmail ? (
+      {keyClosed ? (
+        <>
+          <AuthTitle>Your keychain is locked</AuthTitle>
+          <AuthText>
+            Your sign-in and your key are in it, and your data is still here. Unlock the keychain,
+            then start Velmora again. Sign in anew only if the keychain was reset.
+          </AuthText>
+        </>
+      ) : knownEmail ? (
         <>
           <AuthTitle>Welcome back</AuthTitle>
-          <AuthText>
-            This computer was signed out. Your data is still here, still encrypted — sign back in to
-            keep syncing.
-          </AuthText>
+          <AuthText>This computer was signed out. Sign back in to keep syncing.</AuthText>
         </>
       ) : (
         <>
@@ -68,7 +76,7 @@ export function SignInScreen(props: SignInScreenProps) {
         disabled={busy}
         onClick={onPair}
       />
-      {!encryptsAtRest && (
+      {!encryptsAtRest && !keyClosed && (
         <AuthText dim>
           This computer has no keychain to lock your sign-in and your key in. They stay in a file
           that only your user account can open.

@@ -15,6 +15,8 @@ export interface SharingRoundsOptions {
 export class SharingRounds {
   readonly #options: SharingRoundsOptions;
   readonly #reconciler: SharingReconciler;
+  /** The last round came before the account's key, and saw nothing of what is shared. */
+  #wasBlind = false;
 
   constructor(options: SharingRoundsOptions) {
     const { account, pollMs } = options;
@@ -39,7 +41,8 @@ export class SharingRounds {
   }
 
   handleRealtimeChange(connected: boolean): void {
-    if (connected) this.#reconciler.catchUp();
+    if (connected && this.#wasBlind) this.#reconciler.kick();
+    else if (connected) this.#reconciler.catchUp();
     else this.#reconciler.reschedule();
   }
 
@@ -48,6 +51,7 @@ export class SharingRounds {
     const failures: unknown[] = [];
     await account.reconcileSharedWorkspaces().catch((error: unknown) => failures.push(error));
     const sharing = sharingOf(account);
+    this.#wasBlind = sharing === undefined;
     if (sharing) {
       try {
         if (await moveOn(sharing)) {

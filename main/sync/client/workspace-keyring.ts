@@ -28,6 +28,18 @@ export function unwrapWorkspaceKey(blob: Uint8Array, sharingPrivateKey: Uint8Arr
   return unwrapKey(blob, sharingPrivateKey, SHARED_WORKSPACE_KEY_LABEL);
 }
 
+/** Undefined for a key that was sealed to an earlier key of this account. */
+export function openWorkspaceKey(
+  blob: Uint8Array,
+  sharingPrivateKey: Uint8Array,
+): Uint8Array | undefined {
+  try {
+    return unwrapWorkspaceKey(blob, sharingPrivateKey);
+  } catch {
+    return undefined;
+  }
+}
+
 /**
  * The id a joined workspace has on the member's devices: the same on each of them, and
  * another one when the account leaves and is invited again.
@@ -49,6 +61,8 @@ export interface WorkspaceKeySource {
 interface LoadedKeys {
   currentEpoch: number | null;
   keys: Map<number, Uint8Array>;
+  /** Of a time before the account's present key. */
+  lost: Set<number>;
 }
 
 /** Asks the server on first use, and then only when told to. */
@@ -84,6 +98,10 @@ export class ServerWorkspaceKeyring implements WorkspaceKeyring {
     return (await this.#load()).keys.get(epoch);
   }
 
+  async isLost(epoch: number): Promise<boolean> {
+    return (await this.#load()).lost.has(epoch);
+  }
+
   async refresh(): Promise<void> {
     this.#loaded = undefined;
     await this.#load();
@@ -103,13 +121,18 @@ export class ServerWorkspaceKeyring implements WorkspaceKeyring {
   async #fetch(): Promise<LoadedKeys> {
     try {
       const answer = await this.#source.sharedWorkspaceKeys(this.#owner, this.#workspace);
-      const keys = answer.keys.map(({ epoch, wrappedKey }) => {
-        return [epoch, unwrapWorkspaceKey(wrappedKey, this.#sharingPrivateKey)] as const;
-      });
-      return { currentEpoch: answer.keyEpoch, keys: new Map(keys) };
+      const loaded = { currentEpoch: answer.keyEpoch, keys: new Map(), lost: new Set<number>() };
+      for (const { epoch, wrappedKey } of answer.keys) {
+        const isCurrent = epoch === answer.keyEpoch;
+        const open = isCurrent ? unwrapWorkspaceKey : openWorkspaceKey;
+        const key = open(wrappedKey, this.#sharingPrivateKey);
+        if (key) loaded.keys.set(epoch, key);
+        else loaded.lost.add(epoch);
+      }
+      return loaded;
     } catch (error) {
       if (error instanceof SyncApiError && error.status === 404) {
-        return { currentEpoch: null, keys: new Map() };
+        return { currentEpoch: null, keys: new Map(), lost: new Set() };
       }
       throw error;
     }

@@ -43,6 +43,38 @@ function queue({ database, vaultKey }: EngineContext, id: string, record: LogRec
   database.queue(id, encryptJson(vaultKey, record));
 }
 
+/**
+ * One key seals all logs of the account. Each record names the one it is for, or the server
+ * could carry it into another: from a private workspace into one that is shared.
+ */
+export function forLog({ vaultKey, workspaceId }: EngineContext, row: Uint8Array): Uint8Array {
+  return encryptJson(vaultKey, { ...(decryptJson(vaultKey, row) as LogRecord), log: workspaceId });
+}
+
+const UNNAMED = "unnamedUntil";
+
+/** Records of earlier versions name no log. Those that were there when this version came count. */
+export function settleUnnamed({ database }: EngineContext, latest: number): void {
+  if (database.getMeta(UNNAMED) !== undefined) return;
+  const isNewHere = database.getCursor("changeCursor") === 0;
+  database.setCursor(UNNAMED, isNewHere ? 0 : latest);
+  // Devices that begin later take nothing without a name: they get it all once more.
+  if (!isNewHere) requestReemit(database, latest);
+}
+
+export function checkLog(
+  { database, vaultKey, workspaceId }: EngineContext,
+  { seq, data }: { seq: number; data: Uint8Array },
+): void {
+  const { log } = decryptJson(vaultKey, data) as { log?: unknown };
+  if (log === workspaceId || (log === undefined && seq <= database.getCursor(UNNAMED))) return;
+  throw new Error(log === undefined ? "names no log" : "belongs to another log");
+}
+
+function requestReemit(database: EngineContext["database"], afterSeq: number): void {
+  database.setCursor("reemitAfter", Math.max(afterSeq, database.getCursor("reemitAfter")));
+}
+
 type OpenedRecord =
   | { kind: "change"; docId: string; change: Uint8Array }
   | { kind: "ck"; collectionId: string; ckWrap: Uint8Array; rule: ShareRule }

@@ -4,6 +4,7 @@
 import { epochKeys, ingestChanges } from "./apply.ts";
 import type { ChangePage } from "../client/transport.ts";
 import type { EngineContext } from "./context.ts";
+import { settleUnnamed } from "./log-records.ts";
 import { requestReemit } from "./resend.ts";
 
 export async function pull(engine: EngineContext): Promise<void> {
@@ -27,6 +28,7 @@ export async function pull(engine: EngineContext): Promise<void> {
       engine.sentSince = 0;
     }
     engine.lastFloor = page.floor;
+    settleUnnamed(engine, page.latest);
 
     if (page.floor > cursor || page.latest < cursor) {
       if (hasSkipped) throw new Error("the account server's log does not hold still");

@@ -4,6 +4,7 @@
 import { decryptJson, encryptJson } from "../../crypto/envelope.ts";
 import { KeyRotatedError, SyncApiError } from "../client/net.ts";
 import type { EngineContext } from "./context.ts";
+import { forLog } from "./log-records.ts";
 import type { OutboxRow } from "./engine-store.ts";
 
 const BATCH_RECORDS = 200;
@@ -80,7 +81,8 @@ async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void
   // server then offers could be its own.
   if (!engine.shared || engine.shared.isPrivate) {
     try {
-      await engine.transport.pushChanges(rows, engine.workspaceId);
+      const named = rows.map((row) => forLog(engine, row));
+      await engine.transport.pushChanges(named, engine.workspaceId);
     } catch (error) {
       if (error instanceof KeyRotatedError && error.keyEpoch !== null) {
         engine.refusedAsShared = true;
@@ -111,7 +113,8 @@ async function pushShared(engine: EngineContext, rows: Uint8Array[]): Promise<vo
   const current = await shared?.keyring.current();
   if (!current) {
     if (owner) throw new Error(`no longer a member of ${workspaceId}`);
-    await transport.pushChanges(rows, workspaceId);
+    const named = rows.map((row) => forLog(engine, row));
+    await transport.pushChanges(named, workspaceId);
     return;
   }
   const sealed = rows.map((row) => encryptJson(current.key, decryptJson(vaultKey, row)));

@@ -37,6 +37,10 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
     // The server took nothing more from here, and lists no grant: nobody waits for these.
     if (closedCollections.has(id)) dropQueued(engine, id);
     if (stopWriting(engine, id)) isChanged = true;
+    // Its owner shares the same things anew, under another key.
+    if (!isReplaced(engine, id, entries)) continue;
+    forgetSharedCollection(engine, id);
+    isChanged = true;
   }
   if (entries.length === 0) return isChanged;
 
@@ -57,6 +61,19 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
     }
   }
   return isChanged;
+}
+
+function isReplaced(engine: EngineContext, id: string, entries: SharedWithMe[]): boolean {
+  const ids = documentsOf(engine, id);
+  const others = engine.database.all<{ doc_id: string; collection_id: string }>(
+    "SELECT doc_id, collection_id FROM doc_membership WHERE collection_id <> ?",
+    id,
+  );
+  const live = new Set(entries.map(({ collectionId }) => collectionId));
+  const covered = new Set(
+    others.filter((row) => live.has(row.collection_id)).map((row) => row.doc_id),
+  );
+  return ids.length > 0 && ids.every((docId) => covered.has(docId));
 }
 
 const LEAVING = "leaving:";

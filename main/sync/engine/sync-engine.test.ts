@@ -7,7 +7,7 @@ import {
   VAULT_KEY,
 } from "../../../tests/stand-ins/sync-devices.ts";
 import { toBase64 } from "../../crypto/encodings.ts";
-import { encryptJson, wrapDocumentKey } from "../../crypto/envelope.ts";
+import { decryptJson, encryptJson, wrapDocumentKey } from "../../crypto/envelope.ts";
 import { KeyRotatedError, SyncApiError } from "../client/net.ts";
 import { parkPartition, PendingChangeStore } from "../parking/pending-changes.ts";
 import type { EngineTransport, SyncEngineOptions, WorkspaceKeyring } from "./types.ts";
@@ -217,11 +217,11 @@ test("a record nobody of ours wrote is reported, and the others are taken", asyn
   server.push("x", [
     new Uint8Array(40),
     encryptJson(VAULT_KEY, null),
-    encryptJson(VAULT_KEY, { docId: "x", change: "AAAA" }),
-    encryptJson(VAULT_KEY, { docId: 7, change: "AAAA" }),
-    encryptJson(VAULT_KEY, { docId: "x", gen: 1, dkWrap: "AAAA" }),
-    encryptJson(VAULT_KEY, { docId: "x", gen: 1, dkWrap: "BBBB" }),
-    encryptJson(VAULT_KEY, { collectionId: "c", ckWrap: toBase64(wrapped) }),
+    encryptJson(VAULT_KEY, { log: "default", docId: "x", change: "AAAA" }),
+    encryptJson(VAULT_KEY, { log: "default", docId: 7, change: "AAAA" }),
+    encryptJson(VAULT_KEY, { log: "default", docId: "x", gen: 1, dkWrap: "AAAA" }),
+    encryptJson(VAULT_KEY, { log: "default", docId: "x", gen: 1, dkWrap: "BBBB" }),
+    encryptJson(VAULT_KEY, { log: "default", collectionId: "c", ckWrap: toBase64(wrapped) }),
   ]);
   a.store.create(aNote("Two"));
   await sync(a, b);
@@ -235,6 +235,21 @@ test("a record nobody of ours wrote is reported, and the others are taken", asyn
     "decrypt change seq 8",
     "apply remote x",
   ]);
+});
+
+test("a record carried over from another log of the account is refused", async () => {
+  const { server, a, b } = pair();
+  a.store.create(aNote("One"));
+  await a.engine!.syncNow();
+  const [sent] = server.read("b", 0, false).changes;
+  const record = decryptJson(VAULT_KEY, sent!.data) as object;
+  server.push("x", [
+    encryptJson(VAULT_KEY, { ...record, docId: "diary", log: "private" }),
+    encryptJson(VAULT_KEY, { ...record, docId: "old diary", log: undefined }),
+  ]);
+  await sync(a, b);
+  expect(b.store.list()).toHaveLength(1);
+  expect(a.store.list()).toHaveLength(1);
 });
 
 test("a record that the server refuses holds up neither the rest nor the reading", async () => {

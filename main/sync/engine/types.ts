@@ -87,6 +87,8 @@ export interface WorkspaceKeyring {
   /** Null when the workspace is not shared, or not shared with this account any more. */
   current(): Promise<{ epoch: number; key: Uint8Array } | null>;
   key(epoch: number): Promise<Uint8Array | undefined>;
+  /** Sealed to an earlier key of this account: it will never open. */
+  isLost?(epoch: number): Promise<boolean>;
   refresh(): Promise<void>;
 }
 
