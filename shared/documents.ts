@@ -66,7 +66,14 @@ export interface DocumentChange {
   id: string;
   docType: string;
   kind: "create" | "update" | "delete";
+  origin: ChangeOrigin;
 }
+
+/**
+ * Where a change was made: on this device, by whomever, or elsewhere, and sync brought it.
+ * Whoever acts on changes must ask, or every device of an account does so.
+ */
+export type ChangeOrigin = "device" | "sync";
 
 /** What has changed since it was last told; without ids, any document of these types. */
 export interface ChangedDocuments {
@@ -90,8 +97,6 @@ export interface DocumentLinks {
 
 /** What sync tells of the changes it brings from other devices. */
 export interface RemoteWrites {
-  /** Whether this document is being written on behalf of another device just now. */
-  isApplying(documentId: string): boolean;
   /** What a document held when it was deleted, with what every device had written by then. */
   dataOfDeleted(documentId: string): DocumentData | undefined;
   /** Called after each round that brought changes; gives the way to stop. */
@@ -107,9 +112,9 @@ export interface SyncableStore {
   delete(id: string): boolean;
   /**
    * One commit for many writes, undone together. Changes are announced only when the
-   * outermost one has returned, so an echo guard is held until then.
+   * outermost one has returned, so an echo guard is held until then. Only sync gives an origin.
    */
-  transaction<T>(work: () => T): T;
+  transaction<T>(work: () => T, origin?: ChangeOrigin): T;
   hasDataOutside(types: string[], field: string, values: string[]): boolean;
   /**
    * Names this store for as long as its file lives. Another name than last time means that

@@ -2,6 +2,7 @@
 // these accounts get the sound. Host and screens ask the same rules, so that the switch
 // a person sees says what their device will do.
 
+import { rulesOf } from "./document-types.ts";
 import type { DocumentData, DocumentInput } from "./documents.ts";
 
 /** The accounts that hear it; absent means everyone, an empty list nobody. */
@@ -16,6 +17,10 @@ export type RingAudience = {
 };
 
 type AccountId = string | null | undefined;
+
+/** Whether a field of the data says who hears it. */
+export const isAudienceKey = (key: string): boolean =>
+  key === RING_FOR_KEY || key.startsWith(RING_FOR_PERSON_PREFIX);
 
 function personKey(accountId: string): `ringFor:${string}` {
   return `${RING_FOR_PERSON_PREFIX}${accountId}`;
@@ -50,11 +55,9 @@ export function initialRingFor(accountId: AccountId, silent: boolean): RingAudie
   return { ringFor: silent ? [] : [accountId] };
 }
 
-const STAMPED_TYPES: readonly string[] = ["timer", "alarm"];
-
 /** Gives a timer or alarm that names no audience its creator as the one who hears it. */
 export function stampRingFor(input: DocumentInput, accountId: AccountId): DocumentInput {
-  if (!STAMPED_TYPES.includes(input.type) || !accountId) return input;
+  if (!rulesOf(input.type).rings || !accountId) return input;
   if (input.data && RING_FOR_KEY in input.data) return input;
   return { ...input, data: { ...input.data, ...initialRingFor(accountId, false) } };
 }

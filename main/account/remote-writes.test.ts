@@ -5,12 +5,10 @@ test("whoever listened before there was an engine hears each one in its turn", (
   const feed = new RemoteWriteFeed();
   let rounds = 0;
   const stop = feed.onRoundEnd(() => rounds++);
-  expect(feed.isApplying("a")).toBe(false);
 
-  const engine = (applying: string) => {
+  const engine = () => {
     const listeners = new Set<() => void>();
     return {
-      isApplying: (id: string) => id === applying,
       dataOfDeleted: () => undefined,
       onRoundEnd: (listener: () => void) => {
         listeners.add(listener);
@@ -19,13 +17,13 @@ test("whoever listened before there was an engine hears each one in its turn", (
       endRound: () => listeners.forEach((listener) => listener()),
     };
   };
-  const [first, second] = [engine("a"), engine("b")];
+  const [first, second] = [engine(), engine()];
   feed.follow(first);
   first.endRound();
   feed.follow(second);
   first.endRound();
   second.endRound();
-  expect([feed.isApplying("a"), feed.isApplying("b"), rounds]).toEqual([false, true, 2]);
+  expect(rounds).toBe(2);
 
   stop();
   second.endRound();

@@ -17,10 +17,6 @@ export class RemoteWriteFeed implements RemoteWrites {
     });
   }
 
-  isApplying(documentId: string): boolean {
-    return this.#engine?.isApplying(documentId) ?? false;
-  }
-
   dataOfDeleted(documentId: string): DocumentData | undefined {
     return this.#engine?.dataOfDeleted(documentId);
   }

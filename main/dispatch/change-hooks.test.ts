@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { DocumentStore } from "../documents/document-store.ts";
+import { LogServer, TestDevice } from "../../tests/stand-ins/sync-devices.ts";
 import {
   startChangeHookDispatcher,
   type ChangeHook,
@@ -57,4 +58,28 @@ test("what a hook writes starts no hook, and one that fails does not stop the ne
   await settle();
   expect(told.map(([impl]) => impl)).toEqual(["all", "todos"]);
   expect(failures).toEqual(["all: broken"]);
+});
+
+test("of several devices, the one where a document is written runs the hook", async () => {
+  const server = new LogServer();
+  const devices = [new TestDevice("a", server), new TestDevice("b", server)];
+  const ran: string[] = [];
+  for (const { name, store } of devices) {
+    startChangeHookDispatcher({
+      store,
+      hooks: () => [all],
+      runHook: async (_plugin, _impl, { title }) => {
+        ran.push(`${name}: ${title}`);
+        if (title === "Ideas") store.create({ type: "habit", title: "Noted" });
+      },
+    });
+  }
+  for (const device of devices) device.start();
+  devices[0]!.store.create({ type: "note", title: "Ideas" });
+  for (let round = 0; round < 3; round++) {
+    for (const { engine } of devices) await engine!.syncNow();
+    await settle();
+  }
+  expect(ran).toEqual(["a: Ideas"]);
+  for (const { store } of devices) expect(store.list({ type: "habit" })).toHaveLength(1);
 });

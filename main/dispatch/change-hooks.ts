@@ -45,8 +45,9 @@ export function startChangeHookDispatcher(deps: ChangeHookDeps): () => void {
     }
   };
 
-  return deps.store.onChange(({ id, kind }) => {
-    if (dispatching) return;
+  return deps.store.onChange(({ id, kind, origin }) => {
+    // The device that made it runs the hook; on all of them, its work would be done twice.
+    if (dispatching || origin === "sync") return;
     const doc = deps.store.get(id);
     if (doc?.type === JOB_TYPE) return;
 

@@ -208,8 +208,21 @@ describe("the change feed", () => {
         throw new Error("no");
       });
     expect(failing).toThrow("no");
-    expect(heard).toHaveLength(2);
-    expect(store.list()).toHaveLength(2);
+    // Nor does what failed come along with the next good write.
+    const { id } = note("D");
+    expect(heard.slice(2)).toEqual([{ id, docType: "note", kind: "create", origin: "device" }]);
+    expect(store.list()).toHaveLength(3);
+  });
+
+  test("tells what sync brings from what is done here, also in answer to it", () => {
+    store.onChange(({ docType }) => {
+      if (docType === "note") store.create({ type: "todo", title: "Read it" });
+    });
+    store.transaction(() => note("From elsewhere"), "sync");
+    expect(heard.map(({ docType, origin }) => [docType, origin])).toEqual([
+      ["note", "sync"],
+      ["todo", "device"],
+    ]);
   });
 
   test("lets a listener write", () => {

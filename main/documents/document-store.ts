@@ -4,7 +4,9 @@
 // on that: it marks a document while it applies a remote change, and ignores the echo.
 
 import { randomUUID } from "node:crypto";
+import { rulesOf } from "../../shared/document-types.ts";
 import type {
+  ChangeOrigin,
   Document,
   DocumentChange,
   DocumentData,
@@ -15,6 +17,7 @@ import type {
   StoreSearchHit,
   SyncableStore,
 } from "../../shared/documents.ts";
+import { isAudienceKey } from "../../shared/ring.ts";
 import { type Clock, systemClock } from "../lib/clock.ts";
 import { quoteFullText, resolveDatabase, type SqlDriver, type SqlValue } from "../store/sqlite.ts";
 import { dataText, type MarkdownText, readMarkdown } from "./document-text.ts";
@@ -172,18 +175,12 @@ interface Row {
   tags: string;
 }
 
-// Who hears a timer or alarm is set on its own; an edit by a writer that knows nothing
-// of it must not reset it. "ringFor:*" stands for every key that begins so.
-const STICKY_DATA_KEYS: Record<string, string[]> = {
-  timer: ["ringFor", "ringFor:*"],
-  alarm: ["ringFor", "ringFor:*"],
-};
-
 export class DocumentStore implements SyncableStore {
   readonly #database: SqlDriver;
   readonly #now: Clock;
   readonly #listeners = new Set<(change: DocumentChange) => void>();
   #unannounced: DocumentChange[] = [];
+  #origin: ChangeOrigin = "device";
 
   constructor(database: string | SqlDriver, options: DocumentStoreOptions = {}) {
     this.#now = options.now ?? systemClock;
@@ -208,14 +205,18 @@ export class DocumentStore implements SyncableStore {
   }
 
   /** Writes inside belong together: they are kept, and announced, all or none. */
-  transaction<T>(work: () => T): T {
+  transaction<T>(work: () => T, origin = this.#origin): T {
     const announcedFrom = this.#unannounced.length;
+    const originBefore = this.#origin;
     let result: T;
     try {
+      this.#origin = origin;
       result = this.#database.transaction(work);
     } catch (error) {
       this.#unannounced.length = announcedFrom;
       throw error;
+    } finally {
+      this.#origin = originBefore;
     }
     if (!this.#database.inTransaction) {
       const changes = this.#unannounced;
@@ -344,7 +345,7 @@ export class DocumentStore implements SyncableStore {
       this.#addFullText(lastInsertRowid, document, text.text);
       this.#addLinks(id, text.linkTargets);
       this.#resolveDanglingLinks(document);
-      this.#unannounced.push({ id, docType: document.type, kind: "create" });
+      this.#unannounced.push({ id, docType: document.type, kind: "create", origin: this.#origin });
       return document;
     });
   }
@@ -366,7 +367,7 @@ export class DocumentStore implements SyncableStore {
         patch.space ?? old.space,
         patch.title ?? old.title,
         patch.body ?? old.body,
-        patch.data ? JSON.stringify(withStickyKeys(old, patch.data)) : old.data_json,
+        patch.data ? JSON.stringify(withAudienceKept(old, patch.data)) : old.data_json,
         stampOr(patch.updatedAt, this.#stamp()),
         id,
       );
@@ -384,7 +385,7 @@ export class DocumentStore implements SyncableStore {
       if (document.title.toLowerCase() !== old.title.toLowerCase()) {
         this.#resolveDanglingLinks(document);
       }
-      this.#unannounced.push({ id, docType: document.type, kind: "update" });
+      this.#unannounced.push({ id, docType: document.type, kind: "update", origin: this.#origin });
       return document;
     });
   }
@@ -397,7 +398,7 @@ export class DocumentStore implements SyncableStore {
       this.#removeFullText(old.rowid, id);
       this.#run("DELETE FROM documents WHERE id = ?", id);
       this.#run("UPDATE document_links SET to_id = NULL WHERE to_id = ?", id);
-      this.#unannounced.push({ id, docType: old.type, kind: "delete" });
+      this.#unannounced.push({ id, docType: old.type, kind: "delete", origin: this.#origin });
       return true;
     });
   }
@@ -646,16 +647,11 @@ function documentOf(row: Row): Document {
   };
 }
 
-function withStickyKeys(old: Row, data: DocumentData): DocumentData {
-  const patterns = STICKY_DATA_KEYS[old.type];
-  if (!patterns) return data;
-
-  const isSticky = (key: string) =>
-    patterns.some((pattern) =>
-      pattern.endsWith("*") ? key.startsWith(pattern.slice(0, -1)) : key === pattern,
-    );
+/** Who hears it is set on its own: a writer that knows nothing of that must not reset it. */
+function withAudienceKept(old: Row, data: DocumentData): DocumentData {
+  if (!rulesOf(old.type).rings) return data;
   const kept = Object.entries(JSON.parse(old.data_json) as DocumentData).filter(
-    ([key]) => isSticky(key) && !Object.hasOwn(data, key),
+    ([key]) => isAudienceKey(key) && !Object.hasOwn(data, key),
   );
   return { ...data, ...Object.fromEntries(kept) };
 }

@@ -33,11 +33,10 @@ function aDevice(by: string, startDay: string) {
   const store = new DocumentStore(":memory:", { now: () => (time += 1000) });
   const shared = new Map<string, Shared>();
   const outbox = new Set<string>();
-  const applying = new Set<string>();
   const roundEnds = new Set<() => void>();
 
-  store.onChange(({ id }) => {
-    if (applying.has(id)) return;
+  store.onChange(({ id, origin }) => {
+    if (origin === "sync") return;
     const known = shared.get(id);
     const document = store.get(id);
     const at = ++clock;
@@ -50,7 +49,6 @@ function aDevice(by: string, startDay: string) {
   startRecurringTodos(store, {
     today: () => today,
     remoteWrites: {
-      isApplying: (id) => applying.has(id),
       dataOfDeleted: (id) => shared.get(id)?.content.value.data,
       onRoundEnd(listener) {
         roundEnds.add(listener);
@@ -68,11 +66,11 @@ function aDevice(by: string, startDay: string) {
     };
     clock = Math.max(clock, merged.content.at, merged.deleted.at);
     shared.set(id, merged);
-    applying.add(id);
-    if (merged.deleted.value) store.delete(id);
-    else if (store.get(id)) store.update(id, merged.content.value);
-    else store.create(merged.content.value);
-    applying.delete(id);
+    store.transaction(() => {
+      if (merged.deleted.value) store.delete(id);
+      else if (store.get(id)) store.update(id, merged.content.value);
+      else store.create(merged.content.value);
+    }, "sync");
   };
   return {
     store,

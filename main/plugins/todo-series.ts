@@ -27,7 +27,6 @@ import {
 import type { OnError } from "../lib/errors.ts";
 
 export interface RecurringTodosOptions {
-  /** Without it every write counts as made here. */
   remoteWrites?: RemoteWrites;
   today?: () => DayKey;
   onError?: OnError;
@@ -58,10 +57,9 @@ export function startRecurringTodos(
     editedHere.delete(todo.id);
   };
 
-  const stopListening = store.onChange(({ id, kind, docType }) => {
-    if (kind === "delete" && docType === TODO_TYPE && remoteWrites?.isApplying(id)) {
-      deletedElsewhere.add(id);
-    }
+  const stopListening = store.onChange(({ id, kind, docType, origin }) => {
+    const isRemote = origin === "sync";
+    if (kind === "delete" && docType === TODO_TYPE && isRemote) deletedElsewhere.add(id);
     const todo = kind === "delete" ? undefined : store.get(id);
     const seriesId = todo && seriesIdOf(todo);
     if (!todo || seriesId === undefined) {
@@ -69,7 +67,6 @@ export function startRecurringTodos(
       editedHere.delete(id);
       return;
     }
-    const isRemote = remoteWrites?.isApplying(id) ?? false;
     if (isRemote) touchedSeries.add(seriesId);
     if (isOpen(todo)) {
       openInstances.add(id);

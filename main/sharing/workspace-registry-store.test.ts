@@ -37,7 +37,12 @@ test("what one device lists, another lists the same, and nothing echoes", () => 
   expect(announced).not.toHaveBeenCalled();
 
   const { id } = registry.create({ name: "Own" });
-  expect(announced).toHaveBeenCalledWith({ id, kind: "create", docType: "workspace" });
+  expect(announced).toHaveBeenCalledWith({
+    id,
+    kind: "create",
+    origin: "device",
+    docType: "workspace",
+  });
 });
 
 test("a document that other hands wrote cannot harm the list", () => {

@@ -94,7 +94,7 @@ export class WorkspaceRegistryStore implements SyncedStore {
 
   onChange(listener: (change: DocumentChange) => void): () => void {
     return this.#backing.onLocalChange(({ id, kind }) => {
-      listener({ id, kind, docType: DOCUMENT_TYPE });
+      listener({ id, kind, docType: DOCUMENT_TYPE, origin: "device" });
     });
   }
 

@@ -51,7 +51,6 @@ export function backendOptions(
         throw new Error("nothing is shared here");
       },
       remoteWrites: {
-        isApplying: () => false,
         dataOfDeleted: () => undefined,
         onRoundEnd: () => () => {},
       },

@@ -241,7 +241,6 @@ test("the account has the workspace exactly as long as its documents can be writ
     attachWorkspace: (attached: WorkspaceBinding) => void (binding = attached),
     detachWorkspace: () => void binding!.store.create({ type: "note", title: "Last words" }),
     remoteWrites: {
-      isApplying: () => false,
       dataOfDeleted: () => undefined,
       onRoundEnd: () => (listeners++, () => listeners--),
     },

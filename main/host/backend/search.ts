@@ -15,18 +15,21 @@ import {
   createWebfetchTool,
   createWebsearchTool,
 } from "../../search/search-tools.ts";
+import { typesWhere } from "../../../shared/document-types.ts";
 import type { SearchFilter } from "../../search/types.ts";
 import { duckDuckGoDatasource, webDatasource } from "../../search/web-datasources.ts";
 import { tokenSourceFor, type ModelLogins } from "../model-access.ts";
 import type { SettingsStore } from "../../workspaces/settings-store.ts";
 
+const typesIn = (scope: string) => typesWhere(({ searchScope }) => searchScope === scope);
+
 /** What a search can be narrowed to by name. */
 export const HOST_SCOPES: Record<string, SearchFilter> = {
-  "notes+calendar": { types: ["note", "calendar-event", "event"] },
+  "notes+calendar": { types: typesIn("notes+calendar") },
   local: { sources: ["docs"] },
   web: { sources: ["web"] },
   history: { sources: ["transcripts"] },
-  memory: { types: ["memory"], sources: ["docs"] },
+  memory: { types: typesIn("memory"), sources: ["docs"] },
 };
 
 export interface SearchSetup {

@@ -2,6 +2,7 @@
 // shared collection or a snapshot. Only what cannot be opened or is no change is skipped.
 // When this device cannot write, the whole step fails, and its caller must read it again.
 
+import { typesWhere } from "../../../shared/document-types.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { nextTurn } from "../../lib/async.ts";
 import type { RemoteChange } from "../client/transport.ts";
@@ -131,7 +132,8 @@ export async function applyRemote(
     });
     writeToStore(engine, writes, mark);
     for (const { docId: id, shape, isJoined } of writes) {
-      if (isJoined) engine.options.onLocalChange?.({ id, docType: shape.type, kind: "update" });
+      if (isJoined)
+        engine.options.onLocalChange?.({ id, docType: shape.type, kind: "update", origin: "sync" });
     }
     if (!next.done) await nextTurn();
   }
@@ -146,8 +148,7 @@ function isLong({ store }: EngineContext, docId: string, changes: Uint8Array[]):
   return isLongMerge(store.get(docId)?.body, changes);
 }
 
-/** What the screens share one by one. */
-const SINGLE_ITEMS = ["folder", "note", "list", "todo"];
+const SHARED_SINGLY = typesWhere((rules) => rules.isSharedSingly);
 
 /**
  * Whoever shares an item writes whatever they like into it. A job, a script or a plugin would
@@ -155,7 +156,7 @@ const SINGLE_ITEMS = ["folder", "note", "list", "todo"];
  * Refused before it is kept, it cannot reach the account's other devices from here either.
  */
 function typesFrom(sources: readonly string[] | undefined): string[] | undefined {
-  return !sources || sources.includes(PERSONAL) ? undefined : SINGLE_ITEMS;
+  return !sources || sources.includes(PERSONAL) ? undefined : SHARED_SINGLY;
 }
 
 interface MergedAhead extends LongMerged {

@@ -30,7 +30,7 @@ import type { DocSnapshot } from "./types.ts";
 
 /** Hears every write to the store. */
 export function onStoreChange(engine: EngineContext, change: DocumentChange): void {
-  if (engine.echoes.takes(change.id)) return;
+  if (engine.echoes.takes(change)) return;
   try {
     captureLocalChange(engine, change);
   } catch (error) {

@@ -1,7 +1,8 @@
 // What the engine's modules share.
 
 import { randomBytes } from "node:crypto";
-import type { Document } from "../../../shared/documents.ts";
+import { rulesOf } from "../../../shared/document-types.ts";
+import type { Document, DocumentChange } from "../../../shared/documents.ts";
 import type { OnError } from "../../lib/errors.ts";
 import { systemClock, type Clock } from "../../lib/clock.ts";
 import { DEFAULT_WORKSPACE } from "../client/partitions.ts";
@@ -60,7 +61,6 @@ export class EngineContext {
 
   lastEdited: { docId: string; saved: Uint8Array; state: CrdtDocument } | undefined;
 
-  readonly #excluded: Set<string>;
   #marks = 0;
 
   constructor(options: SyncEngineOptions) {
@@ -75,7 +75,6 @@ export class EngineContext {
     this.shared = options.shared;
     this.actor = this.freshActor();
     this.now = options.now ?? systemClock;
-    this.#excluded = new Set(options.excludeTypes ?? ["job"]);
   }
 
   /**
@@ -99,8 +98,8 @@ export class EngineContext {
     else console.error(`[sync] ${context}: ${failureText(error)}`);
   };
 
-  isExcluded(document: Pick<Document, "type">): boolean {
-    return this.#excluded.has(document.type);
+  isExcluded({ type }: Pick<Document, "type">): boolean {
+    return this.options.excludeTypes?.includes(type) ?? !rulesOf(type).syncs;
   }
 }
 
@@ -121,31 +120,27 @@ export function isDeviceFailure(error: unknown): boolean {
 }
 
 /**
- * The documents the engine is writing into the store. The store announces each write once;
- * a second announcement means that a listener edited the document in answer to the first.
+ * The documents that the engine is writing into the store. What a listener edits in answer
+ * waits until the engine has noted what it wrote.
  */
 class EchoGuard {
-  readonly #expected = new Map<string, number>();
+  readonly #isEdited = new Map<string, boolean>();
 
-  /** Returns the documents that somebody else edited meanwhile. */
+  /** Returns the documents that somebody edited meanwhile. */
   during(ids: string[], write: () => void): string[] {
-    for (const id of ids) this.#expected.set(id, 0);
+    for (const id of ids) this.#isEdited.set(id, false);
     try {
       write();
-      return ids.filter((id) => (this.#expected.get(id) ?? 0) > 1);
+      return ids.filter((id) => this.#isEdited.get(id));
     } finally {
-      for (const id of ids) this.#expected.delete(id);
+      for (const id of ids) this.#isEdited.delete(id);
     }
   }
 
-  isWriting(id: string): boolean {
-    return this.#expected.has(id);
-  }
-
-  takes(id: string): boolean {
-    const heard = this.#expected.get(id);
-    if (heard === undefined) return false;
-    this.#expected.set(id, heard + 1);
+  takes({ id, origin }: DocumentChange): boolean {
+    if (origin === "sync") return true;
+    if (!this.#isEdited.has(id)) return false;
+    this.#isEdited.set(id, true);
     return true;
   }
 }

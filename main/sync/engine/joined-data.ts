@@ -3,6 +3,7 @@
 // minute, is a time that nobody set.
 
 import { isDeepStrictEqual } from "node:util";
+import { rulesOf, type JoinedType } from "../../../shared/document-types.ts";
 import type { DocumentData } from "../../../shared/documents.ts";
 import { editedSeriesData, skippedOccurrences } from "../../../shared/event-rules.ts";
 import { EVENT_TYPE } from "../../../shared/events.ts";
@@ -15,7 +16,7 @@ export interface Sides {
   theirs: DocumentData;
 }
 
-const JOINS: Record<string, (merged: DocumentData, sides: Sides) => DocumentData> = {
+const JOINS: Record<JoinedType, (merged: DocumentData, sides: Sides) => DocumentData> = {
   [EVENT_TYPE]: joinEvent,
   alarm: joinAlarm,
   timer: joinTimer,
@@ -23,8 +24,10 @@ const JOINS: Record<string, (merged: DocumentData, sides: Sides) => DocumentData
 };
 
 export function joinedData(type: string, merged: DocumentData, sides: Sides): DocumentData {
-  return JOINS[type]?.(merged, sides) ?? merged;
+  return isJoined(type) ? JOINS[type](merged, sides) : merged;
 }
+
+const isJoined = (type: string): type is JoinedType => rulesOf(type).hasJoinedData;
 
 function joinEvent(merged: DocumentData, sides: Sides): DocumentData {
   const timed = withWhole(["start", "end", "allDay"], merged, sides);

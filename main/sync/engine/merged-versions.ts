@@ -3,9 +3,9 @@
 // clock, no device, no order of arrival.
 
 import { isDeepStrictEqual } from "node:util";
+import { rulesOf } from "../../../shared/document-types.ts";
 import type { DocumentData } from "../../../shared/documents.ts";
 import { isRecord } from "../../../shared/json.ts";
-import { LIST_TYPE } from "../../../shared/lists.ts";
 import type { CrdtDocShape } from "./crdt-document.ts";
 import { joinedData } from "./joined-data.ts";
 import { mergeItems, type Item } from "./merged-items.ts";
@@ -52,10 +52,8 @@ function isGone({ base, one, other }: Versions): boolean {
   return !hasNewWords(base, one.deleted ? other : one);
 }
 
-const WRITTEN_BY_HAND = ["note", "todo", LIST_TYPE];
-
 function hasNewWords(base: CrdtDocShape, version: CrdtDocShape): boolean {
-  if (!WRITTEN_BY_HAND.includes(version.type)) return false;
+  if (!rulesOf(version.type).holdsWords) return false;
   const wordsOf = ({ body, data }: CrdtDocShape) =>
     new Set(
       [body, ...itemsIn(data.items).map(({ text }) => text)].join("\n").match(/[\p{L}\p{N}]+/gu),

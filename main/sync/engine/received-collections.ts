@@ -248,7 +248,7 @@ export function forgetDocuments({ database, store, echoes }: EngineContext, ids:
         store.transaction(() => {
           store.delete(id);
           store.forgetDeletion?.(id);
-        });
+        }, "sync");
       });
     } catch (error) {
       failures.push(error);

@@ -52,7 +52,7 @@ export function writeToStore(
       copies = store.transaction(() => {
         store.setMark?.(mark);
         return writes.map((write) => materialize(engine, write));
-      });
+      }, "sync");
     });
   } catch (error) {
     if (writes.length > 1) {
@@ -81,7 +81,7 @@ export function writeToStore(
   for (const { docId: id, shape } of writes) {
     if (!edited.includes(id)) continue;
     const kind = store.get(id) ? "update" : "delete";
-    onStoreChange(engine, { id, docType: shape.type, kind });
+    onStoreChange(engine, { id, docType: shape.type, kind, origin: "device" });
   }
 }
 

@@ -137,11 +137,6 @@ export class SyncEngine implements Engine {
     };
   }
 
-  /** Whether the document is being written on behalf of another device just now. */
-  isApplying(docId: string): boolean {
-    return this.#engine.echoes.isWriting(docId);
-  }
-
   dataOfDeleted(docId: string): DocumentData | undefined {
     const saved = this.#engine.database.readState(docId);
     if (!saved?.isDeleted) return undefined;

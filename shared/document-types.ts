@@ -1,0 +1,71 @@
+// What each type of document may do and needs. Whoever adds a type answers every question
+// here; the types that plugins bring of their own get the cautious answers.
+
+interface DocumentTypeRules {
+  /** False for what acts on the device that made it, and never leaves it. */
+  syncs: boolean;
+  /**
+   * Can be shared by itself, outside a shared workspace. Whoever shares an item writes whatever
+   * they like into it: a script would run with the receiver's rights, and a memory would speak
+   * to the assistant in their name.
+   */
+  isSharedSingly: boolean;
+  /** People write into it: new words outlive a deletion made elsewhere meanwhile. */
+  holdsWords: boolean;
+  /** Several fields of its data say one thing together, so it has a rule for merging them. */
+  hasJoinedData: boolean;
+  /** Names who hears it: its creator at first, and writers that know nothing of it keep that. */
+  rings: boolean;
+  /** Under which name a search finds it together with others like it. */
+  searchScope: "notes+calendar" | "memory" | null;
+}
+
+const BY_DEFAULT = {
+  syncs: true,
+  isSharedSingly: false,
+  holdsWords: false,
+  hasJoinedData: false,
+  rings: false,
+  searchScope: null,
+} as const satisfies DocumentTypeRules;
+
+const DOCUMENT_TYPES = {
+  note: {
+    ...BY_DEFAULT,
+    isSharedSingly: true,
+    holdsWords: true,
+    searchScope: "notes+calendar",
+  },
+  folder: { ...BY_DEFAULT, isSharedSingly: true },
+  list: { ...BY_DEFAULT, isSharedSingly: true, holdsWords: true },
+  todo: { ...BY_DEFAULT, isSharedSingly: true, holdsWords: true, hasJoinedData: true },
+  tagShare: BY_DEFAULT,
+  event: { ...BY_DEFAULT, hasJoinedData: true, searchScope: "notes+calendar" },
+  "calendar-event": { ...BY_DEFAULT, searchScope: "notes+calendar" },
+  "calendar-source": BY_DEFAULT,
+  "mirror-lease": BY_DEFAULT,
+  timer: { ...BY_DEFAULT, hasJoinedData: true, rings: true },
+  alarm: { ...BY_DEFAULT, hasJoinedData: true, rings: true },
+  memory: { ...BY_DEFAULT, searchScope: "memory" },
+  spotlight: BY_DEFAULT,
+  bookmark: BY_DEFAULT,
+  job: { ...BY_DEFAULT, syncs: false },
+  script: BY_DEFAULT,
+  plugin: BY_DEFAULT,
+  workspace: BY_DEFAULT,
+} as const satisfies Record<string, DocumentTypeRules>;
+
+type Types = typeof DOCUMENT_TYPES;
+
+/** The types with a rule for merging their data: each of them needs one. */
+export type JoinedType = {
+  [Type in keyof Types]: Types[Type]["hasJoinedData"] extends true ? Type : never;
+}[keyof Types];
+
+export function rulesOf(type: string): DocumentTypeRules {
+  return Object.hasOwn(DOCUMENT_TYPES, type) ? DOCUMENT_TYPES[type as keyof Types] : BY_DEFAULT;
+}
+
+export function typesWhere(isMeant: (rules: DocumentTypeRules) => boolean): string[] {
+  return Object.keys(DOCUMENT_TYPES).filter((type) => isMeant(rulesOf(type)));
+}
