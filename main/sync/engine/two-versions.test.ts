@@ -1,0 +1,256 @@
+// What two people make of one document before they hear of each other, and what it must say
+// afterwards: on every device, whoever was first.
+
+import { describe, expect, test } from "vitest";
+import type { DocumentPatch, DocumentInput } from "../../../shared/documents.ts";
+import { LogServer, TestDevice } from "../../../tests/stand-ins/sync-devices.ts";
+
+interface Case {
+  name: string;
+  before: DocumentInput;
+  /** Null deletes it. */
+  edits: [DocumentPatch | null, DocumentPatch | null];
+  /** One of these; fields that aren't named are as they were before. */
+  after: DocumentPatch[];
+}
+
+const boxes = (ticked: string, ...names: string[]) =>
+  names.map((name, at) => `- [${ticked[at] === "x" ? "x" : " "}] ${name}\n`).join("");
+const numbered = (...names: string[]) => names.map((name, at) => `${at + 1}. ${name}\n`).join("");
+const days = (...lines: string[]) => lines.map((line) => `${line}\n`).join("\n");
+const items = (...texts: string[]) => ({
+  items: texts.map((text) => ({ text: text.replace(/^x /, ""), done: text.startsWith("x ") })),
+});
+const note = (body: string): DocumentInput => ({ type: "note", title: "Ours", body });
+const list = (...texts: string[]): DocumentInput => ({
+  ...{ type: "list", title: "Shop", data: items(...texts) },
+});
+const todo = (fields: DocumentPatch): DocumentInput => ({ type: "todo", title: "Pack", ...fields });
+const either = (one: string, other: string, between = " / ") => [
+  one + between + other,
+  other + between + one,
+];
+
+const shop = ["Milk", "Eggs", "Bread"];
+const open = { status: "open", priority: "high" };
+const done = (day: number) => ({ ...open, status: "done", completedAt: `2026-01-0${day}` });
+const swim = { start: "2026-01-05T10:00", end: "2026-01-05T11:00" };
+const moved = { start: "2026-01-06T10:00", end: "2026-01-06T11:00" };
+
+const cases: Case[] = [
+  {
+    name: "both tick the same box",
+    before: note(boxes("", ...shop)),
+    edits: [{ body: boxes(" x", ...shop) }, { body: boxes(" x", ...shop) }],
+    after: [{ body: boxes(" x", ...shop) }],
+  },
+  {
+    name: "both tick two boxes, one of them the same",
+    before: note(boxes("", ...shop)),
+    edits: [{ body: boxes("x x", ...shop) }, { body: boxes(" xx", ...shop) }],
+    after: [{ body: boxes("xxx", ...shop) }],
+  },
+  {
+    name: "both untick a box",
+    before: note(boxes("x", "Milk")),
+    edits: [{ body: boxes("", "Milk") }, { body: boxes("", "Milk") }],
+    after: [{ body: boxes("", "Milk") }],
+  },
+  {
+    name: "both word one line anew",
+    before: note("We meet at the stattion at 5\n"),
+    edits: [{ body: "We meet at the station at 6\n" }, { body: "We meet at the station at 7\n" }],
+    after: either("We meet at the station at 6", "We meet at the station at 7", "\n").map(
+      (body) => ({ body: `${body}\n` }),
+    ),
+  },
+  {
+    name: "both give a note the same name",
+    before: { type: "note", title: "Untitled note" },
+    edits: [{ title: "Holiday in Greece" }, { title: "Holiday in Greece" }],
+    after: [{ title: "Holiday in Greece" }],
+  },
+  {
+    name: "both give a note a name",
+    before: { type: "note", title: "Untitled note" },
+    edits: [{ title: "Holiday in Greece" }, { title: "Greek summer" }],
+    after: either("Holiday in Greece", "Greek summer").map((title) => ({ title })),
+  },
+  {
+    name: "both rename a folder",
+    before: { type: "folder", title: "Kids" },
+    edits: [{ title: "Children" }, { title: "School" }],
+    after: either("Children", "School").map((title) => ({ title })),
+  },
+  {
+    name: "both write in several paragraphs",
+    before: note(
+      days("Monday soup", "Tuesday rice", "Wednesday fish", "Thursday pasta", "Friday pizza"),
+    ),
+    edits: [
+      {
+        body: days(
+          ...["Monday tomato soup", "Tuesday rice", "Wednesday fish", "Thursday pasta"],
+          "Friday cheese pizza",
+        ),
+      },
+      {
+        body: days(
+          ...["Monday soup with bread", "Tuesday rice", "Wednesday grilled fish"],
+          ...["Thursday pasta", "Friday pizza at home"],
+        ),
+      },
+    ],
+    after: [
+      {
+        body: days(
+          ...["Monday tomato soup with bread", "Tuesday rice", "Wednesday grilled fish"],
+          ...["Thursday pasta", "Friday cheese pizza at home"],
+        ),
+      },
+    ],
+  },
+  {
+    name: "both add to a numbered list",
+    before: note(numbered("Bakery", "Market", "Pharmacy", "Library")),
+    edits: [
+      { body: numbered("Bakery", "Bank", "Market", "Pharmacy", "Library") },
+      { body: numbered("Bakery", "Market", "Pharmacy", "Florist", "Library") },
+    ],
+    after: [{ body: numbered("Bakery", "Bank", "Market", "Pharmacy", "Florist", "Library") }],
+  },
+  {
+    name: "one adds to a title, the other words a part of it anew",
+    before: todo({ title: "Call dentist" }),
+    edits: [{ title: "Call dentist Monday" }, { title: "Call Dr Lee" }],
+    after: [{ title: "Call Dr Lee Monday" }],
+  },
+  {
+    name: "both add to one line",
+    before: todo({ body: "Passport" }),
+    edits: [{ body: "Passport, socks" }, { body: "Passport, tickets" }],
+    after: either(", socks", ", tickets", "").map((added) => ({ body: `Passport${added}` })),
+  },
+  {
+    name: "both add a tag",
+    before: todo({ tags: ["home"] }),
+    edits: [{ tags: ["home", "trip"] }, { tags: ["home", "kids"] }],
+    after: [{ tags: ["home", "kids", "trip"] }],
+  },
+  {
+    name: "one removes a tag, the other adds one",
+    before: todo({ tags: ["home", "old"] }),
+    edits: [{ tags: ["home"] }, { tags: ["home", "old", "kids"] }],
+    after: [{ tags: ["home", "kids"] }],
+  },
+  {
+    name: "both do a to-do",
+    before: todo({ data: open }),
+    edits: [{ data: done(1) }, { data: done(2) }],
+    after: [{ data: done(1) }, { data: done(2) }],
+  },
+  {
+    name: "both add the same item",
+    before: list(),
+    edits: [{ data: items("Milk") }, { data: items("Milk") }],
+    after: [{ data: items("Milk") }],
+  },
+  {
+    name: "both add an item",
+    before: list(),
+    edits: [{ data: items("Milk") }, { data: items("Eggs") }],
+    after: [{ data: items("Milk", "Eggs") }, { data: items("Eggs", "Milk") }],
+  },
+  {
+    name: "one ticks an item, the other adds one",
+    before: list("Milk", "Eggs"),
+    edits: [{ data: items("x Milk", "Eggs") }, { data: items("Milk", "Eggs", "Bread") }],
+    after: [{ data: items("x Milk", "Eggs", "Bread") }],
+  },
+  {
+    name: "both word an item anew",
+    before: list("Milk", "Eggs"),
+    edits: [{ data: items("Milk 2l", "Eggs") }, { data: items("Milk 3l", "Eggs") }],
+    after: [
+      { data: items("Milk 2l", "Milk 3l", "Eggs") },
+      { data: items("Milk 3l", "Milk 2l", "Eggs") },
+    ],
+  },
+  {
+    name: "both drag the same item to the top",
+    before: list("Milk", "Eggs", "Bread", "Salt"),
+    edits: [
+      { data: items("Bread", "Milk", "Eggs", "Salt") },
+      { data: items("Bread", "Milk", "Eggs", "Salt") },
+    ],
+    after: [{ data: items("Bread", "Milk", "Eggs", "Salt") }],
+  },
+  {
+    name: "both clear what is ticked, and one adds an item",
+    before: list("x Milk", "Eggs"),
+    edits: [{ data: items("Eggs") }, { data: items("Eggs", "Tea") }],
+    after: [{ data: items("Eggs", "Tea") }],
+  },
+  {
+    name: "one deletes a note, the other writes in it",
+    before: note(boxes("", ...shop)),
+    edits: [null, { body: boxes("", ...shop, "Cheese for Anna") }],
+    after: [{ body: boxes("", ...shop, "Cheese for Anna") }],
+  },
+  {
+    name: "one moves an event, the other says more of it",
+    before: { type: "event", title: "Swim", data: swim },
+    edits: [{ data: moved }, { title: "Swimming", data: { ...swim, location: "Pool" } }],
+    after: [{ title: "Swimming", data: { ...moved, location: "Pool" } }],
+  },
+];
+
+async function rest(devices: TestDevice[]): Promise<void> {
+  const { server } = devices[0]!;
+  for (let round = 0, latest = -1; latest !== server.latest; round++) {
+    expect(round, "the devices keep answering each other").toBeLessThan(8);
+    latest = server.latest;
+    for (const { engine } of devices) await engine!.syncNow();
+  }
+}
+
+/** Two who edit and perhaps a third who only reads, in this order of arrival. */
+const orders = ["ab", "ba", "abc", "bac", "cab", "bca"];
+
+describe.each(cases)("$name", ({ before, edits, after }) => {
+  test.each(orders)("arriving in the order %s", async (order) => {
+    const server = new LogServer();
+    const devices = [...order].map((name) => new TestDevice(name, server));
+    for (const device of devices) device.start();
+    const [a, b] = ["a", "b"].map((name) => devices.find((device) => device.name === name)!);
+    const { id } = a!.store.create(before);
+    await rest(devices);
+    for (const [at, { store }] of [a!, b!].entries()) {
+      const edit = edits[at];
+      if (edit) store.update(id, edit);
+      else store.delete(id);
+    }
+    await rest(devices);
+
+    const contentIn = ({ store }: TestDevice) => {
+      const { title, body, data, tags } = store.get(id) ?? {};
+      return { title, body, data, tags: tags?.toSorted() };
+    };
+    const expected = after.map((fields) => ({
+      body: "",
+      data: {},
+      tags: [],
+      ...before,
+      ...fields,
+    }));
+    const content = contentIn(a!);
+    expect(expected).toContainEqual(expect.objectContaining(content));
+    for (const device of devices) expect(contentIn(device)).toEqual(content);
+
+    b!.store.delete(id);
+    await rest(devices);
+    expect(devices.map(({ store }) => store.get(id))).toEqual(devices.map(() => undefined));
+    expect(devices.flatMap(({ reports }) => reports)).toEqual([]);
+    for (const { engine } of devices) engine!.close();
+  });
+});
