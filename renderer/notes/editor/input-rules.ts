@@ -9,7 +9,12 @@ import {
   wrappingInputRule,
 } from "prosemirror-inputrules";
 import type { Attrs, Node } from "prosemirror-model";
-import { NodeSelection, TextSelection } from "prosemirror-state";
+import {
+  NodeSelection,
+  TextSelection,
+  type EditorState,
+  type Transaction,
+} from "prosemirror-state";
 import type { EditorView } from "prosemirror-view";
 import { CALLOUT_TYPES } from "../markdown-kit.ts";
 import { findAround } from "./commands.ts";
@@ -92,7 +97,7 @@ const mathMarker = new InputRule(/^\$\$\s$/, (state, _match, start) => {
 });
 
 /** "[text](address)", where the text may be formatted already. */
-const typedLink = new InputRule(
+const typedLink = inlineRule(
   /(?<![!\\])\[([^[\]]+)\]\(([^\s()]+)\)$/,
   (state, match, start, end) => {
     const [, text, href] = match as unknown as [string, string, string];
@@ -105,37 +110,49 @@ const typedLink = new InputRule(
       .addMark(start, start + text.length, type.create({ href }))
       .setStoredMarks(around);
   },
-  { inCodeMark: false },
 );
 
-function markRule(pattern: RegExp, name: string): InputRule {
+type Change = (
+  state: EditorState,
+  match: RegExpMatchArray,
+  start: number,
+  end: number,
+) => Transaction;
+
+/** A rule within a line. The signs of an address mean nothing but themselves. */
+function inlineRule(pattern: RegExp, apply: Change): InputRule {
   return new InputRule(
     pattern,
     (state, match, start, end) => {
-      const [all, inner] = match as unknown as [string, string];
-      const delimiter = (all.length - inner.length) / 2;
-      const from = start + delimiter;
-      const to = from + inner.length;
-      const type = marks[name]!;
-      return state.tr
-        .delete(to, end)
-        .delete(start, from)
-        .addMark(start, start + inner.length, type.create())
-        .removeStoredMark(type);
+      const { parent, parentOffset } = state.doc.resolve(start);
+      const before = parent.textBetween(0, parentOffset, null, " ");
+      if (/(?:https?:\/\/|www\.)\S*$/i.test(before)) return null;
+      return apply(state, match, start, end);
     },
     { inCodeMark: false },
   );
 }
 
+function markRule(pattern: RegExp, name: string): InputRule {
+  return inlineRule(pattern, (state, match, start, end) => {
+    const [all, inner] = match as unknown as [string, string];
+    const delimiter = (all.length - inner.length) / 2;
+    const from = start + delimiter;
+    const to = from + inner.length;
+    const type = marks[name]!;
+    return state.tr
+      .delete(to, end)
+      .delete(start, from)
+      .addMark(start, start + inner.length, type.create())
+      .removeStoredMark(type);
+  });
+}
+
 function atomRule(pattern: RegExp, name: string, attrs: (match: RegExpMatchArray) => Attrs) {
-  return new InputRule(
-    pattern,
-    (state, match, start, end) => {
-      const node: Node = noteSchema.node(name, attrs(match));
-      return state.tr.replaceWith(start, end, node);
-    },
-    { inCodeMark: false },
-  );
+  return inlineRule(pattern, (state, match, start, end) => {
+    const node: Node = noteSchema.node(name, attrs(match));
+    return state.tr.replaceWith(start, end, node);
+  });
 }
 
 /** "$5-$10" are prices: the digit takes back the formula that the second sign has made. */

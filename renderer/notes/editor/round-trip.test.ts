@@ -59,6 +59,29 @@ describe("other ways to write the same become one", () => {
   });
 });
 
+test("an address typed as text leads there once the note is read again", () => {
+  const addresses = [
+    "https://shop.example/p?id=3&color=red",
+    "https://en.example.org/wiki/Foo_(bar)_baz",
+    "https://a.example/~ada/x*y",
+    "https://x.example/?q=[1]",
+    "www.example.com/a?b=1&lt=2",
+    "ada_b_c@example.org",
+  ];
+  for (const address of addresses) {
+    const text = `see (${address}), now`;
+    const typed = noteSchema.node("doc", null, [
+      noteSchema.node("paragraph", null, [noteSchema.text(text)]),
+    ]);
+    const line = mdToDoc(docToMarkdown(typed)).child(0);
+    const link = line.child(1).marks[0]?.attrs["href"] as string;
+    expect([line.textContent, link.replace(/^(?:mailto:|http:\/\/(?=www))/, "")]).toEqual([
+      text,
+      address,
+    ]);
+  }
+});
+
 test("whatever is written in the editor reads back with the same words, marks and blocks", () => {
   for (let seed = 1; seed <= 1000; seed++) {
     const doc = aDocument(seed);

@@ -20,7 +20,7 @@ import type {
   Root,
   Table,
 } from "mdast";
-import { gfmToMarkdown } from "mdast-util-gfm";
+import { gfmFromMarkdown, gfmToMarkdown } from "mdast-util-gfm";
 import type { InlineMath } from "mdast-util-math";
 import {
   defaultHandlers,
@@ -76,7 +76,27 @@ export function docToPlainMarkdown(doc: Node): string {
 }
 
 function toMdast(doc: Node): Root {
-  return { type: "root", children: flowChildren(doc) };
+  const root: Root = { type: "root", children: flowChildren(doc) };
+  for (const linkAddresses of LINK_ADDRESSES) linkAddresses(root);
+  visit(root, "link", withClosingBracket);
+  return root;
+}
+
+/**
+ * Readers make a link of an address that stands in the text, and a backslash in it would lead
+ * elsewhere. So it is written as the link that they will see.
+ */
+const LINK_ADDRESSES = gfmFromMarkdown().flatMap(({ transforms }) => transforms ?? []);
+
+/** A bracket at the end of an address is left to the sentence, also when it was opened inside. */
+function withClosingBracket(link: Link, index?: number, parent?: Parents): void {
+  const [text] = link.children;
+  const next = parent?.children[index! + 1];
+  if (text?.type !== "text" || next?.type !== "text" || !next.value.startsWith("]")) return;
+  if (!link.url.endsWith(text.value) || !/\[[^\]]*$/.test(text.value)) return;
+  text.value += "]";
+  link.url += "]";
+  next.value = next.value.slice(1);
 }
 
 /** Changes the tree: text that only looks like a task is kept as it was typed. */

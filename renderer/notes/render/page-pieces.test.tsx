@@ -33,6 +33,11 @@ test("the pieces of a long note draw the same page as the whole", () => {
   expect(pieces.map(draw).join("")).toBe(draw({ text }));
 });
 
+test("an address in angle brackets holds nothing together", () => {
+  const text = `See <https://example.org> or <ada@example.org>.\n\n${"Some words.\n\n".repeat(3000)}`;
+  expect(splitPage(text).length).toBeGreaterThan(5);
+});
+
 test("footnotes keep their numbers through the pieces of a long note", () => {
   const blocks = Array.from(
     { length: 900 },

@@ -10,7 +10,8 @@ const REFERENCE = /\[\^([^\s\]]+)\](?!:)/g;
 const DEFINITION = /^ {0,3}\[(?!\^)[^\]]+\]:.*/gm;
 const FENCE = /^ {0,3}(```|~~~)/;
 const CODE = /(`+)[^`]+\1/g;
-const TAG = /<(\/?)([a-z][\w-]*)(?:"[^"]*"|'[^']*'|[^>"'])*?(\/?)>/gi;
+/** But no address in angle brackets. */
+const TAG = /<(\/?)([a-z][\w-]*)(?=[\s/>])(?:"[^"]*"|'[^']*'|[^>"'])*?(\/?)>/gi;
 const VOID_TAGS = new Set(["br", "hr", "img", "input", "source", "wbr", "col"]);
 
 export interface PagePiece {
