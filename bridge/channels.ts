@@ -112,14 +112,12 @@ export interface BridgeCalls {
   accountDeviceName(): string;
   accountGoogleAvailable(): boolean;
   accountSetupVault(): void;
+  /** This device's key is the account's from now on; what was shared under another one ends. */
+  accountUseThisKey(): void;
   accountHasVaultElsewhere(): boolean;
   accountLinkGoogle(): AccountIdentities;
   accountIdentities(): AccountIdentities;
-  accountSignOut(options?: {
-    force?: boolean;
-    forgetKey?: boolean;
-    keepData?: boolean;
-  }): SignOutOutcome;
+  accountSignOut(options?: { force?: boolean; forgetKey?: boolean }): SignOutOutcome;
   accountAdoptKeptKey(): boolean;
   accountForgetKeyPreview(): ForgetKeyPreview;
   accountKeep(): void;
@@ -146,7 +144,8 @@ export interface BridgeCalls {
     upToSeq: number;
   };
   pairingPendingLink(): string | null;
-  vaultRequestAsk(): VaultKeyRequestHandle;
+  /** True asks although this device has a key: the other device's is to take its place. */
+  vaultRequestAsk(replace?: boolean): VaultKeyRequestHandle;
   vaultRequestAwait(): void;
   vaultRequestsList(): VaultKeyRequest[];
   syncSocketConnected(): boolean;
@@ -272,6 +271,7 @@ export const IPC_CHANNELS = {
   accountDeviceName: "account:device-name",
   accountGoogleAvailable: "account:google-available",
   accountSetupVault: "account:setup-vault",
+  accountUseThisKey: "account:use-this-key",
   accountHasVaultElsewhere: "account:has-vault-elsewhere",
   accountLinkGoogle: "account:link-google",
   accountIdentities: "account:identities",

@@ -21,6 +21,8 @@ export interface AccountStatus {
   sessionEnded?: true;
   /** The account's key may lie on this device, in a keychain that does not open now. */
   keyClosed?: true;
+  /** Nothing is left here of the account that was signed in last. */
+  forgotten?: true;
   /** Another device put its key in the place of this one's: nothing new is shared with this device. */
   keyReplaced?: true;
   deletionScheduledAt: string | null;

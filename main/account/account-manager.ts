@@ -28,12 +28,7 @@ import { Snapshots } from "./snapshots.ts";
 import { VaultKeyRequests } from "./vault-requests.ts";
 import type { SharedWorkspaces } from "../sharing/shared-workspaces.ts";
 import type { SharingManager } from "../sharing/sharing-manager.ts";
-import {
-  adoptKeptVaultKey,
-  earlierAccounts,
-  forgottenAccounts,
-  setForgotten,
-} from "./kept-keys.ts";
+import { adoptKeptVaultKey, earlierAccounts, storeReceivedKey } from "./kept-keys.ts";
 import { signInWithApple, signInWithGoogle, type SignInOutcome } from "./sign-in.ts";
 import {
   deleteAccount,
@@ -48,8 +43,8 @@ import type { AccountManagerOptions, AccountScope, WorkspaceBinding } from "./ty
 import {
   backfillSharingKey,
   hasVaultElsewhere,
+  makeKeyTheAccounts,
   setupNewVault,
-  storeReceivedKey,
   withdrawKeyRequest,
 } from "./vault.ts";
 import { copyTargets, copyToWorkspace } from "./workspace-copies.ts";
@@ -128,6 +123,7 @@ export class AccountManager {
       deletionScheduledAt: session?.deletionScheduledAt ?? null,
       sync: syncStatus(this.#account),
       ...(this.#account.isKeyClosed && !session?.vaultKeyHex && { keyClosed: true }),
+      ...(this.#account.isForgotten && { forgotten: true }),
       ...(this.#account.isKeyReplaced && { keyReplaced: true }),
       ...(pairing && { pairing }),
       ...(otherKeys.names.length > 0 && { otherKeyDevices: [...otherKeys.names] }),
@@ -202,6 +198,11 @@ export class AccountManager {
     this.#account.changed();
   }
 
+  /** For when the device with the account's present key is gone. */
+  async useThisKey(): Promise<void> {
+    await makeKeyTheAccounts(this.#account);
+  }
+
   async signOut(options: SignOutOptions = {}): Promise<void> {
     await signOut(this.#account, options);
     this.pairing.forget();
@@ -245,15 +246,6 @@ export class AccountManager {
 
   identities(): Promise<AccountIdentities> {
     return readIdentities(this.#account);
-  }
-
-  /** Accounts that the user had forgotten here; their files are to go. */
-  forgottenAccounts(): Promise<string[]> {
-    return forgottenAccounts(this.#account.options.credentials);
-  }
-
-  async forgetDone(): Promise<void> {
-    await setForgotten(this.#account.options.credentials, []);
   }
 
   /** Accounts that this one has taken the place of. */

@@ -78,6 +78,8 @@ export class AccountContext {
   readonly remoteWrites = new RemoteWriteFeed();
   /** What this device keeps of the account can't be opened now: the keychain is locked. */
   isKeyClosed = false;
+  /** The last account here was forgotten, and nothing of it is left to come back to. */
+  isForgotten = false;
   /** Another device has set the account up anew: what others share is sealed to its key. */
   isKeyReplaced = false;
   readonly #bound = new Set<(binding: WorkspaceBinding) => void>();
@@ -160,14 +162,19 @@ export class AccountContext {
 
   /** Takes up the session of an earlier run; without a readable one this device is signed out. */
   async restoreSession(): Promise<void> {
-    this.isKeyClosed = await isKeyClosed(this.options.credentials).catch(() => false);
+    await this.options.forgotten?.deleteKeys();
     const stored = await readStoredJson(this.options.credentials, SESSION_CREDENTIAL).catch(
       // The application still opens, and signing in then says what is wrong with the file.
       (error: unknown) => void this.onError("resume", error),
     );
-    if (!isSession(stored?.value)) return;
-    this.session = stored.value;
-    this.transport = this.#buildTransport(stored.value);
+    const session = isSession(stored?.value) ? stored.value : undefined;
+    const isSignedIn = session !== undefined;
+    this.isKeyClosed = await isKeyClosed(this.options.credentials, { isSignedIn }).catch(
+      () => false,
+    );
+    if (!session) return;
+    this.session = session;
+    this.transport = this.#buildTransport(session);
   }
 
   /**
@@ -202,6 +209,8 @@ export class AccountContext {
     }
     this.session = session;
     this.transport = this.#buildTransport(session);
+    this.isForgotten = false;
+    this.isKeyClosed = await isKeyClosed(credentials, { isSignedIn: true }).catch(() => false);
   }
 
   async persistSession(): Promise<void> {

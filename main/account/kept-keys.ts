@@ -2,69 +2,84 @@
 // device. A kept key comes back only when it is proven to be the account's key still: the
 // public key that the account publishes is derived from it.
 
-import type { CredentialStore } from "../connections/credential-store.ts";
+import type { KeyStore } from "../connections/credential-store.ts";
 import type { AccountContext } from "./context.ts";
 import { refreshAccount } from "./devices.ts";
 import { readStoredJson, setTextAside } from "./stored-json.ts";
+import { stopSyncing } from "./syncing.ts";
 import type { AccountSession } from "./types.ts";
 import { hasVaultElsewhere, isVaultKey, publishedKeyOf, withdrawKeyRequest } from "./vault.ts";
 
 export const SESSION_CREDENTIAL = "account.session";
 const KEPT_VAULT_KEYS_CREDENTIAL = "account.keptVaultKeys";
-const FORGOTTEN_CREDENTIAL = "account.forgotten";
 
 /** By account id; keys as hex, the newest first. */
 export type KeptVaultKeys = Record<string, { keys: string[]; label: string | null }>;
 
-export async function readKeptVaultKeys(store: CredentialStore): Promise<KeptVaultKeys> {
+export async function readKeptVaultKeys(store: KeyStore): Promise<KeptVaultKeys> {
   return keptKeysOf((await readStoredJson(store, KEPT_VAULT_KEYS_CREDENTIAL)).value) ?? {};
 }
 
-export async function keptVaultKeysOf(
-  store: CredentialStore,
-  accountId: string,
-): Promise<string[]> {
-  const [kept, legacy, sessions = []] = await Promise.all([
-    readKeptVaultKeys(store),
+export async function keptVaultKeysOf(store: KeyStore, accountId: string): Promise<string[]> {
+  const [lists, legacy, sessions] = await Promise.all([
+    store.versions(KEPT_VAULT_KEYS_CREDENTIAL),
     store.get(legacyCredential(accountId)),
-    store.setAside?.(SESSION_CREDENTIAL),
+    // Where a keychain did not open, the user signed in once more.
+    store.versions(SESSION_CREDENTIAL),
   ]);
-  const earlier = sessions.flatMap((text) => vaultKeyIn(text, accountId));
-  return distinct([...(kept[accountId]?.keys ?? []), ...(legacy ? [legacy] : []), ...earlier]);
+  const kept = lists.flatMap(({ secret }) => keptKeysOf(parsed(secret))?.[accountId]?.keys ?? []);
+  const own = sessions.flatMap(({ secret }) => {
+    const session = parsed(secret) as Partial<AccountSession> | undefined;
+    return session?.accountId === accountId && session.vaultKeyHex ? [session.vaultKeyHex] : [];
+  });
+  return distinct([...kept, ...(legacy ? [legacy] : []), ...own]);
 }
 
-/** A session that the keychain did not open held the key, and the user signed in once more. */
-function vaultKeyIn(text: string, accountId: string): string[] {
+function parsed(text: string | undefined): unknown {
   try {
-    const session = JSON.parse(text) as Partial<AccountSession> | null;
-    return session?.accountId === accountId && session.vaultKeyHex ? [session.vaultKeyHex] : [];
+    return JSON.parse(text ?? "null") ?? undefined;
   } catch {
-    return [];
+    return undefined;
   }
 }
 
-/** The account's key may lie here and not open just now: nothing may be put in its place. */
-export async function isKeyClosed(store: CredentialStore): Promise<boolean> {
-  if (!store.isClosed) return false;
-  return (
-    (await store.isClosed(SESSION_CREDENTIAL)) || (await store.isClosed(KEPT_VAULT_KEYS_CREDENTIAL))
+/**
+ * The account's key may lie here and not open just now: nothing may be put in its place. Whoever
+ * is signed out is asked about what they have now, not about what an earlier keychain held.
+ */
+export async function isKeyClosed(
+  store: KeyStore,
+  { isSignedIn }: { isSignedIn: boolean },
+): Promise<boolean> {
+  const ids = [SESSION_CREDENTIAL, KEPT_VAULT_KEYS_CREDENTIAL];
+  const versions = (await Promise.all(ids.map((id) => store.versions(id)))).flat();
+  return versions.some(
+    ({ id, secret }) => secret === undefined && (isSignedIn || ids.includes(id)),
   );
 }
 
-/** Accounts whose data is still to go from this computer. */
-export async function forgottenAccounts(store: CredentialStore): Promise<string[]> {
-  const { value } = await readStoredJson(store, FORGOTTEN_CREDENTIAL);
-  return Array.isArray(value) ? value.filter((id) => typeof id === "string") : [];
-}
-
-export async function setForgotten(store: CredentialStore, ids: string[]): Promise<void> {
-  if (ids.length === 0) await store.delete(FORGOTTEN_CREDENTIAL);
-  else await store.set(FORGOTTEN_CREDENTIAL, JSON.stringify(distinct(ids)));
+/**
+ * Every key of the account that is on this device. What does not open may be another account's,
+ * unless there is none.
+ */
+export async function deleteVaultKeys(
+  store: KeyStore,
+  accountId: string,
+  { isOnlyAccount }: { isOnlyAccount: boolean },
+): Promise<void> {
+  await forgetKeptVaultKeys(store, accountId);
+  for (const { id, secret } of await store.versions(SESSION_CREDENTIAL)) {
+    const isOurs =
+      secret === undefined
+        ? isOnlyAccount
+        : (parsed(secret) as Partial<AccountSession> | undefined)?.accountId === accountId;
+    if (isOurs) await store.delete(id);
+  }
 }
 
 /** Older keys of the account stay behind it: only they open what was sealed under them. */
 export async function keepVaultKey(
-  store: CredentialStore,
+  store: KeyStore,
   session: AccountSession,
   vaultKeyHex: string,
 ): Promise<void> {
@@ -73,9 +88,28 @@ export async function keepVaultKey(
   await store.delete(legacyCredential(session.accountId));
 }
 
+/** Takes a key that another device or a backup handed over. */
+export async function storeReceivedKey(
+  account: AccountContext,
+  vaultKeyHex: string,
+): Promise<void> {
+  const session = account.requireSession();
+  if (!isVaultKey(vaultKeyHex)) throw new Error("this is not a vault key");
+  const key = vaultKeyHex.toLowerCase();
+  const before = session.vaultKeyHex;
+  const isOther = before !== undefined && before !== key;
+  // What was sealed under it is in the account's logs, and in backups.
+  if (isOther) await keepVaultKey(account.options.credentials, session, before);
+  delete session.isKeyNew;
+  delete session.replacesKey;
+  await account.storeVaultKey(session, key);
+  // What runs would go on sealing under the old one.
+  if (isOther) stopSyncing(account);
+}
+
 /** Keys that the platform gave back; those that are here keep their places. */
 export async function keepRestoredKeys(
-  store: CredentialStore,
+  store: KeyStore,
   session: AccountSession,
   restored: string[],
 ): Promise<void> {
@@ -85,7 +119,7 @@ export async function keepRestoredKeys(
 }
 
 async function writeKeys(
-  store: CredentialStore,
+  store: KeyStore,
   { accountId, email, phone }: AccountSession,
   keys: string[],
 ): Promise<void> {
@@ -116,18 +150,13 @@ export async function earlierAccounts(account: AccountContext): Promise<string[]
 }
 
 /** Leaves the keys of other accounts alone. */
-export async function forgetKeptVaultKeys(
-  store: CredentialStore,
-  accountId: string,
-): Promise<void> {
-  const kept = await readKeptVaultKeys(store);
-  if (kept[accountId]) {
+export async function forgetKeptVaultKeys(store: KeyStore, accountId: string): Promise<void> {
+  for (const { id, secret } of await store.versions(KEPT_VAULT_KEYS_CREDENTIAL)) {
+    const kept = keptKeysOf(parsed(secret));
+    if (!kept?.[accountId]) continue;
     delete kept[accountId];
-    if (Object.keys(kept).length > 0) {
-      await store.set(KEPT_VAULT_KEYS_CREDENTIAL, JSON.stringify(kept));
-    } else {
-      await store.delete(KEPT_VAULT_KEYS_CREDENTIAL);
-    }
+    if (Object.keys(kept).length > 0) await store.set(id, JSON.stringify(kept));
+    else await store.delete(id);
   }
   await store.delete(legacyCredential(accountId));
 }

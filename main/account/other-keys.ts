@@ -2,6 +2,7 @@
 // the other writes. Only those that are still signed in count: nothing more comes from the rest.
 
 import type { AccountContext } from "./context.ts";
+import { backfillSharingKey } from "./vault.ts";
 
 export class OtherKeys {
   readonly #account: AccountContext;
@@ -14,6 +15,11 @@ export class OtherKeys {
   /** Of the devices, as the user knows them. */
   get names(): readonly string[] {
     return this.#names;
+  }
+
+  /** Whether the device seals what it writes under another key. */
+  has(deviceId: string): boolean {
+    return this.#deviceIds().has(deviceId);
   }
 
   /** Never fails. Called whenever an engine or the list of devices may have changed. */
@@ -36,6 +42,8 @@ export class OtherKeys {
     if (names.join("\n") === this.#names.join("\n")) return;
     this.#names = names;
     this.#account.changed();
+    // Which of the two keys the account goes by may have been decided on the other device.
+    void backfillSharingKey(this.#account);
   }
 
   #deviceIds(): Set<string> {

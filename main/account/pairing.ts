@@ -29,7 +29,7 @@ import type { AccountContext } from "./context.ts";
 import { refreshAccount } from "./devices.ts";
 import type { RelayCopies, WaitOptions } from "./relay-copies.ts";
 import { OPENING_LIMIT_MS } from "./snapshots.ts";
-import { keyWasHandedOver } from "./vault.ts";
+import { makeKeyTheAccounts } from "./vault.ts";
 
 const PAIRING_POLL_MS = 2_000;
 /** For the copy that the new device asks for as soon as it is in. */
@@ -125,7 +125,7 @@ export class DevicePairing {
       this.#hide();
       throw error;
     }
-    await keyWasHandedOver(this.#account);
+    await makeKeyTheAccounts(this.#account);
     this.#invites.delete(pairingId);
     const copy = await this.#serveCopy(pairingId, known, wait);
     if (this.#account.session) this.#show({ pairingId, side: "old", phase: "done" });

@@ -5,25 +5,17 @@ import { syncFailureText, type ForgetKeyPreview } from "../../shared/account.ts"
 import { settledWithin } from "../lib/async.ts";
 import { systemClock } from "../lib/clock.ts";
 import type { AccountContext } from "./context.ts";
-import {
-  forgetKeptVaultKeys,
-  forgottenAccounts,
-  keepVaultKey,
-  readKeptVaultKeys,
-  SESSION_CREDENTIAL,
-  setForgotten,
-} from "./kept-keys.ts";
+import { deleteVaultKeys, keepVaultKey, readKeptVaultKeys } from "./kept-keys.ts";
 import type { DeletionOutcome } from "../sync/client/transport.ts";
 import { stopSyncing } from "./syncing.ts";
+import type { AccountSession } from "./types.ts";
 import { backfillSharingKey, holdsKeyElsewhere } from "./vault.ts";
 
 export interface SignOutOptions {
   /** Leave without a last word with the server: this device may have been removed. */
   force?: boolean;
-  /** For a computer that is given away: what lies here in the clear goes as well. */
+  /** For a computer that is given away: all that the account has here goes. */
   forgetKey?: boolean;
-  /** Only the key goes: another device's is to take its place. */
-  keepData?: boolean;
   /** Forget the key even when a backup of it stays readable. */
   forgetBackupAnyway?: boolean;
   /** For an account that is gone: forgets the key, and how far the open workspace was synced. */
@@ -78,17 +70,16 @@ export async function signOut(
       deleteCloudBackup: eraseLocalData,
     });
   }
-  if (session && forgetKey) {
-    // Owed before the key goes: what lies here in the clear is removed at the next start at last.
-    if (options.forgetKey && !options.keepData) {
-      const owed = await forgottenAccounts(credentials);
-      await setForgotten(credentials, [...owed, session.accountId]);
-    }
-    await forgetKeptVaultKeys(credentials, session.accountId);
-    await credentials.deleteAll?.(SESSION_CREDENTIAL);
-  } else if (session?.vaultKeyHex) await keepVaultKey(credentials, session, session.vaultKeyHex);
+  if (session?.vaultKeyHex && !forgetKey) {
+    await keepVaultKey(credentials, session, session.vaultKeyHex);
+  }
 
   stopSyncing(account);
+  const isGivenAway = session !== null && options.forgetKey === true;
+  if (isGivenAway) await forgetAccount(account, session);
+  else if (session && forgetKey) {
+    await deleteVaultKeys(credentials, session.accountId, { isOnlyAccount: false });
+  }
   if (transport) {
     // In this order: the log-out ends the session that the rest needs.
     const farewell = published
@@ -97,9 +88,25 @@ export async function signOut(
       .then(() => transport.logout());
     await settledWithin(farewell, PATIENCE_MS);
   }
+  if (isGivenAway) return;
   try {
     await account.forgetSession();
     if (eraseLocalData) binding?.wipeSyncDb();
+  } finally {
+    account.changed();
+  }
+}
+
+/** Decided by its first step: what is cut off from then on, the next start ends. */
+async function forgetAccount(account: AccountContext, session: AccountSession): Promise<void> {
+  const { credentials, forgotten } = account.options;
+  // No turn between the two: nobody may open the files again.
+  forgotten?.begin(session.accountId);
+  account.isForgotten = true;
+  try {
+    await account.forgetSession();
+    await deleteVaultKeys(credentials, session.accountId, { isOnlyAccount: false });
+    await forgotten?.deleteKeys();
   } finally {
     account.changed();
   }
@@ -156,10 +163,14 @@ async function listKeyHolders(account: AccountContext, nowMs: number): Promise<s
     ...account.devicesWithoutKey,
     ...requests.filter((request) => isLater(request.expiresAt)).map(({ deviceId }) => deviceId),
   ]);
-  return devices
-    .filter((device) => holdsKeyElsewhere(device) && !waiting.has(device.id))
-    .filter((device) => isLater(device.refreshExpiresAt))
-    .map((device) => device.name);
+  return (
+    devices
+      .filter((device) => holdsKeyElsewhere(device) && !waiting.has(device.id))
+      // What was written here never reached it.
+      .filter((device) => !account.otherKeys.has(device.id))
+      .filter((device) => isLater(device.refreshExpiresAt))
+      .map((device) => device.name)
+  );
 }
 
 /**

@@ -2,10 +2,11 @@
 
 import type { SyncNotice } from "../../shared/account.ts";
 import type { SyncableStore } from "../../shared/documents.ts";
-import type { CredentialStore } from "../connections/credential-store.ts";
+import type { CredentialStore, KeyStore } from "../connections/credential-store.ts";
 import type { Clock, Timers } from "../lib/clock.ts";
 import type { OnError } from "../lib/errors.ts";
 import type { SqlDriver } from "../store/sqlite.ts";
+import type { ForgottenAccounts } from "./forgotten-accounts.ts";
 import type { NoticeSocket } from "./notice-socket.ts";
 import type { PlatformBackupOptions } from "../sync/copies/platform-backup.ts";
 import type { SessionTokens } from "../sync/client/account-client.ts";
@@ -19,7 +20,7 @@ export interface AccountManagerOptions {
   /** Read at each use. */
   serverUrl: () => string;
   /** Holds the session and the kept vault keys. */
-  credentials: CredentialStore;
+  credentials: KeyStore;
   /** Holds the install id, which outlives every sign-out; the same store when absent. */
   installCredentials?: CredentialStore;
   /** Null: no connection for the server's notices is ever opened. */
@@ -35,6 +36,8 @@ export interface AccountManagerOptions {
   bufferedPartitions?: () => BufferedPartition[];
   /** Gives a workspace that came from another device its files; false when its key is missing. */
   materializeWorkspace?: (workspaceId: string) => boolean;
+  /** Where "forget key" is carried through; without it only the keys go. */
+  forgotten?: Pick<ForgottenAccounts, "begin" | "deleteKeys" | "isForgotten">;
   /** The user's own key store and cloud, where the platform has them. */
   platformBackup?: Pick<PlatformBackupOptions, "keys" | "snapshots">;
   onError?: OnError;

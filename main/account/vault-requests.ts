@@ -1,5 +1,5 @@
 // A signed-in device asks the account's others for the vault key, and any of them that holds
-// it answers with one tap. Both show a fingerprint of the asking key, each its own reckoning:
+// it answers with one tap. One that has another key can ask as well, to take theirs. Both show a fingerprint of the asking key, each its own reckoning:
 // whoever compares them would notice a key that the server put there.
 
 import type { VaultKeyRequest, VaultKeyRequestHandle } from "../../shared/account.ts";
@@ -17,7 +17,7 @@ import type { AccountContext } from "./context.ts";
 import { requireShownKey } from "./pairing.ts";
 import type { RelayCopies, WaitOptions } from "./relay-copies.ts";
 import { OPENING_LIMIT_MS } from "./snapshots.ts";
-import { keyWasHandedOver } from "./vault.ts";
+import { makeKeyTheAccounts } from "./vault.ts";
 
 const VAULT_REQUEST_POLL_MS = 2_000;
 const VAULT_REQUEST_TIMEOUT_MS = 5 * 60_000;
@@ -32,6 +32,8 @@ export class VaultKeyRequests {
   readonly #unlock: (vaultKeyHex: string) => Promise<void>;
   /** Of the last request; `keyRequestId` of the account says whether it still counts. */
   #keyPair: PairingKeyPair | undefined;
+  /** What this device had when it asked; a key that came another way since is not replaced. */
+  #keyWhenAsked: string | undefined;
   /** The keys whose fingerprints this device showed, by request. */
   readonly #shownKeys = new Map<string, string>();
 
@@ -47,13 +49,16 @@ export class VaultKeyRequests {
 
   // On the device without the key
 
-  async requestVaultKey(deviceName?: string): Promise<VaultKeyRequestHandle> {
+  /** Only with `replace` does a device ask that has a key: the user wants another one's. */
+  async requestVaultKey({ replace = false } = {}): Promise<VaultKeyRequestHandle> {
     const account = this.#account;
     const transport = account.requireTransport();
-    if (account.session?.vaultKeyHex) throw new Error("this device already has the vault key");
+    const own = account.session?.vaultKeyHex;
+    if (own && !replace) throw new Error("this device already has the vault key");
     const keyPair = generatePairingKeyPair();
-    const request = await transport.requestVaultKey(keyPair.publicKeyB64, deviceName);
+    const request = await transport.requestVaultKey(keyPair.publicKeyB64);
     this.#keyPair = keyPair;
+    this.#keyWhenAsked = own;
     account.keyRequestId = request.requestId;
     return { ...request, fingerprint: keyFingerprint(keyPair.publicKeyB64) };
   }
@@ -87,15 +92,21 @@ export class VaultKeyRequests {
     };
     const isStopped = () => account.isClosed || !isOurs();
     const answer = await pollUntil(ask, { pollMs, timeoutMs, isStopped, now, timers });
+    const before = this.#keyWhenAsked;
+    const hasNewKey = () => session?.vaultKeyHex !== before;
     if (!isOurs()) {
-      if (account.session === session && session?.vaultKeyHex) return;
+      if (account.session === session && hasNewKey()) return;
       throw new Error("This request was replaced by a newer one");
     }
     if (!answer?.sealedPayload) throw new Error("No answer yet from your other devices");
 
     // A backup is being restored under a key of its own.
-    if (session?.vaultKeyHex) return;
+    if (hasNewKey()) return;
     const { vaultKeyHex } = unsealPairingPayload(answer.sealedPayload, keyPair);
+    if (vaultKeyHex.toLowerCase() === before) {
+      drop();
+      throw new Error("That computer has the same key as this one. Ask the other one.");
+    }
     account.bootstrapPending = true;
     try {
       await this.#unlock(vaultKeyHex);
@@ -163,7 +174,7 @@ export class VaultKeyRequests {
     const sealed = sealPairingPayload({ vaultKeyHex: session.vaultKeyHex }, request.publicKey);
     const answer = await transport.approveVaultKeyRequest(requestId, sealed);
     if (!answer.ok) return answer;
-    await keyWasHandedOver(this.#account);
+    await makeKeyTheAccounts(this.#account);
     this.#account.devicesWithoutKey.delete(request.deviceId);
     const { pollMs = VAULT_HANDOFF_POLL_MS, timeoutMs = VAULT_HANDOFF_SERVE_MS } = wait;
     this.#copies
@@ -178,6 +189,7 @@ export class VaultKeyRequests {
 
   forget(): void {
     this.#keyPair = undefined;
+    this.#keyWhenAsked = undefined;
     this.#shownKeys.clear();
   }
 }

@@ -9,7 +9,6 @@ import { DEFAULT_WORKSPACE, REGISTRY_WORKSPACE } from "../sync/client/partitions
 import type { SharedWorkspaceRow } from "../sync/client/sharing-calls.ts";
 import type { DeviceRow, SyncTransport } from "../sync/client/transport.ts";
 import type { AccountContext } from "./context.ts";
-import { stopSyncing } from "./syncing.ts";
 
 export async function hasVaultElsewhere(account: AccountContext): Promise<boolean> {
   const transport = account.requireTransport();
@@ -58,21 +57,6 @@ export function isVaultKey(text: string): boolean {
   return /^[0-9a-f]{64}$/i.test(text);
 }
 
-/** Takes a key that another device or a backup handed over. */
-export async function storeReceivedKey(
-  account: AccountContext,
-  vaultKeyHex: string,
-): Promise<void> {
-  const session = account.requireSession();
-  if (!isVaultKey(vaultKeyHex)) throw new Error("this is not a vault key");
-  const key = vaultKeyHex.toLowerCase();
-  delete session.isKeyNew;
-  const isOther = session.vaultKeyHex !== undefined && session.vaultKeyHex !== key;
-  await account.storeVaultKey(session, key);
-  // What runs would go on sealing under the old one.
-  if (isOther) stopSyncing(account);
-}
-
 /** Publishes the key that others seal to; whoever signs in here again proves theirs by it. */
 export function backfillSharingKey(account: AccountContext): Promise<void> {
   // One at a time, so that a sign-out can wait for the one under way.
@@ -90,7 +74,11 @@ async function publishSharingKey(account: AccountContext): Promise<void> {
     // all sharing, each time one of the two starts.
     const mayPublish = publicKey === null || session.replacesKey === true;
     if (publicKey !== ours && mayPublish) await transport.publishSharingKey(ours);
-    account.isKeyReplaced = publicKey !== ours && !mayPublish;
+    const isReplaced = publicKey !== ours && !mayPublish;
+    if (isReplaced !== account.isKeyReplaced) {
+      account.isKeyReplaced = isReplaced;
+      account.changed();
+    }
     if (!session.replacesKey) return;
     delete session.replacesKey;
     await account.persistSession();
@@ -99,12 +87,16 @@ async function publishSharingKey(account: AccountContext): Promise<void> {
   }
 }
 
-/** Whoever hands their key to another device says that it is the account's. */
-export async function keyWasHandedOver(account: AccountContext): Promise<void> {
-  if (!account.isKeyReplaced || !account.session) return;
+/**
+ * The user says that this device's key is the account's, as by handing it to another device. What
+ * was shared under another one ends.
+ */
+export async function makeKeyTheAccounts(account: AccountContext): Promise<void> {
+  if (!account.session?.vaultKeyHex) return;
   account.session.replacesKey = true;
+  // Owed across a kill.
+  await account.persistSession().catch((error: unknown) => account.onError("replace key", error));
   await backfillSharingKey(account);
-  account.changed();
 }
 
 /** The public key that an account with this vault key publishes, as hex. */

@@ -11,14 +11,23 @@ export interface CredentialStore {
   get(id: string): Promise<string | undefined>;
   set(id: string, secret: string): Promise<void>;
   delete(id: string): Promise<void>;
-  /** There is one, and it can't be opened now: the keychain is locked, or was reset. */
-  isClosed?(id: string): Promise<boolean>;
-  /** Secrets that were closed when a later one took their place, as far as they open by now. */
-  setAside?(id: string): Promise<string[]>;
-  /** With those set aside. */
-  deleteAll?(id: string): Promise<void>;
   /** False when `set` writes readable text; a store without this counts as encrypting. */
   encryptsAtRest?(): boolean;
+}
+
+/** For keys that exist nowhere else, and that have to be gone when the user says so. */
+export interface KeyStore extends CredentialStore {
+  /** All there is under this id: the present one, and those that did not open when it was replaced. */
+  versions(id: string): Promise<StoredVersion[]>;
+  /** Every secret whose id begins like this. */
+  deleteUnder(prefix: string): Promise<void>;
+}
+
+export interface StoredVersion {
+  /** To `delete` it by. */
+  id: string;
+  /** Absent while it can't be opened: the keychain is locked, or was reset. */
+  secret?: string;
 }
 
 interface SealedEntry {
@@ -28,7 +37,7 @@ interface SealedEntry {
 }
 
 /** Seals each secret with the keychain; a machine without one leaves them in a file only its user may read. */
-export class KeychainCredentialStore implements CredentialStore {
+export class KeychainCredentialStore implements KeyStore {
   readonly #path: string;
   readonly #secrets: SecretBox;
 
@@ -56,24 +65,14 @@ export class KeychainCredentialStore implements CredentialStore {
     deleteEntry(this.#path, id);
   }
 
-  async isClosed(id: string): Promise<boolean> {
-    return this.#versions(id).some(([, entry]) => this.#open(entry) === undefined);
-  }
-
-  async setAside(id: string): Promise<string[]> {
-    return this.#versions(id).flatMap(([name, entry]) => {
-      return name === id ? [] : (this.#open(entry) ?? []);
+  async versions(id: string): Promise<StoredVersion[]> {
+    return versionsOf(readEntries<SealedEntry>(this.#path), id).map(([name, entry]) => {
+      return { id: name, secret: this.#open(entry) };
     });
   }
 
-  async deleteAll(id: string): Promise<void> {
-    for (const [name] of this.#versions(id)) deleteEntry(this.#path, name);
-  }
-
-  #versions(id: string): [string, SealedEntry][] {
-    return Object.entries(readEntries<SealedEntry>(this.#path)).filter(
-      ([name]) => name === id || name.startsWith(`${id}.unreadable-`),
-    );
+  async deleteUnder(prefix: string): Promise<void> {
+    deleteEntriesUnder(this.#path, prefix);
   }
 
   encryptsAtRest(): boolean {
@@ -94,7 +93,7 @@ export class KeychainCredentialStore implements CredentialStore {
 }
 
 /** Keeps secrets as they are, for a host that runs without a desktop. */
-export class FileCredentialStore implements CredentialStore {
+export class FileCredentialStore implements KeyStore {
   readonly #path: string;
 
   constructor(path: string) {
@@ -114,9 +113,31 @@ export class FileCredentialStore implements CredentialStore {
     deleteEntry(this.#path, id);
   }
 
+  async versions(id: string): Promise<StoredVersion[]> {
+    return versionsOf(readEntries<string>(this.#path), id).map(([name, secret]) => {
+      return { id: name, secret };
+    });
+  }
+
+  async deleteUnder(prefix: string): Promise<void> {
+    deleteEntriesUnder(this.#path, prefix);
+  }
+
   encryptsAtRest(): boolean {
     return false;
   }
+}
+
+function versionsOf<Entry>(entries: Record<string, Entry>, id: string): [string, Entry][] {
+  return Object.entries(entries).filter(
+    ([name]) => name === id || name.startsWith(`${id}.unreadable-`),
+  );
+}
+
+function deleteEntriesUnder(path: string, prefix: string): void {
+  const entries = Object.entries(readEntries(path));
+  const left = entries.filter(([name]) => !name.startsWith(prefix));
+  if (left.length < entries.length) writeEntries(path, Object.fromEntries(left));
 }
 
 function deleteEntry(path: string, id: string): void {

@@ -152,6 +152,7 @@ function handlersFor(
     accountDeviceName: () => computerName(),
     accountGoogleAvailable: () => targets.googleSignIn !== undefined,
     accountSetupVault: () => account().setupNewVault(),
+    accountUseThisKey: () => accountInUse().useThisKey(),
     accountHasVaultElsewhere: () => account().hasVaultElsewhere(),
     accountAdoptKeptKey: () => account().adoptKeptVaultKey(),
     accountForgetKeyPreview: () => account().forgetKeyPreview(),
@@ -181,7 +182,8 @@ function handlersFor(
       account().pairing.redeemPairingInvite(invite, deviceName),
     pairingAwait: (id) => account().pairing.awaitPairingApproval(id),
     pairingPendingLink: () => targets.takePendingPairLink(),
-    vaultRequestAsk: () => account().keyRequests.requestVaultKey(),
+    vaultRequestAsk: (replace) =>
+      account().keyRequests.requestVaultKey({ replace: replace === true }),
     vaultRequestAwait: () => account().keyRequests.awaitVaultKey(),
     vaultRequestsList: () => accountInUse().keyRequests.listVaultKeyRequests(),
     vaultRequestApprove: (id) => accountInUse().keyRequests.approveVaultKeyRequest(id),
@@ -262,14 +264,10 @@ function handlersFor(
 /** Each flag counts only when it is exactly true. */
 async function signOut(
   account: AccountManager,
-  options: { force?: boolean; forgetKey?: boolean; keepData?: boolean } = {},
+  options: { force?: boolean; forgetKey?: boolean } = {},
 ): Promise<SignOutOutcome> {
   try {
-    await account.signOut({
-      force: options.force === true,
-      forgetKey: options.forgetKey === true,
-      keepData: options.keepData === true,
-    });
+    await account.signOut({ force: options.force === true, forgetKey: options.forgetKey === true });
     return { ok: true };
   } catch (error) {
     if (!(error instanceof SyncPendingError)) throw error;

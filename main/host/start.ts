@@ -4,6 +4,7 @@
 import { join } from "node:path";
 import type { BackendEvent } from "../../bridge/events.ts";
 import { AccountManager } from "../account/account-manager.ts";
+import { ForgottenAccounts } from "../account/forgotten-accounts.ts";
 import { KeychainCredentialStore } from "../connections/credential-store.ts";
 import { loadLocalEnv } from "../connections/env-file.ts";
 import {
@@ -106,6 +107,13 @@ export async function startHost(options: HostOptions): Promise<void> {
   const googleSignIn = configureGoogleSignIn(shell, environment);
   const googleCalendarOAuth = configureGoogleCalendar(shell, environment);
 
+  const workspaceKeys = credentialsIn("workspace-keys.json");
+  const forgotten = new ForgottenAccounts({
+    profile,
+    credentials: deviceCredentials,
+    workspaceKeys,
+    forgetPages: () => shell.forgetPages(),
+  });
   const accountChanged = () => {
     forwardEvent({ type: "account-changed" });
     void workspaces.syncOpenAccount();
@@ -114,6 +122,7 @@ export async function startHost(options: HostOptions): Promise<void> {
     serverUrl: () => ACCOUNT_SERVER_URL,
     credentials: deviceCredentials,
     installCredentials: deviceCredentials,
+    forgotten,
     ...syncInterval(environment),
     backgroundPartitions: () => backgroundPartitions(workspaces.account),
     bufferedPartitions: () => bufferedPartitions(workspaces.account),
@@ -137,7 +146,8 @@ export async function startHost(options: HostOptions): Promise<void> {
     profile,
     accountServerUrl: ACCOUNT_SERVER_URL,
     account: accountManager,
-    keyStore: credentialsIn("workspace-keys.json"),
+    forgotten,
+    keyStore: workspaceKeys,
     createBackend: (workspace) =>
       DesktopBackend.create(
         buildBackendOptions(workspace, {

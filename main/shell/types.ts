@@ -37,6 +37,9 @@ export interface DesktopShell {
   readonly secrets: SecretBox;
   readonly updates: UpdateEngine;
 
+  /** What this platform keeps of the pages it has shown goes once they are closed, for good. */
+  forgetPages(): void;
+
   /** Returns the way to stop listening. */
   on<K extends keyof ShellEvents>(event: K, listener: ShellListener<K>): () => void;
 

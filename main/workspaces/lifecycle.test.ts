@@ -65,8 +65,6 @@ async function start() {
       status: () => ({ signedIn: signedInAs !== null, accountId: signedInAs }) as AccountStatus,
       attachAccountScope: (attached) => (scope = attached),
       earlierAccounts: async () => [],
-      forgottenAccounts: async () => [],
-      forgetDone: async () => {},
       releaseWorkspace: (id) => void released.push(id),
       sendOpenWorkspace: async () => {},
       syncWorkspaceRegistry: () => firstSync(),

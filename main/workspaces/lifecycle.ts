@@ -13,6 +13,7 @@ import type {
   WorkspaceState,
 } from "../../shared/workspaces.ts";
 import type { AccountManager } from "../account/account-manager.ts";
+import type { ForgottenAccounts } from "../account/forgotten-accounts.ts";
 import type { CredentialStore } from "../connections/credential-store.ts";
 import { SerialQueue, settledWithin } from "../lib/async.ts";
 import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
@@ -40,13 +41,13 @@ export interface LifecycleOptions<Backend extends OpenBackend> {
     AccountManager,
     | "attachAccountScope"
     | "earlierAccounts"
-    | "forgottenAccounts"
-    | "forgetDone"
     | "releaseWorkspace"
     | "sendOpenWorkspace"
     | "status"
     | "syncWorkspaceRegistry"
   >;
+  /** Accounts whose files are to go from this device. */
+  forgotten?: Pick<ForgottenAccounts, "deleteFiles" | "readyToDelete">;
   /** Where the keys of workspaces are remembered. */
   keyStore: CredentialStore;
   createBackend: (workspace: WorkspaceToOpen) => Promise<Backend>;
@@ -170,7 +171,10 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   end(): Promise<void> {
     this.#ended = true;
     this.#cancelRetry();
-    return this.#queue.run(() => this.#closeAccount());
+    return this.#queue.run(async () => {
+      await this.#closeAccount();
+      await this.#deleteForgotten();
+    });
   }
 
   list(): PublicWorkspace[] {
@@ -335,11 +339,9 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   async #followAccount(): Promise<void> {
     const { signedIn, accountId } = this.#options.account.status();
     if (this.#ended) return;
+    await this.#deleteForgotten();
     if (this.#failure?.accountId !== accountId) this.#failure = undefined;
-    if (!signedIn || !accountId) {
-      await this.#closeAccount();
-      return this.#removeForgotten();
-    }
+    if (!signedIn || !accountId) return this.#closeAccount();
     if (this.#account?.id === accountId) {
       if (this.#isRetryDue()) await this.#openActive(this.#account);
       return;
@@ -353,19 +355,17 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     }
   }
 
-  /** "Forget key" is for a computer that is given away. */
-  async #removeForgotten(): Promise<void> {
-    const { account, profile } = this.#options;
-    const ids = await account.forgottenAccounts();
-    if (ids.length === 0) return;
-    try {
-      for (const id of ids.filter(isSafeId)) {
-        this.#registries.delete(id);
-        rmSync(join(profile, "accounts", id), { recursive: true, force: true });
+  /** Also when the user is signed in to the same account again by now: it begins empty. */
+  async #deleteForgotten(): Promise<void> {
+    const { forgotten } = this.#options;
+    for (const id of forgotten?.readyToDelete() ?? []) {
+      if (this.#account?.id === id) await this.#closeAccount();
+      this.#registries.delete(id);
+      try {
+        forgotten?.deleteFiles(id);
+      } catch (error) {
+        console.error(`[account] forgotten files go at the next start: ${errorText(error)}`);
       }
-      await account.forgetDone();
-    } catch (error) {
-      console.error(`[account] forgotten data goes at the next start: ${errorText(error)}`);
     }
   }
 

@@ -64,7 +64,7 @@ test("a sign-out that was held back is forced only after a second yes, and forge
     page.settle(() => document.querySelector<HTMLElement>(".dialog .danger")!.click());
   await confirm();
   await page.click("Sign out anyway");
-  expect(page.text()).toContain("so they are lost");
+  expect(page.text()).toContain("nowhere else has them");
   await confirm();
   expect(made(bridge, "accountSignOut").slice(1)).toEqual([
     [{ force: false, forgetKey: true }],
@@ -76,7 +76,7 @@ test("this computer leaves by forgetting its key, another one by being removed",
   const bridge = await accountBridge();
   const page = await mountPage(<AccountView />, bridge);
   await page.click("Remove Laptop…");
-  expect(page.text()).toContain("Remove this computer?");
+  expect(page.text()).toContain("Delete everything of this account from this computer?");
   await page.click("Cancel");
   await page.click("Remove Phone…");
   expect(made(bridge, "devicesRemove")).toEqual([]);

@@ -11,7 +11,7 @@ import { BlockedSenders } from "./BlockedSenders.tsx";
 import { DeviceRequestsPanel } from "./DeviceRequests.tsx";
 import { DevicesSection } from "./DevicesSection.tsx";
 import { BootstrapBanner, FullSyncRequest, useOnAccountScreen } from "./full-copy.tsx";
-import { OtherKeyBanner } from "./OtherKey.tsx";
+import { hasOtherKey, OtherKeyBanner } from "./OtherKey.tsx";
 import { phaseLabel } from "./pairing-texts.ts";
 import { ReceivedShares } from "./ReceivedShares.tsx";
 import { ScheduledDeletionBanner } from "./ScheduledDeletionBanner.tsx";
@@ -49,7 +49,11 @@ function SignedIn({ account, status }: { account: FollowedStatus; status: Accoun
   const { refresh, show } = account;
   const [error, setError] = useState<string | null>(null);
   const [notice, setNotice] = useState<string | null>(null);
-  const leaving = useLeaving({ onError: setError, onTried: refresh });
+  const leaving = useLeaving({
+    hasOtherKey: hasOtherKey(status),
+    onError: setError,
+    onTried: refresh,
+  });
   const showFresh = useEffectEvent(show);
   useOnAccountScreen();
 
@@ -73,7 +77,7 @@ function SignedIn({ account, status }: { account: FollowedStatus; status: Accoun
         <ErrorBanner message={shownError} onDismiss={error ? () => setError(null) : undefined} />
       )}
       {isStranded(status) && <BootstrapBanner />}
-      {status.otherKeyDevices && <OtherKeyBanner devices={status.otherKeyDevices} />}
+      {hasOtherKey(status) && <OtherKeyBanner status={status} />}
       {notice && (
         <Notice
           tone="ok"
@@ -178,8 +182,7 @@ function ThisComputer({ status, leaving, onError, onSynced, onCopied }: ThisComp
           {work === "checking" ? "Checking devices…" : "Sign out and forget key"}
         </Button>
       </div>
-      {/* It advises against what the warning asks for. */}
-      {!status.otherKeyDevices && <p className="field-hint">{signOutChoicesHint("computer")}</p>}
+      <p className="field-hint">{signOutChoicesHint("computer")}</p>
       {heldBack && (
         <Notice
           tone="warn"

@@ -1,47 +1,125 @@
-// Two devices with different keys skip each other's changes. A key is taken from another device
-// only by one that has none, so one of the two has to sign out and join again.
+// Two devices with different keys skip each other's changes. One of the two takes the other's:
+// all that lies on it stays, and is sent again under the key that both then have.
 
+import type { AccountStatus } from "../../shared/account.ts";
+import { errorText } from "../lib/error-text.ts";
 import { dismissInterrupt, useVisibleInterrupts } from "../lib/interrupts.ts";
+import { createStore, useStore } from "../lib/store.ts";
+import { useAction } from "../lib/use-action.ts";
+import { Button } from "../parts/Button.tsx";
 import { BannerDismiss } from "../parts/InterruptButtons.tsx";
 import { AccountBar } from "./AccountBar.tsx";
 import { quotedNames } from "./account-texts.ts";
 import { useIsOnAccountScreen } from "./full-copy.tsx";
 import { useAccountStatus } from "./use-account-status.ts";
 
+/** This device's wish for the other key; it outlives the screen that it was made on. */
+type Asking = { fingerprint: string } | { error: string } | null;
+const asking = createStore<Asking>(null);
+
+async function askForOtherKey(): Promise<void> {
+  asking.set(null);
+  try {
+    const { fingerprint } = await assistant.vaultRequestAsk(true);
+    asking.set({ fingerprint });
+    await assistant.vaultRequestAwait();
+    asking.set(null);
+  } catch (error) {
+    asking.set({ error: errorText(error) });
+  }
+}
+
 interface OtherKeyBannerProps {
-  /** Names of the devices with another key. */
-  devices: string[];
+  status: AccountStatus;
   /** Puts it aside; absent where it stays. */
   onDismiss?: () => void;
 }
 
-export function OtherKeyBanner({ devices, onDismiss }: OtherKeyBannerProps) {
+export function OtherKeyBanner({ status, onDismiss }: OtherKeyBannerProps) {
+  const { otherKeyDevices = [], keyReplaced } = status;
+  const ask = useStore(asking);
+  const use = useAction();
+  const isAsking = ask !== null && "fingerprint" in ask;
+  const other = otherKeyDevices.length
+    ? quotedNames(otherKeyDevices, "and")
+    : "your other computer";
+  const dismiss = onDismiss && <BannerDismiss onDismiss={onDismiss} />;
+  const title = `This computer and ${other} don’t receive each other’s changes`;
+
+  if (keyReplaced) {
+    return (
+      <AccountBar
+        tone="warn"
+        title={title}
+        error={use.error}
+        actions={
+          <>
+            <Button
+              small
+              disabled={use.busy}
+              onClick={() => void use.run(assistant.accountUseThisKey)}
+            >
+              I no longer have the other computer
+            </Button>
+            {dismiss}
+          </>
+        }
+      >
+        <p>
+          They have different keys. On {other}, press “Take the other computer’s key”. Then press
+          “Send the key” here. Nothing is lost, and both then have everything.
+        </p>
+      </AccountBar>
+    );
+  }
   return (
     <AccountBar
       tone="warn"
-      title={`This computer and ${quotedNames(devices, "and")} don’t receive each other’s changes`}
-      actions={onDismiss && <BannerDismiss onDismiss={onDismiss} />}
+      title={title}
+      error={ask && "error" in ask ? ask.error : null}
+      actions={
+        <>
+          <Button small look="primary" disabled={isAsking} onClick={() => void askForOtherKey()}>
+            {isAsking ? "Waiting for the key…" : "Take the other computer’s key"}
+          </Button>
+          {dismiss}
+        </>
+      }
     >
-      <p>
-        They have different keys. On the one you set up last, choose “Sign out and forget key” on
-        the Account screen, sign in again, and press “Send the key” on the other: nothing is lost,
-        and both then have everything.
-      </p>
+      {isAsking ? (
+        <p role="status">
+          Now press “Send the key” on {other}. It shows the same fingerprint:{" "}
+          <code className="fingerprint">{ask.fingerprint}</code>
+        </p>
+      ) : (
+        <p>
+          They have different keys. Take the other computer’s key: nothing is lost, and both then
+          have everything.
+        </p>
+      )}
     </AccountBar>
   );
 }
 
+export function hasOtherKey(status: AccountStatus | null): boolean {
+  return status?.otherKeyDevices !== undefined || status?.keyReplaced === true;
+}
+
 /** Above the application, unless the account screen says the same. */
 export function OtherKeyBar() {
-  const devices = useAccountStatus().status?.otherKeyDevices ?? [];
+  const { status } = useAccountStatus();
   const isOnAccountScreen = useIsOnAccountScreen();
-  const notices = devices.length > 0 ? [devices] : [];
+  const notices = status && hasOtherKey(status) ? [status] : [];
   const shown = useVisibleInterrupts("other-key", notices, () => ({
     id: "device",
     label: "Two devices have different keys",
   }));
-  if (shown.length === 0 || isOnAccountScreen) return null;
-  return (
-    <OtherKeyBanner devices={devices} onDismiss={() => dismissInterrupt("other-key", "device")} />
-  );
+  if (isOnAccountScreen) return null;
+  return shown.map((status) => (
+    <OtherKeyBanner
+      key="device"
+      status={status}
+      onDismiss={() => dismissInterrupt("other-key", "device")}
+    />
+  ));
 }

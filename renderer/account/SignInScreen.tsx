@@ -46,7 +46,7 @@ export function SignInScreen(props: SignInScreenProps) {
       ) : knownEmail ? (
         <>
           <AuthTitle>Welcome back</AuthTitle>
-          <AuthText>This computer was signed out. Sign back in to keep syncing.</AuthText>
+          <AuthText>Your data is still here. Sign in to open it.</AuthText>
         </>
       ) : (
         <>

@@ -97,7 +97,7 @@ export function createAccountGate(known: AccountStatus | null = null): AccountGa
     const status = await assistant.accountStatus().catch(() => null);
     if (!isLatest()) return;
     const { status: previous, knownEmail } = store.getSnapshot();
-    set({ status, knownEmail: status?.email ?? knownEmail });
+    set({ status, knownEmail: status?.forgotten ? null : (status?.email ?? knownEmail) });
     followIntent(previous, status);
 
     const before = keyless;

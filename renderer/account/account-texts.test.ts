@@ -2,27 +2,15 @@ import { expect, test } from "vitest";
 import { forgetKeyWarning, formatE164, syncLine, unsyncedSignOutMessage } from "./account-texts.ts";
 import { expiryLabel, lastActiveLabel } from "./device-labels.ts";
 
-test("a key that others have can come back, and the warning names who", () => {
-  const text = (keyHolders: string[]) =>
-    forgetKeyWarning("computer", { keyHolders, otherAccountsKept: 0 }).message;
-  expect(text(["Laptop", " "])).toMatch(/approve it from “Laptop” or “Unnamed device”\.$/);
-  expect(text(["A", "B", "C"])).toMatch(/approve it from “A”, “B” or “C”\.$/);
-});
-
-test("a key that nobody else has is gone for good, and not knowing is no comfort", () => {
-  const none = forgetKeyWarning("computer", { keyHolders: [], otherAccountsKept: 2 }, "remove");
-  expect(none.title).toBe("No other device has your key");
-  expect(none.message).toMatch(
-    /^Removing this computer forgets its key, and nothing can bring it back\. Your synced data can't be read again/,
+test("the question before everything is deleted says where else it is", () => {
+  const text = (keyHolders: string[] | null, hasOtherKey = false) =>
+    forgetKeyWarning("computer", { keyHolders, otherAccountsKept: 0, hasOtherKey }).message;
+  expect(text(["Laptop", " "])).toMatch(
+    /^Your notes.* are also on “Laptop” and “Unnamed device”\./,
   );
-  expect(none.message).toMatch(
-    /\n\nKeys 2 other accounts kept when they signed out here stay on this computer\./,
-  );
-  const unknown = forgetKeyWarning("computer", { keyHolders: null, otherAccountsKept: 0 });
-  expect(unknown.title).toBe("Couldn't check your other devices");
-  expect(unknown.message).toContain(
-    "forgetting it on this computer means nothing can bring it back",
-  );
+  expect(text([])).toContain("are nowhere else. Export a backup first, or they are gone for good.");
+  expect(text(null)).toContain("If they are not, they are gone for good.");
+  expect(text([], true)).toContain("cancel and bring the two together first");
 });
 
 test("unsent changes wait for the next sign-in, unless the key goes", () => {
@@ -30,7 +18,7 @@ test("unsent changes wait for the next sign-in, unless the key goes", () => {
     "1 change on this computer has not reached the server. It stays here and goes up the next time you sign in on this computer — nowhere else has it yet.",
   );
   expect(unsyncedSignOutMessage("computer", 2, true)).toBe(
-    "2 changes on this computer have not reached the server. Forgetting the key deletes what reads them, so they are lost — nowhere else has a copy.",
+    "2 changes on this computer have not reached the server. They go with everything else here, and nowhere else has them.",
   );
 });
 

@@ -15,46 +15,31 @@ export interface Warning {
   message: string;
 }
 
-/** What forgetting the key costs, by who else could give it back. */
+/** Everything goes from this device, so the question says where else it is. */
 export function forgetKeyWarning(
   device: string,
-  { keyHolders, otherAccountsKept }: ForgetKeyPreview,
-  action: ForgetKeyAction = "forget",
+  { keyHolders, otherAccountsKept, hasOtherKey }: ForgetKeyPreview & { hasOtherKey: boolean },
 ): Warning {
-  const isRemoval = action === "remove";
-  const others = otherKeysText(device, otherAccountsKept);
-  if (keyHolders?.length) {
-    return {
-      title: isRemoval ? `Remove this ${device}?` : `Forget this ${device}'s key?`,
-      message: `You'll be signed out, and this ${device} won't keep the key that unlocks your data. To sign in here again, approve it from ${quotedNames(keyHolders, "or")}.${others}`,
-    };
-  }
-
-  const lost =
-    "Your synced data can't be read again, and shared workspaces you've joined stop syncing until their owner invites you again — signing back in means starting fresh.\n\nAdd another device or export a backup first if you might want this data.";
-  if (!keyHolders) {
-    const doing = isRemoval ? "removing" : "forgetting it on";
-    return {
-      title: "Couldn't check your other devices",
-      message: `The server couldn't be reached to see whether another device has your key. If none does, ${doing} this ${device} means nothing can bring it back. ${lost}${others}`,
-    };
-  }
-  const opening = isRemoval
-    ? `Removing this ${device} forgets its key, and`
-    : `If this ${device} forgets it,`;
+  const others =
+    otherAccountsKept > 0 ? `\n\nWhat other accounts have on this ${device} stays.` : "";
   return {
-    title: "No other device has your key",
-    message: `${opening} nothing can bring it back. ${lost}${others}`,
+    title: `Delete everything of this account from this ${device}?`,
+    message: `${whereElse(keyHolders, hasOtherKey)}\n\nConversations with the assistant and your connections are only on this ${device}, and go in any case.${others}`,
   };
 }
 
-function otherKeysText(device: string, count: number): string {
-  if (count <= 0) return "";
-  const who =
-    count === 1
-      ? "A key another account kept when it signed out here stays"
-      : `Keys ${count} other accounts kept when they signed out here stay`;
-  return `\n\n${who} on this ${device}. To remove one, sign in as that account and forget its key too.`;
+function whereElse(keyHolders: string[] | null, hasOtherKey: boolean): string {
+  const elsewhere = keyHolders?.length
+    ? `Your notes, to-dos and calendars are also on ${quotedNames(keyHolders, "and")}.`
+    : "";
+  if (hasOtherKey) {
+    return `${elsewhere} Another computer of yours has a different key, and nothing of what was written here. To keep it, cancel and bring the two together first: the notice at the top says how.`.trim();
+  }
+  if (elsewhere) return elsewhere;
+  if (keyHolders) {
+    return "Your notes, to-dos and calendars are nowhere else. Export a backup first, or they are gone for good.";
+  }
+  return "The server can’t be reached to see whether your notes, to-dos and calendars are anywhere else. If they are not, they are gone for good. Export a backup first.";
 }
 
 /** “A”, “B” or “C”. */
@@ -74,14 +59,14 @@ export function unsyncedSignOutMessage(
   const held = `${pending} change${isOne ? "" : "s"} on this ${device} ${isOne ? "has" : "have"} not reached the server.`;
   const them = isOne ? "it" : "them";
   if (forgetKey) {
-    return `${held} Forgetting the key deletes what reads ${them}, so ${isOne ? "it is" : "they are"} lost — nowhere else has a copy.`;
+    return `${held} ${isOne ? "It goes" : "They go"} with everything else here, and nowhere else has ${them}.`;
   }
   const stays = isOne ? "It stays here and goes" : "They stay here and go";
   return `${held} ${stays} up the next time you sign in on this ${device} — nowhere else has ${them} yet.`;
 }
 
 export function signOutChoicesHint(device: string): string {
-  return `Signing out keeps your key on this ${device}, so signing back in here needs nothing else. Choose “Sign out and forget key” only for a ${device} you're giving away.`;
+  return `After “Sign out”, your data and your key stay on this ${device}. “Sign out and forget key” is for a ${device} that you give away: it deletes everything of this account here.`;
 }
 
 /** The day as the user writes it; an unreadable date stays as it came. */

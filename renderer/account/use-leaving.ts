@@ -26,6 +26,8 @@ export interface LeaveQuestion extends Warning {
 }
 
 interface LeavingOptions {
+  /** Another computer of the account has another key, and nothing of what was written here. */
+  hasOtherKey: boolean;
   onError: (message: string | null) => void;
   /** Whatever came of an attempt. */
   onTried: () => void;
@@ -33,7 +35,7 @@ interface LeavingOptions {
 
 const NOTHING_KNOWN: ForgetKeyPreview = { keyHolders: null, otherAccountsKept: 0 };
 
-export function useLeaving({ onError, onTried }: LeavingOptions) {
+export function useLeaving({ hasOtherKey, onError, onTried }: LeavingOptions) {
   const [work, setWork] = useState<"checking" | "signing-out" | null>(null);
   const [heldBack, setHeldBack] = useState<HeldBack | null>(null);
   const [question, setQuestion] = useState<LeaveQuestion | null>(null);
@@ -62,8 +64,8 @@ export function useLeaving({ onError, onTried }: LeavingOptions) {
     const preview = await assistant.accountForgetKeyPreview().catch(() => NOTHING_KNOWN);
     setWork(null);
     setQuestion({
-      ...forgetKeyWarning("computer", preview, action),
-      action: action === "remove" ? "Remove this computer" : "Sign out and forget key",
+      ...forgetKeyWarning("computer", { ...preview, hasOtherKey }),
+      action: action === "remove" ? "Remove this computer" : "Delete and sign out",
       onConfirm: () => void signOut({ force: false, forgetKey: true }),
     });
   };

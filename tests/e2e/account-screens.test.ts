@@ -1,6 +1,8 @@
 // The roads of an account with more than one computer, each in a window of its own: in by six
 // digits, by a key request or by a backup, out again, and what is said when a road is blocked.
 
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import axe from "axe-core";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
@@ -246,7 +248,7 @@ test("without a network nothing is lost by leaving, and the warning says what wo
   await press(app.page, "Cancel");
 
   await press(app.page, "Sign out and forget key");
-  await app.page.getByText("Couldn't check your other devices").waitFor();
+  await app.page.getByText("The server can’t be reached to see whether").waitFor();
   // The dialog opens with the focus on itself: one more Enter decides nothing.
   await app.page.keyboard.press("Enter");
   await app.page.keyboard.press("Escape");
@@ -259,6 +261,27 @@ test("without a network nothing is lost by leaving, and the warning says what wo
     .getByRole("dialog")
     .getByText(/^Cannot reach/)
     .waitFor();
+});
+
+test("a computer that is given away keeps nothing, in the browser's folder neither", async () => {
+  await using server = await startServer();
+  const app = await openWithNotes(server.settings);
+  await app.page.evaluate(() => {
+    localStorage.setItem("draft", "PIN-4711");
+    return assistant.notesCreate({ type: "note", title: "PIN-4711", body: "" }, null);
+  });
+  await openAccount(app);
+  await press(app.page, "Sign out and forget key");
+  await app.page.getByText("are nowhere else").waitFor();
+  await app.screenshot("forget-key");
+  await press(app.page, "Delete and sign out");
+  await app.page.getByRole("button", { name: "Continue with Google" }).waitFor();
+  await app.close();
+  const left = readdirSync(app.profile, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name))
+    .filter((file) => readFileSync(file).includes("PIN-4711"));
+  expect(left).toEqual([]);
 });
 
 /** A server within reach of the test: its clock can be put forward, and its logs be pruned. */

@@ -47,6 +47,7 @@ export class MemoryShell implements DesktopShell {
   readonly openedLinks: string[] = [];
   readonly schemes: string[] = [];
   beeps = 0;
+  pagesForgotten = false;
   theme: ThemeSource = "system";
   menu: MenuItem[] = [];
   /** False makes this the second launch, whose arguments go nowhere. */
@@ -139,6 +140,10 @@ export class MemoryShell implements DesktopShell {
   /** What the platform would tell: another launch, a link, waking up. */
   emit<K extends keyof ShellEvents>(event: K, payload: ShellEvents[K]): void {
     void this.#events.emit(event, payload);
+  }
+
+  forgetPages(): void {
+    this.pagesForgotten = true;
   }
 
   quit(): Promise<void> {

@@ -6,6 +6,7 @@ import { randomBytes, randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { settledWithin, SerialQueue } from "../../lib/async.ts";
 import { debug } from "../../lib/debug.ts";
+import { errorText } from "../../lib/errors.ts";
 import { Emitter } from "../emitter.ts";
 import type { PageConfig } from "../page/config.ts";
 import {
@@ -44,9 +45,15 @@ import {
   type MadeFiles,
 } from "./dialogs.ts";
 import type { DevTools, Params } from "./devtools.ts";
-import { launchBrowser, windowFlags, type BrowserLaunch, type LaunchedBrowser } from "./launch.ts";
+import {
+  browserFolder,
+  launchBrowser,
+  windowFlags,
+  type BrowserLaunch,
+  type LaunchedBrowser,
+} from "./launch.ts";
 import { readPageFile, type PageFile } from "./page-files.ts";
-import { PAGE_ORIGIN, rootFlags } from "./profile.ts";
+import { deleteIfForgotten, forgetWhenClosed, PAGE_ORIGIN, rootFlags } from "./profile.ts";
 
 export interface BrowserShellOptions extends BrowserLaunch {
   app: AppInfo;
@@ -213,6 +220,10 @@ export class BrowserShell implements DesktopShell {
     return stop;
   }
 
+  forgetPages(): void {
+    forgetWhenClosed(browserFolder(this.#options));
+  }
+
   quit(): Promise<void> {
     this.#quitting ??= this.#quit();
     return this.#quitting;
@@ -276,6 +287,11 @@ export class BrowserShell implements DesktopShell {
     if (this.#devTools) {
       this.#devTools.tell("Browser.close");
       if (!(await settledWithin(this.#devTools.ended, QUIT_LIMIT_MS))) this.#devTools.kill();
+    }
+    try {
+      deleteIfForgotten(browserFolder(this.#options));
+    } catch (error) {
+      console.error(`[shell] the browser's folder goes at the next start: ${errorText(error)}`);
     }
     this.#options.claim?.release();
     await this.updates.installWaiting();

@@ -48,6 +48,6 @@ export function windowFlags(launch: BrowserLaunch): string[] {
   ];
 }
 
-function browserFolder({ profile }: BrowserLaunch): string {
+export function browserFolder({ profile }: Pick<BrowserLaunch, "profile">): string {
   return join(profile, "browser");
 }

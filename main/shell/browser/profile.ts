@@ -2,7 +2,16 @@
 // browser into a plain window: no first-run pages, bubbles, sign-in or phoning home.
 
 import { spawnSync } from "node:child_process";
-import { mkdirSync, readFileSync, readlinkSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { readIfThere, writeFileAtomic } from "../../lib/files.ts";
 import type { ThemeSource } from "../types.ts";
@@ -61,6 +70,7 @@ const COLOR_SCHEMES: Record<ThemeSource, number> = { system: 0, light: 1, dark: 
  */
 export function prepareBrowserProfile(userData: string, theme: ThemeSource): void {
   removeForeignLock(userData);
+  deleteIfForgotten(userData);
   keepNoSessions(join(userData, "Default"));
   const file = join(userData, "Default", "Preferences");
   const scheme = COLOR_SCHEMES[theme];
@@ -73,6 +83,21 @@ export function prepareBrowserProfile(userData: string, theme: ThemeSource): voi
     theme: { ...known, color_scheme: scheme, color_scheme2: scheme },
   };
   writeFileAtomic(file, JSON.stringify({ ...preferences, browser }), { mode: 0o600 });
+}
+
+/** Beside the folder, so that a deletion that is cut off is begun again. */
+const forgottenMark = (userData: string) => `${userData}.forgotten`;
+
+/** The browser keeps pictures, addresses and more of what it showed, and writes until it ends. */
+export function forgetWhenClosed(userData: string): void {
+  writeFileSync(forgottenMark(userData), "");
+}
+
+export function deleteIfForgotten(userData: string): void {
+  const isInUse = lstatSync(join(userData, "SingletonLock"), { throwIfNoEntry: false });
+  if (isInUse || !existsSync(forgottenMark(userData))) return;
+  rmSync(userData, { recursive: true, force: true, maxRetries: 5 });
+  rmSync(forgottenMark(userData));
 }
 
 /**

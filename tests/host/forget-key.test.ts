@@ -1,0 +1,75 @@
+// "Sign out and forget key" is for a computer that is given away.
+
+import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import { startTestServer } from "../stand-ins/account-server.ts";
+import { eventually } from "../stand-ins/device.ts";
+import { HostProcess } from "../stand-ins/host-processes.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "forget-"));
+const server = await startTestServer();
+afterAll(async () => {
+  await server.close();
+  rmSync(folder, { recursive: true });
+});
+
+const start = (profile: string) =>
+  HostProcess.start({ profile, email: "ada@home.example", environment: server.settings });
+
+/** Files that hold the word, in whatever form the application writes text. */
+function filesWith(word: string, profile: string): string[] {
+  return readdirSync(profile, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name))
+    .filter((file) => readFileSync(file).includes(word));
+}
+
+test("nothing of a forgotten account is left, at whichever write the process was killed", async () => {
+  const first = join(folder, "first");
+  const host = await start(first);
+  await host.page.accountSignInWithGoogle({ deviceName: "desk" });
+  await host.page.accountSetupVault();
+  await eventually(async () => expect((await host.page.workspaceState()).activeId).toBe("default"));
+  await host.page.docsCreate({ type: "note", title: "Codes", body: "PIN-4711" });
+  await host.page.workspaceCreate({ name: "Hidden", password: "open sesame", remember: true });
+  await host.page.syncNow();
+  await host.quit();
+  expect(filesWith("PIN-4711", first)).not.toEqual([]);
+
+  let kills = 0;
+  for (let writes = 0; ; writes += 3) {
+    const profile = join(folder, `after-${writes}`);
+    for (const part of ["", "-keychain"]) cpSync(first + part, profile + part, { recursive: true });
+    const leaving = await start(profile);
+    await eventually(async () =>
+      expect((await leaving.page.workspaceState()).activeId ?? "").not.toBe(""),
+    );
+    await leaving.call("killAfter", writes);
+    const forgotten = leaving.page.accountSignOut({ force: true, forgetKey: true });
+    const isDone = await forgotten.then(
+      () => true,
+      () => false,
+    );
+    const hasBegun = existsSync(join(profile, "forgotten-accounts.json"));
+    await leaving.quit();
+
+    const next = await start(profile);
+    const { signedIn } = await next.page.accountStatus();
+    // Killed before it was noted, nothing has happened yet, and the user sees it.
+    expect(signedIn).toBe(!isDone && !hasBegun);
+    await next.quit();
+    if (!signedIn) {
+      expect(filesWith("PIN-4711", profile)).toEqual([]);
+      expect(readdirSync(join(profile, "accounts"))).toEqual([]);
+      const secrets = ["device-install.json", "workspace-keys.json"].map((name) =>
+        existsSync(join(profile, name)) ? readFileSync(join(profile, name), "utf8") : "{}",
+      );
+      expect(secrets.join()).not.toMatch(/account\.|workspace\./);
+      if (!isDone) kills++;
+    }
+    if (isDone) break;
+  }
+  expect(kills).toBeGreaterThan(2);
+});
