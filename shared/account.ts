@@ -149,6 +149,17 @@ export interface DeviceInfo {
   expiresAt: string;
 }
 
+/** For what one device does on behalf of all. */
+export interface AccountDevices {
+  /** This one; undefined once the account has let it go. */
+  readonly own: string | undefined;
+  /** As the user knows it; undefined for one that is not, or not yet, in the account's list. */
+  nameOf(deviceId: string): string | undefined;
+  /** Those of them that have left the account. While the server can't be asked, nobody has. */
+  gone(deviceIds: readonly string[]): Promise<ReadonlySet<string>>;
+  onChange(listener: () => void): () => void;
+}
+
 export type SyncNotice =
   | { type: "changes"; latest: number; from: string; workspace: string; owner?: string }
   | { type: "relay-request"; transferId: string; from: string; workspace: string }

@@ -58,6 +58,8 @@ export interface PluginRow {
   fromOthers: boolean;
   tools: { name: string; detail: string; disabled: boolean }[];
   hooks: { name: string; detail: string; disabled: boolean }[];
+  /** The computer that runs its timers; null when it is this one. */
+  timersOn: string | null;
   views: string[];
   docTypes: string[];
   versions: { version: number; savedAt: string; note?: string }[];

@@ -3,6 +3,7 @@
 
 import type { RemoteWrites } from "../../shared/documents.ts";
 import type {
+  AccountDevices,
   AccountIdentities,
   AccountStatus,
   DeviceInfo,
@@ -136,6 +137,11 @@ export class AccountManager {
 
   currentDeviceId(): string | null {
     return this.#account.session?.deviceId ?? null;
+  }
+
+  /** For what one of them does on behalf of all. */
+  get devices(): AccountDevices {
+    return this.#account.devices;
   }
 
   /** The web page where the account is managed and deleted. */
@@ -352,6 +358,7 @@ export class AccountManager {
       account.notices.start();
     }
     void backfillSharingKey(account);
+    void account.devices.refresh();
     void account.otherKeys.refresh();
     void account.cloudBackup?.backUpKeysToPlatform();
   }

@@ -13,6 +13,7 @@ import type { SignInResult } from "../sync/client/account-client.ts";
 import { SyncTransport } from "../sync/client/transport.ts";
 import type { CloudBackup } from "./cloud-backup.ts";
 import { PartitionEngines } from "./engines.ts";
+import { KnownDevices } from "./known-devices.ts";
 import { isKeyClosed, SESSION_CREDENTIAL } from "./kept-keys.ts";
 import { Notices } from "./notices.ts";
 import { OtherKeys } from "./other-keys.ts";
@@ -72,6 +73,7 @@ export class AccountContext {
   readonly parked: ParkedWorkspaces;
   readonly rounds: SyncRounds;
   readonly notices: Notices;
+  readonly devices: KnownDevices;
   readonly otherKeys: OtherKeys;
   readonly timerRelay: TimerRelay;
   /** What reaches the open workspace from other devices; there before any engine is. */
@@ -97,6 +99,7 @@ export class AccountContext {
     this.parked = new ParkedWorkspaces(this);
     this.rounds = new SyncRounds(this);
     this.notices = new Notices(this);
+    this.devices = new KnownDevices(this);
     this.otherKeys = new OtherKeys(this);
     this.timerRelay = new TimerRelay({
       send: async (timer) => this.requireTransport().relayTimer(timer),
@@ -265,6 +268,7 @@ export class AccountContext {
       onEnded: () => {
         if (this.sessionEnded || this.session !== session) return;
         this.sessionEnded = true;
+        this.devices.changed();
         this.changed();
       },
       onTokens: (tokens) => {

@@ -28,12 +28,14 @@ export async function renameDevice(
   name: string,
 ): Promise<void> {
   await account.requireTransport().renameDevice(deviceId, name);
+  void account.devices.refresh();
   account.changed();
 }
 
 /** Signs that device out for good. */
 export async function removeDevice(account: AccountContext, deviceId: string): Promise<void> {
   await account.requireTransport().removeDevice(deviceId);
+  void account.devices.refresh();
   account.changed();
 }
 

@@ -63,7 +63,10 @@ export class Notices {
       if (notice.change === "invited") this.#account.changed();
       else this.#reconcile();
     }
-    if (notice.type === "devices-changed") void this.#account.otherKeys.refresh();
+    if (notice.type === "devices-changed") {
+      void this.#account.devices.refresh();
+      void this.#account.otherKeys.refresh();
+    }
     this.#account.options.onNotice?.(notice);
   }
 

@@ -54,9 +54,9 @@ export function runAgainIfAsked(operation: () => Promise<void>): () => Promise<v
  * Callers that come while an attempt is running share the next one, which begins after they
  * asked: it has seen everything that they did before.
  */
-export function shareNextRun(operation: () => Promise<void>): () => Promise<void> {
-  let running: Promise<void> | undefined;
-  let next: Promise<void> | undefined;
+export function shareNextRun<T>(operation: () => Promise<T>): () => Promise<T> {
+  let running: Promise<T> | undefined;
+  let next: Promise<T> | undefined;
   const run = () => {
     next = undefined;
     const attempt = operation().finally(() => {

@@ -42,6 +42,12 @@ export interface PluginHooks {
   onChange?: ChangeHook[];
 }
 
+/** The one device that runs a plugin's timers; its id is new at each sign-in. */
+export interface TimersOn {
+  device: string;
+  account: string;
+}
+
 export interface PluginVersion extends Version {
   manifest: PluginManifest;
   impls: Record<string, { source: string }>;
@@ -60,6 +66,7 @@ export type PluginData = {
   /** What the user switched off. */
   disabled?: { tools?: string[]; hooks?: string[] };
   enabled: boolean;
+  timersOn?: TimersOn;
   version: number;
   versions: PluginVersion[];
 };
@@ -250,8 +257,13 @@ export function dataPluginChangeHooks(code: Pick<StoredCode, "store" | "isTruste
 }
 
 /** A plugin as its screen shows it. */
-export function pluginRow(plugin: PluginDocument, isTrusted: StoredCode["isTrusted"]): PluginRow {
+export function pluginRow(
+  plugin: PluginDocument,
+  isTrusted: StoredCode["isTrusted"],
+  nameElsewhere: (on: TimersOn) => string | null,
+): PluginRow {
   const { manifest, hooks = {}, disabled, learned, grant, enabled, version } = plugin.data;
+  const { timersOn } = plugin.data;
   const hookRow = (impl: string, detail: string) => ({
     name: impl,
     detail,
@@ -276,6 +288,7 @@ export function pluginRow(plugin: PluginDocument, isTrusted: StoredCode["isTrust
       ...(hooks.timers ?? []).map((hook) => hookRow(hook.impl, timerDetail(hook))),
       ...(hooks.onChange ?? []).map((hook) => hookRow(hook.impl, changeDetail(hook))),
     ],
+    timersOn: timersOn && hooks.timers?.length ? nameElsewhere(timersOn) : null,
     views: (manifest.ui?.views ?? []).map(({ label }) => label),
     docTypes: manifest.docTypes.map(({ type }) => type),
     versions: versionList(plugin.data.versions),

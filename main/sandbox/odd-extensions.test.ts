@@ -4,7 +4,7 @@
 import { expect, test } from "vitest";
 import type { DocumentData } from "../../shared/documents.ts";
 import { DocumentStore } from "../documents/document-store.ts";
-import { sweepHookJobs } from "./hook-jobs.ts";
+import { settleTimerJobs } from "./hook-jobs.ts";
 import {
   dataPluginChangeHooks,
   dataPluginSearchScopes,
@@ -40,6 +40,7 @@ const plugin = {
   learned: { from: "a", summary: "b" },
   disabled: { tools: ["z"], hooks: ["y"] },
   enabled: true,
+  timersOn: { device: "laptop", account: "ann" },
 };
 const script = { ...shared, description: "d", paramsSchema: { type: "object" }, source: "1" };
 const ODD = [{ a: 1 }, [{ a: 1 }], [null], 7, true, null, "constructor"];
@@ -61,10 +62,10 @@ for (const [type, whole] of Object.entries({ plugin, script })) {
         dataPluginViews(code),
         dataPluginSearchScopes(code),
         dataPluginChangeHooks(code),
-        installedPlugins(store).map((each) => pluginRow(each, code.isTrusted)),
+        installedPlugins(store).map((each) => pluginRow(each, code.isTrusted, String)),
         savedScriptTools(code),
         savedScripts(store).map((each) => [scriptSummary(each), versionList(each.data.versions)]),
-        sweepHookJobs(store),
+        settleTimerJobs(store, { device: "laptop", account: "ann" }, 0),
       ];
       expect(all, JSON.stringify(data)).not.toThrow();
     }

@@ -10,7 +10,7 @@ import { filledText, textOf, type ToolArguments } from "../tools/arguments.ts";
 import { definePlugin } from "../tools/define-plugin.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import { type ConfirmGrant, grantInputOf, PLUGIN_TYPE, toGrant } from "./grants.ts";
-import { armTimerJobs, disarmTimerJobs } from "./hook-jobs.ts";
+import { restartTimerJobs } from "./hook-jobs.ts";
 import {
   allHooks,
   findPlugin,
@@ -20,6 +20,7 @@ import {
   type PluginHooks,
   pluginSummary,
   requirePlugin,
+  type TimersOn,
 } from "./installed-plugins.ts";
 import { assertPluginGrantAllowed, type ValidatePlugin } from "./plugin-validator.ts";
 import { SCRIPT_SOURCE_CONTRACT } from "./scripts-plugin.ts";
@@ -39,6 +40,8 @@ export interface PluginsPluginOptions {
   isTrusted: IsTrusted;
   /** This user installed it here. */
   onSaved: (document: PluginDocument) => void;
+  /** This device, for the timers of what is installed or switched on here. */
+  here: () => TimersOn;
   now?: Clock;
 }
 
@@ -106,7 +109,7 @@ const installInput = {
 };
 
 export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
-  const { now = systemClock } = options;
+  const { here, now = systemClock } = options;
   const saves = new SavesByName();
   const install = (store: DocumentStore, input: ToolArguments) => {
     const { id } = (input.manifest ?? {}) as Partial<PluginManifest>;
@@ -181,10 +184,13 @@ export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
         run({ id, enabled: wanted }, { store }) {
           const { id: documentId, data } = named(store, id);
           if (typeof wanted !== "boolean") throw new PluginError("enabled must be true or false");
+          // Switched off everywhere, its timers can start on the device that wants them.
+          const timersOn = data.enabled ? data.timersOn : here();
           store.transaction(() => {
-            const changed = store.update(documentId, { data: { ...data, enabled: wanted } });
-            if (wanted) armTimerJobs(store, changed as PluginDocument, { nowMs: now() });
-            else disarmTimerJobs(store, data.manifest.id);
+            const changed = store.update(documentId, {
+              data: { ...data, enabled: wanted, ...(timersOn && { timersOn }) },
+            });
+            restartTimerJobs(store, changed as PluginDocument, here(), now());
           });
           return { id, enabled: wanted };
         },
@@ -197,7 +203,7 @@ export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
           const plugin = named(store, id);
           store.transaction(() => {
             store.delete(plugin.id);
-            disarmTimerJobs(store, plugin.data.manifest.id);
+            restartTimerJobs(store, plugin, here(), now());
           });
           return { uninstalled: id };
         },
@@ -209,7 +215,7 @@ export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
 async function installPlugin(
   store: DocumentStore,
   input: ToolArguments,
-  { validate, confirmGrant, isTrusted, onSaved, now = systemClock }: PluginsPluginOptions,
+  { validate, confirmGrant, isTrusted, onSaved, here, now = systemClock }: PluginsPluginOptions,
 ) {
   const grant = toGrant(input.grant);
   assertPluginGrantAllowed(grant);
@@ -248,6 +254,7 @@ async function installPlugin(
     ...(learned && { learned }),
     ...(disabled && { disabled }),
     enabled: existing?.data.enabled ?? true,
+    timersOn: existing?.data.timersOn ?? here(),
     version,
     versions: withVersion(existing?.data.versions, {
       version,
@@ -268,7 +275,7 @@ async function installPlugin(
         ? store.update(existing.id, { data, body })
         : store.create({ type: PLUGIN_TYPE, title: manifest.id, data, body })
     ) as PluginDocument;
-    if (data.enabled) armTimerJobs(store, plugin, { nowMs: now() });
+    restartTimerJobs(store, plugin, here(), now());
     return plugin;
   });
   onSaved(saved);
@@ -345,12 +352,11 @@ export interface CapabilitySwitch {
   disabled: boolean;
 }
 
-/** The user's own switch for one tool or hook; it needs no check. */
+/** The user's own switch for one tool or hook; it needs no check. Its timer follows the document. */
 export function setPluginCapabilityDisabled(
   store: DocumentStore,
   pluginId: string,
   { kind, name, disabled: off }: CapabilitySwitch,
-  now: Clock = systemClock,
 ): void {
   const { id, data } = requirePlugin(store, pluginId);
   const isTool = kind === "tool";
@@ -367,9 +373,5 @@ export function setPluginCapabilityDisabled(
   const { tools = [], hooks = [] } = data.disabled ?? {};
   const { disabled: _, ...rest } = data;
   const disabled = isTool ? disabledOf(switched(tools), hooks) : disabledOf(tools, switched(hooks));
-  store.transaction(() => {
-    const changed = store.update(id, { data: { ...rest, ...(disabled && { disabled }) } });
-    if (!data.enabled) return;
-    armTimerJobs(store, changed as PluginDocument, { nowMs: now(), skipPast: true });
-  });
+  store.update(id, { data: { ...rest, ...(disabled && { disabled }) } });
 }

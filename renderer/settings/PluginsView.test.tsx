@@ -17,6 +17,7 @@ test("a plugin that was allowed while its card is on the screen no longer waits 
     fromOthers: true,
     tools: [],
     hooks: [],
+    timersOn: null,
     views: [],
     docTypes: [],
     versions: [],

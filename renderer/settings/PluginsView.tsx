@@ -203,6 +203,12 @@ function CapabilityList({ plugin, kind, busy, run }: PluginCardProps & { kind: "
           </span>
         </label>
       ))}
+      {kind === "hook" && plugin.enabled && plugin.timersOn && (
+        <p>
+          Timers run on {plugin.timersOn}, while it is on. To run them here, disable the plugin and
+          enable it again.
+        </p>
+      )}
     </fieldset>
   );
 }

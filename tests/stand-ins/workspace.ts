@@ -39,8 +39,7 @@ export function backendOptions(
     workspaceId: "default",
     settings: new SettingsStore(join(folder, "settings.json"), VELMORA_SERVER_URL),
     accountManager: {
-      currentAccountId: () => "ann",
-      currentDeviceId: () => "laptop",
+      ...ACCOUNT,
       tokenSource: () => ({ token: async () => "secret", refresh: async () => false }),
       attachWorkspace: () => {},
       detachWorkspace: () => {},
@@ -63,6 +62,17 @@ export function backendOptions(
   };
 }
 
+const ACCOUNT = {
+  currentAccountId: () => "ann",
+  currentDeviceId: () => "laptop",
+  devices: {
+    own: "laptop",
+    nameOf: () => undefined,
+    gone: async () => new Set<string>(),
+    onChange: () => () => {},
+  },
+};
+
 const NO_WORKSPACES: BackendOptions["workspaceTools"] = {
   account: () => null,
   list: () => [],
@@ -80,6 +90,7 @@ export async function builtInTools(): Promise<ToolDefinition[]> {
     documents,
     registry: new ToolRegistry(),
     search,
+    account: ACCOUNT,
     dataDir: "",
     isShared: () => false,
     confirmGrant: async () => false,

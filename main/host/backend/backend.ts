@@ -161,6 +161,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     registry,
     search,
     dataDir,
+    account,
     isShared: options.isShared,
     confirmGrant: options.confirmGrant,
     docsChanged: () => events.emit({ type: "docs-changed" }),

@@ -10,7 +10,7 @@ import { errorText, PermanentError } from "../../lib/errors.ts";
 import type { ToolSet } from "../../plugins/tool-set.ts";
 import { ExtensionTrust } from "../../sandbox/extension-trust.ts";
 import { PLUGIN_TYPE, SCRIPT_TYPE, unapproved } from "../../sandbox/grants.ts";
-import { sweepHookJobs } from "../../sandbox/hook-jobs.ts";
+import { settleTimerJobs, takeOverTimers } from "../../sandbox/hook-jobs.ts";
 import {
   dataPluginChangeHooks,
   dataPluginSearchScopes,
@@ -21,6 +21,7 @@ import {
   readyHook,
   requirePlugin,
   runDataPluginHook,
+  type TimersOn,
 } from "../../sandbox/installed-plugins.ts";
 import { createDataPluginValidator } from "../../sandbox/plugin-validator.ts";
 import {
@@ -44,7 +45,7 @@ import type { SearchService } from "../../search/search-service.ts";
 import type { PluginDefinition } from "../../tools/plugin-host.ts";
 import type { ToolDefinition, ToolRegistry } from "../../tools/tool-registry.ts";
 import { LOAD_TOOLS_NAME } from "./deferred-tools.ts";
-import type { BackendOptions } from "./types.ts";
+import type { BackendAccount, BackendOptions } from "./types.ts";
 
 /** Every run adds these to the tools it finds, and fails on a second one of the name. */
 const TOOLS_OF_A_RUN = [LOAD_TOOLS_NAME, "expand_result", "chat_history"];
@@ -54,6 +55,7 @@ export interface ExtensionsOptions {
   registry: ToolRegistry;
   search: Pick<SearchService, "defineScope" | "listScopes" | "removeScope">;
   dataDir: string;
+  account: Pick<BackendAccount, "currentAccountId" | "devices">;
   isShared: () => boolean;
   confirmGrant: BackendOptions["confirmGrant"];
   docsChanged: () => void;
@@ -123,6 +125,7 @@ export class Extensions {
       }),
       pluginsPlugin({
         ...shared,
+        here: () => this.#here(),
         validate: createDataPluginValidator({
           validateScript,
           isToolNameTaken: (name, pluginId) => this.#isTaken(name, pluginId),
@@ -136,9 +139,14 @@ export class Extensions {
   /** Once the application's own tools are registered: none of them may be replaced. */
   start(builtIn: Pick<ToolSet, "docTypes" | "uiViews">): void {
     this.#builtIn = builtIn;
-    this.#unsubscribe = this.#options.documents.onChange(({ docType }) => {
-      if (docType === SCRIPT_TYPE || docType === PLUGIN_TYPE) this.#outdate();
-    });
+    const { documents, account } = this.#options;
+    const stops = [
+      documents.onChange(({ docType }) => {
+        if (docType === SCRIPT_TYPE || docType === PLUGIN_TYPE) this.#outdate();
+      }),
+      account.devices.onChange(() => void this.#followDevices()),
+    ];
+    this.#unsubscribe = () => stops.forEach((stop) => stop());
     this.#outdate();
     this.sweep();
   }
@@ -151,7 +159,7 @@ export class Extensions {
     this.#settleTrust();
     this.#replaceTools([...savedScriptTools(this.#code), ...dataPluginTools(this.#code)]);
     this.#replaceScopes();
-    sweepHookJobs(documents);
+    void this.#followDevices();
   }
 
   uiViews(): HostedUiView[] {
@@ -179,7 +187,7 @@ export class Extensions {
 
   pluginsList(): PluginRow[] {
     return installedPlugins(this.#options.documents).map((plugin) =>
-      pluginRow(plugin, this.#trust.isTrusted),
+      pluginRow(plugin, this.#trust.isTrusted, (on) => this.#nameElsewhere(on)),
     );
   }
 
@@ -219,6 +227,34 @@ export class Extensions {
     this.#unsubscribe();
     await Promise.all([this.#engine.close(), this.#checker.close()]);
     this.#runs.write();
+  }
+
+  #here(): TimersOn {
+    const { account } = this.#options;
+    return { device: account.devices.own ?? "", account: account.currentAccountId() ?? "" };
+  }
+
+  #nameElsewhere(on: TimersOn): string | null {
+    const { account, device } = this.#here();
+    if (on.device === device) return null;
+    if (on.account !== account) return "somebody else's computer";
+    return this.#options.account.devices.nameOf(on.device) ?? "another computer";
+  }
+
+  /** Never fails: one that is still missing is asked about again with the next change. */
+  async #followDevices(): Promise<void> {
+    const { documents, account, isShared } = this.#options;
+    try {
+      settleTimerJobs(documents, this.#here(), Date.now());
+      await takeOverTimers(documents, {
+        here: this.#here(),
+        gone: (devices) => account.devices.gone(devices),
+        mayRun: (plugin) => unapproved(plugin.data).length === 0 && this.#trust.isTrusted(plugin),
+        isShared,
+      });
+    } catch (error) {
+      if (!this.#closed) console.error(`[backend] timers of plugins: ${errorText(error)}`);
+    }
   }
 
   async #runPluginTool(name: string, input: unknown): Promise<unknown> {

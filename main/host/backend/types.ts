@@ -20,6 +20,7 @@ export type BackendAccount = Pick<
   | "currentAccountId"
   | "currentDeviceId"
   | "detachWorkspace"
+  | "devices"
   | "realtimeConnected"
   | "reconcileSharedWorkspaces"
   | "sharing"

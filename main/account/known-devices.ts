@@ -1,0 +1,79 @@
+// The account's devices, for whatever one of them does on behalf of all: it needs to know
+// when that one has left.
+
+import type { AccountDevices } from "../../shared/account.ts";
+import { shareNextRun } from "../lib/async.ts";
+import type { DeviceRow } from "../sync/client/transport.ts";
+import type { AccountContext } from "./context.ts";
+
+export class KnownDevices implements AccountDevices {
+  readonly #account: AccountContext;
+  readonly #listeners = new Set<() => void>();
+  #devices: DeviceRow[] = [];
+  /** The account whose devices these are. */
+  #of: string | undefined;
+
+  /** Never fails. Whoever asks while the list is being read gets the next reading. */
+  readonly refresh = shareNextRun(() => this.#read());
+
+  constructor(account: AccountContext) {
+    this.#account = account;
+  }
+
+  get own(): string | undefined {
+    const { session, sessionEnded } = this.#account;
+    return sessionEnded ? undefined : session?.deviceId;
+  }
+
+  nameOf(deviceId: string): string | undefined {
+    return this.#listed().find(({ id }) => id === deviceId)?.name;
+  }
+
+  async gone(deviceIds: readonly string[]): Promise<ReadonlySet<string>> {
+    const missing = () => {
+      // One that signed out comes back under another id.
+      const signedIn = this.#listed().filter(({ refreshExpiresAt }) => refreshExpiresAt);
+      return new Set(deviceIds).difference(new Set(signedIn.map(({ id }) => id)));
+    };
+    if (missing().size === 0) return missing();
+    // One that has just joined may be heard of before the list has it.
+    const isKnown = await this.refresh();
+    return isKnown ? missing() : new Set();
+  }
+
+  onChange(listener: () => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  /** Tells whoever asked; also when this device is out itself. */
+  changed(): void {
+    for (const listener of [...this.#listeners]) listener();
+  }
+
+  #listed(): DeviceRow[] {
+    return this.#of === this.#account.session?.accountId ? this.#devices : [];
+  }
+
+  /** False when the server did not say. */
+  async #read(): Promise<boolean> {
+    const { transport, session, onError } = this.#account;
+    if (!transport || !session) return false;
+    try {
+      const devices = await transport.listDevices();
+      if (this.#account.transport !== transport) return false;
+      const isNew = textOf(devices) !== textOf(this.#listed());
+      this.#of = session.accountId;
+      this.#devices = devices;
+      if (isNew) this.changed();
+      return true;
+    } catch (error) {
+      onError("devices", error);
+      return false;
+    }
+  }
+}
+
+function textOf(devices: readonly DeviceRow[]): string {
+  return devices.map(({ id, name, refreshExpiresAt }) => [id, name, !refreshExpiresAt]).join("\n");
+}
