@@ -3,6 +3,7 @@
 
 import type { Document } from "../../shared/documents.ts";
 import type { CapabilityGrant, GrantRequest } from "../../shared/grants.ts";
+import type { DocumentStore } from "../documents/document-store.ts";
 import { SerialQueue } from "../lib/async.ts";
 import { PluginError } from "../lib/errors.ts";
 import { type ConfirmGrant, EMPTY_GRANT, grantExpansions } from "./grants.ts";
@@ -56,6 +57,37 @@ export function withVersion<Entry extends Version>(
   entry: Entry,
 ): Entry[] {
   return [...(earlier ?? []), entry].slice(-KEPT_VERSIONS);
+}
+
+/**
+ * Two devices that save one name without knowing of each other make a document each. The one
+ * made last stays, and the others go into its history. Nothing that decides this ever changes,
+ * so all devices do the same.
+ */
+export function joinNamesakes(
+  store: DocumentStore,
+  documents: readonly Document<{ version: number; versions: Version[] }>[],
+): void {
+  for (const [, namesakes] of Map.groupBy(documents, ({ title }) => title)) {
+    if (namesakes.length === 1) continue;
+    const age = ({ createdAt, id }: Document) => createdAt + id;
+    const [kept, ...others] = namesakes.sort((a, b) => (age(a) < age(b) ? 1 : -1));
+    const own = kept!.data.versions ?? [];
+    const earlier = others
+      .flatMap(({ data }) => data.versions ?? [])
+      .filter(({ savedAt }) => !own.some((version) => version.savedAt === savedAt));
+    const versions = [...earlier, ...own].map((entry, at) => ({ ...entry, version: at + 1 }));
+    store.transaction(() => {
+      store.update(kept!.id, {
+        data: {
+          ...kept!.data,
+          version: versions.length,
+          versions: versions.slice(-KEPT_VERSIONS),
+        },
+      });
+      for (const { id } of others) store.delete(id);
+    });
+  }
 }
 
 export function keptVersion<Entry extends Version>(

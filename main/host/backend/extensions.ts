@@ -41,6 +41,7 @@ import { ScriptChecker } from "../../sandbox/script-checker.ts";
 import { ScriptRunner } from "../../sandbox/script-runner.ts";
 import { createScriptValidator } from "../../sandbox/script-validator.ts";
 import { scriptsPlugin } from "../../sandbox/scripts-plugin.ts";
+import { joinNamesakes } from "../../sandbox/versioned.ts";
 import type { SearchService } from "../../search/search-service.ts";
 import type { PluginDefinition } from "../../tools/plugin-host.ts";
 import type { ToolDefinition, ToolRegistry } from "../../tools/tool-registry.ts";
@@ -156,6 +157,8 @@ export class Extensions {
     if (!this.#isOutdated || this.#closed) return;
     this.#isOutdated = false;
     const { documents } = this.#options;
+    joinNamesakes(documents, savedScripts(documents));
+    joinNamesakes(documents, installedPlugins(documents));
     this.#settleTrust();
     this.#replaceTools([...savedScriptTools(this.#code), ...dataPluginTools(this.#code)]);
     this.#replaceScopes();
