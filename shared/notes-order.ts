@@ -20,6 +20,27 @@ export function parentIdOf(document: Pick<Document, "data">): string | undefined
   return textField(document, "parentId");
 }
 
+/**
+ * Where it stands, as all devices agree. One may delete a folder while another moves something
+ * into it: without its parent it stands at the root. Of folders that were moved into each
+ * other the first by id does, with the rest inside.
+ */
+export function standingParent(
+  document: Pick<Document, "id" | "data">,
+  folderOf: (id: string) => Pick<Document, "id" | "data"> | undefined,
+): string | undefined {
+  const parent = parentIdOf(document);
+  if (parent === undefined || !folderOf(parent)) return undefined;
+  const path = [document.id];
+  for (let id: string | undefined = parent; id !== undefined && !path.includes(id);) {
+    path.push(id);
+    const folder = folderOf(id);
+    id = folder && parentIdOf(folder);
+    if (id === document.id && path.every((other) => other >= document.id)) return undefined;
+  }
+  return parent;
+}
+
 export function sortKeyOf(document: Pick<Document, "data">): string | undefined {
   return textField(document, "sortKey");
 }

@@ -7,8 +7,8 @@ import {
   compareSiblings,
   FOLDER_TYPE,
   NOTE_TYPE,
-  parentIdOf,
   sortKeyOf,
+  standingParent,
   withNest,
 } from "../../shared/notes-order.ts";
 import { keyAfter } from "../../shared/sort-keys.ts";
@@ -24,12 +24,19 @@ export interface FolderReference {
   space?: string;
 }
 
+/** Gives the folder that a note or folder stands in; undefined at the root. */
+export function parentsIn(store: SyncableStore): (document: Document) => string | undefined {
+  const folders = new Map(store.list({ type: FOLDER_TYPE }).map((folder) => [folder.id, folder]));
+  return (document) => standingParent(document, (id) => folders.get(id));
+}
+
 /** Folders, then notes, that lie directly in a folder or at the root. */
 function childrenOf(store: SyncableStore, parentId: ParentId, space?: string): Document[] {
   const wanted = parentId || undefined;
+  const parentOf = parentsIn(store);
   return [FOLDER_TYPE, NOTE_TYPE]
     .flatMap((type) => store.list({ type, space }))
-    .filter((document) => parentIdOf(document) === wanted);
+    .filter((document) => parentOf(document) === wanted);
 }
 
 /** The key that puts a document last under a parent. */
@@ -63,12 +70,13 @@ function folderAtPath(store: SyncableStore, path: string, space?: string): Docum
     .map((segment) => segment.trim())
     .filter(Boolean);
   const folders = segments.length ? store.list({ type: FOLDER_TYPE, space }) : [];
+  const parentOf = parentsIn(store);
 
   let level: Document | undefined;
   for (const segment of segments) {
     const found = folders.filter(
       (folder) =>
-        parentIdOf(folder) === level?.id && folder.title.toLowerCase() === segment.toLowerCase(),
+        parentOf(folder) === level?.id && folder.title.toLowerCase() === segment.toLowerCase(),
     );
     if (found.length > 1) {
       throw new PluginError(
@@ -98,17 +106,14 @@ export function resolveFolderRef(
   return found.id;
 }
 
-/** True as well for a chain of parents that loops: nothing may be moved into one. */
-function isAncestor(store: SyncableStore, folderId: string, candidate: string): boolean {
-  const seen = new Set<string>();
+function isInside(store: SyncableStore, folderId: string, ancestorId: string): boolean {
+  const parentOf = parentsIn(store);
   let current: string | undefined = folderId;
-  while (current !== undefined) {
-    if (current === candidate || seen.has(current)) return true;
-    seen.add(current);
+  while (current !== undefined && current !== ancestorId) {
     const folder = store.get(current);
-    current = folder?.type === FOLDER_TYPE ? parentIdOf(folder) : undefined;
+    current = folder && parentOf(folder);
   }
-  return false;
+  return current !== undefined;
 }
 
 function validateParentFolder(
@@ -158,7 +163,7 @@ export function moveNestedDocument(
   validateParentFolder(store, parentId, document.space);
   if (document.type === FOLDER_TYPE && parentId) {
     if (parentId === id) throw new PluginError("cannot move a folder into itself");
-    if (isAncestor(store, parentId, id)) {
+    if (isInside(store, parentId, id)) {
       throw new PluginError("cannot move a folder into one of its descendants");
     }
   }
@@ -172,8 +177,7 @@ export function deleteFolderPreservingChildren(
 ): { deleted: string; title: string; reparentedTo: string | null } {
   const folder = store.get(id);
   if (folder?.type !== FOLDER_TYPE) throw new PluginError(`no folder with id ${id}`);
-  const destination = parentIdOf(folder) ?? null;
-  validateParentFolder(store, destination, folder.space);
+  const destination = parentsIn(store)(folder) ?? null;
 
   let sortKey = appendSortKey(store, destination, folder.space);
   for (const child of childrenOf(store, id, folder.space).sort(compareSiblings)) {

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { openTools } from "../../tests/stand-ins/tools.ts";
-import { moveNestedDocument } from "./notes-tree.ts";
+import { deleteFolderPreservingChildren, moveNestedDocument } from "./notes-tree.ts";
 
 async function notebook() {
   const tools = await openTools();
@@ -146,6 +146,27 @@ test("what would break the tree is refused, and nothing changes", async () => {
   );
   expect(store.list()).toEqual(before);
 });
+
+const strays = [
+  { name: "a folder whose parent was deleted on another device", parents: { A: "gone", B: "A" } },
+  { name: "a folder that two devices moved into each other's", parents: { A: "B", B: "A" } },
+];
+for (const { name, parents } of strays) {
+  test(`${name} stands at the root, and can be moved into and deleted`, async () => {
+    const { call, store } = await openTools();
+    for (const [id, parentId] of Object.entries(parents)) {
+      store.create({ id, type: "folder", title: id, space: "work", data: { parentId } });
+    }
+    const listed = async (parent: string) =>
+      (await call("folder_list", { parent })).folders.map(({ id }: { id: string }) => id);
+    expect([await listed("root"), await listed("A")]).toEqual([["A"], ["B"]]);
+
+    const { id } = await call("folder_create", { title: "New", space: "work", parent: "A/B" });
+    moveNestedDocument(store, id, "A");
+    deleteFolderPreservingChildren(store, "A");
+    expect(await listed("root")).toEqual(expect.arrayContaining(["B", id]));
+  });
+}
 
 test("arguments that the model fills with nothing wipe nothing", async () => {
   const { call, store } = await openTools();

@@ -24,6 +24,7 @@ import {
   createNestedDocument,
   deleteFolderPreservingChildren,
   moveNestedDocument,
+  parentsIn,
   resolveFolderRef,
 } from "./notes-tree.ts";
 
@@ -211,7 +212,8 @@ export const notesPlugin = definePlugin(
         const folder = textOf(input.folder);
         if (folder !== undefined) {
           const parentId = resolveFolderRef(store, folder, space) ?? undefined;
-          notes = notes.filter((note) => parentIdOf(note) === parentId);
+          const parentOf = parentsIn(store);
+          notes = notes.filter((note) => parentOf(note) === parentId);
         }
         return { notes: notes.slice(0, limitOf(input.limit, 20)).map(noteSummary) };
       },
@@ -286,7 +288,8 @@ export const notesPlugin = definePlugin(
         const parent = textOf(input.parent);
         if (parent !== undefined) {
           const parentId = resolveFolderRef(store, parent, space) ?? undefined;
-          folders = folders.filter((folder) => parentIdOf(folder) === parentId);
+          const parentOf = parentsIn(store);
+          folders = folders.filter((folder) => parentOf(folder) === parentId);
         }
         return { folders: folders.sort(compareSiblings).map(folderSummary) };
       },

@@ -102,7 +102,7 @@ export function NotebookTree(props: NotebookTreeProps) {
         onDragStart={(event) => writeDrag(event.dataTransfer, { kind: "note", id: doc.id })}
         onDragOver={(event) => dragOver(event, { at: "before", id: doc.id })}
         onDragLeave={dragLeave}
-        onDrop={(event) => dropOn(event, knownParent(doc, folders), doc.id)}
+        onDrop={(event) => dropOn(event, parentIdOf(doc), doc.id)}
       >
         {isOpen ? (
           <DraftTitle draft={draft} />
@@ -159,7 +159,7 @@ export function NotebookTree(props: NotebookTreeProps) {
         }
         onDragLeave={dragLeave}
         onDrop={(event) => {
-          if (isInUpperQuarter(event)) dropOn(event, knownParent(doc, folders), doc.id);
+          if (isInUpperQuarter(event)) dropOn(event, parentIdOf(doc), doc.id);
           else dropOn(event, doc.id);
         }}
       >
@@ -475,15 +475,6 @@ function isAt(target: DropTarget | null, at: "into" | "before", id: string): boo
 
 function sameTarget(a: DropTarget | null, b: DropTarget): boolean {
   return a?.at === b.at && ("id" in a ? a.id : "") === ("id" in b ? b.id : "");
-}
-
-/** Where the tree shows it: an item whose folder is missing stands at the root. */
-function knownParent(
-  doc: DocumentHead,
-  folders: ReadonlyMap<string, DocumentHead>,
-): string | undefined {
-  const id = parentIdOf(doc);
-  return id && folders.has(id) ? id : undefined;
 }
 
 function isInUpperQuarter(event: DragEvent): boolean {

@@ -32,16 +32,16 @@ const trees = [
     outline: "F2(G1(a), c), b",
   },
   {
-    name: "an orphan and what lies under it are shown at the root",
+    name: "without its parent a folder stands at the root, and keeps what lies in it",
     notes: [note("a", "gone"), note("b", "F")],
     folders: [folder("F", "gone")],
-    outline: "F0(), a, b",
+    outline: "F1(b), a",
   },
   {
-    name: "folders inside each other are shown at the root",
+    name: "of folders inside each other one stands at the root",
     notes: [note("a", "F")],
     folders: [folder("F", "G"), folder("G", "F")],
-    outline: "F0(), G0(), a",
+    outline: "F1(G0(), a)",
   },
 ];
 

@@ -1,29 +1,37 @@
-// The notebook as a tree, and where a moved item lands in it. The folders may come from
-// several devices, so a parent can be missing, and folders can end up inside each other:
-// whatever has no way to the root is shown at the root.
+// The notebook as a tree, and where a moved item lands in it.
 
 import type { DocumentHead } from "../../shared/documents.ts";
-import { compareSiblings, parentIdOf, sortKeyOf } from "../../shared/notes-order.ts";
+import {
+  compareSiblings,
+  parentIdOf,
+  sortKeyOf,
+  standingParent,
+  withNest,
+} from "../../shared/notes-order.ts";
 import { keyAfter, keyBetween } from "../../shared/sort-keys.ts";
 
 export type NotesTreeNode =
   | { kind: "note"; doc: DocumentHead }
   | { kind: "folder"; doc: DocumentHead; children: NotesTreeNode[]; noteCount: number };
 
+/** Each with the parent that it stands under. */
+export function placed(
+  docs: readonly DocumentHead[],
+  folders: ReadonlyMap<string, DocumentHead>,
+): DocumentHead[] {
+  return docs.map((doc) => {
+    const parentId = standingParent(doc, (id) => folders.get(id));
+    if (parentId === parentIdOf(doc)) return doc;
+    return { ...doc, data: withNest(doc.data, { parentId: null }) };
+  });
+}
+
 export function buildNotesTree(
   notes: readonly DocumentHead[],
   folders: readonly DocumentHead[],
 ): NotesTreeNode[] {
   const byId = new Map(folders.map((folder) => [folder.id, folder]));
-  const rooted = rootedFolders(byId);
-  const children = new Map<string | undefined, DocumentHead[]>();
-  for (const doc of [...notes, ...folders]) {
-    const wanted = parentIdOf(doc);
-    const parent = wanted !== undefined && rooted.has(wanted) ? wanted : undefined;
-    const siblings = children.get(parent);
-    if (siblings) siblings.push(doc);
-    else children.set(parent, [doc]);
-  }
+  const children = Map.groupBy(placed([...notes, ...folders], byId), parentIdOf);
 
   const nodesUnder = (parent: string | undefined): NotesTreeNode[] =>
     (children.get(parent) ?? []).sort(compareSiblings).map((doc) => {
@@ -56,21 +64,6 @@ export function treeLines(
     else lines.push({ kind: "empty", doc, level: level + 1, noteCount: 0 });
   }
   return lines;
-}
-
-/** The folders that have a way to the root. */
-function rootedFolders(folders: ReadonlyMap<string, DocumentHead>): ReadonlySet<string> {
-  const rooted = new Set<string>();
-  for (const start of folders.keys()) {
-    const path = new Set<string>();
-    let id: string | undefined = start;
-    while (id !== undefined && !rooted.has(id) && !path.has(id) && folders.has(id)) {
-      path.add(id);
-      id = parentIdOf(folders.get(id)!);
-    }
-    if (id === undefined || rooted.has(id)) for (const each of path) rooted.add(each);
-  }
-  return rooted;
 }
 
 function countNotes(nodes: NotesTreeNode[]): number {

@@ -16,7 +16,7 @@ import { createStore, useStore } from "../lib/store.ts";
 import { readStored, writeStored } from "../lib/stored.ts";
 import { useDocHeads } from "../lib/use-docs.ts";
 import { readDraft, UNTITLED, type NoteDraft } from "./note-draft.ts";
-import { isUnderFolder, sortKeyBefore, type NoteDragPayload } from "./notes-tree.ts";
+import { isUnderFolder, placed, sortKeyBefore, type NoteDragPayload } from "./notes-tree.ts";
 
 const TYPES = [NOTE_TYPE, FOLDER_TYPE];
 
@@ -49,11 +49,15 @@ export interface Notebook {
 }
 
 export function useNotebook(): Notebook {
-  const { docs, loaded, error: readError, refresh } = useDocHeads(TYPES);
+  const { docs: stored, loaded, error: readError, refresh } = useDocHeads(TYPES);
   const [actionError, setActionError] = useState<string | null>(null);
   const { collapsed, setOpen } = useCollapsed();
   const sharedWithMe = useSharedWithMe();
 
+  const docs = useMemo(() => {
+    const found = stored.filter(({ type }) => type === FOLDER_TYPE);
+    return placed(stored, new Map(found.map((folder) => [folder.id, folder])));
+  }, [stored]);
   const notes = useMemo(() => docs.filter(({ type }) => type === NOTE_TYPE), [docs]);
   const folders = useMemo(
     () => new Map(docs.filter(({ type }) => type === FOLDER_TYPE).map((doc) => [doc.id, doc])),
