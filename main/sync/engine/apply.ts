@@ -11,7 +11,7 @@ import { followNewKey } from "./collections.ts";
 import { storeVaultWrappedDk } from "./collection-keys.ts";
 import { followLeaving } from "./received-collections.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
-import { mergeChanges, isToSettle, settled, type MergedDocument } from "./crdt-document.ts";
+import { mergeChanges, type Merge, type Written } from "./crdt-merge.ts";
 import { checkKey, checkLog, openRecord } from "./log-records.ts";
 import { noteUnopened } from "./other-keys.ts";
 import { PERSONAL, relay, route } from "./routing.ts";
@@ -131,8 +131,8 @@ export async function applyRemote(
       return announceWrites(engine, writes);
     });
     writeToStore(engine, writes, mark);
-    for (const { docId: id, shape, isJoined } of writes) {
-      if (isJoined)
+    for (const { docId: id, shape, isNews } of writes) {
+      if (isNews)
         engine.options.onLocalChange?.({ id, docType: shape.type, kind: "update", origin: "sync" });
     }
     if (!next.done) await nextTurn();
@@ -140,8 +140,8 @@ export async function applyRemote(
 }
 
 interface MergedWrite extends StoreWrite {
-  /** The merged data was put right, and others are to hear of it. */
-  isJoined: boolean;
+  /** Others are to hear of it. */
+  isNews: boolean;
 }
 
 function isLong({ store }: EngineContext, docId: string, changes: Uint8Array[]): boolean {
@@ -159,6 +159,15 @@ function typesFrom(sources: readonly string[] | undefined): string[] | undefined
   return !sources || sources.includes(PERSONAL) ? undefined : SHARED_SINGLY;
 }
 
+function mergeOf(
+  { options }: EngineContext,
+  saved: Uint8Array | undefined,
+  changes: Uint8Array[],
+  sources: readonly string[] | undefined,
+): Merge {
+  return { saved, changes, types: typesFrom(sources), actorId: options.actorId };
+}
+
 interface MergedAhead extends LongMerged {
   saved: Uint8Array | undefined;
 }
@@ -174,7 +183,7 @@ async function mergeAhead(
   try {
     return {
       saved,
-      ...(await engine.longMerges.run({ saved, changes, types: typesFrom(sources) })),
+      ...(await engine.longMerges.run(mergeOf(engine, saved, changes, sources))),
     };
   } catch (error) {
     engine.report(`merge ahead ${docId}`, error);
@@ -202,7 +211,7 @@ function mergeRemote(
   if (isAhead) ahead.refused.forEach(onRefused);
   const merged = isAhead
     ? ahead.merged
-    : mergeChanges({ saved, changes, types: typesFrom(sources) }, onRefused);
+    : mergeChanges(mergeOf(engine, saved, changes, sources), onRefused);
   if (!merged) return undefined;
   database.saveState(docId, merged.saved, merged.shape.deleted);
   if (sources) relay(engine, docId, { ...merged, changes, sources });
@@ -219,17 +228,13 @@ function mergeRemote(
   }
   // Copies that have yet to be compared wait for the document's whole history.
   if (!behind || !isCaptured) return undefined;
-  // Writing a long text anew would hold everybody up, and nothing depends on it.
-  return { docId, shape: merged.shape, isJoined: !isAhead && settle(engine, docId, merged) };
+  return { docId, shape: merged.shape, isNews: settle(engine, docId, merged.settled) };
 }
 
-/** Writes the merged document down for older devices; whether there was anything to write. */
-function settle(engine: EngineContext, docId: string, merged: MergedDocument): boolean {
-  const { actorId } = engine.options;
-  if (!actorId || merged.shape.deleted || !isToSettle(merged, actorId)) return false;
+/** Nothing depends on it: if it fails, the document is merged all the same. */
+function settle(engine: EngineContext, docId: string, written: Written | undefined): boolean {
+  if (!written) return false;
   try {
-    const written = settled(merged.saved, merged.shape);
-    if (!written) return false;
     engine.database.transaction(() => {
       engine.database.saveState(docId, written.saved, false);
       route(engine, docId, written);

@@ -8,23 +8,23 @@ import {
   applySnapshot,
   changesSince,
   forkAt,
-  fromCrdtDoc,
-  hasBeenAt,
-  hasHeld,
-  hasLainAt,
   headsOf,
   initCrdtDoc,
   loadCrdtDoc,
   markDeleted,
   release,
-  sameContent,
   saveCrdtDoc,
+  withChanges,
+} from "./crdt-document.ts";
+import { hasBeenAt, hasHeld, hasLainAt } from "./crdt-past.ts";
+import { fromCrdtDoc } from "./crdt-reading.ts";
+import {
+  sameContent,
   snapshotDigest,
   toSnapshot,
-  withChanges,
   type CrdtDocument,
   type Heads,
-} from "./crdt-document.ts";
+} from "./crdt-shape.ts";
 import { route } from "./routing.ts";
 import type { DocSnapshot } from "./types.ts";
 

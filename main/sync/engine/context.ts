@@ -6,7 +6,7 @@ import type { Document, DocumentChange } from "../../../shared/documents.ts";
 import type { OnError } from "../../lib/errors.ts";
 import { systemClock, type Clock } from "../../lib/clock.ts";
 import { DEFAULT_WORKSPACE } from "../client/partitions.ts";
-import type { CrdtDocument } from "./crdt-document.ts";
+import type { CrdtDocument } from "./crdt-shape.ts";
 import { EngineStore } from "./engine-store.ts";
 import { longMergeThread } from "./long-merges.ts";
 import type { EngineTransport, SharedPartition, SyncedStore, SyncEngineOptions } from "./types.ts";

@@ -6,14 +6,14 @@ import {
   changesOf,
   changesSince,
   forkAt,
-  fromCrdtDoc,
   headsOf,
   initCrdtDoc,
-  mergeChanges,
   saveCrdtDoc,
   withChanges,
-  type CrdtDocument,
 } from "./crdt-document.ts";
+import { mergeChanges } from "./crdt-merge.ts";
+import { fromCrdtDoc } from "./crdt-reading.ts";
+import type { CrdtDocument } from "./crdt-shape.ts";
 
 interface Item {
   text: string;

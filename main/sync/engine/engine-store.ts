@@ -9,7 +9,8 @@
 
 import { createHash } from "node:crypto";
 import { resolveDatabase, type SqlDriver, type SqlValue } from "../../store/sqlite.ts";
-import { loadCrdtDoc, release, type Heads } from "./crdt-document.ts";
+import { loadCrdtDoc, release } from "./crdt-document.ts";
+import type { Heads } from "./crdt-shape.ts";
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS crdt_docs (

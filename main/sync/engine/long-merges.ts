@@ -3,7 +3,7 @@
 
 import { extname } from "node:path";
 import { IdleThread } from "../../lib/idle-thread.ts";
-import type { Merge, MergedDocument } from "./crdt-document.ts";
+import type { Merge, MergedDocument } from "./crdt-merge.ts";
 
 const IDLE_MS = 30_000;
 const LONG_TEXT = 100_000;

@@ -1,5 +1,5 @@
 import { parentPort } from "node:worker_threads";
-import { mergeChanges, type Merge } from "./crdt-document.ts";
+import { mergeChanges, type Merge } from "./crdt-merge.ts";
 import type { LongMerged } from "./long-merges.ts";
 
 parentPort!.on("message", (merge: Merge) => {

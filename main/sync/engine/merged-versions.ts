@@ -6,7 +6,7 @@ import { isDeepStrictEqual } from "node:util";
 import { rulesOf } from "../../../shared/document-types.ts";
 import type { DocumentData } from "../../../shared/documents.ts";
 import { isRecord } from "../../../shared/json.ts";
-import type { CrdtDocShape } from "./crdt-document.ts";
+import type { CrdtDocShape } from "./crdt-shape.ts";
 import { joinedData } from "./joined-data.ts";
 import { mergeItems, type Item } from "./merged-items.ts";
 import { mergeBodies, mergeNames } from "./merged-texts.ts";

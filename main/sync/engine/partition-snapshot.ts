@@ -6,14 +6,8 @@ import { SnapshotError } from "../copies/snapshot-file.ts";
 import { applyRemote } from "./apply.ts";
 import { registry } from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
-import {
-  changesOf,
-  hashOf,
-  initCrdtDoc,
-  release,
-  saveCrdtDoc,
-  toSnapshot,
-} from "./crdt-document.ts";
+import { changesOf, hashOf, initCrdtDoc, release, saveCrdtDoc } from "./crdt-document.ts";
+import { toSnapshot } from "./crdt-shape.ts";
 import { emitPersonal } from "./log-records.ts";
 import { storeIds } from "./reconcile.ts";
 import { receivedThrough } from "./routing.ts";

@@ -18,15 +18,9 @@ import {
   type CollectionRow,
 } from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
-import {
-  changesOf,
-  changesSince,
-  fromCrdtDoc,
-  hashOf,
-  loadCrdtDoc,
-  release,
-  type Heads,
-} from "./crdt-document.ts";
+import { changesOf, changesSince, hashOf, loadCrdtDoc, release } from "./crdt-document.ts";
+import { fromCrdtDoc } from "./crdt-reading.ts";
+import type { Heads } from "./crdt-shape.ts";
 import { emitPersonal } from "./log-records.ts";
 import { inSlices } from "./slices.ts";
 import type { ShareRule } from "./types.ts";

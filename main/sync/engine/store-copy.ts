@@ -11,16 +11,10 @@ import {
   onStoreChange,
 } from "./capture.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
-import {
-  fromCrdtDoc,
-  loadCrdtDoc,
-  originOf,
-  release,
-  sameContent,
-  snapshotDigest,
-  toSnapshot,
-  type CrdtDocShape,
-} from "./crdt-document.ts";
+import { loadCrdtDoc, release } from "./crdt-document.ts";
+import { originOf } from "./crdt-past.ts";
+import { fromCrdtDoc } from "./crdt-reading.ts";
+import { sameContent, snapshotDigest, toSnapshot, type CrdtDocShape } from "./crdt-shape.ts";
 import { SLICE_MS } from "./slices.ts";
 
 export interface StoreWrite {

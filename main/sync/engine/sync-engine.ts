@@ -23,7 +23,8 @@ import {
   stopSharing,
 } from "./collections.ts";
 import { EngineContext, failureText } from "./context.ts";
-import { fromCrdtDoc, loadCrdtDoc, release } from "./crdt-document.ts";
+import { loadCrdtDoc, release } from "./crdt-document.ts";
+import { fromCrdtDoc } from "./crdt-reading.ts";
 import { devicesWithOtherKey } from "./other-keys.ts";
 import { applySnapshotPayload, snapshotPayload } from "./partition-snapshot.ts";
 import { pull } from "./pull.ts";

@@ -1,0 +1,94 @@
+// What a document was before: tells an older copy of it from an edit.
+
+import * as Automerge from "@automerge/automerge";
+import type { DocumentData } from "../../../shared/documents.ts";
+import { readerOf } from "./crdt-reading.ts";
+import {
+  sameContent,
+  sameJson,
+  sameStringArray,
+  textOf,
+  type CrdtDocument,
+  type Heads,
+} from "./crdt-shape.ts";
+import type { DocSnapshot } from "./types.ts";
+
+/** How far back a document is searched; older copies than that are taken for edits. */
+const HISTORY = 300;
+
+/**
+ * What the document looked like, newest first: to the writer of each change, who may not have
+ * known all others, and to a reader who took them in as they are kept.
+ */
+function* standingsOf(state: CrdtDocument): Generator<Heads> {
+  const standings: Heads[] = [];
+  let heads = new Set<string>();
+  for (const { hash, deps } of Automerge.getChangesMetaSince(state, [])) {
+    heads = new Set(heads).difference(new Set(deps)).add(hash);
+    standings.push([...heads]);
+    if (heads.size > 1) standings.push([hash]);
+  }
+  yield* standings.reverse().slice(0, HISTORY);
+}
+
+/** Whether the document ever was under this time of edit. */
+export function hasBeenAt(state: CrdtDocument, updatedAt: string): boolean {
+  for (const heads of standingsOf(state)) {
+    if (textOf(Automerge.view(state, heads).updatedAt) === updatedAt) return true;
+  }
+  return false;
+}
+
+/** Whether the document ever had this place among the notes. */
+export function hasLainAt(state: CrdtDocument, place: DocumentData): boolean {
+  for (const heads of standingsOf(state)) {
+    const { data } = Automerge.view(state, heads);
+    const isThere = (key: string) => textOf(data?.[key]) === textOf(place[key]);
+    if (isThere("parentId") && isThere("sortKey")) return true;
+  }
+  return false;
+}
+
+/** Whether the document ever was exactly this. */
+export function hasHeld(state: CrdtDocument, snapshot: DocSnapshot): boolean {
+  const { read } = readerOf(Automerge.getBackend(state));
+  for (const heads of standingsOf(state)) {
+    if (sameContent(read(heads), snapshot)) return true;
+  }
+  return false;
+}
+
+/** The version that a text was most likely made from: the one it differs least from. */
+export function originOf(state: CrdtDocument, snapshot: DocSnapshot): Heads {
+  let origin = Automerge.getHeads(state);
+  let least = Infinity;
+  const { read } = readerOf(Automerge.getBackend(state));
+  for (const heads of standingsOf(state)) {
+    const version = read(heads);
+    const size = editSize(version, snapshot);
+    // Nobody edits what is deleted: an edit made beside the deletion does not undo it.
+    if (version.deleted || size >= least) continue;
+    least = size;
+    origin = heads;
+  }
+  return origin;
+}
+
+/** Counts letters, wherever they stand: a text edited in many places is still much the same. */
+function editSize(from: DocSnapshot, to: DocSnapshot): number {
+  const letters = new Map<string, number>();
+  const count = (text: string, by: number) => {
+    for (const letter of text) letters.set(letter, (letters.get(letter) ?? 0) + by);
+  };
+  for (const field of ["title", "body"] as const) {
+    count(from[field], 1);
+    count(to[field], -1);
+  }
+  let size = 0;
+  // More is written than deleted, so what is missing is rather something never seen.
+  for (const missing of letters.values()) size += missing > 0 ? 2 * missing : -missing;
+  for (const key of new Set([...Object.keys(from.data), ...Object.keys(to.data)])) {
+    if (!sameJson(from.data[key], to.data[key])) size++;
+  }
+  return size + (sameStringArray(from.tags, to.tags) ? 0 : 1) + (from.space === to.space ? 0 : 1);
+}

@@ -1,0 +1,130 @@
+// What a document says, at any point of its history. A version that somebody wrote is what
+// they wrote. Where several stand side by side, they are merged by their words, from what
+// their writers had both seen. Only the history counts, never who reads it or what came
+// first, so all devices read the same without writing anything.
+
+import * as Automerge from "@automerge/automerge";
+import {
+  sameStringArray,
+  shapeOf,
+  type CrdtDocShape,
+  type CrdtDocument,
+  type CrdtFields,
+  type Heads,
+} from "./crdt-shape.ts";
+import { EMPTY, mergeVersions } from "./merged-versions.ts";
+
+export function fromCrdtDoc(state: CrdtDocument): CrdtDocShape {
+  const heads = Automerge.getHeads(state);
+  return heads.length < 2 ? shapeOf(state) : readerOf(Automerge.getBackend(state)).read(heads);
+}
+
+/** The library's document without its live object. */
+export type Backend = ReturnType<typeof Automerge.getBackend>;
+
+/**
+ * What versions were made from may itself be several, and so on. At this depth only one of
+ * them is read. Too little there can leave a word twice; too much would take one away.
+ */
+const DEEPEST = 8;
+
+export interface Reader {
+  read: (heads: Heads) => CrdtDocShape;
+  /** What the library's own merge leaves there. */
+  readPlainly: (heads: Heads) => CrdtDocShape;
+}
+
+export function readerOf(document: Backend): Reader {
+  const readings = new Map<string, CrdtDocShape>();
+  const changeOf = changeFinder(document);
+  const orderOf = (hash: string) => changeOf(hash).actor + hash;
+
+  const readPlainly = (heads: Heads): CrdtDocShape => {
+    // The newest state lies ready; any other has to be sought in the history.
+    const isNewest = sameStringArray(heads, document.getHeads());
+    return shapeOf(document.materialize("/", isNewest ? undefined : heads) as CrdtFields);
+  };
+  const readAt = (heads: Heads, depth: number): CrdtDocShape => {
+    if (heads.length === 0) return EMPTY;
+    const key = [heads.length > 1 ? depth : "", ...heads.toSorted()].join();
+    const known = readings.get(key);
+    if (known) return known;
+    const shape = heads.length === 1 ? readPlainly(heads) : merge(heads, depth);
+    readings.set(key, shape);
+    return shape;
+  };
+  const merge = (heads: Heads, depth: number): CrdtDocShape => {
+    const [first, ...others] = heads.toSorted((a, b) => (orderOf(a) < orderOf(b) ? -1 : 1));
+    const merged = [first!];
+    let shape = readAt(merged, depth);
+    if (depth === DEEPEST) return shape;
+    const plainly = readPlainly(heads);
+    for (const next of others) {
+      const base = readAt(commonHeads(changeOf, merged, [next]), depth + 1);
+      shape = mergeVersions({ base, one: shape, other: readAt([next], depth), plainly });
+      merged.push(next);
+    }
+    return shape;
+  };
+  return { read: (heads) => readAt(heads, 0), readPlainly };
+}
+
+interface Change {
+  actor: string;
+  /** Never lower than that of a change it builds on; the same only after an empty one. */
+  startOp: number;
+  deps: Heads;
+}
+
+function changeFinder(document: Backend): (hash: string) => Change {
+  const changes = new Map<string, Change>();
+  return (hash) => {
+    let change = changes.get(hash);
+    if (!change) changes.set(hash, (change = document.getChangeMetaByHash(hash)!));
+    return change;
+  };
+}
+
+const ONE = 1;
+const OTHER = 2;
+const BOTH = ONE | OTHER;
+const BUILT_ON = 4;
+
+/**
+ * The newest changes that both know. Goes back from both sides at once, newest first, and so
+ * no further than where they parted: a note can have years of history.
+ */
+export function commonHeads(changeOf: (hash: string) => Change, one: Heads, other: Heads): Heads {
+  const knownBy = new Map<string, number>();
+  const waiting = new Set<string>();
+  const common = new Set<string>();
+  const reach = (hash: string, side: number) => {
+    const before = knownBy.get(hash) ?? 0;
+    const now = before | side;
+    if (now === before) return;
+    knownBy.set(hash, now);
+    waiting.add(hash);
+    if (now === BOTH) common.add(hash);
+    else common.delete(hash);
+  };
+  for (const hash of one) reach(hash, ONE);
+  for (const hash of other) reach(hash, OTHER);
+
+  const startOf = (hash: string) => changeOf(hash).startOp;
+  while (waiting.size > 0) {
+    let newest: string | undefined;
+    let isParted = false;
+    for (const hash of waiting) {
+      if (newest === undefined || startOf(hash) > startOf(newest)) newest = hash;
+      if ((knownBy.get(hash)! & BOTH) !== BOTH) isParted = true;
+    }
+    // What is older than all that was found can't build on it any more.
+    const start = startOf(newest!);
+    if (!isParted && ![...common].some((hash) => startOf(hash) <= start)) break;
+    waiting.delete(newest!);
+    const side = knownBy.get(newest!)!;
+    const isKnownToBoth = (side & BOTH) === BOTH;
+    for (const dep of changeOf(newest!).deps) reach(dep, isKnownToBoth ? BOTH | BUILT_ON : side);
+  }
+  return [...common];
+}

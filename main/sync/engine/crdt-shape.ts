@@ -1,0 +1,107 @@
+// What a CRDT document holds, as plain records, and whether two of them say the same.
+
+import type * as Automerge from "@automerge/automerge";
+import { createHash } from "node:crypto";
+import { isDeepStrictEqual } from "node:util";
+import type { Document } from "../../../shared/documents.ts";
+import { isRecord } from "../../../shared/json.ts";
+import type { DocSnapshot } from "./types.ts";
+
+export type CrdtDocument = Automerge.Doc<CrdtFields>;
+export type Heads = Automerge.Heads;
+
+/** Any field may be missing: a change can arrive before the one that made the document. */
+export interface CrdtFields {
+  space?: string;
+  type?: string;
+  title?: string;
+  body?: string;
+  data?: Record<string, unknown>;
+  tags?: string[];
+  deleted?: boolean;
+  createdAt?: string;
+  updatedAt?: string;
+}
+
+export interface CrdtDocShape extends DocSnapshot {
+  deleted: boolean;
+}
+
+export function toSnapshot(document: Document): DocSnapshot {
+  const { space, type, title, body, data, tags, createdAt, updatedAt } = document;
+  return { space, type, title, body, data, tags, createdAt, updatedAt };
+}
+
+export function shapeOf(fields: CrdtFields): CrdtDocShape {
+  const data = plain(fields.data);
+  return {
+    space: textOf(fields.space),
+    type: textOf(fields.type),
+    title: textOf(fields.title),
+    body: textOf(fields.body),
+    data: isRecord(data) ? data : {},
+    tags: Array.isArray(fields.tags) ? Array.from(fields.tags, textOf) : [],
+    createdAt: textOf(fields.createdAt),
+    ...(fields.updatedAt != null && { updatedAt: textOf(fields.updatedAt) }),
+    deleted: fields.deleted === true,
+  };
+}
+
+// Peers may have written a string in the library's other form, an object around it.
+export function textOf(value: unknown): string {
+  if (typeof value === "string") return value;
+  return value == null ? "" : (value as { toString(): string }).toString();
+}
+
+export function snapshotDigest(snapshot: DocSnapshot): string {
+  const { space, type, title, body, data, tags, createdAt } = snapshot;
+  const text = JSON.stringify([space, type, title, body, data, tags, createdAt]);
+  return createHash("sha256").update(text).digest("base64");
+}
+
+/**
+ * Whether both say the same. Tags have no order, and two devices that change them at once
+ * leave some twice: would each device put that right, they would never come to an end.
+ */
+export function sameContent(one: DocSnapshot, other: DocSnapshot): boolean {
+  const keys = Object.keys(one.data);
+  return (
+    one.space === other.space &&
+    one.type === other.type &&
+    one.title === other.title &&
+    one.body === other.body &&
+    sameStringArray(tagSet(one.tags), tagSet(other.tags)) &&
+    keys.length === Object.keys(other.data).length &&
+    keys.every((key) => Object.hasOwn(other.data, key) && sameJson(one.data[key], other.data[key]))
+  );
+}
+
+function tagSet(tags: string[]): string[] {
+  return [...new Set(tags.map((tag) => tag.trim().toLowerCase()))].sort();
+}
+
+/** Copies a value through its JSON text; whole numbers too long for that become ordinary ones. */
+export function plain(value: unknown): unknown {
+  const text = jsonOf(value);
+  return text === undefined ? undefined : JSON.parse(text);
+}
+
+export function sameStringArray(one: string[], other: string[]): boolean {
+  return one.length === other.length && one.every((text, at) => text === other[at]);
+}
+
+/**
+ * The library gives the keys of a record back in an order of its own. Taken for an edit, that
+ * would write the record again with every change, over what others have just put there.
+ */
+export function sameJson(one: unknown, other: unknown): boolean {
+  return (
+    one === other || jsonOf(one) === jsonOf(other) || isDeepStrictEqual(plain(one), plain(other))
+  );
+}
+
+function jsonOf(value: unknown): string | undefined {
+  return JSON.stringify(value, (_key, member: unknown) =>
+    typeof member === "bigint" ? Number(member) : member,
+  );
+}
