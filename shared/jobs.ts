@@ -44,6 +44,35 @@ export function jobIntervalMs(
   return Number.isFinite(ms) && ms > 0 ? ms : undefined;
 }
 
+const DAY_MS = 86_400_000;
+
+/**
+ * The first planned run after a moment, counted from the stored one. However late a run was,
+ * the next one keeps its time; whole days are days of the calendar, so "every morning at 7"
+ * stays at 7 in summer. Undefined for a job that runs once.
+ */
+export function plannedRunAfter(
+  job: Pick<JobData, "nextRun" | "everySeconds" | "everyMinutes">,
+  afterMs: number,
+): string | undefined {
+  const intervalMs = jobIntervalMs(job);
+  if (!intervalMs) return undefined;
+  const stored = nextRunMs(job);
+  const plannedMs = Number.isNaN(stored) ? afterMs : stored;
+
+  const step = Math.floor((afterMs - plannedMs) / intervalMs) + 1;
+  if (intervalMs % DAY_MS !== 0) return new Date(plannedMs + step * intervalMs).toISOString();
+
+  const days = intervalMs / DAY_MS;
+  // The clocks may have changed in between: then the step before or after is the first.
+  const runs = [step - 1, step, step + 1].map((steps) => {
+    const run = new Date(plannedMs);
+    run.setDate(run.getDate() + steps * days);
+    return run;
+  });
+  return runs.find((run) => run.getTime() > afterMs)?.toISOString();
+}
+
 /**
  * Names one run of a job until it is recorded, so that a run which was cut off is found
  * again at the next start.

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { JobData } from "../../shared/jobs.ts";
 import { controlledClock } from "../../tests/stand-ins/clock.ts";
+import { inTimeZone } from "../../tests/stand-ins/time-zone.ts";
 import { DocumentStore } from "../documents/document-store.ts";
 import { JobScheduler, type JobRunReport, type JobSchedulerDeps } from "./job-scheduler.ts";
 
@@ -59,7 +60,7 @@ test("each target runs at its time, with its effects first", async () => {
   expect(clock.armed).toBe(0);
 });
 
-test("a repeating job runs one interval after the end of its last run, once at a time", async () => {
+test("a repeating job runs at its next planned time after a long run, once at a time", async () => {
   let finish = () => {};
   let running = 0;
   const { clock, store, scheduler, at, add, data } = scheduling({
@@ -91,10 +92,10 @@ const missed = [
     then: { status: "cancelled" },
   },
   {
-    name: "a missed repeating job runs once and counts from there",
+    name: "a missed repeating job runs once and then keeps to its times",
     data: { everyMinutes: 10 },
     runs: 1,
-    then: { nextRun: 70 },
+    then: { nextRun: 61 },
   },
   {
     name: "a repeating job that skips keeps to its grid",
@@ -195,6 +196,17 @@ test("a run cut off by closing goes on at the next start, even one that is skipp
   expect(log).toEqual(["Letter: sound"]);
   expect(data(id)).toMatchObject({ status: "cancelled", runs: 1 });
 });
+
+test("the day with 25 hours does not bring the next run forward", () =>
+  inTimeZone("Europe/Berlin", () => {
+    const { clock, scheduler, add, data } = scheduling();
+    clock.sleep(Date.parse("2024-10-26T05:01:00Z") - clock.now());
+    const times = { lastRun: "2024-10-26T05:00:30.000Z", nextRun: "2024-10-27T06:00:00.000Z" };
+    const id = add({ prompt: "Morning", everyMinutes: 1440, ...times });
+    scheduler.start();
+    scheduler.stop();
+    expect(data(id).nextRun).toBe(times.nextRun);
+  }));
 
 test("a clock that was a year ahead for a moment costs a repeating job one interval", async () => {
   const { clock, scheduler, log, at, add, data } = scheduling();

@@ -3,7 +3,13 @@
 // a change too, and that is what arms the next run.
 
 import type { Document, SyncableStore } from "../../shared/documents.ts";
-import { JOB_TYPE, jobIntervalMs, nextRunMs, type JobData } from "../../shared/jobs.ts";
+import {
+  JOB_TYPE,
+  jobIntervalMs,
+  nextRunMs,
+  plannedRunAfter,
+  type JobData,
+} from "../../shared/jobs.ts";
 import { MAX_TIMER_MS, systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import { errorText, type OnError } from "../lib/errors.ts";
 import { dueJobs, recordJobRun } from "../plugins/jobs.ts";
@@ -103,13 +109,14 @@ export class JobScheduler {
     const dueAt = nextRunMs(data);
     const delayMs = dueAt - nowMs;
     if (delayMs <= 0 && data.missedPolicy === "skip" && !this.#deps.hasBegun?.(job)) {
-      this.#skipMissed(job, dueAt);
+      this.#skipMissed(job);
       return;
     }
     const intervalMs = jobIntervalMs(data);
-    if (intervalMs && data.lastRun && delayMs > intervalMs) {
+    // A day can have 25 hours, so one interval and a little is no sign yet.
+    if (intervalMs && data.lastRun && delayMs > 2 * intervalMs) {
       // The clock was ahead when it last ran. The change that this write announces arms it.
-      const nextRun = new Date(nowMs + intervalMs).toISOString();
+      const nextRun = plannedRunAfter(data, nowMs);
       this.#deps.store.update(job.id, { data: { ...data, nextRun } });
       return;
     }
@@ -163,13 +170,10 @@ export class JobScheduler {
     this.#deps.onFired?.(report);
   }
 
-  /** Moves a repeating job along its own grid to the first time after now; a one-shot is over. */
-  #skipMissed(job: Document, nextRun: number): void {
-    const intervalMs = jobIntervalMs(job.data);
-    const missed = intervalMs && Math.floor((this.now() - nextRun) / intervalMs) + 1;
-    const change = missed
-      ? { nextRun: new Date(nextRun + missed * intervalMs).toISOString() }
-      : { status: "cancelled" };
+  /** A repeating job goes on at its next planned time; a one-shot is over. */
+  #skipMissed(job: Document): void {
+    const nextRun = plannedRunAfter(job.data as JobData, this.now());
+    const change = nextRun ? { nextRun } : { status: "cancelled" };
     this.#deps.store.update(job.id, { data: { ...job.data, ...change } });
   }
 

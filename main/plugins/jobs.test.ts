@@ -1,4 +1,6 @@
 import { expect, test } from "vitest";
+import { timeMs, toLocalNaive } from "../../shared/time.ts";
+import { inTimeZone } from "../../tests/stand-ins/time-zone.ts";
 import { openTools } from "../../tests/stand-ins/tools.ts";
 import { dueJobs, recordJobRun } from "./jobs.ts";
 
@@ -28,12 +30,43 @@ test("a job is scheduled, runs on its interval and is cancelled", async () => {
   expect(ran.data).toMatchObject({
     runs: 2,
     lastRun: "2030-01-01T00:01:00.000Z",
-    nextRun: "2030-01-01T00:01:30.000Z",
   });
+  const restMs = Date.parse(String(ran.data.nextRun)) - Date.parse("2030-01-01T00:01:00Z");
+  expect(restMs).toBeGreaterThan(0);
+  expect(restMs).toBeLessThanOrEqual(30_000);
 
   expect(await call("job_cancel", { id: job.id })).toMatchObject({ status: "cancelled", runs: 2 });
   expect((await call("job_list")).jobs).toEqual([]);
   expect((await call("job_list", { include_cancelled: true })).jobs).toHaveLength(1);
+});
+
+const daily = { prompt: "What is on?", every_minutes: 1440 };
+
+test("every morning at seven stays at seven: after a late run, after the clocks change, asked in the evening", async () => {
+  const { call, store } = await openTools();
+  const nextAfter = (id: string, ranAt: string) =>
+    toLocalNaive(String(recordJobRun(store, id, timeMs(ranAt)).data.nextRun));
+
+  const morning = await call("job_schedule", { ...daily, at: "2036-03-28T07:00" });
+  const { summer, winter, passed } = inTimeZone("Europe/Berlin", () => {
+    const { id } = store.create({
+      type: "job",
+      title: "Morning",
+      data: { ...store.get(morning.id)!.data, nextRun: "2036-03-28T06:00:00.000Z" },
+    });
+    return {
+      summer: [nextAfter(id, "2036-03-28T09:45"), nextAfter(id, "2036-03-29T07:01")],
+      passed: nextAfter(id, "2036-07-01T07:00"),
+      winter: [nextAfter(id, "2036-10-25T07:01"), nextAfter(id, "2036-10-26T07:01")],
+    };
+  });
+  expect(summer).toEqual(["2036-03-29T07:00:00", "2036-03-30T07:00:00"]);
+  expect(passed).toBe("2036-07-02T07:00:00");
+  expect(winter).toEqual(["2036-10-26T07:00:00", "2036-10-27T07:00:00"]);
+
+  const late = await call("job_schedule", { ...daily, at: "2024-01-01T07:00" });
+  expect(Date.parse(late.nextRun)).toBeGreaterThan(Date.now());
+  expect(toLocalNaive(late.nextRun)).toContain("T07:00:00");
 });
 
 test("a job that runs once is over after its run", async () => {

@@ -6,11 +6,12 @@ import {
   isDueJob,
   JOB_EFFECTS,
   JOB_TYPE,
-  jobIntervalMs,
   MISSED_POLICIES,
   nextRunMs,
+  plannedRunAfter,
   type JobData,
 } from "../../shared/jobs.ts";
+import { timeMs } from "../../shared/time.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import { referenceOf, switchOf, textOf, textsOf, type ToolArguments } from "../tools/arguments.ts";
@@ -103,18 +104,13 @@ export function dueJobs(store: SyncableStore, nowMs = Date.now()): Document[] {
     .sort((a, b) => nextRunMs(a.data) - nextRunMs(b.data));
 }
 
-/**
- * Notes a run that has ended. A repeating job runs again one interval after that end;
- * one without an interval is over.
- */
+/** Notes a run that has ended. A repeating job gets its next planned time; another is over. */
 export function recordJobRun(store: SyncableStore, id: string, ranAtMs = Date.now()): Document {
   const job = store.get(id);
   if (job?.type !== JOB_TYPE) throw new PluginError(`no job with id ${id}`);
   const data = job.data as JobData;
-  const intervalMs = jobIntervalMs(data);
-  const next: Partial<JobData> = intervalMs
-    ? { nextRun: new Date(ranAtMs + intervalMs).toISOString() }
-    : { status: "cancelled" };
+  const nextRun = plannedRunAfter(data, ranAtMs);
+  const next: Partial<JobData> = nextRun ? { nextRun } : { status: "cancelled" };
   const lastRun = new Date(ranAtMs).toISOString();
   return store.update(id, { data: { ...data, lastRun, runs: (data.runs ?? 0) + 1, ...next } });
 }
@@ -134,16 +130,21 @@ function jobDataFrom(input: ToolArguments, nowMs: number): JobData {
   }
   const everyMinutes = intervalArg(input, "every_minutes");
   const everySeconds = intervalArg(input, "every_seconds");
-  const intervalMs = jobIntervalMs({ everySeconds, everyMinutes }) ?? 0;
   const effects = choicesArg(input, "effects", JOB_EFFECTS);
   const [missedPolicy] = choicesArg(input, "missed_policy", MISSED_POLICIES);
+
+  const interval = { everySeconds, everyMinutes };
+  const first = at ? parseIsoInstant(at, "at") : new Date(nowMs).toISOString();
+  // Asked in the evening for "every morning at 7", models write this morning's 7.
+  const isToCome = at !== undefined && timeMs(first) > nowMs;
+  const nextRun = isToCome ? first : plannedRunAfter({ nextRun: first, ...interval }, nowMs);
 
   return {
     ...(isGiven(input.prompt)
       ? { prompt: textOf(input.prompt) }
       : { script: { name: textOf(input.script_name) ?? "", ...scriptParams(input.params) } }),
     status: "scheduled",
-    nextRun: at ? parseIsoInstant(at, "at") : new Date(nowMs + intervalMs).toISOString(),
+    nextRun: nextRun ?? first,
     ...(everyMinutes !== undefined && { everyMinutes }),
     ...(everySeconds !== undefined && { everySeconds }),
     ...(effects.length && { effects }),
