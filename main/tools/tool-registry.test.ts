@@ -155,6 +155,7 @@ describe("instants in a result", () => {
     `${instant},${instant}`,
     `line\n(${instant})`,
     `"text ${instant}\\nmore"`,
+    `"text\\n\\n${instant} ${instant}"`,
   ])("%s is put on the user's clock", (text) => {
     expect(localizeTimestamps(text)).toBe(text.replaceAll(instant, local));
   });

@@ -264,7 +264,7 @@ function toObjectSchema(schema: JsonSchema | undefined): JsonSchema {
 
 // Only instants that stand free: inside a longer word or number they are something else.
 const INSTANT =
-  /(^|[\s"'([{,])(\d{4}-\d\d-\d\dT\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:\d\d))(?=$|[\s"'),\]}\\;]|\.(?!\d))/gim;
+  /(^|\\[nrt]|[\s"'([{,])(\d{4}-\d\d-\d\dT\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:\d\d))(?=$|[\s"'),\]}\\;]|\.(?!\d))/gim;
 
 /** Rewrites every ISO instant in a text to the same moment at the device's offset. */
 export function localizeTimestamps(text: string): string {
