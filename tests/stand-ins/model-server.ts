@@ -46,6 +46,8 @@ export interface ModelServerOptions {
   blind?: boolean;
   /** What a request for a summary of old messages gets; it uses up no reply. */
   summary?: Record<string, unknown>;
+  /** Thinks of each reply, in place of the script. */
+  play?: (request: ChatRequest) => Promise<ScriptedReply>;
   /** Answers of the web routes by path and body; without it they are 501. */
   web?: (path: string, body: Record<string, unknown>) => unknown;
 }
@@ -111,7 +113,9 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
     const reply =
       chat.tools === undefined && chat.conversation_id === undefined
         ? { text: JSON.stringify(summary) }
-        : takeReply(script, chat.messages);
+        : options.play
+          ? await options.play(chat)
+          : takeReply(script, chat.messages);
     if (reply.delayMs) await wait(reply.delayMs);
     if (reply.status) {
       return sendJson(response, reply.status, { error: { message: "scripted refusal" } });

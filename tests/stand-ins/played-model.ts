@@ -1,0 +1,122 @@
+// Somebody plays the model by hand, against the real host. They see what a model sees, the
+// request, and nothing else; so a description that misleads shows at once.
+//
+//   TZ=Europe/Berlin npx node tests/stand-ins/played-model.ts --port 8124
+//   curl localhost:8124/say    -d 'Remind me at six to feed the cat'      as the user
+//   curl localhost:8124/answer -d '{"calls":[{"name":"alarm_create","arguments":{"title":"Cat","hour":18}}]}'
+//   curl localhost:8124/answer -d 'Done: it rings at 18:00.'              as the model
+//   curl localhost:8124/new                                               the next message begins a conversation
+//   curl localhost:8124/shown?type=alarm                                  what stands on the screens
+//
+// `say` and `answer` give what the model reads next, whole at the beginning of a conversation
+// and then only what is new, or what the user reads when the conversation rests.
+
+import { createServer, type IncomingMessage } from "node:http";
+import type { AddressInfo } from "node:net";
+import type { ChatRequest } from "../../main/agent/types.ts";
+import { parseJson } from "../../shared/json.ts";
+import { startTestServer } from "./account-server.ts";
+import { household } from "./device.ts";
+import { startModelServer, type ScriptedReply } from "./model-server.ts";
+
+const account = await startTestServer();
+process.env.ASSISTANT_SERVER_URL = account.url;
+const { startHost } = await import("../../main/host/start.ts");
+
+/** A request that waits for its answer. */
+let asked: { request: ChatRequest; answer: (reply: ScriptedReply) => void } | undefined;
+/** What the last `say` or `answer` waits for. */
+let tell: (text: string) => void = () => {};
+let known = { messages: 0, tools: new Set<string>() };
+let conversationId: string | undefined;
+
+const model = await startModelServer({
+  play: (request) =>
+    new Promise((answer) => {
+      asked = { request, answer };
+      tell(newsOf(request));
+    }),
+});
+const home = household(account, startHost);
+const { page, notifications, shell } = await home.device("played");
+await page.settingsUpdate({
+  modelProvider: "server",
+  servers: [{ id: "played", name: "played", url: model.url, models: [{ id: "m", manual: true }] }],
+  activeModel: { serverId: "played", modelId: "m" },
+} as never);
+
+function newsOf({ messages, tools = [] }: ChatRequest): string {
+  const newTools = tools.filter((tool) => !known.tools.has(JSON.stringify(tool)));
+  const newMessages = messages.slice(known.messages);
+  known = { messages: messages.length, tools: new Set(tools.map((tool) => JSON.stringify(tool))) };
+  return [...newTools, ...newMessages].map((part) => JSON.stringify(part)).join("\n");
+}
+
+function say(text: string): void {
+  page.chatSend({ conversationId, text }).then(
+    async ({ id, error }) => {
+      conversationId = id;
+      const { messages } = await page.transcriptGet(id);
+      tell(`The user reads: ${error ?? messages.at(-1)?.content}`);
+    },
+    (error: unknown) => tell(`Refused: ${String(error)}`),
+  );
+}
+
+const actions: Record<string, (body: string, query: URLSearchParams) => unknown> = {
+  "/say": (body) => {
+    if (asked) return "The model has not answered yet.";
+    return new Promise<string>((resolve) => {
+      tell = resolve;
+      say(body);
+    });
+  },
+  "/answer": (body) => {
+    const { answer } = asked ?? {};
+    if (!answer) return "Nobody has asked.";
+    asked = undefined;
+    return new Promise<string>((resolve) => {
+      tell = resolve;
+      answer((body.startsWith("{") && (parseJson(body) as ScriptedReply)) || { text: body });
+    });
+  },
+  "/new": () => {
+    conversationId = undefined;
+    known = { messages: 0, tools: new Set() };
+    return "";
+  },
+  "/shown": async (_body, query) => {
+    const documents = await page.docsList({ type: query.get("type") ?? undefined });
+    return documents.map((document) => JSON.stringify(document)).join("\n");
+  },
+  "/heard": () => `${shell.beeps} beeps\n${notifications().join("\n")}`,
+};
+
+async function textOf(request: IncomingMessage): Promise<string> {
+  const pieces: Buffer[] = [];
+  for await (const piece of request) pieces.push(piece as Buffer);
+  return Buffer.concat(pieces).toString("utf8").trim();
+}
+
+const control = createServer((request, response) => {
+  const { pathname, searchParams } = new URL(request.url ?? "/", "http://localhost");
+  const action = actions[pathname] ?? (() => `There is ${Object.keys(actions).join(", ")}.`);
+  textOf(request)
+    .then((body) => action(body, searchParams))
+    .then(
+      (answer) => response.end(`${String(answer)}\n`),
+      (error: unknown) => response.end(`${String(error)}\n`),
+    );
+});
+const at = process.argv.indexOf("--port");
+control.listen(at < 0 ? 0 : Number(process.argv[at + 1]), "127.0.0.1", () => {
+  console.log(`http://127.0.0.1:${(control.address() as AddressInfo).port}`);
+});
+
+process.once("SIGINT", async () => {
+  control.close();
+  asked?.answer({ text: "" });
+  await home.close();
+  await Promise.all([model.close(), account.close()]);
+  process.exit();
+});
