@@ -51,6 +51,25 @@ function textField(document: Pick<Document, "data">, field: keyof NestData): str
   return typeof value === "string" && value !== "" ? value : undefined;
 }
 
+/** Folders shown above a document; also ends the walk when folders lie in a circle. */
+const MAX_DEPTH = 32;
+
+/** "House/Heating/Boiler" */
+export function pathOf(
+  store: { get(id: string): Document | undefined },
+  document: Document,
+): string {
+  let path = document.title || "Untitled";
+  let parentId = parentIdOf(document);
+  for (let depth = 0; parentId && depth < MAX_DEPTH; depth++) {
+    const folder = store.get(parentId);
+    if (folder?.type !== FOLDER_TYPE) break;
+    path = `${folder.title}/${path}`;
+    parentId = parentIdOf(folder);
+  }
+  return path;
+}
+
 /** A copy with the tree fields written: a text sets one, null removes it, absent leaves it. */
 export function withNest(
   existing: DocumentData | undefined,

@@ -2,7 +2,7 @@
 // the day, and what it remembers of the user.
 
 import type { Document } from "../../shared/documents.ts";
-import { FOLDER_TYPE, NOTE_TYPE, parentIdOf } from "../../shared/notes-order.ts";
+import { NOTE_TYPE, pathOf } from "../../shared/notes-order.ts";
 import { excerpt } from "../../shared/text.ts";
 import { deviceTimeZone } from "../../shared/time.ts";
 
@@ -28,9 +28,6 @@ const CAPABILITY_RULES: { needs: string[]; line: string }[] = [
 
 const MEMORY_CLAIM_CHARS = 200;
 const MEMORY_BLOCK_CHAR_CAP = 12 * MEMORY_CLAIM_CHARS;
-
-/** Folders shown above an open note; also ends the walk when folders lie in a circle. */
-const MAX_DEPTH = 32;
 
 export interface ChatPromptOptions {
   /** Names of the tools there are. */
@@ -115,22 +112,13 @@ function compareText(a: string, b: string): number {
 
 /** Names what the user has open, for the model; undefined when it is gone. */
 export function openDocLabel(
-  store: { get(id: string): Document | undefined },
+  store: Parameters<typeof pathOf>[0],
   reference: { kind: string; id: string },
 ): string | undefined {
   const document = store.get(reference.id);
   if (document?.type !== reference.kind) return undefined;
 
-  let path = document.title || "Untitled";
-  if (reference.kind === NOTE_TYPE) {
-    let parentId = parentIdOf(document);
-    for (let depth = 0; parentId && depth < MAX_DEPTH; depth++) {
-      const folder = store.get(parentId);
-      if (folder?.type !== FOLDER_TYPE) break;
-      path = `${folder.title}/${path}`;
-      parentId = parentIdOf(folder);
-    }
-  }
+  const path = document.type === NOTE_TYPE ? pathOf(store, document) : document.title || "Untitled";
   // In quotes that a title cannot end: it may be somebody else's, and stands in the user's message.
   return `${reference.kind} ${JSON.stringify(path)} (id ${document.id})`;
 }

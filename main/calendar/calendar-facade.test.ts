@@ -131,11 +131,10 @@ test("a title that two events share names neither", async () => {
   const { facade } = aCalendar();
   const one = await facade.create({ title: "Walk", ...DAY });
   const two = await facade.create({ title: "walk", ...DAY });
-  // Made within one millisecond, either may come first.
-  const ids = `(${one.id}, ${two.id}|${two.id}, ${one.id})`;
-  await expect(facade.delete({ title: "Walk" })).rejects.toThrow(
-    new RegExp(`^multiple events titled "Walk"; provide id \\(${ids}\\)$`),
-  );
+  const refusal = await facade.delete({ title: "Walk" }).catch(String);
+  for (const text of ['multiple events titled "Walk"', one.id, two.id]) {
+    expect(refusal).toContain(text);
+  }
   await expect(facade.update({ id: "gone" })).rejects.toThrow("no event with id gone");
   expect(await facade.update({ id: "gone", title: "nothing" }).catch(String)).toContain(
     'no event titled "nothing"',

@@ -29,6 +29,7 @@ import type { Connections } from "../connections/types.ts";
 import { settledWithin } from "../lib/async.ts";
 import { PluginError, type OnError } from "../lib/errors.ts";
 import { assertEndNotBeforeStart, editedEventData } from "../plugins/events.ts";
+import { resolveDoc } from "../tools/define-plugin.ts";
 import {
   createRemoteEvent,
   deleteRemoteEvent,
@@ -264,20 +265,10 @@ export class CalendarFacade {
 
 // ---- Finding and telling
 
-function findEventDoc(store: SyncableStore, { id, title }: EventRef): Document {
-  if (id) {
-    const found = store.get(id);
-    if (found?.type === EVENT_TYPE || found?.type === CALENDAR_TYPE) return found;
-    if (!title) throw new PluginError(`no event with id ${id}`);
-  }
-  if (!title) throw new PluginError("provide id or title of the event");
-
-  const titled = [EVENT_TYPE, CALENDAR_TYPE].flatMap((type) => store.list({ type, title }));
-  const [found, ...others] = titled;
-  if (!found) throw new PluginError(`no event titled "${title}"`);
-  if (others.length === 0) return found;
-  const ids = titled.map((event) => event.id).join(", ");
-  throw new PluginError(`multiple events titled "${title}"; provide id (${ids})`);
+function findEventDoc(store: SyncableStore, reference: EventRef): Document {
+  const nowMs = Date.now();
+  const isToCome = (event: Document) => eventsInRange([event], nowMs, undefined).length > 0;
+  return resolveDoc(store, [EVENT_TYPE, CALENDAR_TYPE], reference, "event", isToCome);
 }
 
 export function findMirroredEvent(

@@ -15,9 +15,7 @@ test("a repeating event is listed by occurrence within a range, once without", a
   });
   expect(trip).toEqual({
     id: trip.id,
-    type: "event",
     title: "Trip",
-    space: "personal",
     start: "2026-05-01",
     end: "2026-05-03",
     location: "Sea",

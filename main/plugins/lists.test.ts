@@ -4,7 +4,7 @@ import { openTools } from "../../tests/stand-ins/tools.ts";
 test("a list is filled, checked off and emptied by what its items say", async () => {
   const { call, store } = await openTools();
   const created = await call("list_create", { title: "Shop", items: ["MILK", "Oat milk"] });
-  expect(created).toMatchObject({ type: "list", remaining: 2 });
+  expect(created).toMatchObject({ remaining: 2 });
   store.update(created.id, { data: { ...store.get(created.id)?.data, icon: "🛒" } });
 
   const added = await call("list_add", { title: "shop", items: ["milk", "Bread", "eggs", "eggs"] });
@@ -24,9 +24,7 @@ test("a list is filled, checked off and emptied by what its items say", async ()
     remaining: 4,
   });
   expect(await call("list_list")).toEqual({
-    lists: [
-      { id: created.id, type: "list", title: "Shop", space: "personal", total: 4, remaining: 4 },
-    ],
+    lists: [{ id: created.id, title: "Shop", total: 4, remaining: 4 }],
   });
   expect(store.get(created.id)?.data.icon).toBe("🛒");
 });
@@ -44,5 +42,7 @@ test("an unclear item or a taken name is refused", async () => {
     ["list_remove", { title: "Drinks", item: "gin" }, 'no item matching "gin" in list "Drinks"'],
     ["list_show", { id: "gone" }, "no list with id gone"],
   ];
-  for (const [tool, args, message] of refusals) expect(await refusal(tool, args)).toBe(message);
+  for (const [tool, args, message] of refusals) {
+    expect(await refusal(tool, args)).toContain(message);
+  }
 });

@@ -150,7 +150,8 @@ test("a memory needs a short claim, a known kind and a real date", async () => {
     ["memory_get", {}, "memory_get requires an id"],
     ["memory_forget", { id: "gone" }, "no memory with id gone"],
   ];
-  for (const [tool, args, message] of refusals) expect(await refusal(tool, args)).toBe(message);
+  for (const [tool, args, message] of refusals)
+    expect(await refusal(tool, args)).toContain(message);
   const late = "2024-06-01T23:30:00Z";
   expect(normalizeMemoryDate(late)).toBe(localDateKey(timeMs(late)));
 });

@@ -13,6 +13,7 @@ import {
 } from "../../shared/notes-order.ts";
 import { keyAfter } from "../../shared/sort-keys.ts";
 import { PluginError } from "../lib/errors.ts";
+import { insteadOf } from "../tools/closest-titles.ts";
 
 /** Nothing stands for the root of the notebook. */
 type ParentId = string | null | undefined;
@@ -60,7 +61,9 @@ function resolveFolder(store: SyncableStore, reference: FolderReference): Docume
   if (titled.length > 1) {
     throw new PluginError(`multiple folders titled "${wanted}" — use id or path: ${idsOf(titled)}`);
   }
-  if (!titled[0]) throw new PluginError(`no folder titled "${wanted}"`);
+  if (!titled[0]) {
+    throw new PluginError(`no folder titled "${wanted}". ${foldersThere(store, wanted, space)}`);
+  }
   return titled[0];
 }
 
@@ -83,10 +86,18 @@ function folderAtPath(store: SyncableStore, path: string, space?: string): Docum
         `multiple folders titled "${segment}" under the same parent — use id: ${idsOf(found)}`,
       );
     }
-    if (!found[0]) throw new PluginError(`no folder path "${path}" (missing "${segment}")`);
+    if (!found[0]) {
+      const there = foldersThere(store, segment, space);
+      throw new PluginError(`no folder path "${path}" (missing "${segment}"). ${there}`);
+    }
     level = found[0];
   }
   return level;
+}
+
+function foldersThere(store: SyncableStore, wanted: string, space?: string): string {
+  const there = insteadOf(wanted, store.list({ type: FOLDER_TYPE, space }));
+  return `${there} A new one needs folder_create; without a folder, leave it out.`;
 }
 
 function idsOf(documents: Document[]): string {

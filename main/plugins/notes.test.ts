@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { openDocLabel } from "../agent/chat-prompt.ts";
 import { openTools } from "../../tests/stand-ins/tools.ts";
 import { deleteFolderPreservingChildren, moveNestedDocument } from "./notes-tree.ts";
 
@@ -14,18 +15,16 @@ async function notebook() {
 
 test("a note is filed by path, in the folder's own space", async () => {
   const { call, eng, meetings } = await notebook();
-  expect(eng).toMatchObject({ title: "Eng", type: "folder", space: "work", sortKey: "a0" });
+  expect(eng).toMatchObject({ title: "Eng", space: "work" });
   expect(meetings).toMatchObject({ parentId: eng.id, space: "work" });
 
   const note = await call("note_create", { title: "Plan", folder: "/eng/MEETINGS/", tags: ["Q1"] });
   expect(note).toEqual({
     id: note.id,
-    type: "note",
     title: "Plan",
     space: "work",
     tags: ["q1"],
     folder: meetings.id,
-    sortKey: "a0",
   });
   const rootNote = await call("note_create", { title: "Loose", folder: "Root" });
   expect(rootNote).not.toHaveProperty("folder");
@@ -35,6 +34,15 @@ test("a note is filed by path, in the folder's own space", async () => {
   });
   expect((await call("note_list", { folder: "" })).notes).toEqual([rootNote]);
   expect((await call("note_list", { tag: "q1" })).notes).toEqual([note]);
+});
+
+test("a note is found by the path that a message gives for the open one", async () => {
+  const { call, store, eng } = await notebook();
+  const { id } = await call("note_create", { title: "Costs 24/25", folder: eng.id });
+  await call("note_create", { title: "Costs 24/25" });
+  const label = openDocLabel(store, { kind: "note", id });
+  expect(label).toContain('"Eng/Costs 24/25"');
+  expect((await call("note_get", { title: "eng/Costs 24/25" })).id).toBe(id);
 });
 
 test("a new text keeps what the user wrote since the conversation read the note, also after a restart", async () => {
@@ -61,7 +69,7 @@ test("an update appends, replaces, retags and moves", async () => {
   await call("note_update", { id, body: " new", append: "end " });
   expect(store.get(id)?.body).toBe("new\n\nend");
   const moved = await call("note_update", { title: "log", new_title: "Diary", folder: "Eng" });
-  expect(moved).toMatchObject({ title: "Diary", folder: eng.id, sortKey: "n" });
+  expect(moved).toMatchObject({ title: "Diary", folder: eng.id });
   expect(store.get(id)?.body).toBe("new\n\nend");
 });
 

@@ -6,12 +6,20 @@ import {
   FOLDER_TYPE,
   NOTE_TYPE,
   parentIdOf,
-  sortKeyOf,
+  pathOf,
 } from "../../shared/notes-order.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
-import { filledText, limitOf, referenceOf, tagsOf, textOf } from "../tools/arguments.ts";
+import {
+  filledText,
+  limitOf,
+  referenceOf,
+  tagsOf,
+  textOf,
+  type ToolArguments,
+} from "../tools/arguments.ts";
+import type { PluginContext } from "../tools/plugin-host.ts";
 import {
   createCommonFields,
   createCommonProps,
@@ -45,14 +53,30 @@ const folderProp = {
 
 function noteSummary(note: Document) {
   const folder = parentIdOf(note);
-  const sortKey = sortKeyOf(note);
-  return summarize(note, { ...(folder && { folder }), ...(sortKey && { sortKey }) });
+  return summarize(note, { ...(folder && { folder }) });
+}
+
+/** By id or title, also by the path under which a message names the open note. */
+function findNote(store: PluginContext["store"], input: ToolArguments): Document {
+  const reference = referenceOf(input);
+  const path = reference.title?.toLowerCase() ?? "";
+  if (
+    !reference.id &&
+    path.includes("/") &&
+    !store.list({ type: NOTE_TYPE, ...reference }).length
+  ) {
+    const [note, ...others] = store
+      .list({ type: NOTE_TYPE })
+      .filter(({ title }) => path.endsWith(`/${title.toLowerCase()}`))
+      .filter((found) => pathOf(store, found).toLowerCase() === path);
+    if (note && !others.length) return note;
+  }
+  return resolveDoc(store, NOTE_TYPE, reference, "note");
 }
 
 function folderSummary(folder: Document) {
   const parentId = parentIdOf(folder);
-  const sortKey = sortKeyOf(folder);
-  return summarize(folder, { ...(parentId && { parentId }), ...(sortKey && { sortKey }) });
+  return summarize(folder, { ...(parentId && { parentId }) });
 }
 
 function folderTitle(value: unknown): string {
@@ -145,7 +169,7 @@ export const notesPlugin = definePlugin(
       description: "Fetch a note's full content plus its outgoing and incoming links.",
       inputSchema: { type: "object", properties: docRefProps },
       run(input, { store }, { taskId }) {
-        const note = resolveDoc(store, NOTE_TYPE, referenceOf(input), "note");
+        const note = findNote(store, input);
         store.rememberRead(taskId, note.id, note.body);
         return { ...note, folder: parentIdOf(note) ?? null, links: store.links(note.id) };
       },
@@ -166,7 +190,7 @@ export const notesPlugin = definePlugin(
         },
       },
       run(input, { store }, { taskId }) {
-        const note = resolveDoc(store, NOTE_TYPE, referenceOf(input), "note");
+        const note = findNote(store, input);
         const patch: DocumentPatch = {
           title: filledText(input.new_title),
           body: textOf(input.body),
@@ -223,7 +247,7 @@ export const notesPlugin = definePlugin(
       description: "Delete a note by id or title.",
       inputSchema: { type: "object", properties: docRefProps },
       run(input, { store }) {
-        const note = resolveDoc(store, NOTE_TYPE, referenceOf(input), "note");
+        const note = findNote(store, input);
         store.delete(note.id);
         return { deleted: note.id, title: note.title };
       },
@@ -238,7 +262,7 @@ export const notesPlugin = definePlugin(
         required: ["folder"],
       },
       run(input, { store }) {
-        const note = resolveDoc(store, NOTE_TYPE, referenceOf(input), "note");
+        const note = findNote(store, input);
         const parentId = resolveFolderRef(store, textOf(input.folder), note.space);
         return noteSummary(moveNestedDocument(store, note.id, parentId));
       },

@@ -20,7 +20,7 @@ test("a timer counts the sum of its parts", async () => {
   const { call, refusal, store } = await opened();
   for (const { args, ms } of durations) {
     const timer = await call("timer_start", args);
-    expect(timer).toMatchObject({ type: "timer", title: "Timer", status: "running" });
+    expect(timer).toMatchObject({ title: "Timer", status: "running" });
     expect(store.get(timer.id)?.data).toMatchObject({ durationMs: ms, ringFor: ["ann"] });
   }
   for (const args of [{}, { seconds: 0 }, { minutes: -1 }, { minutes: "soon" }]) {

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { Document } from "../../shared/documents.ts";
 import { DocumentStore } from "../documents/document-store.ts";
 import { parseIsoDate, parseIsoInstant, resolveDoc, summarize } from "../tools/define-plugin.ts";
 import { createToolSet } from "./tool-set.ts";
@@ -38,14 +39,31 @@ test("a document is found by id, else by its title, and the refusal says what wo
 
   const second = store.create({ type: "note", title: "plan", updatedAt: "2024-01-01" });
   expect(() => find({ title: "Plan" })).toThrow(
-    `multiple notes titled "Plan" — use id: ${first.id}, ${second.id}`,
+    `multiple notes titled "Plan" — use an id: "Plan" (id ${first.id}), "plan" (id ${second.id})`,
   );
-  expect(summarize(first, { title: "T" })).toEqual({
-    id: first.id,
-    type: "note",
-    title: "T",
-    space: "personal",
-  });
+  expect(summarize(first, { title: "T" })).toEqual({ id: first.id, title: "T" });
+});
+
+test("a title that is not quite right is answered with the closest ones, current ones first", () => {
+  const store = new DocumentStore(":memory:");
+  const add = (title: string, status = "open") =>
+    store.create({ type: "todo", title, data: { status, due: "2026-12-30" } }).id;
+  const isOpen = (todo: Document) => todo.data.status === "open";
+  const find = (reference: object) => resolveDoc(store, "todo", reference, "todo", isOpen).id;
+  expect(() => find({ title: "Bins" })).toThrow('no todo titled "Bins". There is none.');
+
+  const call = add("Call Dr. Weber about the blood test results");
+  const garden = add("Gartenstühle streichen");
+  add("Call the plumber", "done");
+  const cases = [
+    { title: "Call Dr. Weber", closest: `"Call Dr. Weber about the blood test results"`, id: call },
+    { title: "die Gartenstuhle", closest: '"Gartenstühle streichen"', id: garden },
+  ];
+  for (const { title, closest, id } of cases) {
+    expect(() => find({ title })).toThrow(`Closest: ${closest} (2026-12-30, id ${id}). Use its id`);
+  }
+  expect(() => find({ title: "Taxes" })).toThrow(/There is: .*Gartenst/);
+  expect(find({ id: `docs:${call}` })).toBe(call);
 });
 
 test("times of a call are kept as days or made instants", () => {

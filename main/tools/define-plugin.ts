@@ -7,9 +7,10 @@ import { toStoredTime, toUtcInstant } from "../../shared/time.ts";
 import type { DocType, PluginManifest } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { ToolContext } from "./tool-registry.ts";
-import type { DocumentStore } from "../documents/document-store.ts";
+import { DEFAULT_SPACE, type DocumentStore } from "../documents/document-store.ts";
 import type { PluginContext, PluginDefinition } from "./plugin-host.ts";
 import { tagsOf } from "./arguments.ts";
+import { insteadOf, named } from "./closest-titles.ts";
 
 export type PluginMeta = Pick<PluginManifest, "id" | "name" | "version" | "description">;
 
@@ -63,39 +64,55 @@ export const isoDateTimeDesc =
   "ISO-8601 date/datetime, local (no Z/offset) — the device's timezone is applied";
 
 /**
- * The one document of a type that a tool call names; `label` is the user's word for it.
- * What has ended keeps its title: of several, the only one that `isCurrent` is meant.
+ * The one document that a tool call names; `label` is the user's word for it. What has ended
+ * keeps its title: of several, the only one that `isCurrent` is meant.
  */
 export function resolveDoc(
   store: Pick<DocumentStore, "get" | "list">,
-  type: string,
+  type: string | readonly string[],
   reference: { id?: string; title?: string },
   label: string,
   isCurrent?: (document: Document) => boolean,
 ): Document {
+  const types = [type].flat();
+  const listed = (title?: string) =>
+    types.flatMap((each) => store.list({ type: each, ...(title && { title }) }));
+  const choice = (text?: string) => {
+    const documents = listed();
+    const current = isCurrent ? documents.filter(isCurrent) : documents;
+    return insteadOf(text, current.length ? current : documents);
+  };
+
   const { id, title } = reference;
   if (id) {
-    const document = store.get(id);
-    if (document?.type === type) return document;
-    if (!title) throw new PluginError(`no ${label} with id ${id}`);
+    // The search names a document by its source too.
+    const document = store.get(id) ?? store.get(id.replace(/^docs:/, ""));
+    if (document && types.includes(document.type)) return document;
+    if (!title) throw new PluginError(`no ${label} with id ${id}. ${choice(id)}`);
   }
-  if (!title) throw new PluginError(`provide id or title of the ${label}`);
+  if (!title) throw new PluginError(`provide id or title of the ${label}. ${choice()}`);
 
-  const titled = store.list({ type, title });
+  const titled = listed(title);
   const current = isCurrent && titled.length > 1 ? titled.filter(isCurrent) : [];
   const [found, ...others] = current.length === 1 ? current : titled;
-  if (!found) throw new PluginError(`no ${label} titled "${title}"`);
+  if (!found) throw new PluginError(`no ${label} titled "${title}". ${choice(title)}`);
   if (others.length) {
-    const ids = [found, ...others].map((document) => document.id).join(", ");
-    throw new PluginError(`multiple ${label}s titled "${title}" — use id: ${ids}`);
+    const all = [found, ...others].map(named).join(", ");
+    throw new PluginError(`multiple ${label}s titled "${title}" — use an id: ${all}`);
   }
   return found;
 }
 
-/** How tools report a document. */
+/** How tools report a document; what nearly all have alike is left out. */
 export function summarize<Extra extends object>(document: Document, extra?: Extra) {
-  const { id, type, title, space, tags } = document;
-  return { id, type, title, space, ...(tags.length && { tags }), ...(extra as Extra) };
+  const { id, title, space, tags } = document;
+  return {
+    id,
+    title,
+    ...(space !== DEFAULT_SPACE && { space }),
+    ...(tags.length && { tags }),
+    ...(extra as Extra),
+  };
 }
 
 /** A day stays a day; any other time becomes a UTC instant. */

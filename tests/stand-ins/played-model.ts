@@ -113,10 +113,10 @@ control.listen(at < 0 ? 0 : Number(process.argv[at + 1]), "127.0.0.1", () => {
   console.log(`http://127.0.0.1:${(control.address() as AddressInfo).port}`);
 });
 
-process.once("SIGINT", async () => {
+async function end(): Promise<void> {
   control.close();
-  asked?.answer({ text: "" });
   await home.close();
   await Promise.all([model.close(), account.close()]);
   process.exit();
-});
+}
+process.once("SIGINT", () => void end());

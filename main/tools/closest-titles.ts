@@ -1,0 +1,57 @@
+// People seldom say a title as it stands: "the dentist" is "Dentist Lea". A call that names
+// nothing exactly is answered with what was probably meant, so that the next one can.
+
+import type { Document } from "../../shared/documents.ts";
+
+const MAX_SHOWN = 5;
+
+/** A word of a title counts when one begins with the other: "Arzt" and "Arzttermin". */
+const MIN_WORD_LENGTH = 3;
+
+function wordsOf(text: string): string[] {
+  const plain = text.normalize("NFKD").replace(/\p{M}/gu, "").toLowerCase();
+  return plain.match(/[\p{L}\p{N}]+/gu) ?? [];
+}
+
+function isAlike(a: string, b: string): boolean {
+  if (a === b) return true;
+  const [short, long] = a.length < b.length ? [a, b] : [b, a];
+  return short.length >= MIN_WORD_LENGTH && long.includes(short);
+}
+
+/** Which share of the words are in the title, and by how much it is longer. */
+function likeness(wanted: string[], title: string): number {
+  const words = wordsOf(title);
+  const found = wanted.filter((word) => words.some((other) => isAlike(word, other))).length;
+  return found === 0 ? 0 : found / wanted.length - words.length / 1000;
+}
+
+/** The documents whose titles are most like the text, best first; of equals the first given. */
+function closest(documents: Document[], text: string): Document[] {
+  const wanted = wordsOf(text);
+  return documents
+    .map((document) => ({ document, score: likeness(wanted, document.title) }))
+    .filter(({ score }) => score > 0)
+    .sort((a, b) => b.score - a.score)
+    .map(({ document }) => document);
+}
+
+/** `"Dentist Lea" (2026-12-30T09:00:00.000Z, id 54c2)`: enough to choose one and to name it. */
+export function named({ id, title, data }: Document): string {
+  const times = [data.start, data.due, data.nextFireAt, data.nextRun, data.endsAt];
+  const time = times.find((value) => typeof value === "string");
+  return `"${title}" (${time ? `${time}, ` : ""}id ${id})`;
+}
+
+function namedAll(documents: Document[]): string {
+  const more = documents.length > MAX_SHOWN ? `, and ${documents.length - MAX_SHOWN} more` : "";
+  return documents.slice(0, MAX_SHOWN).map(named).join(", ") + more;
+}
+
+/** What a refusal adds for the next try: the closest titles, or what there is. */
+export function insteadOf(text: string | undefined, documents: Document[]): string {
+  if (documents.length === 0) return "There is none.";
+  const alike = text ? closest(documents, text) : [];
+  if (alike.length === 0) return `There is: ${namedAll(documents)}.`;
+  return `Closest: ${namedAll(alike)}. Use its id, or ask the user.`;
+}
