@@ -53,17 +53,32 @@ export function longestWaitMs(days: readonly number[] | undefined): number {
   return (Math.max(...gaps) * 24 + clockChangeHours) * 3_600_000;
 }
 
+type AlarmTime = Pick<AlarmData, "hour" | "minute" | "second" | "days" | "sound">;
+
+function timeOf({ hour, minute, second, days, sound }: AlarmTime): AlarmTime {
+  return { hour, minute, second, days, ...(sound !== undefined && { sound }) };
+}
+
+export function alarmOff(alarm: AlarmTime): AlarmData {
+  return { status: "disabled", ...timeOf(alarm) };
+}
+
+/** On again; one that rings passes over the instant that just fired. */
+export function alarmOn(alarm: AlarmTime & { status?: AlarmStatus }, nowMs: number): AlarmData {
+  const { hour, minute, second, days, status } = alarm;
+  const fromMs = nowMs + (status === "ringing" ? AFTER_RING_MS : 0);
+  const nextFireAt = computeNextFireAt(hour, minute, second, days, fromMs);
+  return { status: "enabled", ...timeOf(alarm), nextFireAt };
+}
+
 /** An alarm whose occurrence is spent: a one-shot is off, a repeating one waits for its next. */
 export function alarmAfterRing(data: AlarmData, nowMs: number): AlarmData {
-  const { hour, minute, second, days, sound } = data;
-  const time = { hour, minute, second, days, ...(sound !== undefined && { sound }) };
-  if (!days?.length) return { status: "disabled", ...time };
+  if (!data.days?.length) return alarmOff(data);
   try {
-    const nextFireAt = computeNextFireAt(hour, minute, second, days, nowMs + AFTER_RING_MS);
-    return { status: "enabled", ...time, nextFireAt };
+    return alarmOn({ ...data, status: "ringing" }, nowMs);
   } catch {
     // Another client wrote a time or days that never come. Off is the only way to end its ring.
-    return { status: "disabled", ...time };
+    return alarmOff(data);
   }
 }
 

@@ -75,6 +75,16 @@ test("after a ring an alarm comes back at its next time, not the one just rung",
   expect(await call("alarm_delete", { id: daily.id })).toMatchObject({ deleted: true });
 });
 
+test("an alarm at another hour rings on the hour, with the sound it had", async () => {
+  const { call, store } = await openTools([alarmPlugin()]);
+  const { id } = await call("alarm_create", { title: "Wake up", hour: 6, minute: 30 });
+  store.update(id, { data: { ...store.get(id)!.data, sound: "trio" } });
+  expect(await call("alarm_update", { id, hour: 7, minute: null })).toMatchObject({ minute: 0 });
+  expect(await call("alarm_update", { id, minute: 15 })).toMatchObject({ hour: 7, minute: 15 });
+  for (const enabled of [false, true]) await call("alarm_toggle", { id, enabled });
+  expect(store.get(id)?.data).toMatchObject({ status: "enabled", sound: "trio" });
+});
+
 test("repeats are named as people say them", () => {
   const names = [
     [],

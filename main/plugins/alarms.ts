@@ -1,12 +1,7 @@
 // The agent's wall-clock alarms. The tools only write documents; the alarm watcher makes
 // them go off.
 
-import {
-  AFTER_RING_MS,
-  computeNextFireAt,
-  type AlarmData,
-  type AlarmStatus,
-} from "../../shared/alarms.ts";
+import { alarmAfterRing, alarmOff, alarmOn, type AlarmData } from "../../shared/alarms.ts";
 import { DAY_NAMES } from "../../shared/day-keys.ts";
 import type { Document } from "../../shared/documents.ts";
 import { initialRingFor } from "../../shared/ring.ts";
@@ -68,26 +63,11 @@ export function formatDays(days: readonly number[]): string {
 
 type AlarmTime = Pick<AlarmData, "hour" | "minute" | "second" | "days">;
 
-function buildData(
-  status: AlarmStatus,
-  hour: number,
-  minute: number,
-  second: number,
-  days: number[],
-  now: number = Date.now(),
-): AlarmData {
-  const data: AlarmData = { status, hour, minute, second, days };
-  if (status !== "disabled") data.nextFireAt = computeNextFireAt(hour, minute, second, days, now);
-  return data;
-}
-
-function withStatus(status: AlarmStatus, time: AlarmTime, now: number): AlarmData {
-  return buildData(status, time.hour, time.minute, time.second, time.days, now);
-}
-
-/** The alarm's time as a call gives it; what the call leaves out stays as it was. */
+/** What the call leaves out stays as it was; but "at 7" is said of 7:00, whatever the minute was. */
 function readTime(input: Record<string, unknown>, before: Partial<AlarmTime>): AlarmTime {
-  const { hour, minute, second, days } = input;
+  const { hour, days } = input;
+  const minute = input.minute ?? (typeof hour === "number" ? 0 : undefined);
+  const second = input.second ?? (typeof minute === "number" ? 0 : undefined);
   return {
     hour: clampInt(hour ?? before.hour, 0, 23, "hour"),
     minute: clampInt(minute ?? before.minute ?? 0, 0, 59, "minute"),
@@ -153,7 +133,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           const title = textOf(input.title)?.trim();
           if (title === undefined) throw new PluginError("an alarm needs a title");
           const data = {
-            ...withStatus(switchOf(input.enabled, true) ? "enabled" : "disabled", time, now()),
+            ...(switchOf(input.enabled, true) ? alarmOn(time, now()) : alarmOff(time)),
             ...initialRingFor(currentAccount?.(), switchOf(input.silent, false)),
           };
           return alarmSummary(store.create({ type: ALARM_TYPE, title: title || "Alarm", data }));
@@ -167,7 +147,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           properties: {
             id: docRefProps.id,
             title: { type: "string" },
-            hour: { type: "number", description: "Hour 0–23" },
+            hour: { type: "number", description: "Hour 0–23; without minute on the hour" },
             minute: { type: "number" },
             second: { type: "number" },
             days: {
@@ -182,14 +162,15 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           const before = alarm.data as AlarmData;
           const time = readTime(input, before);
           // A ringing alarm rings on, with the instant that fired.
-          const data: AlarmData =
-            before.status === "ringing"
-              ? {
-                  status: "ringing",
-                  ...time,
-                  ...(before.nextFireAt && { nextFireAt: before.nextFireAt }),
-                }
-              : withStatus(before.status, time, now());
+          const { status } = before;
+          const changed = { ...before, ...time };
+          // A ringing alarm rings on, with the instant that fired.
+          const data =
+            status === "enabled"
+              ? alarmOn(changed, now())
+              : status === "disabled"
+                ? alarmOff(changed)
+                : changed;
           const title = filledText(input.title);
           return alarmSummary(store.update(alarm.id, { data, title }));
         },
@@ -219,8 +200,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           const alarm = resolveDoc(store, ALARM_TYPE, referenceOf(input), "alarm");
           const before = alarm.data as AlarmData;
           const enable = switchOf(input.enabled, before.status !== "enabled");
-          const fromMs = now() + (before.status === "ringing" ? AFTER_RING_MS : 0);
-          const data = withStatus(enable ? "enabled" : "disabled", before, fromMs);
+          const data = enable ? alarmOn(before, now()) : alarmOff(before);
           return alarmSummary(store.update(alarm.id, { data }));
         },
       },
@@ -235,8 +215,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           if (before.status === "disabled") {
             throw new PluginError(`alarm "${alarm.title}" is not ringing`);
           }
-          const status = before.days?.length ? "enabled" : "disabled";
-          const data = withStatus(status, before, now() + AFTER_RING_MS);
+          const data = alarmAfterRing(before, now());
           return alarmSummary(store.update(alarm.id, { data }));
         },
       },

@@ -2,7 +2,7 @@
 // fields for the next. They ring by the host, which follows their documents.
 
 import { useEffect, useMemo, useState } from "react";
-import { AFTER_RING_MS, computeNextFireAt, type AlarmData } from "../../../shared/alarms.ts";
+import { alarmAfterRing, alarmOff, alarmOn, type AlarmData } from "../../../shared/alarms.ts";
 import { isChimeId, resolveChime } from "../../../shared/chimes.ts";
 import type { Document } from "../../../shared/documents.ts";
 import type { LastChimes } from "../../../shared/settings.ts";
@@ -103,38 +103,41 @@ export function AlarmTimerView() {
   const changeAlarm = (id: string, change: (data: AlarmData) => AlarmData) =>
     attempt(() => changeData<AlarmData>(id, (data) => change(wholeTime(data))));
 
-  const create = (type: Mode, title: string, data: TimerData | AlarmData) =>
-    attempt(async () => {
-      const audience = composer.silent ? { ringFor: [] } : {};
-      const doc = await assistant.docsCreate({ type, title, data: { ...data, ...audience } });
-      draft.forget();
-      setMade(doc);
-      setEntering(true);
-      setSelection({ kind: type, id: doc.id });
-    });
+  const create = async (type: Mode, title: string, data: TimerData | AlarmData) => {
+    const audience = composer.silent ? { ringFor: [] } : {};
+    const doc = await assistant.docsCreate({ type, title, data: { ...data, ...audience } });
+    setMade(doc);
+    return doc.id;
+  };
+  const showSet = (kind: Mode, id: string) => {
+    draft.forget();
+    setEntering(true);
+    setSelection({ kind, id });
+  };
 
   const startTimer = () => {
     const durationMs = Math.round(timerLengthMs(composer));
     if (durationMs <= 0) return setError("Set a positive duration");
     chimes.remember("timer");
     const data = { ...newTimer(durationMs, Date.now()), sound: chimes.chosen.timer };
-    void create("timer", composer.label.trim() || "Timer", data);
+    const title = composer.label.trim() || "Timer";
+    void attempt(async () => showSet("timer", await create("timer", title, data)));
   };
 
   const setAlarm = () => {
     const time = alarmTime(composer);
     const days = [...composer.days];
-    const data: AlarmData = { ...enabled({ ...time, days }), sound: chimes.chosen.alarm };
+    const data = alarmOn({ ...time, days, sound: chimes.chosen.alarm }, Date.now());
     const title = composer.label.trim() || "Alarm";
     chimes.remember("alarm");
-    const id = composer.editingAlarmId;
-    if (!id) return void create("alarm", title, data);
+    const ids = composer.editingAlarmId ? [composer.editingAlarmId] : [];
     void attempt(async () => {
-      await assistant.docsUpdate(id, { title, data });
-      setEntering(true);
-      setSelection({ kind: "alarm", id });
-      setComposer((now) => ({ ...now, editingAlarmId: null }));
-      draft.forget();
+      // One that was deleted elsewhere while it was edited is set anew.
+      const [edited] = ids.length ? await assistant.docsList({ ids, withoutBody: true }) : [];
+      if (edited) await assistant.docsUpdate(edited.id, { title, data });
+      const id = edited?.id ?? (await create("alarm", title, data));
+      if (ids.length) setComposer((now) => ({ ...now, editingAlarmId: null }));
+      showSet("alarm", id);
     });
   };
 
@@ -176,12 +179,12 @@ export function AlarmTimerView() {
       use24h={composer.use24h}
       onToggle={() =>
         void changeAlarm(shown.id, (data) =>
-          data.status === "enabled" ? disabled(data) : enabled(data),
+          data.status === "enabled" ? alarmOff(data) : alarmOn(data, Date.now()),
         )
       }
       onDismiss={() => {
         const isOnce = shown.data.days.length === 0;
-        void changeAlarm(shown.id, (data) => (isOnce ? disabled(data) : enabled(data))).then(() => {
+        void changeAlarm(shown.id, (data) => alarmAfterRing(data, Date.now())).then(() => {
           if (isOnce) setSelection(null);
         });
       }}
@@ -189,7 +192,7 @@ export function AlarmTimerView() {
         void changeAlarm(shown.id, (data) => ({
           ...data,
           days,
-          ...(data.status === "enabled" && { nextFireAt: enabled({ ...data, days }).nextFireAt! }),
+          ...(data.status === "enabled" && alarmOn({ ...data, days }, Date.now())),
         }))
       }
       onEdit={() => {
@@ -283,19 +286,6 @@ function withMinute(data: TimerData): TimerData | undefined {
   if (data.status !== "running" || !data.endsAt) return undefined;
   const endsAt = new Date(Date.parse(data.endsAt) + MINUTE_MS).toISOString();
   return { ...data, durationMs, endsAt };
-}
-
-type AlarmTime = Pick<AlarmData, "hour" | "minute" | "second" | "days"> & { status?: string };
-
-/** On again; one that rings passes over the instant that just fired. */
-function enabled({ hour, minute, second, days, status }: AlarmTime): AlarmData {
-  const fromMs = Date.now() + (status === "ringing" ? AFTER_RING_MS : 0);
-  const nextFireAt = computeNextFireAt(hour, minute, second, days, fromMs);
-  return { status: "enabled", hour, minute, second, days, nextFireAt };
-}
-
-function disabled({ hour, minute, second, days }: AlarmTime): AlarmData {
-  return { status: "disabled", hour, minute, second, days };
 }
 
 const NOTHING_CHOSEN: Partial<Record<Mode, string>> = {};

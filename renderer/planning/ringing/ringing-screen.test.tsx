@@ -98,6 +98,8 @@ test("an alarm is set with the last chime, edited, and turned off and on", async
 
   await page.click("Turn off");
   expect(dataOf(page, id)).not.toHaveProperty("nextFireAt");
+  await page.click("Turn on");
+  expect(dataOf(page, id)?.sound).toBe("trio");
   await page.click("Edit");
   await page.click("9:00 PM");
   await page.click("Save alarm");
@@ -107,6 +109,11 @@ test("an alarm is set with the last chime, edited, and turned off and on", async
     nextFireAt: new Date(2026, 2, 4, 21).toISOString(),
   });
   expect(page.bridge.docs.size).toBe(1);
+
+  await page.click("Edit");
+  await assistant.docsDelete(id);
+  await page.click("Save alarm");
+  expect([...page.bridge.docs.values()]).toMatchObject([{ data: { hour: 21, sound: "trio" } }]);
 });
 
 test("a ringing alarm that rings once goes off for good when it is dismissed", async () => {
