@@ -2,7 +2,7 @@
 // text. It counts on the calendar and not in hours, so the short and long days of a
 // daylight-saving change are days like any other.
 
-import { daysInMonth, type DayKey } from "./time.ts";
+import { daysInMonth, isDateOnly, timeMs, type DayKey } from "./time.ts";
 
 export const DAY_NAMES = ["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"] as const;
 export const MONTH_NAMES = [
@@ -36,6 +36,13 @@ export function dayParts(key: DayKey): { year: number; month: number; day: numbe
 
 export function addDaysKey(key: DayKey, days: number): DayKey {
   return keyOfDayNumber(dayNumber(key) + days);
+}
+
+/** Where a range ends: a day as its end belongs to it. NaN for a text that names no time. */
+export function rangeEndMs(text: string): number {
+  const end = text.trim();
+  const ms = timeMs(end);
+  return isDateOnly(end) && !Number.isNaN(ms) ? timeMs(addDaysKey(end, 1)) : ms;
 }
 
 /** Negative when `b` is the earlier day. */

@@ -1,4 +1,6 @@
+import { RRule } from "rrule";
 import { describe, expect, test } from "vitest";
+import { randomFrom } from "../tests/stand-ins/random.ts";
 import { inTimeZone, TIME_ZONES } from "../tests/stand-ins/time-zone.ts";
 import type { Document, DocumentData } from "./documents.ts";
 import {
@@ -17,7 +19,7 @@ import {
   withEventRule,
   withMovedStart,
 } from "./event-rules.ts";
-import { localDateKey, timeMs, toLocalNaive } from "./time.ts";
+import { deviceTimeZone, localDateKey, timeMs, toLocalNaive } from "./time.ts";
 
 function anEvent(data: DocumentData, type = "event"): Document {
   const time = "2024-01-01T00:00:00.000Z";
@@ -115,6 +117,42 @@ describe.each(TIME_ZONES)("in %s", (zone) => {
   });
 });
 
+test("wherever it is looked at, a series keeps hour and day of the zone it was made in", () => {
+  const random = randomFrom(20);
+  const pick = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)]!;
+  const FREQS = { daily: RRule.DAILY, weekly: RRule.WEEKLY, monthly: RRule.MONTHLY } as const;
+  const zones = [...TIME_ZONES, "Asia/Calcutta", "Australia/Sydney", "Pacific/Kiritimati"];
+  for (let round = 0; round < 300; round++) {
+    const home = pick(zones);
+    const recur = pick(["daily", "weekly", "monthly"] as const);
+    const interval = 1 + Math.floor(random() * 3);
+    const dtstart = new Date(Date.UTC(2026, 0, 1 + random() * 60, random() * 24, pick([0, 30])));
+    const days = new RRule({ freq: FREQS[recur], interval, dtstart }).between(
+      new Date("2026-03-01"),
+      new Date("2026-12-01"),
+    );
+    const [data, starts] = inTimeZone(home, () => {
+      const instant = (wall: Date) =>
+        new Date(timeMs(wall.toISOString().slice(0, 16))).toISOString();
+      const start = instant(dtstart);
+      return [withEventRule({ start }, { recur, interval }), days.map(instant)];
+    });
+    for (const away of ["Europe/Berlin", "America/New_York", "Australia/Sydney", home]) {
+      const [from, to] = [starts[0]!, starts.at(-1)!].map(Date.parse) as [number, number];
+      const seen = inTimeZone(away, () => eventsInRange([anEvent(data)], from, to + 1));
+      const label = `${recur} ${interval} from ${String(data.start)}, of ${home} in ${away}`;
+      expect(
+        seen.map((row) => row.data.start),
+        label,
+      ).toEqual(starts);
+    }
+  }
+  const odd = { start: nine, recur: "daily", recurZone: "Mars/Olympus" };
+  expect(
+    expandEventRecurrences([anEvent(odd)], Date.parse(nine), timeMs("2026-05-08")),
+  ).toHaveLength(7);
+});
+
 test("a mixed all-day entry is read as days", () => {
   inTimeZone("Africa/Johannesburg", () => {
     const data = { start: "2026-05-01T22:30:00.000Z", allDay: true };
@@ -190,15 +228,22 @@ test("a series' start moved onto its next occurrence is refused", () => {
   expect(nextOccurrenceDay({ start: "2024-02-29", recur: "yearly" })).toBe("2028-02-29");
 });
 
-test("deleted occurrences outlive an edit only while they name the same days", () => {
+test("deleted occurrences stay deleted when the series moves or gets another rhythm", () => {
   const before = { start: nine, recur: "weekly", recurSkip: [3, 1, 3, -1, 2.5, "4"] };
   expect(skippedOccurrences(before)).toEqual([1, 3]);
   const kept = (change: DocumentData) =>
     editedSeriesData(before, { ...before, ...change }).recurSkip;
   expect(kept({ start: "2026-05-01T09:10:00.000Z" })).toEqual([1, 3]);
   expect(kept({ recurUntil: "2026-12-31" })).toEqual([1, 3]);
-  expect(kept({ start: "2026-05-02T09:00:00.000Z" })).toBeUndefined();
-  expect(kept({ recurInterval: 2 })).toBeUndefined();
+  // From Friday to another day of the week, and three weeks on.
+  expect(kept({ start: "2026-05-02T09:00:00.000Z" })).toEqual([1, 3]);
+  expect(kept({ start: "2026-04-26T09:00:00.000Z" })).toEqual([1, 3]);
+  expect(kept({ start: "2026-05-23T08:00:00.000Z" })).toEqual([0]);
+  expect(kept({ start: "2026-04-24T09:00:00.000Z" })).toEqual([2, 4]);
+  // In another rhythm only a day that it still has can be deleted.
+  expect(kept({ recur: "daily" })).toEqual([7, 21]);
+  expect(kept({ recurInterval: 3 })).toEqual([1]);
+  expect(kept({ recur: "monthly" })).toBeUndefined();
   expect(kept({ recur: undefined })).toBeUndefined();
 });
 
@@ -214,6 +259,9 @@ test("a rule is read from old and loose data and written in one form", () => {
     recurSkip: [2],
   });
   expect(withEventRule(data, undefined)).toEqual({ start: "2026-05-01" });
+  const timed = withEventRule({ start: nine }, { recur: "weekly", interval: 1 });
+  expect(timed.recurZone).toBe(deviceTimeZone());
+  expect(withEventRule(timed, undefined)).toEqual({ start: nine });
 });
 
 test.each([

@@ -1,13 +1,22 @@
 // Repeating events. Only a series' first start is stored; the other occurrences are
-// counted from it: number n lies n steps later, at the same time on the wall. A month
-// without the day has no occurrence, but uses up its number. Deleted occurrences are
-// kept as numbers, so everything here must count the same way, on host and screens.
+// counted from it: number n lies n steps later, at the same time on the wall of the time
+// zone that the series was made in. A month without the day has no occurrence, but uses up
+// its number. Deleted occurrences are kept as numbers, so everything here must count the
+// same way, on host and screens, wherever they are.
 
 import { addDaysKey, daysBetweenKeys } from "./day-keys.ts";
 import type { Document, DocumentData } from "./documents.ts";
 import { EVENT_RECURS, EVENT_TYPE, type EventRecur } from "./events.ts";
 import { RecurInputError } from "./repeat-input.ts";
-import { daysInMonth, isDateOnly, localDateKey, timeMs, type DayKey } from "./time.ts";
+import {
+  daysInMonth,
+  deviceTimeZone,
+  isDateOnly,
+  localDateKey,
+  timeMs,
+  type DayKey,
+} from "./time.ts";
+import { deviceClock, wallClocks, type WallClock } from "./wall-clock.ts";
 
 export const EVENT_RECUR_IDS = ["none", ...EVENT_RECURS] as const;
 export const MAX_EVENT_INTERVAL = 99;
@@ -28,6 +37,8 @@ const STEP_DAYS: Record<EventRecur, number> = {
 };
 
 const RULE_FIELDS = ["recur", "recurInterval", "recurUntil", "repeat"];
+/** What only a repeating event has beside them. */
+const SERIES_FIELDS = ["recurSkip", "recurZone"];
 const DAY_MS = 24 * 60 * 60 * 1000;
 const HOUR_MS = 60 * 60 * 1000;
 
@@ -68,29 +79,50 @@ function isInterval(value: unknown): value is number {
 
 /** The data with this rule in place of its own; no rule makes it a single event. */
 export function withEventRule(data: DocumentData, rule: EventRule | undefined): DocumentData {
-  const written = without(data, rule ? RULE_FIELDS : [...RULE_FIELDS, "recurSkip"]);
-  if (!rule) return written;
+  if (!rule) return without(data, [...RULE_FIELDS, ...SERIES_FIELDS]);
+  const written = without(data, RULE_FIELDS);
   written.recur = rule.recur;
   if (rule.interval > 1) written.recurInterval = rule.interval;
   if (rule.until !== undefined) written.recurUntil = rule.until;
+  // A series keeps the zone it was made in; one from before there was this field has none.
+  if (!eventRuleOf(data) && !isAllDayEvent(data)) written.recurZone = deviceTimeZone();
   return written;
 }
 
-/**
- * The data to store after an edit. Deleted occurrences stay deleted only while their
- * numbers still name the same days.
- */
+/** The data to store after an edit: what was deleted from the series stays deleted. */
 export function editedSeriesData(before: DocumentData, after: DocumentData): DocumentData {
-  const edited = without(after, ["recurSkip"]);
+  const isAllDay = isAllDayEvent(after);
+  const edited = without(after, isAllDay ? SERIES_FIELDS : ["recurSkip"]);
+  if (!eventRuleOf(after)) return edited;
+  if (isAllDayEvent(before) && !isAllDay) edited.recurZone = deviceTimeZone();
+  const recurSkip = movedSkips(before, edited);
+  return recurSkip.length ? { ...edited, recurSkip } : edited;
+}
+
+/**
+ * The numbers of the deleted occurrences after an edit. In the same rhythm they move with the
+ * series, less the whole steps that it begins later; in another, each stays on its day.
+ */
+function movedSkips(before: DocumentData, after: DocumentData): number[] {
   const skipped = skippedOccurrences(before);
-  const oldRule = eventRuleOf(before);
-  const newRule = eventRuleOf(after);
-  const sameDays =
-    oldRule !== undefined &&
-    oldRule.recur === newRule?.recur &&
-    oldRule.interval === newRule.interval &&
-    dayOf(before.start) === dayOf(after.start);
-  return skipped.length && sameDays ? { ...edited, recurSkip: skipped } : edited;
+  const [oldRule, rule] = [eventRuleOf(before), eventRuleOf(after)];
+  if (!skipped.length || !oldRule || !rule) return [];
+  const { recur, interval } = rule;
+  const isSameRhythm = recur === oldRule.recur && interval === oldRule.interval;
+  const [old, edited] = [seriesOf(before), seriesOf(after)];
+  if (!old || !edited) return isSameRhythm ? skipped : [];
+  if (isSameRhythm) {
+    const steps = wholeSteps(rule, old.wall, edited.wall);
+    return skipped.map((n) => n - steps).filter((n) => n >= 0);
+  }
+  return skipped.flatMap((n) => {
+    const wall = nthWall(old.wall, oldRule, n);
+    if (wall === undefined) return [];
+    const periods = periodsBetween(recur, edited.wall, wall);
+    const number = periods / interval;
+    const isSameDay = dayOfWall(nthWall(edited.wall, rule, number)) === dayOfWall(wall);
+    return number >= 0 && Number.isInteger(number) && isSameDay ? [number] : [];
+  });
 }
 
 function without(data: DocumentData, fields: readonly string[]): DocumentData {
@@ -197,6 +229,12 @@ function impliedEventEnd(start: string): string {
   return Number.isNaN(ms) ? start : new Date(ms + HOUR_MS).toISOString();
 }
 
+/** As long after the new start as after the old one, by the clock on the wall. */
+export function movedEndMs(startMs: number, endMs: number, newStartMs: number): number {
+  const lengthMs = deviceClock.wallAt(endMs) - deviceClock.wallAt(startMs);
+  return deviceClock.instantOf(deviceClock.wallAt(newStartMs) + lengthMs);
+}
+
 /** The data with another start; the end moves along, so the length stays. */
 export function withMovedStart(data: DocumentData, newStart: string): DocumentData {
   const moved = { ...bareAllDayData(data) };
@@ -214,8 +252,15 @@ export function withMovedStart(data: DocumentData, newStart: string): DocumentDa
   if (wasDay !== isDateOnly(newStart)) moved.end = impliedEventEnd(newStart);
   else if (wasDay)
     moved.end = addDaysKey(newStart, daysBetweenKeys(oldStart as string, end as string));
-  else moved.end = new Date(newMs + endMs - oldMs).toISOString();
+  else moved.end = new Date(movedEndMs(oldMs, endMs, newMs)).toISOString();
   return moved;
+}
+
+export function endsBeforeItStarts({ start, end }: { start?: unknown; end?: unknown }): boolean {
+  const [startMs, endMs] = [readMs(start), readMs(end)];
+  if (startMs === undefined || endMs === undefined) return false;
+  // The end of a whole day is the day after it.
+  return isDateOnly(String(start)) ? endMs <= startMs : endMs < startMs;
 }
 
 /** The moment after which nothing of the entry is left to come. */
@@ -291,12 +336,11 @@ export function assertStartIsTheSeries(stored: DocumentData, newStart: string): 
 
 /** The day of the first occurrence after the series' own start, deleted or not. */
 export function nextOccurrenceDay(data: DocumentData): DayKey | undefined {
-  const rule = eventRuleOf(data);
-  const baseMs = readMs(bareAllDayData(data).start);
-  if (!rule || baseMs === undefined) return undefined;
+  const series = seriesOf(data);
+  if (!series) return undefined;
   for (let n = 1; n < MAX_OCCURRENCES; n++) {
-    const startMs = nthStart(baseMs, rule, n);
-    if (startMs !== undefined) return localDateKey(startMs);
+    const wall = nthWall(series.wall, series.rule, n);
+    if (wall !== undefined) return localDateKey(series.clock.instantOf(wall));
   }
   return undefined;
 }
@@ -310,6 +354,12 @@ export function masterEventId(id: string): string {
 
 export function isEventOccurrence(id: string): boolean {
   return id.includes(OCC_SEP);
+}
+
+/** Which occurrence a row is; 0 is the series' own start. */
+export function occurrenceIndex(id: string): number {
+  const index = Number(id.split(OCC_SEP)[1] ?? 0);
+  return Number.isInteger(index) && index >= 0 ? index : 0;
 }
 
 /** The events that were edited out of a series; they are deleted with it. */
@@ -328,25 +378,47 @@ export function expandEventRecurrences(
   from: number | Date,
   to: number | Date,
 ): Document[] {
+  const clocks = wallClocks();
   return documents.flatMap((document) => {
     const event = bareAllDayEvent(document);
-    const rule = event.type === EVENT_TYPE ? eventRuleOf(event.data) : undefined;
-    if (!rule) return [event];
-    const occurrences = occurrencesBetween(event, rule, Number(from), Number(to));
+    const series = event.type === EVENT_TYPE ? seriesOf(event.data, clocks) : undefined;
+    if (!series) return [event];
+    const occurrences = occurrencesBetween(event, series, Number(from), Number(to));
     return skippedOccurrences(event.data).includes(0) ? occurrences : [event, ...occurrences];
   });
 }
 
+interface Series {
+  rule: EventRule;
+  /** Of its own start, on the wall of its zone. */
+  wall: number;
+  clock: WallClock;
+}
+
+/** Undefined for an event that does not repeat, or has no readable start. */
+function seriesOf(data: DocumentData, clocks = wallClocks()): Series | undefined {
+  const rule = eventRuleOf(data);
+  if (!rule) return undefined;
+  const { start } = bareAllDayData(data);
+  const startMs = readMs(start);
+  if (startMs === undefined) return undefined;
+  // All-day events are on the same day everywhere.
+  if (isDateOnly(start as string)) {
+    return { rule, wall: Date.parse(`${String(start)}T00:00:00Z`), clock: deviceClock };
+  }
+  const clock = clocks(typeof data.recurZone === "string" ? data.recurZone : undefined);
+  return { rule, wall: clock.wallAt(startMs), clock };
+}
+
 function occurrencesBetween(
   event: Document,
-  rule: EventRule,
+  { rule, wall: baseWall, clock }: Series,
   fromMs: number,
   toMs: number,
 ): Document[] {
   const { start, end } = event.data;
-  const baseMs = readMs(start);
-  if (baseMs === undefined) return [];
   const allDay = isDateOnly(start as string);
+  const baseMs = clock.instantOf(baseWall);
   const endMs = readMs(end);
   const durationMs = endMs === undefined ? 0 : endMs - baseMs;
   const spanDays =
@@ -359,15 +431,18 @@ function occurrencesBetween(
   const stored = (ms: number) => (allDay ? localDateKey(ms) : new Date(ms).toISOString());
 
   const rows: Document[] = [];
-  const first = firstIndex(baseMs, reachMs, rule);
+  const periods = periodsBetween(rule.recur, baseWall, clock.wallAt(reachMs));
+  // At or a little before the first that can matter.
+  const first = Math.max(1, Math.floor(periods / rule.interval) - 1);
   for (let n = first; n < first + MAX_OCCURRENCES; n++) {
-    const startMs = nthStart(baseMs, rule, n);
-    if (startMs === undefined) continue;
+    const wall = nthWall(baseWall, rule, n);
+    if (wall === undefined) continue;
+    const startMs = clock.instantOf(wall);
     if (!(startMs <= toMs)) break;
-    if (rule.until !== undefined && localDateKey(startMs) > rule.until) break;
+    if (rule.until !== undefined && (dayOfWall(wall) ?? "") > rule.until) break;
     if (skipped.has(n)) continue;
 
-    const closeMs = allDay ? laterOnCalendar(startMs, spanDays) : startMs + durationMs;
+    const closeMs = allDay ? clock.instantOf(wall + spanDays * DAY_MS) : startMs + durationMs;
     if (startMs < fromMs && (startMs < reachMs || closeMs <= fromMs)) continue;
     const data: DocumentData = { ...event.data, start: stored(startMs) };
     if (endMs !== undefined) data.end = stored(closeMs);
@@ -376,48 +451,55 @@ function occurrencesBetween(
   return rows;
 }
 
-/** A number at or a little before the first occurrence that can matter. */
-function firstIndex(baseMs: number, reachMs: number, rule: EventRule): number {
-  if (reachMs <= baseMs) return 1;
-  const base = new Date(baseMs);
-  const reach = new Date(reachMs);
-  const units = {
-    daily: () => daysBetweenKeys(localDateKey(base), localDateKey(reach)),
-    weekly: () => daysBetweenKeys(localDateKey(base), localDateKey(reach)) / 7,
-    monthly: () => monthsBetween(base, reach),
-    yearly: () => monthsBetween(base, reach) / 12,
-  };
-  return Math.max(1, Math.floor(units[rule.recur]() / rule.interval) - 1);
+/** How many times the rule's step fits between two walls, to either side. */
+function wholeSteps({ recur, interval }: EventRule, from: number, to: number): number {
+  if (to < from) return 0 - wholeSteps({ recur, interval }, to, from);
+  const days = dayNumber(to) - dayNumber(from);
+  if (recur === "daily" || recur === "weekly") {
+    return Math.floor(days / (STEP_DAYS[recur] * interval));
+  }
+  const isShort = new Date(to).getUTCDate() < new Date(from).getUTCDate();
+  const months = periodsBetween("monthly", from, to) - Number(isShort);
+  return Math.floor(months / (interval * (recur === "yearly" ? 12 : 1)));
 }
 
-function monthsBetween(a: Date, b: Date): number {
-  return (b.getFullYear() - a.getFullYear()) * 12 + b.getMonth() - a.getMonth();
+/** How many calendar days, weeks, months or years lie between two walls; weeks begin on Sunday. */
+function periodsBetween(recur: EventRecur, from: number, to: number): number {
+  if (recur === "daily") return dayNumber(to) - dayNumber(from);
+  // The first day of 1970 was a Thursday.
+  if (recur === "weekly") {
+    const weekOf = (wall: number) => Math.floor((dayNumber(wall) + 4) / 7);
+    return weekOf(to) - weekOf(from);
+  }
+  const [a, b] = [new Date(from), new Date(to)];
+  const years = b.getUTCFullYear() - a.getUTCFullYear();
+  return recur === "yearly" ? years : years * 12 + b.getUTCMonth() - a.getUTCMonth();
+}
+
+const dayNumber = (wall: number) => Math.floor(wall / DAY_MS);
+
+function dayOfWall(wall: number | undefined): DayKey | undefined {
+  return wall === undefined ? undefined : new Date(wall).toISOString().slice(0, 10);
 }
 
 /** Undefined when the month lacks the day. */
-function nthStart(baseMs: number, rule: EventRule, n: number): number | undefined {
+function nthWall(baseWall: number, rule: EventRule, n: number): number | undefined {
   const steps = n * rule.interval;
-  if (rule.recur === "daily") return laterOnCalendar(baseMs, steps);
-  if (rule.recur === "weekly") return laterOnCalendar(baseMs, steps * 7);
+  if (rule.recur === "daily") return baseWall + steps * DAY_MS;
+  if (rule.recur === "weekly") return baseWall + steps * 7 * DAY_MS;
 
-  const base = new Date(baseMs);
-  const months = base.getMonth() + steps * (rule.recur === "yearly" ? 12 : 1);
-  const year = base.getFullYear() + Math.floor(months / 12);
+  const base = new Date(baseWall);
+  const months = base.getUTCMonth() + steps * (rule.recur === "yearly" ? 12 : 1);
+  const year = base.getUTCFullYear() + Math.floor(months / 12);
   const month = months % 12;
-  if (base.getDate() > daysInMonth(year, month + 1)) return undefined;
-  return atWallTimeOf(base, year, month, base.getDate());
+  const day = base.getUTCDate();
+  if (day > daysInMonth(year, month + 1)) return undefined;
+  return Date.UTC(year, month, day) + (baseWall - dayNumber(baseWall) * DAY_MS);
 }
 
 /** So many days later at the same time on the wall. */
 function laterOnCalendar(ms: number, days: number): number {
-  const date = new Date(ms);
-  return atWallTimeOf(date, date.getFullYear(), date.getMonth(), date.getDate() + days);
-}
-
-// The platform moves a time that a daylight-saving change skips forward by the gap.
-function atWallTimeOf(time: Date, year: number, month: number, day: number): number {
-  const [hours, minutes, seconds] = [time.getHours(), time.getMinutes(), time.getSeconds()];
-  return new Date(year, month, day, hours, minutes, seconds, time.getMilliseconds()).getTime();
+  return deviceClock.instantOf(deviceClock.wallAt(ms) + days * DAY_MS);
 }
 
 function startOfDay(ms: number): number {
@@ -425,9 +507,9 @@ function startOfDay(ms: number): number {
 }
 
 /**
- * The events that start from `fromMs` on and before `toMs`, each occurrence under its
- * series' id with the series' own times beside it. Without a bound: every stored event
- * once.
+ * The events that still last at `fromMs` or start later, and start before `toMs`: each
+ * occurrence under its series' id with the series' own times beside it. Without a bound:
+ * every stored event once.
  */
 export function eventsInRange(
   documents: readonly Document[],
@@ -436,20 +518,19 @@ export function eventsInRange(
 ): Document[] {
   if (fromMs === undefined && toMs === undefined) return documents.map(bareAllDayEvent);
 
+  const series = new Map(documents.map((document) => [document.id, document]));
   const from = fromMs ?? Number(toMs) - OPEN_RANGE_MS;
   const to = toMs ?? Number(fromMs) + OPEN_RANGE_MS;
-  return documents.flatMap((document) => {
-    const series = bareAllDayData(document.data);
-    return expandEventRecurrences([document], from, to)
-      .filter(({ data }) => {
-        const startMs = readMs(data.start);
-        if (startMs === undefined) return false;
-        return (
-          (fromMs === undefined || startMs >= fromMs) && (toMs === undefined || startMs < toMs)
-        );
-      })
-      .map((row) => (isEventOccurrence(row.id) ? underSeries(row, series) : row));
-  });
+  return expandEventRecurrences(documents, from, to)
+    .filter(({ data }) => {
+      const startMs = readMs(data.start);
+      if (startMs === undefined || (toMs !== undefined && startMs >= toMs)) return false;
+      return fromMs === undefined || startMs >= fromMs || (eventOverAt(data) ?? 0) > fromMs;
+    })
+    .map((row) => {
+      const master = isEventOccurrence(row.id) && series.get(masterEventId(row.id));
+      return master ? underSeries(row, bareAllDayData(master.data)) : row;
+    });
 }
 
 function underSeries(row: Document, series: DocumentData): Document {
@@ -470,10 +551,18 @@ export function eventRuleSummary(rule: EventRule | undefined): DocumentData {
   };
 }
 
-/** The series' own times, for a row that eventsInRange made of an occurrence. */
-export function eventSeriesSummary(data: DocumentData): DocumentData {
+/**
+ * The times as people say them: an all-day event ends on its last day. On a row that
+ * eventsInRange made of an occurrence, with those of the series.
+ */
+export function eventTimesSummary(event: DocumentData): DocumentData {
+  const { start, end, seriesStart, seriesEnd } = bareAllDayData(event);
+  const said = (time: unknown) =>
+    typeof time === "string" && isDateOnly(time) ? addDaysKey(time, -1) : time;
   return {
-    ...(typeof data.seriesStart === "string" && { series_start: data.seriesStart }),
-    ...(typeof data.seriesEnd === "string" && { series_end: data.seriesEnd }),
+    start,
+    ...(end ? { end: isDateOnly(String(start)) ? said(end) : end } : {}),
+    ...(seriesStart !== undefined && { series_start: seriesStart }),
+    ...(seriesEnd !== undefined && { series_end: said(seriesEnd) }),
   };
 }

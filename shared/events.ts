@@ -24,6 +24,8 @@ export type EventData = {
   recurUntil?: DayKey;
   /** Numbers of the occurrences deleted from the series; 0 is its own start. */
   recurSkip?: number[];
+  /** The time zone whose clock and calendar the repeat follows; without it the device's own. */
+  recurZone?: string;
   /** On a single event that was edited out of a series: the series' id. */
   seriesOf?: string;
   /** Older name of `recur`. */

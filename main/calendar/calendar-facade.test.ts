@@ -51,7 +51,9 @@ test("a new event goes to its home: the call's, else the default, else the appli
   await expect(facade.create({ title: "X", ...DAY, end: "2026-05-03" })).rejects.toThrow(
     "end must not be before start",
   );
-  await expect(facade.create({ title: "X", start: "soon" })).rejects.toThrow("invalid start: soon");
+  await expect(facade.create({ title: "X", start: "soon" })).rejects.toThrow(
+    'start must be an ISO-8601 date/datetime, got "soon"',
+  );
 });
 
 test("an event that its server has made counts as made, whatever the copy does", async () => {
@@ -81,7 +83,11 @@ test("one list holds every calendar, each event once, series by occurrence", asy
   expect(truncated).toBeUndefined();
   expect(events[1]).toMatchObject({ calendarId: "mine", aliases: [{ calendarId: "other" }] });
   expect(events[2]).toMatchObject({ id, recur: "weekly", series_start: "2026-05-04" });
-  expect(await facade.list({ ...range, limit: 0 })).toEqual({ events: [], truncated: true });
+  expect(await facade.list({ ...range, limit: 0 })).toEqual({
+    events: [],
+    truncated: true,
+    total: 3,
+  });
 });
 
 test("an event is changed and deleted where it lives", async () => {

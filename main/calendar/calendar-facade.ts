@@ -8,27 +8,20 @@ import {
   rememberedWriteTargets,
   type EventAlias,
 } from "../../shared/calendar-identity.ts";
-import { addDaysKey } from "../../shared/day-keys.ts";
-import type { Document, SyncableStore } from "../../shared/documents.ts";
+import type { Document, DocumentData, SyncableStore } from "../../shared/documents.ts";
 import {
-  assertEventFitsItsRepeat,
   eventRuleOf,
   eventRuleSummary,
-  eventSeriesSummary,
-  eventsInRange,
-  MAX_LISTED_EVENTS,
-  seriesMemberIds,
-  withEventRule,
-  withMovedStart,
+  eventTimesSummary,
   type EventRule,
 } from "../../shared/event-rules.ts";
 import { CALENDAR_TYPE, EVENT_TYPE, type EventData } from "../../shared/events.ts";
 import type { Settings } from "../../shared/settings.ts";
-import { isDateOnly, timeMs, toStoredTime } from "../../shared/time.ts";
 import type { Connections } from "../connections/types.ts";
 import { settledWithin } from "../lib/async.ts";
 import { PluginError, type OnError } from "../lib/errors.ts";
-import { assertEndNotBeforeStart, editedEventData } from "../plugins/events.ts";
+import { deleteEvent } from "../plugins/event-series.ts";
+import { assertDeletable, editedEventData, listedEvents, newEventData } from "../plugins/events.ts";
 import { resolveDoc } from "../tools/define-plugin.ts";
 import {
   createRemoteEvent,
@@ -109,17 +102,8 @@ export class CalendarFacade {
   async create(input: NewEvent): Promise<EventSummary> {
     const { store, host, settings, onDocsChanged } = this.#options;
     const { title, location, notes, rule, tags, space } = input;
-    const times = {
-      start: parseIso(input.start, "start"),
-      ...(input.end && { end: parseIso(input.end, "end") }),
-      ...(location && { location }),
-    };
-    assertEndNotBeforeStart(times);
-    const data = withEventRule(
-      { ...times, ...(isDateOnly(times.start) && { allDay: true }) },
-      rule,
-    );
-    assertEventFitsItsRepeat(data);
+    const data = newEventData(input, rule);
+    const { start, end } = data;
 
     const connected = (await writableCalendarTargets(host)).map(({ serverId }) => serverId);
     const home = resolveDefaultHomeOrLocal(resolveHome(settings.get(), input.calendar), connected);
@@ -141,7 +125,9 @@ export class CalendarFacade {
       serverId,
       ...(calendarId && { calendarId }),
       title,
-      ...times,
+      start,
+      ...(end && { end }),
+      ...(location && { location }),
       ...(notes && { notes }),
       ...(rule && { recur: rule.recur }),
       ...(rule && rule.interval > 1 && { recurInterval: rule.interval }),
@@ -150,13 +136,11 @@ export class CalendarFacade {
     await this.#follow(serverId);
     const mirrored = uid === undefined ? null : findMirroredEvent(store, serverId, uid);
     if (mirrored) return summarizeEvent(mirrored);
-    const { start, end } = times;
     return {
       id: uid ?? "unknown",
       title,
-      start,
+      ...saidTimes(data),
       source: "mcp",
-      ...(end && { end }),
       ...(location && { location }),
       serverId,
       ...(calendarId && { calendarId }),
@@ -167,36 +151,26 @@ export class CalendarFacade {
   async list(input: { from?: string; to?: string; limit?: number }): Promise<{
     events: EventSummary[];
     truncated?: true;
+    total?: number;
   }> {
     const { store, settings } = this.#options;
-    const from = input.from ? parseBound(input.from, "from") : undefined;
-    const to = input.to ? endBound(input.to, from) : undefined;
     const writableTargets = await this.#currentTargets();
 
     const stored = [EVENT_TYPE, CALENDAR_TYPE].flatMap((type) => store.list({ type }));
     const { defaultCalendarHome: defaultHome } = settings.get();
     const events = dedupeCalendarDocs(stored, { defaultHome, writableTargets });
-    const rows = eventsInRange(events, from, to)
-      .map((event) => ({ event, startMs: timeMs(asString(event.data.start) ?? "") }))
-      .sort((a, b) => orLast(a.startMs) - orLast(b.startMs));
-
     const { limit = DEFAULT_LIST_LIMIT } = input;
-    const count = limit >= 0 ? Math.min(Math.floor(limit), MAX_LISTED_EVENTS) : DEFAULT_LIST_LIMIT;
-    return {
-      events: rows.slice(0, count).map(({ event }) => summarizeEvent(event)),
-      ...(rows.length > count && { truncated: true }),
-    };
+    const { rows, ...rest } = listedEvents(events, { ...input, limit });
+    return { events: rows.map(summarizeEvent), ...rest };
   }
 
   async update(input: EventChange): Promise<EventSummary> {
     const { store, host, onDocsChanged } = this.#options;
     const event = findEventDoc(store, input);
-    const { new_title: title, location } = input;
-    const start = input.start ? parseIso(input.start, "start") : undefined;
-    const end = input.end ? parseIso(input.end, "end") : input.end;
+    const { new_title: title, start, end, location } = input;
+    const data = editedEventData(event.data, { start, end, location });
 
     if (event.type === EVENT_TYPE) {
-      const data = editedEventData(event.data, { start, end, location });
       const updated = store.update(event.id, { data, ...(title && { title }) });
       onDocsChanged();
       return summarizeEvent(updated);
@@ -204,19 +178,19 @@ export class CalendarFacade {
 
     const ref = remoteRef(event);
     // Its server keeps no length: the end has to move along.
-    const movedEnd = start && end === undefined && asString(withMovedStart(event.data, start).end);
+    const [newStart, newEnd] = [asString(data.start), asString(data.end)];
     await updateRemoteEvent(host, {
       ...ref,
       ...(title && { title }),
-      ...(start && { start }),
-      ...((end || movedEnd) && { end: (end || movedEnd) as string }),
+      ...(start && newStart && { start: newStart }),
+      ...((start || end) && newEnd && { end: newEnd }),
       ...(location !== undefined && { location }),
     });
     await this.#follow(ref.serverId);
     return summarizeEvent(findMirroredEvent(store, ref.serverId, ref.eventId) ?? event);
   }
 
-  async delete(input: EventRef): Promise<{
+  async delete(input: EventRef & { scope?: string }): Promise<{
     deleted: string;
     title: string;
     also_deleted?: string[];
@@ -231,8 +205,8 @@ export class CalendarFacade {
       return { deleted: id, title };
     }
 
-    const members = seriesMemberIds(store.list({ type: EVENT_TYPE }), id);
-    store.transaction(() => [id, ...members].forEach((each) => store.delete(each)));
+    assertDeletable(event, input.scope);
+    const members = store.transaction(() => deleteEvent(store, id));
     onDocsChanged();
     return { deleted: id, title, ...(members.length && { also_deleted: members }) };
   }
@@ -311,21 +285,24 @@ export async function deleteConnectedEvent(
 function summarizeEvent(event: Document & { aliases?: EventAlias[] }): EventSummary {
   const { id, title, data, aliases } = event;
   const isMirrored = event.type === CALENDAR_TYPE;
-  const { start, end, location } = data as EventData;
+  const { location } = data as EventData;
   const texts = (names: readonly string[]) =>
     Object.fromEntries(names.flatMap((name) => (asString(data[name]) ? [[name, data[name]]] : [])));
   return {
     id,
     title,
-    start: asString(start) ?? "",
+    ...saidTimes(data),
     source: isMirrored ? "mcp" : "local",
     ...(!isMirrored && eventRuleSummary(eventRuleOf(data))),
-    ...eventSeriesSummary(data),
-    ...(asString(end) && { end }),
     ...(asString(location) && { location }),
     ...(isMirrored && texts(["serverId", "calendarId", "uid", "iCalUID"])),
     ...(aliases?.length && { aliases }),
   };
+}
+
+function saidTimes(data: DocumentData) {
+  const times = eventTimesSummary(data);
+  return { ...times, start: asString(times.start) ?? "" };
 }
 
 // ---- Where a new event goes
@@ -358,30 +335,7 @@ export function clearDefaultHomeIfServer(settings: HomeSettings, serverId: strin
 
 // ---- Values
 
-function parseIso(value: string, field: string): string {
-  const stored = toStoredTime(value);
-  if (stored === undefined) throw new PluginError(`invalid ${field}: ${value}`);
-  return stored;
-}
-
-function parseBound(value: string, field: string): number {
-  const ms = timeMs(value);
-  if (Number.isNaN(ms)) throw new PluginError(`invalid ${field}: ${value}`);
-  return ms;
-}
-
-/** Before this, unless it names the day that the range begins on: then that day is meant. */
-function endBound(to: string, fromMs: number | undefined): number {
-  const ms = parseBound(to, "to");
-  const isSameDay = fromMs !== undefined && ms <= fromMs && isDateOnly(to);
-  return isSameDay ? timeMs(addDaysKey(to, 1)) : ms;
-}
-
 /** A text that says something. */
 export function asString(value: unknown): string | undefined {
   return typeof value === "string" && value !== "" ? value : undefined;
-}
-
-function orLast(ms: number): number {
-  return Number.isNaN(ms) ? Number.MAX_VALUE : ms;
 }

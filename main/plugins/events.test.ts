@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { openTools } from "../../tests/stand-ins/tools.ts";
-import { toLocalIso, timeMs } from "../../shared/time.ts";
+import { deviceTimeZone, toLocalIso, timeMs } from "../../shared/time.ts";
 
 const local = (time: string) => toLocalIso(timeMs(time));
 
@@ -48,7 +48,7 @@ test("a repeating event is listed by occurrence within a range, once without", a
 });
 
 test("an event moves with its length, and a deleted series takes its members along", async () => {
-  const { call, store } = await openTools();
+  const { call, refusal, store } = await openTools();
   const { id } = await call("event_create", {
     title: "Gym",
     start: "2026-05-01T09:00",
@@ -71,14 +71,86 @@ test("an event moves with its length, and a deleted series takes its members alo
     start: new Date(2026, 4, 3, 18).toISOString(),
     location: "Hall",
     recur: "weekly",
+    recurZone: deviceTimeZone(),
+    recurSkip: [2],
   });
 
-  expect(await call("event_delete", { id })).toEqual({
+  // A listed occurrence has the id of its series.
+  expect(await refusal("event_delete", { id })).toContain('with scope "series"');
+  expect(await refusal("event_delete", { id, scope: "occurrence" })).toContain("in the Calendar");
+  expect(store.list()).toHaveLength(2);
+  expect(await call("event_delete", { id, scope: "series" })).toEqual({
     deleted: id,
     title: "Gym",
     also_deleted: [member.id],
   });
   expect(store.list()).toEqual([]);
+});
+
+const ten = { start: "2026-12-30T10:00", end: "2026-12-30T10:30" };
+const trip = { start: "2026-12-28", end: "2026-12-30" };
+const wishes: [string, object, object, object][] = [
+  [
+    "another day keeps the hour",
+    ten,
+    { start: "2026-12-31" },
+    { start: "2026-12-31T10:00", end: "2026-12-31T10:30" },
+  ],
+  ["days as start and end make it all-day", ten, trip, trip],
+  [
+    "another last day keeps the hour",
+    ten,
+    { end: "2026-12-31" },
+    { ...ten, end: "2026-12-31T10:30" },
+  ],
+  [
+    "a trip is moved whole",
+    trip,
+    { start: "2027-01-04" },
+    { start: "2027-01-04", end: "2027-01-06" },
+  ],
+  ["a listed end given back changes nothing", trip, trip, trip],
+  [
+    "one day is written twice",
+    trip,
+    { start: "2026-12-29", end: "2026-12-29" },
+    { start: "2026-12-29", end: "2026-12-29" },
+  ],
+  [
+    "a midnight is the end of the day before",
+    trip,
+    { end: "2026-12-30T00:00" },
+    { ...trip, end: "2026-12-29" },
+  ],
+];
+
+test.each(wishes)("the model's times are the user's: %s", async (_, made, change, times) => {
+  const { call } = await openTools();
+  const said = (given: object) =>
+    Object.fromEntries(
+      Object.entries(given).map(([key, time]: [string, string]) => [
+        key,
+        time.length > 10 ? local(time) : time,
+      ]),
+    );
+  const { id, ...created } = await call("event_create", { title: "X", ...made });
+  expect(created).toMatchObject(said(made));
+  expect(await call("event_update", { id, ...change })).toMatchObject(said(times));
+  expect((await call("event_list")).events).toMatchObject([said(times)]);
+});
+
+test("a range has what still lasts as it begins, and its last day whole", async () => {
+  const { call, store } = await openTools();
+  await call("event_create", { title: "Holiday", start: "2026-12-21", end: "2027-01-02" });
+  await call("event_create", { title: "Dinner", start: "2026-12-27T18:00" });
+  await call("event_create", { title: "Call", start: "2026-12-25T23:00", end: "2026-12-26T00:00" });
+  expect(store.list({ title: "Holiday" })[0]!.data.end).toBe("2027-01-03");
+  const titles = async (from: string, to: string) =>
+    (await call("event_list", { from, to })).events.map(({ title }: { title: string }) => title);
+  expect(await titles("2026-12-26", "2026-12-27")).toEqual(["Holiday", "Dinner"]);
+  expect(await titles("2026-12-26", "2026-12-27T12:00")).toEqual(["Holiday"]);
+  expect(await titles("2027-01-02", "2027-01-02")).toEqual(["Holiday"]);
+  expect(await titles("2027-01-03", "2027-01-09")).toEqual([]);
 });
 
 test("impossible times and rules are refused, and nothing changes", async () => {

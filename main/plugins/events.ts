@@ -1,27 +1,31 @@
 // The agent's calendar: the tools over the user's own events. An application with
 // connected calendars keeps their names and schemas and puts bodies of its own in place.
 
+import { addDaysKey } from "../../shared/day-keys.ts";
 import type { Document, DocumentData } from "../../shared/documents.ts";
 import {
   assertEventFitsItsRepeat,
   assertStartIsTheSeries,
+  bareAllDayData,
   editedSeriesData,
+  endsBeforeItStarts,
   EVENT_RECUR_IDS,
   eventRuleFromInput,
   eventRuleOf,
   eventRuleSummary,
-  eventSeriesSummary,
   eventsInRange,
+  eventTimesSummary,
+  isAllDayEvent,
   MAX_EVENT_INTERVAL,
   MAX_LISTED_EVENTS,
-  seriesMemberIds,
   withEventRule,
   withMovedStart,
   type EventRule,
 } from "../../shared/event-rules.ts";
 import { CALENDAR_TYPE, EVENT_RECURS, EVENT_TYPE, type EventData } from "../../shared/events.ts";
 import { RecurInputError } from "../../shared/repeat-input.ts";
-import { timeMs } from "../../shared/time.ts";
+import { isDateOnly, localDateKey, timeMs } from "../../shared/time.ts";
+import { withDueDay } from "../../shared/todos.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import {
@@ -39,9 +43,11 @@ import {
   isoDateTimeDesc,
   parseIsoDate,
   parseIsoInstant,
+  parseRangeEnd,
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
+import { deleteEvent } from "./event-series.ts";
 
 const eventDataSchema = {
   type: "object",
@@ -113,12 +119,13 @@ const EVENT_RULE_TOOL_PROPS = {
 };
 
 export const EVENT_LIST_SERIES_NOTE =
-  " With a range, a repeating event is listed once per occurrence (looking a year past `from` when there is no `to`, and a year before `to` when there is no `from`), each with the series' id and its recur, a later occurrence also with series_start and series_end, the series' own times; with no range, once. truncated: true means more events follow the last one listed: ask again from its start.";
-export const EVENT_WRITE_SERIES_NOTE =
-  " On a repeating event this acts on the whole series; to change or delete one occurrence, the user does that in the Calendar.";
-export const EVENT_UPDATE_SERIES_NOTE = `${EVENT_WRITE_SERIES_NOTE} Its start and end are the series' own times (series_start and series_end on a listed occurrence), never one occurrence's, and moving them moves every occurrence, so a start on or past its next occurrence is refused. Given start with no end, on any event, the end moves with it and the length stays.`;
+  " What has begun before `from` and still lasts is listed too; an all-day event's end is its last day. With a range, a repeating event is listed once per occurrence (looking a year past `from` when there is no `to`, and a year before `to` when there is no `from`), each with the series' id and its recur, a later occurrence also with series_start and series_end, the series' own times; with no range, once. truncated: true means that there are more, `total` in all: ask again with a higher limit, or for a shorter range.";
+export const EVENT_DELETE_SERIES_NOTE =
+  ' A repeating event goes as a whole, and only with scope "series"; one occurrence alone is deleted by the user, in the Calendar.';
+export const EVENT_UPDATE_SERIES_NOTE =
+  " On a repeating event this acts on the whole series; to change one occurrence, the user does that in the Calendar. Its start and end are the series' own times (series_start and series_end on a listed occurrence), never one occurrence's, and moving them moves every occurrence, so a start on or past its next occurrence is refused. Given start with no end, on any event, the end moves with it and the length stays.";
 
-const isoDateTimeProp = { type: "string", description: isoDateTimeDesc };
+const LAST_DAY = "of an all-day event the last day itself (28 to 30 December ends 12-30)";
 
 const upcoming: UiSource = {
   docType: [EVENT_TYPE, CALENDAR_TYPE],
@@ -171,13 +178,11 @@ const eventsView: UiView = {
 };
 
 function eventSummary(event: Document) {
-  const { start, end, location } = event.data as EventData;
+  const { location } = event.data as EventData;
   return summarize(event, {
-    start,
-    ...(end && { end }),
+    ...eventTimesSummary(event.data),
     ...(location && { location }),
     ...eventRuleSummary(eventRuleOf(event.data)),
-    ...eventSeriesSummary(event.data),
   });
 }
 
@@ -192,28 +197,88 @@ export function eventRuleArg(input: ToolArguments, start: string): EventRule | u
   }
 }
 
-export function assertEndNotBeforeStart(data: DocumentData): void {
-  const { start, end } = data as EventData;
-  if (end && timeMs(end) < timeMs(start)) throw new PluginError("end must not be before start");
+/** As a call gives them; an empty end or location clears it. */
+export interface EventFields {
+  start?: string | undefined;
+  end?: string | undefined;
+  location?: string | undefined;
 }
 
-/** A stored event's data with new times and place, checked; an empty text clears. */
-export function editedEventData(
-  stored: DocumentData,
-  changes: { start?: string; end?: string; location?: string },
-): DocumentData {
-  const { start, end, location } = changes;
-  if (start !== undefined) assertStartIsTheSeries(stored, start);
-  const data = start === undefined ? { ...stored } : withMovedStart(stored, start);
+/** The data of a new event, checked. */
+export function newEventData({ start = "", end, location }: EventFields, rule?: EventRule) {
+  const times: EventData = { start: parseIsoDate(start, "start") };
+  if (end) times.end = storedEnd(parseIsoDate(end, "end"), times.start);
+  if (isDateOnly(times.start)) times.allDay = true;
+  if (location) times.location = location;
+  const data = withEventRule(times, rule);
+  assertTimes(data);
+  return data as EventData;
+}
 
+/** A stored event's data with what a call changes, checked. */
+export function editedEventData(stored: DocumentData, changes: EventFields): DocumentData {
+  const { location } = changes;
+  const start = changes.start ? parseIsoDate(changes.start, "start") : undefined;
+  const end = changes.end ? parseIsoDate(changes.end, "end") : changes.end;
+  let data: DocumentData = { ...bareAllDayData(stored) };
+  if (start !== undefined) {
+    // "On Thursday instead" leaves the hour. Whoever means whole days names the last one too.
+    const isDayAlone = isDateOnly(start) && !isDateOnly(end ?? "") && !isAllDayEvent(data);
+    const newStart = isDayAlone ? withDueDay(String(data.start), start) : start;
+    assertStartIsTheSeries(data, newStart);
+    data = withMovedStart(data, newStart);
+  }
   if (end === "") delete data.end;
-  else if (end !== undefined) data.end = end;
+  else if (end !== undefined) {
+    const isDayAlone = isDateOnly(end) && !isAllDayEvent(data) && typeof data.end === "string";
+    data.end = isDayAlone
+      ? withDueDay(data.end as string, end)
+      : storedEnd(end, String(data.start));
+  }
   if (location === "") delete data.location;
   else if (location !== undefined) data.location = location;
 
-  assertEndNotBeforeStart(data);
-  if (start !== undefined || end !== undefined) assertEventFitsItsRepeat(data);
+  if (start !== undefined || end !== undefined) assertTimes(data);
   return editedSeriesData(stored, data);
+}
+
+/** People name the last day; what is stored is the end of it. */
+function storedEnd(end: string, start: string): string {
+  if (!isDateOnly(start)) {
+    return isDateOnly(end) ? parseIsoInstant(addDaysKey(end, 1), "end") : end;
+  }
+  const isMidnight = !isDateOnly(end) && timeMs(end) > timeMs(start);
+  return addDaysKey(isDateOnly(end) ? end : localDateKey(timeMs(end) - Number(isMidnight)), 1);
+}
+
+function assertTimes(data: DocumentData): void {
+  if (endsBeforeItStarts(data)) throw new PluginError("end must not be before start");
+  assertEventFitsItsRepeat(data);
+}
+
+/** What a listing gives, by start. */
+export function listedEvents(
+  events: readonly Document[],
+  range: { from?: string | undefined; to?: string | undefined; limit: number },
+) {
+  const from = range.from ? timeMs(parseIsoInstant(range.from, "from")) : undefined;
+  const to = range.to ? parseRangeEnd(range.to, "to") : undefined;
+  const rows = eventsInRange(events, from, to)
+    .map((event) => ({ event, startMs: startMsOrLast(event) }))
+    .sort((a, b) => a.startMs - b.startMs)
+    .map(({ event }) => event);
+  const limit = Math.min(range.limit, MAX_LISTED_EVENTS);
+  const cut = rows.length > limit && ({ truncated: true, total: rows.length } as const);
+  return { rows: rows.slice(0, limit), ...cut };
+}
+
+/** One occurrence has the id of its series: deleting that must be meant. */
+export function assertDeletable(event: Document, scope: unknown): void {
+  if (!eventRuleOf(event.data) || filledText(scope) === "series") return;
+  throw new PluginError(
+    `"${event.title}" repeats. To delete all of its occurrences, call this again with scope ` +
+      '"series". To delete a single one, the user clicks it in the Calendar.',
+  );
 }
 
 export const eventsPlugin = definePlugin(
@@ -240,8 +305,8 @@ export const eventsPlugin = definePlugin(
         type: "object",
         properties: {
           title: { type: "string" },
-          start: isoDateTimeProp,
-          end: isoDateTimeProp,
+          start: { type: "string", description: `${isoDateTimeDesc}; a bare date is all day` },
+          end: { type: "string", description: `${isoDateTimeDesc}; ${LAST_DAY}` },
           location: { type: "string" },
           notes: { type: "string", description: "Optional markdown details" },
           ...EVENT_RULE_TOOL_PROPS,
@@ -252,15 +317,9 @@ export const eventsPlugin = definePlugin(
       run(input, { store }) {
         const title = textOf(input.title);
         if (!title) throw new PluginError("an event needs a title");
-        const start = parseIsoDate(textOf(input.start) ?? "", "start");
-        const end = textOf(input.end) || undefined;
-        const location = textOf(input.location) || undefined;
-        const times: EventData = { start };
-        if (end) times.end = parseIsoDate(end, "end");
-        if (location) times.location = location;
-        assertEndNotBeforeStart(times);
-        const data = withEventRule(times, eventRuleArg(input, start));
-        assertEventFitsItsRepeat(data);
+        const start = textOf(input.start) ?? "";
+        const times = { start, end: textOf(input.end), location: textOf(input.location) };
+        const data = newEventData(times, eventRuleArg(input, start));
 
         const body = textOf(input.notes);
         const common = createCommonFields(input);
@@ -275,28 +334,22 @@ export const eventsPlugin = definePlugin(
         properties: {
           from: {
             type: "string",
-            description: `${isoDateTimeDesc}; only events starting at/after this`,
+            description: `${isoDateTimeDesc}; leaves out what is over by then`,
           },
           to: {
             type: "string",
-            description: `${isoDateTimeDesc}; only events starting before this`,
+            description: `${isoDateTimeDesc}; only events starting before this, or on it if it is a bare date`,
           },
           limit: { type: "number", description: `Default 50, at most ${MAX_LISTED_EVENTS}` },
         },
       },
       run(input, { store }) {
-        const bound = (name: "from" | "to") => {
-          const text = textOf(input[name]);
-          return text ? timeMs(parseIsoInstant(text, name)) : undefined;
-        };
-        const rows = eventsInRange(store.list({ type: EVENT_TYPE }), bound("from"), bound("to"))
-          .map((event) => ({ event, startMs: startMsOrLast(event) }))
-          .sort((a, b) => a.startMs - b.startMs);
-        const limit = Math.min(limitOf(input.limit, 50), MAX_LISTED_EVENTS);
-        return {
-          events: rows.slice(0, limit).map(({ event }) => eventSummary(event)),
-          ...(rows.length > limit && { truncated: true }),
-        };
+        const { rows, ...rest } = listedEvents(store.list({ type: EVENT_TYPE }), {
+          from: textOf(input.from),
+          to: textOf(input.to),
+          limit: limitOf(input.limit, 50),
+        });
+        return { events: rows.map(eventSummary), ...rest };
       },
     },
     {
@@ -307,18 +360,22 @@ export const eventsPlugin = definePlugin(
         properties: {
           ...docRefProps,
           new_title: { type: "string" },
-          start: isoDateTimeProp,
-          end: { type: "string", description: `${isoDateTimeDesc}; empty string clears it` },
+          start: {
+            type: "string",
+            description: `${isoDateTimeDesc}; a bare date alone moves the event to that day and keeps its time, bare dates as start and end make it all-day`,
+          },
+          end: {
+            type: "string",
+            description: `${isoDateTimeDesc}; ${LAST_DAY}; empty string clears it`,
+          },
           location: { type: "string", description: "Empty string clears it" },
         },
       },
       run(input, { store }) {
         const event = resolveDoc(store, EVENT_TYPE, referenceOf(input), "event");
-        const start = filledText(input.start);
-        const end = textOf(input.end);
         const data = editedEventData(event.data, {
-          start: start === undefined ? undefined : parseIsoDate(start, "start"),
-          end: end ? parseIsoDate(end, "end") : end,
+          start: filledText(input.start),
+          end: textOf(input.end),
           location: textOf(input.location),
         });
         return eventSummary(store.update(event.id, { data, title: filledText(input.new_title) }));
@@ -326,12 +383,22 @@ export const eventsPlugin = definePlugin(
     },
     {
       name: "event_delete",
-      description: `Delete a calendar event by id or title. Works for local events and synced events — deletes from that event's source calendar.${EVENT_WRITE_SERIES_NOTE}`,
-      inputSchema: { type: "object", properties: docRefProps },
+      description: `Delete a calendar event by id or title. Works for local events and synced events — deletes from that event's source calendar.${EVENT_DELETE_SERIES_NOTE}`,
+      inputSchema: {
+        type: "object",
+        properties: {
+          ...docRefProps,
+          scope: {
+            type: "string",
+            enum: ["series"],
+            description: "Needed to delete a repeating event: all of its occurrences go",
+          },
+        },
+      },
       run(input, { store }) {
         const event = resolveDoc(store, EVENT_TYPE, referenceOf(input), "event");
-        const members = seriesMemberIds(store.list({ type: EVENT_TYPE }), event.id);
-        for (const id of [event.id, ...members]) store.delete(id);
+        assertDeletable(event, input.scope);
+        const members = deleteEvent(store, event.id);
         return {
           deleted: event.id,
           title: event.title,

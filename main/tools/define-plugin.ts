@@ -2,6 +2,7 @@
 // few pieces they all share, so that every tool finds and reports documents alike.
 
 import type { JsonSchema } from "../../shared/agent.ts";
+import { rangeEndMs } from "../../shared/day-keys.ts";
 import type { Document, DocumentInput } from "../../shared/documents.ts";
 import { toStoredTime, toUtcInstant } from "../../shared/time.ts";
 import type { DocType, PluginManifest } from "../../shared/ui-views.ts";
@@ -122,6 +123,12 @@ export function parseIsoDate(value: unknown, field: string): string {
 
 export function parseIsoInstant(value: unknown, field: string): string {
   return readTime(toUtcInstant, value, field);
+}
+
+/** In epoch milliseconds; a day belongs to the range that it ends. */
+export function parseRangeEnd(value: string, field: string): number {
+  parseIsoInstant(value, field);
+  return rangeEndMs(value);
 }
 
 function readTime(

@@ -2,17 +2,10 @@
 // the wall clock of its own zone: "one day earlier" is a step on that clock, which on the
 // days of a clock change is not 24 hours.
 
+import { wallClockMs } from "../../../shared/wall-clock.ts";
 import { PluginError } from "../../lib/errors.ts";
 import type { GoogleTime } from "./types.ts";
-import {
-  addDays,
-  instantMs,
-  naiveMs,
-  utcText,
-  wallClockMs,
-  wallText,
-  zonedInstant,
-} from "./zones.ts";
+import { addDays, instantMs, naiveMs, utcText, wallText, zonedInstant } from "./zones.ts";
 
 const RULE = "RRULE:";
 const WEEKDAYS = ["SU", "MO", "TU", "WE", "TH", "FR", "SA"];

@@ -1,37 +1,10 @@
 // Wall times in any zone of the world, and the forms in which Google reads them.
 
 import { deviceTimeZone, hasZone, isDateOnly, timeMs, toLocalIso } from "../../../shared/time.ts";
+import { wallClockMs } from "../../../shared/wall-clock.ts";
 import type { GoogleTime } from "./types.ts";
 
 const DAY_MS = 86_400_000;
-const formats = new Map<string, Intl.DateTimeFormat>();
-
-/** Throws for a zone that the platform does not know. */
-function formatFor(zone: string): Intl.DateTimeFormat {
-  let format = formats.get(zone);
-  if (!format) {
-    format = new Intl.DateTimeFormat("en-US", {
-      timeZone: zone,
-      hourCycle: "h23",
-      year: "numeric",
-      month: "numeric",
-      day: "numeric",
-      hour: "numeric",
-      minute: "numeric",
-      second: "numeric",
-    });
-    formats.set(zone, format);
-  }
-  return format;
-}
-
-/** The zone's calendar date and time at an instant, as if that were a UTC time. */
-export function wallClockMs(ms: number, zone: string): number {
-  const fields: Record<string, number> = {};
-  for (const { type, value } of formatFor(zone).formatToParts(ms)) fields[type] = Number(value);
-  const { year = 0, month = 1, day = 1, hour = 0, minute = 0, second = 0 } = fields;
-  return Date.UTC(year, month - 1, day, hour, minute, second);
-}
 
 const WALL_TIME = /^(\d{4}-\d{2}-\d{2})T(\d{2}:\d{2})(?::(\d{2}))?/;
 

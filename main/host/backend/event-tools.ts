@@ -8,7 +8,7 @@ import { PluginError } from "../../lib/errors.ts";
 import {
   EVENT_LIST_SERIES_NOTE,
   EVENT_UPDATE_SERIES_NOTE,
-  EVENT_WRITE_SERIES_NOTE,
+  EVENT_DELETE_SERIES_NOTE,
   eventRuleArg,
 } from "../../plugins/events.ts";
 import { filledText, limitOf, textOf, type ToolArguments } from "../../tools/arguments.ts";
@@ -91,8 +91,8 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
         facade.update(textsIn(input, ["id", "title", "new_title", "start", "end", "location"])),
     },
     event_delete: {
-      description: `Delete a calendar event by id or title — works for local Personal events and synced events on any connected calendar. Deletes from that event's source calendar.${EVENT_WRITE_SERIES_NOTE}`,
-      run: (input) => facade.delete(textsIn(input, ["id", "title"])),
+      description: `Delete a calendar event by id or title — works for local Personal events and synced events on any connected calendar. Deletes from that event's source calendar.${EVENT_DELETE_SERIES_NOTE}`,
+      run: (input) => facade.delete(textsIn(input, ["id", "title", "scope"])),
     },
   };
 }

@@ -168,7 +168,8 @@ test("an occurrence deleted elsewhere hides no other day of a series that was ch
   devices[0]!.store.update(id, { data: { ...weekly, recur: "daily", recurSkip: [4] } });
   devices[1]!.store.update(id, { data: { ...weekly, recurSkip: [1, 2] } });
   await exchange(devices);
-  for (const { store } of devices) expect(store.get(id)!.data.recurSkip).toEqual([4]);
+  // Every day, the fourteenth is the one that was the second week's.
+  for (const { store } of devices) expect(store.get(id)!.data.recurSkip).toEqual([4, 14]);
 });
 
 const seeds = Array.from({ length: 30 }, (_, at) => at + 1);

@@ -31,7 +31,8 @@ const isJoined = (type: string): type is JoinedType => rulesOf(type).hasJoinedDa
 
 function joinEvent(merged: DocumentData, sides: Sides): DocumentData {
   const timed = withWhole(["start", "end", "allDay"], merged, sides);
-  return joinSkips(withWhole(["recur", "recurInterval", "recurUntil"], timed, sides), sides);
+  const rule = ["recur", "recurInterval", "recurUntil", "recurZone"];
+  return joinSkips(withWhole(rule, timed, sides), sides);
 }
 
 function joinAlarm(merged: DocumentData, sides: Sides): DocumentData {

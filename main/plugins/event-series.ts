@@ -1,0 +1,42 @@
+// What is done to a repeating event: the tools, the calendar screen and the calendars' own
+// facade all do it here.
+
+import type { Document, DocumentInput, DocumentWriter } from "../../shared/documents.ts";
+import {
+  masterEventId,
+  occurrenceIndex,
+  seriesMemberIds,
+  skippedOccurrences,
+} from "../../shared/event-rules.ts";
+import { EVENT_TYPE } from "../../shared/events.ts";
+
+/** Deletes an event; a series goes with what was edited out of it, which this names. */
+export function deleteEvent(store: DocumentWriter, id: string): string[] {
+  const members = seriesMemberIds(store.list({ type: EVENT_TYPE }), id);
+  for (const each of [id, ...members]) store.delete(each);
+  return members;
+}
+
+/** Takes one occurrence out of its series, by the id of its row. */
+export function skipOccurrence(store: DocumentWriter, rowId: string): void {
+  const series = seriesWith(store, rowId);
+  const skips = new Set([...skippedOccurrences(series.data), occurrenceIndex(rowId)]);
+  const recurSkip = [...skips].sort((a, b) => a - b);
+  store.update(series.id, { data: { ...series.data, recurSkip } });
+}
+
+/** Puts an event of its own in the place of an occurrence. */
+export function replaceOccurrence(
+  store: DocumentWriter,
+  rowId: string,
+  single: DocumentInput,
+): void {
+  skipOccurrence(store, rowId);
+  store.create(single);
+}
+
+function seriesWith(store: DocumentWriter, rowId: string): Document {
+  const series = store.get(masterEventId(rowId));
+  if (!series) throw new Error("It is no longer there: somebody has deleted it.");
+  return series;
+}

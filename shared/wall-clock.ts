@@ -1,0 +1,112 @@
+// Date and time as calendar and clock show them in a time zone, held as if they were a UTC
+// time: so they are counted on without a thought of clock changes.
+
+import { deviceTimeZone } from "./time.ts";
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+export interface WallClock {
+  /** What the wall shows at an instant. */
+  wallAt(ms: number): number;
+  /** A time that a clock change skips moves on by the gap; of one that comes twice, the first. */
+  instantOf(wallMs: number): number;
+}
+
+export const deviceClock: WallClock = {
+  wallAt(ms) {
+    const date = new Date(ms);
+    const [year, month, day] = [date.getFullYear(), date.getMonth(), date.getDate()];
+    const time = [date.getHours(), date.getMinutes(), date.getSeconds()] as const;
+    return Date.UTC(year, month, day, ...time, date.getMilliseconds());
+  },
+  instantOf(wallMs) {
+    const wall = new Date(wallMs);
+    const [year, month, day] = [wall.getUTCFullYear(), wall.getUTCMonth(), wall.getUTCDate()];
+    const time = [wall.getUTCHours(), wall.getUTCMinutes(), wall.getUTCSeconds()] as const;
+    return new Date(year, month, day, ...time, wall.getUTCMilliseconds()).getTime();
+  },
+};
+
+/** For one piece of work: the device may be in another zone at the next. */
+export function wallClocks(): (zone: string | undefined) => WallClock {
+  let here: string | undefined;
+  return (zone) => {
+    if (zone === undefined || zone === (here ??= deviceTimeZone())) return deviceClock;
+    return clockOf(zone);
+  };
+}
+
+const clocks = new Map<string, WallClock>();
+
+/** The device's own clock for a zone that the platform does not know. */
+function clockOf(zone: string): WallClock {
+  let clock = clocks.get(zone);
+  if (!clock) {
+    clock = isZone(zone) ? zoneClock(zone) : deviceClock;
+    clocks.set(zone, clock);
+  }
+  return clock;
+}
+
+function isZone(zone: string): boolean {
+  try {
+    return !Number.isNaN(wallClockMs(0, zone));
+  } catch {
+    return false;
+  }
+}
+
+function zoneClock(zone: string): WallClock {
+  // Asking the platform is slow: once for each day, and for each time only when the clock
+  // changes on that day.
+  const offsets = new Map<number, number>();
+  const asked = (ms: number) => wallClockMs(ms, zone) - Math.floor(ms / 1000) * 1000;
+  const atStartOf = (day: number) => {
+    let offset = offsets.get(day);
+    if (offset === undefined) offsets.set(day, (offset = asked(day * DAY_MS)));
+    return offset;
+  };
+  const offsetAt = (ms: number) => {
+    const day = Math.floor(ms / DAY_MS);
+    const offset = atStartOf(day);
+    return offset === atStartOf(day + 1) ? offset : asked(ms);
+  };
+  return {
+    wallAt: (ms) => ms + offsetAt(ms),
+    instantOf(wallMs) {
+      const [before, after] = [offsetAt(wallMs - DAY_MS), offsetAt(wallMs + DAY_MS)];
+      const late = wallMs - after;
+      const isOnlyAfter = offsetAt(wallMs - before) !== before && offsetAt(late) === after;
+      return isOnlyAfter ? late : wallMs - before;
+    },
+  };
+}
+
+const formats = new Map<string, Intl.DateTimeFormat>();
+
+/** Throws for a zone that the platform does not know. */
+function formatFor(zone: string): Intl.DateTimeFormat {
+  let format = formats.get(zone);
+  if (!format) {
+    format = new Intl.DateTimeFormat("en-US", {
+      timeZone: zone,
+      hourCycle: "h23",
+      year: "numeric",
+      month: "numeric",
+      day: "numeric",
+      hour: "numeric",
+      minute: "numeric",
+      second: "numeric",
+    });
+    formats.set(zone, format);
+  }
+  return format;
+}
+
+/** What the wall shows in a zone, to the second. Throws for a zone that the platform does not know. */
+export function wallClockMs(ms: number, zone: string): number {
+  const fields: Record<string, number> = {};
+  for (const { type, value } of formatFor(zone).formatToParts(ms)) fields[type] = Number(value);
+  const { year = 0, month = 1, day = 1, hour = 0, minute = 0, second = 0 } = fields;
+  return Date.UTC(year, month - 1, day, hour, minute, second);
+}
