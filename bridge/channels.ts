@@ -41,6 +41,7 @@ import type {
   DocumentInput,
   DocumentPatch,
   DocumentQuery,
+  DocumentStep,
   StoreSearchHit,
 } from "../shared/documents.ts";
 import type { CapabilityToggle, PluginRow } from "../shared/grants.ts";
@@ -55,6 +56,7 @@ import type {
   ShareRole,
   ShareView,
 } from "../shared/sharing.ts";
+import type { RepeatScope } from "../shared/todos.ts";
 import type { HostedUiView } from "../shared/ui-views.ts";
 import type {
   PublicWorkspace,
@@ -180,6 +182,13 @@ export interface BridgeCalls {
   /** Null, and nothing is written, when what the patch replaces no longer reads as in `before`. */
   docsChange(id: string, before: DocumentPatch, patch: DocumentPatch): Document | null;
   docsDelete(id: string): boolean;
+  /** Takes back what a deed below answered, and spares what others have changed since. */
+  docsTakeBack(steps: readonly DocumentStep[]): void;
+  todoSetDone(id: string, isDone: boolean): DocumentStep[];
+  todoDelete(id: string, scope: RepeatScope): DocumentStep[];
+  /** Takes the id of a row, which can be an occurrence. */
+  eventDelete(rowId: string, scope: RepeatScope): DocumentStep[];
+  eventReplaceOccurrence(rowId: string, single: DocumentInput): DocumentStep[];
   docsSearch(query: string): StoreSearchHit[];
   docsCopyToWorkspace(ids: string[], workspaceId: string): { copied: number };
   docsCopyTargets(): string[];
@@ -327,6 +336,11 @@ export const IPC_CHANNELS = {
   docsUpdate: "docs:update",
   docsChange: "docs:change",
   docsDelete: "docs:delete",
+  docsTakeBack: "docs:take-back",
+  todoSetDone: "todo:set-done",
+  todoDelete: "todo:delete",
+  eventDelete: "event:delete",
+  eventReplaceOccurrence: "event:replace-occurrence",
   docsSearch: "docs:search",
   docsCopyToWorkspace: "docs:copy-to-workspace",
   docsCopyTargets: "docs:copy-targets",

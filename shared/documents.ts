@@ -67,6 +67,14 @@ export interface DocumentChange {
   docType: string;
   kind: "create" | "update" | "delete";
   origin: ChangeOrigin;
+  /** Of a deletion: what was written just before it, within the same transaction. */
+  last?: Document;
+}
+
+/** What a deed did to one document. Without `before` it made it, without `after` it deleted it. */
+export interface DocumentStep {
+  before?: Document;
+  after?: Document;
 }
 
 /**
@@ -123,3 +131,6 @@ export interface SyncableStore {
   storeId(): string;
   onChange(listener: (change: DocumentChange) => void): () => void;
 }
+
+/** As much of the store as a deed needs. */
+export type DocumentWriter = Pick<SyncableStore, "list" | "get" | "create" | "update" | "delete">;

@@ -57,6 +57,9 @@ export type RecurRule = {
   anchor?: DayKey;
 };
 
+/** Of something that repeats: the one that was named, or all of it. */
+export type RepeatScope = "occurrence" | "series";
+
 /** Who a tag is shared with; one document for each space and tag. */
 export type TagShareData = ShareConfig & { tag: string };
 

@@ -395,10 +395,13 @@ export class DocumentStore implements SyncableStore {
     return this.transaction(() => {
       const old = this.#row(id);
       if (!old) return false;
+      const isUnheard = this.#unannounced.some((change) => change.id === id);
+      const last = isUnheard && { last: this.#read(id) };
       this.#removeFullText(old.rowid, id);
       this.#run("DELETE FROM documents WHERE id = ?", id);
       this.#run("UPDATE document_links SET to_id = NULL WHERE to_id = ?", id);
-      this.#unannounced.push({ id, docType: old.type, kind: "delete", origin: this.#origin });
+      const { type: docType } = old;
+      this.#unannounced.push({ id, docType, kind: "delete", origin: this.#origin, ...last });
       return true;
     });
   }

@@ -125,6 +125,12 @@ function handlersFor(
     docsUpdate: (id, patch) => backend().documents.update(id, patch),
     docsChange: (id, before, patch) => backend().documents.change(id, before, patch),
     docsDelete: (id) => backend().documents.delete(id),
+    docsTakeBack: (steps) => backend().planning.docsTakeBack(steps),
+    todoSetDone: (id, isDone) => backend().planning.todoSetDone(id, isDone),
+    todoDelete: (id, scope) => backend().planning.todoDelete(id, scope),
+    eventDelete: (rowId, scope) => backend().planning.eventDelete(rowId, scope),
+    eventReplaceOccurrence: (rowId, single) =>
+      backend().planning.eventReplaceOccurrence(rowId, single),
     docsSearch: (query) => backend().documents.search(query),
     notesCreate: (input, parentId) => backend().documents.createNote(input, parentId),
     notesMove: (id, parentId, sortKey) => backend().documents.moveNote(id, parentId, sortKey),

@@ -231,7 +231,8 @@ test("a series deleted on one device stays so when another completes it before i
   await exchange();
 
   complete(b, "s");
-  deleteSeries(a.store, "s");
+  // As a tool's call and a screen's deed do it.
+  a.store.transaction(() => deleteSeries(a.store, "s"));
   await exchange();
   for (const { store } of devices) expect(store.list({ type: "todo" })).toEqual([]);
 

@@ -9,6 +9,7 @@ import { isDeepStrictEqual } from "node:util";
 import type {
   Document,
   DocumentData,
+  DocumentWriter,
   RemoteWrites,
   SyncableStore,
 } from "../../shared/documents.ts";
@@ -121,7 +122,7 @@ export function startRecurringTodos(
  * another instance is open already, or the series has ended.
  */
 export function ensureNextInstance(
-  store: SyncableStore,
+  store: DocumentWriter,
   todo: Document,
   today: DayKey = localDateKey(),
 ): Document | undefined {
@@ -132,22 +133,40 @@ export function ensureNextInstance(
 }
 
 /** The open instance of a to-do's series, other than itself. */
-export function nextOpenOf(store: SyncableStore, todo: Document): Document | undefined {
+export function nextOpenOf(store: DocumentWriter, todo: Document): Document | undefined {
   const seriesId = seriesIdOf(todo);
   return seriesId === undefined ? undefined : openInstance(store, seriesId, todo.id);
 }
 
 function openInstance(
-  store: SyncableStore,
+  store: DocumentWriter,
   seriesId: string,
   exceptId?: string,
 ): Document | undefined {
   return seriesOf(store, seriesId).find((todo) => todo.id !== exceptId && isOpen(todo));
 }
 
+/** Marks it done, or open again. A repeating one that is done brings the next. */
+export function setDone(store: DocumentWriter, todo: Document, isDone: boolean): Document {
+  const { completedAt: _, ...data } = todo.data;
+  if (!isDone) return store.update(todo.id, { data: { ...data, status: "open" } });
+  const completedAt = new Date().toISOString();
+  const done = store.update(todo.id, { data: { ...data, status: "done", completedAt } });
+  if (isOpen(todo)) ensureNextInstance(store, done);
+  return done;
+}
+
+/** Deletes one instance; a repeating to-do comes back on its next date, which this answers. */
+export function deleteInstance(store: DocumentWriter, todo: Document): Document | undefined {
+  // Deleting a piece of history must not revive a series that has ended.
+  const next = isOpen(todo) ? ensureNextInstance(store, todo) : undefined;
+  store.delete(todo.id);
+  return next;
+}
+
 /** Ends a series: open instances go, done ones stay as plain to-dos. */
 export function deleteSeries(
-  store: SyncableStore,
+  store: DocumentWriter,
   seriesId: string,
 ): { deleted: number; kept: number } {
   const { remove, strip } = planSeriesDelete(store.list({ type: TODO_TYPE }), seriesId);
@@ -160,7 +179,7 @@ export function deleteSeries(
 }
 
 /** A device that completes it before it hears of this learns that nothing should follow. */
-function deleteLast(store: SyncableStore, id: string): void {
+function deleteLast(store: DocumentWriter, id: string): void {
   const todo = store.get(id);
   if (todo) store.update(id, { data: asLastInstance(todo.data) });
   store.delete(id);
@@ -171,7 +190,7 @@ function deleteLast(store: SyncableStore, id: string): void {
  * its successor twice. The copy that nobody has touched goes, and only while a later or
  * equal one is open: every device then drops the same copies, and never the last.
  */
-function dropRepeatedInstances(store: SyncableStore, seriesIds: ReadonlySet<string>): void {
+function dropRepeatedInstances(store: DocumentWriter, seriesIds: ReadonlySet<string>): void {
   const todos = store.list({ type: TODO_TYPE });
   for (const seriesId of seriesIds) {
     const instances = todos.filter((todo) => seriesIdOf(todo) === seriesId);
@@ -191,7 +210,7 @@ function dropRepeatedInstances(store: SyncableStore, seriesIds: ReadonlySet<stri
  * While one device completed it, this one may have given it other words or another rule: the
  * next instance was made without them.
  */
-function followEdits(store: SyncableStore, done: Document, today: DayKey): void {
+function followEdits(store: DocumentWriter, done: Document, today: DayKey): void {
   const next = nextOpenOf(store, done);
   const isNext = next && seriesIndexOf(next.data) === seriesIndexOf(done.data) + 1;
   if (!isNext || !isUntouched(next)) return;
@@ -212,7 +231,7 @@ function followEdits(store: SyncableStore, done: Document, today: DayKey): void 
  * A series was deleted on one device while another, apart from it, completed its open
  * instance: what came after that one has no series any more.
  */
-function dropFollowers(store: SyncableStore, last: DocumentData): void {
+function dropFollowers(store: DocumentWriter, last: DocumentData): void {
   if (typeof last.seriesId !== "string") return;
   for (const todo of seriesOf(store, last.seriesId)) {
     const isLater = seriesIndexOf(todo.data) > seriesIndexOf(last);
@@ -225,7 +244,7 @@ function isUntouched({ id, data, createdAt, updatedAt }: Document): boolean {
   return id !== data.seriesId && createdAt === updatedAt;
 }
 
-function seriesOf(store: SyncableStore, seriesId: string): Document[] {
+function seriesOf(store: DocumentWriter, seriesId: string): Document[] {
   return store.list({ type: TODO_TYPE }).filter((todo) => seriesIdOf(todo) === seriesId);
 }
 

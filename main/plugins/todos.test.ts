@@ -112,7 +112,7 @@ test("to-dos are listed by status, tag and due time", async () => {
     (await call("todo_list", args)).todos.map(({ title }: { title: string }) => title);
   expect(await titles()).toEqual(["Some day", "Ninth"]);
   expect(await titles({ status: "all", limit: 1 })).toEqual(["Tenth"]);
-  expect(await titles({ status: "all", due_before: "2024-01-10" })).toEqual(["Ninth"]);
+  expect(await titles({ status: "all", due_before: "2024-01-09" })).toEqual(["Ninth"]);
   expect(await titles({ tag: "work" })).toEqual(["Ninth"]);
 });
 

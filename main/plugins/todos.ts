@@ -8,7 +8,7 @@ import {
   RecurInputError,
   recurToInput,
 } from "../../shared/repeat-input.ts";
-import { localDateKey, timeMs } from "../../shared/time.ts";
+import { isDateOnly, localDateKey, timeMs } from "../../shared/time.ts";
 import {
   isOpen,
   describeRecur,
@@ -34,11 +34,17 @@ import {
   docRefProps,
   isoDateTimeDesc,
   parseIsoDate,
-  parseIsoInstant,
+  parseRangeEnd,
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
-import { deleteSeries, ensureNextInstance, nextOpenOf } from "./todo-series.ts";
+import {
+  deleteInstance,
+  deleteSeries,
+  ensureNextInstance,
+  nextOpenOf,
+  setDone,
+} from "./todo-series.ts";
 
 const todoDataSchema = {
   type: "object",
@@ -305,7 +311,7 @@ export const todosPlugin = definePlugin(
           tag: { type: "string" },
           due_before: {
             type: "string",
-            description: `Only todos due before this. ${isoDateTimeDesc}`,
+            description: `Only todos due before this, or on it if it is a bare date. ${isoDateTimeDesc}`,
           },
           limit: { type: "number", description: "Default 50" },
         },
@@ -313,7 +319,7 @@ export const todosPlugin = definePlugin(
       run(input, { store }) {
         const status = filledText(input.status) ?? "open";
         const dueBefore = filledText(input.due_before);
-        const beforeMs = dueBefore ? timeMs(parseIsoInstant(dueBefore, "due_before")) : undefined;
+        const beforeMs = dueBefore ? parseRangeEnd(dueBefore, "due_before") : undefined;
         const todos = store
           .list({ type: TODO_TYPE, tag: filledText(input.tag) })
           .filter(({ data }) => status === "all" || data.status === status)
@@ -332,13 +338,8 @@ export const todosPlugin = definePlugin(
       inputSchema: { type: "object", properties: docRefProps },
       run(input, { store }) {
         const todo = resolveDoc(store, TODO_TYPE, referenceOf(input), "todo", isOpen);
-        const completedAt = new Date().toISOString();
-        const done = store.update(todo.id, {
-          data: { ...todo.data, status: "done", completedAt },
-        });
-        const created = todo.data.status === "done" ? undefined : ensureNextInstance(store, done);
-        const next = created ?? nextOpenOf(store, done);
-        return { ...todoSummary(done), ...nextDue(next) };
+        const done = setDone(store, todo, true);
+        return { ...todoSummary(done), ...nextDue(nextOpenOf(store, done)) };
       },
     },
     {
@@ -350,7 +351,10 @@ export const todosPlugin = definePlugin(
         properties: {
           ...docRefProps,
           new_title: { type: "string" },
-          due: { type: "string", description: `${isoDateTimeDesc}; empty string clears it` },
+          due: {
+            type: "string",
+            description: `${isoDateTimeDesc}; a bare date keeps the time of day; empty string clears both`,
+          },
           priority: priorityProp,
           status: { type: "string", enum: ["open", "done"] },
           repeat: REPEAT_SCHEMA,
@@ -364,7 +368,11 @@ export const todosPlugin = definePlugin(
 
         const due = textOf(input.due);
         if (due === "") delete data.due;
-        else if (due !== undefined) data.due = parseIsoDate(due, "due");
+        else if (due !== undefined) {
+          const given = parseIsoDate(due, "due");
+          // "Tomorrow instead" leaves the hour.
+          data.due = data.due && isDateOnly(given) ? withDueDay(data.due, given) : given;
+        }
 
         const priority = filledText(input.priority);
         if (priority) data.priority = checkPriority(priority);
@@ -399,15 +407,12 @@ export const todosPlugin = definePlugin(
       },
       run(input, { store }) {
         const todo = resolveDoc(store, TODO_TYPE, referenceOf(input), "todo", isOpen);
-        const { seriesId, status } = todo.data as TodoData;
+        const { seriesId } = todo.data as TodoData;
         if (seriesId && recurOf(todo.data) && filledText(input.scope) === "series") {
           const { deleted, kept } = deleteSeries(store, seriesId);
           return { deleted, kept_completed: kept, series: true };
         }
-        // Deleting a piece of history must not revive a series that has ended.
-        const next = status === "done" ? undefined : ensureNextInstance(store, todo);
-        store.delete(todo.id);
-        return { deleted: 1, ...nextDue(next) };
+        return { deleted: 1, ...nextDue(deleteInstance(store, todo)) };
       },
     },
   ],

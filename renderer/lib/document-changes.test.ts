@@ -1,12 +1,14 @@
 import { beforeEach, expect, test } from "vitest";
 import { aDocument, createFakeBridge, type FakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
-import { changeData, deleteDocs, restoreDocs } from "./document-changes.ts";
+import { answerDeeds } from "../../tests/stand-ins/host-deeds.ts";
+import { changeData } from "./document-changes.ts";
 import { createUndoStack } from "./undo-store.ts";
 
 let bridge: FakeBridge;
 beforeEach(() => {
   const list = aDocument({ type: "list", id: "list", data: { items: ["milk"], color: "red" } });
   bridge = createFakeBridge([list, aDocument({ type: "todo", id: "todo", body: "its text" })]);
+  answerDeeds(bridge);
   globalThis.assistant = bridge.api;
 });
 
@@ -18,7 +20,7 @@ test("two quick changes of one document both land, and a revert spares what othe
   expect(bridge.docs.get("list")!.data.items).toEqual(["milk", "bread", "eggs"]);
 
   await assistant.docsUpdate("list", { data: { items: ["milk", "bread", "eggs"], color: "blue" } });
-  await eggs!.revert();
+  await assistant.docsTakeBack([eggs!.step]);
   expect(bridge.docs.get("list")!.data).toEqual({ items: ["milk", "bread"], color: "blue" });
 });
 
@@ -37,21 +39,6 @@ test("what another device writes between reading and writing is kept", async () 
 test("a document that is gone fails its change, and holds up no later one", async () => {
   await expect(changeData("nothing", (data) => data)).rejects.toThrow("deleted");
   await expect(add("tea")).resolves.toBeDefined();
-});
-
-test("what was deleted comes back whole, though part of it is there again", async () => {
-  bridge.answer({
-    docsDelete: (id) => {
-      if (id === "list") throw new Error("busy");
-      return bridge.docs.delete(id);
-    },
-  });
-  const { deleted, failure } = await deleteDocs(["todo", "list"]);
-  expect(failure).toEqual(new Error("busy"));
-  expect([...bridge.docs.keys()]).toEqual(["list"]);
-
-  await restoreDocs([bridge.docs.get("list")!, ...deleted]);
-  expect(bridge.docs.get("todo")).toMatchObject({ body: "its text" });
 });
 
 test("undo reverts the newest first, each once, and keeps what failed", async () => {

@@ -2,6 +2,7 @@
 // changes. Entries belong to the workspace they were made in, so leaving it empties all.
 
 import { useEffect, useEffectEvent } from "react";
+import type { DocumentStep } from "../../shared/documents.ts";
 import { createStore, type Store } from "./store.ts";
 
 export interface UndoStore<Entry> extends Pick<
@@ -50,6 +51,8 @@ export interface UndoEntry {
 export interface UndoStack extends Omit<UndoStore<UndoEntry>, "push"> {
   /** Call it when all writes of the action have landed. */
   push(action: Pick<UndoEntry, "label" | "revert">): void;
+  /** The same for what the host takes back; nothing when it did nothing. */
+  pushSteps(label: string, steps: readonly DocumentStep[]): void;
   /**
    * Reverts the newest action that is not being reverted already; false when there is none.
    * One whose revert fails stays, and can be tried again.
@@ -75,9 +78,14 @@ export function createUndoStack(): UndoStack {
     }
   }
 
+  const push: UndoStack["push"] = ({ label, revert }) =>
+    store.push({ id: `u${pushed++}`, at: Date.now(), label, revert });
   return {
     ...store,
-    push: ({ label, revert }) => store.push({ id: `u${pushed++}`, at: Date.now(), label, revert }),
+    push,
+    pushSteps(label, steps) {
+      if (steps.length) push({ label, revert: () => assistant.docsTakeBack(steps) });
+    },
     undo(onError) {
       const entry = store.getSnapshot().findLast(({ id }) => !reverting.has(id));
       if (!entry) return false;

@@ -35,6 +35,7 @@ import { Extensions } from "./extensions.ts";
 import { GrantQuestions } from "./grant-questions.ts";
 import { DOCUMENTS_LOST, openDocuments, openTasks, TASKS_SET_ASIDE } from "./open-stores.ts";
 import { HOST_SCOPES, startSearch } from "./search.ts";
+import { planningDeeds, type PlanningDeeds } from "./planning-deeds.ts";
 import { SharingRounds } from "./sharing.ts";
 import type { OpenBackend } from "../../workspaces/types.ts";
 import { FormDraftStore } from "../../workspaces/form-drafts.ts";
@@ -49,6 +50,7 @@ interface Parts {
   grants: GrantQuestions;
   chat: ChatRuns;
   documents: DocumentOperations;
+  planning: PlanningDeeds;
   connections: ConnectionOperations;
   calendar: CalendarOperations;
   extensions: Extensions;
@@ -62,6 +64,7 @@ interface Parts {
 export class DesktopBackend implements OpenBackend {
   readonly chat: ChatRuns;
   readonly documents: DocumentOperations;
+  readonly planning: PlanningDeeds;
   readonly grants: GrantQuestions;
   readonly connections: ConnectionOperations;
   readonly calendar: CalendarOperations;
@@ -74,6 +77,7 @@ export class DesktopBackend implements OpenBackend {
     this.#parts = parts;
     this.chat = parts.chat;
     this.documents = parts.documents;
+    this.planning = parts.planning;
     this.grants = parts.grants;
     this.connections = parts.connections;
     this.calendar = parts.calendar;
@@ -280,10 +284,11 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
 
   await nextTurn();
 
+  const onChanged = () => events.emit({ type: "docs-changed" });
   const documents = new DocumentOperations({
     documents: store,
     currentAccountId: currentAccount,
-    onChanged: () => events.emit({ type: "docs-changed" }),
+    onChanged,
   });
   const warning = [isLost && DOCUMENTS_LOST, isDamaged && TASKS_SET_ASIDE]
     .filter(Boolean)
@@ -294,6 +299,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     grants,
     chat,
     documents,
+    planning: planningDeeds(store, onChanged),
     connections,
     calendar,
     extensions,

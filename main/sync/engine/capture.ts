@@ -43,10 +43,14 @@ export function onStoreChange(engine: EngineContext, change: DocumentChange): vo
 
 function captureLocalChange(
   engine: EngineContext,
-  { id, kind }: Pick<DocumentChange, "id" | "kind">,
+  { id, kind, last }: Pick<DocumentChange, "id" | "kind" | "last">,
 ): void {
-  if (kind === "delete") return captureDeletion(engine, id);
-  const document = engine.store.get(id);
+  if (kind === "delete") {
+    // Others can learn from it why it was deleted.
+    if (last) captureLocalChange(engine, { id, kind: "update", last });
+    return captureDeletion(engine, id);
+  }
+  const document = last ?? engine.store.get(id);
   if (!document || engine.isExcluded(document)) return;
   if (kind === "update" && isUnknown(engine, id)) return;
   captureDocument(engine, document);

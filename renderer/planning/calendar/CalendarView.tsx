@@ -113,7 +113,7 @@ export function CalendarView() {
     }
   };
   const remove = (entry: Document, scope: EditScope) => {
-    deleteEvent(entry, scope, docs as Document[]).catch(fail);
+    deleteEvent(entry, scope).catch(fail);
   };
   const step = (by: -1 | 1) =>
     setCursor(mode === "week" ? addDaysKey(cursor, 7 * by) : monthDayKey(year, month - 1 + by, 1));

@@ -1,19 +1,17 @@
 // What the calendar screen does to events, and how each deed is taken back. The user's own
 // events are documents; those of a connected calendar are changed on its server.
 
+import type { RemoteEventRef } from "../../../shared/calendar.ts";
 import type { Document, DocumentData } from "../../../shared/documents.ts";
 import {
   editedSeriesData,
   masterEventId,
-  OCC_SEP,
   SERIES_FIELD,
-  skippedOccurrences,
   withEventRule,
 } from "../../../shared/event-rules.ts";
 import { EVENT_TYPE } from "../../../shared/events.ts";
 import { isDateOnly } from "../../../shared/time.ts";
-import { changeData, changeDocument, deleteDocs, restoreDocs } from "../../lib/document-changes.ts";
-import { errorText } from "../../lib/error-text.ts";
+import { changeData, changeDocument } from "../../lib/document-changes.ts";
 import { createUndoStack } from "../../lib/undo-store.ts";
 import { parseTargetKey } from "./calendars.ts";
 import {
@@ -37,55 +35,17 @@ export interface EventSubmit {
   newId: string;
 }
 
-/** Which occurrence a row is; 0 is the series' own start. */
-function occurrenceIndex(id: string): number {
-  const index = Number(id.split(OCC_SEP)[1] ?? 0);
-  return Number.isInteger(index) && index >= 0 ? index : 0;
-}
-
-function withOccurrenceSkipped(data: DocumentData, index: number): DocumentData {
-  const skips = new Set([...skippedOccurrences(data), index]);
-  return { ...data, recurSkip: [...skips].sort((a, b) => a - b) };
-}
-
-function withOccurrenceRestored(data: DocumentData, index: number): DocumentData {
-  const left = skippedOccurrences(data).filter((skip) => skip !== index);
-  const { recurSkip: _, ...rest } = data;
-  return left.length ? { ...rest, recurSkip: left } : rest;
-}
-
-function skipOccurrence(id: string) {
-  return changeData(masterEventId(id), (data) => withOccurrenceSkipped(data, occurrenceIndex(id)));
-}
-
-async function restoreOccurrence(id: string): Promise<void> {
-  const seriesId = masterEventId(id);
-  const [series] = await assistant.docsList({ ids: [seriesId], withoutBody: true });
-  // The whole series may have gone since.
-  if (!series) return;
-  await changeData(seriesId, (data) => withOccurrenceRestored(data, occurrenceIndex(id)));
-}
-
-const labelOf = ({ title }: Document) => `Deleted “${title}”`;
-
-export async function deleteEvent(
-  row: Document,
-  scope: EditScope,
-  events: readonly Document[],
-): Promise<void> {
+export async function deleteEvent(row: Document, scope: EditScope): Promise<void> {
   if (row.type !== EVENT_TYPE) return deleteConnected(row);
-  if (scope === "occurrence") {
-    await skipOccurrence(row.id);
-    calendarUndo.push({ label: labelOf(row), revert: () => restoreOccurrence(row.id) });
-    return;
-  }
-  const masterId = masterEventId(row.id);
-  const members = events.filter(({ data }) => data[SERIES_FIELD] === masterId);
-  const { deleted, failure } = await deleteDocs([masterId, ...members.map(({ id }) => id)]);
-  if (deleted.length) {
-    calendarUndo.push({ label: labelOf(row), revert: () => restoreDocs(deleted) });
-  }
-  if (failure) throw new Error(errorText(failure));
+  calendarUndo.pushSteps(`Deleted “${row.title}”`, await assistant.eventDelete(row.id, scope));
+}
+
+/** Brought back, a connected event has another id on its server. */
+const newIds = new Map<string, string>();
+
+function refNow(ref: RemoteEventRef): RemoteEventRef {
+  const eventId = newIds.get(ref.eventId);
+  return eventId === undefined ? ref : refNow({ ...ref, eventId });
 }
 
 async function deleteConnected(event: Document): Promise<void> {
@@ -100,54 +60,84 @@ async function deleteConnected(event: Document): Promise<void> {
     ...(end ? { end: textOf(end) } : {}),
     ...(location ? { location: textOf(location) } : {}),
   };
-  calendarUndo.push({ label: labelOf(event), revert: () => assistant.calendarCreate(again) });
+  calendarUndo.push({
+    label: `Deleted “${event.title}”`,
+    async revert() {
+      const made = await assistant.calendarCreate(again);
+      if (made) newIds.set(ref.eventId, connectedRef(made).eventId);
+    },
+  });
 }
 
 export async function submitEvent(submit: EventSubmit): Promise<void> {
   const { target, payload, editing, scope, newId } = submit;
-  const { title, start, end, location, notes, rule } = payload;
-  const times = { title, start, ...(end && { end }) };
-
-  if (editing && editing.type !== EVENT_TYPE) {
-    const changes = changedFields(payload, editing);
-    if (Object.keys(changes).length === 0) return;
-    await assistant.calendarUpdate({ ...connectedRef(editing), ...changes });
-    return;
-  }
+  const { title, notes = "", rule } = payload;
+  if (editing && editing.type !== EVENT_TYPE) return changeConnected(payload, editing);
   const home = parseTargetKey(target);
-  if (!editing && home.kind === "mcp") {
-    await assistant.calendarCreate({
-      serverId: home.serverId,
-      calendarId: home.calendarId,
-      ...times,
-      ...(location && { location }),
-      ...(notes && { notes }),
-      ...(rule && { recur: rule.recur }),
-      ...(rule && rule.interval > 1 && { recurInterval: rule.interval }),
-      ...(rule?.until && { recurUntil: rule.until }),
-    });
-    return;
-  }
+  if (!editing && home.kind === "mcp") return createConnected(payload, home);
 
   const own = (data: DocumentData) => withPayload(data, payload);
   if (!editing) {
-    await writeNew(newId, title, notes ?? "", withEventRule(own({}), rule));
-  } else if (scope === "occurrence") {
-    const { recurSkip: _, ...single } = withEventRule(editing.data, undefined);
-    const data = own({ ...single, [SERIES_FIELD]: masterEventId(editing.id) });
-    await writeNew(newId, title, notes ?? "", data);
-    await skipOccurrence(editing.id);
-  } else {
-    await changeDocument(editing.id, (stored) => {
-      const merged = payloadOnto(payload, editing, stored);
-      const data = withEventRule(withPayload(stored.data, merged), merged.rule);
-      return {
-        title: merged.title,
-        body: merged.notes ?? "",
-        data: editedSeriesData(stored.data, data),
-      };
-    });
+    await writeNew(newId, title, notes, withEventRule(own({}), rule));
+    calendarUndo.push({ label: `Created “${title}”`, revert: () => assistant.docsDelete(newId) });
+    return;
   }
+  if (scope === "occurrence") {
+    const single = withEventRule(editing.data, undefined);
+    const data = own({ ...single, [SERIES_FIELD]: masterEventId(editing.id) });
+    const event = { id: newId, type: EVENT_TYPE, title, body: notes, data };
+    const steps = await assistant.eventReplaceOccurrence(editing.id, event);
+    calendarUndo.pushSteps(`Edited “${title}”`, steps);
+    return;
+  }
+  const step = await changeDocument(editing.id, (stored) => {
+    const merged = payloadOnto(payload, editing, stored);
+    const data = withEventRule(withPayload(stored.data, merged), merged.rule);
+    return {
+      title: merged.title,
+      body: merged.notes ?? "",
+      data: editedSeriesData(stored.data, data),
+    };
+  });
+  calendarUndo.pushSteps(`Edited “${title}”`, step ? [step] : []);
+}
+
+async function createConnected(
+  { title, start, end, location, notes, rule }: EventPayload,
+  { serverId, calendarId }: Omit<RemoteEventRef, "eventId">,
+): Promise<void> {
+  const made = await assistant.calendarCreate({
+    serverId,
+    calendarId,
+    title,
+    start,
+    ...(end && { end }),
+    ...(location && { location }),
+    ...(notes && { notes }),
+    ...(rule && { recur: rule.recur }),
+    ...(rule && rule.interval > 1 && { recurInterval: rule.interval }),
+    ...(rule?.until && { recurUntil: rule.until }),
+  });
+  if (!made) return;
+  const revert = () => assistant.calendarDelete(refNow(connectedRef(made)));
+  calendarUndo.push({ label: `Created “${title}”`, revert });
+}
+
+async function changeConnected(payload: EventPayload, editing: Document): Promise<void> {
+  const changes = changedFields(payload, editing);
+  if (Object.keys(changes).length === 0) return;
+  const ref = connectedRef(editing);
+  await assistant.calendarUpdate({ ...refNow(ref), ...changes });
+  const { start, end, location } = editing.data;
+  const before = {
+    ...("title" in changes && { title: editing.title }),
+    ...("start" in changes && { start: textOf(start), ...(end ? { end: textOf(end) } : {}) }),
+    ...("location" in changes && { location: textOf(location) }),
+  };
+  calendarUndo.push({
+    label: `Edited “${payload.title}”`,
+    revert: () => assistant.calendarUpdate({ ...refNow(ref), ...before }),
+  });
 }
 
 /**
@@ -166,8 +156,10 @@ function changedFields({ title, start, end, location = "" }: EventPayload, editi
   };
 }
 
-export async function toggleConfirmed({ id }: Document): Promise<void> {
-  await changeData(id, (data) => ({ ...data, confirmed: data.confirmed !== true }));
+export async function toggleConfirmed({ id, title }: Document): Promise<void> {
+  const change = await changeData(id, (data) => ({ ...data, confirmed: data.confirmed !== true }));
+  const deed = change?.doc.data.confirmed ? "Confirmed" : "No longer confirmed:";
+  calendarUndo.pushSteps(`${deed} “${title}”`, change ? [change.step] : []);
 }
 
 /** Once made, saving the same form again writes over it. */

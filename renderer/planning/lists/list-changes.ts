@@ -2,7 +2,7 @@
 
 import type { DocumentData } from "../../../shared/documents.ts";
 import { LIST_TYPE, type ListData, type ListItem } from "../../../shared/lists.ts";
-import { changeData, changeDocument, deleteDocs, restoreDocs } from "../../lib/document-changes.ts";
+import { changeData, changeDocument } from "../../lib/document-changes.ts";
 import { createUndoStack } from "../../lib/undo-store.ts";
 import { itemsAfter, takeBack, type ItemEdit } from "./item-edits.ts";
 import {
@@ -101,16 +101,16 @@ export async function renameList({ id, title: before }: ListDoc, text: string): 
 }
 
 export async function deleteList({ id, title }: ListDoc): Promise<void> {
-  const { deleted, failure } = await deleteDocs([id]);
-  if (deleted.length) {
-    listsUndoStore.push({
-      label: `Deleted ${named(title)}`,
+  const [list] = await assistant.docsList({ ids: [id] });
+  if (!list || !(await assistant.docsDelete(id))) return;
+  listsUndoStore.push({
+    label: `Deleted ${named(title)}`,
+    revert() {
       // It is made anew, and so stands among the youngest.
-      revert: () =>
-        restoreDocs(deleted.map(({ createdAt: _, updatedAt: __, ...doc }) => doc as never)),
-    });
-  }
-  if (failure) throw failure as Error;
+      const now = new Date().toISOString();
+      return assistant.docsTakeBack([{ before: { ...list, createdAt: now, updatedAt: now } }]);
+    },
+  });
 }
 
 /** `ordered` is the column as shown. Lists that others let this account only read stay as they are. */

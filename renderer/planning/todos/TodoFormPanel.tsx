@@ -13,6 +13,7 @@ import { Notice } from "../../parts/Notice.tsx";
 import { PRIO } from "./order.ts";
 import { todosUndo } from "./todo-changes.ts";
 import {
+  repeatProblem,
   todoDataFrom,
   todoFormInit,
   withDueDayOf,
@@ -72,6 +73,8 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
   const set = (changes: Partial<TodoFormState>) => setState((known) => ({ ...known, ...changes }));
 
   const save = async () => {
+    const problem = repeatProblem(state, editing && opened);
+    if (problem) return problem;
     await (editing ? writeEdited(editing, state, opened) : writeNew(newId, state));
     return true;
   };
@@ -82,7 +85,7 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
     const typed = draftOf(name) as Partial<TodoFormState> | undefined;
     // A field that gave its text only now has not been drawn since.
     const latest = { ...opened, ...typed };
-    if (!editing || !typed || !latest.title.trim()) return;
+    if (!editing || !typed || !latest.title.trim() || repeatProblem(latest, opened)) return;
     draft.forget();
     writeEdited(editing, latest, opened).catch(() => putDraft(name, typed));
   });
@@ -205,22 +208,17 @@ async function writeEdited(
   };
   const hasTexts = Object.keys(texts).length > 0;
   // Both at once: a closing window sends nothing later.
-  const [change] = await Promise.all([
+  const [change, saved] = await Promise.all([
     changeData<TodoData>(id, (data) => todoDataFrom(state, opened, data, id), editing),
     hasTexts && assistant.docsUpdate(id, texts),
   ]);
-  todosUndo.push({
-    label: `Edited “${title}”`,
-    async revert() {
-      await change?.revert();
-      if (!hasTexts) return;
-      await assistant.docsUpdate(id, {
-        ...("title" in texts && { title: editing.title }),
-        ...("body" in texts && { body: opened.notes, baseBody: state.notes }),
-        ...("tags" in texts && { tags: editing.tags }),
-      });
-    },
-  });
+  const before = { title: editing.title, body: opened.notes, tags: editing.tags };
+  todosUndo.pushSteps(`Edited “${title}”`, [
+    ...(change ? [change.step] : []),
+    ...(saved
+      ? [{ before: { ...saved, ...before }, after: { ...saved, ...before, ...texts } }]
+      : []),
+  ]);
 }
 
 interface RepeatFieldsProps {

@@ -6,6 +6,7 @@ import {
   createFakeBridge,
   type FakeBridge,
 } from "../../../tests/stand-ins/fake-bridge.ts";
+import { answerDeeds } from "../../../tests/stand-ins/host-deeds.ts";
 import type { Todo } from "./order.ts";
 import { deleteOne, reorderTodo, todosUndo, toggleDone } from "./todo-changes.ts";
 
@@ -18,6 +19,7 @@ const dataOf = (id: string) => bridge.docs.get(id)?.data;
 beforeEach(() => {
   todosUndo.clear();
   bridge = createFakeBridge(["a", "b", "c"].map((id, order) => todo(id, { order })));
+  answerDeeds(bridge);
   globalThis.assistant = bridge.api;
 });
 

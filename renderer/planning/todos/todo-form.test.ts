@@ -3,6 +3,7 @@ import type { Document } from "../../../shared/documents.ts";
 import type { TodoData } from "../../../shared/todos.ts";
 import { aDocument } from "../../../tests/stand-ins/fake-bridge.ts";
 import {
+  repeatProblem,
   todoDataFrom,
   todoFormInit,
   withDueDayOf,
@@ -36,15 +37,18 @@ test.each([
   else expect(data).not.toHaveProperty("due");
 });
 
-test("a repeat that ends before it begins is none, and odd numbers are put right", () => {
-  const past = make({ freq: "weekly", weekdays: [1], ends: "on", until: "2026-03-05" });
-  expect(past).not.toHaveProperty("recur");
-  const odd = make({ freq: "daily", interval: "900", ends: "after", count: "0" });
-  expect(odd).toMatchObject({
-    recur: { interval: 365, count: 1 },
-    seriesId: "new",
-    seriesIndex: 0,
-  });
+test("a repeat that can't be is asked about, unless it was left as it was", () => {
+  const filled = (changes: Partial<TodoFormState>) => ({ ...todoFormInit(null), ...changes });
+  const weekly = { freq: "weekly", weekdays: [1], dueDay: TUESDAY } as const;
+  const ended = filled({ ...weekly, ends: "on", until: "2026-03-05" });
+  expect(repeatProblem(ended, null)).toContain("before its first day");
+  expect(repeatProblem({ ...ended, title: "New title" }, ended)).toBeUndefined();
+  expect(repeatProblem({ ...ended, until: "2026-03-09" }, ended)).toBeUndefined();
+  const open = filled({ ...weekly, ends: "on" });
+  expect(repeatProblem(open, null)).toContain("is missing");
+  expect(repeatProblem(open, filled(weekly))).toContain("is missing");
+  expect(repeatProblem(filled({ ...weekly, ends: "after", count: "" }), null)).toContain("missing");
+  expect(make({ freq: "daily", interval: "900" })).toMatchObject({ recur: { interval: 365 } });
 });
 
 test("the weekday taken from the due day goes with it, one that was chosen stays", () => {

@@ -102,6 +102,27 @@ function sameRhythm(form: RecurRule | undefined, stored: RecurRule | undefined):
   return key(form) === key(stored);
 }
 
+/** What has to be put right before the repeat can be saved. One left as it was is never asked about. */
+export function repeatProblem(
+  state: TodoFormState,
+  opened: TodoFormState | null,
+  today = localDateKey(),
+): string | undefined {
+  const rule = draftRule(state);
+  const fields = ["dueDay", "ends", "until", "count"] as const;
+  const isLeft =
+    opened &&
+    sameRhythm(rule, draftRule(opened)) &&
+    fields.every((field) => state[field] === opened[field]);
+  if (!rule || isLeft) return undefined;
+  if (state.ends === "on" && !state.until) return "The day on which the repeat ends is missing.";
+  if (state.ends === "after" && !(Number(state.count) >= 1)) {
+    return "The number of times it repeats is missing.";
+  }
+  if (!firstOf(rule, state.dueDay || today)) return "The repeat can't end before its first day.";
+  return undefined;
+}
+
 /** The day and time of the form as it is stored; a repeat or a time alone begins today. */
 function dueOf(state: TodoFormState, today: DayKey): string | undefined {
   const day = state.dueDay || (state.freq !== "none" || state.time ? today : "");

@@ -1,0 +1,60 @@
+import { expect, test } from "vitest";
+import type { DocumentWriter } from "../../shared/documents.ts";
+import { stepsOf, takeBack } from "./deeds.ts";
+import { DocumentStore } from "./document-store.ts";
+
+function aStore() {
+  const store = new DocumentStore(":memory:");
+  store.create({
+    id: "a",
+    type: "event",
+    title: "A",
+    body: "one",
+    data: { start: "1", skip: [1] },
+  });
+  store.create({ id: "b", type: "event", title: "B", tags: ["x"] });
+  const all = () => store.list().sort((a, b) => (a.id < b.id ? -1 : 1));
+  const contents = () =>
+    all().map(({ id, title, body, data, tags }) => [id, title, body, data, tags]);
+  return { store, contents };
+}
+
+const deed = (store: DocumentWriter) => {
+  store.update("a", { title: "AA", body: "one two", data: { end: "2", skip: [1, 3] } });
+  store.delete("b");
+  store.create({ id: "c", type: "event", title: "C" });
+};
+
+test("a deed is taken back whole, however often it is asked for", () => {
+  const { store, contents } = aStore();
+  const before = contents();
+  const steps = stepsOf(store, deed);
+  expect(contents()).not.toEqual(before);
+  takeBack(store, steps);
+  takeBack(store, steps);
+  expect(contents()).toEqual(before);
+});
+
+test("taking a deed back spares what others have done since", () => {
+  const { store, contents } = aStore();
+  const steps = stepsOf(store, deed);
+  store.update("a", { body: "zero one two", data: { end: "2", place: "Hall", skip: [1, 3, 5] } });
+  store.update("c", { body: "Theirs" });
+  takeBack(store, steps);
+  expect(contents()).toEqual([
+    ["a", "A", "zero one", { start: "1", place: "Hall", skip: [1, 5] }, []],
+    ["b", "B", "", {}, ["x"]],
+    ["c", "C", "Theirs", {}, []],
+  ]);
+});
+
+test("a deed that fails has done nothing", () => {
+  const { store, contents } = aStore();
+  const before = contents();
+  const failing = (writer: DocumentWriter) => {
+    deed(writer);
+    throw new Error("disk full");
+  };
+  expect(() => stepsOf(store, failing)).toThrow("disk full");
+  expect(contents()).toEqual(before);
+});

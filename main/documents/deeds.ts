@@ -1,0 +1,100 @@
+// Deeds that can be taken back. One writes all it has to in one transaction and answers what
+// it did to each document; taking it back spares what others have changed since.
+
+import { isDeepStrictEqual } from "node:util";
+import type {
+  Document,
+  DocumentPatch,
+  DocumentStep,
+  DocumentWriter,
+  SyncableStore,
+} from "../../shared/documents.ts";
+import { mergeKeepingAll } from "../../shared/text-merge.ts";
+
+export type DeedStore = DocumentWriter & Pick<SyncableStore, "transaction">;
+
+export function stepsOf(
+  store: DeedStore,
+  deed: (store: DocumentWriter) => unknown,
+): DocumentStep[] {
+  const before = new Map<string, Document | undefined>();
+  const note = (id: string) => {
+    if (!before.has(id)) before.set(id, store.get(id));
+  };
+  return store.transaction(() => {
+    deed({
+      list: (query) => store.list(query),
+      get: (id) => store.get(id),
+      create(input) {
+        const made = store.create(input);
+        if (!before.has(made.id)) before.set(made.id, undefined);
+        return made;
+      },
+      update(id, patch) {
+        note(id);
+        return store.update(id, patch);
+      },
+      delete(id) {
+        note(id);
+        return store.delete(id);
+      },
+    });
+    return [...before].flatMap(([id, old]): DocumentStep[] => {
+      const after = store.get(id);
+      return old || after ? [{ ...(old && { before: old }), ...(after && { after }) }] : [];
+    });
+  });
+}
+
+export function takeBack(store: DeedStore, steps: readonly DocumentStep[]): void {
+  store.transaction(() => {
+    for (const { before, after } of steps.toReversed()) {
+      const now = store.get((before ?? after)?.id ?? "");
+      if (!after) {
+        // Somebody else may have been quicker.
+        if (before && !now) store.create(before);
+      } else if (now && before) {
+        const patch = patchBack(before, after, now);
+        if (Object.keys(patch).length) store.update(now.id, patch);
+      } else if (now && isAsMade(now, after)) {
+        store.delete(now.id);
+      }
+    }
+  });
+}
+
+/** Whoever has worked on what a deed made keeps it. */
+function isAsMade(now: Document, made: Document): boolean {
+  const contentOf = ({ title, body, tags, data }: Document) => [title, body, tags, data];
+  return isDeepStrictEqual(contentOf(now), contentOf(made));
+}
+
+/** Puts back what the deed wrote, and nothing else. */
+function patchBack(before: Document, after: Document, now: Document): DocumentPatch {
+  const data = { ...now.data };
+  for (const key of Object.keys({ ...before.data, ...after.data })) {
+    const [old, made] = [before.data[key], after.data[key]];
+    if (isDeepStrictEqual(old, made)) continue;
+    const value = isDeepStrictEqual(now.data[key], made) ? old : numbersBack(old, made, data[key]);
+    if (value === undefined) delete data[key];
+    else data[key] = value;
+  }
+  return {
+    ...(!isDeepStrictEqual(data, now.data) && { data }),
+    ...(before.title !== after.title && { title: before.title }),
+    ...(before.body !== after.body && {
+      body: mergeKeepingAll(after.body, before.body, now.body),
+    }),
+    ...(!isDeepStrictEqual(before.tags, after.tags) && { tags: before.tags }),
+  };
+}
+
+/** Of numbers, such as those of deleted occurrences, the deed takes back only its own. */
+function numbersBack(old: unknown, made: unknown, now: unknown): unknown {
+  const sets = [old, made, now].map((value = []) => new Set(Array.isArray(value) ? value : [""]));
+  const [before, after, current] = sets as [Set<unknown>, Set<unknown>, Set<unknown>];
+  const isNumbers = (set: Set<unknown>) => [...set].every((one) => typeof one === "number");
+  if (!sets.every(isNumbers)) return old;
+  const left = current.difference(after.difference(before)).union(before.difference(after));
+  return left.size ? [...left].sort((a, b) => Number(a) - Number(b)) : undefined;
+}

@@ -1,0 +1,57 @@
+// What the screens do to to-dos and events, as the tools do it. Each deed is one transaction,
+// and answers what `docsTakeBack` needs to undo it.
+
+import type { BridgeCalls } from "../../../bridge/channels.ts";
+import type { Document, DocumentStep, DocumentWriter } from "../../../shared/documents.ts";
+import { masterEventId } from "../../../shared/event-rules.ts";
+import { isOpen } from "../../../shared/todos.ts";
+import { stepsOf, takeBack, type DeedStore } from "../../documents/deeds.ts";
+import { deleteEvent, replaceOccurrence, skipOccurrence } from "../../plugins/event-series.ts";
+import { deleteInstance, deleteSeries, setDone } from "../../plugins/todo-series.ts";
+
+export type PlanningDeeds = Pick<
+  BridgeCalls,
+  "docsTakeBack" | "todoSetDone" | "todoDelete" | "eventDelete" | "eventReplaceOccurrence"
+>;
+
+export function planningDeeds(store: DeedStore, onChanged: () => void): PlanningDeeds {
+  const done = (deed: (store: DocumentWriter) => unknown): DocumentStep[] => {
+    const steps = stepsOf(store, deed);
+    if (steps.length) onChanged();
+    return steps;
+  };
+  const stored = (id: string): Document => {
+    const document = store.get(id);
+    if (!document) throw new Error("It is no longer there: somebody has deleted it.");
+    return document;
+  };
+  return {
+    docsTakeBack(steps) {
+      takeBack(store, steps);
+      onChanged();
+    },
+    // Does what its box promised: pressed a second time before the answer, nothing.
+    todoSetDone(id, isDone) {
+      const todo = stored(id);
+      return isOpen(todo) === isDone ? done((writer) => setDone(writer, todo, isDone)) : [];
+    },
+    todoDelete(id, scope) {
+      const todo = store.get(id);
+      if (!todo) return [];
+      const { seriesId } = todo.data;
+      return done((writer) =>
+        scope === "series" && typeof seriesId === "string" && seriesId
+          ? deleteSeries(writer, seriesId)
+          : deleteInstance(writer, todo),
+      );
+    },
+    eventDelete: (rowId, scope) =>
+      done((writer) =>
+        scope === "series"
+          ? deleteEvent(writer, masterEventId(rowId))
+          : skipOccurrence(writer, rowId),
+      ),
+    eventReplaceOccurrence: (rowId, single) =>
+      done((writer) => replaceOccurrence(writer, rowId, single)),
+  };
+}

@@ -1,0 +1,21 @@
+// The deeds of the screens, done by the host's own code on a fake bridge's documents.
+
+import { planningDeeds } from "../../main/host/backend/planning-deeds.ts";
+import { aDocument, type FakeBridge } from "./fake-bridge.ts";
+
+export function answerDeeds({ docs, answer }: FakeBridge): void {
+  const put = (doc: ReturnType<typeof aDocument>) => {
+    docs.set(doc.id, doc);
+    return doc;
+  };
+  const store = {
+    list: ({ type }: { type?: string } = {}) =>
+      [...docs.values()].filter((doc) => !type || doc.type === type),
+    get: (id: string) => docs.get(id),
+    create: (input: object) => put(aDocument({ id: crypto.randomUUID(), type: "", ...input })),
+    update: (id: string, patch: object) => put({ ...docs.get(id)!, ...patch }),
+    delete: (id: string) => docs.delete(id),
+    transaction: <Result>(work: () => Result) => work(),
+  };
+  answer(planningDeeds(store, () => {}));
+}
