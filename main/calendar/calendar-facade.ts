@@ -12,6 +12,7 @@ import type { Document, DocumentData, SyncableStore } from "../../shared/documen
 import {
   eventRuleOf,
   eventRuleSummary,
+  eventsInRange,
   eventTimesSummary,
   type EventRule,
 } from "../../shared/event-rules.ts";
