@@ -5,7 +5,7 @@ const VELMORA_SITE_URL = "https://velmora.example";
 export const DOWNLOAD_PAGE = `${VELMORA_SITE_URL}/download`;
 export const BUILT_IN_UPDATE_FEED = `${VELMORA_SITE_URL}/updates`;
 
-/** The address of one of the site's pages, such as "support". */
-export function legalUrl(page: string): string {
-  return `${VELMORA_SITE_URL}/${page}`;
+/** The address of one of the site's pages, such as "support"; none before there is a site. */
+export function legalUrl(page: string): string | undefined {
+  return VELMORA_SITE_URL.endsWith(".example") ? undefined : `${VELMORA_SITE_URL}/${page}`;
 }

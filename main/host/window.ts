@@ -112,6 +112,7 @@ export function installAppMenu(
   // An empty menu elsewhere: a platform's standard one would zoom past the stored text size.
   if (platform !== "darwin") return shell.installMenu([]);
 
+  const support = legalUrl("support");
   const separator: MenuItem = { type: "separator" };
   const textSize = (label: string, accelerator: string, delta: 1 | -1 | 0): MenuItem => ({
     label,
@@ -151,14 +152,15 @@ export function installAppMenu(
       ],
     },
     { role: "windowMenu" },
-    {
-      role: "help",
-      submenu: [
-        {
-          label: `${DISPLAY_NAME} Support`,
-          click: () => shell.openExternal(legalUrl("support")),
-        },
-      ],
-    },
+    ...(support
+      ? [
+          {
+            role: "help" as const,
+            submenu: [
+              { label: `${DISPLAY_NAME} Support`, click: () => shell.openExternal(support) },
+            ],
+          },
+        ]
+      : []),
   ]);
 }

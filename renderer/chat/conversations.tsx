@@ -2,7 +2,7 @@ import { memo, useRef, useState } from "react";
 import type { ConversationSummary } from "../../shared/agent.ts";
 import { useUndoKey } from "../lib/undo-store.ts";
 import { Button } from "../parts/Button.tsx";
-import { Sign } from "../parts/Glyph.tsx";
+import { ScreenTitle, Sign } from "../parts/Glyph.tsx";
 import { RowsInSight } from "../parts/RowsInSight.tsx";
 import type { ChatSession, ChatState } from "./chat-session.ts";
 
@@ -21,6 +21,7 @@ export function ConversationList({ session, state, onNew }: ConversationsProps) 
   const scroller = useRef<HTMLDivElement>(null);
   return (
     <nav className="column chat-list" aria-label="Conversations">
+      <ScreenTitle id="chat">Chat</ScreenTitle>
       <Button disabled={busy} onClick={onNew}>
         + New chat
       </Button>

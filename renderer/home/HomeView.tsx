@@ -1,5 +1,6 @@
 import { useMinuteTick } from "../lib/time-labels.ts";
 import type { Navigation } from "../shell/panels.tsx";
+import { ScreenTitle } from "../parts/Glyph.tsx";
 import { InterruptRecall } from "../parts/InterruptButtons.tsx";
 import { CalendarCard, NextUp, useEvents } from "./calendar-cards.tsx";
 import { RecentNotes } from "./RecentNotes.tsx";
@@ -21,7 +22,7 @@ export function HomeView({ openView, openNote, hasView }: Navigation) {
   return (
     <div className="home">
       <header className="home-bar">
-        <h1>Today</h1>
+        <ScreenTitle id="home">Today</ScreenTitle>
         <InterruptRecall />
         <time>{date}</time>
       </header>

@@ -23,18 +23,6 @@ export function relative(time: string | number, nowMs: number = Date.now()): str
   return ms > nowMs ? `in ${length}` : `${length} ago`;
 }
 
-/** The same in little room: "5m ago", and the day once it is longer ago. */
-export function relTime(iso: string, nowMs: number): string {
-  const ms = Date.parse(iso);
-  if (Number.isNaN(ms)) return "";
-  const minutes = Math.round((nowMs - ms) / 60_000);
-  if (minutes < 1) return "just now";
-  if (minutes < 60) return `${minutes}m ago`;
-  const hours = Math.round(minutes / 60);
-  if (hours < 24) return `${hours}h ago`;
-  return new Date(ms).toLocaleDateString(undefined, { month: "short", day: "numeric" });
-}
-
 /** A due date is a whole day, not its midnight: one due today is not "15 hours ago". */
 export function dueLabel(due: string, nowMs: number = Date.now()): string {
   if (!isDateOnly(due)) return relative(due, nowMs);

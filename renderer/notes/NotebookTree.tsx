@@ -15,12 +15,12 @@ import { inlineCollectionId, ownerSharePeople } from "../account/shared-items.ts
 import { LeaveShareDialog } from "../account/LeaveShareDialog.tsx";
 import { ShareDialog } from "../account/ShareDialog.tsx";
 import { useStore } from "../lib/store.ts";
-import { relTime, useMinuteTick } from "../lib/time-labels.ts";
+import { relative, useMinuteTick } from "../lib/time-labels.ts";
 import { useWorkspaceShared } from "../lib/workspace-shared.ts";
 import { Button } from "../parts/Button.tsx";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { Empty } from "../parts/Empty.tsx";
-import { Sign, WidePlus } from "../parts/Glyph.tsx";
+import { ScreenTitle, Sign, WidePlus } from "../parts/Glyph.tsx";
 import { Loading } from "../parts/Loading.tsx";
 import { Menu, MenuItem, MenuLine } from "../parts/Menu.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
@@ -109,7 +109,7 @@ export function NotebookTree(props: NotebookTreeProps) {
         ) : (
           <span className="notebook-title">{doc.title || UNTITLED}</span>
         )}
-        <span className="notebook-time">{relTime(doc.updatedAt, nowMs)}</span>
+        <span className="notebook-time">{relative(doc.updatedAt, nowMs)}</span>
       </Row>
     );
   };
@@ -267,7 +267,7 @@ export function NotebookTree(props: NotebookTreeProps) {
   return (
     <aside className="column notebook">
       <div className="notebook-head">
-        <span className="column-title">Notebook</span>
+        <ScreenTitle id="notes">Notes</ScreenTitle>
         <button
           type="button"
           className="notebook-where ellipsis"

@@ -84,6 +84,25 @@ export const GLYPHS = {
       <path d="M12 8.8V13l2.8 1.9M3.7 6.3l2.8-2.5M20.3 6.3l-2.8-2.5" />
     </>
   ),
+  palette: (
+    <>
+      <path d="M12 3.5a8.5 8.5 0 1 0 0 17c1.5 0 2-1 1.7-2.1-.4-1.5.5-2.7 2-2.7h2.1c1.7 0 2.7-1.2 2.7-3.2 0-5-3.8-9-8.5-9z" />
+      <path {...bold} d="M7.8 12.5h.01M9.8 8.3h.01M14.5 8.3h.01" />
+    </>
+  ),
+  compass: (
+    <>
+      <circle cx="12" cy="12" r="8.5" />
+      <path d="m15.5 8.5-2 5-5 2 2-5z" />
+    </>
+  ),
+  info: (
+    <>
+      <circle cx="12" cy="12" r="8.5" />
+      <path d="M12 11v5" />
+      <path {...bold} d="M12 8h.01" />
+    </>
+  ),
   scripts: <path d="m7.5 7.5-4.5 4.5 4.5 4.5M16.5 7.5 21 12l-4.5 4.5M13.7 5l-3.4 14" />,
   assistant: (
     <>
@@ -142,21 +161,21 @@ const SIGNS = {
     </>
   ),
   "⏳": (
-    <path d="M7 3.8h10M7 20.2h10M8 3.8c0 4.3 4 5.200 4 8.200s-4 3.900-4 8.200M16 3.8c0 4.3-4 5.200-4 8.200s4 3.900 4 8.200" />
+    <path d="M7 3.8h10M7 20.2h10M8 3.8c0 4.3 4 5.2 4 8.2s-4 3.9-4 8.2M16 3.8c0 4.3-4 5.2-4 8.2s4 3.9 4 8.2" />
   ),
   "🔗": (
-    <path d="M10.2 13.800a3.8 3.8 0 0 0 5.400 0l3.100-3.100a3.800 3.800 0 0 0-5.400-5.400l-1.300 1.300M13.800 10.200a3.800 3.800 0 0 0-5.400 0l-3.100 3.100a3.800 3.800 0 0 0 5.400 5.400l1.300-1.300" />
+    <path d="M10.2 13.8a3.8 3.8 0 0 0 5.4 0l3.1-3.1a3.8 3.8 0 0 0-5.4-5.4l-1.3 1.3M13.8 10.2a3.8 3.8 0 0 0-5.4 0l-3.1 3.1a3.8 3.8 0 0 0 5.4 5.4l1.3-1.3" />
   ),
   "👁": (
     <>
-      <path d="M2.800 12S6 5.800 12 5.800 21.200 12 21.200 12 18 18.200 12 18.200 2.800 12 2.800 12z" />
-      <circle cx="12" cy="12" r="2.800" />
+      <path d="M2.8 12S6 5.8 12 5.8 21.2 12 21.2 12 18 18.2 12 18.2 2.8 12 2.8 12z" />
+      <circle cx="12" cy="12" r="2.8" />
     </>
   ),
   "📋": (
     <>
-      <rect x="5" y="5" width="14" height="15.500" rx="2.600" />
-      <path d="M9 5V3.800h6V5M9 11h6M9 15h4" />
+      <rect x="5" y="5" width="14" height="15.5" rx="2.6" />
+      <path d="M9 5V3.8h6V5M9 11h6M9 15h4" />
     </>
   ),
   "→": <path d="M5 12h14M13.5 6.5 19 12l-5.5 5.5" />,
@@ -233,4 +252,14 @@ export function PanelIcon({ id, fallback }: { id: string; fallback: string }) {
 export function TitleGlyph({ id, fallback }: { id: string; fallback?: string }) {
   const name = glyphForPanel(id);
   return name ? <Glyph name={name} size={20} /> : <span aria-hidden="true">{fallback}</span>;
+}
+
+/** Glyph and name at the head of a screen, alike on all of them. */
+export function ScreenTitle({ id, children }: { id: string; children: ReactNode }) {
+  return (
+    <div className="screen-title">
+      <TitleGlyph id={id} />
+      <h1>{children}</h1>
+    </div>
+  );
 }

@@ -6,10 +6,12 @@ interface LegalLinkProps {
   children: ReactNode;
 }
 
-/** A page of the product's site; it opens in the user's browser. */
+/** A page of the product's site; it opens in the user's browser. Plain text without a site. */
 export function LegalLink({ page, children }: LegalLinkProps) {
+  const url = legalUrl(page);
+  if (!url) return children;
   return (
-    <a href={legalUrl(page)} target="_blank" rel="noreferrer">
+    <a href={url} target="_blank" rel="noreferrer">
       {children}
     </a>
   );

@@ -13,6 +13,7 @@ import {
   type Theme,
 } from "../lib/appearance.ts";
 import { errorText } from "../lib/error-text.ts";
+import { IS_MAC } from "../lib/shortcuts.ts";
 import { Field } from "../parts/Field.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
 import { Segments } from "../parts/Segments.tsx";
@@ -75,8 +76,8 @@ export function AppearancePanel() {
           onChange={pickAppearance}
         />
         <p className="field-hint">
-          Velmora has a light side and a dark side; System follows macOS. Lumeria and Nocturne are
-          dark either way.
+          Velmora has a light side and a dark side; System follows this computer. Lumeria and
+          Nocturne are dark either way.
         </p>
         {error && <ErrorBanner message={error} />}
       </div>
@@ -110,8 +111,8 @@ export function AppearancePanel() {
           onChange={(id) => setTextSize(applyTextSize(id))}
         />
         <p className="field-hint">
-          The whole window, on this device. View → Bigger Text (⌘+) and Smaller Text (⌘−) step
-          through the same sizes.
+          The whole window, on this device.
+          {IS_MAC && " View → Bigger Text (⌘+) and Smaller Text (⌘−) step through the same sizes."}
         </p>
       </div>
     </>

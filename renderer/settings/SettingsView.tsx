@@ -1,12 +1,13 @@
 import { Activity, useEffect, useRef, useState, type ReactNode } from "react";
 import { flushSync } from "react-dom";
 import type { CalendarTarget } from "../../shared/calendar.ts";
+import { legalUrl } from "../../shared/product.ts";
 import type { Settings } from "../../shared/settings.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { openTour } from "../lib/tour.ts";
 import { Button } from "../parts/Button.tsx";
 import { CheckField, SelectField, TextField } from "../parts/Field.tsx";
-import { TitleGlyph } from "../parts/Glyph.tsx";
+import { Glyph, TitleGlyph } from "../parts/Glyph.tsx";
 import { LegalLink } from "../parts/LegalLink.tsx";
 import { Loading } from "../parts/Loading.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
@@ -18,11 +19,11 @@ import { useSettings, type PatchSettings } from "./use-settings.ts";
 import "./settings.css";
 
 const TABS = [
-  { id: "model", label: "Model", icon: "🧠" },
-  { id: "appearance", label: "Appearance", icon: "🎨" },
-  { id: "harness", label: "Harness", icon: "🧭" },
-  { id: "calendar", label: "Calendar", icon: "🗓" },
-  { id: "about", label: "About", icon: "ℹ\uFE0F" },
+  { id: "model", label: "Model", glyph: "memory" },
+  { id: "appearance", label: "Appearance", glyph: "palette" },
+  { id: "harness", label: "Harness", glyph: "compass" },
+  { id: "calendar", label: "Calendar", glyph: "calendar" },
+  { id: "about", label: "About", glyph: "info" },
 ] as const;
 
 type Tab = (typeof TABS)[number]["id"];
@@ -57,14 +58,14 @@ export function SettingsView() {
       {error && <ErrorBanner message={error} onDismiss={store.dismissError} />}
       <div ref={body} className="settings-body">
         <nav className="settings-tabs" aria-label="Settings">
-          {TABS.map(({ id, label, icon }) => (
+          {TABS.map(({ id, label, glyph }) => (
             <button
               key={id}
               type="button"
               aria-current={id === tab ? "page" : undefined}
               onClick={() => setTab(id)}
             >
-              <span aria-hidden="true">{icon}</span>
+              <Glyph name={glyph} />
               {label}
             </button>
           ))}
@@ -211,10 +212,12 @@ function AboutTab() {
         <Button onClick={openTour}>Show tips</Button>
       </section>
       <UpdatePanel />
-      <section className="field">
-        <h2 className="field-label">Help</h2>
-        <LegalLink page="support">Velmora Support</LegalLink>
-      </section>
+      {legalUrl("support") && (
+        <section className="field">
+          <h2 className="field-label">Help</h2>
+          <LegalLink page="support">Velmora Support</LegalLink>
+        </section>
+      )}
     </>
   );
 }

@@ -14,7 +14,7 @@ import { Loading } from "../parts/Loading.tsx";
 import { AssistantRail, useRailWidth } from "./AssistantRail.tsx";
 import { buildPanels } from "./panels.tsx";
 import { Sidebar } from "./Sidebar.tsx";
-import { useFramePart, useRoomRef } from "./use-room.ts";
+import { useFramePart, useIsNarrower, useRoomRef } from "./use-room.ts";
 import { VelmoraField } from "./VelmoraField.tsx";
 import { WorkspaceSharedContext } from "../lib/workspace-shared.ts";
 import "./shell.css";
@@ -30,7 +30,8 @@ export function AppShell({ workspaces, activeId, workspaceMenu }: AppShellProps)
   const { views, viewError } = useDeclaredViews();
   const [panelId, setPanelId] = useState("home");
   const [noteToOpen, setNoteToOpen] = useState<string | null>(null);
-  const railPart = useFramePart("assistant-rail-open", 860);
+  const railPart = useFramePart("assistant-rail-open", 1100);
+  const isRailOver = useIsNarrower(860);
   const rail = useRailWidth();
   const roomRef = useRoomRef();
   const keptLists = useKeptLists();
@@ -55,7 +56,7 @@ export function AppShell({ workspaces, activeId, workspaceMenu }: AppShellProps)
     setNoteToOpen(noteId);
     setPanelId(id);
     // In a small window the assistant would hide what was asked for.
-    if (railPart.isSmall) railPart.setOpen(false);
+    if (isRailOver) railPart.setOpen(false);
   };
   const openView = (id: string) => show(id, null);
   const openNote = (id: string) => show("notes", id);
@@ -85,7 +86,7 @@ export function AppShell({ workspaces, activeId, workspaceMenu }: AppShellProps)
           <AssistantRail
             chat={chats.rail}
             open={railPart.open}
-            over={railPart.isSmall}
+            over={isRailOver}
             hidden={shownId === "chat"}
             width={rail.width}
             onToggle={() => railPart.setOpen(!railPart.open)}

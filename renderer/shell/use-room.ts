@@ -34,9 +34,13 @@ export function useRoomRef(): RefCallback<HTMLElement> {
 export function useFramePart(key: string, roomPx: number) {
   const kept = useStoredFlag(key, true);
   const squeezed = useState(false);
-  const isSmall = useSyncExternalStore(onResize, () => windowWidth() < roomPx);
-  const [open, setOpen] = isSmall ? squeezed : kept;
-  return { open, setOpen, isSmall };
+  const [open, setOpen] = useIsNarrower(roomPx) ? squeezed : kept;
+  return { open, setOpen };
+}
+
+/** Whether the window is narrower than this. */
+export function useIsNarrower(roomPx: number): boolean {
+  return useSyncExternalStore(onResize, () => windowWidth() < roomPx);
 }
 
 let knownWidth: number | undefined;

@@ -4,7 +4,9 @@ import type { ConversationSummary, TaskStatus } from "../../shared/agent.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
 import { useLatestOnly } from "../lib/latest-only.ts";
+import { relative } from "../lib/time-labels.ts";
 import { Empty } from "../parts/Empty.tsx";
+import { ScreenTitle } from "../parts/Glyph.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
 import { RowsInSight } from "../parts/RowsInSight.tsx";
 import { describe, formatCost, formatTokens, percent, usageSummary } from "./describe.ts";
@@ -59,7 +61,7 @@ export function TimelineView() {
     <div className="timeline">
       <aside className="column">
         <header className="column-head">
-          <h2 className="column-title">Tasks</h2>
+          <ScreenTitle id="timeline">Timeline</ScreenTitle>
         </header>
         <div ref={list} className="timeline-list">
           {tasks.length === 0 && <p className="field-hint">No tasks yet — start a chat.</p>}
@@ -81,14 +83,14 @@ export function TimelineView() {
           </RowsInSight>
         </div>
       </aside>
-      <main className="timeline-detail">
+      <section className="timeline-detail">
         {error && <ErrorBanner message={error} onDismiss={() => setError(null)} />}
         {task ? (
           <TaskDetail task={task} feed={feed} />
         ) : (
           <Empty glyph="timeline" text="Select a task to see its activity." />
         )}
-      </main>
+      </section>
     </div>
   );
 }
@@ -99,7 +101,7 @@ function TaskDetail({ task, feed }: { task: ConversationSummary; feed: BackendEv
   return (
     <>
       <header>
-        <h1>{title}</h1>
+        <h2>{title}</h2>
         <div className="timeline-meta">
           <span className={`chip ${DOT[status]}`}>{status}</span>
           {model && <span>model: {model}</span>}
@@ -109,7 +111,7 @@ function TaskDetail({ task, feed }: { task: ConversationSummary; feed: BackendEv
               {percent(usage.lastFraction)})
             </span>
           )}
-          <span>updated {new Date(updatedAt).toLocaleString()}</span>
+          <span>updated {relative(updatedAt)}</span>
         </div>
         {error && <ErrorBanner message={error} />}
       </header>

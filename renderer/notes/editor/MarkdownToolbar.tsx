@@ -2,6 +2,7 @@
 
 import type { KeyboardEvent, ReactNode } from "react";
 import type { FormatAction } from "./commands.ts";
+import { shortcut } from "../../lib/shortcuts.ts";
 import { isNoteIcon, NoteIcon } from "../NoteIcon.tsx";
 import "./toolbar.css";
 
@@ -16,8 +17,8 @@ interface ActionButton {
 const ROWS: readonly (readonly (readonly ActionButton[])[])[] = [
   [
     [
-      { id: "bold", label: <b>B</b>, title: "Bold  ⌘B" },
-      { id: "italic", label: <i>I</i>, title: "Italic  ⌘I" },
+      { id: "bold", label: <b>B</b>, title: `Bold  ${shortcut("B")}` },
+      { id: "italic", label: <i>I</i>, title: `Italic  ${shortcut("I")}` },
       { id: "strike", label: <s>S</s>, title: "Strikethrough" },
       { id: "code", label: "</>", title: "Inline code" },
     ],
@@ -41,7 +42,7 @@ const ROWS: readonly (readonly (readonly ActionButton[])[])[] = [
       { id: "hr", label: "―", title: "Divider" },
     ],
     [
-      { id: "link", label: "🔗", title: "Link  ⌘K" },
+      { id: "link", label: "🔗", title: `Link  ${shortcut("K")}` },
       { id: "image", label: "🖼", title: "Image" },
       { id: "wikilink", label: "[[ ]]", title: "Wiki link" },
       { id: "mathInline", label: "$", title: "Inline math" },
@@ -76,7 +77,7 @@ export function MarkdownToolbar(props: MarkdownToolbarProps) {
             {row === 0 && (
               <div className="format-group">
                 <BarButton
-                  title="Undo  ⌘Z"
+                  title={`Undo  ${shortcut("Z")}`}
                   name="Undo"
                   icon="undo"
                   disabled={!canUndo}
@@ -85,7 +86,7 @@ export function MarkdownToolbar(props: MarkdownToolbarProps) {
                   ↶
                 </BarButton>
                 <BarButton
-                  title="Redo  ⌘⇧Z"
+                  title={`Redo  ${shortcut("Z", { shift: true })}`}
                   name="Redo"
                   icon="redo"
                   disabled={!canRedo}

@@ -10,10 +10,9 @@ import { useHasDraft } from "../../lib/form-drafts.ts";
 import { keptWithList } from "../../lib/kept-work.ts";
 import { useLatestOnly } from "../../lib/latest-only.ts";
 import { tagColor } from "../../lib/tags.ts";
-import { useUndoKey } from "../../lib/undo-store.ts";
 import { useDocHeads } from "../../lib/use-docs.ts";
 import { Button, IconButton } from "../../parts/Button.tsx";
-import { Sign } from "../../parts/Glyph.tsx";
+import { ScreenTitle, Sign } from "../../parts/Glyph.tsx";
 import { Loading } from "../../parts/Loading.tsx";
 import { ErrorLine } from "../../parts/Notice.tsx";
 import { Segments } from "../../parts/Segments.tsx";
@@ -31,6 +30,7 @@ import { EventFormPanel, NEW_EVENT } from "./EventFormPanel.tsx";
 import { EventPopover } from "./EventPopover.tsx";
 import { expandAround, textOf, weekDays } from "./layout.ts";
 import { AgendaList, MonthGrid, WeekGrid } from "./views.tsx";
+import { UndoMessage } from "../../parts/UndoMessage.tsx";
 import "./calendar.css";
 
 const TYPES = [EVENT_TYPE, CALENDAR_TYPE];
@@ -74,7 +74,6 @@ export function CalendarView() {
   const opening = useLatestOnly();
   const [error, setError] = useState<string | null>(null);
   const fail = (failure: unknown) => setError(errorText(failure));
-  useUndoKey(() => calendarUndo.undo(fail));
 
   const calendars = useMemo(() => calendarsFrom(docs, targets), [docs, targets]);
   const colorFor = (entry: Document) => {
@@ -134,9 +133,11 @@ export function CalendarView() {
   };
   return (
     <div className="calendar" onClick={() => setSelectedDay(null)}>
+      <UndoMessage stack={calendarUndo} onError={fail} />
       <CalendarList calendars={calendars} hidden={hidden} onHidden={setHidden} />
       <div className="planning-main">
         <header className="planning-bar" onClick={(event) => event.stopPropagation()}>
+          <ScreenTitle id="events">Calendar</ScreenTitle>
           <Segments label="View" value={mode} options={MODES} onChange={setMode} />
           <div className="calendar-title">
             {mode !== "agenda" && (
@@ -144,7 +145,7 @@ export function CalendarView() {
                 <Sign text="‹" />
               </IconButton>
             )}
-            <h1>{titleOf(mode, cursor)}</h1>
+            <h2>{titleOf(mode, cursor)}</h2>
             {mode !== "agenda" && (
               <IconButton label="Next" onClick={() => step(1)}>
                 <Sign text="›" />

@@ -51,7 +51,7 @@ export function timeLabel(entry: Entry): string {
 
 /** "9am", "9:30pm". */
 export function shortTime(entry: Entry): string {
-  return timeLabel(entry).replace(":00", "").replace(/\s/, "").toLowerCase();
+  return timeLabel(entry).replace(/:00(?=\s)/, "");
 }
 
 /** With the occurrences from the month before the anchor's to the third after it. */

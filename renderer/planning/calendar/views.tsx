@@ -20,6 +20,7 @@ import {
   agendaDays,
   blockPlace,
   entriesIn,
+  eventDayKeys,
   HOUR_PX,
   hourLabel,
   hoursInto,
@@ -103,6 +104,7 @@ function SpanBar({ segment, color, baseTop, onOpen }: SpanBarProps) {
       type="button"
       className={classes.filter(Boolean).join(" ")}
       title={doc.title}
+      aria-label={spokenEntry(doc)}
       style={{
         ...hue(color),
         left: `calc(${(startCol / 7) * 100}% + 3px)`,
@@ -247,6 +249,7 @@ export function WeekGrid(props: CalendarBodyProps & { day: DayKey }) {
                   type="button"
                   className={`time-block ${lookOf(entry)} ${size}`}
                   title={entry.title}
+                  aria-label={spokenEntry(entry)}
                   style={{
                     ...hue(colorFor(entry)),
                     ...place,
@@ -305,6 +308,7 @@ export function AgendaList(props: CalendarBodyProps) {
                   key={entry.id}
                   type="button"
                   className={`agenda-row ${lookOf(entry)}`}
+                  aria-label={spokenEntry(entry)}
                   style={hue(colorFor(entry))}
                   onClick={opener(entry, onOpen)}
                 >
@@ -351,4 +355,11 @@ const dayFormat = new Intl.DateTimeFormat(undefined, {
 
 function spokenDay(day: DayKey): string {
   return dayFormat.format(new Date(day));
+}
+
+/** Read aloud, an entry has no column that would tell its day. */
+function spokenEntry(entry: Document): string {
+  const [day] = eventDayKeys(entry);
+  const time = isAllDay(entry) ? "all day" : timeLabel(entry);
+  return [entry.title, day && spokenDay(day), time].filter(Boolean).join(", ");
 }

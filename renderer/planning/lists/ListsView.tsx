@@ -7,10 +7,9 @@ import {
 } from "../../account/shared-items.ts";
 import { errorText } from "../../lib/error-text.ts";
 import { publishSelection } from "../../lib/open-doc.ts";
-import { useUndoKey } from "../../lib/undo-store.ts";
 import { Button } from "../../parts/Button.tsx";
 import { Empty } from "../../parts/Empty.tsx";
-import { WidePlus } from "../../parts/Glyph.tsx";
+import { ScreenTitle, WidePlus } from "../../parts/Glyph.tsx";
 import { Loading } from "../../parts/Loading.tsx";
 import { ErrorLine } from "../../parts/Notice.tsx";
 import { createList, listsUndoStore, reorderLists } from "./list-changes.ts";
@@ -19,6 +18,7 @@ import { ListRow } from "./ListRow.tsx";
 import { inColumnOrder, type ListDoc } from "./lists.ts";
 import { LinesField } from "./LinesField.tsx";
 import { useLists } from "./use-lists.ts";
+import { UndoMessage } from "../../parts/UndoMessage.tsx";
 import "./lists.css";
 
 const NO_FOLDERS = new Map<string, never>();
@@ -35,7 +35,6 @@ export function ListsView() {
   const main = useRef<HTMLElement>(null);
   const newField = useRef<HTMLDivElement>(null);
   const fail = (failure: unknown) => setError(errorText(failure));
-  useUndoKey(() => listsUndoStore.undo(fail));
 
   const ordered = inColumnOrder(lists);
   const sought = search.trim().toLowerCase();
@@ -59,7 +58,7 @@ export function ListsView() {
     <div className="lists">
       <aside className="column lists-column" aria-label="Lists">
         <header className="column-head">
-          <h2 className="column-title">Lists</h2>
+          <ScreenTitle id="lists">Lists</ScreenTitle>
           <Button small onClick={() => newField.current?.querySelector("textarea")?.focus()}>
             + New
           </Button>
@@ -95,9 +94,7 @@ export function ListsView() {
               })}
             />
           ))}
-          {loaded && shown.length === 0 && (
-            <p className="field-hint">{sought ? "No matches" : "No lists yet"}</p>
-          )}
+          {loaded && sought && shown.length === 0 && <p className="field-hint">No matches</p>}
           <div ref={newField}>
             <NewListRow onCreate={(title) => void createList(lists, title).then(show, fail)} />
           </div>
@@ -127,6 +124,7 @@ export function ListsView() {
           <Loading />
         )}
       </section>
+      <UndoMessage stack={listsUndoStore} onError={fail} />
     </div>
   );
 }

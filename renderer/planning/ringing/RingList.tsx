@@ -3,7 +3,7 @@ import type { AlarmData } from "../../../shared/alarms.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { remainingMs, type TimerData } from "../../../shared/timers.ts";
 import { Button } from "../../parts/Button.tsx";
-import { Sign } from "../../parts/Glyph.tsx";
+import { ScreenTitle, Sign } from "../../parts/Glyph.tsx";
 import type { Selection } from "./AlarmTimerView.tsx";
 import { formatAlarmDays, formatAlarmTime, formatHMS } from "./clock-text.ts";
 import type { Mode } from "./composer.ts";
@@ -52,7 +52,7 @@ export function RingList(props: RingListProps) {
   return (
     <aside className="column ring-list">
       <header className="column-head">
-        <h1 className="column-title">Alarm / Timer</h1>
+        <ScreenTitle id="timers">Alarm / Timer</ScreenTitle>
         <Button small onClick={props.onNew}>
           + New
         </Button>

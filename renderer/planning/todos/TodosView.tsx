@@ -7,11 +7,11 @@ import { useHasDraft } from "../../lib/form-drafts.ts";
 import { useLatestOnly } from "../../lib/latest-only.ts";
 import { orderedTags, tagColor, useTagOrder } from "../../lib/tags.ts";
 import { useMinuteTick } from "../../lib/time-labels.ts";
-import { useUndoKey } from "../../lib/undo-store.ts";
 import { useFocusKept } from "../../lib/use-focus-kept.ts";
 import { useDocHeads } from "../../lib/use-docs.ts";
 import { useWorkspaceShared } from "../../lib/workspace-shared.ts";
 import { Button } from "../../parts/Button.tsx";
+import { ScreenTitle } from "../../parts/Glyph.tsx";
 import { Loading } from "../../parts/Loading.tsx";
 import { ErrorLine } from "../../parts/Notice.tsx";
 import { Segments } from "../../parts/Segments.tsx";
@@ -25,6 +25,7 @@ import { TodoBoard, type GroupBy } from "./TodoBoard.tsx";
 import { TodoDashboard, type TagCount } from "./TodoDashboard.tsx";
 import { NEW_TODO, TodoFormPanel } from "./TodoFormPanel.tsx";
 import { TodoList, type StatusFilter } from "./TodoList.tsx";
+import { UndoMessage } from "../../parts/UndoMessage.tsx";
 import "./todos.css";
 
 const MODES = [
@@ -71,7 +72,6 @@ export function TodosView() {
   const [error, setError] = useState<string | null>(null);
   const fail = (failure: unknown) => setError(errorText(failure));
   const focusKept = useFocusKept();
-  useUndoKey(() => todosUndo.undo(fail));
 
   const { open, done, tags, tagOrder } = useMemo(() => {
     const open = docs.filter(isOpen);
@@ -123,7 +123,9 @@ export function TodosView() {
   return (
     <ReadOnlyTodos value={readOnlyIds}>
       <div className="todos">
+        <UndoMessage stack={todosUndo} onError={fail} />
         <aside className="planning-side" aria-label="Filters">
+          <ScreenTitle id="todos">To-dos</ScreenTitle>
           {mode === "list" && (
             <Choices
               title="Status"

@@ -7,6 +7,7 @@ import type { Node } from "prosemirror-model";
 import { Plugin, Selection, TextSelection, type Transaction } from "prosemirror-state";
 import type { Decoration, EditorView, NodeView, ViewMutationRecord } from "prosemirror-view";
 import { textSpan } from "../../../../shared/text-diff.ts";
+import { shortcut } from "../../../lib/shortcuts.ts";
 import { EXTERNAL } from "../external-change.ts";
 import { noteSchema } from "../schema.ts";
 import { makeInnerCM } from "./inner-editor.ts";
@@ -167,7 +168,7 @@ export abstract class PanelView implements NodeView {
     const head = element("div", "zuravu-pm-panel-head");
     head.append(
       element("span", "zuravu-pm-kind", this.kind),
-      element("span", "zuravu-pm-hint", "⌘↵ done · esc cancel"),
+      element("span", "zuravu-pm-hint", `${shortcut("↵")} done · esc cancel`),
     );
     panel.contentEditable = "false";
     panel.append(head);
