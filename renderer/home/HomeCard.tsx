@@ -1,4 +1,5 @@
 import type { CSSProperties, ReactNode, Ref } from "react";
+import { Button } from "../parts/Button.tsx";
 import { Glyph, Sign, type GlyphName } from "../parts/Glyph.tsx";
 
 export interface CardNote {
@@ -16,6 +17,11 @@ export function noteFor(
   return read.error ? { text: read.error, failed: true } : { text: empty };
 }
 
+export interface FirstStep {
+  label: string;
+  onBegin: () => void;
+}
+
 interface HomeCardProps {
   title: string;
   glyph: GlyphName;
@@ -27,6 +33,8 @@ interface HomeCardProps {
   onOpen: (() => void) | undefined;
   /** What stands in place of rows; the card then takes no more room than that. */
   note?: CardNote | undefined;
+  /** What to do where there is nothing yet. */
+  firstStep?: FirstStep | undefined;
   bodyClass?: string;
   bodyRef?: Ref<HTMLDivElement>;
   children: ReactNode;
@@ -39,6 +47,7 @@ export function HomeCard({
   rowCount,
   onOpen,
   note,
+  firstStep,
   bodyClass = "",
   bodyRef,
   children,
@@ -74,6 +83,11 @@ export function HomeCard({
           >
             {note.text}
           </p>
+        )}
+        {note && !note.failed && firstStep && (
+          <Button small onClick={firstStep.onBegin}>
+            {firstStep.label}
+          </Button>
         )}
         {children}
       </div>

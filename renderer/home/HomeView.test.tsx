@@ -9,9 +9,11 @@ function home(docs: Document[]): Promise<Page> {
   const view = (
     <HomeView
       openView={(id) => opened.push(id)}
+      openNew={(id) => opened.push(`new ${id}`)}
       openNote={(id) => opened.push(`note ${id}`)}
       hasView={() => true}
       noteToOpen={null}
+      startsNew={false}
     />
   );
   return mountPage(view, createFakeBridge(docs));
@@ -80,7 +82,7 @@ test("a card's timer starts once; dismissing a card ends the timer it reports on
 
 test("the cards lead to their screens", async () => {
   const page = await home([doc("note", "Garden", {})]);
-  await page.settle(() => document.querySelector<HTMLElement>('[title="Open To-Dos"]')!.click());
+  await page.settle(() => document.querySelector<HTMLElement>('[title="Open To-dos"]')!.click());
   await page.settle(() => document.querySelector<HTMLElement>("button[data-row]")!.click());
   expect(opened).toEqual(["todos", "note Garden"]);
 });
@@ -104,7 +106,11 @@ test("what could not be read or written is said, not shown as nothing to do or a
   await page.unmount();
   const bridge = createFakeBridge([], { docsList: fail });
   const view = (
-    <HomeView openView={() => {}} openNote={() => {}} hasView={() => true} noteToOpen={null} />
+    <HomeView
+      {...{ openView() {}, openNew() {}, openNote() {}, hasView: () => true }}
+      noteToOpen={null}
+      startsNew={false}
+    />
   );
   const unread = await mountPage(view, bridge);
   expect(unread.text()).toContain("disk full");

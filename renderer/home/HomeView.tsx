@@ -9,10 +9,12 @@ import { TodayTasks } from "./TodayTasks.tsx";
 import "./home.css";
 
 /** The day at a glance. */
-export function HomeView({ openView, openNote, hasView }: Navigation) {
+export function HomeView({ openView, openNew, openNote, hasView }: Navigation) {
   const nowMs = useMinuteTick();
   const events = useEvents();
   const opener = (panelId: string) => (hasView(panelId) ? () => openView(panelId) : undefined);
+  const starter = (panelId: string, label: string) =>
+    hasView(panelId) ? { label, onBegin: () => openNew(panelId) } : undefined;
   const date = new Date(nowMs).toLocaleDateString([], {
     weekday: "long",
     month: "long",
@@ -30,11 +32,25 @@ export function HomeView({ openView, openNote, hasView }: Navigation) {
       <div className="home-columns">
         <div className="home-column">
           <NextUp events={events} nowMs={nowMs} onOpen={opener("events")} />
-          <CalendarCard events={events} nowMs={nowMs} onOpen={opener("events")} />
+          <CalendarCard
+            events={events}
+            nowMs={nowMs}
+            onOpen={opener("events")}
+            firstStep={starter("events", "+ New event")}
+          />
         </div>
         <div className="home-column">
-          <TodayTasks nowMs={nowMs} onOpen={opener("todos")} />
-          <RecentNotes nowMs={nowMs} onOpen={opener("notes")} onOpenNote={openNote} />
+          <TodayTasks
+            nowMs={nowMs}
+            onOpen={opener("todos")}
+            firstStep={starter("todos", "+ New to-do")}
+          />
+          <RecentNotes
+            nowMs={nowMs}
+            onOpen={opener("notes")}
+            onOpenNote={openNote}
+            firstStep={starter("notes", "+ New note")}
+          />
         </div>
       </div>
     </div>

@@ -1,7 +1,7 @@
 import { useRef } from "react";
 import { relative } from "../lib/time-labels.ts";
 import { useDocHeads } from "../lib/use-docs.ts";
-import { HomeCard, noteFor } from "./HomeCard.tsx";
+import { HomeCard, noteFor, type FirstStep } from "./HomeCard.tsx";
 import { useRowsThatFit } from "./use-rows-that-fit.ts";
 
 const USUAL_ROWS = 4;
@@ -12,9 +12,10 @@ interface RecentNotesProps {
   nowMs: number;
   onOpen: (() => void) | undefined;
   onOpenNote: (noteId: string) => void;
+  firstStep: FirstStep | undefined;
 }
 
-export function RecentNotes({ nowMs, onOpen, onOpenNote }: RecentNotesProps) {
+export function RecentNotes({ nowMs, onOpen, onOpenNote, firstStep }: RecentNotesProps) {
   const read = useDocHeads("note", MOST_ROWS);
   const { docs } = read;
   const body = useRef<HTMLDivElement>(null);
@@ -28,6 +29,7 @@ export function RecentNotes({ nowMs, onOpen, onOpenNote }: RecentNotesProps) {
       rowCount={docs.length}
       onOpen={onOpen}
       note={noteFor(read, docs.length, "No notes yet.")}
+      firstStep={firstStep}
       bodyRef={body}
     >
       {docs.slice(0, rows).map((note) => (

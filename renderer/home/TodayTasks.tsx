@@ -7,7 +7,7 @@ import { orderedTags, tagAbbrev, tagColor, useTagOrder } from "../lib/tags.ts";
 import { dueLabel } from "../lib/time-labels.ts";
 import { useDocs } from "../lib/use-docs.ts";
 import { midnight } from "./agenda.ts";
-import { HomeCard, noteFor } from "./HomeCard.tsx";
+import { HomeCard, noteFor, type FirstStep } from "./HomeCard.tsx";
 import { useReadOnlyTodoIds, VIEW_ONLY } from "../planning/todos/read-only.tsx";
 import { dueMs } from "../planning/todos/order.ts";
 import { homeTodoOrder } from "./todo-order.ts";
@@ -22,8 +22,14 @@ const LETTER_PX = 7;
 /** The row's farewell plays before the to-do is written as done. */
 const COMPLETE_MS = 680;
 
+interface TodayTasksProps {
+  nowMs: number;
+  onOpen: (() => void) | undefined;
+  firstStep: FirstStep | undefined;
+}
+
 /** The to-dos to do first; ticking one completes it. */
-export function TodayTasks({ nowMs, onOpen }: { nowMs: number; onOpen: (() => void) | undefined }) {
+export function TodayTasks({ nowMs, onOpen, firstStep }: TodayTasksProps) {
   const read = useDocs<TodoData>("todo");
   const { docs } = read;
   const { saved } = useTagOrder();
@@ -45,12 +51,13 @@ export function TodayTasks({ nowMs, onOpen }: { nowMs: number; onOpen: (() => vo
 
   return (
     <HomeCard
-      title="To-Dos"
+      title="To-dos"
       glyph="todos"
       weight={1.5}
       rowCount={open.length}
       onOpen={onOpen}
       note={noteFor(read, open.length, "All clear — nothing open.")}
+      firstStep={firstStep}
       bodyRef={body}
     >
       {open.slice(0, rows).map((todo) => (

@@ -7,7 +7,7 @@ import { useDocs, type Docs } from "../lib/use-docs.ts";
 import { eventsOnce, useCalendarTargets } from "../planning/calendar-targets.ts";
 import { Sign } from "../parts/Glyph.tsx";
 import { dayLabel, endOf, homeAgenda, nextUpEvent, startOf } from "./agenda.ts";
-import { HomeCard, noteFor } from "./HomeCard.tsx";
+import { HomeCard, noteFor, type FirstStep } from "./HomeCard.tsx";
 
 const EVENT_TYPES = [EVENT_TYPE, CALENDAR_TYPE];
 
@@ -65,7 +65,8 @@ export function NextUp({ events, nowMs, onOpen }: CardProps) {
 }
 
 /** The next two weeks. */
-export function CalendarCard({ events, nowMs, onOpen }: CardProps) {
+export function CalendarCard(props: CardProps & { firstStep: FirstStep | undefined }) {
+  const { events, nowMs, onOpen, firstStep } = props;
   const days = useMemo(() => homeAgenda(events.docs, nowMs), [events.docs, nowMs]);
   return (
     <HomeCard
@@ -74,6 +75,7 @@ export function CalendarCard({ events, nowMs, onOpen }: CardProps) {
       weight={1.2}
       onOpen={onOpen}
       note={noteFor(events, days.length, "Nothing in the next two weeks.")}
+      firstStep={firstStep}
       bodyClass={days.length ? "coming" : ""}
     >
       {days.map(({ day, events: ofDay }) => (

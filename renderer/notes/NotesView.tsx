@@ -14,9 +14,11 @@ import "./notes.css";
 interface NotesViewProps {
   /** The note to begin with; else the one edited last. */
   initialNoteId?: string | null;
+  /** Begins with a new note. */
+  startsNew?: boolean;
 }
 
-export function NotesView({ initialNoteId }: NotesViewProps) {
+export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) {
   const notebook = useNotebook();
   const { notes } = notebook;
   const [draft, setDraft] = useState<NoteDraft | null>(null);
@@ -38,6 +40,7 @@ export function NotesView({ initialNoteId }: NotesViewProps) {
   const isEmpty = notes.length === 0;
   const openFirst = useEffectEvent(() => {
     if (draft) return;
+    if (startsNew) return void createNote(undefined);
     readDraft(initialNoteId).then(
       (first) => first && setDraft((known) => known ?? first),
       () => {

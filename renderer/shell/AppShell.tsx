@@ -30,6 +30,7 @@ export function AppShell({ workspaces, activeId, workspaceMenu }: AppShellProps)
   const { views, viewError } = useDeclaredViews();
   const [panelId, setPanelId] = useState("home");
   const [noteToOpen, setNoteToOpen] = useState<string | null>(null);
+  const [startsNew, setStartsNew] = useState(false);
   const railPart = useFramePart("assistant-rail-open", 1100);
   const isRailOver = useIsNarrower(860);
   const rail = useRailWidth();
@@ -52,13 +53,15 @@ export function AppShell({ workspaces, activeId, workspaceMenu }: AppShellProps)
     [],
   );
 
-  const show = (id: string, noteId: string | null) => {
+  const show = (id: string, noteId: string | null, isForNew = false) => {
     setNoteToOpen(noteId);
+    setStartsNew(isForNew);
     setPanelId(id);
     // In a small window the assistant would hide what was asked for.
     if (isRailOver) railPart.setOpen(false);
   };
   const openView = (id: string) => show(id, null);
+  const openNew = (id: string) => show(id, null, true);
   const openNote = (id: string) => show("notes", id);
   useBridgeEvent(["pair-link"], () => openView("account"));
 
@@ -79,7 +82,10 @@ export function AppShell({ workspaces, activeId, workspaceMenu }: AppShellProps)
           <main key={shownId} ref={roomRef} className="content" aria-label={panel?.label}>
             <Boundary>
               <Suspense fallback={<Loading />}>
-                {panel?.screen({ openView, openNote, hasView, noteToOpen, chat: chats.panel })}
+                {panel?.screen({
+                  ...{ openView, openNew, openNote, hasView, noteToOpen, startsNew },
+                  chat: chats.panel,
+                })}
               </Suspense>
             </Boundary>
           </main>

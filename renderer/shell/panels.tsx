@@ -29,10 +29,14 @@ const NotesView = later(async () => (await import("../notes/NotesView.tsx")).Not
 
 export interface Navigation {
   openView: (panelId: string) => void;
+  /** Opens the panel with the form for something new. */
+  openNew: (panelId: string) => void;
   openNote: (noteId: string) => void;
   hasView: (panelId: string) => boolean;
   /** The note that the notes panel should begin with. */
   noteToOpen: string | null;
+  /** The panel was opened to make something new. */
+  startsNew: boolean;
 }
 
 export interface ScreenProps extends Navigation {
@@ -55,7 +59,9 @@ const BEFORE_VIEWS: readonly Panel[] = [
     id: "notes",
     label: "Notes",
     icon: "📝",
-    screen: ({ noteToOpen }) => <NotesView initialNoteId={noteToOpen} />,
+    screen: ({ noteToOpen, startsNew }) => (
+      <NotesView initialNoteId={noteToOpen} startsNew={startsNew} />
+    ),
   },
 ];
 
@@ -68,10 +74,10 @@ const AFTER_VIEWS: readonly Panel[] = [
 ];
 
 /** Declared views that have a screen of their own, by view id; the others are drawn from their data. */
-const VIEW_SCREENS: Readonly<Record<string, (view: HostedUiView) => ReactNode>> = {
-  events: () => <CalendarView />,
+const VIEW_SCREENS: Readonly<Record<string, (props: ScreenProps) => ReactNode>> = {
+  events: ({ startsNew }) => <CalendarView startsNew={startsNew} />,
   lists: () => <ListsView />,
-  todos: () => <TodosView />,
+  todos: ({ startsNew }) => <TodosView startsNew={startsNew} />,
   timers: () => <AlarmTimerView />,
 };
 
@@ -87,7 +93,7 @@ export function buildPanels(views: readonly HostedUiView[]): Panel[] {
     taken.add(view.id);
     const { id, label, icon } = view;
     const own = Object.hasOwn(VIEW_SCREENS, id) ? VIEW_SCREENS[id] : undefined;
-    return [{ id, label, icon, screen: () => own?.(view) ?? <SchemaView view={view} /> }];
+    return [{ id, label, icon, screen: (props) => own?.(props) ?? <SchemaView view={view} /> }];
   });
   return [...BEFORE_VIEWS, ...declared, ...AFTER_VIEWS];
 }

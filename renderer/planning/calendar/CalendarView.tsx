@@ -60,7 +60,7 @@ const entriesAround = keptWithList(
 );
 
 /** The user's own events and those of every connected calendar, in one place. */
-export function CalendarView() {
+export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
   const { docs, loaded, error: readError } = useDocHeads(TYPES);
   const calendarTargets = useCalendarTargets({ onDocChange: true });
   const { targets, defaultHome } = calendarTargets;
@@ -69,7 +69,9 @@ export function CalendarView() {
   const [hidden, setHidden] = useState(NONE_HIDDEN);
   const [selectedDay, setSelectedDay] = useState<DayKey | null>(null);
   const [popover, setPopover] = useState<{ entry: Document; at: MouseEventPlace } | null>(null);
-  const [form, setForm] = useState<OpenForm | null>(null);
+  const [form, setForm] = useState<OpenForm | null>(() =>
+    startsNew ? { editing: null, scope: "series", key: crypto.randomUUID() } : null,
+  );
   const hasDraft = useHasDraft(NEW_EVENT);
   const opening = useLatestOnly();
   const [error, setError] = useState<string | null>(null);

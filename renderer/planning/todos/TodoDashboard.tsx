@@ -41,7 +41,7 @@ export function TodoDashboard(props: TodoDashboardProps) {
   });
   const rate = useMemo(() => onTimeRate(done), [done]);
   if (open.length + done.length === 0) {
-    return <Empty glyph="todos" text="No todos yet — add one to get started." />;
+    return <Empty glyph="todos" text="Nothing to do yet." />;
   }
 
   const latest = overdue[0];

@@ -98,10 +98,7 @@ export function TodoList(props: TodoListProps) {
   const showsOpen = status !== "done" && rows.length > 0;
   const showsDone = status !== "open" && done.length > 0;
   if (!showsOpen && !showsDone) {
-    const text =
-      status === "done"
-        ? "No todos yet — add one to get started."
-        : "Nothing open — you're all caught up. 🎉";
+    const text = status === "done" ? "Nothing done yet." : "Nothing to do.";
     return <Empty glyph="todos" text={text} />;
   }
   return (

@@ -46,9 +46,14 @@ interface OpenForm {
   key: string;
 }
 
+const newForm = (editing: OpenForm["editing"]): OpenForm => ({
+  editing,
+  key: crypto.randomUUID(),
+});
+
 type Mode = (typeof MODES)[number]["value"];
 
-export function TodosView() {
+export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
   const { docs, loaded, error: readError } = useDocHeads<TodoData>(TODO_TYPE);
   const readOnlyIds = useReadOnlyTodoIds();
   const isWorkspaceShared = useWorkspaceShared();
@@ -65,7 +70,7 @@ export function TodosView() {
   const [groupBy, setGroupBy] = useState<GroupBy>("priority");
   const [priority, setPriority] = useState<PrioKey | null>(null);
   const [chosenTag, setTag] = useState<string | null>(null);
-  const [form, setForm] = useState<OpenForm | null>(null);
+  const [form, setForm] = useState<OpenForm | null>(() => (startsNew ? newForm(null) : null));
   const hasDraft = useHasDraft(NEW_TODO);
   const opening = useLatestOnly();
   const [deleting, setDeleting] = useState<Todo | null>(null);
@@ -95,7 +100,7 @@ export function TodosView() {
 
   const openForm = (editing: Document<TodoData> | null) => {
     opening.drop();
-    setForm({ editing, key: crypto.randomUUID() });
+    setForm(newForm(editing));
   };
   const actions = {
     onToggle: (todo: Todo) => void toggleDone(todo).catch(fail),
