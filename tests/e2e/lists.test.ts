@@ -28,10 +28,9 @@ test("keep a list: add, tick, edit, move and undo, beside another writer", async
     }, text);
 
   await page.getByRole("button", { name: "Lists", exact: true }).click();
-  await page.getByRole("main", { name: "Lists" }).getByRole("button", { name: "+ New" }).click();
+  await page.getByRole("button", { name: "+ New list" }).click();
   await page.keyboard.type("Trip\n");
-  await page.getByRole("heading", { name: "Trip" }).waitFor();
-  await page.getByLabel("Add item").click();
+  // The keyboard goes on in the new list.
   for (const item of ["tent", "stove", "map", "rope", "lamp"])
     await page.keyboard.type(`${item}\n`);
   await page.keyboard.type("food");
@@ -52,7 +51,7 @@ test("keep a list: add, tick, edit, move and undo, beside another writer", async
 
   await addElsewhere("soap");
   await page.getByRole("checkbox", { name: "soap" }).waitFor();
-  await page.locator("h1").click();
+  await page.getByRole("heading", { name: "Trip" }).click();
   for (let step = 0; step < 3; step++) await page.keyboard.press("Control+z");
   await expect
     .poll(() => stored("Trip"))
@@ -72,7 +71,7 @@ test("keep a list: add, tick, edit, move and undo, beside another writer", async
   await expect.poll(() => stored("Trip")).toHaveLength(5);
   await page.getByRole("button", { name: "List options" }).click();
   await page.getByRole("menuitem", { name: "Delete list" }).click();
-  await page.getByText("No lists yet — create one").waitFor();
+  await page.getByText("No lists yet.").waitFor();
   await page.keyboard.press("Control+z");
   await page.keyboard.press("Control+z");
   await expect

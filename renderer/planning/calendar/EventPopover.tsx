@@ -10,6 +10,7 @@ import { useDismiss } from "../../parts/use-dismiss.ts";
 import { plural, RECUR_UNIT } from "./EventFormPanel.tsx";
 import type { EditScope } from "./event-form.ts";
 import { eventDayKeys, isAllDay, isConfirmed, startMs, textOf, timeLabel } from "./layout.ts";
+import { Sign } from "../../parts/Glyph.tsx";
 
 interface EventPopoverProps {
   doc: Document;
@@ -68,8 +69,16 @@ export function EventPopover(props: EventPopoverProps) {
         {doc.title}
       </h3>
       {when && <p>{when}</p>}
-      {rule && <p>🔁 {describeEventRule(rule)}</p>}
-      {typeof location === "string" && location && <p>📍 {location}</p>}
+      {rule && (
+        <p>
+          <Sign text="🔁" size={14} /> {describeEventRule(rule)}
+        </p>
+      )}
+      {typeof location === "string" && location && (
+        <p>
+          <Sign text="📍" size={14} /> {location}
+        </p>
+      )}
       {!isLocal && <p>{textOf(calendarName) || "Synced calendar"}</p>}
       {asking && <p>{asking} this event, or every event in the series?</p>}
       <div className="event-popover-buttons">

@@ -6,7 +6,7 @@ import { ShareDialog } from "../../account/ShareDialog.tsx";
 import { useFlip } from "../../lib/use-flip.ts";
 import { useWorkspaceShared } from "../../lib/workspace-shared.ts";
 import { Button } from "../../parts/Button.tsx";
-import { WidePlus } from "../../parts/Glyph.tsx";
+import { Sign, WidePlus } from "../../parts/Glyph.tsx";
 import { Menu, MenuItem, MenuLine } from "../../parts/Menu.tsx";
 import { RowsInSight } from "../../parts/RowsInSight.tsx";
 import { CopyToWorkspaceItems } from "../../workspaces/CopyToWorkspaceItems.tsx";
@@ -31,6 +31,8 @@ import {
 interface ListDetailProps {
   list: ListDoc;
   lists: readonly ListDoc[];
+  /** Just named: the keyboard is in its first item, which begins so. */
+  firstItem: string | undefined;
   /** Shared with this account to be read only. */
   isReadOnly: boolean;
   /** The share of somebody else that the list is. */
@@ -47,6 +49,7 @@ export function ListDetail(props: ListDetailProps) {
   const {
     list,
     lists,
+    firstItem,
     isReadOnly,
     receivedAs,
     onChangeItems,
@@ -90,12 +93,12 @@ export function ListDetail(props: ListDetailProps) {
         <span className="list-icon">{listIcon(list)}</span>
         <div className="list-heading">
           {renaming === null ? (
-            <h1
+            <h2
               title="Double-click to rename"
               onDoubleClick={() => !isReadOnly && setRenaming(list.title)}
             >
               <Lines text={list.title} />
-            </h1>
+            </h2>
           ) : (
             <LinesField
               label="Name of the list"
@@ -115,21 +118,25 @@ export function ListDetail(props: ListDetailProps) {
         </div>
         <Menu label="List options" button="⋯" align="end">
           {!isReadOnly && (
-            <MenuItem onClick={() => setRenaming(list.title)}>✏️ Rename list</MenuItem>
+            <MenuItem onClick={() => setRenaming(list.title)}>
+              <Sign text="✏️" /> Rename list
+            </MenuItem>
           )}
           <MenuItem onClick={() => void duplicateList(lists, list).then(onCreated, onError)}>
-            📄 Duplicate
+            <Sign text="📄" /> Duplicate
           </MenuItem>
           <CopyToWorkspaceItems docId={list.id} title={itemLines(list.title).head} />
           {!isReadOnly && (
             <>
               <MenuItem disabled={!done} onClick={clear}>
-                🧹 Clear checked{done > 0 && ` (${done})`}
+                <Sign text="✓" /> Clear checked{done > 0 && ` (${done})`}
               </MenuItem>
               {!isWorkspaceShared && !receivedAs && (
                 <>
                   <MenuLine />
-                  <MenuItem onClick={() => setSharing(true)}>🔗 Share list…</MenuItem>
+                  <MenuItem onClick={() => setSharing(true)}>
+                    <Sign text="🔗" /> Share list…
+                  </MenuItem>
                 </>
               )}
             </>
@@ -141,20 +148,21 @@ export function ListDetail(props: ListDetailProps) {
             </MenuItem>
           ) : (
             <MenuItem danger onClick={() => void deleteList(list).catch(onError)}>
-              🗑 Delete list
+              <Sign text="🗑" /> Delete list
             </MenuItem>
           )}
         </Menu>
       </header>
       {isReadOnly && (
         <p className="list-note">
-          👁 Shared with you as view-only — you can read this list but not change it.
+          <Sign text="👁" size={14} /> Shared with you as view-only — you can read this list but not
+          change it.
         </p>
       )}
       {allDone && (
         <p className="list-note done">
           <span>
-            <b>All done</b> — nice work 🎉
+            <b>All done</b> — nice work
           </span>
           {!isReadOnly && (
             <Button small onClick={clear}>
@@ -210,6 +218,7 @@ export function ListDetail(props: ListDetailProps) {
       </div>
       {!isReadOnly && (
         <AddRow
+          firstItem={firstItem}
           onAdd={(text) =>
             onChangeItems({ edit: addItem(text), label: () => `Added ${named(tidyLines(text))}` })
           }
@@ -236,8 +245,13 @@ export function ListDetail(props: ListDetailProps) {
   );
 }
 
-function AddRow({ onAdd }: { onAdd: (text: string) => void }) {
-  const [text, setText] = useState("");
+interface AddRowProps {
+  firstItem: string | undefined;
+  onAdd: (text: string) => void;
+}
+
+function AddRow({ firstItem, onAdd }: AddRowProps) {
+  const [text, setText] = useState(firstItem ?? "");
   const row = useRef<HTMLLabelElement>(null);
   return (
     <label ref={row} className="list-add">
@@ -247,6 +261,7 @@ function AddRow({ onAdd }: { onAdd: (text: string) => void }) {
       <LinesField
         label="Add item"
         placeholder="Add item…"
+        autoFocus={firstItem !== undefined}
         value={text}
         onChange={setText}
         onCommit={() => {

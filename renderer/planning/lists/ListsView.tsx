@@ -28,7 +28,10 @@ export function ListsView() {
   const sharedWithMe = useSharedWithMe();
   const [chosenId, setChosen] = useState<string | null>(null);
   /** Just made; the column has not been read again yet. */
-  const [newId, setNewId] = useState<string | null>(null);
+  const [made, setMade] = useState<ListDoc | null>(null);
+  const [newTitle, setNewTitle] = useState("");
+  /** Where typing goes on after naming a new list, and what was typed meanwhile. */
+  const [begun, setBegun] = useState<{ id: string; item: string } | null>(null);
   const [search, setSearch] = useState("");
   const [drag, setDrag] = useState<{ from: number; over: number | null } | null>(null);
   const [error, setError] = useState<string | null>(null);
@@ -40,17 +43,26 @@ export function ListsView() {
   const sought = search.trim().toLowerCase();
   const shown = ordered.filter(({ title }) => title.toLowerCase().includes(sought));
   const chosen = lists.find(({ id }) => id === chosenId);
-  if (newId && chosen) setNewId(null);
-  const selected = chosen ?? (newId ? undefined : ordered[0]);
+  if (made && chosen) setMade(null);
+  const selected = chosen ?? made ?? ordered[0];
 
-  const selectedId = selected?.id ?? newId;
+  const selectedId = selected?.id ?? null;
   useEffect(() => publishSelection("lists", selectedId), [selectedId]);
 
   const isReadOnly = (list: ListDoc) => isViewOnly(list, NO_FOLDERS, sharedWithMe);
   const show = (created: ListDoc | undefined) => {
     if (!created) return;
     setChosen(created.id);
-    setNewId(created.id);
+    setMade(created);
+  };
+  const create = async (goesOn: boolean) => {
+    setNewTitle("");
+    const created = await createList(lists, newTitle);
+    if (created && goesOn) {
+      setBegun({ id: created.id, item: newField.current?.querySelector("textarea")?.value ?? "" });
+      setNewTitle("");
+    }
+    show(created);
   };
   const endDrag = () => setDrag(null);
 
@@ -96,7 +108,11 @@ export function ListsView() {
           ))}
           {loaded && sought && shown.length === 0 && <p className="field-hint">No matches</p>}
           <div ref={newField}>
-            <NewListRow onCreate={(title) => void createList(lists, title).then(show, fail)} />
+            <NewListRow
+              title={newTitle}
+              onTitle={setNewTitle}
+              onCreate={(goesOn) => void create(goesOn).catch(fail)}
+            />
           </div>
         </div>
       </aside>
@@ -108,6 +124,7 @@ export function ListsView() {
             key={selected.id}
             list={selected}
             lists={lists}
+            firstItem={begun?.id === selected.id ? begun.item : undefined}
             isReadOnly={isReadOnly(selected)}
             receivedAs={receivedAs(selected, sharedWithMe)}
             onChangeItems={(itemChange) => void change(selected, itemChange).catch(fail)}
@@ -117,9 +134,15 @@ export function ListsView() {
             scroller={main}
           />
         ) : loaded ? (
-          !newId && (
-            <Empty glyph="lists" text="No lists yet — create one on the left to get started." />
-          )
+          <Empty
+            glyph="lists"
+            text="No lists yet."
+            action={
+              <Button onClick={() => newField.current?.querySelector("textarea")?.focus()}>
+                + New list
+              </Button>
+            }
+          />
         ) : (
           <Loading />
         )}
@@ -129,12 +152,14 @@ export function ListsView() {
   );
 }
 
-function NewListRow({ onCreate }: { onCreate: (title: string) => void }) {
-  const [title, setTitle] = useState("");
-  const create = () => {
-    if (title.trim()) onCreate(title);
-    setTitle("");
-  };
+interface NewListRowProps {
+  title: string;
+  onTitle: (title: string) => void;
+  /** Whether the keyboard goes on in the new list. */
+  onCreate: (goesOn: boolean) => void;
+}
+
+function NewListRow({ title, onTitle, onCreate }: NewListRowProps) {
   return (
     <label className="list-new">
       <span className="list-plus">
@@ -144,10 +169,10 @@ function NewListRow({ onCreate }: { onCreate: (title: string) => void }) {
         label="New list"
         placeholder="New list…"
         value={title}
-        onChange={setTitle}
-        onCommit={create}
-        onLeave={create}
-        onCancel={() => setTitle("")}
+        onChange={onTitle}
+        onCommit={() => onCreate(true)}
+        onLeave={() => onCreate(false)}
+        onCancel={() => onTitle("")}
       />
     </label>
   );

@@ -132,9 +132,7 @@ export function RingComposer({ composer, onChange, onMode, onSubmit, sound }: Ri
       )}
       {!isEditing && (
         <CheckField
-          label={
-            silent ? "🔕 Silent — a notification, no sound" : "🔔 Silent — off, it rings for you"
-          }
+          label={silent ? "Silent — a notification, no sound" : "Silent — off, it rings for you"}
           checked={silent}
           onChange={(event) => change({ silent: event.target.checked })}
         />

@@ -1,6 +1,7 @@
 import type { Document } from "../../../shared/documents.ts";
 import { ringsFor, withRingFor } from "../../../shared/ring.ts";
 import { changeData } from "../../lib/document-changes.ts";
+import { Sign } from "../../parts/Glyph.tsx";
 
 /** Whether a timer or alarm is heard by the person who is signed in. */
 export function SoundToggle({ doc, me }: { doc: Document; me: string | null }) {
@@ -23,7 +24,7 @@ export function SoundToggle({ doc, me }: { doc: Document; me: string | null }) {
       aria-pressed={!rings}
       onClick={toggle}
     >
-      {rings ? "🔔" : "🔕"}
+      <Sign text={rings ? "🔔" : "🔕"} />
     </button>
   );
 }

@@ -164,7 +164,7 @@ export function TodoMarks({ todo, todayKey, showPriority }: TodoMarksProps) {
       ))}
       {rule && (
         <span className="todo-chip" title={describeRecur(rule)}>
-          🔁 {shortRecurLabel(rule)}
+          <Sign text="🔁" size={12} /> {shortRecurLabel(rule)}
         </span>
       )}
       <DueChip todo={todo} todayKey={todayKey} />
