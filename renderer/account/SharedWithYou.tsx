@@ -44,6 +44,7 @@ export function SharedWithYou() {
           <InviteRow
             key={invite.id}
             invite={invite}
+            canAccept={!inSharedWorkspace}
             onError={setError}
             onAnswered={() => onAnswered(invite.id)}
             onReport={(email) => setReporting({ id: invite.id, email })}
@@ -67,6 +68,7 @@ export function SharedWithYou() {
 
 interface InviteRowProps {
   invite: IncomingInvite;
+  canAccept: boolean;
   onError: (message: string | null) => void;
   onAnswered: () => void;
   onReport: (email: string) => void;
@@ -74,7 +76,7 @@ interface InviteRowProps {
 
 export const ROLE_TEXT: Record<ShareRole, string> = { viewer: "View only", editor: "Can edit" };
 
-function InviteRow({ invite, onError, onAnswered, onReport }: InviteRowProps) {
+function InviteRow({ invite, canAccept, onError, onAnswered, onReport }: InviteRowProps) {
   const { id, fromEmail, payload, createdAt } = invite;
   const [asking, setAsking] = useState<"decline" | "block" | null>(null);
   const [busy, setBusy] = useState(false);
@@ -112,7 +114,7 @@ function InviteRow({ invite, onError, onAnswered, onReport }: InviteRowProps) {
         <Button
           small
           look="primary"
-          disabled={busy}
+          disabled={busy || !canAccept}
           onClick={() => void answer(() => assistant.shareAcceptInvite(id))}
         >
           {busy ? "Working…" : "Accept"}

@@ -36,20 +36,6 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
   useEffect(() => publishSelection("notes", openId), [openId]);
   useEffect(() => registerDraftSaver(async () => open?.save()), [open]);
 
-  // At once, without waiting for the list; or when the first note comes from elsewhere.
-  const isEmpty = notes.length === 0;
-  const openFirst = useEffectEvent(() => {
-    if (draft) return;
-    if (startsNew) return void createNote(undefined);
-    readDraft(initialNoteId).then(
-      (first) => first && setDraft((known) => known ?? first),
-      () => {
-        // The list cannot be read either, and says why.
-      },
-    );
-  });
-  useEffect(() => openFirst(), [isEmpty]);
-
   const openNote = async (note: DocumentHead) => {
     const isLatest = opening.begin();
     if (note.id === openId || (open && !(await open.save()))) return;
@@ -69,6 +55,26 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
     setActiveFolder(folderId);
     setMode("live");
   };
+
+  // At once, without waiting for the list; or when the first note comes from elsewhere.
+  const isEmpty = notes.length === 0;
+  const openFirst = useEffectEvent(() => {
+    if (draft) return;
+    const first = startsNew
+      ? notebook.createNote(undefined).then((made) => made && openDraft(made))
+      : readDraft(initialNoteId);
+    first.then(
+      (found) => {
+        if (!found) return;
+        setDraft((known) => known ?? found);
+        if (startsNew) setNewId(found.id);
+      },
+      () => {
+        // The list cannot be read either, and says why.
+      },
+    );
+  });
+  useEffect(() => openFirst(), [isEmpty]);
 
   const onDeleted = async () => {
     const next = notes.find(({ id }) => id !== openId);

@@ -275,3 +275,8 @@ export function ScreenTitle({ id, children }: { id: string; children: ReactNode 
     </div>
   );
 }
+
+/** Marks where something waits for an answer. */
+export function Waiting({ label }: { label: string }) {
+  return <span className="waiting-mark" role="img" aria-label={label} title={label} />;
+}

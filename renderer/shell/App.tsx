@@ -1,7 +1,9 @@
+import { useEffect } from "react";
 import { AuthGate } from "../account/AuthGate.tsx";
 import { BrowserConsentNotice } from "../account/BrowserConsentNotice.tsx";
 import { WorkspaceLockScreen } from "../account/WorkspaceLockScreen.tsx";
 import { WorkspaceFailureScreen } from "../account/WorkspaceFailureScreen.tsx";
+import { keepFocus } from "../lib/keep-focus.ts";
 import { useWorkspaceActions } from "../workspaces/use-workspace-actions.tsx";
 import { WorkspaceSwitcher } from "../workspaces/WorkspaceSwitcher.tsx";
 import { AppShell } from "./AppShell.tsx";
@@ -13,6 +15,7 @@ import { useWorkspaces } from "./use-workspaces.ts";
 /** Decides what fills the window: the lock screen, or the sign-in gate around the shell. */
 export function App() {
   const { state, list, account, lockedId, refresh, retry, switchTo } = useWorkspaces();
+  useEffect(keepFocus, []);
   // Here, since a lock screen may take the shell's place while a script waits for its answer.
   const grants = useGrantRequests();
 

@@ -1,8 +1,9 @@
 import type { ReactNode } from "react";
+import { useNoticedList } from "../account/use-noticed-list.ts";
 import { useStoredFlag } from "../lib/stored.ts";
 import { IconButton } from "../parts/Button.tsx";
 import { Caret } from "../parts/Disclosure.tsx";
-import { Glyph, PanelIcon, Sign } from "../parts/Glyph.tsx";
+import { Glyph, PanelIcon, Sign, Waiting } from "../parts/Glyph.tsx";
 import { ASSISTANT_GROUP_IDS, FOOT_IDS, type Panel } from "./panels.tsx";
 import { useFramePart } from "./use-room.ts";
 
@@ -24,6 +25,8 @@ export function Sidebar({ panels, activeId, workspaceMenu, error, onOpen }: Side
   const group = named(ASSISTANT_GROUP_IDS);
   const groupActive = !groupOpen && group.some((panel) => panel.id === activeId);
 
+  const invites = useNoticedList(() => assistant.sharesIncoming(), "share").items.length;
+
   const item = (panel: Panel) => (
     <button
       key={panel.id}
@@ -36,6 +39,7 @@ export function Sidebar({ panels, activeId, workspaceMenu, error, onOpen }: Side
     >
       <PanelIcon id={panel.id} fallback={panel.icon} />
       {open && <span className="ellipsis">{panel.label}</span>}
+      {panel.id === "account" && invites > 0 && <Waiting label="An invitation waits here" />}
     </button>
   );
 

@@ -8,10 +8,11 @@ import {
   type PublicWorkspace,
   type WorkspaceInvite,
 } from "../../shared/workspaces.ts";
+import { useBridgeEvent } from "../lib/bridge.ts";
 import { useLatestOnly } from "../lib/latest-only.ts";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { keepFocusInside } from "../parts/Dialog.tsx";
-import { Sign } from "../parts/Glyph.tsx";
+import { Sign, Waiting } from "../parts/Glyph.tsx";
 import { SwitcherMenu } from "./SwitcherMenu.tsx";
 import type { PasswordMode } from "./WorkspacePasswordDialog.tsx";
 import "./workspaces.css";
@@ -90,6 +91,7 @@ export function WorkspaceSwitcher(props: WorkspaceSwitcherProps) {
             "Workspace"
           )}
         </span>
+        {invites.length > 0 && <Waiting label="An invitation waits here" />}
         <Sign text="▾" size={14} />
       </button>
       {place &&
@@ -143,6 +145,10 @@ function useInvites() {
       () => isLatest() && setInvites([]),
     );
   }, [guard]);
+  useEffect(readInvites, [readInvites]);
+  useBridgeEvent(["sync-notice"], ({ notice }) => {
+    if (notice.type === "shared-workspace") readInvites();
+  });
   const dropInvite = (id: string) => {
     // A list asked for before the answer still has it.
     guard.drop();

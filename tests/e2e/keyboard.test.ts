@@ -55,4 +55,55 @@ test("to-dos and events are made, done and undone without a pointer, and the foc
   await bar.waitFor({ state: "detached" });
   await press("Control+z");
   await bar.waitFor();
+
+  // Wherever what had the focus goes, the keyboard stays in the screen it was on.
+  const isLost = () => page.evaluate(() => !document.activeElement?.closest("main, [role=dialog]"));
+  const open = (name: string) =>
+    page.locator("nav").first().getByRole("button", { name, exact: true }).click();
+  const main = page.getByRole("main").first();
+  const deeds: [screen: string, deed: () => Promise<void>][] = [
+    [
+      "Home",
+      async () => {
+        await main.getByRole("checkbox").first().focus();
+        await press("Space");
+      },
+    ],
+    [
+      "Lists",
+      async () => {
+        await main.getByRole("button", { name: "+ New list" }).click();
+        await page.keyboard.type("Trip\ntent\n");
+        await main.getByRole("button", { name: "List options" }).focus();
+        await press("Enter");
+        await page.getByRole("menuitem", { name: "Delete list" }).focus();
+        await press("Enter");
+      },
+    ],
+    [
+      "Notes",
+      async () => {
+        await main.getByRole("button", { name: "Create a note" }).click();
+        await main.getByRole("button", { name: "Delete", exact: true }).focus();
+        await press("Enter");
+        await page.getByRole("dialog").getByRole("button", { name: "Delete" }).focus();
+        await press("Enter");
+      },
+    ],
+    [
+      "Alarm / Timer",
+      async () => {
+        await main.getByRole("button", { name: "5 min", exact: true }).click();
+        await main.getByRole("button", { name: "Start timer" }).focus();
+        await press("Enter");
+      },
+    ],
+  ];
+  for (const [screen, deed] of deeds) {
+    await open(screen);
+    await deed();
+    // Some rows say goodbye before they go.
+    await page.waitForTimeout(1500);
+    expect(await isLost(), screen).toBe(false);
+  }
 });

@@ -10,10 +10,10 @@ import { Sign, WidePlus } from "../../parts/Glyph.tsx";
 import { Menu, MenuItem, MenuLine } from "../../parts/Menu.tsx";
 import { RowsInSight } from "../../parts/RowsInSight.tsx";
 import { CopyToWorkspaceItems } from "../../workspaces/CopyToWorkspaceItems.tsx";
-import { addItem, clearChecked, deleteItem, editItem, moveItem, setDone } from "./item-edits.ts";
+import { clearChecked, deleteItem, editItem, moveItem, setDone } from "./item-edits.ts";
 import { ItemRow } from "./ItemRow.tsx";
 import { Lines, LinesField } from "./LinesField.tsx";
-import { deleteList, duplicateList, renameList, type ItemChange } from "./list-changes.ts";
+import { adding, deleteList, duplicateList, renameList, type ItemChange } from "./list-changes.ts";
 import { ProgressBar } from "./ListRow.tsx";
 import {
   itemLines,
@@ -24,15 +24,14 @@ import {
   progressOf,
   sameRows,
   textOf,
-  tidyLines,
   type ListDoc,
 } from "./lists.ts";
 
 interface ListDetailProps {
   list: ListDoc;
   lists: readonly ListDoc[];
-  /** Just named: the keyboard is in its first item, which begins so. */
-  firstItem: string | undefined;
+  /** Just named: the keyboard goes on in its items. */
+  isBegun: boolean;
   /** Shared with this account to be read only. */
   isReadOnly: boolean;
   /** The share of somebody else that the list is. */
@@ -49,7 +48,7 @@ export function ListDetail(props: ListDetailProps) {
   const {
     list,
     lists,
-    firstItem,
+    isBegun,
     isReadOnly,
     receivedAs,
     onChangeItems,
@@ -216,14 +215,7 @@ export function ListDetail(props: ListDetailProps) {
           )}
         </RowsInSight>
       </div>
-      {!isReadOnly && (
-        <AddRow
-          firstItem={firstItem}
-          onAdd={(text) =>
-            onChangeItems({ edit: addItem(text), label: () => `Added ${named(tidyLines(text))}` })
-          }
-        />
-      )}
+      {!isReadOnly && <AddRow autoFocus={isBegun} onAdd={(text) => onChangeItems(adding(text))} />}
       {leaving && receivedAs && (
         <LeaveShareDialog
           share={{ collectionId: receivedAs, kind: "list", title: itemLines(list.title).head }}
@@ -246,12 +238,12 @@ export function ListDetail(props: ListDetailProps) {
 }
 
 interface AddRowProps {
-  firstItem: string | undefined;
+  autoFocus: boolean;
   onAdd: (text: string) => void;
 }
 
-function AddRow({ firstItem, onAdd }: AddRowProps) {
-  const [text, setText] = useState(firstItem ?? "");
+function AddRow({ autoFocus, onAdd }: AddRowProps) {
+  const [text, setText] = useState("");
   const row = useRef<HTMLLabelElement>(null);
   return (
     <label ref={row} className="list-add">
@@ -261,7 +253,7 @@ function AddRow({ firstItem, onAdd }: AddRowProps) {
       <LinesField
         label="Add item"
         placeholder="Add item…"
-        autoFocus={firstItem !== undefined}
+        autoFocus={autoFocus}
         value={text}
         onChange={setText}
         onCommit={() => {

@@ -12,7 +12,7 @@ import { Empty } from "../../parts/Empty.tsx";
 import { ScreenTitle, WidePlus } from "../../parts/Glyph.tsx";
 import { Loading } from "../../parts/Loading.tsx";
 import { ErrorLine } from "../../parts/Notice.tsx";
-import { createList, listsUndoStore, reorderLists } from "./list-changes.ts";
+import { listsUndoStore, newList, reorderLists, storeNewList } from "./list-changes.ts";
 import { ListDetail } from "./ListDetail.tsx";
 import { ListRow } from "./ListRow.tsx";
 import { inColumnOrder, type ListDoc } from "./lists.ts";
@@ -30,12 +30,14 @@ export function ListsView() {
   /** Just made; the column has not been read again yet. */
   const [made, setMade] = useState<ListDoc | null>(null);
   const [newTitle, setNewTitle] = useState("");
-  /** Where typing goes on after naming a new list, and what was typed meanwhile. */
-  const [begun, setBegun] = useState<{ id: string; item: string } | null>(null);
+  /** Just named: the keyboard goes on in its items. */
+  const [begunId, setBegunId] = useState<string | null>(null);
   const [search, setSearch] = useState("");
   const [drag, setDrag] = useState<{ from: number; over: number | null } | null>(null);
   const [error, setError] = useState<string | null>(null);
   const main = useRef<HTMLElement>(null);
+  /** A list has to be stored before its items can be. */
+  const storing = useRef<Promise<unknown>>(Promise.resolve());
   const newField = useRef<HTMLDivElement>(null);
   const fail = (failure: unknown) => setError(errorText(failure));
 
@@ -55,14 +57,17 @@ export function ListsView() {
     setChosen(created.id);
     setMade(created);
   };
-  const create = async (goesOn: boolean) => {
+  const create = (goesOn: boolean) => {
+    const list = newList(lists, newTitle);
     setNewTitle("");
-    const created = await createList(lists, newTitle);
-    if (created && goesOn) {
-      setBegun({ id: created.id, item: newField.current?.querySelector("textarea")?.value ?? "" });
-      setNewTitle("");
-    }
-    show(created);
+    if (!list) return;
+    // Shown at once: what is typed next is its first item.
+    if (goesOn) setBegunId(list.id);
+    show(list);
+    storing.current = storeNewList(list).catch((failure) => {
+      setMade(null);
+      fail(failure);
+    });
   };
   const endDrag = () => setDrag(null);
 
@@ -108,11 +113,7 @@ export function ListsView() {
           ))}
           {loaded && sought && shown.length === 0 && <p className="field-hint">No matches</p>}
           <div ref={newField}>
-            <NewListRow
-              title={newTitle}
-              onTitle={setNewTitle}
-              onCreate={(goesOn) => void create(goesOn).catch(fail)}
-            />
+            <NewListRow title={newTitle} onTitle={setNewTitle} onCreate={create} />
           </div>
         </div>
       </aside>
@@ -124,10 +125,12 @@ export function ListsView() {
             key={selected.id}
             list={selected}
             lists={lists}
-            firstItem={begun?.id === selected.id ? begun.item : undefined}
+            isBegun={selected.id === begunId}
             isReadOnly={isReadOnly(selected)}
             receivedAs={receivedAs(selected, sharedWithMe)}
-            onChangeItems={(itemChange) => void change(selected, itemChange).catch(fail)}
+            onChangeItems={(itemChange) =>
+              void storing.current.then(() => change(selected, itemChange)).catch(fail)
+            }
             onCreated={show}
             onShared={refresh}
             onError={fail}

@@ -4,7 +4,7 @@ import type { DocumentData } from "../../../shared/documents.ts";
 import { LIST_TYPE, type ListData, type ListItem } from "../../../shared/lists.ts";
 import { changeData, changeDocument } from "../../lib/document-changes.ts";
 import { createUndoStack } from "../../lib/undo-store.ts";
-import { itemsAfter, takeBack, type ItemEdit } from "./item-edits.ts";
+import { addItem, itemsAfter, takeBack, type ItemEdit } from "./item-edits.ts";
 import {
   bottomOrder,
   copyName,
@@ -24,6 +24,11 @@ export interface ItemChange {
   /** Names the change, given the items before it. */
   label: (before: readonly ListItem[]) => string;
 }
+
+export const adding = (text: string): ItemChange => ({
+  edit: addItem(text),
+  label: () => `Added ${named(tidyLines(text))}`,
+});
 
 /** Answers the list as it is then stored; undefined when there was nothing to do. */
 export async function changeItems(
@@ -54,14 +59,19 @@ export async function changeItems(
   return change.doc;
 }
 
-export async function createList(
-  lists: readonly ListDoc[],
-  text: string,
-): Promise<ListDoc | undefined> {
+/** As it is shown until it is stored; undefined without a name. */
+export function newList(lists: readonly ListDoc[], text: string): ListDoc | undefined {
   const title = tidyLines(text);
   if (!title) return undefined;
-  const data = atBottom({ items: [] }, lists);
-  return created(await assistant.docsCreate({ type: LIST_TYPE, title, data }), "Created", title);
+  const now = new Date().toISOString();
+  return {
+    ...{ id: crypto.randomUUID(), type: LIST_TYPE, title, body: "", tags: [], space: "" },
+    ...{ data: atBottom({ items: [] }, lists), createdAt: now, updatedAt: now },
+  };
+}
+
+export async function storeNewList({ id, title, data }: ListDoc): Promise<void> {
+  created(await assistant.docsCreate({ id, type: LIST_TYPE, title, data }), "Created", title);
 }
 
 export async function duplicateList(lists: readonly ListDoc[], list: ListDoc): Promise<ListDoc> {

@@ -7,7 +7,6 @@ import { useHasDraft } from "../../lib/form-drafts.ts";
 import { useLatestOnly } from "../../lib/latest-only.ts";
 import { orderedTags, tagColor, useTagOrder } from "../../lib/tags.ts";
 import { useMinuteTick } from "../../lib/time-labels.ts";
-import { useFocusKept } from "../../lib/use-focus-kept.ts";
 import { useDocHeads } from "../../lib/use-docs.ts";
 import { useWorkspaceShared } from "../../lib/workspace-shared.ts";
 import { Button } from "../../parts/Button.tsx";
@@ -76,7 +75,6 @@ export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
   const [deleting, setDeleting] = useState<Todo | null>(null);
   const [error, setError] = useState<string | null>(null);
   const fail = (failure: unknown) => setError(errorText(failure));
-  const focusKept = useFocusKept();
 
   const { open, done, tags, tagOrder } = useMemo(() => {
     const open = docs.filter(isOpen);
@@ -176,7 +174,7 @@ export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
             />
           )}
         </aside>
-        <div className="planning-main" {...focusKept}>
+        <div className="planning-main">
           <header className="planning-bar">
             <Segments label="View" value={mode} options={MODES} onChange={setMode} />
             <span className="planning-count">

@@ -1,0 +1,82 @@
+// When what has the focus goes (a row that was deleted, a form that was closed), the browser
+// drops the focus, and somebody at the keyboard starts again from the top of the page. So it is
+// given to what took the place: the same control of the next row, or the nearest one.
+
+interface Place {
+  parent: Element;
+  /** Among the parent's children. */
+  at: number;
+}
+
+/** Never a text field: what is typed next, and the undo key, would go there. */
+const STOPS = [
+  "button:not(:disabled)",
+  "a[href]",
+  "input:is([type=checkbox], [type=radio]):not(:disabled)",
+  "[tabindex]:not(input, textarea, [contenteditable])",
+]
+  .map((stop) => `${stop}:not([tabindex="-1"])`)
+  .join(", ");
+
+/** A screen of its own: the focus stays within. */
+const ROOMS = "main, nav, aside.rail, [role=dialog], body";
+
+/** Returns the way to stop it. */
+export function keepFocus(): () => void {
+  let focused: Element | null = null;
+  let places: Place[] = [];
+
+  const onFocusIn = ({ target }: FocusEvent) => {
+    focused = target as Element;
+    places = placesOf(focused);
+  };
+  // A removed element loses the focus too. By the next task that is told from one that was left.
+  const onFocusOut = ({ target }: FocusEvent) => {
+    setTimeout(() => {
+      if (focused === target) focused = null;
+    });
+  };
+  const observer = new MutationObserver(() => {
+    if (!focused || focused.isConnected || document.activeElement !== document.body) return;
+    const next = stopNear(places, focused);
+    focused = null;
+    next?.focus();
+  });
+  document.addEventListener("focusin", onFocusIn);
+  document.addEventListener("focusout", onFocusOut);
+  observer.observe(document.body, { childList: true, subtree: true });
+  return () => {
+    document.removeEventListener("focusin", onFocusIn);
+    document.removeEventListener("focusout", onFocusOut);
+    observer.disconnect();
+  };
+}
+
+function placesOf(element: Element): Place[] {
+  const places: Place[] = [];
+  let child = element;
+  while (child.parentElement && !child.matches(ROOMS)) {
+    const parent = child.parentElement;
+    places.push({ parent, at: Array.prototype.indexOf.call(parent.children, child) });
+    child = parent;
+  }
+  return places;
+}
+
+function stopNear(places: readonly Place[], gone: Element): HTMLElement | undefined {
+  const control = gone.classList.item(gone.classList.length - 1);
+  for (const { parent, at } of places) {
+    if (!parent.isConnected) continue;
+    const children = [...parent.children];
+    for (const child of [...children.slice(at), ...children.slice(0, at).reverse()]) {
+      const stops = [child, ...child.querySelectorAll(STOPS)].filter(isStop);
+      const same = control && stops.find((stop) => stop.classList.contains(control));
+      if (same || stops[0]) return same || stops[0];
+    }
+  }
+  return undefined;
+}
+
+function isStop(element: Element): element is HTMLElement {
+  return element.matches(STOPS) && element.checkVisibility() && !element.closest("[inert]");
+}
