@@ -19,7 +19,13 @@ export function accountPages(
 
   const list = (note = "") => {
     const accounts = store.all<AccountRow>("SELECT * FROM accounts ORDER BY created_at");
-    const entries = accounts.map((account) => entry(account, forms.issue({ account: account.id })));
+    const when =
+      server.deletionDays > 0
+        ? `This happens in ${server.deletionDays} days; until then it can be called off here.`
+        : "This happens at once and can't be undone.";
+    const entries = accounts.map((account) =>
+      entry(account, when, forms.issue({ account: account.id })),
+    );
     return `${note}${entries.join("") || "<p>Nobody has signed in here yet.</p>"}`;
   };
 
@@ -63,7 +69,7 @@ export function accountPages(
   ];
 }
 
-function entry({ id, email, deletion_at }: AccountRow, pageToken: string): string {
+function entry({ id, email, deletion_at }: AccountRow, when: string, pageToken: string): string {
   const page = `<input type="hidden" name="page" value="${pageToken}">`;
   const name = escapeHtml(email ?? id);
   if (deletion_at) {
@@ -74,5 +80,6 @@ function entry({ id, email, deletion_at }: AccountRow, pageToken: string): strin
   return `<section><form method="post">${page}
 <label for="confirm-${id}">To delete ${name} and everything it keeps here, type its address</label>
 <input id="confirm-${id}" name="confirm" required autocomplete="off">
+<p>${when}</p>
 <button>Delete account</button></form></section>`;
 }

@@ -113,8 +113,13 @@ test("a backup is written in the clear only by the button that says so", async (
   expect(made(bridge, "syncExportBackup")).toEqual([]);
 
   await page.type('[aria-label="Passphrase"]', " ");
-  expect(page.text()).toContain("Those don't match.");
   expect(page.button("Export").disabled).toBe(true);
+  // Said once the second one has been typed, and not while the first one is.
+  expect(page.text()).not.toContain("Those don't match.");
+  await page.type('[aria-label="Confirm passphrase"]', "x");
+  const again = document.querySelector<HTMLElement>('[aria-label="Confirm passphrase"]')!;
+  await page.settle(() => (again.focus(), again.blur()));
+  expect(page.text()).toContain("Those don't match.");
   await page.type('[aria-label="Confirm passphrase"]', " ");
   await page.click("Export");
   expect(made(bridge, "syncExportBackup")).toEqual([[" "]]);

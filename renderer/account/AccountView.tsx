@@ -123,6 +123,13 @@ function SignedIn({ account, status }: { account: FollowedStatus; status: Accoun
         — not even to us. A new device gets the key from one you already have, sealed on the way;
         nobody at Velmora can reissue it.
       </p>
+      {status.accountUrl && (
+        <p>
+          <a href={status.accountUrl} target="_blank" rel="noreferrer">
+            Delete account…
+          </a>
+        </p>
+      )}
       {leaving.question && (
         <ConfirmDialog
           title={leaving.question.title}

@@ -46,7 +46,12 @@ export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
     );
   return (
     // A press beside the dialog must not take back an invite that is being typed elsewhere.
-    <Dialog title="Add a device" foot={foot} onClose={isOver ? onClose : undefined}>
+    <Dialog
+      title="Add a device"
+      foot={foot}
+      onClose={stage === "confirm" ? invite.deny : onClose}
+      staysOnPress={!isOver}
+    >
       <div className="pairing-news" aria-live="polite">
         <News {...state} />
       </div>

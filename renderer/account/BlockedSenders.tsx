@@ -75,7 +75,8 @@ export function BlockedSenders() {
             void block();
           }}
           onKeyDown={(event) => {
-            if (event.key === "Escape") stopTyping();
+            // What was typed is there again when the form is opened again.
+            if (event.key === "Escape") setIsTyping(false);
           }}
         >
           <input
@@ -88,11 +89,11 @@ export function BlockedSenders() {
             value={typed}
             onChange={(event) => setTyped(event.target.value)}
           />
-          <Button type="submit" look="primary" disabled={busy}>
-            {busy ? "Blocking…" : "Block"}
-          </Button>
           <Button disabled={busy} onClick={stopTyping}>
             Cancel
+          </Button>
+          <Button type="submit" look="primary" disabled={busy}>
+            {busy ? "Blocking…" : "Block"}
           </Button>
         </form>
       ) : (

@@ -70,12 +70,12 @@ export function ImportBackupButton({ label, onImported, ...button }: ImportBacku
         value={passphrase}
         onChange={(event) => setPassphrase(event.target.value)}
       />
-      <div className="account-buttons">
-        <Button type="submit" small look="primary" disabled={busy || !passphrase}>
-          {busy ? "Opening…" : "Open backup"}
-        </Button>
+      <div className="form-buttons">
         <Button small disabled={busy} onClick={close}>
           Cancel
+        </Button>
+        <Button type="submit" small look="primary" disabled={busy || !passphrase}>
+          {busy ? "Opening…" : "Open backup"}
         </Button>
       </div>
     </form>

@@ -26,7 +26,12 @@ export function RemoveDeviceDialog({ device, onClose, onRemoved }: RemoveDeviceD
     </>
   );
   return (
-    <Dialog title={`Remove “${device.name || "this device"}”?`} foot={foot}>
+    <Dialog
+      title={`Remove “${device.name || "this device"}”?`}
+      foot={foot}
+      onClose={onClose}
+      staysOnPress
+    >
       <p>
         It stops syncing immediately and is signed out of your account — it would need a new invite
         to come back.

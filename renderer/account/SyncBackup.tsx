@@ -73,6 +73,8 @@ function ExportForm({ busy, onExport, onCancel }: ExportFormProps) {
   const [again, setAgain] = useState("");
   const isSealed = passphrase !== "";
   const differs = isSealed && again !== passphrase;
+  /** Nobody is told so while they type. */
+  const [isCompared, setIsCompared] = useState(false);
   return (
     <form
       className="passphrase-form"
@@ -103,13 +105,17 @@ function ExportForm({ busy, onExport, onCancel }: ExportFormProps) {
           autoComplete="new-password"
           placeholder="Confirm passphrase"
           aria-label="Confirm passphrase"
-          aria-invalid={differs || undefined}
+          aria-invalid={(isCompared && differs) || undefined}
           value={again}
           onChange={(event) => setAgain(event.target.value)}
+          onBlur={() => setIsCompared(again !== "")}
         />
       )}
-      {differs && <p className="field-error">Those don't match.</p>}
-      <div className="account-buttons">
+      {isCompared && differs && <p className="field-error">Those don't match.</p>}
+      <div className="form-buttons">
+        <Button small disabled={busy} onClick={onCancel}>
+          Cancel
+        </Button>
         <Button
           small
           look="primary"
@@ -118,9 +124,6 @@ function ExportForm({ busy, onExport, onCancel }: ExportFormProps) {
           onClick={isSealed ? undefined : () => onExport("")}
         >
           {busy ? "Exporting…" : isSealed ? "Export" : "Export unencrypted"}
-        </Button>
-        <Button small disabled={busy} onClick={onCancel}>
-          Cancel
         </Button>
       </div>
     </form>

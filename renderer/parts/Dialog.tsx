@@ -15,6 +15,8 @@ interface DialogProps {
   foot?: ReactNode;
   /** Escape and a press outside; without it only the buttons close the dialog. */
   onClose?: () => void;
+  /** Only Escape closes it: a press beside the dialog would undo too much. */
+  staysOnPress?: boolean;
   wide?: boolean;
   /** Enter in a field, or a button of type "submit". */
   onSubmit?: () => void;
@@ -24,7 +26,15 @@ const FOCUSABLE =
   'a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [tabindex]:not([tabindex="-1"])';
 
 /** A question that has to be dealt with first. The focus stays inside and then returns. */
-export function Dialog({ title, children, foot, onClose, wide, onSubmit }: DialogProps) {
+export function Dialog({
+  title,
+  children,
+  foot,
+  onClose,
+  staysOnPress,
+  wide,
+  onSubmit,
+}: DialogProps) {
   const titleId = useId();
   const box = useRef<HTMLFormElement>(null);
 
@@ -62,7 +72,7 @@ export function Dialog({ title, children, foot, onClose, wide, onSubmit }: Dialo
       className="dialog-scrim"
       onKeyDown={onKeyDown}
       onMouseDown={(event) => {
-        if (event.target === event.currentTarget) onClose?.();
+        if (event.target === event.currentTarget && !staysOnPress) onClose?.();
       }}
     >
       <form

@@ -125,10 +125,10 @@ export function ModelServers({ settings, patch, follow }: ModelTabProps) {
           />
           <KeyField value={addForm.key} onChange={(key) => setAddForm({ ...addForm, key })} />
           <div className="form-buttons">
+            <Button onClick={() => setAddForm(null)}>Cancel</Button>
             <Button look="primary" type="submit">
               Add
             </Button>
-            <Button onClick={() => setAddForm(null)}>Cancel</Button>
           </div>
         </form>
       ) : (
