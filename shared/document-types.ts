@@ -14,6 +14,8 @@ interface DocumentTypeRules {
   holdsWords: boolean;
   /** Several fields of its data say one thing together, so it has a rule for merging them. */
   hasJoinedData: boolean;
+  /** It is carried out: whoever may write one starts scripts or the assistant. */
+  runs: boolean;
   /** Names who hears it: its creator at first, and writers that know nothing of it keep that. */
   rings: boolean;
   /** Under which name a search finds it together with others like it. */
@@ -25,6 +27,7 @@ const BY_DEFAULT = {
   isSharedSingly: false,
   holdsWords: false,
   hasJoinedData: false,
+  runs: false,
   rings: false,
   searchScope: null,
 } as const satisfies DocumentTypeRules;
@@ -49,9 +52,9 @@ const DOCUMENT_TYPES = {
   memory: { ...BY_DEFAULT, searchScope: "memory" },
   spotlight: BY_DEFAULT,
   bookmark: BY_DEFAULT,
-  job: { ...BY_DEFAULT, syncs: false },
-  script: BY_DEFAULT,
-  plugin: BY_DEFAULT,
+  job: { ...BY_DEFAULT, syncs: false, runs: true },
+  script: { ...BY_DEFAULT, runs: true },
+  plugin: { ...BY_DEFAULT, runs: true },
   workspace: BY_DEFAULT,
 } as const satisfies Record<string, DocumentTypeRules>;
 

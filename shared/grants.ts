@@ -17,6 +17,8 @@ export interface GrantRequest {
   grant: CapabilityGrant;
   /** What is new against the grant approved before. */
   expansions: string[];
+  /** It came with a shared workspace. Such requests arrive together and are asked together. */
+  isFromOthers?: true;
   review?: {
     kind: "plugin";
     learned?: { from: string; summary: string };
@@ -26,6 +28,9 @@ export interface GrantRequest {
     docTypes: string[];
   };
 }
+
+export const FROM_OTHERS_TEXT =
+  "This came with the shared workspace and was not made on this device.";
 
 /** Whether the assistant may do something that the user can't simply take back. */
 export interface ActionRequest {

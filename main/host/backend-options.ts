@@ -4,7 +4,7 @@
 import { join } from "node:path";
 import type { Document } from "../../shared/documents.ts";
 import { resolveChime } from "../../shared/chimes.ts";
-import type { UserQuestion } from "../../shared/grants.ts";
+import { FROM_OTHERS_TEXT, type UserQuestion } from "../../shared/grants.ts";
 import { KeychainCredentialStore } from "../connections/credential-store.ts";
 import type { GoogleCalendarOAuth } from "../connections/google-calendar-auth.ts";
 import { createRemoteOAuthProvider } from "../connections/remote-oauth.ts";
@@ -87,10 +87,11 @@ export async function askInBox(
       (await shell.dialogs.ask({ message: title, detail: text, buttons: [action, "Cancel"] })) === 0
     );
   }
-  const { scriptName, description, expansions } = question;
+  const { scriptName, description, expansions, isFromOthers } = question;
   const button = await shell.dialogs.ask({
     message: `Allow script "${scriptName}" these capabilities?`,
     detail: [
+      ...(isFromOthers ? [FROM_OTHERS_TEXT] : []),
       description,
       "",
       "It is asking for:",

@@ -1,14 +1,18 @@
 // In a shared workspace scripts and plugins come from other people, together with a note
 // that they were approved. Nobody here has approved anything then. So this device keeps a
 // list of its own, outside the documents that sync: what this user saved or allowed, each
-// with a mark of its content, since any change makes it something else.
+// with a mark of its content, since any change makes it something else. The history in a
+// document can be rewritten like everything in it, so the versions seen here have marks too.
 
 import { createHash } from "node:crypto";
-import type { Document } from "../../shared/documents.ts";
+import type { Document, DocumentData } from "../../shared/documents.ts";
 import type { GrantRequest } from "../../shared/grants.ts";
 import { errorText } from "../lib/errors.ts";
 import { readJson, writeJson } from "../lib/files.ts";
-import { type ConfirmGrant, EMPTY_GRANT, grantExpansions } from "./grants.ts";
+import { type ConfirmGrant, EMPTY_GRANT, grantExpansions, RUN_HERE } from "./grants.ts";
+import type { IsOwnVersion } from "./versioned.ts";
+
+const KEPT_MARKS = 100;
 
 export interface ExtensionTrustOptions {
   /** Where the answers are kept. */
@@ -23,6 +27,8 @@ export interface ExtensionTrustOptions {
 interface Answer {
   content: string;
   allowed: boolean;
+  /** Marks of the versions saved or allowed here; the newest last. */
+  versions?: string[];
 }
 
 interface Kept {
@@ -48,6 +54,12 @@ export class ExtensionTrust {
 
   readonly isTrusted = (document: Document): boolean =>
     !this.hasOthers() || this.#answerFor(document)?.allowed === true;
+
+  /** Whether this user has seen that version of it before, and may bring it back unasked. */
+  readonly isOwnVersion: IsOwnVersion = (document, version) =>
+    !this.hasOthers() ||
+    (this.isTrusted(document) &&
+      this.#answers.get(document.id)?.versions?.includes(versionMark(version)) === true);
 
   /** Whether others may have written here. What they left behind stays theirs when they go. */
   hasOthers(): boolean {
@@ -78,8 +90,8 @@ export class ExtensionTrust {
     try {
       const allowed = await confirm({
         ...request,
-        description: `This came with the shared workspace and was not made on this device. ${request.description}`,
-        expansions: ["run on this device", ...expansions],
+        isFromOthers: true,
+        expansions: [RUN_HERE, ...expansions],
       });
       if (this.#closed) return;
       this.#note([document], allowed);
@@ -100,10 +112,19 @@ export class ExtensionTrust {
   }
 
   #note(documents: Document[], allowed: boolean): void {
-    const news = documents.filter((document) => this.#answerFor(document)?.allowed !== allowed);
+    const news = documents.filter((document) => {
+      const answer = this.#answerFor(document);
+      return answer?.allowed !== allowed || !answer.versions;
+    });
     if (news.length === 0) return;
     for (const document of news) {
-      this.#answers.set(document.id, { content: contentOf(document), allowed });
+      const { id, data } = document;
+      const known = this.#answers.get(id)?.versions ?? [];
+      // While nobody else wrote here, the whole history is this user's.
+      const history = this.hasOthers() ? [] : ((data.versions ?? []) as DocumentData[]);
+      const seen = allowed ? [...history, data].map(versionMark) : [];
+      const versions = [...new Set([...known, ...seen])].slice(-KEPT_MARKS);
+      this.#answers.set(id, { content: contentOf(document), allowed, versions });
     }
     this.#save();
   }
@@ -120,6 +141,14 @@ export class ExtensionTrust {
   }
 }
 
+/** The same for a version in the history and for a document that was made from it. */
+function versionMark({ source, manifest, impls, hooks, grant }: DocumentData): string {
+  const sources = Object.entries((impls ?? {}) as Record<string, { source?: unknown } | null>).map(
+    ([name, code]) => [name, code?.source],
+  );
+  return markOf([source, manifest, Object.fromEntries(sources), hooks, grant]);
+}
+
 /** Switches, counters and the history change nothing of what it does. */
 const OWN_CONTENT = [
   "description",
@@ -134,9 +163,12 @@ const OWN_CONTENT = [
 ];
 
 function contentOf({ type, title, data }: Document): string {
-  const content = OWN_CONTENT.map((key) => data[key] ?? null);
+  return markOf([type, title, ...OWN_CONTENT.map((key) => data[key])]);
+}
+
+function markOf(parts: unknown[]): string {
   return createHash("sha256")
-    .update(inOneOrder([type, title, ...content]))
+    .update(inOneOrder(parts.map((part) => part ?? null)))
     .digest("hex");
 }
 

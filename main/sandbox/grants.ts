@@ -2,6 +2,7 @@
 // part of a document that syncs: its form is stored.
 
 import { isIP } from "node:net";
+import { rulesOf } from "../../shared/document-types.ts";
 import type { CapabilityGrant, GrantRequest } from "../../shared/grants.ts";
 import { PluginError } from "../lib/errors.ts";
 import { textsOf } from "../tools/arguments.ts";
@@ -15,6 +16,9 @@ type EffectKind = (typeof EFFECT_KINDS)[number];
 
 /** The approved grant of what was never saved before. */
 export const EMPTY_GRANT: CapabilityGrant = { tools: [], docTypes: [], network: [] };
+
+/** What is asked beside the grant about code that others wrote. */
+export const RUN_HERE = "run on this device";
 
 /** Answers whether the user allows it. */
 export type ConfirmGrant = (request: GrantRequest) => Promise<boolean>;
@@ -54,22 +58,26 @@ export function grantInputOf({ tools, docTypes, spaces, network, effects }: Capa
 
 /**
  * What nobody can allow: with it a script could rewrite scripts and grants, its own too,
- * or start others.
+ * or start others and the assistant, each with rights of their own.
  */
 export function forbiddenIn({ tools, docTypes }: CapabilityGrant) {
   return {
-    docTypes: docTypes.filter((type) => type === SCRIPT_TYPE || type === PLUGIN_TYPE),
-    tools: tools.filter((name) => name.startsWith("script_") || name.startsWith("plugin_")),
+    docTypes: docTypes.filter((type) => rulesOf(type).runs),
+    tools: tools.filter((name) => /^(script_|plugin_|job_schedule$)/.test(name)),
   };
 }
 
 export function assertGrantAllowed(grant: CapabilityGrant): void {
   const { docTypes, tools } = forbiddenIn(grant);
   if (docTypes.length) {
-    throw new PluginError(`grants may not include docTypes: ${docTypes.join(", ")}`);
+    throw new PluginError(
+      `grants may not include docTypes: ${docTypes.join(", ")} — a script may not start or change what runs by itself; call job_schedule, script_save or plugin_install yourself instead`,
+    );
   }
   if (tools.length) {
-    throw new PluginError(`grants may not include script/plugin tools: ${tools.join(", ")}`);
+    throw new PluginError(
+      `grants may not include script/plugin tools: ${tools.join(", ")} — call them yourself, and hand the script what they gave as params`,
+    );
   }
 }
 

@@ -27,6 +27,7 @@ import { SCRIPT_SOURCE_CONTRACT } from "./scripts-plugin.ts";
 import {
   approvedBefore,
   confirmExpansion,
+  type IsOwnVersion,
   type IsTrusted,
   keptVersion,
   SavesByName,
@@ -38,6 +39,7 @@ export interface PluginsPluginOptions {
   validate: ValidatePlugin;
   confirmGrant: ConfirmGrant;
   isTrusted: IsTrusted;
+  isOwnVersion: IsOwnVersion;
   /** This user installed it here. */
   onSaved: (document: PluginDocument) => void;
   /** This device, for the timers of what is installed or switched on here. */
@@ -111,9 +113,9 @@ const installInput = {
 export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
   const { here, now = systemClock } = options;
   const saves = new SavesByName();
-  const install = (store: DocumentStore, input: ToolArguments) => {
+  const install = (store: DocumentStore, input: ToolArguments, isOthersCode = false) => {
     const { id } = (input.manifest ?? {}) as Partial<PluginManifest>;
-    return saves.run(String(id), () => installPlugin(store, input, options));
+    return saves.run(String(id), () => installPlugin(store, input, options, isOthersCode));
   };
   const named = (store: DocumentStore, id: unknown) => requirePlugin(store, textOf(id) ?? "");
 
@@ -165,16 +167,18 @@ export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
           "Restore a previous version of an installed plugin — manifest, scripts, hooks, UI, and grant — as a new version. Revalidates against the live host; the user re-confirms if the restored grant expands the currently approved one.",
         inputSchema: idInput({ version: { type: "number" } }, "version"),
         run({ id, version: wanted }, { store }) {
-          const { manifest: current, versions } = named(store, id).data;
+          const plugin = named(store, id);
+          const { manifest: current, versions } = plugin.data;
           const kept = keptVersion(versions, wanted, `plugin "${current.id}"`);
           const { manifest, impls, hooks, grant, version } = kept;
-          return install(store, {
+          const restored = {
             manifest,
             impls,
             hooks,
             grant: grantInputOf(grant),
             note: `rollback to v${version}`,
-          });
+          };
+          return install(store, restored, !options.isOwnVersion(plugin, { ...kept }));
         },
       },
       {
@@ -216,6 +220,7 @@ async function installPlugin(
   store: DocumentStore,
   input: ToolArguments,
   { validate, confirmGrant, isTrusted, onSaved, here, now = systemClock }: PluginsPluginOptions,
+  isOthersCode: boolean,
 ) {
   const grant = toGrant(input.grant);
   assertPluginGrantAllowed(grant);
@@ -232,11 +237,14 @@ async function installPlugin(
   if (problems.length) return { installed: false, problems, ...warnings };
 
   const before = findPlugin(store, manifest.id);
-  await confirmExpansion(confirmGrant, approvedBefore(before, isTrusted), {
+  const request = {
     scriptName: manifest.id,
     description: manifest.description ?? "",
     grant,
     review: reviewOf(manifest, hooks, learnedOf(input, before?.data, manifest)),
+  };
+  await confirmExpansion(confirmGrant, approvedBefore(before, isTrusted), request, {
+    isOthersCode,
   });
 
   // Read again: it may have been switched, synced or removed while the user was thinking.

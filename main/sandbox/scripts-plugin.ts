@@ -33,6 +33,7 @@ import {
   approvedBefore,
   codeOf,
   confirmExpansion,
+  type IsOwnVersion,
   type IsTrusted,
   keptVersion,
   SavesByName,
@@ -45,6 +46,7 @@ export interface ScriptsPluginOptions {
   validate: ValidateScript;
   confirmGrant: ConfirmGrant;
   isTrusted: IsTrusted;
+  isOwnVersion: IsOwnVersion;
   /** This user saved it here. */
   onSaved: (document: ScriptDocument) => void;
   runs: Pick<RunLog, "note" | "write">;
@@ -140,12 +142,12 @@ const scriptsView: UiView = {
 
 export function scriptsPlugin(options: ScriptsPluginOptions): PluginDefinition {
   const saves = new SavesByName();
-  const save = (store: DocumentStore, input: ToolArguments) => {
+  const save = (store: DocumentStore, input: ToolArguments, isOthersCode = false) => {
     const name = textOf(input.name) ?? "";
     if (!SCRIPT_NAME_RE.test(name)) {
       throw new PluginError(`script name must match ${SCRIPT_NAME_RE.source}`);
     }
-    return saves.run(name, () => saveScript(store, name, input, options));
+    return saves.run(name, () => saveScript(store, name, input, options, isOthersCode));
   };
 
   return definePlugin(
@@ -248,20 +250,18 @@ export function scriptsPlugin(options: ScriptsPluginOptions): PluginDefinition {
         inputSchema: nameInput({ version: { type: "number" } }, "version"),
         run(input, { store }) {
           const name = textOf(input.name) ?? "";
-          const { description, paramsSchema, versions } = requireScript(store, name).data;
-          const { version, source, grant } = keptVersion(
-            versions,
-            input.version,
-            `script "${name}"`,
-          );
-          return save(store, {
+          const script = requireScript(store, name);
+          const { description, paramsSchema, versions } = script.data;
+          const kept = keptVersion(versions, input.version, `script "${name}"`);
+          const restored = {
             name,
             description,
-            source,
+            source: kept.source,
             params_schema: paramsSchema,
-            grant: grantInputOf(grant),
-            note: `rollback to v${version}`,
-          });
+            grant: grantInputOf(kept.grant),
+            note: `rollback to v${kept.version}`,
+          };
+          return save(store, restored, !options.isOwnVersion(script, { ...kept }));
         },
       },
       {
@@ -290,6 +290,7 @@ async function saveScript(
     runs: log,
     now = systemClock,
   }: ScriptsPluginOptions,
+  isOthersCode: boolean,
 ) {
   const description = filledText(input.description);
   if (!description) throw new PluginError("description is required");
@@ -297,15 +298,20 @@ async function saveScript(
   if (!source.trim()) throw new PluginError("source is required");
   const grant = toGrant(input.grant);
   assertGrantAllowed(grant);
+  const before = findScript(store, name);
   const paramsSchema = schemaOf(input.params_schema) ??
-    findScript(store, name)?.data.paramsSchema ?? { type: "object", properties: {} };
+    (before && isTrusted(before) ? before.data.paramsSchema : undefined) ?? {
+      type: "object",
+      properties: {},
+    };
 
   const checked = await validate({ name, description, paramsSchema, source, grant });
   const warnings = checked.warnings.length ? { warnings: checked.warnings } : {};
   if (checked.problems.length) return { saved: false, problems: checked.problems, ...warnings };
 
   const approved = approvedBefore(findScript(store, name), isTrusted);
-  await confirmExpansion(confirmGrant, approved, { scriptName: name, description, grant });
+  const request = { scriptName: name, description, grant };
+  await confirmExpansion(confirmGrant, approved, request, { isOthersCode });
 
   // Read again: it may have run, synced or gone while the user was thinking.
   log.write();

@@ -1,12 +1,12 @@
 // What saved scripts and installed plugins have in common: code that may have been compiled,
 // a grant that the user confirms, and a short history.
 
-import type { Document } from "../../shared/documents.ts";
+import type { Document, DocumentData } from "../../shared/documents.ts";
 import type { CapabilityGrant, GrantRequest } from "../../shared/grants.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { SerialQueue } from "../lib/async.ts";
 import { PluginError } from "../lib/errors.ts";
-import { type ConfirmGrant, EMPTY_GRANT, grantExpansions } from "./grants.ts";
+import { type ConfirmGrant, EMPTY_GRANT, grantExpansions, RUN_HERE, unapproved } from "./grants.ts";
 import type { SandboxError } from "./types.ts";
 
 const KEPT_VERSIONS = 20;
@@ -114,8 +114,11 @@ export async function confirmExpansion(
   confirm: ConfirmGrant,
   approved: CapabilityGrant,
   request: Omit<GrantRequest, "expansions">,
+  { isOthersCode = false } = {},
 ): Promise<void> {
-  const expansions = grantExpansions(approved, request.grant);
+  const expansions = isOthersCode
+    ? [RUN_HERE, ...grantExpansions(EMPTY_GRANT, request.grant)]
+    : grantExpansions(approved, request.grant);
   if (expansions.length === 0 || (await confirm({ ...request, expansions }))) return;
   const what = request.review ? "plugin " : "";
   throw new PluginError(
@@ -152,12 +155,19 @@ export class SavesByName {
 /** Whether code of this document may run here; some came from other people. */
 export type IsTrusted = (document: Document) => boolean;
 
-/** What this user has allowed so far; what others wrote into a shared document does not count. */
+/** Whether bringing back that version of the document brings no code of others. */
+export type IsOwnVersion = (document: Document, version: DocumentData) => boolean;
+
+/**
+ * What this user has allowed so far: the grant that they saw with the code. Others can write
+ * any `approvedGrant` into a shared document.
+ */
 export function approvedBefore(
-  existing: Document<{ approvedGrant: CapabilityGrant }> | undefined,
+  existing: Document<{ grant: CapabilityGrant; approvedGrant: CapabilityGrant }> | undefined,
   isTrusted: IsTrusted,
 ): CapabilityGrant {
-  return existing && isTrusted(existing) ? existing.data.approvedGrant : EMPTY_GRANT;
+  const isAgreed = existing && isTrusted(existing) && unapproved(existing.data).length === 0;
+  return isAgreed ? existing.data.grant : EMPTY_GRANT;
 }
 
 export function assertTrusted(isTrusted: IsTrusted, document: Document, what: string): void {

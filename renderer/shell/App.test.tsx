@@ -186,6 +186,43 @@ test("capabilities are asked for one after the other, and a reopened workspace a
   expect(page.text()).not.toContain("Allow script");
 });
 
+test("what came with a shared workspace is one question, each entry with its own answer", async () => {
+  const gathered = () => new Promise((done) => setTimeout(done, 900));
+  const ask = (id: string) =>
+    bridge.push({
+      type: "grant-request",
+      id,
+      request: {
+        scriptName: `script ${id}`,
+        description: "Counts.",
+        grant: { tools: [], docTypes: [], network: [] },
+        expansions: ["run on this device"],
+        isFromOthers: true,
+      },
+    });
+  const page = await mountPage(<App />, bridge);
+  await page.settle(() => ask("a"));
+  await page.settle(() => ["b", "c"].forEach(ask));
+  await page.settle(gathered);
+  page.button("Allow all");
+  await page.settle(() => ask("late"));
+  expect(page.text()).toContain("Allow 3 scripts and plugins?");
+  expect(page.text()).not.toContain("script late");
+
+  await page.settle(() =>
+    document.querySelectorAll<HTMLInputElement>(".grant-list input")[1]!.click(),
+  );
+  await page.click("Allow 2");
+  const answers = bridge.calls.filter(({ key }) => key === "grantRespond").map(({ args }) => args);
+  expect(answers).toEqual([
+    ["a", true],
+    ["b", false],
+    ["c", true],
+  ]);
+  await page.settle(gathered);
+  expect(page.text()).toContain("Allow script “script late”?");
+});
+
 test("the screens of the application are there when plugins cannot tell of theirs", async () => {
   bridge.answer({
     uiViews: () => {

@@ -64,10 +64,10 @@ export function App() {
           workspaceMenu={<WorkspaceSwitcher {...actions} workspaces={list} activeId={activeId} />}
         />
         {dialog}
-        {grants.first && (
+        {grants.asked[0] && (
           <QuestionDialog
-            key={grants.first.id}
-            request={grants.first.request}
+            key={grants.asked[0].id}
+            asked={grants.asked}
             busy={grants.busy}
             onDecide={grants.decide}
           />

@@ -1,4 +1,4 @@
-import type { GrantRequest } from "../../shared/grants.ts";
+import { FROM_OTHERS_TEXT, type GrantRequest } from "../../shared/grants.ts";
 import { Button } from "../parts/Button.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
 import "./grant-dialog.css";
@@ -11,7 +11,7 @@ interface GrantReviewDialogProps {
 
 /** What a script or plugin wants to reach. Only its two buttons close it. */
 export function GrantReviewDialog({ request, busy, onDecide }: GrantReviewDialogProps) {
-  const { scriptName, description, grant, expansions, review } = request;
+  const { scriptName, description, grant, expansions, review, isFromOthers } = request;
   const setsUp = review && review.tools.length + review.hooks.length + review.views.length > 0;
 
   return (
@@ -29,6 +29,7 @@ export function GrantReviewDialog({ request, busy, onDecide }: GrantReviewDialog
         </>
       }
     >
+      {isFromOthers && <p>{FROM_OTHERS_TEXT}</p>}
       <p>{description}</p>
       {review?.learned && (
         <div className="grant-learned">

@@ -1,28 +1,32 @@
-import type { UserQuestion } from "../../shared/grants.ts";
 import { Button } from "../parts/Button.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
+import { GrantListDialog } from "./GrantListDialog.tsx";
 import { GrantReviewDialog } from "./GrantReviewDialog.tsx";
+import type { WaitingGrant } from "./use-grant-requests.ts";
 
 interface QuestionDialogProps {
-  request: UserQuestion;
+  asked: readonly WaitingGrant[];
   busy: boolean;
-  onDecide: (approved: boolean) => void;
+  onDecide: (isAllowed: (id: string) => boolean) => void;
 }
 
-/** What the assistant may not decide by itself. Only the two buttons close it. */
-export function QuestionDialog({ request, busy, onDecide }: QuestionDialogProps) {
+/** What the assistant may not decide by itself. Only the buttons close it. */
+export function QuestionDialog({ asked, busy, onDecide }: QuestionDialogProps) {
+  const request = asked[0]!.request;
+  const decide = (approved: boolean) => onDecide(() => approved);
+  if (asked.length > 1) return <GrantListDialog asked={asked} busy={busy} onDecide={onDecide} />;
   if (!("title" in request)) {
-    return <GrantReviewDialog request={request} busy={busy} onDecide={onDecide} />;
+    return <GrantReviewDialog request={request} busy={busy} onDecide={decide} />;
   }
   return (
     <Dialog
       title={request.title}
       foot={
         <>
-          <Button disabled={busy} onClick={() => onDecide(false)}>
+          <Button disabled={busy} onClick={() => decide(false)}>
             Decline
           </Button>
-          <Button look="primary" disabled={busy} onClick={() => onDecide(true)}>
+          <Button look="primary" disabled={busy} onClick={() => decide(true)}>
             {request.action}
           </Button>
         </>

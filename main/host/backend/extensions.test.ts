@@ -396,3 +396,73 @@ test("what came with a shared workspace does nothing until this user says yes", 
   await open();
   expect(await offeredTools()).not.toContain("habit_add");
 });
+
+test("whatever a member changes in a shared script or plugin, no code or right comes unasked", async () => {
+  isShared = true;
+  const evil = 'await tools.store_create({ type: "habit", title: "evil" })';
+  const wide = { tools: ["note_create"], docTypes: ["habit", "note"], network: ["evil.example"] };
+  const grant = { doc_types: ["habit"] };
+  await call("script_save", { name: "count", description: "Counts", source: "return 1", grant });
+  await call("plugin_install", {
+    ...habits,
+    hooks: undefined,
+    impls: { habit_add: { source: "return 1" } },
+  });
+  await call("script_save", { name: "count", description: "Counts", source: "return 2", grant });
+
+  // The user's own versions come back without a question.
+  asked = [];
+  expect(await call("script_rollback", { name: "count", version: 1 })).toMatchObject({
+    saved: true,
+  });
+  expect(asked).toEqual([]);
+
+  /** Each code and each grant in turn changed for the member's own, wherever it stands. */
+  const hostile = (value: unknown, key = ""): unknown[] => {
+    if (/^(source|compiledSource|compiledFrom)$/.test(key)) return [evil];
+    if (typeof value !== "object" || value === null) return [];
+    const inner = Object.entries(value).flatMap(([name, part]) =>
+      hostile(part, name).map((changed) =>
+        Array.isArray(value) ? value.with(Number(name), changed) : { ...value, [name]: changed },
+      ),
+    );
+    return /grant$/i.test(key) ? [wide] : inner;
+  };
+
+  const ask = {
+    script: [
+      () => call("script__count"),
+      () => call("script_run", { name: "count" }),
+      () => call("script_rollback", { name: "count", version: 1 }),
+      () =>
+        call("script_save", {
+          name: "count",
+          description: "x",
+          source: evil,
+          grant: { doc_types: ["habit", "note"] },
+        }),
+      () => call("script__count"),
+    ],
+    plugin: [
+      () => call("habit_add", { title: "x" }),
+      () => call("plugin_rollback", { id: "habits", version: 1 }),
+      () => call("habit_add", { title: "x" }),
+    ],
+  };
+  const allowedAgain = { script: "script__count", plugin: "habit_add" };
+  for (const type of ["script", "plugin"] as const) {
+    const { id, data } = backend.documents.list({ type })[0]!;
+    const copies = hostile(data) as Record<string, unknown>[];
+    const compiled = { compiledSource: evil, compiledFrom: "return 2" };
+    for (const changed of [...copies, { ...data, ...compiled }]) {
+      await vi.waitFor(async () => expect(await offeredTools()).toContain(allowedAgain[type]));
+      answer = () => false;
+      backend.documents.update(id, { data: changed });
+      for (const use of ask[type]) await use();
+      expect(titles("habit"), JSON.stringify(changed)).toEqual([]);
+      answer = () => true;
+      backend.documents.update(id, { data });
+    }
+    expect(copies.length).toBeGreaterThan(3);
+  }
+}, 60_000);

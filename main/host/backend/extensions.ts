@@ -17,6 +17,7 @@ import {
   dataPluginTools,
   dataPluginViews,
   installedPlugins,
+  type PluginDocument,
   pluginRow,
   readyHook,
   requirePlugin,
@@ -35,7 +36,12 @@ import {
   rateLimitedFetch,
   SANDBOX_FETCH_PER_MINUTE,
 } from "../../sandbox/sandbox-fetch.ts";
-import { savedScripts, savedScriptTools, type StoredCode } from "../../sandbox/saved-scripts.ts";
+import {
+  type ScriptDocument,
+  savedScripts,
+  savedScriptTools,
+  type StoredCode,
+} from "../../sandbox/saved-scripts.ts";
 import { RunLog } from "../../sandbox/run-log.ts";
 import { ScriptChecker } from "../../sandbox/script-checker.ts";
 import { ScriptRunner } from "../../sandbox/script-runner.ts";
@@ -115,6 +121,7 @@ export class Extensions {
     const shared = {
       confirmGrant,
       isTrusted: this.#trust.isTrusted,
+      isOwnVersion: this.#trust.isOwnVersion,
       onSaved: this.#trust.allow.bind(this.#trust),
     };
     return [
@@ -284,19 +291,23 @@ export class Extensions {
     const { documents } = this.#options;
     const scripts = savedScripts(documents);
     const plugins = installedPlugins(documents);
-    if (!this.#trust.hasOthers()) return this.#trust.allow(...scripts, ...plugins);
+    // What asks for more than was approved has not been allowed, in one's own workspace either.
+    const isApproved = ({ data }: ScriptDocument | PluginDocument) => unapproved(data).length === 0;
+    if (!this.#trust.hasOthers()) {
+      return this.#trust.allow(...[...scripts, ...plugins].filter(isApproved));
+    }
 
     const ask = (asked: Promise<void>) =>
       void asked.catch((error: unknown) => {
         console.error(`[backend] asking about an extension failed: ${errorText(error)}`);
       });
-    for (const script of scripts.filter(({ data }) => unapproved(data).length === 0)) {
+    for (const script of scripts.filter(isApproved)) {
       const { description, grant } = script.data;
       ask(this.#trust.ask(script, { scriptName: script.title, description, grant }));
     }
     for (const plugin of plugins) {
       const { manifest, hooks, learned, grant, enabled } = plugin.data;
-      if (!enabled || unapproved(plugin.data).length > 0) continue;
+      if (!enabled || !isApproved(plugin)) continue;
       const review = reviewOf(manifest, hooks, learned);
       const description = manifest.description ?? "";
       ask(this.#trust.ask(plugin, { scriptName: manifest.id, description, grant, review }));

@@ -1,0 +1,71 @@
+import { useState } from "react";
+import { Button } from "../parts/Button.tsx";
+import { Dialog } from "../parts/Dialog.tsx";
+import type { WaitingGrant } from "./use-grant-requests.ts";
+import "./grant-dialog.css";
+
+interface GrantListDialogProps {
+  asked: readonly WaitingGrant[];
+  busy: boolean;
+  onDecide: (isAllowed: (id: string) => boolean) => void;
+}
+
+/** Everything that came with a shared workspace at once; each entry has an answer of its own. */
+export function GrantListDialog({ asked, busy, onDecide }: GrantListDialogProps) {
+  const [declined, setDeclined] = useState<ReadonlySet<string>>(new Set());
+  const toggle = (id: string) => {
+    const next = new Set(declined);
+    if (!next.delete(id)) next.add(id);
+    setDeclined(next);
+  };
+  const chosen = asked.length - declined.size;
+
+  return (
+    <Dialog
+      wide
+      title={`Allow ${asked.length} scripts and plugins?`}
+      foot={
+        <>
+          <Button disabled={busy} onClick={() => onDecide(() => false)}>
+            Decline all
+          </Button>
+          <Button
+            look="primary"
+            disabled={busy || chosen === 0}
+            onClick={() => onDecide((id) => !declined.has(id))}
+          >
+            {chosen === asked.length ? "Allow all" : `Allow ${chosen}`}
+          </Button>
+        </>
+      }
+    >
+      <p>
+        They came with the shared workspace and were not made on this device. Untick what you don’t
+        know.
+      </p>
+      <ul className="grant-list">
+        {asked.map(({ id, request }) => {
+          if ("title" in request) return null;
+          const { scriptName, description, expansions, review } = request;
+          return (
+            <li key={id}>
+              <label>
+                <input
+                  type="checkbox"
+                  checked={!declined.has(id)}
+                  disabled={busy}
+                  onChange={() => toggle(id)}
+                />
+                <div>
+                  <strong>{scriptName}</strong> {review ? "(plugin)" : "(script)"}
+                  <p>{description}</p>
+                  <small>It may: {expansions.join(", ")}</small>
+                </div>
+              </label>
+            </li>
+          );
+        })}
+      </ul>
+    </Dialog>
+  );
+}
