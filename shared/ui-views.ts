@@ -109,6 +109,8 @@ export type UiExpansion =
 export interface UiTable extends UiComponentBase {
   kind: "table";
   columns: { header: string; value: UiTemplate }[];
+  /** Each row gets a "Delete", which asks first. */
+  allowDelete?: boolean;
 }
 
 export interface UiCards extends UiComponentBase {

@@ -69,6 +69,7 @@ const jobsView: UiView = {
       {
         kind: "table",
         source: { docType: JOB_TYPE, orderBy: "data.nextRun" },
+        allowDelete: true,
         columns: [
           { header: "Job", value: "{title}" },
           { header: "Status", value: "{data.status}" },

@@ -2,6 +2,7 @@
 // The screen of plugins goes through them too.
 
 import type { GrantRequest } from "../../shared/grants.ts";
+import type { JobData } from "../../shared/jobs.ts";
 import type { PluginManifest } from "../../shared/ui-views.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { type Clock, systemClock } from "../lib/clock.ts";
@@ -352,6 +353,13 @@ export function reviewOf(
     views: (manifest.ui?.views ?? []).map(({ label }) => label),
     docTypes: manifest.docTypes.map(({ type }) => type),
   };
+}
+
+/** Without its job a plugin's timer would look switched on and never run. */
+export function switchOffTimer(store: DocumentStore, { hook }: JobData): void {
+  if (!hook || !findPlugin(store, hook.pluginId)) return;
+  const off: CapabilitySwitch = { kind: "hook", name: hook.hook, disabled: true };
+  setPluginCapabilityDisabled(store, hook.pluginId, off);
 }
 
 export interface CapabilitySwitch {

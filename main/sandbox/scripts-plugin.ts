@@ -128,6 +128,7 @@ const scriptsView: UiView = {
       {
         kind: "table",
         source: { docType: SCRIPT_TYPE, orderBy: "title" },
+        allowDelete: true,
         columns: [
           { header: "Script", value: "{title}" },
           { header: "Purpose", value: "{data.description}" },

@@ -14,6 +14,7 @@ import type {
   UiStat,
   UiTable,
 } from "../../shared/ui-views.ts";
+import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { Button, IconButton } from "../parts/Button.tsx";
 import { Markdown } from "../parts/Markdown.tsx";
 import {
@@ -218,8 +219,9 @@ function Checklist({ doc, expansion, context }: ExpansionProps<UiChecklist>) {
 }
 
 function TableView({ component, context }: ComponentProps<UiTable>) {
-  const { columns } = component;
+  const { columns, allowDelete } = component;
   const nowMs = useTick(...columns.map(({ value }) => value));
+  const [leaving, setLeaving] = useState<Document | null>(null);
   return (
     <FoundDocs component={component} context={context} nowMs={nowMs}>
       {(shown) => (
@@ -230,6 +232,7 @@ function TableView({ component, context }: ComponentProps<UiTable>) {
                 {columns.map(({ header }, index) => (
                   <th key={index}>{header}</th>
                 ))}
+                {allowDelete && <th />}
               </tr>
             </thead>
             <tbody>
@@ -238,10 +241,31 @@ function TableView({ component, context }: ComponentProps<UiTable>) {
                   {columns.map(({ value }, index) => (
                     <td key={index}>{renderTemplate(value, doc, nowMs)}</td>
                   ))}
+                  {allowDelete && (
+                    <td>
+                      <Button
+                        small
+                        look="quiet"
+                        aria-label={`Delete ${doc.title}`}
+                        onClick={() => setLeaving(doc)}
+                      >
+                        Delete
+                      </Button>
+                    </td>
+                  )}
                 </tr>
               ))}
             </tbody>
           </table>
+          {leaving && (
+            <ConfirmDialog
+              title={`Delete “${leaving.title}”?`}
+              text="It stops now and can’t be brought back."
+              action="Delete"
+              onConfirm={() => deleteDoc(context, leaving.id)}
+              onClose={() => setLeaving(null)}
+            />
+          )}
         </div>
       )}
     </FoundDocs>

@@ -10,6 +10,7 @@ import type {
   DocumentQuery,
   StoreSearchHit,
 } from "../../../shared/documents.ts";
+import { JOB_TYPE, type JobData } from "../../../shared/jobs.ts";
 import { withEditedClaim, withNewClaim } from "../../../shared/memory.ts";
 import { stampRingFor } from "../../../shared/ring.ts";
 import { mergeKeepingAll } from "../../../shared/text-merge.ts";
@@ -19,6 +20,7 @@ import {
   deleteFolderPreservingChildren,
   moveNestedDocument,
 } from "../../plugins/notes-tree.ts";
+import { switchOffTimer } from "../../sandbox/plugins-plugin.ts";
 
 export interface DocumentOperationsOptions {
   documents: DocumentStore;
@@ -79,7 +81,9 @@ export class DocumentOperations {
   }
 
   delete(id: string): boolean {
-    const deleted = this.#documents.delete(id);
+    const document = this.#documents.get(id);
+    if (document?.type === JOB_TYPE) switchOffTimer(this.#documents, document.data as JobData);
+    const deleted = this.#documents.delete(id) || document !== undefined;
     if (deleted) this.#onChanged();
     return deleted;
   }

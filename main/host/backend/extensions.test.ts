@@ -274,6 +274,16 @@ test("a plugin brings its tool, its screen, its search and its hooks, and takes 
   expect(titles("habit")).toContain("Run");
 });
 
+test("deleting a plugin's timer among the jobs switches it off in the plugin", async () => {
+  await call("plugin_install", habits);
+  const [job] = backend.documents.list({ type: "job" });
+  expect(backend.documents.delete(job!.id)).toBe(true);
+  expect(titles("job")).toEqual([]);
+  expect(backend.extensions.pluginsList()).toMatchObject([
+    { enabled: true, hooks: [{ name: "tick", disabled: true }, { name: "follow" }] },
+  ]);
+});
+
 const clashes = [
   { name: "note_create", problem: "tool name note_create is already taken" },
   { name: "load_tools", problem: "tool name load_tools is already taken" },
