@@ -271,8 +271,13 @@ export class AgentRunner {
     const { toolExecution = "parallel", retry } = config.options ?? {};
     this.#offerTranscriptTools(config);
     const placeOf = placesIn(messages);
-    const keep = ({ callId, content }: ToolOutcome) =>
-      this.#append(taskId, messages, { role: "tool", content, tool_call_id: callId });
+    const keep = ({ callId, content, attachments }: ToolOutcome) =>
+      this.#append(taskId, messages, {
+        role: "tool",
+        content,
+        tool_call_id: callId,
+        ...(attachments && { attachments }),
+      });
 
     const isCutOff = (call: ToolCall) => store.hasStartedCall(taskId, placeOf(call));
     const cutOff = pending.filter(isCutOff);

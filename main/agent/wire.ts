@@ -51,7 +51,8 @@ export function toProviderMessages(messages: readonly TaskMessage[]): ProviderMe
   const flush = () => {
     const results = afterReply.filter((message) => message.role === "tool");
     const others = afterReply.filter((message) => message.role !== "tool");
-    provided.push(...[...results, ...others].map(toProviderMessage));
+    provided.push(...results.map(toProviderMessage), ...picturesOf(results));
+    provided.push(...others.map(toProviderMessage));
     afterReply = [];
   };
 
@@ -67,6 +68,17 @@ export function toProviderMessages(messages: readonly TaskMessage[]): ProviderMe
   }
   flush();
   return withJoinedTurns(provided);
+}
+
+/** Servers take pictures from the user alone; there has to be a reply before each turn of theirs. */
+function picturesOf(results: readonly TaskMessage[]): ProviderMessage[] {
+  const attachments = results.flatMap((result) => result.attachments ?? []);
+  if (attachments.length === 0) return [];
+  const content = "[Pictures that the tools gave. The user did not send them.]";
+  return [
+    { role: "assistant", content: "(looks at the pictures)" },
+    { role: "user", content: contentParts({ role: "user", content, attachments }) },
+  ];
 }
 
 /**
@@ -108,7 +120,7 @@ function toProviderMessage(message: TaskMessage): ProviderMessage {
   const calls = tool_calls?.map(acceptableCall);
   return {
     role,
-    content: message.attachments?.length ? contentParts(message) : content,
+    content: message.attachments?.length && role !== "tool" ? contentParts(message) : content,
     ...(calls && { tool_calls: calls }),
     ...(tool_call_id !== undefined && { tool_call_id }),
   };

@@ -7,10 +7,19 @@ import type { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/cl
 import type { FetchLike, Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import type { CallToolResult } from "@modelcontextprotocol/sdk/types.js";
 import type { ConnectionInfo, McpServerConfig } from "../../shared/connections.ts";
-import { systemClock, type Clock } from "../lib/clock.ts";
-import { errorText, PluginError } from "../lib/errors.ts";
+import { ToolAnswer } from "../../shared/tool-answer.ts";
+import {
+  runSoon,
+  systemClock,
+  systemTimers,
+  type Clock,
+  type SoonRun,
+  type Timers,
+} from "../lib/clock.ts";
+import { errorText, failureOfAction, NotStartedError, PluginError } from "../lib/errors.ts";
 import { ownServerFetch } from "./own-server-fetch.ts";
 import { SignInNeeded, type RemoteOAuthProvider } from "./remote-oauth.ts";
+import { answerOf, textOf } from "./tool-answer.ts";
 import type { McpConnectionLike, McpToolInfo } from "./types.ts";
 
 const CLIENT_INFO = { name: "assistant", version: "0.1.0" };
@@ -19,6 +28,15 @@ const STDERR_TAIL = 2_000;
 /** The name and first sentence of every tool go along with each chat request. */
 const TOOL_LIMIT = 256;
 const TOOL_PAGES = 20;
+/** For one call; each sign of progress begins it anew, up to the end. */
+const CALL_TIMEOUT_MS = 60_000;
+const LONGEST_CALL_MS = 30 * 60_000;
+/** A server that was away is tried again after this, and then less and less often. */
+const FIRST_RETURN_MS = 1_000;
+const LAST_RETURN_MS = 5 * 60_000;
+/** Whoever stays that long may come back as quickly as the first time. */
+const STEADY_MS = 60_000;
+const RELIST_MS = 500;
 /** Notices and noise in one window; answers to our own requests are not counted. */
 const UNASKED_LIMIT = 5_000;
 const UNASKED_WINDOW_MS = 5_000;
@@ -34,6 +52,7 @@ export interface ConnectionOptions {
   /** Hears every change of the status. */
   onStatus?: () => void;
   now?: Clock;
+  timers?: Timers;
 }
 
 export class McpConnection implements McpConnectionLike {
@@ -51,6 +70,10 @@ export class McpConnection implements McpConnectionLike {
   #revival: Promise<Client> | undefined;
   #auth: ConnectionAuth = {};
   #closed = false;
+  #returns = 0;
+  #connectedAtMs = 0;
+  #cancelReturn = () => {};
+  readonly #relist: SoonRun;
 
   /** `auth` is asked at each connect. */
   constructor(
@@ -61,7 +84,10 @@ export class McpConnection implements McpConnectionLike {
     this.config = config;
     this.#findAuth = auth;
     this.#options = options;
+    this.#relist = runSoon(RELIST_MS, () => void this.#readTools(), options.timers);
   }
+
+  readonly #now: Clock = () => (this.#options.now ?? systemClock)();
 
   get status(): ConnectionInfo["status"] {
     return this.#status;
@@ -78,6 +104,7 @@ export class McpConnection implements McpConnectionLike {
   async connect(): Promise<void> {
     this.#stderr = "";
     this.#closed = false;
+    this.#cancelReturn();
     this.#enter("connecting");
     try {
       this.#library = await import("./client-library.ts");
@@ -85,10 +112,12 @@ export class McpConnection implements McpConnectionLike {
       const client = await this.#open();
       this.#tools = await listTools(client);
       if (this.#client !== client) throw new Error(this.#error ?? "The server ended.");
+      this.#connectedAtMs = this.#now();
       this.#enter("connected");
     } catch (error) {
       // Lost on the way, with a better reason than the request that was cut off by it.
-      if (this.#status === "connecting") this.#fail(errorText(error));
+      if (this.#status === "connecting")
+        this.#fail(errorText(error), { mayPass: !this.#isRefusal(error) });
       throw error;
     } finally {
       // From here on a page would open without anybody having asked for it.
@@ -99,58 +128,78 @@ export class McpConnection implements McpConnectionLike {
   async callTool(name: string, args: Record<string, unknown>): Promise<unknown> {
     const client = this.#client;
     if (!client || this.#status !== "connected") {
-      throw new Error(`MCP server "${this.config.id}" is not connected`);
+      throw this.#notConnected();
     }
     let result: CallToolResult;
     try {
       result = await this.#request(client, name, args);
     } catch (error) {
-      const { ErrorCode, McpError } = this.#library;
-      const isUnanswered =
-        error instanceof McpError &&
-        [ErrorCode.RequestTimeout, ErrorCode.ConnectionClosed].includes(error.code);
-      // Tried again by itself, it would write a second message or pay a second time.
-      if (isUnanswered) {
-        throw new PluginError(
-          `${this.#redact(error.message)}; "${name}" may have acted all the same`,
-        );
-      }
-      if (!(error instanceof SignInNeeded)) throw this.#withoutSecrets(error);
-      this.#fail(error.message);
-      throw new PluginError(error.message);
+      throw this.#failureOf(error, name);
     }
-
-    const text = result.content
-      .flatMap((block) => (block.type === "text" ? [block.text] : []))
-      .join("\n");
     if (result.isError) {
-      throw new PluginError(this.#redact(text) || `MCP tool "${name}" reported an error`);
+      const text = this.#redact(textOf(result.content));
+      throw new PluginError(text || `MCP tool "${name}" reported an error`);
     }
-    return redactAll(result.structuredContent ?? (text || (result.content ?? null)), (part) =>
-      this.#redact(part),
-    );
+    return redactAll(answerOf(result), (part) => this.#redact(part));
+  }
+
+  #failureOf(error: unknown, name: string): unknown {
+    const { ErrorCode, McpError } = this.#library;
+    if (error instanceof SignInNeeded) {
+      this.#fail(error.message, { mayPass: false });
+      return new PluginError(error.message);
+    }
+    const clean = this.#withoutSecrets(error);
+    const { InvalidParams, InvalidRequest, MethodNotFound } = ErrorCode;
+    if (
+      error instanceof McpError &&
+      [InvalidParams, InvalidRequest, MethodNotFound].includes(error.code)
+    ) {
+      return new PluginError(error.message);
+    }
+    const onlyReads = this.#tools.find((tool) => tool.name === name)?.onlyReads;
+    return onlyReads ? clean : failureOfAction(clean, name);
   }
 
   /** A remote server that was started anew has forgotten us and refuses the call. */
   async #request(client: Client, name: string, args: Record<string, unknown>) {
     // The client's own callTool refuses an answer that breaks the server's output schema.
-    const { CallToolResultSchema, StreamableHTTPError } = this.#library;
+    const { CallToolResultSchema } = this.#library;
     const request = { method: "tools/call", params: { name, arguments: args } } as const;
+    const options = {
+      timeout: CALL_TIMEOUT_MS,
+      maxTotalTimeout: LONGEST_CALL_MS,
+      resetTimeoutOnProgress: true,
+      onprogress: () => {},
+    };
     try {
-      return await client.request(request, CallToolResultSchema);
+      return await client.request(request, CallToolResultSchema, options);
     } catch (error) {
-      const isForgotten = error instanceof StreamableHTTPError && [400, 404].includes(error.code!);
-      if (!isForgotten || this.#closed) throw error;
+      if (!this.#isUnknownSession(error) || this.#closed) throw error;
+      // The call itself may be what it refuses, after its work; then it still knows us.
+      const pinged = await client.ping().catch((failure: unknown) => failure);
+      if (!this.#isUnknownSession(pinged)) throw error;
     }
     if (this.#client === client) this.#revival ??= this.#revive(client);
     const revived = (await this.#revival) ?? this.#client;
-    if (!revived) throw new Error(`MCP server "${this.config.id}" is not connected`);
-    return revived.request(request, CallToolResultSchema);
+    if (!revived) throw this.#notConnected();
+    return revived.request(request, CallToolResultSchema, options);
+  }
+
+  #isUnknownSession(error: unknown): boolean {
+    const { StreamableHTTPError } = this.#library;
+    return error instanceof StreamableHTTPError && [400, 404].includes(error.code!);
+  }
+
+  #notConnected(): Error {
+    return new NotStartedError(`MCP server "${this.config.id}" is not connected`);
   }
 
   async #revive(forgotten: Client): Promise<Client> {
     try {
-      return await this.#handshake(this.#buildTransport());
+      const revived = await this.#handshake(this.#buildTransport());
+      this.#relist.ask();
+      return revived;
     } catch (error) {
       this.#fail(errorText(error));
       throw error;
@@ -162,6 +211,8 @@ export class McpConnection implements McpConnectionLike {
 
   async close(): Promise<void> {
     this.#closed = true;
+    this.#cancelReturn();
+    this.#relist.cancel();
     this.#auth.oauthProvider?.endSignIn();
     const client = this.#client;
     this.#client = undefined;
@@ -189,6 +240,8 @@ export class McpConnection implements McpConnectionLike {
     if (this.#closed) throw new Error("The connection was closed.");
     const client = new this.#library.Client(CLIENT_INFO, { capabilities: {} });
     this.#watch(transport, client);
+    const { ToolListChangedNotificationSchema } = this.#library;
+    client.setNotificationHandler(ToolListChangedNotificationSchema, () => this.#relist.ask());
     this.#client = client;
     await client.connect(transport);
     return client;
@@ -225,9 +278,9 @@ export class McpConnection implements McpConnectionLike {
 
   /** Ends the connection when its server has ended, or sends without end. */
   #watch(transport: Transport, client: Client): void {
-    const { now = systemClock } = this.#options;
-    const lose = (reason: string) => {
-      if (this.#client === client) this.#fail(reason);
+    const now = this.#now;
+    const lose = (reason: string, { mayPass = true } = {}) => {
+      if (this.#client === client) this.#fail(reason, { mayPass });
     };
     let windowStartMs = now();
     let unasked = 0;
@@ -236,7 +289,9 @@ export class McpConnection implements McpConnectionLike {
         windowStartMs = now();
         unasked = 0;
       }
-      if (++unasked === UNASKED_LIMIT) lose("The server sends far more than it is asked for.");
+      if (++unasked === UNASKED_LIMIT) {
+        lose("The server sends far more than it is asked for.", { mayPass: false });
+      }
     };
     transport.onmessage = (message) => {
       if ("method" in message) count();
@@ -254,13 +309,44 @@ export class McpConnection implements McpConnectionLike {
     this.#options.onStatus?.();
   }
 
-  #fail(reason: string): void {
+  /** Only the user can do something about it. */
+  #isRefusal(error: unknown): boolean {
+    const { StreamableHTTPError, UnauthorizedError } = this.#library;
+    if (error instanceof SignInNeeded || error instanceof UnauthorizedError) return true;
+    return error instanceof StreamableHTTPError && [401, 403].includes(error.code!);
+  }
+
+  /** Its tools may have changed; the model is offered those of today. */
+  async #readTools(): Promise<void> {
+    const client = this.#client;
+    if (!client || this.#status !== "connected") return;
+    try {
+      const tools = await listTools(client);
+      if (this.#client !== client) return;
+      this.#tools = tools;
+      this.#options.onStatus?.();
+    } catch {
+      // Then the tools known so far stay; a server that has ended says so by itself.
+    }
+  }
+
+  /** Unless it has to do with the user, who would have to sign in for one. */
+  #returnLater(): void {
+    const { timers = systemTimers } = this.#options;
+    if (this.#connectedAtMs && this.#now() - this.#connectedAtMs > STEADY_MS) this.#returns = 0;
+    this.#connectedAtMs = 0;
+    const delayMs = Math.min(FIRST_RETURN_MS * 2 ** this.#returns++, LAST_RETURN_MS);
+    this.#cancelReturn = timers.after(delayMs, () => void this.connect().catch(() => {}));
+  }
+
+  #fail(reason: string, { mayPass = true } = {}): void {
     const client = this.#client;
     this.#client = undefined;
     void client?.close().catch(() => {});
     if (this.#closed) return;
     const text = [reason, this.#stderr.trim()].filter(Boolean).join("\n");
     this.#enter("error", this.#redact(text));
+    if (mayPass) this.#returnLater();
   }
 
   #withoutSecrets(error: unknown): unknown {
@@ -282,8 +368,14 @@ async function listTools(client: Client): Promise<McpToolInfo[]> {
   let cursor: string | undefined;
   for (let page = 0; page < TOOL_PAGES && tools.length < TOOL_LIMIT; page++) {
     const answer = await client.listTools(cursor === undefined ? undefined : { cursor });
-    for (const { name, description = "", inputSchema, outputSchema } of answer.tools) {
-      tools.push({ name, description, inputSchema, ...(outputSchema && { outputSchema }) });
+    for (const { name, description = "", inputSchema, outputSchema, annotations } of answer.tools) {
+      tools.push({
+        name,
+        description,
+        inputSchema,
+        ...(outputSchema && { outputSchema }),
+        ...(annotations?.readOnlyHint && { onlyReads: true }),
+      });
     }
     cursor = answer.nextCursor;
     if (!cursor) break;
@@ -292,6 +384,9 @@ async function listTools(client: Client): Promise<McpToolInfo[]> {
 }
 
 function redactAll(value: unknown, redact: (text: string) => string): unknown {
+  if (value instanceof ToolAnswer) {
+    return new ToolAnswer(redactAll(value.value, redact), value.pictures);
+  }
   if (typeof value === "string") return redact(value);
   if (Array.isArray(value)) return value.map((entry) => redactAll(entry, redact));
   if (value === null || typeof value !== "object") return value;

@@ -21,7 +21,7 @@ export interface ServerTool extends McpToolInfo {
   serverId: string;
   /** The server's own name; `name` is the one the model uses. */
   originalName: string;
-  runsOnce: true;
+  runsOnce: boolean;
   execute(input: unknown): Promise<unknown>;
 }
 
@@ -39,7 +39,14 @@ export class McpHost implements Connections {
    * error. Only an interactive connect may open a sign-in page.
    */
   async connect(config: McpServerConfig, { interactive = false } = {}): Promise<McpConnectionLike> {
-    const connection = new McpConnection(config, () => this.#auth(config, interactive), {
+    let mayAsk = interactive;
+    const auth = () => {
+      const isAsked = mayAsk;
+      // When it comes back by itself, no sign-in page opens.
+      mayAsk = false;
+      return this.#auth(config, isAsked);
+    };
+    const connection = new McpConnection(config, auth, {
       ...(this.#options.fetch && { fetch: this.#options.fetch }),
       onStatus: () => {
         if (this.get(config.id) === connection) this.#options.onStatus?.();
@@ -90,7 +97,7 @@ export class McpHost implements Connections {
             name,
             serverId: connection.config.id,
             originalName: tool.name,
-            runsOnce: true,
+            runsOnce: !tool.onlyReads,
             execute: (input: unknown) =>
               connection.callTool(tool.name, (input ?? {}) as Record<string, unknown>),
           };

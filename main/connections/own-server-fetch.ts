@@ -27,7 +27,9 @@ export function ownServerFetch(
       return limited(await send(address, { ...init, headers: all, redirect }));
     } catch (error) {
       if (init?.signal?.aborted) throw error;
-      throw new Error(`Couldn't reach ${target.host}: ${networkErrorText(error)}`);
+      throw new Error(`Couldn't reach ${target.host}: ${networkErrorText(error)}`, {
+        cause: error,
+      });
     }
   };
 }

@@ -11,6 +11,8 @@ export interface McpToolInfo {
   description: string;
   inputSchema: JsonSchema;
   outputSchema?: JsonSchema;
+  /** It changes nothing, says its server; so a failed call may be made again. */
+  onlyReads?: boolean;
 }
 
 export interface McpConnectionLike {

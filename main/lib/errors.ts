@@ -17,6 +17,32 @@ export class PermanentError extends Error {
   readonly permanent = true;
 }
 
+/** A failure before anything was asked of anybody. */
+export class NotStartedError extends Error {
+  readonly hasActed = false;
+}
+
+/** Of connections that never came about: nobody has heard the request. */
+const UNHEARD =
+  /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|UND_ERR_CONNECT_TIMEOUT)$/;
+
+/** Whether the failed work certainly hasn't been done: then it may be tried again. */
+function hasNotActed(error: unknown): boolean {
+  const { hasActed, code, cause } = (error ?? {}) as Record<string, unknown>;
+  return hasActed === false || UNHEARD.test(String(code)) || (!!cause && hasNotActed(cause));
+}
+
+/**
+ * The failure of something that must not happen twice. Tried again by itself, it could write a
+ * second message or pay a second time; so it is final, and its reader is told to look first.
+ */
+export function failureOfAction(error: unknown, name: string): unknown {
+  if (isPermanent(error) || hasNotActed(error)) return error;
+  return new PluginError(
+    `${errorText(error)}; "${name}" may have acted all the same, so look before you call it again`,
+  );
+}
+
 /** A tool's refusal, in words for the model or the user. Never retried. */
 export class PluginError extends PermanentError {}
 

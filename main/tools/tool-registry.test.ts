@@ -76,6 +76,24 @@ test("a failing call is tried four times; the tool's own retry options win", asy
   expect(runs).toBe(1);
 });
 
+test("what acts is tried again only when it certainly hasn't acted", async () => {
+  const unheard = new Error("fetch failed", { cause: { code: "ECONNREFUSED" } });
+  for (const [error, runs] of [
+    [unheard, 4],
+    [new Error("502"), 1],
+  ] as const) {
+    let ran = 0;
+    const execute = async () => {
+      ran++;
+      throw error;
+    };
+    const registry = new ToolRegistry([aTool(execute, { runsOnce: true })]);
+    const { content } = await registry.executeCall(aCall(), "t", fast);
+    expect(ran).toBe(runs);
+    expect(content.includes("may have acted")).toBe(runs === 1);
+  }
+});
+
 test("parallel outcomes are told as they end and returned in call order", async () => {
   const wait = aTool(async (input) => {
     const { ms } = input as { ms: number };

@@ -3,10 +3,11 @@
 // the user's clock, keeping the instant, so a time the model copies into a later call
 // still means the same moment.
 
-import type { JsonSchema, RetryOptions, ToolCall } from "../../shared/agent.ts";
+import type { Attachment, JsonSchema, RetryOptions, ToolCall } from "../../shared/agent.ts";
+import { ToolAnswer } from "../../shared/tool-answer.ts";
 import { timeMs, toLocalIso } from "../../shared/time.ts";
 import { nextTurn } from "../lib/async.ts";
-import { errorText, isPermanent, PermanentError } from "../lib/errors.ts";
+import { errorText, failureOfAction, isPermanent, PermanentError } from "../lib/errors.ts";
 import { overrideRetry, withRetry, type RetryNotice } from "../lib/retry.ts";
 
 export interface ToolContext {
@@ -33,8 +34,8 @@ export interface ToolDefinition {
   /** For scripts that call tools; the registry does not read it. */
   outputSchema?: JsonSchema;
   /**
-   * It acts where nobody can look whether it has: when the process ended in the middle of a
-   * call, the model hears so, and the call is not made again by itself.
+   * It acts where nobody can look whether it has: when it failed, or the process ended in the
+   * middle of a call, the model hears so, and the call is not made again by itself.
    */
   runsOnce?: boolean;
   /** Overrides the caller's options, field by field. */
@@ -52,6 +53,7 @@ export interface ToolOutcome {
   callId: string;
   toolName: string;
   content: string;
+  attachments?: Attachment[];
   ok: boolean;
 }
 
@@ -187,18 +189,25 @@ async function runTool(
   onRetry: CallCallbacks["onRetry"],
 ): Promise<ToolOutcome> {
   try {
-    const result = await withRetry(
+    const answer = await withRetry(
       async () => {
         if (context.signal?.aborted) throw new PermanentError("stopped");
-        return tool.execute(input, context);
+        if (!tool.runsOnce) return tool.execute(input, context);
+        try {
+          return await tool.execute(input, context);
+        } catch (error) {
+          throw failureOfAction(error, tool.name);
+        }
       },
       overrideRetry(retry ?? {}, tool.retry),
       (notice) => onRetry?.(call, notice),
     );
+    const hasPictures = answer instanceof ToolAnswer;
     return {
       callId: call.id,
       toolName: tool.name,
-      content: localizeTimestamps(resultText(result)),
+      content: localizeTimestamps(resultText(hasPictures ? answer.value : answer)),
+      ...(hasPictures && { attachments: answer.pictures }),
       ok: true,
     };
   } catch (error) {

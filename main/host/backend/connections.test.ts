@@ -1,8 +1,12 @@
 // With tool servers that others wrote, run as the application runs them.
 
+import { once } from "node:events";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ConnectionInfo, McpServerConfig } from "../../../shared/connections.ts";
 import { startEverythingServer } from "../../../tests/stand-ins/everything-server.ts";
@@ -158,6 +162,122 @@ test("a remote server that was started anew works on without being asked", async
   expect(rowOf(await backend.connections.list(), "remote").status).toBe("connected");
 });
 
+/** Over HTTP: it pays at each call, and then answers as it is told. */
+async function startPayingServer(answer: (response: ServerResponse, id: unknown) => void) {
+  const paid = { times: 0 };
+  const server = createServer((request, response) => {
+    void text(request).then((body) => {
+      if (!body) return response.writeHead(405).end();
+      const { id, method, params } = JSON.parse(body);
+      const results: Record<string, unknown> = {
+        initialize: {
+          protocolVersion: params?.protocolVersion,
+          capabilities: { tools: {} },
+          serverInfo: { name: "payments", version: "1" },
+        },
+        "tools/list": { tools: [PING] },
+        ping: {},
+      };
+      if (method === "tools/call") {
+        paid.times++;
+        return answer(response, id);
+      }
+      if (id === undefined) return response.writeHead(202).end();
+      response.writeHead(200, { "content-type": "application/json" });
+      response.end(JSON.stringify({ jsonrpc: "2.0", id, result: results[method] }));
+    });
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  return {
+    paid,
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`,
+    async [Symbol.asyncDispose]() {
+      server.closeAllConnections();
+      await new Promise((resolve) => server.close(resolve));
+    },
+  };
+}
+
+test("a call that did its work and then failed is not made again, however it failed", async () => {
+  const json = (response: ServerResponse, answer: object) =>
+    response
+      .writeHead(200, { "content-type": "application/json" })
+      .end(JSON.stringify({ jsonrpc: "2.0", ...answer }));
+  const failures: Record<string, (response: ServerResponse, id: unknown) => void> = {
+    ...Object.fromEntries(
+      [400, 404, 429, 500, 502, 503, 504].map((status) => [
+        `status ${status}`,
+        (response: ServerResponse) => response.writeHead(status).end("Try again later"),
+      ]),
+    ),
+    "an error": (response, id) =>
+      json(response, { id, error: { code: -32603, message: "no receipt" } }),
+    "a malformed result": (response, id) =>
+      json(response, { id, result: { content: [{ type: "text" }] } }),
+    "no JSON": (response) =>
+      response.writeHead(200, { "content-type": "application/json" }).end("<html>"),
+    "a cut line": (response) => response.destroy(),
+  };
+  for (const [name, answer] of Object.entries(failures)) {
+    await using server = await startPayingServer(answer);
+    await backend.connections.add({
+      config: { id: "pay", label: "Pay", transport: { type: "http", url: server.url } },
+    });
+    expect(await called("mcp__pay__ping", {}), name).toContain("may have acted all the same");
+    expect(server.paid.times, name).toBe(1);
+    await backend.connections.remove("pay");
+  }
+});
+
+test("a local server that is killed, or changes its tools, is back by itself", async () => {
+  const state = join(folder, "state");
+  const config = hostile(
+    "shifting",
+    `require("node:fs").writeFileSync(${JSON.stringify(state)}, "x");
+     tools.push({ ...tools[0], name: "new" });
+     send({ method: "notifications/tools/list_changed" });
+     send({ id, result: { content: [{ type: "text", text: String(process.pid) }] } });`,
+  );
+  await backend.connections.add({ config });
+  const pid = Number(JSON.parse(await called("mcp__shifting__ping", {})));
+  const names = async () =>
+    rowOf(await backend.connections.list(), "shifting").tools.map((tool) => tool.originalName);
+  await vi.waitFor(async () => expect(await names()).toEqual(["ping", "new"]), 10_000);
+  process.kill(pid, "SIGKILL");
+  await vi.waitFor(async () => expect(await names()).toEqual(["ping"]), 20_000);
+  expect(Number(JSON.parse(await called("mcp__shifting__ping", {})))).not.toBe(pid);
+
+  await backend.connections.disconnect("shifting");
+  await new Promise((resolve) => setTimeout(resolve, 1_500));
+  expect(rowOf(await backend.connections.list(), "shifting").status).toBe("disconnected");
+});
+
+test("a remote server that was away at the start comes when it is there", async () => {
+  const first = await startEverythingServer("streamableHttp");
+  await first[Symbol.asyncDispose]();
+  const config = {
+    id: "remote",
+    label: "Remote",
+    transport: { type: "http", url: first.url },
+  } as const;
+  expect(rowOf(await backend.connections.add({ config }), "remote").status).toBe("error");
+  await using _second = await startEverythingServer("streamableHttp", first.port);
+  await vi.waitFor(async () => {
+    expect(rowOf(await backend.connections.list(), "remote").status).toBe("connected");
+  }, 30_000);
+});
+
+test("the model gets a tool's links and pictures too", async () => {
+  await backend.connections.add({ config: everything });
+  const links = await called("mcp__everything__get-resource-links", { count: 2 });
+  expect(links).toMatch(/\[.+\]\(demo:\/\/resource.+\)/);
+  const text = await called("mcp__everything__get-tiny-image", {});
+  expect(text.length).toBeLessThan(1_000);
+  const last = model.requests.at(-1)!.messages.at(-1)!;
+  expect(last.role).toBe("user");
+  expect(JSON.stringify(last.content)).toContain("data:image/png;base64,");
+});
+
 test("a server that hangs, dies or floods leaves the others and the chat at work", async () => {
   await backend.connections.add({ config: everything });
   const hanging = backend.connections.add({
@@ -174,14 +294,14 @@ test("a server that hangs, dies or floods leaves the others and the chat at work
     "flooding",
     `const flood = () => { while (process.stdout.write('{"jsonrpc":"2.0","method":"notifications/message","params":{"level":"info","data":"x"}}\\n')); process.stdout.once("drain", flood); }; flood();`,
   );
-  for (const config of [dying, flooding]) {
+  for (const [config, reason] of [
+    [dying, "Out of luck"],
+    [flooding, "far more than"],
+  ] as const) {
     await backend.connections.add({ config });
     expect(await called(`mcp__${config.id}__ping`, {})).toContain("tool failed");
-    const row = rowOf(await backend.connections.list(), config.id);
-    expect(row.status).toBe("error");
+    expect(rowOf(await backend.connections.list(), config.id).error).toContain(reason);
   }
-  expect(rowOf(await backend.connections.list(), "dying").error).toContain("Out of luck");
-  expect(rowOf(await backend.connections.list(), "flooding").error).toContain("far more than");
 
   expect(await called("mcp__everything__echo", { message: "still here" })).toContain("still here");
   expect(rowOf(await backend.connections.list(), "hanging").status).toBe("connecting");

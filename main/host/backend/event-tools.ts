@@ -28,7 +28,7 @@ const CALENDAR_PROP = {
   ],
 };
 
-interface Replacement extends Pick<ToolDefinition, "description" | "retry" | "runsOnce"> {
+interface Replacement extends Pick<ToolDefinition, "description" | "runsOnce"> {
   properties?: Record<string, unknown>;
   run: (input: ToolArguments) => Promise<unknown>;
 }
@@ -37,7 +37,7 @@ export function wrapEventTools(registry: ToolRegistry, facade: CalendarFacade): 
   for (const [name, replacement] of Object.entries(replacements(facade))) {
     const own = registry.get(name);
     if (!own) continue;
-    const { description, retry, runsOnce, properties, run } = replacement;
+    const { description, runsOnce, properties, run } = replacement;
     const { inputSchema, outputSchema } = own;
     registry.unregister(name);
     registry.register({
@@ -48,7 +48,6 @@ export function wrapEventTools(registry: ToolRegistry, facade: CalendarFacade): 
         properties: { ...(inputSchema?.properties as object), ...properties },
       },
       ...(outputSchema && { outputSchema }),
-      ...(retry && { retry }),
       ...(runsOnce && { runsOnce }),
       execute: (input) => run((input ?? {}) as ToolArguments),
     });
@@ -61,8 +60,6 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
       description:
         "Create a calendar event on the default calendar home (Settings → Default calendar). Writes only to that home — not every connected calendar. Pass `calendar` to override for one create. Prefer this over mcp__*__create-event.",
       properties: { calendar: CALENDAR_PROP },
-      // A server that answered too late may have made the event all the same.
-      retry: { retries: 0 },
       runsOnce: true,
       async run(input) {
         const title = textOf(input.title)?.trim();
@@ -87,11 +84,13 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
     },
     event_update: {
       description: `Update a calendar event by id or title — works for local Personal events and synced events on any connected calendar. Writes back to that event's source calendar.${EVENT_UPDATE_SERIES_NOTE}`,
+      runsOnce: true,
       run: (input) =>
         facade.update(textsIn(input, ["id", "title", "new_title", "start", "end", "location"])),
     },
     event_delete: {
       description: `Delete a calendar event by id or title — works for local Personal events and synced events on any connected calendar. Deletes from that event's source calendar.${EVENT_DELETE_SERIES_NOTE}`,
+      runsOnce: true,
       run: (input) => facade.delete(textsIn(input, ["id", "title", "scope"])),
     },
   };
