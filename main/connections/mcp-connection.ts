@@ -16,7 +16,7 @@ import {
   type SoonRun,
   type Timers,
 } from "../lib/clock.ts";
-import { errorText, failureOfAction, NotStartedError, PluginError } from "../lib/errors.ts";
+import { errorText, failureOfAction, RepeatableError, PluginError } from "../lib/errors.ts";
 import { ownServerFetch } from "./own-server-fetch.ts";
 import { SignInNeeded, type RemoteOAuthProvider } from "./remote-oauth.ts";
 import { answerOf, textOf } from "./tool-answer.ts";
@@ -192,7 +192,7 @@ export class McpConnection implements McpConnectionLike {
   }
 
   #notConnected(): Error {
-    return new NotStartedError(`MCP server "${this.config.id}" is not connected`);
+    return new RepeatableError(`MCP server "${this.config.id}" is not connected`);
   }
 
   async #revive(forgotten: Client): Promise<Client> {

@@ -17,19 +17,19 @@ export class PermanentError extends Error {
   readonly permanent = true;
 }
 
-/** A failure before anything was asked of anybody. */
-export class NotStartedError extends Error {
-  readonly hasActed = false;
+/** After this failure the same may be asked again, also of what must not act twice. */
+export class RepeatableError extends Error {
+  readonly mayRepeat = true;
 }
 
 /** Of connections that never came about: nobody has heard the request. */
 const UNHEARD =
   /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|UND_ERR_CONNECT_TIMEOUT)$/;
 
-/** Whether the failed work certainly hasn't been done: then it may be tried again. */
-function hasNotActed(error: unknown): boolean {
-  const { hasActed, code, cause } = (error ?? {}) as Record<string, unknown>;
-  return hasActed === false || UNHEARD.test(String(code)) || (!!cause && hasNotActed(cause));
+function mayRepeat(error: unknown): boolean {
+  const failure = (error ?? {}) as Record<string, unknown>;
+  if (failure.mayRepeat === true || UNHEARD.test(String(failure.code))) return true;
+  return Boolean(failure.cause) && mayRepeat(failure.cause);
 }
 
 /**
@@ -37,7 +37,7 @@ function hasNotActed(error: unknown): boolean {
  * second message or pay a second time; so it is final, and its reader is told to look first.
  */
 export function failureOfAction(error: unknown, name: string): unknown {
-  if (isPermanent(error) || hasNotActed(error)) return error;
+  if (isPermanent(error) || mayRepeat(error)) return error;
   return new PluginError(
     `${errorText(error)}; "${name}" may have acted all the same, so look before you call it again`,
   );

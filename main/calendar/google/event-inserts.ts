@@ -2,7 +2,7 @@
 // and whoever hears of a failure tries again: so a new event gets its id here, and the same
 // request again means the same event.
 
-import { errorText } from "../../lib/errors.ts";
+import { errorText, RepeatableError } from "../../lib/errors.ts";
 import { writeQuery, type EventBody } from "./event-bodies.ts";
 import { eventPath, eventsPath, GoogleRefusal, type GoogleApi } from "./google-api.ts";
 import { newEventId } from "./series-split.ts";
@@ -49,7 +49,7 @@ export class EventInserts {
       }
       this.#uncertain.set(key, id);
       const arrived = await this.#findLive(calendarId, id).catch(() => unknownEnd(error));
-      if (!arrived) throw error;
+      if (!arrived) throw new RepeatableError(errorText(error), { cause: error });
       this.#uncertain.delete(key);
       return arrived;
     }
@@ -68,7 +68,7 @@ export class EventInserts {
 }
 
 function unknownEnd(error: unknown): never {
-  throw new Error(
+  throw new RepeatableError(
     `${errorText(error)} — it isn't known whether the event was created. Making the same call again creates it at most once.`,
   );
 }

@@ -3,7 +3,8 @@
 // all the same, and only that is worth another try.
 
 import { textsOf } from "../../tools/arguments.ts";
-import { errorText, networkErrorText, PluginError } from "../../lib/errors.ts";
+import { systemTimers, type Timers } from "../../lib/clock.ts";
+import { errorText, isPermanent, networkErrorText, PluginError } from "../../lib/errors.ts";
 import { deviceTimeZone } from "../../../shared/time.ts";
 import type { GoogleTokens } from "../../connections/google-calendar-auth.ts";
 import { GOOGLE_CALENDAR_API } from "./config.ts";
@@ -12,39 +13,75 @@ import { dayOfWeek } from "./zones.ts";
 
 const REQUEST_TIMEOUT_MS = 30_000;
 const PAGE_LIMIT = 50;
+const RETRIES = 3;
+const FIRST_PAUSE_MS = 500;
+/** Whoever waits for an answer waits no longer than this between two tries. */
+const LONGEST_PAUSE_MS = 20_000;
 
 export type Query = Record<string, string | string[] | undefined>;
 
 /** Google has refused the request. */
 export class GoogleRefusal extends PluginError {
   readonly status: number;
+  /** Google asks for patience: nothing has happened, and the same request passes later. */
+  readonly isBusy: boolean;
+  readonly pauseMs: number;
 
-  constructor(message: string, status: number) {
+  constructor(message: string, { status, headers }: Response) {
     super(message);
     this.status = status;
+    this.isBusy = status === 429 || (status === 403 && /rate ?limit|quota/i.test(message));
+    this.pauseMs = Number(headers.get("retry-after")) * 1000 || 0;
   }
 }
 
 export interface GoogleApiOptions {
   tokens: GoogleTokens;
   fetch?: typeof fetch;
+  timers?: Timers;
 }
 
 export class GoogleApi {
   readonly #tokens: GoogleTokens;
   readonly #fetch: typeof fetch;
+  readonly #timers: Timers;
 
-  constructor({ tokens, fetch: send = fetch }: GoogleApiOptions) {
+  constructor({ tokens, fetch: send = fetch, timers = systemTimers }: GoogleApiOptions) {
     this.#tokens = tokens;
+    this.#timers = timers;
     this.#fetch = send;
   }
 
-  /** Undefined for an empty answer. */
+  /**
+   * Undefined for an empty answer. Tried again when that does no harm: after a refusal for being
+   * busy always, else all but new events, which would stand there twice.
+   */
   async request<Answer = unknown>(
     method: string,
     path: string,
     query: Query = {},
     body?: unknown,
+  ): Promise<Answer> {
+    for (let attempt = 0; ; attempt++) {
+      try {
+        return await this.#requestOnce<Answer>(method, path, query, body);
+      } catch (error) {
+        const isBusy = error instanceof GoogleRefusal && error.isBusy;
+        const mayRepeat = isBusy || (method !== "POST" && !isPermanent(error));
+        if (attempt === RETRIES || !mayRepeat) throw error;
+        const growing = FIRST_PAUSE_MS * 2 ** attempt;
+        const pauseMs = Math.max(growing, isBusy ? error.pauseMs : 0);
+        if (pauseMs > LONGEST_PAUSE_MS) throw error;
+        await new Promise<void>((resolve) => void this.#timers.after(pauseMs, resolve));
+      }
+    }
+  }
+
+  async #requestOnce<Answer>(
+    method: string,
+    path: string,
+    query: Query,
+    body: unknown,
   ): Promise<Answer> {
     let response = await this.#send(method, path, query, body);
     if (response.status === 401) {
@@ -57,7 +94,7 @@ export class GoogleApi {
 
     const message = `Google Calendar ${method} ${path} failed (${response.status}): ${errorDetail(text)}`;
     if (response.status >= 400 && response.status < 500) {
-      throw new GoogleRefusal(message, response.status);
+      throw new GoogleRefusal(message, response);
     }
     throw new Error(message);
   }

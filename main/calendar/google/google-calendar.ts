@@ -49,7 +49,8 @@ export class GoogleCalendarConnection implements McpConnectionLike {
   constructor({ id, label, tokens, fetch: send, onStatus, seams }: GoogleCalendarOptions) {
     this.#onStatus = onStatus;
     this.config = googleCalendarConfig(id, label);
-    this.#api = new GoogleApi({ tokens, ...(send && { fetch: send }) });
+    const timers = seams?.timers;
+    this.#api = new GoogleApi({ tokens, ...(send && { fetch: send }), ...(timers && { timers }) });
     this.#writes = new EventWrites(this.#api, seams);
   }
 

@@ -78,14 +78,16 @@ export class SeriesSplits {
     const unfinished = { calendarId, seriesId, fromMs: this.#now() };
     let failure: unknown;
     try {
-      await this.#persistently(() =>
-        this.#api.request("PATCH", eventPath(calendarId, seriesId), cut.keptQuery, {
-          recurrence: kept,
-          extendedProperties: { private: note },
-        }),
-      );
-      await this.#persistently(() =>
-        this.#insert(calendarId, { ...next, id: nextId }, cut.nextQuery),
+      await this.#api.request("PATCH", eventPath(calendarId, seriesId), cut.keptQuery, {
+        recurrence: kept,
+        extendedProperties: { private: note },
+      });
+      // Named beforehand, it can be sent again.
+      await withRetry(
+        () => this.#insert(calendarId, { ...next, id: nextId }, cut.nextQuery),
+        { retries: 3, baseDelayMs: 500 },
+        undefined,
+        this.#seams,
       );
     } catch (error) {
       failure = error;
@@ -147,16 +149,14 @@ export class SeriesSplits {
     if (series && this.isOpen(series)) {
       const old = note[RULES]?.split("\n") ?? [];
       const others = (series.recurrence ?? []).filter((line) => !line.startsWith("RRULE:"));
-      await this.#persistently(() =>
-        this.#api.request(
-          "PATCH",
-          path,
-          { sendUpdates: "none" },
-          {
-            ...(!next && { recurrence: [...old, ...others] }),
-            extendedProperties: { private: NO_NOTE },
-          },
-        ),
+      await this.#api.request(
+        "PATCH",
+        path,
+        { sendUpdates: "none" },
+        {
+          ...(!next && { recurrence: [...old, ...others] }),
+          extendedProperties: { private: NO_NOTE },
+        },
       );
     }
     this.#unfinished.delete(`${calendarId} ${seriesId}`);
@@ -165,9 +165,7 @@ export class SeriesSplits {
 
   async #find(calendarId: string, eventId: string): Promise<GoogleEvent | undefined> {
     try {
-      const event = await this.#persistently(() =>
-        this.#api.request<GoogleEvent>("GET", eventPath(calendarId, eventId)),
-      );
+      const event = await this.#api.request<GoogleEvent>("GET", eventPath(calendarId, eventId));
       return event.status === "cancelled" ? undefined : event;
     } catch (error) {
       if (error instanceof GoogleRefusal && error.status === 404) return undefined;
@@ -184,23 +182,6 @@ export class SeriesSplits {
       if (!isTaken || !(await this.#find(calendarId, body.id!))) throw error;
     }
   }
-
-  /** Google asks for patience with a refusal, which is worth another try between two writes. */
-  #persistently<T>(request: () => Promise<T>): Promise<T> {
-    const patient = async () => {
-      try {
-        return await request();
-      } catch (error) {
-        throw isBusy(error) ? new Error(errorText(error)) : error;
-      }
-    };
-    return withRetry(patient, { retries: 3, baseDelayMs: 500 }, undefined, this.#seams);
-  }
-}
-
-function isBusy(error: unknown): boolean {
-  if (!(error instanceof GoogleRefusal)) return false;
-  return error.status === 429 || (error.status === 403 && /rate|quota/i.test(error.message));
 }
 
 function rulesOf({ recurrence }: GoogleEvent): string[] {
