@@ -205,13 +205,17 @@ export function NotebookTree(props: NotebookTreeProps) {
                 <MenuItem onClick={() => setNewFolder({ parentId: doc.id })}>
                   <WidePlus /> New subfolder
                 </MenuItem>
-                <MenuItem onClick={() => setRenaming(doc.id)}>Rename</MenuItem>
+                <MenuItem onClick={() => setRenaming(doc.id)}>
+                  <Sign text="✏️" /> Rename
+                </MenuItem>
               </>
             )}
             {!isReadOnly && !isWorkspaceShared && !collectionId && (
               <>
                 <MenuLine />
-                <MenuItem onClick={() => setSharing(doc)}>🔗 Share folder…</MenuItem>
+                <MenuItem onClick={() => setSharing(doc)}>
+                  <Sign text="🔗" /> Share folder…
+                </MenuItem>
               </>
             )}
             <CopyToWorkspaceItems docId={doc.id} title={doc.title} />
@@ -230,7 +234,7 @@ export function NotebookTree(props: NotebookTreeProps) {
               <>
                 <MenuLine />
                 <MenuItem danger onClick={() => setDeleting(doc)}>
-                  Delete folder…
+                  <Sign text="🗑" /> Delete folder…
                 </MenuItem>
               </>
             )}
@@ -297,6 +301,12 @@ export function NotebookTree(props: NotebookTreeProps) {
         />
       )}
       {notebook.error && <ErrorBanner message={notebook.error} />}
+      {isEmpty && (
+        <Empty
+          text="No notes yet."
+          action={<Button onClick={() => onCreate(undefined)}>+ New note</Button>}
+        />
+      )}
       <div
         ref={scroller}
         className={dropTarget?.at === "root" ? "notebook-tree drop" : "notebook-tree"}
@@ -309,12 +319,6 @@ export function NotebookTree(props: NotebookTreeProps) {
         onDrop={(event) => dropOn(event, undefined)}
       >
         {!notebook.loaded && <Loading />}
-        {isEmpty && (
-          <Empty
-            text="Start your notebook"
-            action={<Button onClick={() => onCreate(undefined)}>Create a note</Button>}
-          />
-        )}
         <RowsInSight
           rows={lines}
           keyOf={({ kind, doc }) => (kind === "empty" ? `${doc.id}-empty` : doc.id)}

@@ -54,6 +54,9 @@ test.each(DRESSES)("no screen shuts anybody out on %s, %s", async (skin, scheme)
   await look("sign in");
   await app.signIn();
   await page.setViewportSize({ width: 1280, height: 800 });
+  await page.locator("nav").first().getByRole("button", { name: "Notes", exact: true }).click();
+  await page.getByRole("button", { name: "+ New note" }).waitFor();
+  await look("no notes");
   await page.evaluate(async (today) => {
     const on = (hour: string) => `${today}T${hour}:00`;
     await assistant.docsCreate({ type: "note", title: "Bread", body: "# Rye\n\n- flour" });
@@ -110,6 +113,12 @@ test.each(DRESSES)("no screen shuts anybody out on %s, %s", async (skin, scheme)
       await entry.click();
       await look(`an event`);
       await page.keyboard.press("Escape");
+    }
+    const alarm = page.locator("main").getByRole("radio", { name: "Alarm", exact: true });
+    if (await alarm.count()) {
+      await alarm.click();
+      await page.locator("main").getByRole("button", { name: "Weekdays" }).click();
+      await look("an alarm on weekdays");
     }
     const add = page.locator("main").getByRole("button", { name: /^\+ New (todo|event)$/ });
     if (await add.count()) {

@@ -83,7 +83,7 @@ test("to-dos and events are made, done and undone without a pointer, and the foc
     [
       "Notes",
       async () => {
-        await main.getByRole("button", { name: "Create a note" }).click();
+        await main.getByRole("button", { name: "+ New note" }).click();
         await main.getByRole("button", { name: "Delete", exact: true }).focus();
         await press("Enter");
         await page.getByRole("dialog").getByRole("button", { name: "Delete" }).focus();

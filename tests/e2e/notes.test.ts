@@ -50,7 +50,7 @@ test("file notes in folders, write in both editors, and find it all after a rest
   // Until the new note is open, the title on screen is another note's.
   const newNoteOpens = () => expect.poll(() => title.inputValue()).toBe("Untitled note");
 
-  await notes.getByRole("button", { name: "Create a note" }).click();
+  await notes.getByRole("button", { name: "+ New note" }).click();
   await newNoteOpens();
   await title.fill("Trip to Lyon");
   await text.click();

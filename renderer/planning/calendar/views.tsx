@@ -104,7 +104,6 @@ function SpanBar({ segment, color, baseTop, onOpen }: SpanBarProps) {
       type="button"
       className={classes.filter(Boolean).join(" ")}
       title={doc.title}
-      aria-label={spokenEntry(doc)}
       style={{
         ...hue(color),
         left: `calc(${(startCol / 7) * 100}% + 3px)`,
@@ -115,6 +114,7 @@ function SpanBar({ segment, color, baseTop, onOpen }: SpanBarProps) {
     >
       {!multiDay && !isAllDay(doc) && <time>{shortTime(doc)}</time>}
       {doc.title}
+      <DayAloud of={doc} />
     </button>
   );
 }
@@ -249,7 +249,6 @@ export function WeekGrid(props: CalendarBodyProps & { day: DayKey }) {
                   type="button"
                   className={`time-block ${lookOf(entry)} ${size}`}
                   title={entry.title}
-                  aria-label={spokenEntry(entry)}
                   style={{
                     ...hue(colorFor(entry)),
                     ...place,
@@ -260,6 +259,7 @@ export function WeekGrid(props: CalendarBodyProps & { day: DayKey }) {
                 >
                   <b>{entry.title}</b>
                   <time>{timeLabel(entry)}</time>
+                  <DayAloud of={entry} />
                 </button>
               );
             })}
@@ -308,7 +308,6 @@ export function AgendaList(props: CalendarBodyProps) {
                   key={entry.id}
                   type="button"
                   className={`agenda-row ${lookOf(entry)}`}
-                  aria-label={spokenEntry(entry)}
                   style={hue(colorFor(entry))}
                   onClick={opener(entry, onOpen)}
                 >
@@ -322,6 +321,7 @@ export function AgendaList(props: CalendarBodyProps) {
                   {entry.type !== EVENT_TYPE && (
                     <small>{textOf(entry.data.calendarName) || "synced"}</small>
                   )}
+                  <DayAloud of={entry} />
                 </button>
               ))}
             </div>
@@ -358,8 +358,7 @@ function spokenDay(day: DayKey): string {
 }
 
 /** Read aloud, an entry has no column that would tell its day. */
-function spokenEntry(entry: Document): string {
-  const [day] = eventDayKeys(entry);
-  const time = isAllDay(entry) ? "all day" : timeLabel(entry);
-  return [entry.title, day && spokenDay(day), time].filter(Boolean).join(", ");
+function DayAloud({ of }: { of: Document }) {
+  const [day] = eventDayKeys(of);
+  return day && <span className="sr-only">, {spokenDay(day)}</span>;
 }

@@ -58,7 +58,6 @@ export function DayPicker({ days, onChange }: DayPickerProps) {
           key={label}
           type="button"
           title={DAY_TITLES[day]}
-          aria-label={DAY_TITLES[day]}
           aria-pressed={days.includes(day)}
           onClick={() => toggle(day)}
         >
