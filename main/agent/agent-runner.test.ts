@@ -92,13 +92,19 @@ test("a reply without a word doesn't end the conversation", async () => {
 });
 
 test("a picture that the model refuses doesn't end the conversation", async () => {
-  const { url } = await modelServer([{ calls: measure("depth") }, { text: "42" }], true);
-  const client = new StreamingModelClient({ baseUrl: url, retry });
+  const server = await modelServer([{ calls: measure("depth") }, { text: "42" }], true);
+  const client = new StreamingModelClient({ baseUrl: server.url, retry });
   const { runner } = await anAgent([], { client });
   const attachments = [{ mediaType: "image/png", data: "eA==" }];
   const task = await runner.startTask({ prompt: "What is this?", attachments, policy }, "t");
   expect(task.error).toMatch("image input is not supported");
+  server.requests.length = 0;
   expect(await runner.continueTask("t", "How deep?")).toMatchObject({ result: "42", error: null });
+  // It goes along once, and not again with each step.
+  const withPicture = server.requests.filter((request) =>
+    /image_url/.test(JSON.stringify(request)),
+  );
+  expect([server.requests.length, withPicture.length]).toEqual([3, 1]);
 });
 
 test("a conversation with tool calls and a stumbling server runs to its answer", async () => {

@@ -257,3 +257,18 @@ test("an instance reopened on purpose stays beside its successor", () => {
   device.complete("s");
   expect(device.open()).toEqual(["s:2024-01-22"]);
 });
+
+test("of an instance made twice, the copy that somebody has written in stays", () => {
+  const random = randomFrom(1);
+  const [a, b] = ["a", "b"].map((name) => aDevice(name, "2024-01-05")) as [Device, Device];
+  a.store.create({ id: "s", type: "todo", title: "Bins", data: FIRST });
+  exchange([a, b], random);
+  b.setToday("2024-01-20");
+  a.complete("s");
+  b.complete("s");
+  b.store.update("s:2024-01-22", { body: "Ask for a larger one" });
+  exchange([a, b], random);
+  for (const { store } of [a, b]) {
+    expect(store.get("s:2024-01-22")?.body).toBe("Ask for a larger one");
+  }
+});

@@ -537,3 +537,27 @@ test("a note that was moved while nobody listened stays where it was put", async
   await sync(a, b);
   for (const { store } of [a, b]) expect(store.get(id)?.data).toEqual({ parentId: "kitchen" });
 });
+
+test("words that did not get into the history on a full disk outlast what others wrote", async () => {
+  const server = new LogServer();
+  const [a, b] = [new TestDevice("a", server), new TestDevice("b", server)];
+  let isFull = false;
+  // The document is written; what fails is the engine's note of it, which comes next.
+  b.store.onChange(() => void (isFull && (b.fullAfter = 0)));
+  a.start();
+  b.start();
+  const { id } = a.store.create(aNote("Trip", "Tent\n"));
+  await sync(a, b);
+  const parked = new PendingChangeStore(":memory:");
+  parked.continueFrom(b.engine!.readPosition());
+  a.store.update(id, { body: "Map\nTent\n" });
+  await a.engine!.syncNow();
+  await parkPartition(b.transport(), parked, "default");
+
+  isFull = true;
+  b.store.update(id, { body: "Tent\nStove\n" });
+  isFull = false;
+  await b.engine!.drainPending(parked);
+  await sync(b, a);
+  for (const { store } of [a, b]) expect(store.get(id)?.body).toBe("Map\nTent\nStove\n");
+});
