@@ -23,11 +23,11 @@ export interface CollectionRow {
   ck: Uint8Array;
 }
 
-export function registry({ database }: EngineContext): CollectionRow[] {
+export function collectionRows({ database }: EngineContext): CollectionRow[] {
   return database.all("SELECT * FROM collections_registry ORDER BY collection_id");
 }
 
-export function registryRow(engine: EngineContext, id: string): CollectionRow | undefined {
+export function collectionRow(engine: EngineContext, id: string): CollectionRow | undefined {
   return engine.database.get("SELECT * FROM collections_registry WHERE collection_id = ?", id);
 }
 
@@ -58,7 +58,7 @@ export function canPush(row: CollectionRow | undefined): boolean {
 }
 
 export function loadCk(engine: EngineContext, collectionId: string): Uint8Array {
-  const row = registryRow(engine, collectionId);
+  const row = collectionRow(engine, collectionId);
   if (!row) throw new Error(`no CK for collection ${collectionId}`);
   return unwrapDocumentKey(row.ck, engine.vaultKey);
 }
@@ -254,4 +254,46 @@ export function backfill(
   for (const change of changesOf(saved)) {
     engine.database.queueForCollection(collectionId, changeEnvelope(docId, gen, dk, change));
   }
+}
+
+/** The log is ordered, so the latest record holds the key that counts. */
+export function ingestCkRecord(
+  { database }: EngineContext,
+  record: { collectionId: string; ckWrap: Uint8Array; rule: ShareRule },
+): void {
+  database.run(
+    `INSERT INTO collections_registry (collection_id, rule, own, role, ck)
+     VALUES (?, ?, 1, 'owner', ?)
+     ON CONFLICT (collection_id) DO UPDATE SET rule = excluded.rule, ck = excluded.ck`,
+    record.collectionId,
+    JSON.stringify(record.rule),
+    record.ckWrap,
+  );
+}
+
+/**
+ * Another device of the owner has made a new key, and sealed under it the keys of the documents
+ * it knew. Those this device has handed out may be of others, which nobody could open.
+ */
+export function followNewKey(
+  engine: EngineContext,
+  record: Parameters<typeof ingestCkRecord>[1],
+): void {
+  const { database } = engine;
+  const { collectionId } = record;
+  database.transaction(() => {
+    const before = collectionRow(engine, collectionId) && loadCk(engine, collectionId);
+    ingestCkRecord(engine, record);
+    if (!before || Buffer.compare(before, loadCk(engine, collectionId)) === 0) return;
+    const handedOut = database.all<{ doc_id: string; gen: number }>(
+      `SELECT doc_id, gen FROM dkwrap_emitted WHERE collection_id = ?
+       UNION SELECT doc_id, gen FROM doc_key_spares JOIN doc_cols USING (doc_id)
+       WHERE collection_id = ?`,
+      collectionId,
+      collectionId,
+    );
+    for (const { doc_id: docId, gen } of handedOut) {
+      emitAllDkwraps(engine, collectionId, docId, gen);
+    }
+  });
 }

@@ -12,8 +12,8 @@ import {
   loadCk,
   openChange,
   ownerOf,
-  registry,
-  registryRow,
+  collectionRows,
+  collectionRow,
   storeVaultWrappedDk,
   type CollectionRecord,
   type CollectionRow,
@@ -57,7 +57,7 @@ export async function pushCollection(engine: EngineContext, id: string): Promise
       await transport.pushCollectionChanges(id, blobs);
     } catch (error) {
       const isMissing = error instanceof SyncApiError && error.status === 404;
-      if (!isMissing || registryRow(engine, id)?.own !== 1) throw error;
+      if (!isMissing || collectionRow(engine, id)?.own !== 1) throw error;
       // It was shared here while its creation on the server failed.
       await transport.createCollection(id);
       await transport.pushCollectionChanges(id, blobs);
@@ -84,7 +84,7 @@ export async function pushCollection(engine: EngineContext, id: string): Promise
 }
 
 export async function pullCollections(engine: EngineContext): Promise<void> {
-  const rows = registry(engine);
+  const rows = collectionRows(engine);
   for (const row of rows) {
     const id = row.collection_id;
     if (engine.isClosed) return;
@@ -154,7 +154,7 @@ async function pullCollection(engine: EngineContext, row: CollectionRow): Promis
   while (!engine.isClosed) {
     const cursor = database.getCursor(`col:${id}`);
     const page = await transport.pullCollectionChanges(id, cursor);
-    if (engine.isClosed || !registryRow(engine, id)) return;
+    if (engine.isClosed || !collectionRow(engine, id)) return;
 
     if (page.epoch > database.getCursor(`colepoch:${id}`)) {
       if (hasBegunAnew) throw new Error("the log begins anew without end");
@@ -290,7 +290,7 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
     }
     const { id, doc_id: docId, collection_id: collectionId } = row;
     try {
-      const isForeign = registryRow(engine, collectionId)?.own === 1 && row.is_own === 0;
+      const isForeign = collectionRow(engine, collectionId)?.own === 1 && row.is_own === 0;
       // It may have left, and come back: until then nobody else writes into it.
       if (isForeign && !isOpenToOthers(docId, collectionId)) continue;
       const change = openWhenPossible(engine, row);
@@ -380,7 +380,7 @@ async function takeKeys(engine: EngineContext): Promise<void> {
     `SELECT * FROM parked WHERE json_extract(CAST(data AS TEXT), '$.kind') = 'dkwrap' ORDER BY id`,
   );
   await inSlices(engine, wraps, ({ id, data, collection_id: collectionId }) => {
-    const ck = registryRow(engine, collectionId)?.ck ?? new Uint8Array();
+    const ck = collectionRow(engine, collectionId)?.ck ?? new Uint8Array();
     const tried = engine.unopenedKeys.get(id);
     if (tried && Buffer.compare(tried, ck) === 0) return;
     const { docId, gen, payload } = decodeRecord(data);

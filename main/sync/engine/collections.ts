@@ -7,10 +7,11 @@ import {
   backfill,
   emitAllDkwraps,
   gensOf,
+  ingestCkRecord,
   loadCk,
   loadDocKey,
   maxGen,
-  registryRow,
+  collectionRow,
   rotateDocKey,
   ruleOf,
   type CollectionRow,
@@ -30,7 +31,7 @@ export async function ensureOwnedCollection(
 ): Promise<void> {
   const { database, transport } = engine;
   database.transaction(() => {
-    if (registryRow(engine, collectionId)) {
+    if (collectionRow(engine, collectionId)) {
       database.run(
         "UPDATE collections_registry SET rule = ? WHERE collection_id = ?",
         JSON.stringify(rule),
@@ -54,50 +55,8 @@ export async function ensureOwnedCollection(
   });
 }
 
-/** The log is ordered, so the latest record holds the key that counts. */
-export function ingestCkRecord(
-  { database }: EngineContext,
-  record: { collectionId: string; ckWrap: Uint8Array; rule: ShareRule },
-): void {
-  database.run(
-    `INSERT INTO collections_registry (collection_id, rule, own, role, ck)
-     VALUES (?, ?, 1, 'owner', ?)
-     ON CONFLICT (collection_id) DO UPDATE SET rule = excluded.rule, ck = excluded.ck`,
-    record.collectionId,
-    JSON.stringify(record.rule),
-    record.ckWrap,
-  );
-}
-
-/**
- * Another device of the owner has made a new key, and sealed under it the keys of the documents
- * it knew. Those this device has handed out may be of others, which nobody could open.
- */
-export function followNewKey(
-  engine: EngineContext,
-  record: Parameters<typeof ingestCkRecord>[1],
-): void {
-  const { database } = engine;
-  const { collectionId } = record;
-  database.transaction(() => {
-    const before = registryRow(engine, collectionId) && loadCk(engine, collectionId);
-    ingestCkRecord(engine, record);
-    if (!before || Buffer.compare(before, loadCk(engine, collectionId)) === 0) return;
-    const handedOut = database.all<{ doc_id: string; gen: number }>(
-      `SELECT doc_id, gen FROM dkwrap_emitted WHERE collection_id = ?
-       UNION SELECT doc_id, gen FROM doc_key_spares JOIN doc_cols USING (doc_id)
-       WHERE collection_id = ?`,
-      collectionId,
-      collectionId,
-    );
-    for (const { doc_id: docId, gen } of handedOut) {
-      emitAllDkwraps(engine, collectionId, docId, gen);
-    }
-  });
-}
-
 function ownedRow(engine: EngineContext, collectionId: string): CollectionRow {
-  const row = registryRow(engine, collectionId);
+  const row = collectionRow(engine, collectionId);
   if (row?.own !== 1) throw new Error(`not an owned collection: ${collectionId}`);
   return row;
 }
@@ -188,7 +147,7 @@ export async function resumePendingReencrypt(
   readPartition: () => Promise<void>,
 ): Promise<void> {
   for (const id of pendingReencrypt(engine)) {
-    if (registryRow(engine, id)?.own === 1) await reEncryptCollection(engine, id, readPartition);
+    if (collectionRow(engine, id)?.own === 1) await reEncryptCollection(engine, id, readPartition);
     else engine.database.deleteMeta(`reencrypt:${id}`);
   }
 }

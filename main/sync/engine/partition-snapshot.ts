@@ -4,7 +4,7 @@
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
 import { SnapshotError } from "../copies/snapshot-file.ts";
 import { applyRemote } from "./apply.ts";
-import { registry } from "./collection-keys.ts";
+import { collectionRows } from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf, hashOf, initCrdtDoc, release, saveCrdtDoc } from "./crdt-document.ts";
 import { toSnapshot } from "./crdt-shape.ts";
@@ -47,9 +47,11 @@ export function snapshotPayload(
       return { docId: row.doc_id, state: toBase64(row.state) };
     }),
     sharing: {
-      registry: registry(engine).map(({ collection_id: collectionId, rule, own, role, ck }) => {
-        return { collectionId, rule, own, role, ck: toBase64(ck) };
-      }),
+      registry: collectionRows(engine).map(
+        ({ collection_id: collectionId, rule, own, role, ck }) => {
+          return { collectionId, rule, own, role, ck: toBase64(ck) };
+        },
+      ),
       docKeys: database
         .all<DocKeyRow>("SELECT doc_id, gen, dk FROM doc_keys")
         .map((row) => ({ docId: row.doc_id, gen: row.gen, dk: toBase64(row.dk) })),

@@ -6,7 +6,13 @@ import { wrapDocumentKey } from "../../crypto/envelope.ts";
 import { deriveSharingPrivateKey } from "../../crypto/keys.ts";
 import { unwrapKey } from "../../crypto/sealed-box.ts";
 import type { SharedWithMe } from "../client/sharing-calls.ts";
-import { forgetOwner, keepOwner, loadCk, registry, registryRow } from "./collection-keys.ts";
+import {
+  forgetOwner,
+  keepOwner,
+  loadCk,
+  collectionRows,
+  collectionRow,
+} from "./collection-keys.ts";
 import { SyncApiError } from "../client/net.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf } from "./crdt-document.ts";
@@ -16,7 +22,7 @@ import { routeGrantee } from "./routing.ts";
 /** True when this account may now read or write something else than before. */
 export async function refreshSharedCollections(engine: EngineContext): Promise<boolean> {
   const { transport, shared, vaultKey, workspaceId, closedCollections } = engine;
-  const received = registry(engine).filter((row) => row.own === 0);
+  const received = collectionRows(engine).filter((row) => row.own === 0);
   if (shared?.owner) {
     // Single items are not shared inside a workspace that is itself another's.
     for (const row of received) forgetSharedCollection(engine, row.collection_id);
@@ -48,7 +54,7 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
   for (const entry of entries) {
     const id = entry.collectionId;
     if (entry.workspace && entry.workspace !== workspaceId) {
-      if (registryRow(engine, id)?.own !== 0) continue;
+      if (collectionRow(engine, id)?.own !== 0) continue;
       forgetSharedCollection(engine, id);
       isChanged = true;
       continue;
@@ -81,7 +87,7 @@ const LEAVING = "leaving:";
 /** Begun and cut off, it is ended by the next refresh. */
 export async function leaveCollection(engine: EngineContext, id: string): Promise<void> {
   const { database } = engine;
-  if (registryRow(engine, id)?.own !== 0) throw new Error("This is no longer shared with you.");
+  if (collectionRow(engine, id)?.own !== 0) throw new Error("This is no longer shared with you.");
   database.setMeta(LEAVING + id, "1");
   try {
     await giveBack(engine, id);
@@ -110,7 +116,7 @@ function forgetGivenBack(engine: EngineContext, id: string): void {
 
 /** Another device of the account gave it back, perhaps long ago, and may have it again since. */
 export async function followLeaving(engine: EngineContext, id: string): Promise<void> {
-  if (registryRow(engine, id)?.own !== 0) return;
+  if (collectionRow(engine, id)?.own !== 0) return;
   const entries = await engine.transport.listSharedWithMe();
   if (engine.isClosed) throw new Error("the sync engine was closed");
   if (!entries.some(({ collectionId }) => collectionId === id)) forgetLeft(engine, id);
@@ -128,7 +134,7 @@ function takeGrant(
   ck: Uint8Array,
 ): boolean {
   const { database, vaultKey, closedCollections, lostCollections } = engine;
-  const before = registryRow(engine, collectionId);
+  const before = collectionRow(engine, collectionId);
   if (before?.own === 1) return false;
   const isNew = before?.role !== role || Buffer.compare(loadCk(engine, collectionId), ck) !== 0;
   database.transaction(() => {
@@ -150,7 +156,7 @@ function takeGrant(
 }
 
 function sendHistories(engine: EngineContext, collectionId: string): void {
-  const row = registryRow(engine, collectionId);
+  const row = collectionRow(engine, collectionId);
   for (const docId of documentsOf(engine, collectionId)) {
     const saved = engine.database.readState(docId);
     if (saved && row) routeGrantee(engine, docId, changesOf(saved.state), [row]);
@@ -179,7 +185,7 @@ export function documentsOf({ database }: EngineContext, collectionId: string): 
 /** Looks once in an engine's life whether what is shared here still belongs here. */
 export async function scopeSharedOnce(engine: EngineContext): Promise<void> {
   if (engine.isScoped) return;
-  if (registry(engine).some((row) => row.own === 0)) {
+  if (collectionRows(engine).some((row) => row.own === 0)) {
     try {
       await refreshSharedCollections(engine);
     } catch (error) {

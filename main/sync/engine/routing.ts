@@ -11,8 +11,8 @@ import {
   ensureDocKey,
   loadDocKey,
   maxGen,
-  registry,
-  registryRow,
+  collectionRows,
+  collectionRow,
   rotateDocKey,
   ruleOf,
   type CollectionRow,
@@ -85,7 +85,7 @@ export interface Arrival {
  * have known that the document had moved, or reaches only one of the collections it is in.
  */
 export function relay(engine: EngineContext, docId: string, arrival: Arrival): void {
-  if (registry(engine).length === 0) return;
+  if (collectionRows(engine).length === 0) return;
   const collections = collectionsForDoc(engine, docId, { id: docId, ...arrival.shape });
   const received = collections.filter((row) => row.own === 0);
   if (received.length > 0) return catchUp(engine, docId, arrival, received);
@@ -169,7 +169,7 @@ export function reconcileMembership(engine: EngineContext, docId: string): void 
 
 /** True when the document was in any. Who had its key there must not have that of its next share. */
 function leaveShares(engine: EngineContext, docId: string): boolean {
-  const isOwn = routedTo(engine, docId).some((id) => registryRow(engine, id)?.own === 1);
+  const isOwn = routedTo(engine, docId).some((id) => collectionRow(engine, id)?.own === 1);
   if (isOwn) rotateDocKey(engine, docId);
   return setRouted(engine, docId, []);
 }
@@ -249,7 +249,7 @@ export function sendAgain(
   changes: Uint8Array[],
   collectionId: string,
 ): void {
-  const row = registry(engine).find((candidate) => candidate.collection_id === collectionId);
+  const row = collectionRows(engine).find((candidate) => candidate.collection_id === collectionId);
   if (row && changes.length > 0) routeGrantee(engine, docId, changes, [row]);
 }
 
@@ -283,7 +283,7 @@ function setRouted(engine: EngineContext, docId: string, ids: string[]): boolean
   for (const id of ids) {
     database.run("INSERT INTO doc_cols (doc_id, collection_id) VALUES (?, ?)", docId, id);
   }
-  if (registryDoc(engine, docId)?.type === "folder") {
+  if (subjectOf(engine, docId)?.type === "folder") {
     database.setMeta(SWEEP, "1");
   }
   return before.length > 0;
@@ -299,15 +299,15 @@ export function collectionsForDoc(
   known?: Subject,
 ): CollectionRow[] {
   // In a workspace shared as a whole everybody reads the partition's own log.
-  const rows = isShared(engine) ? [] : registry(engine);
+  const rows = isShared(engine) ? [] : collectionRows(engine);
   if (rows.length === 0) return [];
   const received = receivedThrough(engine, docId);
   if (received.length > 0) return rows.filter((row) => received.includes(row.collection_id));
 
   const rules = rows.filter((row) => row.own === 1).flatMap((row) => ruleOf(row) ?? []);
-  const subject = rules.length > 0 ? (known ?? registryDoc(engine, docId)) : undefined;
+  const subject = rules.length > 0 ? (known ?? subjectOf(engine, docId)) : undefined;
   if (!subject) return [];
-  const ids = collectionsOf(subject, rules, (id) => registryDoc(engine, id));
+  const ids = collectionsOf(subject, rules, (id) => subjectOf(engine, id));
   return rows.filter((row) => ids.has(row.collection_id));
 }
 
@@ -326,7 +326,7 @@ export function receivedThrough({ database }: EngineContext, docId: string): str
 }
 
 /** A deleted document keeps its place, so that its deletion reaches who shares it. */
-function registryDoc({ database, store }: EngineContext, docId: string): Subject | undefined {
+function subjectOf({ database, store }: EngineContext, docId: string): Subject | undefined {
   const saved = database.readState(docId);
   if (!saved) return store.get(docId);
   const state = loadCrdtDoc(saved.state);

@@ -14,7 +14,7 @@ import {
 } from "../copies/snapshot-file.ts";
 import { absorbParked } from "./apply.ts";
 import { onStoreChange } from "./capture.ts";
-import { loadCk, registry, registryRow, ruleOf } from "./collection-keys.ts";
+import { loadCk, collectionRows, collectionRow, ruleOf } from "./collection-keys.ts";
 import {
   ensureOwnedCollection,
   pendingReencrypt,
@@ -284,11 +284,11 @@ export class SyncEngine implements Engine {
   }
 
   ownsCollection(collectionId: string): boolean {
-    return registryRow(this.#engine, collectionId)?.own === 1;
+    return collectionRow(this.#engine, collectionId)?.own === 1;
   }
 
   ruleOf(collectionId: string): ShareRule | undefined {
-    const row = registryRow(this.#engine, collectionId);
+    const row = collectionRow(this.#engine, collectionId);
     return row?.own === 1 ? ruleOf(row) : undefined;
   }
 
@@ -297,14 +297,14 @@ export class SyncEngine implements Engine {
   }
 
   perItemShares(): { owned: string[]; received: string[] } {
-    const rows = registry(this.#engine);
+    const rows = collectionRows(this.#engine);
     const ids = (own: number) =>
       rows.filter((row) => row.own === own).map((row) => row.collection_id);
     return { owned: ids(1), received: ids(0) };
   }
 
   sharedCollections(): { collectionId: string; role: string }[] {
-    return registry(this.#engine)
+    return collectionRows(this.#engine)
       .filter((row) => row.own === 0)
       .map((row) => ({ collectionId: row.collection_id, role: row.role }));
   }
@@ -332,7 +332,7 @@ export class SyncEngine implements Engine {
   }
 
   holdsCollection(collectionId: string): boolean {
-    return !this.#engine.isClosed && registryRow(this.#engine, collectionId) !== undefined;
+    return !this.#engine.isClosed && collectionRow(this.#engine, collectionId) !== undefined;
   }
 
   refreshSharedCollections(): Promise<boolean> {

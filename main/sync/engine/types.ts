@@ -1,5 +1,22 @@
 // What a sync engine takes, asks of others, and says of itself. One engine keeps one
 // partition of the account's log in step with one store of documents.
+//
+// The engine's words:
+//
+// partition    One workspace's log on the server, or that of the list of workspaces. Its
+//              records are sealed; the server puts them in order and drops old ones.
+// collection   What is shared singly (a folder, a list, a tag), with a log of its own beside
+//              the partition. Its documents go through that log only.
+// state        A document's whole history, as this engine's database has it.
+// behind       A document whose state the store's copy has not caught up with yet, and what
+//              the copy was made from. Until they are one, edits of the copy build on that.
+// epoch        The time for which one key seals a shared workspace. A new one begins when
+//              somebody leaves.
+// generation   The same for one document of a collection.
+// stranded     The server has dropped records that this device had not read: it needs a whole
+//              copy from another device. The floor is where the log begins now.
+// parked       Records that wait because what they need isn't there: the workspace is locked,
+//              or the key of their document has not come.
 
 import type {
   Document,
