@@ -22,7 +22,8 @@ export async function listModels(options: ModelOptions): Promise<Record<string, 
     kind: "chat",
     context_window: options.modelContext ?? null,
   };
-  return { data: [route, ...(await upstreamModels(options))] };
+  const routes = options.modelUrl && options.model ? [route] : [];
+  return { data: [...routes, ...(await upstreamModels(options))] };
 }
 
 async function upstreamModels(options: ModelOptions): Promise<unknown[]> {
@@ -35,7 +36,7 @@ async function upstreamModels(options: ModelOptions): Promise<unknown[]> {
     const { data } = (await answer.json()) as { data?: unknown };
     return answer.ok && Array.isArray(data) ? (data as unknown[]) : [];
   } catch {
-    // The route stays listed: asking it then says what is wrong.
+    // The route stays listed: asking it says what is wrong.
     return [];
   }
 }

@@ -297,8 +297,6 @@ describe("models", () => {
     const answer = await ask(ada, "POST /v1/chat/completions", { model: "auto" });
     expect(answer.status).toBe(424);
     expect(await answer.text()).toContain("Set ACCOUNT_SERVER_MODEL_URL");
-    expect(await (await ask(ada, "GET /v1/models")).json()).toMatchObject({
-      data: [{ id: "auto" }],
-    });
+    expect(await (await ask(ada, "GET /v1/models")).json()).toEqual({ data: [] });
   });
 });

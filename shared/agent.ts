@@ -57,6 +57,8 @@ export interface TaskMessage {
   sentAt?: string;
   /** The item the user had open. */
   openInApp?: string;
+  /** On a reply that isn't whole: the user stopped it, or it met the model's length limit. */
+  ending?: "stopped" | "cut-off";
 }
 
 export type TaskStatus = "pending" | "running" | "completed" | "failed";

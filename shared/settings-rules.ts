@@ -84,6 +84,14 @@ export function resolveActiveServer(settings: Settings): ModelServer | undefined
   return servers.find((server) => server.id === activeModel.serverId) ?? servers[0];
 }
 
+const NO_CHAT =
+  /embed|whisper|transcribe|dall-e|gpt-image|moderation|rerank|realtime|davinci|babbage|\b(tts|bge|e5|gte|minilm|sora)\b/i;
+
+/** Few servers say what a model is for, and many list first those that only read or draw. */
+export function canChat({ id, kind }: Pick<ModelInfo, "id" | "kind">): boolean {
+  return kind ? kind === "chat" : !NO_CHAT.test(id);
+}
+
 export function hasRoutes(server: ModelServer | undefined): boolean {
   return offeredModels(server)[0]?.ownedBy === "route";
 }
@@ -93,7 +101,7 @@ export function hasRoutes(server: ModelServer | undefined): boolean {
  * servers have none, and are asked for a model by its name.
  */
 export function offeredModels(server: ModelServer | undefined): ServerModel[] {
-  const models = (server?.models ?? []).filter((model) => model.kind !== "embedding");
+  const models = (server?.models ?? []).filter((model) => model.manual || canChat(model));
   const routes = models.filter((model) => model.ownedBy === "route");
   return routes.length > 0 ? routes : models;
 }
@@ -187,7 +195,24 @@ function sanitizeServers(
   if (isUntouchedLegacyDefault(servers)) {
     return { servers: [defaultServer(accountServerUrl)], repointed: true };
   }
-  return { ...(servers.length > 0 && { servers }), repointed: false };
+  const cleaned = servers.map((server) => ({ ...server, url: cleanServerAddress(server.url) }));
+  return { ...(servers.length > 0 && { servers: cleaned }), repointed: false };
+}
+
+/** A public name like "api.example.com", which nobody should reach unencrypted. */
+const PUBLIC_NAME =
+  /^([a-z0-9-]+\.)+(?!(local|lan|home|internal|localdomain|arpa)\b)[a-z]{2,}(\/|$)/i;
+
+/** Servers publish their address with what clients add to it, and people leave out its beginning. */
+export function cleanServerAddress(text: string): string {
+  const address = text
+    .trim()
+    .replace(/\/+$/, "")
+    .replace(/(\/v1(\/chat\/completions|\/models)?|\/chat\/completions)$/, "")
+    .replace(/\/+$/, "");
+  // "localhost:8420" would count as an address too, of a kind called "localhost:".
+  if (!address || address.includes("://")) return address;
+  return `${PUBLIC_NAME.test(address) ? "https" : "http"}://${address}`;
 }
 
 function sanitizeServer(value: unknown): ModelServer | undefined {

@@ -259,7 +259,7 @@ describe("a new message after a run that was cut off before its results", () => 
 test("a long conversation is condensed, unseen by the user, and kept whole in the store", async () => {
   const context = {
     ...compactionMode("aggressive-squash"),
-    highWaterFraction: 0,
+    idleCompactMs: 0,
     elideMinChars: 5,
   };
   const replies = ["a", "b", "c", "d", "e"].map((what) => ({ calls: measure(what) }));
@@ -273,8 +273,8 @@ test("a long conversation is condensed, unseen by the user, and kept whole in th
   expect(shown).toEqual(["Done"]);
   expect(store.getMessages("t")).toHaveLength(13);
   expect(ofType(events, "compaction")).toMatchObject([
-    { gen: 1, reason: "high-water", coveredThroughSeq: 1, promotedFacts: 1, elidedOutputs: 2 },
-    { gen: 2, reason: "high-water", coveredThroughSeq: 3, promotedFacts: 0, elidedOutputs: 1 },
+    { gen: 1, reason: "idle", coveredThroughSeq: 1, promotedFacts: 1, elidedOutputs: 2 },
+    { gen: 2, reason: "idle", coveredThroughSeq: 3, promotedFacts: 0, elidedOutputs: 1 },
   ]);
   const contents = server.requests.at(-1)!.messages.map((message) => message.content);
   expect(contents).toEqual([
@@ -295,7 +295,7 @@ test("a long conversation is condensed, unseen by the user, and kept whole in th
 });
 
 test("a server that is away when old messages are due costs the model none of them", async () => {
-  const context = { ...compactionMode("aggressive-squash"), highWaterFraction: 0 };
+  const context = { ...compactionMode("aggressive-squash"), idleCompactMs: 0 };
   const replies = ["a", "b", "c", "d"].map((what) => ({ calls: measure(what) }));
   const { runner, store, server } = await anAgent([...replies, { text: "Done" }]);
   let away = false;
@@ -377,16 +377,56 @@ test("a call written out as text is asked for once more", async () => {
   expect([store.getUsage("t").calls, store.getMessages("t").length]).toEqual([2, 2]);
 });
 
+describe("an answer that isn't whole keeps its words", () => {
+  test("cut at the model's limit, and goes on when the user asks", async () => {
+    const { runner, store, server } = await anAgent([
+      { text: "Once upon", calls: measure("a"), finishReason: "length" },
+      { text: "a time." },
+      { text: "The end." },
+    ]);
+    const cut = await runner.startTask({ prompt: "A story", policy }, "t");
+    expect(cut).toMatchObject({ status: "completed", result: "Once upon", error: null });
+    expect(store.getMessage("t", 1)).toEqual({
+      role: "assistant",
+      content: "Once upon",
+      ending: "cut-off",
+    });
+
+    // Nobody asked: a job that is looked after at the next start.
+    expect(await runner.resumeTask("t")).toEqual(cut);
+    expect(await runner.resumeTask("t", true)).toMatchObject({ result: "a time." });
+    expect(server.requests.at(-1)!.messages.at(-1)!.content).toMatch(/Go on exactly/);
+    await runner.continueTask("t", "And then?");
+    expect(server.requests.at(-1)!.messages.map(({ content }) => content)).toEqual([
+      "A story",
+      "Once upon\n\na time.",
+      "And then?",
+    ]);
+  });
+
+  const ends = [
+    { name: "stopped by the user", isStopped: true, last: { ending: "stopped" } },
+    { name: "but not when the application ends", isStopped: false, last: { role: "user" } },
+  ];
+  test.each(ends)("$name", async ({ isStopped, last }) => {
+    const { url } = await modelServer([{ text: "one two three four", pieceDelayMs: 100 }]);
+    const stop = new AbortController();
+    const { signal } = stop;
+    const onDelta = (text: string) => void (text.includes("two") && stop.abort());
+    const client = new StreamingModelClient({ baseUrl: url, retry, signal, onDelta });
+    const { runner, store } = await anAgent([], { client, isStopped: () => isStopped });
+    const task = await runner.startTask({ prompt: "Count", policy }, "t");
+    expect(task.status).toBe(isStopped ? "completed" : "failed");
+    expect(store.getMessages("t").at(-1)).toMatchObject(last);
+    if (isStopped) expect(task.result).toBe("one two");
+  });
+});
+
 describe("a run that fails keeps what it has and can go on", () => {
   const cases: [string, ScriptedReply[], RunOptions, RegExp][] = [
     ["too many steps", [{ calls: measure("a") }], { maxSteps: 1 }, /^exceeded maxSteps \(1\)$/],
-    [
-      "a reply cut by the output limit",
-      [{ text: "a", finishReason: "length" }],
-      {},
-      /^model output truncated \(finish_reason=length\)$/,
-    ],
-    ["a refusal", [{ status: 400 }], {}, /^model server returned 400/],
+    ["no word before the output limit", [{ finishReason: "length" }], {}, /length limit/],
+    ["a refusal", [{ status: 400 }], {}, /^scripted refusal$/],
   ];
   test.each(cases)("%s", async (_name, replies, options, error) => {
     const { runner, store, events } = await anAgent(replies);

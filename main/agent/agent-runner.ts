@@ -17,8 +17,16 @@ import { pendingCalls } from "../../shared/transcript.ts";
 import { systemClock, type Clock } from "../lib/clock.ts";
 import { debug } from "../lib/debug.ts";
 import { errorText } from "../lib/errors.ts";
-import { fitWindow, isFallback, LlmSummarizer, prepareContext } from "./compaction.ts";
+import { CancelledError } from "./attempt-guard.ts";
+import {
+  estimateTokens,
+  fitWindow,
+  isFallback,
+  LlmSummarizer,
+  prepareContext,
+} from "./compaction.ts";
 import { cheapestModelId, isNamed, selectModel } from "./models.ts";
+import { wordsOf } from "./server-clients.ts";
 import type { SqliteTaskStore } from "./task-store.ts";
 import {
   cutOffCall,
@@ -31,7 +39,7 @@ import {
 import { createChatHistoryTool, createExpandResultTool } from "./transcript-tools.ts";
 import type {
   ChatChoice,
-  ChatRequest,
+  ChatCompletion,
   ChatUsage,
   Compaction,
   ContextProvider,
@@ -43,8 +51,21 @@ import { toProviderMessages, toWire, withoutEarlierPictures } from "./wire.ts";
 
 const DEFAULT_MAX_STEPS = 20;
 const DEFAULT_WINDOW_TOKENS = 128_000;
+/** Of the window, up to so many tokens; the tools and messages share the rest. */
+const ANSWER_SHARE = 1 / 8;
+const MOST_ANSWER_TOKENS = 4096;
+/** Descriptions of tools repeat themselves, and cost less than other text. */
+const LETTERS_PER_TOOL_TOKEN = 5.5;
+
 /** Each server has its own words for it, and these are in all of them. */
 const PICTURES_REFUSED = /image|multimodal/i;
+const LENGTH_REFUSED =
+  /context.{0,20}(length|size|window)|too (long|large)|(exceed|reduce|maximum|must be <=).*(token|length)/i;
+/** By how much the messages shrink after each refusal. */
+const REFUSED_SHARE = 0.6;
+
+const GO_ON =
+  "[Your answer was cut off here. Go on exactly where it ended, in the same language, without repeating anything.]";
 
 export interface AgentRunnerDeps {
   store: SqliteTaskStore;
@@ -63,6 +84,10 @@ export interface AgentRunnerDeps {
   onFailure?: (error: unknown) => void;
   /** Ends the wait for a tool; the client has its own. */
   signal?: AbortSignal;
+  /** The user stopped the run. When the application ends, it is only cut off and can go on. */
+  isStopped?: () => boolean;
+  /** The model that the client really asks when a conversation wants this one. */
+  modelFor?: (wanted: string) => string;
 }
 
 /**
@@ -81,10 +106,14 @@ export class AgentRunner {
     return this.run(task, config, false);
   }
 
-  /** Goes on from the last stored message; a completed conversation is left alone. */
-  async resumeTask(id: string): Promise<TaskRecord> {
+  /**
+   * Goes on from the last stored message; a completed conversation is left alone. An answer
+   * that the user stopped, or that was cut off, goes on only when they ask for it.
+   */
+  async resumeTask(id: string, isAsked = false): Promise<TaskRecord> {
     const task = this.#existing(id);
-    if (task.status === "completed") return task;
+    const isWhole = () => !this.#with.store.getMessages(id).at(-1)?.ending;
+    if (task.status === "completed" && !(isAsked && !isWhole())) return task;
     return this.run(task, configOf(task), true);
   }
 
@@ -135,7 +164,9 @@ export class AgentRunner {
     idleSince?: string,
   ): Promise<TaskRecord> {
     try {
-      return await this.#runToEnd(task, config, resumed, idleSince);
+      return await this.#runToEnd(task, config, resumed, idleSince).catch((error: unknown) =>
+        this.#endStopped(task.id, error),
+      );
     } catch (error) {
       this.#with.onFailure?.(error);
       return this.#fail(task, errorText(error));
@@ -159,12 +190,19 @@ export class AgentRunner {
     const models = async () => (fetched ??= (await listModels?.()) ?? []);
     const model = await this.#resolveModel(task, config, models);
     store.updateTask(taskId, { status: "running", error: null });
+    const offered = await models();
+    const asked = this.#with.modelFor?.(model) ?? model;
+    const info = offered.find((known) => isNamed(known, asked));
+    const windowTokens =
+      info?.contextWindow ?? config.options?.context?.assumedWindowTokens ?? DEFAULT_WINDOW_TOKENS;
     const run: Run = {
       taskId,
       config,
       model,
-      info: (await models()).find((known) => isNamed(known, model)),
-      summarizer: this.#summarizerFor(model, await models()),
+      info,
+      windowTokens,
+      mostTokens: Infinity,
+      summarizer: this.#summarizerFor(model, windowTokens, offered),
       compactions: store.getCompactions(taskId).length,
       idleSince,
     };
@@ -181,26 +219,23 @@ export class AgentRunner {
       if (await this.#answerPendingCalls(taskId, config, messages)) continue;
 
       const last = messages.at(-1);
-      if (last?.role === "assistant") {
-        const result = last.content;
-        const done = store.updateTask(taskId, {
-          status: "completed",
-          ...(result !== null && { result }),
-        });
-        this.#emit({ type: "task-complete", taskId, result });
-        return done;
-      }
+      if (last?.role === "assistant" && !last.ending) return this.#complete(taskId, last.content);
 
       const step = countReplies(messages) - priorReplies + 1;
       if (step > maxSteps) throw new Error(`exceeded maxSteps (${maxSteps})`);
       this.#emit({ type: "step", taskId, step });
 
       const { message, finish_reason } = await this.#ask(run, messages);
+      const content = message.content ?? null;
       if (finish_reason === "length") {
-        throw new Error("model output truncated (finish_reason=length)");
+        if (!content?.trim()) {
+          throw new Error("The model reached its length limit before it wrote an answer.");
+        }
+        // Its calls may be cut off as well.
+        this.#append(taskId, messages, { role: "assistant", content, ending: "cut-off" });
+        return this.#complete(taskId, content);
       }
       const calls = withOwnIds(message.tool_calls ?? []);
-      const content = message.content ?? null;
       this.#append(taskId, messages, {
         role: "assistant",
         content,
@@ -209,6 +244,25 @@ export class AgentRunner {
       const toolCalls = calls.map((call) => call.function.name);
       this.#emit({ type: "assistant", taskId, content, toolCalls });
     }
+  }
+
+  #complete(taskId: string, result: string | null): TaskRecord {
+    const done = this.#with.store.updateTask(taskId, {
+      status: "completed",
+      ...(result !== null && { result }),
+    });
+    this.#emit({ type: "task-complete", taskId, result });
+    return done;
+  }
+
+  /** What the user had been reading stays. Any other failure is thrown on. */
+  #endStopped(taskId: string, error: unknown): TaskRecord {
+    const { store, isStopped } = this.#with;
+    // A reply after calls without results would leave them so for good.
+    if (!isStopped?.() || pendingCalls(store.getMessages(taskId)).length > 0) throw error;
+    const content = (error instanceof CancelledError && error.textSoFar.trim()) || null;
+    store.appendMessage(taskId, { role: "assistant", content, ending: "stopped" });
+    return this.#complete(taskId, content);
   }
 
   /** The system prompt and the user's first message, as far as they are missing. */
@@ -241,12 +295,13 @@ export class AgentRunner {
     return model;
   }
 
-  #summarizerFor(model: string, models: ModelInfo[]): Summarizer {
+  #summarizerFor(model: string, windowTokens: number, models: ModelInfo[]): Summarizer {
+    const holdsAsMuch = ({ contextWindow }: ModelInfo) => (contextWindow ?? 0) >= windowTokens;
     const { summarizer, client } = this.#with;
     if (summarizer) return summarizer;
     return new LlmSummarizer({
       client: client.silent?.() ?? client,
-      model: cheapestModelId(models) ?? model,
+      model: cheapestModelId(models.filter(holdsAsMuch)) ?? model,
     });
   }
 
@@ -318,59 +373,72 @@ export class AgentRunner {
 
   /** One reply, asked for a second time when the model only wrote about calling a tool. */
   async #ask(run: Run, messages: TaskMessage[]): Promise<ChatChoice> {
-    const { client, tools } = this.#with;
-    const { taskId, config } = run;
-    const { temperature, maxTokens } = config.options ?? {};
-    const windowTokens =
-      run.info?.contextWindow ??
-      config.options?.context?.assumedWindowTokens ??
-      DEFAULT_WINDOW_TOKENS;
-
-    const { messages: wire, compaction } = await this.#condensed(
-      run,
-      messages.map(toWire),
-      windowTokens,
-    );
-    // Without a summary the model forgets what is covered. That is the price of going on,
-    // not of a moment without connection or a stopped run.
-    let unkept = compaction && isFallback(compaction.record.summary) ? compaction : undefined;
-    if (compaction && !unkept) this.#keepCompaction(run, compaction);
-    const offered = tools.toChatTools();
-    const requestWith = (sent: readonly TaskMessage[]): ChatRequest => ({
-      model: run.model,
-      messages: toProviderMessages(fitWindow(sent, windowTokens)),
-      tools: offered,
-      conversation_id: taskId,
-      ...(temperature !== undefined && { temperature }),
-      ...(maxTokens !== undefined && { max_tokens: maxTokens }),
-    });
-    const answer = async () => {
-      const blind = withoutEarlierPictures(wire);
-      if (run.isBlind && blind) return client.complete(requestWith(blind));
-      try {
-        return await client.complete(requestWith(wire));
-      } catch (error) {
-        if (!blind || !PICTURES_REFUSED.test(errorText(error))) throw error;
-        run.isBlind = true;
-        return client.complete(requestWith(blind));
-      }
-    };
-    const complete = async () => {
-      const { usage, choices } = await answer();
-      if (unkept) this.#keepCompaction(run, unkept);
-      unkept = undefined;
-      this.#recordUsage(run, usage, windowTokens);
-      const [choice] = choices ?? [];
-      if (!choice) throw new Error("model response has no choices");
-      return choice;
-    };
-
-    const choice = await complete();
+    const offered = this.#with.tools.toChatTools();
+    const choice = await this.#reply(run, messages, offered);
     const narrated = narratedToolCall(choice, offered);
     if (narrated === undefined) return choice;
     const reason = `model narrated \`${narrated}\` as text instead of calling it`;
-    this.#emit({ type: "model-retry", taskId, reason });
-    return complete();
+    this.#emit({ type: "model-retry", taskId: run.taskId, reason });
+    return this.#reply(run, messages, offered);
+  }
+
+  /** Few servers tell how much they take: after a refusal for length they get less. */
+  async #reply(run: Run, messages: TaskMessage[], offered: ChatTool[]): Promise<ChatChoice> {
+    const { windowTokens } = run;
+    const answerTokens = Math.min(windowTokens * ANSWER_SHARE, MOST_ANSWER_TOKENS);
+    const toolTokens = JSON.stringify(offered).length / LETTERS_PER_TOOL_TOKEN;
+    const left = Math.max(windowTokens - toolTokens - answerTokens, answerTokens);
+    for (let refused = Infinity; ;) {
+      const room = Math.min(left, run.mostTokens);
+      const { messages: wire, compaction } = await this.#condensed(run, messages.map(toWire), room);
+      // Without a summary the model forgets what is covered. That is the price of going on,
+      // not of a moment without connection or a stopped run.
+      const isSummed = compaction && !isFallback(compaction.record.summary);
+      if (isSummed) this.#keepCompaction(run, compaction);
+      const cutOff = messages.at(-1)?.ending && messages.at(-1)?.content;
+      const sent = fitWindow(cutOff ? [...wire, { role: "user", content: GO_ON }] : wire, room);
+      try {
+        const { usage, choices } = await this.#send(run, sent, offered);
+        if (compaction && !isSummed) this.#keepCompaction(run, compaction);
+        this.#recordUsage(run, usage, windowTokens);
+        const [choice] = choices ?? [];
+        if (!choice) throw new Error("model response has no choices");
+        return choice;
+      } catch (error) {
+        const tokens = estimateTokens(sent);
+        if (tokens >= refused || !LENGTH_REFUSED.test(wordsOf(error))) throw error;
+        refused = tokens;
+        run.mostTokens = tokens * REFUSED_SHARE;
+      }
+    }
+  }
+
+  /** Goes on without the earlier pictures where the model takes none. */
+  async #send(
+    run: Run,
+    messages: readonly TaskMessage[],
+    tools: ChatTool[],
+  ): Promise<ChatCompletion> {
+    const { client } = this.#with;
+    const { temperature, maxTokens } = run.config.options ?? {};
+    const complete = (sent: readonly TaskMessage[]) =>
+      client.complete({
+        model: run.model,
+        messages: toProviderMessages(sent),
+        tools,
+        conversation_id: run.taskId,
+        ...(temperature !== undefined && { temperature }),
+        ...(maxTokens !== undefined && { max_tokens: maxTokens }),
+      });
+    const blind = withoutEarlierPictures(messages);
+    if (run.isBlind && blind) return complete(blind);
+    try {
+      return await complete(messages);
+    } catch (error) {
+      if (!blind || !PICTURES_REFUSED.test(wordsOf(error))) throw error;
+      run.isBlind = true;
+      return complete(blind);
+    }
   }
 
   /** The messages under the conversation's summaries, which may grow by one here. */
@@ -466,6 +534,9 @@ interface Run {
   config: TaskConfig;
   model: string;
   info: ModelInfo | undefined;
+  windowTokens: number;
+  /** Of messages, once the server has refused more. */
+  mostTokens: number;
   summarizer: Summarizer;
   compactions: number;
   idleSince: string | undefined;

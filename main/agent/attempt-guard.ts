@@ -3,10 +3,14 @@
 
 import { PermanentError } from "../lib/errors.ts";
 
-const CANCELLED_MESSAGE = "Run cancelled";
+/** The run was stopped. Carries what the reader had of the answer by then. */
+export class CancelledError extends PermanentError {
+  textSoFar: string;
 
-export function cancelledError(): PermanentError {
-  return new PermanentError(CANCELLED_MESSAGE);
+  constructor(textSoFar = "") {
+    super("Run cancelled");
+    this.textSoFar = textSoFar;
+  }
 }
 
 /** The server has stopped talking; it may answer the next attempt. */
@@ -52,7 +56,7 @@ export class AttemptGuard {
   }
 
   race<T>(work: Promise<T>): Promise<T> {
-    return Promise.race([work, this.#interrupt]);
+    return Promise.race([this.#interrupt, work]);
   }
 
   /** The attempt is over, however it ended. */
@@ -62,7 +66,7 @@ export class AttemptGuard {
     this.#stop?.removeEventListener("abort", this.#onStop);
   }
 
-  readonly #onStop = () => this.#interruptWith(cancelledError());
+  readonly #onStop = () => this.#interruptWith(new CancelledError());
 
   #interruptWith(error: Error): void {
     if (this.#settled) return;

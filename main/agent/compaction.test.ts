@@ -43,7 +43,8 @@ function prepare(
     messages,
     records,
     config: compactionMode("aggressive-squash"),
-    windowTokens: 1,
+    windowTokens: 1e6,
+    lastMessageAtMs: -900_000,
     nowMs: 0,
     summarize: async (input) => {
       folded.push(...input.messages.map((message) => message.content ?? ""));
@@ -99,10 +100,10 @@ test("an output is not cut in the middle of an emoji, which servers refuse", () 
 });
 
 test.each([
-  ["nothing", { windowTokens: 1e6 }, undefined],
-  ["a full window", {}, "high-water"],
-  ["a cold cache", { windowTokens: 1e6, cacheTtlMs: 5, lastMessageAtMs: -5 }, "cache-expiry"],
-  ["a pause", { windowTokens: 1e6, lastMessageAtMs: -900_000 }, "idle"],
+  ["nothing", { lastMessageAtMs: 0 }, undefined],
+  ["a full window", { windowTokens: 1 }, "high-water"],
+  ["a cold cache", { cacheTtlMs: 5, lastMessageAtMs: -5 }, "cache-expiry"],
+  ["a pause", {}, "idle"],
 ])("%s decides", async (_name, overrides, reason) => {
   const { compaction } = await prepare(aTranscript(["0", "1", "2", "3", "4"]), [], {}, overrides);
   expect(compaction?.reason).toBe(reason);

@@ -4,6 +4,7 @@
 // outputs are replaced by a stub. Positions in the records are transcript positions, so
 // the messages given here must be the whole transcript, one for one.
 
+import { isRecord, parseJson } from "../../shared/json.ts";
 import type {
   CompactionConfig,
   CompactionMode,
@@ -52,45 +53,79 @@ export function compactionMode(
   return { ...PRESETS[mode], ...overrides, mode };
 }
 
-export function estimateMessageTokens(message: TaskMessage): number {
-  const calls = (message.tool_calls ?? []).map(
-    (call) => call.function.name.length + call.function.arguments.length,
-  );
-  const characters = calls.reduce((sum, length) => sum + length, message.content?.length ?? 0);
-  const images = message.attachments?.length ?? 0;
-  return Math.ceil(characters / 4) + 4 + images * ATTACHMENT_TOKENS;
+/** Four letters a token in English, and a token for each sign where a sign is a word. */
+export function estimateTextTokens(text: string): number {
+  return text.length / 4 + ((Buffer.byteLength(text) - text.length) * 3) / 8;
 }
 
-function estimateTokens(messages: readonly TaskMessage[]): number {
+export function estimateMessageTokens(message: TaskMessage): number {
+  const calls = (message.tool_calls ?? []).map((call) => call.function);
+  const texts = [message.content ?? "", ...calls.flatMap((call) => [call.name, call.arguments])];
+  const tokens = texts.reduce((sum, text) => sum + estimateTextTokens(text), 0);
+  const images = message.attachments?.length ?? 0;
+  return Math.ceil(tokens) + 4 + images * ATTACHMENT_TOKENS;
+}
+
+export function estimateTokens(messages: readonly TaskMessage[]): number {
   return messages.reduce((sum, message) => sum + estimateMessageTokens(message), 0);
 }
 
-/** The rest is left to the tools' descriptions and the answer. */
-const MESSAGES_SHARE = 0.9;
 const SHORTEST_OUTPUT = 1024;
+const SHORTEST_TEXT = 64;
 
 /**
  * Servers refuse a prompt beyond the window, and then every later message of the
- * conversation too. What makes one so long is the output of a tool: the longest are cut.
+ * conversation too. What makes one so long is the output of a tool, or a text that was
+ * pasted or written whole: the longest are cut.
  */
 export function fitWindow(
   messages: readonly TaskMessage[],
   windowTokens: number,
 ): readonly TaskMessage[] {
-  const limit = windowTokens * MESSAGES_SHARE;
   let fitting = messages;
+  let mostOutput = 2 ** 24;
+  let mostText = 2 ** 24;
   // Halving keeps the cuts where they were from one request to the next, for the server's cache.
-  for (let most = 2 ** 24; most >= SHORTEST_OUTPUT && estimateTokens(fitting) >= limit; most /= 2) {
-    fitting = messages.map((message) => withCutOutput(message, most));
+  while (estimateTokens(fitting) > windowTokens && mostText > SHORTEST_TEXT) {
+    if (mostOutput > SHORTEST_OUTPUT) mostOutput /= 2;
+    else mostText /= 2;
+    fitting = messages.map((message) =>
+      withCutTexts(message, message.role === "tool" ? Math.min(mostOutput, mostText) : mostText),
+    );
   }
   return fitting;
 }
 
-function withCutOutput(message: TaskMessage, most: number): TaskMessage {
-  const { role, content } = message;
-  if (role !== "tool" || !content || content.length <= most) return message;
-  const notice = `[cut off: these are the first ${most} of ${content.length} characters, all that this conversation has room for]`;
-  return { ...message, content: excerpt(content, most, most, `\n${notice}`) };
+function withCutTexts(message: TaskMessage, most: number): TaskMessage {
+  const { content, tool_calls: calls } = message;
+  const isLong = (text: string) => text.length > most;
+  if (!isLong(content ?? "") && !calls?.some((call) => isLong(call.function.arguments))) {
+    return message;
+  }
+  return {
+    ...message,
+    content: content && cutText(content, most),
+    ...(calls && {
+      tool_calls: calls.map((call) => ({
+        ...call,
+        function: { ...call.function, arguments: cutArguments(call.function.arguments, most) },
+      })),
+    }),
+  };
+}
+
+function cutText(text: string, most: number): string {
+  const notice = `[cut off: these are the first ${most} of ${text.length} characters, all that this conversation has room for]`;
+  return excerpt(text, most, most, `\n${notice}`);
+}
+
+/** They have to stay JSON. */
+function cutArguments(text: string, most: number): string {
+  const args = text.length > most ? parseJson(text) : undefined;
+  if (!isRecord(args)) return text;
+  return JSON.stringify(args, (_key, value: unknown) =>
+    typeof value === "string" ? cutText(value, most) : value,
+  );
 }
 
 export interface ContextInput {
@@ -99,12 +134,17 @@ export interface ContextInput {
   messages: readonly TaskMessage[];
   records: readonly CompactionRecord[];
   config: CompactionConfig;
+  /** What the window leaves to the messages. */
   windowTokens: number;
   cacheTtlMs?: number;
   lastMessageAtMs?: number;
   nowMs: number;
   summarize: Summarizer["summarize"];
 }
+
+/** Of the messages to fold in; the rest is for the summary before and after. */
+const SUMMARY_SHARE = 0.75;
+const FACTS_SHARE = 1 / 8;
 
 export interface PreparedContext {
   messages: TaskMessage[];
@@ -115,22 +155,31 @@ export interface PreparedContext {
 
 /** The messages of one model call, condensed once more when something asks for it. */
 export async function prepareContext(input: ContextInput): Promise<PreparedContext> {
-  const { taskId, messages, records, config } = input;
+  const { taskId, messages, records, config, windowTokens } = input;
   const headLength = headLengthOf(messages);
   const overlay = overlayOf(records);
-  const before = assembleWire(messages, headLength, overlay);
+  const before = assembleWire(messages, headLength, overlay, windowTokens);
   const beforeTokens = estimateTokens(before);
   const unchanged = { messages: before, tokens: beforeTokens };
 
   const reason = compactionReason(input, beforeTokens);
   if (!reason) return unchanged;
-  const summaryBoundary = turnBoundaryIndex(messages, config.summaryTailTurns, headLength);
+  // A tail that fills the window would have to be condensed again with the next reply.
+  const mostTail = (windowTokens * config.highWaterFraction) / 2;
+  let keep = config.summaryTailTurns;
+  let summaryBoundary = turnBoundaryIndex(messages, keep, headLength);
+  while (keep > 1 && estimateTokens(messages.slice(summaryBoundary)) > mostTail) {
+    keep = Math.floor(keep / 2);
+    summaryBoundary = turnBoundaryIndex(messages, keep, headLength);
+  }
   const agedStart = Math.max(overlay.covered + 1, headLength);
   if (summaryBoundary <= agedStart) return unchanged;
 
   const summary = await input.summarize({
     previous: overlay.active?.summary ?? null,
-    messages: [...fitWindow(messages.slice(agedStart, summaryBoundary), input.windowTokens)],
+    messages: [
+      ...fitWindow(messages.slice(agedStart, summaryBoundary), windowTokens * SUMMARY_SHARE),
+    ],
     taskId,
   });
   const facts = [...summary.constraints, ...summary.decisions, ...summary.corrections];
@@ -148,7 +197,8 @@ export async function prepareContext(input: ContextInput): Promise<PreparedConte
     atIso: new Date(input.nowMs).toISOString(),
   };
 
-  const after = assembleWire(messages, headLength, overlayOf([...records, record]));
+  const overlayAfter = overlayOf([...records, record]);
+  const after = assembleWire(messages, headLength, overlayAfter, windowTokens);
   const afterTokens = estimateTokens(after);
   return {
     messages: after,
@@ -195,8 +245,10 @@ function assembleWire(
   messages: readonly TaskMessage[],
   headLength: number,
   overlay: Overlay,
+  windowTokens: number,
 ): TaskMessage[] {
-  const { frozen, active, covered, elided } = overlay;
+  const { active, covered, elided } = overlay;
+  const frozen = newestWithin(overlay.frozen, windowTokens * FACTS_SHARE);
   const wire = messages.slice(0, headLength);
   if (frozen.length > 0) {
     const content = [
@@ -206,9 +258,15 @@ function assembleWire(
     ].join("\n");
     wire.push({ role: "system", content });
   }
-  if (active) wire.push({ role: "user", content: renderSummary(active) });
+  const tailStart = Math.max(covered + 1, headLength);
+  if (active) {
+    wire.push({ role: "user", content: renderSummary(active) });
+    // The tail begins with a reply: what was asked stays word for word, however long the work on it.
+    const question = messages.slice(headLength, tailStart).findLast(({ role }) => role === "user");
+    if (question) wire.push(question);
+  }
 
-  for (const seq of positions(Math.max(covered + 1, headLength), messages.length)) {
+  for (const seq of positions(tailStart, messages.length)) {
     const message = messages[seq]!;
     if (message.role === "system") continue;
     wire.push(message.role === "tool" && elided.has(seq) ? stubOf(message, seq) : message);
@@ -266,6 +324,13 @@ function distinctFacts(facts: string[]): string[] {
   return [...new Set(facts.filter((fact) => fact.trim() !== ""))];
 }
 
+/** Facts only ever add up, and in a small window they would leave no room for anything else. */
+function newestWithin(facts: string[], mostTokens: number): string[] {
+  let tokens = 0;
+  const first = facts.findLastIndex((fact) => (tokens += estimateTextTokens(fact)) > mostTokens);
+  return facts.slice(first + 1);
+}
+
 function positions(from: number, to: number): number[] {
   return Array.from({ length: Math.max(0, to - from) }, (_, index) => from + index);
 }
@@ -281,13 +346,13 @@ const SUMMARY_SYSTEM = [
   "cumulative summary. Copy constraints and user corrections VERBATIM — they are",
   "promoted unchanged into the model's durable context, so paraphrasing loses",
   "them. List exact files/ids/entities touched. No prose outside the JSON.",
+  "Keep the whole summary under 300 words.",
 ].join(" ");
 
 export interface LlmSummarizerOptions {
   /** One that shows its replies to nobody: a summary is no answer to the user. */
   client: ModelClient;
   model: string;
-  maxTokens?: number;
 }
 
 export class LlmSummarizer implements Summarizer {
@@ -304,18 +369,17 @@ export class LlmSummarizer implements Summarizer {
     previous: CompactionSummary | null;
     messages: TaskMessage[];
   }): Promise<CompactionSummary> {
-    const { client, model, maxTokens = 1024 } = this.#options;
+    const { client, model } = this.#options;
     const known = previous ? `PREVIOUS SUMMARY (JSON):\n${JSON.stringify(previous)}\n\n` : "";
     const text = `${known}NEW MESSAGES TO FOLD IN:\n${renderForSummary(messages)}`;
     try {
+      // Nothing else: some models refuse a temperature or a limit, and a cut summary can't be read.
       const completion = await client.complete({
         model,
         messages: [
           { role: "system", content: SUMMARY_SYSTEM },
           { role: "user", content: text },
         ],
-        max_tokens: maxTokens,
-        temperature: 0,
       });
       const parsed = tryParseJson(completion.choices[0]?.message.content ?? "");
       if (parsed) return coerceSummary(parsed);

@@ -1,6 +1,7 @@
 // Which model a new conversation gets, and which one is the cheapest for side work.
 
 import type { ModelInfo, ModelPolicy } from "../../shared/agent.ts";
+import { canChat } from "../../shared/settings-rules.ts";
 
 /** True when the name is the model's id, or its owner, a slash and its id. */
 export function isNamed(model: ModelInfo, name: string): boolean {
@@ -17,7 +18,7 @@ export function selectModel(models: ModelInfo[], policy: ModelPolicy = {}): stri
 
   const candidates = models.filter(
     (model) =>
-      model.kind !== "embedding" &&
+      canChat(model) &&
       (minContextWindow === undefined || (model.contextWindow ?? 0) >= minContextWindow),
   );
   const score = (model: ModelInfo) =>
@@ -29,7 +30,7 @@ export function selectModel(models: ModelInfo[], policy: ModelPolicy = {}): stri
 
 /** Null when no chat model has a price. */
 export function cheapestModelId(models: ModelInfo[]): string | null {
-  const priced = models.filter((model) => model.kind !== "embedding" && model.pricing);
+  const priced = models.filter((model) => canChat(model) && model.pricing);
   return firstHighest(priced, (model) => -(priceOf(model) ?? Infinity))?.id ?? null;
 }
 

@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { afterEach, describe, expect, test } from "vitest";
+import { afterEach, describe, expect, test, vi } from "vitest";
 import {
   startModelServer,
   type ModelServer,
@@ -9,7 +9,7 @@ import {
   type ScriptedReply,
 } from "../../tests/stand-ins/model-server.ts";
 import { sameOrigin } from "./account-auth.ts";
-import { PermanentError } from "../lib/errors.ts";
+import { CancelledError } from "./attempt-guard.ts";
 import {
   HttpModelClient,
   StreamingModelClient,
@@ -141,18 +141,14 @@ test("a server that can't stream is understood, its answer and its error", async
   });
   expect((await client.complete(request)).choices[0]!.message.content).toBe("whole");
   expect(pieces).toEqual([["whole", true]]);
-  expect(retries).toEqual(["model server stream failed: no quota"]);
+  expect(retries).toEqual(["no quota"]);
 });
 
 describe("a failed attempt is made again, and its text starts afresh", () => {
   const cases: [string, ScriptedReply, string | RegExp][] = [
-    ["busy", { status: 503 }, /^model server returned 503: .*scripted refusal/],
+    ["busy", { status: 503 }, "scripted refusal"],
     ["cut off", { text: "half lost", fault: "cut-off" }, /cut off/],
-    [
-      "an error in the stream",
-      { text: "half lost", fault: "error-chunk" },
-      "model server stream failed: scripted failure",
-    ],
+    ["an error in the stream", { text: "half lost", fault: "error-chunk" }, "scripted failure"],
     ["silence", { text: "half lost", fault: "stall" }, "model server sent nothing for 0s"],
   ];
   test.each(cases)("%s", async (name, broken, message) => {
@@ -164,6 +160,40 @@ describe("a failed attempt is made again, and its text starts afresh", () => {
     expect(retries).toEqual([expect.stringMatching(message)]);
     expect(pieces.at(-1)).toEqual(["whole", true]);
   });
+});
+
+const refusals = [
+  { body: '{"error":{"message":"No such model"}}', says: "No such model" },
+  { body: '{"error":"Try pulling it first"}', says: "Try pulling it first" },
+  { body: '{"detail":[{"loc":["body"],"msg":"Extra inputs"}]}', says: "Extra inputs" },
+  { body: `{"error":{"code":"${"x".repeat(400)}","message":"Late"}}`, says: "Late" },
+  { body: "Bad Gateway", says: "model server returned 400: Bad Gateway" },
+  {
+    body: '{"error":"Quota used up"}',
+    headers: { "retry-after": "3600" },
+    says: /^Quota used up\. It takes requests again from \w+, \w+ \d+, \d+:\d\d/,
+  },
+];
+for (const { body, headers, says } of refusals) {
+  test(`a refusal is told as ${says}`, async () => {
+    const fetchImpl = async () => new Response(body, { status: 400, headers: headers ?? {} });
+    const { client } = await connect([], { fetchImpl });
+    await expect(client.complete(request)).rejects.toThrow(says);
+  });
+}
+
+test("an answer without end is cut off, and its server let go", async () => {
+  const piece = `data: {"choices":[{"delta":{"content":"${"a".repeat(50_000)}"}}]}\n\n`;
+  const gone = vi.fn();
+  const endless = new ReadableStream({
+    pull: (body) => body.enqueue(new TextEncoder().encode(piece)),
+    cancel: gone,
+  });
+  const { client } = await connect([], { fetchImpl: async () => new Response(endless) });
+  const [choice] = (await client.complete(request)).choices;
+  expect(choice).toMatchObject({ finish_reason: "length" });
+  expect(choice!.message.content).toHaveLength(500_000);
+  expect(gone).toHaveBeenCalled();
 });
 
 test("a server that keeps talking is never cut", async () => {
@@ -178,7 +208,7 @@ test("a stopped run ends at once, for good", async () => {
   const { client, retries } = await connect([{ delayMs: 5_000 }], { signal: stop.signal });
   const running = client.complete(request);
   setTimeout(() => stop.abort(), 50);
-  const cancelled = new PermanentError("Run cancelled");
+  const cancelled = new CancelledError();
   await expect(running).rejects.toThrow(cancelled);
   await expect(client.complete(request)).rejects.toThrow(cancelled);
   expect(retries).toEqual([]);
@@ -207,11 +237,11 @@ describe("the account's token", () => {
     const { source } = tokens("old", "new", "newer");
     const refused = [{ status: 401, repeat: true }];
     const { client, retries, server } = await connect(refused, { auth: source });
-    await expect(client.complete(request)).rejects.toThrow(/^model server returned 401/);
+    await expect(client.complete(request)).rejects.toThrow("scripted refusal");
     expect(server.requests).toHaveLength(2);
 
     const fixed = new StreamingModelClient({ baseUrl: server.url, apiKey: "key", retry });
-    await expect(fixed.complete(request)).rejects.toThrow(/^model server returned 401/);
+    await expect(fixed.complete(request)).rejects.toThrow("scripted refusal");
     expect(server.tokens.at(-1)).toBe("Bearer key");
     expect([server.requests.length, retries]).toEqual([3, []]);
   });

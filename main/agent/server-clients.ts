@@ -3,17 +3,21 @@
 
 import type { ModelInfo, ModelPricing, RetryOptions, ToolCall } from "../../shared/agent.ts";
 import { isRecord, parseJson, recordOf } from "../../shared/json.ts";
-import { AttemptGuard, cancelledError } from "./attempt-guard.ts";
+import { excerpt } from "../../shared/text.ts";
+import { AttemptGuard, CancelledError } from "./attempt-guard.ts";
 import { bearer, sendAuthorized, type TokenSource } from "./account-auth.ts";
 import { sseData } from "./event-stream.ts";
 import { ThoughtSplitter } from "./thought-splitter.ts";
 import { PermanentError } from "../lib/errors.ts";
-import { withRetry, type RetryNotice } from "../lib/retry.ts";
+import { LONGEST_ASKED_PAUSE_MS, withRetry, type RetryNotice } from "../lib/retry.ts";
 import type { ChatCompletion, ChatRequest, ChatUsage, ModelClient } from "./types.ts";
 
 const DEFAULT_IDLE_TIMEOUT_MS = 120_000;
 const MODEL_LIST_TIMEOUT_MS = 15_000;
-const ERROR_BODY_LENGTH = 300;
+const ERROR_BODY_LENGTH = 16_000;
+const SHOWN_BODY_LENGTH = 300;
+/** More than any model writes in one go, thoughts included. */
+const MAX_ANSWER_LENGTH = 500_000;
 const MAX_LINKED_ERRORS = 8;
 
 export interface HttpModelClientOptions {
@@ -45,7 +49,7 @@ export class HttpModelClient implements ModelClient {
         body: JSON.stringify({ ...request, stream: false }),
         redirect: "manual",
       });
-      if (!response.ok) throw refusal(response.status, await beginningOf(response));
+      if (!response.ok) throw refusal(response, await beginningOf(response));
       return (await response.json()) as ChatCompletion;
     };
     return withRetry(attempt, retry, onRetry);
@@ -98,8 +102,8 @@ export class StreamingModelClient implements ModelClient {
   }
 
   complete(request: ChatRequest): Promise<ChatCompletion> {
-    const { retry, onRetry } = this.#options;
-    return withRetry(() => this.#attempt(request), retry, onRetry);
+    const { retry, onRetry, signal } = this.#options;
+    return withRetry(() => this.#attempt(request), retry, onRetry, { signal });
   }
 
   silent(): StreamingModelClient {
@@ -130,18 +134,18 @@ export class StreamingModelClient implements ModelClient {
 
   async #attempt(request: ChatRequest): Promise<ChatCompletion> {
     const { signal, idleTimeoutMs = DEFAULT_IDLE_TIMEOUT_MS, onDelta, onReasoning } = this.#options;
-    if (signal?.aborted) throw cancelledError();
+    if (signal?.aborted) throw new CancelledError();
 
     const guard = new AttemptGuard(idleTimeoutMs, signal);
+    const answer = new StreamedAnswer(request.model, onDelta, onReasoning);
     try {
       const response = await guard.race(this.#send(request, guard.signal));
       guard.heard();
       if (!response.ok || !response.body || isWebPage(response)) {
         const body = response.body ? await guard.race(beginningOf(response)) : "no response body";
-        throw refusal(response.status, body);
+        throw refusal(response, body);
       }
 
-      const answer = new StreamedAnswer(request.model, onDelta, onReasoning);
       const read = async <T>(work: Promise<T>) => {
         const piece = await guard.race(work);
         guard.heard();
@@ -150,10 +154,14 @@ export class StreamingModelClient implements ModelClient {
       for await (const data of sseData(response.body, read)) {
         if (data === "[DONE]") return answer.completion();
         answer.add(data);
+        if (answer.isFull) return answer.completion();
       }
       // Without its end mark an answer is whole only when the model said why it stopped.
       if (!answer.finished) throw new Error("model server stream failed: the answer was cut off");
       return answer.completion();
+    } catch (error) {
+      if (error instanceof CancelledError) error.textSoFar = answer.text ?? "";
+      throw error;
     } finally {
       guard.standDown();
     }
@@ -213,6 +221,8 @@ class StreamedAnswer {
   #model: string;
   #created = Math.floor(Date.now() / 1000);
   #usage: ChatUsage = { prompt_tokens: 0, completion_tokens: 0, total_tokens: 0 };
+  /** Of text, thoughts and calls together. */
+  #length = 0;
   #text: string | null = null;
   #reasoned = false;
   #finishReason: string | undefined;
@@ -227,13 +237,20 @@ class StreamedAnswer {
     return this.#finishReason !== undefined;
   }
 
+  get text(): string | null {
+    return this.#text;
+  }
+
+  /** A server that never ends would fill the memory. */
+  get isFull(): boolean {
+    return this.#length >= MAX_ANSWER_LENGTH;
+  }
+
   add(data: string): void {
     const chunk = parseChunk(data);
     if (!chunk) return;
     if (chunk.error !== undefined && chunk.error !== null) {
-      const message = recordOf(chunk.error).message ?? chunk.error;
-      const detail = typeof message === "string" && message ? message : "upstream stream failed";
-      throw new Error(`model server stream failed: ${detail}`);
+      throw new Error(sentenceIn(chunk.error) ?? "The model server broke off its answer.");
     }
     this.#id = chunk.id || this.#id;
     this.#model = chunk.model || this.#model;
@@ -254,20 +271,24 @@ class StreamedAnswer {
 
   #addThought(thought: unknown): void {
     if (typeof thought !== "string" || !thought) return;
+    this.#length += thought.length;
     this.#onReasoning?.(thought, !this.#reasoned);
     this.#reasoned = true;
   }
 
   #addText(text: string): void {
-    if (!text) return;
-    this.#onDelta?.(text, this.#text === null);
-    this.#text = (this.#text ?? "") + text;
+    const left = Math.max(MAX_ANSWER_LENGTH - this.#length, 0);
+    const piece = excerpt(text, left, left, "");
+    if (!piece) return;
+    this.#length += text.length;
+    this.#onDelta?.(piece, this.#text === null);
+    this.#text = (this.#text ?? "") + piece;
   }
 
   completion(): ChatCompletion {
     const calls = this.#calls.toSorted((a, b) => a.index - b.index).map(({ call }) => call);
     if (calls.length === 0) this.#addText(this.#thoughts.end());
-    const reason = this.#finishReason ?? "stop";
+    const reason = this.isFull ? "length" : (this.#finishReason ?? "stop");
     return {
       id: this.#id,
       object: "chat.completion",
@@ -293,6 +314,7 @@ class StreamedAnswer {
     const name = textOf(fragment.function?.name);
     const text = textOf(fragment.function?.arguments);
     const id = textOf(fragment.id);
+    this.#length += name.length + text.length;
     const known = this.#calls.findLast((earlier) => earlier.index === index)?.call;
     if (known && !(name && isAnotherCall(known, id, text))) {
       known.function.arguments += text;
@@ -341,7 +363,7 @@ function parseChunk(data: string): StreamChunk | undefined {
   }
 }
 
-/** As much of a refusal's body as is shown: it may have no end. */
+/** Enough of a refusal's body for the sentence in it: it may have no end. */
 async function beginningOf(response: Response): Promise<string> {
   const decoder = new TextDecoder();
   let text = "";
@@ -370,11 +392,43 @@ function redirected(status: number): string {
   return `The model server sends requests on to another address (${status}). Enter that address itself in the settings.`;
 }
 
-/** Busy or broken servers may answer later; every other refusal would only repeat itself. */
-function refusal(status: number, body: string): Error {
+function refusal({ status, headers }: Response, body: string): Error {
   if (isRedirect(status)) return new PermanentError(redirected(status));
-  const message = `model server returned ${status}: ${body.slice(0, ERROR_BODY_LENGTH)}`;
-  return new ServerRefusal(message, status, body);
+  const text = `model server returned ${status}: ${body.slice(0, SHOWN_BODY_LENGTH)}`;
+  const message = sentenceIn(parseJson(body)) ?? text;
+  const retryAfterMs = pauseAskedFor(headers.get("retry-after"));
+  if (retryAfterMs <= LONGEST_ASKED_PAUSE_MS) {
+    return new ServerRefusal(message, status, body, retryAfterMs);
+  }
+  const until = `It takes requests again from ${momentLabel(Date.now() + retryAfterMs)}.`;
+  return new ServerRefusal(
+    `${message.replace(/[.!]?$/, ".")} ${until}`,
+    status,
+    body,
+    retryAfterMs,
+  );
+}
+
+/** What a server has to say, in whichever of their forms it says it. */
+function sentenceIn(answer: unknown): string | undefined {
+  if (typeof answer === "string") return answer.trim() || undefined;
+  if (Array.isArray(answer)) return sentenceIn(answer[0]);
+  const { message, msg, error, detail } = recordOf(answer);
+  const said = [message, msg, error, detail].find(Boolean);
+  return said ? sentenceIn(said) : undefined;
+}
+
+/** The header holds seconds or a date. */
+function pauseAskedFor(header: string | null): number {
+  if (!header) return 0;
+  const ms = Number.isNaN(Number(header)) ? Date.parse(header) - Date.now() : Number(header) * 1000;
+  return ms > 0 ? ms : 0;
+}
+
+function momentLabel(moment: number): string {
+  const hour = { hour: "numeric", minute: "2-digit" } as const;
+  const day = { weekday: "short", month: "short", day: "numeric" } as const;
+  return new Date(moment).toLocaleString("en-US", { ...day, ...hour });
 }
 
 /** The server answered, and its answer was no. */
@@ -383,11 +437,15 @@ export class ServerRefusal extends Error {
   /** The beginning of its answer; none of a refused list. */
   readonly body: string | undefined;
   readonly permanent: boolean;
+  /** How long the server asks to be left alone. */
+  readonly retryAfterMs: number;
 
-  constructor(message: string, status: number, body?: string) {
+  constructor(message: string, status: number, body?: string, retryAfterMs = 0) {
     super(message);
     this.status = status;
     this.body = body;
+    this.retryAfterMs = retryAfterMs;
+    // Busy or broken servers may answer later; every other refusal would only repeat itself.
     const mayPass = status === 408 || status === 429 || status >= 500;
     this.permanent = !mayPass;
   }
@@ -411,6 +469,11 @@ export function* linkedErrors(error: unknown): Generator<Error> {
   }
 }
 
+/** All that was said of a failure, for whoever looks for a word in it. */
+export function wordsOf(error: unknown): string {
+  return [...linkedErrors(error)].map(({ message }) => message).join("\n");
+}
+
 /** The line is down, or nobody listens at the other end. */
 export function isUnreached(error: unknown): boolean {
   return [...linkedErrors(error)].some(({ message }) => message === "fetch failed");
@@ -431,6 +494,9 @@ export function unreachable(baseUrl: string, error: unknown): string {
   return fallback ? `${failed}: ${fallback}` : failed;
 }
 
+/** Servers have no common name for it. */
+const WINDOW_NAMES = ["context_window", "context_length", "max_model_len", "max_context_length"];
+
 function modelOf(entry: Record<string, unknown>): ModelInfo[] {
   const { id, owned_by, kind, display_price, display_context } = entry;
   if (typeof id !== "string") return [];
@@ -439,7 +505,7 @@ function modelOf(entry: Record<string, unknown>): ModelInfo[] {
       id,
       ownedBy: typeof owned_by === "string" ? owned_by : "",
       ...((kind === "chat" || kind === "embedding") && { kind }),
-      contextWindow: numberOrNull(entry.context_window),
+      contextWindow: WINDOW_NAMES.map((name) => numberOrNull(entry[name])).find(Boolean) ?? null,
       maxOutputTokens: numberOrNull(entry.max_output_tokens),
       cacheTtlSeconds: numberOrNull(entry.cache_ttl_seconds),
       pricing: pricingOf(recordOf(entry.pricing)),

@@ -82,16 +82,17 @@ function picturesOf(results: readonly TaskMessage[]): ProviderMessage[] {
 }
 
 /**
- * A stopped run leaves a question without an answer, and the next one follows it; a summary
- * brings a second system message. Many models are told the conversation only in turns after
+ * A run that failed leaves a question without an answer, and the next one follows it; a summary
+ * brings a second system message, and an answer that was cut off goes on in the next. Many models are told the conversation only in turns after
  * one system message, and their servers refuse it otherwise.
  */
 function withJoinedTurns(messages: ProviderMessage[]): ProviderMessage[] {
   const joined: ProviderMessage[] = [];
   for (const message of messages) {
     const last = joined.at(-1);
-    if (last?.role === message.role && (last.role === "user" || last.role === "system")) {
-      joined[joined.length - 1] = { ...last, content: joinContents(last.content, message.content) };
+    if (last?.role === message.role && last.role !== "tool" && !last.tool_calls) {
+      const content = joinContents(last.content, message.content);
+      joined[joined.length - 1] = { ...message, content };
     } else {
       if (last?.role === "tool" && message.role === "user") joined.push(NO_ANSWER);
       joined.push(message);

@@ -5,13 +5,13 @@ import { join } from "node:path";
 import type { Document } from "../../shared/documents.ts";
 import { resolveChime } from "../../shared/chimes.ts";
 import { FROM_OTHERS_TEXT, type UserQuestion } from "../../shared/grants.ts";
-import { KeychainCredentialStore } from "../connections/credential-store.ts";
+import { KeychainCredentialStore, type CredentialStore } from "../connections/credential-store.ts";
 import type { GoogleCalendarOAuth } from "../connections/google-calendar-auth.ts";
 import { createRemoteOAuthProvider } from "../connections/remote-oauth.ts";
 import type { ChimePlayer } from "../dispatch/chime-player.ts";
 import { bookmarksPlugin } from "../plugins/bookmarks.ts";
 import type { WorkspaceToolsHost } from "../plugins/workspaces.ts";
-import type { DesktopShell } from "../shell/types.ts";
+import type { DesktopShell, SecretBox } from "../shell/types.ts";
 import type { OpenBackend } from "../workspaces/types.ts";
 import type { BackendAccount, BackendOptions } from "./backend/types.ts";
 import type { WorkspaceToOpen } from "../workspaces/lifecycle.ts";
@@ -46,7 +46,7 @@ export function buildBackendOptions(
     pendingDb,
     ...syncInterval(environment),
     ...(key && { encryption: { key } }),
-    credentials: new KeychainCredentialStore(join(dataDir, "mcp-credentials.json"), shell.secrets),
+    credentials: workspaceCredentials(dataDir, shell.secrets),
     ...(googleCalendarOAuth && { googleCalendarOAuth }),
     remoteOAuth: (config, credentials, interactive) =>
       createRemoteOAuthProvider(config, credentials, {
@@ -59,6 +59,10 @@ export function buildBackendOptions(
     confirmGrant: (request) => confirmGrant(request, surroundings),
     fireEffects: (effects, document) => fireEffects(effects, document, settings, surroundings),
   };
+}
+
+export function workspaceCredentials(dataDir: string, secrets: SecretBox): CredentialStore {
+  return new KeychainCredentialStore(join(dataDir, "mcp-credentials.json"), secrets);
 }
 
 /** Anything but a positive number would make the timer spin. */

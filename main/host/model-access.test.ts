@@ -183,6 +183,13 @@ const askedFor = [
   { name: "the first one, when nothing was chosen", wanted: "auto", chosen: "", is: "a" },
   { name: "a choice it has lost, and may still know", wanted: "x", chosen: "x", is: "x" },
   {
+    name: "the first one that can chat",
+    wanted: "auto",
+    chosen: "",
+    models: [offered("text-embedding-ada-002"), offered("whisper-1"), offered("b")],
+    is: "b",
+  },
+  {
     name: "its own choice, where it has routes",
     wanted: "b",
     chosen: "",

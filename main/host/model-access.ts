@@ -3,19 +3,25 @@
 // servers only the account's own ever sees it; every other gets the key entered for it.
 
 import type { ModelInfo } from "../../shared/agent.ts";
-import type { ModelServer, Settings } from "../../shared/settings.ts";
+import type { ModelServer, ServerModel, Settings } from "../../shared/settings.ts";
 import {
+  mergeServerModels,
   modelToAsk,
   resolveActiveServer,
   serverModelsToModelInfo,
 } from "../../shared/settings-rules.ts";
 import { sameOrigin, type TokenSource } from "../agent/account-auth.ts";
-import { cancelledError } from "../agent/attempt-guard.ts";
+import { CancelledError } from "../agent/attempt-guard.ts";
 import { localModelInfo, modelDir, resolveLocalSpec } from "../agent/local/catalogue.ts";
 import { localClientFor } from "../agent/local/chat-client.ts";
-import { errorText, PermanentError } from "../lib/errors.ts";
+import { PermanentError } from "../lib/errors.ts";
 import type { RetryNotice } from "../lib/retry.ts";
-import { StreamingModelClient, type OnPiece } from "../agent/server-clients.ts";
+import {
+  linkedErrors,
+  ServerRefusal,
+  StreamingModelClient,
+  type OnPiece,
+} from "../agent/server-clients.ts";
 import type { ModelClient } from "../agent/types.ts";
 import { ACCOUNT_SERVER_URL } from "./environment.ts";
 import { addressProblem, plainFailure } from "./model-failures.ts";
@@ -25,7 +31,7 @@ export const SIGNED_OUT_MESSAGE =
   "Sign in to your account (Account panel) to use the model server.";
 
 function noModelMessage(): string {
-  return `There is no language model yet that could answer. Open Settings → Model, press “+ Add server”, and enter the address of a model server, for example http://127.0.0.1:11434. Then choose it under “Active server & route”. Or run a model on this computer: choose “On device” there, and put the file it names into ${modelDir()}.`;
+  return `There is no language model yet that could answer. Open Settings → Model, press “+ Add server”, and enter the address of a model server, for example http://127.0.0.1:11434. Or run a model on this computer: choose “On device” there, and put the file it names into ${modelDir()}.`;
 }
 
 export interface RunHandlers {
@@ -39,6 +45,8 @@ export interface RunHandlers {
 export interface ModelAccess {
   client: ModelClient;
   listModels(): Promise<ModelInfo[]>;
+  /** The model that is asked when a conversation wants this one. */
+  modelFor(wanted: string): string;
 }
 
 /** With what a model server lets the user in. */
@@ -84,14 +92,23 @@ function localAccess(settings: Settings, handlers: RunHandlers): ModelAccess {
 
   const clientWith = (sink?: { onText?: OnPiece; onThought?: OnPiece }): ModelClient => ({
     complete: async (request) => {
-      if (signal?.aborted) throw cancelledError();
-      return model.complete(request, sink);
+      let textSoFar = "";
+      const onText: OnPiece = (text, first) => {
+        textSoFar = first ? text : textSoFar + text;
+        sink?.onText?.(text, first);
+      };
+      try {
+        return await model.complete(request, { ...sink, onText }, signal);
+      } catch (error) {
+        throw signal?.aborted ? new CancelledError(textSoFar) : error;
+      }
     },
     silent: () => clientWith(),
   });
   return {
     client: clientWith({ onText: onDelta, onThought: onReasoning }),
     listModels: async () => [localModelInfo(spec)],
+    modelFor: () => localModelInfo(spec).id,
   };
 }
 
@@ -128,18 +145,27 @@ function clientOf(server: ModelServer, logins: ModelLogins, handlers: RunHandler
 function serverAccess(settings: Settings, handlers: RunHandlers, logins: ModelLogins): ModelAccess {
   const server = resolveActiveServer(settings) ?? NO_SERVER;
   const { client: streaming, telling } = clientOf(server, logins, handlers);
+  // Read anew where none are stored, since the first message may come before the first refresh.
+  let models: ServerModel[] = server.models;
+  const modelFor = (wanted: string) =>
+    modelToAsk(wanted, { ...server, models }, settings.activeModel.modelId);
   const isSignedIn = async () => Boolean(await logins.account.token());
 
   // Asked before every call: whoever signs out in the middle of a run ends it.
   const signedIn = (client: StreamingModelClient): ModelClient => ({
-    complete: async (request) => {
+    complete: async ({ conversation_id, ...request }) => {
       if (!(await isSignedIn())) throw new PermanentError(SIGNED_OUT_MESSAGE);
-      const model = modelToAsk(request.model, server, settings.activeModel.modelId);
+      const asked = {
+        ...request,
+        model: modelFor(request.model),
+        // Others refuse what they don't know.
+        ...(conversation_id && isAccountServer(server.url) && { conversation_id }),
+      };
       try {
-        return await telling(() => client.complete({ ...request, model }));
+        return await telling(() => client.complete(asked));
       } catch (error) {
         // The account server's own words are for whoever runs it.
-        if (errorText(error).includes('"no_model"')) throw new PermanentError(noModelMessage());
+        if (saysNoModel(error)) throw new PermanentError(noModelMessage());
         throw error;
       }
     },
@@ -148,13 +174,22 @@ function serverAccess(settings: Settings, handlers: RunHandlers, logins: ModelLo
   return {
     client: signedIn(streaming),
     listModels: async () => {
-      if (server.models.length > 0) return serverModelsToModelInfo(server.models);
+      if (models.length > 0) return serverModelsToModelInfo(models);
       try {
-        return await telling(() => streaming.listModels());
+        const listed = await telling(() => streaming.listModels());
+        models = mergeServerModels([], listed);
+        return listed;
       } catch (error) {
         // The attempt itself may have shown that the session is over.
         throw (await isSignedIn()) ? error : new PermanentError(SIGNED_OUT_MESSAGE);
       }
     },
+    modelFor,
   };
+}
+
+function saysNoModel(error: unknown): boolean {
+  return [...linkedErrors(error)].some(
+    (link) => link instanceof ServerRefusal && link.body?.includes('"no_model"'),
+  );
 }

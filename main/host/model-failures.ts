@@ -81,7 +81,7 @@ function sentenceFor(
 }
 
 function noModelServer(host: string): string {
-  return `${host} answers, but not as a model server. Check the address under ${PLACE}: it ends before “/v1”.`;
+  return `${host} answers, but not as a model server. Check the address under ${PLACE}.`;
 }
 
 /** For a refresh that brought nothing to choose. */

@@ -41,6 +41,19 @@ export class ModelKeys {
   }
 }
 
+/** Each under its own server, whose ids are the same in copied settings. */
+export async function copyModelKeys(
+  from: CredentialStore,
+  to: CredentialStore,
+  servers: readonly ModelServer[],
+): Promise<void> {
+  const [old, copied] = [new ModelKeys(from), new ModelKeys(to)];
+  for (const server of servers) {
+    const key = await old.get(server);
+    if (key) await copied.set(server, key);
+  }
+}
+
 /** No connection's id has a colon. */
 function credentialId(serverId: string): string {
   return `model-server:${serverId}`;

@@ -28,7 +28,12 @@ import { WorkspaceLifecycle } from "../workspaces/lifecycle.ts";
 import { migrateToAccountScoped } from "../workspaces/migrations.ts";
 import { SettingsStore } from "../workspaces/settings-store.ts";
 import { registerAppearanceIpc } from "./appearance.ts";
-import { askInBox, buildBackendOptions, syncInterval } from "./backend-options.ts";
+import {
+  askInBox,
+  buildBackendOptions,
+  syncInterval,
+  workspaceCredentials,
+} from "./backend-options.ts";
 import { DesktopBackend } from "./backend/backend.ts";
 import { ACCOUNT_SERVER_URL, developmentPage } from "./environment.ts";
 import {
@@ -37,6 +42,7 @@ import {
   configureGoogleSignIn,
 } from "./google-clients.ts";
 import { applyLoginShellPath } from "./login-shell-path.ts";
+import { copyModelKeys } from "./model-keys.ts";
 import { PAIR_SCHEMES, PairLinks } from "./pair-links.ts";
 import { makePrivateFolder } from "./profile-folder.ts";
 import { registerIpc } from "./requests.ts";
@@ -164,6 +170,12 @@ export async function startHost(options: HostOptions): Promise<void> {
         }),
       ),
     emit: forwardEvent,
+    copyModelKeys: (from, to, servers) =>
+      copyModelKeys(
+        workspaceCredentials(from, shell.secrets),
+        workspaceCredentials(to, shell.secrets),
+        servers,
+      ),
     async share(id) {
       const shared = accountManager.sharedWorkspaces();
       if (!shared) throw new Error("Sign in to share workspaces.");

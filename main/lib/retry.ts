@@ -1,5 +1,6 @@
 // One retry policy for model and tool calls. An error that says it is permanent ends
-// the attempts at once: a refusal or a wrong argument stays wrong.
+// the attempts at once: a refusal or a wrong argument stays wrong. One that says when the
+// other side will listen again is waited for, as long as somebody would sit and wait.
 
 import type { RetryOptions } from "../../shared/agent.ts";
 import { systemTimers, type Timers } from "./clock.ts";
@@ -13,6 +14,9 @@ const DEFAULT_RETRY: Required<RetryOptions> = {
   jitterMs: 100,
 };
 
+/** What asks for a longer pause has failed for now: whoever asked is told until when. */
+export const LONGEST_ASKED_PAUSE_MS = 60_000;
+
 export interface RetryNotice {
   /** 0 for the first retry. */
   attempt: number;
@@ -23,6 +27,8 @@ export interface RetryNotice {
 export interface RetrySeams {
   timers?: Timers;
   random?: () => number;
+  /** Ends a pause: the operation then sees for itself that it was stopped. */
+  signal?: AbortSignal | undefined;
 }
 
 /** Runs the operation until it succeeds, fails for good, or the retries are spent. */
@@ -30,20 +36,36 @@ export async function withRetry<T>(
   operation: () => Promise<T>,
   options: RetryOptions = {},
   onRetry?: (notice: RetryNotice) => void,
-  { timers = systemTimers, random = Math.random }: RetrySeams = {},
+  { timers = systemTimers, random = Math.random, signal }: RetrySeams = {},
 ): Promise<T> {
   const policy = overrideRetry(DEFAULT_RETRY, options);
   for (let attempt = 0; ; attempt++) {
     try {
       return await operation();
     } catch (error) {
+      const { retryAfterMs: askedMs = 0 } = (error ?? {}) as { retryAfterMs?: number };
       if (attempt >= policy.retries || isPermanent(error)) throw error;
+      if (askedMs > LONGEST_ASKED_PAUSE_MS) throw error;
       const growing = policy.baseDelayMs * policy.factor ** attempt;
-      const delayMs = Math.min(growing, policy.maxDelayMs) + random() * policy.jitterMs;
+      const pauseMs = Math.max(Math.min(growing, policy.maxDelayMs), askedMs);
+      const delayMs = pauseMs + random() * policy.jitterMs;
       onRetry?.({ attempt, delayMs, error });
-      await new Promise<void>((resolve) => void timers.after(delayMs, resolve));
+      await pause(delayMs, timers, signal);
     }
   }
+}
+
+function pause(delayMs: number, timers: Timers, signal?: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    const end = () => {
+      cancel();
+      signal?.removeEventListener("abort", end);
+      resolve();
+    };
+    const cancel = timers.after(delayMs, end);
+    signal?.addEventListener("abort", end);
+    if (signal?.aborted) end();
+  });
 }
 
 /** The base options with every field that the overrides really set. */

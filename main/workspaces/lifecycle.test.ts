@@ -60,6 +60,7 @@ async function start() {
   const workspaces = new WorkspaceLifecycle({
     accountServerUrl: "http://server",
     profile,
+    copyModelKeys: async () => {},
     keyStore,
     account: {
       status: () => ({ signedIn: signedInAs !== null, accountId: signedInAs }) as AccountStatus,

@@ -12,6 +12,7 @@ import type {
   WorkspaceOpenResult,
   WorkspaceState,
 } from "../../shared/workspaces.ts";
+import type { ModelServer } from "../../shared/settings.ts";
 import type { AccountManager } from "../account/account-manager.ts";
 import type { ForgottenAccounts } from "../account/forgotten-accounts.ts";
 import type { CredentialStore } from "../connections/credential-store.ts";
@@ -52,6 +53,8 @@ export interface LifecycleOptions<Backend extends OpenBackend> {
   keyStore: CredentialStore;
   createBackend: (workspace: WorkspaceToOpen) => Promise<Backend>;
   emit: (event: BackendEvent) => void;
+  /** Gives a new workspace's folder the keys that another one has for these servers. */
+  copyModelKeys: (from: string, to: string, servers: ModelServer[]) => Promise<void>;
   /** Shares the open workspace, with nobody yet. */
   share: (id: string) => Promise<void>;
   now?: Clock;
@@ -239,7 +242,9 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       const { id } = registry.create({ name, icon, lock });
       try {
         if (copySettings && this.#open) {
-          this.#settingsOf(registry.dirFor(id), key).update(this.#open.settings.get());
+          const folder = registry.dirFor(id);
+          const { servers } = this.#settingsOf(folder, key).update(this.#open.settings.get());
+          await this.#options.copyModelKeys(registry.dirFor(this.#open.id), folder, servers);
         }
         await this.#moveTo(id, { key });
       } catch (error) {

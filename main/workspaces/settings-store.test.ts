@@ -102,7 +102,7 @@ test("a record of the old local server moves to the account server with its mode
 test("an old local server that was touched stays", () => {
   const server = { id: "default", name: "Model server", url: "http://localhost:8484/", models: [] };
   store({ servers: [server] });
-  expect(open().get().servers).toEqual([server]);
+  expect(open().get().servers).toEqual([{ ...server, url: "http://localhost:8484" }]);
 });
 
 test("a refresh keeps a model added by hand until the server lists it", () => {
@@ -130,4 +130,17 @@ test("a refresh keeps a model added by hand until the server lists it", () => {
     ["c", false],
     ["a", true],
   ]);
+});
+
+test.each([
+  ["https://api.example.com/v1", "https://api.example.com"],
+  ["https://api.example.com/api/v1/chat/completions", "https://api.example.com/api"],
+  [" api.example.com/v1/ ", "https://api.example.com"],
+  ["localhost:8420", "http://localhost:8420"],
+  ["nas.lan/v1", "http://nas.lan"],
+  ["192.168.1.5:11434", "http://192.168.1.5:11434"],
+  ["https://gateway.example/v1/mine/open", "https://gateway.example/v1/mine/open"],
+])("a model server entered as %s is found", (entered, url) => {
+  const server = { id: "a", name: "A", url: entered, models: [] };
+  expect(open().update({ servers: [server] }).servers[0]!.url).toBe(url);
 });

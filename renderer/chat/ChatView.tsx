@@ -18,6 +18,7 @@ import {
   RailLiveAssistant,
   RailTranscript,
   ThinkingPanel,
+  Unfinished,
 } from "./RunTrail.tsx";
 import { useNewestFirst } from "./use-newest-first.ts";
 import { endsWithoutAnswer } from "./work-steps.ts";
@@ -68,6 +69,7 @@ function Conversation({ session, state, compact }: ConversationProps) {
   const stream = useGrowingText(state.stream);
 
   const live = busy || state.following;
+  const onRetry = live ? undefined : session.retry;
 
   const area = useRef<HTMLDivElement>(null);
   const sticking = useRef(true);
@@ -134,9 +136,9 @@ function Conversation({ session, state, compact }: ConversationProps) {
         )}
         {!loading &&
           (compact ? (
-            <RailTranscript messages={messages} trails={trails} />
+            <RailTranscript messages={messages} trails={trails} onRetry={onRetry} />
           ) : (
-            <MessageList messages={messages} />
+            <MessageList messages={messages} onRetry={onRetry} />
           ))}
         {live &&
           (compact ? (
@@ -160,8 +162,13 @@ function Conversation({ session, state, compact }: ConversationProps) {
   );
 }
 
-const MessageList = memo(function MessageList(props: { messages: readonly TaskMessage[] }) {
-  const { messages } = props;
+interface MessageListProps {
+  messages: readonly TaskMessage[];
+  /** Absent while the assistant is at work. */
+  onRetry: (() => Promise<void>) | undefined;
+}
+
+const MessageList = memo(function MessageList({ messages, onRetry }: MessageListProps) {
   const from = useNewestFirst(messages.length);
   return messages.map((message, index) =>
     index < from ? null : (
@@ -169,6 +176,7 @@ const MessageList = memo(function MessageList(props: { messages: readonly TaskMe
         key={index}
         message={message}
         unanswered={endsWithoutAnswer(messages, index)}
+        onRetry={index === messages.length - 1 ? onRetry : undefined}
       />
     ),
   );
@@ -178,9 +186,14 @@ interface MessageBubbleProps {
   message: TaskMessage;
   /** The assistant's turn ends with it, and had no words. */
   unanswered: boolean;
+  onRetry: (() => Promise<void>) | undefined;
 }
 
-const MessageBubble = memo(function MessageBubble({ message, unanswered }: MessageBubbleProps) {
+const MessageBubble = memo(function MessageBubble({
+  message,
+  unanswered,
+  onRetry,
+}: MessageBubbleProps) {
   const { role, content, attachments, context, tool_calls: calls } = message;
   if (role === "user") {
     return (
@@ -196,6 +209,7 @@ const MessageBubble = memo(function MessageBubble({ message, unanswered }: Messa
       <div className="turn assistant">
         {content && <Markdown text={content} />}
         {unanswered && <NoAnswer />}
+        <Unfinished ending={message.ending} onRetry={onRetry} />
         {calls && (
           <div className="calls">
             {calls.map((call, index) => (

@@ -1,6 +1,7 @@
 import { memo, useEffect, useMemo, useRef, useState } from "react";
 import type { Attachment, RetrievedContext, TaskMessage } from "../../shared/agent.ts";
 import { useGrowingText } from "../lib/use-growing-text.ts";
+import { Button } from "../parts/Button.tsx";
 import { Disclosure } from "../parts/Disclosure.tsx";
 import { Markdown } from "../parts/Markdown.tsx";
 import type { NamedAttachment } from "./attachments.ts";
@@ -17,11 +18,13 @@ import {
 interface RailTranscriptProps {
   messages: readonly TaskMessage[];
   trails: readonly FinishedTrail[];
+  /** Absent while the assistant is at work. */
+  onRetry: (() => Promise<void>) | undefined;
 }
 
 /** The stored conversation, for a narrow column. */
 export const RailTranscript = memo(function RailTranscript(props: RailTranscriptProps) {
-  const { messages, trails } = props;
+  const { messages, trails, onRetry } = props;
   const blocks = useMemo(() => groupRailBlocks(messages), [messages]);
   const from = useNewestFirst(blocks.length);
   // Blocks are only ever added at the end or replaced together.
@@ -37,6 +40,7 @@ export const RailTranscript = memo(function RailTranscript(props: RailTranscript
         key={index}
         block={block}
         trail={trails.find((known) => known.block === index)?.steps}
+        onRetry={index === blocks.length - 1 ? onRetry : undefined}
       />
     ),
   );
@@ -45,14 +49,16 @@ export const RailTranscript = memo(function RailTranscript(props: RailTranscript
 interface AssistantTurnProps {
   block: AssistantBlock;
   trail: readonly WorkStep[] | undefined;
+  onRetry: (() => Promise<void>) | undefined;
 }
 
-function AssistantTurn({ block, trail = [] }: AssistantTurnProps) {
+function AssistantTurn({ block, trail = [], onRetry }: AssistantTurnProps) {
   const steps = mergeTrail(block.steps, trail);
   return (
     <div className="turn assistant">
       {steps.length > 0 && <ThinkingFold steps={steps} active={false} />}
       {block.answer === "" ? <NoAnswer /> : block.answer && <Markdown text={block.answer} />}
+      <Unfinished ending={block.ending} onRetry={onRetry} />
     </div>
   );
 }
@@ -154,6 +160,29 @@ function StepDisclosure({ word, label, live, failed, body }: StepDisclosureProps
 /** Some models end without a word, which would look as if the message had got lost. */
 export function NoAnswer() {
   return <p className="no-answer">The assistant ended without an answer.</p>;
+}
+
+interface UnfinishedProps {
+  ending: TaskMessage["ending"];
+  /** For the newest answer, which can still go on. */
+  onRetry: (() => Promise<void>) | undefined;
+}
+
+/** Marks an answer that isn't whole. */
+export function Unfinished({ ending, onRetry }: UnfinishedProps) {
+  if (!ending) return null;
+  return (
+    <p className="no-answer">
+      {ending === "stopped"
+        ? "You stopped this answer."
+        : "This answer was cut off: it reached the model’s length limit."}{" "}
+      {onRetry && (
+        <Button small look="quiet" onClick={() => void onRetry()}>
+          Retry
+        </Button>
+      )}
+    </p>
+  );
 }
 
 /** What was found in the user's own data for a message. */

@@ -201,26 +201,6 @@ test("a chat that failed says why and can go on; a suggested new chat leaves the
   expect(state()).toMatchObject({ activeId: null, messages: [{ content: "old" }] });
 });
 
-const refusals = [
-  {
-    error:
-      'model server returned 424: {"error":{"message":"Set \\"MODEL\\" first.","type":"none"}}',
-    shown: 'Set "MODEL" first.',
-  },
-  // Cut off where the host stops reading.
-  { error: 'model server returned 500: {"error":{"message":"Out of mem', shown: "Out of mem" },
-  { error: "model server returned 502: <h1>Bad", shown: "model server returned 502: <h1>Bad" },
-];
-for (const { error, shown } of refusals) {
-  test(`a refused chat says "${shown}"`, async () => {
-    bridge.answer({
-      transcriptGet: () => ({ task: chat("old", { status: "failed", error }), messages: [] }),
-    });
-    await session.select("old");
-    expect(state().error?.text).toBe(shown);
-  });
-}
-
 test("a deleted chat comes back, and stays undoable while the host refuses", async () => {
   bridge.answer({ conversationDelete: () => {} });
   await session.select("old");

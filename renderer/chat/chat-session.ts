@@ -11,7 +11,7 @@ import type {
   RetrievedContext,
   TaskMessage,
 } from "../../shared/agent.ts";
-import { errorText, withoutWrapping } from "../lib/error-text.ts";
+import { errorText } from "../lib/error-text.ts";
 import { latestOnly } from "../lib/latest-only.ts";
 import { currentOpenDoc, saveOpenDraft } from "../lib/open-doc.ts";
 import { createStore, type Store } from "../lib/store.ts";
@@ -146,9 +146,7 @@ export function createChatSession(): ChatSession {
       loading: false,
       following: task.status === "running" && !now().busy,
       error:
-        task.status === "failed"
-          ? { text: withoutWrapping(task.error || "task failed"), canRetry: true }
-          : null,
+        task.status === "failed" ? { text: task.error || "task failed", canRetry: true } : null,
     });
   }
 
@@ -337,7 +335,7 @@ export function createChatSession(): ChatSession {
         });
       case "retry": {
         const { scope, attempt, error } = event;
-        const text = `${scope} failed — retrying (attempt ${attempt + 1}): ${withoutWrapping(error)}`;
+        const text = `${scope} failed — retrying (attempt ${attempt + 1}): ${error}`;
         return change({ activity: withActivity(text, "bad") });
       }
     }

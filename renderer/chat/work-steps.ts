@@ -85,6 +85,7 @@ export interface AssistantBlock {
   steps: ToolStep[];
   /** Null: it has not come to one. Empty: it ended without a word. */
   answer: string | null;
+  ending?: TaskMessage["ending"];
 }
 
 export type RailBlock = UserBlock | AssistantBlock;
@@ -115,7 +116,8 @@ export function groupRailBlocks(messages: readonly TaskMessage[]): RailBlock[] {
       const results = resultsOf(messages, at);
       turn.steps.push(...message.tool_calls.map((call) => storedStep(call, results.get(call.id))));
     } else {
-      turn.answer = message.content || wordsBefore(messages, at);
+      turn.answer = message.content || (message.ending ? null : wordsBefore(messages, at));
+      if (message.ending) turn.ending = message.ending;
       turn = undefined;
     }
   });
@@ -124,7 +126,8 @@ export function groupRailBlocks(messages: readonly TaskMessage[]): RailBlock[] {
 
 /** True for a turn of the assistant that ends here, without a word in any of its replies. */
 export function endsWithoutAnswer(messages: readonly TaskMessage[], at: number): boolean {
-  return isEmptyReply(messages[at]!) && !wordsBefore(messages, at);
+  const message = messages[at]!;
+  return isEmptyReply(message) && !message.ending && !wordsBefore(messages, at);
 }
 
 /** Models often answer beside their last call, and have nothing to add once it is done. */

@@ -46,7 +46,8 @@ export function ModelServers({ settings, patch, follow }: ModelTabProps) {
     patch({ servers: servers.map((server) => (server === before ? edited : server)) });
     setDraft(null);
     // A new address may have no claim to the key of the old one.
-    void (draft.key.trim() ? saveKey(edited, draft.key) : keys.read());
+    const keyed = draft.key.trim() ? saveKey(edited, draft.key) : keys.read();
+    if (edited.url !== before.url || draft.key.trim()) void keyed.then(() => refresh(edited.id));
   };
   const remove = (id: string) => {
     const left = servers.filter((server) => server.id !== id);
@@ -66,7 +67,8 @@ export function ModelServers({ settings, patch, follow }: ModelTabProps) {
     if (!url && !name) return;
     const server = { id: newServerId(), name: name || "New server", url, models: [] };
     patch({ servers: [...servers, server] });
-    if (addForm?.key.trim()) void saveKey(server, addForm.key);
+    const keyed = addForm?.key.trim() ? saveKey(server, addForm.key) : Promise.resolve();
+    void keyed.then(() => refresh(server.id));
     setAddForm(null);
   };
 

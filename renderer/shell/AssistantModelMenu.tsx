@@ -160,16 +160,7 @@ function OnServer({ settings, patch }: ProviderProps) {
           </option>
         ))}
       </SelectField>
-      {server?.lastError && (
-        <Notice
-          tone="warn"
-          text={
-            <>
-              Couldn’t reach <code>{server.url}</code>: {server.lastError}. Fix it in full settings.
-            </>
-          }
-        />
-      )}
+      {server?.lastError && <Notice tone="warn" text={server.lastError} />}
     </>
   );
 }

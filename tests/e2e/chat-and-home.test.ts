@@ -66,8 +66,8 @@ test("ask for a to-do, a note and a timer, see them on Home, and find the chat a
 test("stop a run, go on with it, and send a picture", async () => {
   const model = await startModelServer({
     replies: [
-      { when: "Tell me a story", calls: [{ name: "todo_list" }], delayMs: 1500 },
-      { text: "Once upon a time." },
+      { when: "Tell me a story", text: "Once upon " + "a ".repeat(200), pieceDelayMs: 50 },
+      { when: "Go on exactly", text: "time." },
       { when: "What is this?", text: "A very small picture." },
     ],
   });
@@ -80,11 +80,16 @@ test("stop a run, go on with it, and send a picture", async () => {
 
   await composer.fill("Tell me a story");
   await composer.press("Enter");
+  await chat.getByText("Once upon a").waitFor();
   await chat.getByRole("button", { name: "Stop" }).click();
-  const failure = chat.getByRole("alert");
-  await failure.getByText("Run cancelled").waitFor();
-  await failure.getByRole("button", { name: "Retry" }).click();
-  await chat.getByText("Once upon a time.").waitFor();
+  await chat.getByText("You stopped this answer.").waitFor();
+  await app.page.reload();
+  await app.page.getByRole("button", { name: "Chat", exact: true }).click();
+  await chat.getByRole("button", { name: "Tell me a story" }).click();
+  await chat.getByText("Once upon a").waitFor();
+  await app.screenshot("chat-stopped");
+  await chat.getByRole("button", { name: "Retry" }).click();
+  await chat.getByText("time.", { exact: true }).waitFor();
 
   const picker = chat.locator("input[type=file]");
   await picker.setInputFiles({ name: "dot.png", mimeType: "image/png", buffer: PICTURE });
@@ -122,6 +127,6 @@ test("stop a run, go on with it, and send a picture", async () => {
   await rail.getByRole("button", { name: "Send" }).click();
   await rail.getByText(/^(Perhaps this is so, and perhaps it is not\.\s*){400}/).waitFor();
   await rail.getByRole("button", { name: "Stop" }).click();
-  await rail.getByText("Run cancelled").waitFor();
+  await rail.getByText("You stopped this answer.").last().waitFor();
   await model.close();
 });

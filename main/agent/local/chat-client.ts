@@ -79,8 +79,12 @@ export class LocalModelClient implements ModelClient {
     await this.#loaded();
   }
 
-  complete(request: ChatRequest, sink: StreamSink = {}): Promise<ChatCompletion> {
-    return this.#generations.run(() => this.#generate(request, sink));
+  complete(
+    request: ChatRequest,
+    sink: StreamSink = {},
+    signal?: AbortSignal,
+  ): Promise<ChatCompletion> {
+    return this.#generations.run(() => this.#generate(request, sink, signal));
   }
 
   /** Frees the working memory; the next request loads the model afresh. */
@@ -122,7 +126,12 @@ export class LocalModelClient implements ModelClient {
     return { chat, sequence };
   }
 
-  async #generate(request: ChatRequest, sink: StreamSink): Promise<ChatCompletion> {
+  async #generate(
+    request: ChatRequest,
+    sink: StreamSink,
+    signal?: AbortSignal,
+  ): Promise<ChatCompletion> {
+    signal?.throwIfAborted();
     const { chat, sequence } = await this.#loaded();
     const history = toHistory(request.messages);
     const functions = toFunctions(request.tools);
@@ -136,6 +145,7 @@ export class LocalModelClient implements ModelClient {
     let thoughtSeen = false;
     const result = await chat.generateResponse(history, {
       maxTokens,
+      ...(signal && { signal }),
       ...this.#thoughtBudget(maxTokens),
       ...this.#sampling(request.temperature),
       ...(functions && { functions, documentFunctionParams: true }),

@@ -104,8 +104,11 @@ test("a conversation answers one message at a time; stopping ends only the one u
   expect(() => backend.chat.delete(id)).toThrow("can't delete a conversation while it's running");
   expect(backend.chat.cancel(id)).toBe(true);
   expect(backend.chat.cancel(id)).toBe(false);
-  expect(await first).toMatchObject({ status: "failed", error: "Run cancelled" });
+  expect(await first).toMatchObject({ status: "completed", error: null });
   expect(await second).toMatchObject({ status: "completed", error: null });
+
+  const [, , stopped] = backend.chat.transcript(id).messages;
+  expect(stopped).toMatchObject({ ending: "stopped", content: expect.stringMatching(/^one/) });
 
   expect(backend.taskEvents(id)).not.toEqual([]);
   backend.chat.delete(id);

@@ -93,7 +93,7 @@ export class ChatRuns {
 
   /** Goes on from the last stored message. */
   retry(id: string): Promise<ConversationSummary> {
-    return this.#run(id, (runner) => runner.resumeTask(id));
+    return this.#run(id, (runner) => runner.resumeTask(id, true));
   }
 
   has(id: string): boolean {
@@ -180,7 +180,9 @@ export class ChatRuns {
     let lastError: string | null = null;
     try {
       fetched = await listServerModels(server, logins);
-      if (fetched.length === 0 && !server.models.some((model) => model.manual)) {
+      const hasNone = fetched.length === 0 && !server.models.some((model) => model.manual);
+      // The chat itself tells what to do when the account has no model.
+      if (hasNone && !isAccountServer(server.url)) {
         lastError = noModelsListed(server.url);
       }
     } catch (error) {
@@ -192,7 +194,19 @@ export class ChatRuns {
       const models = fetched ? mergeServerModels(known.models, fetched) : known.models;
       return { ...known, models, lastError };
     });
-    return settings.update({ servers });
+    settings.update({ servers });
+    if (fetched?.length) await this.#useWhereNoneAnswers(serverId);
+    return settings.get();
+  }
+
+  /** Whoever adds their first model server means to chat with it. */
+  async #useWhereNoneAnswers(serverId: string): Promise<void> {
+    const { settings, logins } = this.#with;
+    const chosen = resolveActiveServer(settings.get());
+    if (!chosen || chosen.id === serverId) return;
+    const offered = await listServerModels(chosen, logins).catch(() => chosen.models);
+    if (offered.length > 0 || resolveActiveServer(settings.get())?.id !== chosen.id) return;
+    settings.update({ activeModel: { serverId, modelId: "" } });
   }
 
   /** Kept for this server's address alone; an empty key removes it. */
@@ -283,11 +297,13 @@ export class ChatRuns {
       client: access.client,
       tools: buildDisclosureRegistry(registry),
       listModels: () => access.listModels(),
+      modelFor: (wanted) => access.modelFor(wanted),
       contextProvider: ({ prompt }) => this.#retrieveContext(prompt),
       localTime: localNowLabel,
       onEvent: (event) => events.emit({ type: "harness", event }),
       ...(onFailure && { onFailure }),
       signal,
+      isStopped: () => signal.aborted && !this.#closing,
     });
   }
 
