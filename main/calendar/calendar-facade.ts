@@ -24,6 +24,8 @@ import { PluginError, type OnError } from "../lib/errors.ts";
 import { deleteEvent } from "../plugins/event-series.ts";
 import { assertDeletable, editedEventData, listedEvents, newEventData } from "../plugins/events.ts";
 import { resolveDoc } from "../tools/define-plugin.ts";
+import type { WrittenEvent } from "./calendar-mirror.ts";
+import { findMirroredEvent } from "./mirror-documents.ts";
 import {
   createRemoteEvent,
   deleteRemoteEvent,
@@ -45,7 +47,7 @@ export interface CalendarFacadeOptions {
   host: Connections;
   settings: HomeSettings;
   /** Reads one server's events into the documents again. */
-  resync: (serverId: string) => Promise<unknown>;
+  resync: (serverId: string, written?: WrittenEvent) => Promise<unknown>;
   onDocsChanged: () => void;
   onError: OnError;
 }
@@ -122,7 +124,7 @@ export class CalendarFacade {
     }
 
     const { serverId, calendarId } = home;
-    const { id: uid } = await createRemoteEvent(host, {
+    const { id: uid, event: made } = await createRemoteEvent(host, {
       serverId,
       ...(calendarId && { calendarId }),
       title,
@@ -134,7 +136,7 @@ export class CalendarFacade {
       ...(rule && rule.interval > 1 && { recurInterval: rule.interval }),
       ...(rule?.until && { recurUntil: rule.until }),
     });
-    await this.#follow(serverId);
+    await this.#follow(serverId, made);
     const mirrored = uid === undefined ? null : findMirroredEvent(store, serverId, uid);
     if (mirrored) return summarizeEvent(mirrored);
     return {
@@ -180,14 +182,14 @@ export class CalendarFacade {
     const ref = remoteRef(event);
     // Its server keeps no length: the end has to move along.
     const [newStart, newEnd] = [asString(data.start), asString(data.end)];
-    await updateRemoteEvent(host, {
-      ...ref,
+    const changes = {
       ...(title && { title }),
       ...(start && newStart && { start: newStart }),
       ...((start || end) && newEnd && { end: newEnd }),
       ...(location !== undefined && { location }),
-    });
-    await this.#follow(ref.serverId);
+    };
+    await updateRemoteEvent(host, { ...ref, ...changes });
+    await this.#follow(ref.serverId, { id: ref.eventId, ...changes });
     return summarizeEvent(findMirroredEvent(store, ref.serverId, ref.eventId) ?? event);
   }
 
@@ -231,9 +233,9 @@ export class CalendarFacade {
 
   // The server has the change by now. Told that it failed, the model or the user would make
   // it a second time; a copy that can't be had follows with the next pass.
-  async #follow(serverId: string): Promise<void> {
+  async #follow(serverId: string, written?: WrittenEvent): Promise<void> {
     const { resync, onDocsChanged, onError } = this.#options;
-    await resync(serverId).catch((error: unknown) => onError(`mirror:${serverId}`, error));
+    await resync(serverId, written).catch((error: unknown) => onError(`mirror:${serverId}`, error));
     onDocsChanged();
   }
 }
@@ -244,15 +246,6 @@ function findEventDoc(store: SyncableStore, reference: EventRef): Document {
   const nowMs = Date.now();
   const isToCome = (event: Document) => eventsInRange([event], nowMs, undefined).length > 0;
   return resolveDoc(store, [EVENT_TYPE, CALENDAR_TYPE], reference, "event", isToCome);
-}
-
-export function findMirroredEvent(
-  store: Pick<SyncableStore, "list">,
-  serverId: string,
-  uid: string,
-): Document | null {
-  const events = store.list({ type: CALENDAR_TYPE });
-  return events.find(({ data }) => data.serverId === serverId && data.uid === uid) ?? null;
 }
 
 function remoteRef({ data }: Document): RemoteEventRef {

@@ -1,11 +1,11 @@
 // Copies the events of connected calendars into documents, over a window around today.
 
-import type { SyncableStore } from "../../shared/documents.ts";
+import type { Document, SyncableStore } from "../../shared/documents.ts";
 import type { RemoteCalendar } from "../../shared/calendar.ts";
-import { toLocalNaive } from "../../shared/time.ts";
+import { timeMs, toLocalNaive } from "../../shared/time.ts";
 import type { Connections, McpConnectionLike } from "../connections/types.ts";
 import { nextTurn } from "../lib/async.ts";
-import { systemClock, type Clock, type Timers } from "../lib/clock.ts";
+import { isRecent, systemClock, type Clock, type Timers } from "../lib/clock.ts";
 import type { OnError } from "../lib/errors.ts";
 import { publishCalendarSource } from "./calendar-sources.ts";
 import {
@@ -15,8 +15,15 @@ import {
   listCalendars,
   listToolName,
   parseCalendarEvents,
+  unreadCalendars,
 } from "./calendar-servers.ts";
-import { mirrorCalendarEvents, mirrorNewEvents, type NormalizedEvent } from "./mirror-documents.ts";
+import {
+  changeCopy,
+  findMirroredEvent,
+  mirrorCalendarEvents,
+  mirrorNewEvents,
+  type NormalizedEvent,
+} from "./mirror-documents.ts";
 import { calendarSourceKey } from "./mirror-ids.ts";
 import { acquireMirrorLease } from "./mirror-lease.ts";
 
@@ -25,6 +32,9 @@ const WINDOW_BEHIND_MS = 31 * DAY_MS;
 const WINDOW_AHEAD_MS = 365 * DAY_MS;
 /** A server that cuts long lists short is asked for this much at a time. */
 const GOOGLE_CHUNK_MS = 30 * DAY_MS;
+
+/** By then a server lists what was written to it. */
+const FRESH_MS = 2 * 60_000;
 
 /** Everything else in the application waits for this many. */
 const WRITTEN_AT_ONCE = 100;
@@ -44,10 +54,16 @@ export interface CalendarMirrorOptions {
   timers?: Timers;
 }
 
-interface Listing {
+interface Answer {
   calendars: RemoteCalendar[];
   events: NormalizedEvent[];
+  unread: ReadonlySet<string>;
+  /** Events that begin later are not in it. */
+  untilMs: number;
 }
+
+/** An event as this device has just written it at its server; of a change, what is new. */
+export type WrittenEvent = Partial<NormalizedEvent> & Pick<NormalizedEvent, "id">;
 
 export class CalendarMirror {
   readonly #options: CalendarMirrorOptions;
@@ -57,6 +73,8 @@ export class CalendarMirror {
   readonly #written = new Map<string, number>();
   /** Of each server, the calendar account behind it. */
   readonly #sourceKeys = new Map<string, string>();
+  /** When events were written here, by server and id: its listings may know them only later. */
+  readonly #fresh = new Map<string, number>();
   #closed = false;
 
   constructor(options: CalendarMirrorOptions) {
@@ -84,6 +102,39 @@ export class CalendarMirror {
 
     this.#written.set(serverId, turn);
     return this.#write(serverId, listing, isOutdated);
+  }
+
+  /**
+   * After a change made here. It is seen at once and stays so until its calendar brings it,
+   * whether that can't be read just now or shows no event so far ahead.
+   */
+  async follow(serverId: string, event?: WrittenEvent): Promise<boolean> {
+    if (event) await this.#show(serverId, event);
+    return this.syncCalendar(serverId);
+  }
+
+  async #show(serverId: string, event: WrittenEvent): Promise<void> {
+    const { store, host, identity } = this.#options;
+    const connection = host.get(serverId);
+    if (!connection || this.#closed) return;
+    // A listing that was asked for before would bring back what was there then.
+    this.#written.set(serverId, ++this.#begun);
+    this.#fresh.set(`${serverId} ${event.id}`, this.#now());
+    const copy = findMirroredEvent(store, serverId, event.id);
+    if (copy) return changeCopy(store, copy, event);
+
+    const { title, start } = event;
+    const calendars = await listCalendars(connection);
+    // Under a wrong key the copy would stand beside the real one.
+    if (!title || !start || (canListCalendars(connection) && calendars.length === 0)) return;
+    const sourceKey = calendarSourceKey(calendars, serverId);
+    const source = {
+      serverId: this.#keeperOf(serverId, sourceKey),
+      sourceKey,
+      accountId: identity().accountId,
+    };
+    const named = new Map(calendars.map((calendar) => [calendar.id, calendar]));
+    mirrorNewEvents(store, source, [tagged({ ...event, title, start }, named)]);
   }
 
   /** Every server in turn; one that fails is reported and keeps none of the others waiting. */
@@ -123,7 +174,7 @@ export class CalendarMirror {
   }
 
   /** Undefined when the server could not say what there is. */
-  async #read(connection: McpConnectionLike): Promise<Listing | undefined> {
+  async #read(connection: McpConnectionLike): Promise<Answer | undefined> {
     const calendars = await listCalendars(connection);
     if (canListCalendars(connection) && calendars.length === 0) return undefined;
 
@@ -131,25 +182,33 @@ export class CalendarMirror {
     if (!tool) return undefined;
     const ids = calendars.length ? calendars.map(({ id }) => id) : "primary";
     const { timers } = this.#options;
+    const nowMs = this.#now();
     const answers = await Promise.all(
-      listingArguments(connection, tool, ids, this.#now()).map((args) =>
+      listingArguments(connection, tool, ids, nowMs).map((args) =>
         callToolWithRetry(connection, tool, args, timers && { timers }),
       ),
     );
     const lists = answers.map(parseCalendarEvents);
     if (!lists.every((list) => list !== undefined)) return undefined;
     const named = new Map(calendars.map((calendar) => [calendar.id, calendar]));
-    return { calendars, events: lists.flat().map((event) => tagged(event, named)) };
+    return {
+      calendars,
+      events: eachOnce(lists.flat(), named).map((event) => tagged(event, named)),
+      unread: new Set(answers.flatMap(unreadCalendars)),
+      untilMs: tool === "list_events" ? Infinity : nowMs + WINDOW_AHEAD_MS,
+    };
   }
 
   async #write(
     serverId: string,
-    { calendars, events }: Listing,
+    { calendars, events, unread, untilMs }: Answer,
     isOutdated: () => boolean,
   ): Promise<boolean> {
     const { store, identity } = this.#options;
     const { deviceId, accountId } = identity();
     const sourceKey = calendarSourceKey(calendars, serverId);
+    const covers = ({ data }: Document) =>
+      !(timeMs(String(data.start)) >= untilMs) && !this.#isFresh(serverId, String(data.uid));
     let hasNew = false;
     for (let at = 0; at < events.length; at += WRITTEN_AT_ONCE) {
       const piece = events.slice(at, at + WRITTEN_AT_ONCE);
@@ -163,9 +222,15 @@ export class CalendarMirror {
       const source = { serverId, sourceKey, accountId };
       const prune = acquireMirrorLease(store, { sourceKey, deviceId, now: this.#now() });
       publishCalendarSource(store, { ...source, calendars }, { isKeeper: prune });
-      const { written, removed, adopted } = mirrorCalendarEvents(store, source, events, { prune });
+      const listing = { prune, unread, covers };
+      const { written, removed, adopted } = mirrorCalendarEvents(store, source, events, listing);
       return hasNew || written + removed + adopted > 0;
     });
+  }
+
+  #isFresh(serverId: string, uid: string): boolean {
+    const writtenAt = this.#fresh.get(`${serverId} ${uid}`);
+    return writtenAt !== undefined && isRecent(writtenAt, this.#now(), FRESH_MS);
   }
 }
 
@@ -190,6 +255,27 @@ function listingArguments(
     timeMin: toLocalNaive(start),
     timeMax: toLocalNaive(Math.min(start + chunkMs, to)),
   }));
+}
+
+/**
+ * An event can be in several calendars of one account. Shown is the copy that can be written,
+ * and of equal ones always the same, in whatever order they come: else it would change, and
+ * travel to every device, with every pass.
+ */
+function eachOnce(
+  events: readonly NormalizedEvent[],
+  calendars: ReadonlyMap<string, RemoteCalendar>,
+): NormalizedEvent[] {
+  const rank = ({ calendarId = "" }: NormalizedEvent) => {
+    const { readOnly = false, primary = false } = calendars.get(calendarId) ?? {};
+    return `${readOnly ? 1 : 0}${primary ? 0 : 1}${calendarId}`;
+  };
+  const chosen = new Map<string, NormalizedEvent>();
+  for (const event of events) {
+    const other = chosen.get(event.id);
+    if (!other || rank(event) < rank(other)) chosen.set(event.id, event);
+  }
+  return [...chosen.values()];
 }
 
 function tagged(

@@ -5,6 +5,7 @@ import type { RemoteCalendar } from "../../shared/calendar.ts";
 import { parseJson, recordOf } from "../../shared/json.ts";
 import { hasZone } from "../../shared/time.ts";
 import type { McpConnectionLike } from "../connections/types.ts";
+import { decodeEntities, removeTags } from "../lib/html.ts";
 import { withRetry, type RetrySeams } from "../lib/retry.ts";
 import { zonedInstant } from "./google/zones.ts";
 import type { NormalizedEvent } from "./mirror-documents.ts";
@@ -89,9 +90,24 @@ export function parseCalendarEvents(result: unknown): NormalizedEvent[] | undefi
   return listIn(result, "events")?.flatMap((entry) => normalizeEvent(entry) ?? []);
 }
 
+/** Calendars that an answer says it leaves out, because they could not be read. */
+export function unreadCalendars(result: unknown): string[] {
+  return (listIn(result, "unread") ?? []).flatMap((entry) => {
+    const { calendarId } = recordOf(entry);
+    return typeof calendarId === "string" ? [calendarId] : [];
+  });
+}
+
+/** Google keeps what was typed there as a piece of a page. */
+function notesText(description: string): string {
+  if (!/<[a-z]/i.test(description)) return description.trim();
+  const lines = description.replace(/<(br|\/p|\/div|\/li)\b[^>]*>/gi, "\n");
+  return decodeEntities(removeTags(lines)).trim();
+}
+
 function normalizeEvent(raw: unknown): NormalizedEvent | undefined {
   const entry = recordOf(raw);
-  const { id, title, summary, location, calendarId, uid } = entry;
+  const { id, title, summary, location, calendarId, uid, description } = entry;
   const start = timeOf(entry.start);
   const end = timeOf(entry.end);
   if (typeof id !== "string" || start === undefined) return undefined;
@@ -102,6 +118,7 @@ function normalizeEvent(raw: unknown): NormalizedEvent | undefined {
     start,
     ...(end !== undefined && { end }),
     ...(typeof location === "string" && { location }),
+    ...(typeof description === "string" && { notes: notesText(description) }),
     ...(typeof calendarId === "string" && { calendarId }),
     ...(iCalUID !== undefined && { iCalUID }),
   };

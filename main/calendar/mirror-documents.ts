@@ -13,6 +13,7 @@ export interface NormalizedEvent {
   start: string;
   end?: string;
   location?: string;
+  notes?: string;
   calendarId?: string;
   iCalUID?: string;
   calendarName?: string;
@@ -27,6 +28,15 @@ export interface MirrorSource {
   accountId: string;
 }
 
+export interface Listing {
+  /** Without it events that are no longer listed stay, for another device to remove. */
+  prune?: boolean;
+  /** Calendars that are missing in it because they could not be read. */
+  unread?: ReadonlySet<unknown>;
+  /** Whether it would have the copy if the event were still there. */
+  covers?: (copy: Document) => boolean;
+}
+
 export interface MirrorCounts {
   upserted: number;
   written: number;
@@ -34,17 +44,14 @@ export interface MirrorCounts {
   adopted: number;
 }
 
-/**
- * Brings the documents of a source level with its listing. Without `prune` events that are
- * no longer listed stay, for another device to remove.
- */
+/** Brings the documents of a source level with its listing. */
 export function mirrorCalendarEvents(
   store: SyncableStore,
   source: MirrorSource,
   events: readonly NormalizedEvent[],
-  { prune = true } = {},
+  listing: Listing = {},
 ): MirrorCounts {
-  return store.transaction(() => writeListing(store, source, events, prune));
+  return store.transaction(() => writeListing(store, source, events, listing));
 }
 
 /**
@@ -63,7 +70,7 @@ export function mirrorNewEvents(
       // The listing may name it twice.
       if (store.get(id)) continue;
       const data = stamped(toData(event, source.serverId, source.sourceKey), source);
-      store.create({ id, type: CALENDAR_TYPE, title: event.title, data });
+      store.create({ id, type: CALENDAR_TYPE, title: event.title, body: event.notes ?? "", data });
     }
     return missing.length;
   });
@@ -81,7 +88,7 @@ function writeListing(
   store: SyncableStore,
   source: MirrorSource,
   events: readonly NormalizedEvent[],
-  prune: boolean,
+  { prune = true, unread = new Set(), covers = () => true }: Listing,
 ): MirrorCounts {
   const { serverId, sourceKey } = source;
   const existing = store
@@ -91,8 +98,6 @@ function writeListing(
     );
   const byId = new Map(existing.map((copy) => [copy.id, copy]));
   const copies = Map.groupBy(existing, ({ data }) => data.uid);
-  // An event can be in two calendars of one account. Written for each, it would change, and
-  // travel to every device, with every pass.
   const listed = new Map(events.map((event) => [event.id, event]));
   const counts: MirrorCounts = { upserted: 0, written: 0, removed: 0, adopted: 0 };
   const written = new Set<string>();
@@ -104,11 +109,19 @@ function writeListing(
     if (known.some((copy) => copy.data.confirmed === true)) data.confirmed = true;
 
     const stored = byId.get(id) ?? store.get(id);
+    const { title, notes: body = "" } = event;
+    const isKnown =
+      stored?.title === title &&
+      stored.body === body &&
+      isSame(stored.data, data, { isKeeper: prune });
+    // Its own calendar could not be read: the other copy of it must not take its place.
+    const isElsewhere =
+      stored?.data.calendarId !== data.calendarId && unread.has(stored?.data.calendarId);
     if (!stored) {
-      store.create({ id, type: CALENDAR_TYPE, title: event.title, data: stamped(data, source) });
+      store.create({ id, type: CALENDAR_TYPE, title, body, data: stamped(data, source) });
       counts.written++;
-    } else if (stored.title !== event.title || !isSame(stored.data, data, { isKeeper: prune })) {
-      store.update(id, { title: event.title, data: stamped(data, source) });
+    } else if (!isKnown && !isElsewhere) {
+      store.update(id, { title, body, data: stamped(data, source) });
       counts.written++;
     }
     counts.upserted++;
@@ -121,11 +134,39 @@ function writeListing(
 
   if (prune) {
     const gone = existing.filter(
-      ({ id, data }) => !written.has(id) && !listed.has(data.uid as string),
+      (copy) =>
+        !written.has(copy.id) &&
+        !listed.has(copy.data.uid as string) &&
+        !unread.has(copy.data.calendarId) &&
+        covers(copy),
     );
     counts.removed = deleteAll(store, gone);
   }
   return counts;
+}
+
+export function findMirroredEvent(
+  store: Pick<SyncableStore, "list">,
+  serverId: string,
+  uid: string,
+): Document | null {
+  const events = store.list({ type: CALENDAR_TYPE });
+  return events.find(({ data }) => data.serverId === serverId && data.uid === uid) ?? null;
+}
+
+/** What was changed at the server a moment ago, on the copy that is shown. */
+export function changeCopy(
+  store: SyncableStore,
+  copy: Document,
+  { title = copy.title, start, end, location }: Partial<NormalizedEvent>,
+): void {
+  const data = {
+    ...copy.data,
+    ...(start !== undefined && { start: toStoredTime(start) ?? start }),
+    ...(end !== undefined && { end: toStoredTime(end) ?? end }),
+    ...(location !== undefined && { location }),
+  };
+  store.update(copy.id, { title, data });
 }
 
 function toData(event: NormalizedEvent, serverId: string, sourceKey: string): MirrorEventData {

@@ -55,7 +55,7 @@ test("a calendar without notes and repeats refuses them before anything is made"
   const host = connectionsOf([connection]);
   await expect(createRemoteEvent(host, { ...event, notes: "N" })).rejects.toThrow("without notes");
   expect(calls).toEqual([]);
-  expect(await createRemoteEvent(host, event)).toEqual({ id: "e1" });
+  expect(await createRemoteEvent(host, event)).toMatchObject({ id: "e1" });
 });
 
 test("a write says which server it cannot reach, and what that lacks", async () => {

@@ -16,13 +16,15 @@ import { deviceTimeZone, isDateOnly, timeMs, toLocalNaive } from "../../shared/t
 import { parseJson, recordOf } from "../../shared/json.ts";
 import type { Connections, McpConnectionLike } from "../connections/types.ts";
 import { PluginError } from "../lib/errors.ts";
-import { basicUtc } from "./google/recurrence.ts";
+import type { NormalizedEvent } from "./mirror-documents.ts";
+import { basicUtc, googleInstanceId } from "./google/recurrence.ts";
 import {
   canListCalendars,
   CREATE_TOOLS,
   firstText,
   isCalendarServer,
   listCalendars,
+  parseCalendarEvents,
   resolveTool,
 } from "./calendar-servers.ts";
 
@@ -40,14 +42,15 @@ export function isMcpCalendarWriteTool(toolName: string): boolean {
 type EventToCreate = Omit<RemoteEventCreate, "calendarId"> & { calendarId?: string };
 
 /**
- * Gives the new event's id on its server, when the server names it. Made by hand, it may be
+ * Gives the new event as its server will list it, when the server names it; of a series, the
+ * first one. Made by hand, it may be
  * like another one: the user sees both, and has no way to answer a refusal.
  */
 export async function createRemoteEvent(
   host: Connections,
   input: EventToCreate,
   { byHand = false } = {},
-): Promise<{ id?: string }> {
+): Promise<{ id?: string; event?: NormalizedEvent }> {
   const connection = requireCalendar(host, input.serverId);
   const tool = resolveTool(connection, CREATE_TOOLS) as string;
   const { label } = connection.config;
@@ -58,8 +61,25 @@ export async function createRemoteEvent(
   }
   const args = createArgs(tool, input);
   if (byHand && takes(connection, tool, "allowDuplicates")) args.allowDuplicates = true;
-  const id = createdEventId(await connection.callTool(tool, args));
-  return id === undefined ? {} : { id };
+  const answer = await connection.callTool(tool, args);
+  const id = createdEventId(answer);
+  return id === undefined ? {} : { id, event: listedEvent(id, input, answer) };
+}
+
+function listedEvent(id: string, input: EventToCreate, answer: unknown): NormalizedEvent {
+  const { title, start, end, location, notes, calendarId, recur } = input;
+  const [made] = parseCalendarEvents([recordOf(recordOf(answer).event)]) ?? [];
+  const time = isDateOnly(start) ? { date: start } : { dateTime: start };
+  return {
+    title,
+    start,
+    ...(end && { end }),
+    ...(location && { location }),
+    ...(notes && { notes }),
+    ...(calendarId && { calendarId }),
+    ...made,
+    id: recur ? googleInstanceId(id, time, deviceTimeZone()) : id,
+  };
 }
 
 function takes({ tools }: McpConnectionLike, toolName: string, argument: string): boolean {

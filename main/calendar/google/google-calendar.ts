@@ -45,6 +45,9 @@ export class GoogleCalendarConnection implements McpConnectionLike {
   #status: ConnectionInfo["status"] = "disconnected";
   #error: string | undefined;
   #mayPass = false;
+  /** Why calendars could not be read at the last try, by their ids. */
+  readonly #unread = new Map<string, string>();
+  readonly #names = new Map<string, string>();
 
   constructor({ id, label, tokens, fetch: send, onStatus, seams }: GoogleCalendarOptions) {
     this.#onStatus = onStatus;
@@ -59,7 +62,11 @@ export class GoogleCalendarConnection implements McpConnectionLike {
   }
 
   get error(): string | undefined {
-    return this.#error;
+    if (this.#error || this.#unread.size === 0) return this.#error;
+    const calendars = [...this.#unread].map(
+      ([id, reason]) => `The calendar “${this.#names.get(id) ?? id}” can’t be read: ${reason}`,
+    );
+    return calendars.join("\n");
   }
 
   get tools(): readonly McpToolInfo[] {
@@ -124,14 +131,14 @@ export class GoogleCalendarConnection implements McpConnectionLike {
     const api = this.#api;
     switch (name) {
       case "list-calendars":
-        return { calendars: await api.calendarList() };
+        return { calendars: await this.#listCalendars() };
       case "list-events":
-        return { events: await this.#listEvents(args) };
+        return this.#listEvents(args);
       case "search-events": {
         const query = filled(args.query);
         if (!query) throw new PluginError("search-events needs a query");
-        const events = await this.#listEvents(args, query);
-        return { events, totalCount: events.length };
+        const { events, unread } = await this.#listEvents(args, query);
+        return { events, totalCount: events.length, ...(unread && { unread }) };
       }
       case "get-event": {
         const eventId = requireEventId(name, args);
@@ -160,6 +167,18 @@ export class GoogleCalendarConnection implements McpConnectionLike {
     }
   }
 
+  async #listCalendars() {
+    const calendars = await this.#api.calendarList();
+    for (const { id, summary, summaryOverride } of calendars) {
+      if (id) this.#names.set(id, summaryOverride ?? summary ?? id);
+    }
+    for (const known of this.#unread.keys()) {
+      if (!calendars.some(({ id }) => id === known)) this.#unread.delete(known);
+    }
+    return calendars;
+  }
+
+  /** Each calendar by itself: one that fails is named, and takes no other's events along. */
   async #listEvents(args: ToolInput, q?: string) {
     const zone = filled(args.timeZone);
     const bound = (value: unknown) => {
@@ -179,11 +198,27 @@ export class GoogleCalendarConnection implements McpConnectionLike {
     };
     const deviceZone = deviceTimeZone();
     const events: ReturnType<typeof decorate>[] = [];
-    for (const calendarId of await this.#api.calendarIdsFor(args.calendarId)) {
-      const rows = await this.#api.pages<GoogleEvent>(eventsPath(calendarId), query);
-      for (const row of rows) events.push(decorate(row, calendarId, deviceZone));
+    const unread: { calendarId: string; error: string }[] = [];
+    const calendarIds = await this.#api.calendarIdsFor(args.calendarId);
+    const before = this.error;
+    try {
+      for (const calendarId of calendarIds) {
+        try {
+          const rows = await this.#api.pages<GoogleEvent>(eventsPath(calendarId), query);
+          for (const row of rows) events.push(decorate(row, calendarId, deviceZone));
+          this.#unread.delete(calendarId);
+        } catch (error) {
+          if (error instanceof GrantEnded || calendarIds.length === 1) throw error;
+          unread.push({ calendarId, error: errorText(error) });
+          this.#unread.set(calendarId, errorText(error));
+          // Then it is not this calendar that fails.
+          if (unread.length === calendarIds.length) throw error;
+        }
+      }
+    } finally {
+      if (this.error !== before) this.#onStatus?.();
     }
-    return events;
+    return { events, ...(unread.length && { unread }) };
   }
 
   async #listColors() {

@@ -13,9 +13,12 @@ import {
   CalendarFacade,
   clearDefaultHomeIfServer,
   deleteConnectedEvent,
-  findMirroredEvent,
 } from "../../calendar/calendar-facade.ts";
-import { CalendarMirror, type MirrorIdentity } from "../../calendar/calendar-mirror.ts";
+import {
+  CalendarMirror,
+  type MirrorIdentity,
+  type WrittenEvent,
+} from "../../calendar/calendar-mirror.ts";
 import { CalendarRefresher } from "../../calendar/calendar-refresher.ts";
 import {
   clearMirroredEvents,
@@ -23,6 +26,7 @@ import {
   otherAccountsCalendarSources,
   unconnectedCalendarSources,
 } from "../../calendar/calendar-sources.ts";
+import { findMirroredEvent } from "../../calendar/mirror-documents.ts";
 import { releaseMirrorLease } from "../../calendar/mirror-lease.ts";
 import {
   createRemoteEvent,
@@ -63,7 +67,7 @@ export class CalendarOperations implements CalendarFollower {
       store,
       host,
       settings,
-      resync: (serverId) => this.#mirror.syncCalendar(serverId),
+      resync: (serverId, written) => this.#mirror.follow(serverId, written),
       onDocsChanged: () => this.#docsChanged(),
       onError: logFailure,
     });
@@ -88,19 +92,20 @@ export class CalendarOperations implements CalendarFollower {
 
   /** The new event's copy; null while it can't be had. */
   async create(input: RemoteEventCreate): Promise<Document | null> {
-    const { id } = await createRemoteEvent(this.#options.host, input, { byHand: true });
-    return this.#copyOf(input.serverId, id);
+    const { event } = await createRemoteEvent(this.#options.host, input, { byHand: true });
+    return this.#copyOf(input.serverId, event);
   }
 
   async update(input: RemoteEventUpdate): Promise<Document | null> {
     await updateRemoteEvent(this.#options.host, input);
-    return this.#copyOf(input.serverId, input.eventId);
+    const { serverId, eventId: id, title, start, end, location } = input;
+    return this.#copyOf(serverId, { id, title, start, end, location });
   }
 
   async delete(event: RemoteEventRef): Promise<void> {
     const { store, host } = this.#options;
     await deleteConnectedEvent(store, host, event);
-    await this.#copyOf(event.serverId, undefined);
+    await this.#copyOf(event.serverId);
   }
 
   /** For the window's focus and a machine that wakes up. */
@@ -151,13 +156,13 @@ export class CalendarOperations implements CalendarFollower {
 
   // The server has the change: whatever becomes of the copy, the operation has succeeded.
   // Told otherwise, the user would make the event a second time.
-  async #copyOf(serverId: string, uid: string | undefined): Promise<Document | null> {
+  async #copyOf(serverId: string, written?: WrittenEvent): Promise<Document | null> {
     const { store } = this.#options;
     await this.#mirror
-      .syncCalendar(serverId)
+      .follow(serverId, written)
       .catch((error: unknown) => logFailure(`mirror:${serverId}`, error));
     this.#docsChanged();
-    return uid === undefined ? null : findMirroredEvent(store, serverId, uid);
+    return written ? findMirroredEvent(store, serverId, written.id) : null;
   }
 
   #docsChanged(): void {
