@@ -71,6 +71,8 @@ export class CalendarMirror {
   #begun = 0;
   /** Of each server's listings that were written, the one begun last. */
   readonly #written = new Map<string, number>();
+  /** Of each server, what it listed last. */
+  readonly #calendars = new Map<string, RemoteCalendar[]>();
   /** Of each server, the calendar account behind it. */
   readonly #sourceKeys = new Map<string, string>();
   /** When events were written here, by server and id: its listings may know them only later. */
@@ -97,6 +99,7 @@ export class CalendarMirror {
       turn < (this.#written.get(serverId) ?? 0);
     const listing = await this.#read(connection);
     if (!listing || isOutdated()) return false;
+    this.#calendars.set(serverId, listing.calendars);
     const keeper = this.#keeperOf(serverId, calendarSourceKey(listing.calendars, serverId));
     if (keeper !== serverId) return this.syncCalendar(keeper);
 
@@ -124,7 +127,7 @@ export class CalendarMirror {
     if (copy) return changeCopy(store, copy, event);
 
     const { title, start } = event;
-    const calendars = await listCalendars(connection);
+    const calendars = this.#calendars.get(serverId) ?? (await listCalendars(connection));
     // Under a wrong key the copy would stand beside the real one.
     if (!title || !start || (canListCalendars(connection) && calendars.length === 0)) return;
     const sourceKey = calendarSourceKey(calendars, serverId);
