@@ -1,9 +1,11 @@
-// Tells data plugins about changed documents. Hooks write documents themselves, so
-// whatever changes while they run is told to nobody: otherwise two plugins could keep
-// each other busy for ever.
+// Tells data plugins about changed documents, one after the other and none left out. Hooks
+// write documents themselves, and what they write is told to nobody: otherwise two plugins
+// could keep each other busy for ever.
 
+import { AsyncLocalStorage } from "node:async_hooks";
 import type { DocumentChange, SyncableStore } from "../../shared/documents.ts";
 import { JOB_TYPE } from "../../shared/jobs.ts";
+import { SerialQueue } from "../lib/async.ts";
 import { errorText } from "../lib/errors.ts";
 import { logFailure } from "./effects.ts";
 
@@ -31,23 +33,28 @@ export interface ChangeHookDeps {
   onDispatched?: () => void;
 }
 
+/** Set in all that a hook does, and in what follows from it later. */
+const insideHook = new AsyncLocalStorage<true>();
+
 /** Returns the way to stop it. */
 export function startChangeHookDispatcher(deps: ChangeHookDeps): () => void {
-  let dispatching = false;
+  const waiting = new SerialQueue();
 
   const runAll = async (targets: ChangeHook[], params: ChangeHookParams) => {
     for (const { pluginId, impl } of targets) {
       try {
-        await deps.runHook(pluginId, impl, params);
+        await insideHook.run(true, () => deps.runHook(pluginId, impl, params));
       } catch (error) {
         deps.onError?.(pluginId, impl, errorText(error));
       }
     }
+    deps.onDispatched?.();
   };
 
-  return deps.store.onChange(({ id, kind, origin }) => {
+  let isStopped = false;
+  const unsubscribe = deps.store.onChange(({ id, kind, origin }) => {
     // The device that made it runs the hook; on all of them, its work would be done twice.
-    if (dispatching || origin === "sync") return;
+    if (insideHook.getStore() || origin === "sync") return;
     const doc = deps.store.get(id);
     if (doc?.type === JOB_TYPE) return;
 
@@ -56,13 +63,14 @@ export function startChangeHookDispatcher(deps: ChangeHookDeps): () => void {
       .filter(({ docTypes }) => !docTypes || (doc && docTypes.includes(doc.type)));
     if (targets.length === 0) return;
 
+    // As it is now: when its turn comes, the document may be gone.
     const params = { id, kind, ...(doc && { type: doc.type, title: doc.title }) };
-    dispatching = true;
-    runAll(targets, params)
-      .finally(() => {
-        dispatching = false;
-        deps.onDispatched?.();
-      })
+    waiting
+      .run(() => (isStopped ? undefined : runAll(targets, params)))
       .catch((error: unknown) => logFailure("change hooks", error));
   });
+  return () => {
+    isStopped = true;
+    unsubscribe();
+  };
 }

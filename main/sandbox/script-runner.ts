@@ -6,6 +6,7 @@ import type { CapabilityGrant } from "../../shared/grants.ts";
 import { PluginError } from "../lib/errors.ts";
 import {
   type AuditEntry,
+  type AuditLog,
   buildCapabilityApi,
   createAuditLog,
   type ScriptStore,
@@ -13,7 +14,7 @@ import {
 import { assertGrantAllowed } from "./grants.ts";
 import type { QuickJsSandbox } from "./quickjs-sandbox.ts";
 import { nodeFetch, type SandboxFetch } from "./sandbox-fetch.ts";
-import type { SandboxLimits, SandboxResult } from "./types.ts";
+import type { HostFunction, SandboxLimits, SandboxResult } from "./types.ts";
 
 /** A granted tool may be a script too, even the one that runs. */
 const DEEPEST_CALL = 4;
@@ -52,18 +53,20 @@ export class ScriptRunner {
     if (depth > DEEPEST_CALL) {
       throw new PluginError(`${name} was called through too many other scripts`);
     }
-    const { engine, store, executeTool, fetchImpl = nodeFetch, limits, onAudit } = this.#options;
+    const { engine, onAudit, limits } = this.#options;
     const audit = createAuditLog();
-    const api = buildCapabilityApi({
-      grant,
-      audit,
-      store,
-      executeTool:
-        executeTool && ((tool, input) => this.#depth.run(depth, () => executeTool(tool, input))),
-      fetch: fetchImpl,
-    });
-    const result = await engine.run({ source, params, api, limits });
+    const result = await this.#depth.run(depth, () =>
+      engine.run({ source, params, api: this.#api(grant, audit), limits }),
+    );
     onAudit?.(name, audit.entries);
     return { result, audit: audit.entries };
+  }
+
+  /** Calls come in from the engine's thread, and belong to whoever started the script. */
+  #api(grant: CapabilityGrant, audit: AuditLog): Map<string, HostFunction> {
+    const { store, executeTool, fetchImpl: fetch = nodeFetch } = this.#options;
+    const inRun = AsyncLocalStorage.snapshot();
+    const api = buildCapabilityApi({ grant, audit, store, executeTool, fetch });
+    return new Map([...api].map(([name, call]) => [name, (input) => inRun(call, input)]));
   }
 }

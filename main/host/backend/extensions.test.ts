@@ -274,6 +274,24 @@ test("a plugin brings its tool, its screen, its search and its hooks, and takes 
   expect(titles("habit")).toContain("Run");
 });
 
+test("a plugin that follows changes hears of each, and not of what it writes itself", async () => {
+  const follow = { source: 'await tools.store_create({ type: "habit", title: params.title })' };
+  await call("plugin_install", {
+    ...habits,
+    impls: { habit_add: habits.impls.habit_add, follow },
+    hooks: { onChange: [{ impl: "follow", docTypes: ["todo", "habit"] }] },
+  });
+  const written = Array.from({ length: 30 }, (_, index) => `Task ${index}`);
+  for (const title of written) {
+    const { id } = backend.documents.create({ type: "todo", title });
+    if (title.endsWith("9")) backend.documents.delete(id);
+    await new Promise((resolve) => setTimeout(resolve, 3));
+  }
+  await vi.waitFor(() => expect(titles("habit")).toHaveLength(30), 20_000);
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect(titles("habit").sort()).toEqual(written.sort());
+});
+
 test("deleting a plugin's timer among the jobs switches it off in the plugin", async () => {
   await call("plugin_install", habits);
   const [job] = backend.documents.list({ type: "job" });
