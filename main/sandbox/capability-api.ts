@@ -270,6 +270,7 @@ function grantedFetch({ grant, audit, fetch }: CapabilityOptions): HostFunction 
           .map(([name, value]) => [name, String(value)]),
       ),
       ...(!isAbsent(body) && { body: String(body) }),
+      isNamed: grant.network.some((host) => host.toLowerCase() === url.hostname),
     };
     return timed(
       audit,

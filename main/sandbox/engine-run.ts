@@ -12,14 +12,16 @@ import {
   type QuickJSHandle,
   type QuickJSWASMModule,
 } from "quickjs-emscripten-core";
+import { answerEveryday } from "./everyday.ts";
 import { buildPrelude } from "./prelude.ts";
-import type {
-  CallReply,
-  ConsoleLine,
-  EngineEnd,
-  RunOrder,
-  SandboxError,
-  SandboxErrorKind,
+import {
+  type CallReply,
+  type ConsoleLine,
+  type EngineEnd,
+  MEMORY_SHARE,
+  type RunOrder,
+  type SandboxError,
+  type SandboxErrorKind,
 } from "./types.ts";
 
 const PAGE_BYTES = 64 * 1024;
@@ -138,7 +140,8 @@ export class EngineRun {
 
   #installPrelude(): void {
     const vm = this.#vm;
-    const text = buildPrelude(this.#order.toolNames, this.#order.paramsText);
+    const { toolNames, paramsText, limits } = this.#order;
+    const text = buildPrelude(toolNames, paramsText, limits.memoryBytes / MEMORY_SHARE);
     const call = vm.newFunction("call", (name, input) => this.#hostCall(name, input));
     const log = vm.newFunction("log", (level, line) => {
       this.#console.push({
@@ -147,9 +150,15 @@ export class EngineRun {
       });
       if (this.#console.length > CONSOLE_LINES) this.#console.shift();
     });
+    const ask = vm.newFunction("ask", (question) =>
+      this.#mustStop() ? vm.undefined : vm.newString(answerEveryday(vm.getString(question))),
+    );
+    const wait = vm.newFunction("wait", (delayMs) => this.#wait(vm.getNumber(delayMs)));
     const made = this.#slice(() => {
       const prelude = vm.evalCode(text, "prelude.js");
-      return prelude.error ? prelude : vm.callFunction(prelude.value, vm.undefined, call, log);
+      return prelude.error
+        ? prelude
+        : vm.callFunction(prelude.value, vm.undefined, call, log, ask, wait);
     });
     if (made.error) {
       const { message } = vm.dump(made.error) as Thrown;
@@ -199,7 +208,7 @@ export class EngineRun {
       const jobs = this.#slice(() => runtime.executePendingJobs(JOBS_AT_ONCE));
       if (jobs.error) throw this.#failure(jobs.error);
       if (jobs.value > 0 || this.#replies.length > 0 || this.#limit) continue;
-      // There are no timers in here: only a tool's answer can still move anything.
+      // Only a tool's answer, or the end of a wait, can still move anything.
       if (this.#open.size > 0) await this.#nextReply();
       else if (this.#vm.getPromiseState(promise).type === "pending") {
         throw new RunFailure("runtime", "script is waiting on a promise that can never settle");
@@ -219,6 +228,17 @@ export class EngineRun {
     this.#waitingLength += input.length;
     // Inputs lie outside the engine's memory, but must not get around its limit.
     if (this.#waitingLength > this.#order.limits.memoryBytes) this.#limit ??= "memory-limit";
+    return promise.handle;
+  }
+
+  /** Like a tool that answers after that time; the run's own time goes on. */
+  #wait(delayMs: number): QuickJSHandle {
+    const promise = this.#vm.newPromise();
+    const call = this.#hostCalls++;
+    this.#open.set(call, { name: "setTimeout", promise });
+    this.#sent++;
+    const longestMs = this.#order.limits.hostCallTimeoutMs;
+    setTimeout(() => this.reply({ call }), Math.min(delayMs, longestMs)).unref();
     return promise.handle;
   }
 

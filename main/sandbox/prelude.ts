@@ -2,8 +2,8 @@
 // takes hold of every built-in it needs: whatever the script changes afterwards, it changes
 // for itself alone.
 
-/** Of a result, and of what a tool is given: the host reads all of it, and stands still meanwhile. */
-const MAX_JSON_LENGTH = 1_000_000;
+import { EVERYDAY_SOURCE } from "./everyday.ts";
+
 /** Of an error's text and a line of the console. */
 const MAX_TEXT_LENGTH = 2_000;
 
@@ -11,9 +11,14 @@ const MAX_TEXT_LENGTH = 2_000;
  * Gives the engine's side of a run: a function that takes the host's two functions, and
  * answers how thrown and returned values become text. Names and params are data in it.
  */
-export function buildPrelude(toolNames: readonly string[], paramsText: string): string {
+export function buildPrelude(
+  toolNames: readonly string[],
+  paramsText: string,
+  /** Of a result, and of what a tool is given. */
+  maxJsonLength: number,
+): string {
   return `"use strict";
-(hostCall, hostLog) => {
+(hostCall, hostLog, askHost, wait) => {
   const { parse, stringify } = JSON;
   const { freeze, create, defineProperty } = Object;
   const { apply } = Reflect;
@@ -26,9 +31,9 @@ export function buildPrelude(toolNames: readonly string[], paramsText: string): 
     defineProperty(globalThis, name, { value, writable: true, configurable: true });
 
   const limited = (json, what) => {
-    if (json === undefined || json.length <= ${MAX_JSON_LENGTH}) return json;
+    if (json === undefined || json.length <= ${maxJsonLength}) return json;
     throw new ErrorClass(
-      what + " is too large (" + json.length + " characters, at most ${MAX_JSON_LENGTH})",
+      what + " is too large (" + json.length + " characters, at most ${maxJsonLength})",
     );
   };
 
@@ -56,6 +61,7 @@ export function buildPrelude(toolNames: readonly string[], paramsText: string): 
     hostLog(level, cut(apply(join, texts, [" "])));
   };
   show("console", freeze({ log: log("log"), warn: log("warn"), error: log("error") }));
+  (${EVERYDAY_SOURCE})(askHost, wait, show);
   show("params", parse(${scriptText(JSON.stringify(paramsText))}));
 
   // Without a prototype, to which the script could give a toJSON of its own.

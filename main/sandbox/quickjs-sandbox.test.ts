@@ -150,7 +150,7 @@ const attacks: { name: string; source: string; error: object; wallMs?: number }[
   },
   {
     name: "a huge input",
-    source: "await tools.echo('x'.repeat(2e6))",
+    source: "await tools.echo('x'.repeat(18e6))",
     error: { kind: "runtime", message: expect.stringContaining("the input of echo is too large") },
   },
   {
@@ -165,7 +165,7 @@ const attacks: { name: string; source: string; error: object; wallMs?: number }[
   },
   {
     name: "a huge result",
-    source: "return 'x'.repeat(2e6)",
+    source: "return 'x'.repeat(18e6)",
     error: { kind: "runtime", message: expect.stringContaining("too large") },
   },
   {

@@ -11,6 +11,7 @@ import { errorText, isPermanent, PluginError } from "../lib/errors.ts";
 import {
   type CallReply,
   DEFAULT_LIMITS,
+  MEMORY_SHARE,
   type EngineEnd,
   type FromEngine,
   type HostFunction,
@@ -254,8 +255,7 @@ async function callHost(
   try {
     const value = await Promise.race([call(JSON.parse(inputText)), timeout]);
     const text = JSON.stringify(value) ?? "null";
-    // The script's engine holds it as text and as values, beside all else.
-    if (text.length <= memoryBytes / 4) return text;
+    if (text.length <= memoryBytes / MEMORY_SHARE) return text;
     const megabytes = Math.round(text.length / 1024 / 1024);
     throw new PluginError(`the answer is too large for a script (${megabytes} MB); ask for less`);
   } finally {

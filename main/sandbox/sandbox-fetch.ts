@@ -1,9 +1,9 @@
 // How scripts reach the network. Every redirect comes back as an answer, since where it
-// leads has to be granted too; and a granted name that turns out to lead into this machine
-// or its network is refused, unless the user allowed that very address.
+// leads has to be granted too; and a name that turns out to lead into this machine or its
+// network is refused, unless the user allowed that very name.
 
 import { type Clock, systemClock } from "../lib/clock.ts";
-import { createPublicRequest, isLocalHostname } from "../lib/public-fetch.ts";
+import { createPublicRequest } from "../lib/public-fetch.ts";
 import { PluginError } from "../lib/errors.ts";
 
 const FETCH_TIMEOUT_MS = 30_000;
@@ -15,6 +15,8 @@ export interface FetchRequest {
   method?: string;
   headers?: Record<string, string>;
   body?: string;
+  /** The grant names this very host, so it may be one of the home network. */
+  isNamed?: boolean;
 }
 
 export interface FetchResponse {
@@ -30,9 +32,10 @@ const requestPublic = createPublicRequest();
 const requestNamed = createPublicRequest({ isRefused: () => false });
 
 /** Any status is an answer; the script looks at it. */
-export const nodeFetch: SandboxFetch = async ({ url: address, method, headers = {}, body }) => {
+export const nodeFetch: SandboxFetch = async (wanted) => {
+  const { url: address, method, headers = {}, body, isNamed } = wanted;
   const url = new URL(address);
-  const request = isLocalHostname(url.hostname) ? requestNamed : requestPublic;
+  const request = isNamed ? requestNamed : requestPublic;
   const signal = AbortSignal.timeout(FETCH_TIMEOUT_MS);
   const response = await request(url, { method, headers, body, signal });
   return {

@@ -3,6 +3,7 @@
 
 import type { JsonSchema } from "../../shared/agent.ts";
 import type { CapabilityGrant } from "../../shared/grants.ts";
+import { EVERYDAY_DECLARATIONS } from "./everyday.ts";
 import type { ToolDefinition } from "../tools/tool-registry.ts";
 
 const IDENTIFIER_RE = /^[A-Za-z_$][A-Za-z0-9_$]*$/;
@@ -46,7 +47,7 @@ export function buildGlobalsDts(
     ...members.map((member) => `  ${member}`),
     "};",
     "declare const console: { log(...values: any[]): void; warn(...values: any[]): void; error(...values: any[]): void };",
-    "",
+    EVERYDAY_DECLARATIONS,
   ].join("\n");
   return { text, problems };
 }
@@ -139,10 +140,12 @@ export function sampleFromSchema(schema: unknown, depth = 0): unknown {
   const type: unknown = Array.isArray(schema.type) ? schema.type[0] : schema.type;
   switch (type) {
     case "string":
-      return "sample";
+      return typeof schema.format === "string"
+        ? (TEXT_SAMPLES[schema.format] ?? "sample")
+        : "sample";
     case "number":
     case "integer":
-      return 1;
+      return sampleNumber(schema);
     case "boolean":
       return true;
     case "array":
@@ -157,6 +160,25 @@ export function sampleFromSchema(schema: unknown, depth = 0): unknown {
     default:
       return null;
   }
+}
+
+const TEXT_SAMPLES: Record<string, string> = {
+  date: "2026-01-15",
+  "date-time": "2026-01-15T09:30:00Z",
+  time: "09:30:00",
+  duration: "PT30M",
+  email: "ann@example.org",
+  hostname: "example.org",
+  uri: "https://example.org/",
+  url: "https://example.org/",
+  uuid: "123e4567-e89b-42d3-a456-426614174000",
+};
+
+function sampleNumber({ minimum, maximum, exclusiveMinimum }: JsonSchema): number {
+  if (typeof exclusiveMinimum === "number") return exclusiveMinimum + 1;
+  const least = typeof minimum === "number" ? minimum : -Infinity;
+  const most = typeof maximum === "number" ? maximum : Infinity;
+  return Math.min(Math.max(1, least), most);
 }
 
 function propertyKey(name: string): string {

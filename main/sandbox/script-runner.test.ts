@@ -1,6 +1,10 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { afterAll, expect, test } from "vitest";
 import { toGrant } from "./grants.ts";
 import { QuickJsSandbox } from "./quickjs-sandbox.ts";
+import { nodeFetch } from "./sandbox-fetch.ts";
 import { ScriptRunner } from "./script-runner.ts";
 
 const engine = new QuickJsSandbox();
@@ -41,4 +45,27 @@ test("a run tells what it used, and a grant that nobody can give runs nothing", 
     },
   ]);
   await expect(run({ tools: ["script_run"] })).rejects.toThrow("grants may not include");
+});
+
+test("only a host that the grant names may be one of the home network", async () => {
+  const server = createServer((_, response) => response.end("warm")).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const url = `http://localhost:${(server.address() as AddressInfo).port}/`;
+  expect(await nodeFetch({ url, isNamed: true })).toMatchObject({ text: "warm" });
+  await expect(nodeFetch({ url, isNamed: false })).rejects.toThrow("local or private");
+  server.close();
+
+  const asked: unknown[] = [];
+  const runner = new ScriptRunner({
+    engine,
+    fetchImpl: async ({ isNamed }) => {
+      asked.push(isNamed);
+      return { status: 200, headers: {}, text: "" };
+    },
+  });
+  const source = 'await tools.fetch({ url: "https://nas.home.example/" })';
+  for (const network of [["NAS.home.example"], ["*.home.example"]]) {
+    await runner.run("s", source, toGrant({ network }), null);
+  }
+  expect(asked).toEqual([true, false]);
 });

@@ -81,11 +81,6 @@ const bad = [
     problems: [expect.stringMatching(/^line 2: .*city/)],
   },
   {
-    name: "there are no timers",
-    source: "setTimeout(() => {}, 1)",
-    problems: [expect.stringContaining("setTimeout")],
-  },
-  {
     name: "other types are not granted",
     source: 'return tools.store_list({ type: "note" })',
     grant: { doc_types: ["habit"] },
@@ -114,9 +109,7 @@ test("a failure on a made-up answer is only a warning", async () => {
   const { problems, warnings } = await draft(source, { network: ["a.example"] });
   expect(problems).toEqual([]);
   expect(warnings).toEqual([
-    expect.stringMatching(
-      /^dry-run failed \(compile\).*\nconsole\.log: asking\n\(may be a false alarm: no sample output available for fetch a\.example\)$/,
-    ),
+    expect.stringMatching(/^dry-run failed \(compile\).*\nconsole\.log: asking\nIt is saved\. /),
   ]);
 });
 

@@ -6,12 +6,16 @@ import type { CapabilityGrant } from "../../shared/grants.ts";
 import { buildCapabilityApi } from "./capability-api.ts";
 import { memoryStoreApi } from "./memory-store.ts";
 import type { QuickJsSandbox } from "./quickjs-sandbox.ts";
-import type { SandboxFetch } from "./sandbox-fetch.ts";
 import type { CheckScript } from "./script-checker.ts";
 import { buildGlobalsDts, type LookupTool, sampleFromSchema } from "./script-declarations.ts";
-import type { SandboxLimits, SandboxResult } from "./types.ts";
+import type { SandboxError, SandboxLimits, SandboxResult } from "./types.ts";
 
-const DRY_RUN_LIMITS: Partial<SandboxLimits> = { cpuMs: 1_000, wallMs: 5_000 };
+/** Nothing has to be waited for: what still takes long has no end. */
+const DRY_RUN_LIMITS: Partial<SandboxLimits> = {
+  cpuMs: 1_000,
+  wallMs: 5_000,
+  hostCallTimeoutMs: 100,
+};
 
 export interface ScriptDraft {
   name: string;
@@ -46,16 +50,27 @@ export function createScriptValidator(options: ScriptValidatorOptions): Validate
     const { problems, compiledSource } = await check(draft.source, declared.text);
     if (problems.length) return { problems, warnings: [] };
 
-    const { failure, unknown } = await dryRun(draft, compiledSource ?? draft.source, options);
-    if (failure && unknown.length === 0) return { problems: [failure], warnings: [] };
-    // It may only have missed what a real tool would have answered.
-    const warning = `${failure}\n(may be a false alarm: no sample output available for ${unknown.join(", ")})`;
-    return {
-      problems: [],
-      warnings: failure ? [warning] : [],
-      ...(compiledSource !== undefined && { compiledSource }),
-    };
+    const result = await dryRun(draft, compiledSource ?? draft.source, options);
+    if (result.ok) return { problems: [], warnings: [], ...compiled(compiledSource) };
+    const failure = failureText(result);
+    if (isCertain(result.error)) return { problems: [failure], warnings: [] };
+    return { problems: [], warnings: [`${failure}\n${FALSE_ALARM}`], ...compiled(compiledSource) };
   };
+}
+
+const compiled = (compiledSource: string | undefined) => ({
+  ...(compiledSource !== undefined && { compiledSource }),
+});
+
+const FALSE_ALARM =
+  "It is saved. The trial had made-up params, made-up answers and no documents: if it should end like this with those, all is well.";
+
+/** Whatever the script may be given, it would end like this. */
+function isCertain({ kind, message }: SandboxError): boolean {
+  if (kind.endsWith("-limit")) return true;
+  return /^ReferenceError|can never settle|capability denied: (docType|space|default space|protocol)/.test(
+    message,
+  );
 }
 
 /** Runs the script on made-up documents and answers, under its real grant. */
@@ -63,26 +78,18 @@ async function dryRun(
   { grant, paramsSchema }: ScriptDraft,
   source: string,
   { engine, lookupTool }: ScriptValidatorOptions,
-): Promise<{ failure?: string; unknown: string[] }> {
-  const unknown = new Set<string>();
-  const fetch: SandboxFetch = async ({ url }) => {
-    unknown.add(`fetch ${new URL(url).hostname}`);
-    return { status: 200, headers: {}, text: "" };
-  };
+): Promise<SandboxResult> {
   const api = buildCapabilityApi({
     grant,
     store: memoryStoreApi(),
     async executeTool(name) {
       const schema = lookupTool(name)?.outputSchema;
-      if (schema) return sampleFromSchema(schema);
-      unknown.add(name);
-      return null;
+      return schema ? sampleFromSchema(schema) : null;
     },
-    fetch,
+    fetch: async () => ({ status: 200, headers: {}, text: "" }),
   });
   const params = sampleFromSchema(paramsSchema);
-  const result = await engine.run({ source, params, api, limits: DRY_RUN_LIMITS });
-  return { ...(!result.ok && { failure: failureText(result) }), unknown: [...unknown] };
+  return engine.run({ source, params, api, limits: DRY_RUN_LIMITS });
 }
 
 function failureText({ error, console }: Extract<SandboxResult, { ok: false }>): string {

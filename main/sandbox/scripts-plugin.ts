@@ -54,7 +54,7 @@ export interface ScriptsPluginOptions {
 }
 
 export const SCRIPT_SOURCE_CONTRACT =
-  "Source is the BODY of an async JavaScript function: `params` (matching params_schema) is in scope, granted capabilities are async functions on `tools` (granted tool names, plus store_create/store_get/store_update/store_delete/store_list/store_search/store_links when doc_types are granted, plus fetch({url,method,headers,body}) when network is granted), console.log works, and the return value (JSON-serializable, keep it compact) is the result. TypeScript annotations are allowed — saves are typechecked against the granted surface and transpiled; fix any returned problems by re-saving.";
+  "Source is the BODY of an async JavaScript function: `params` (matching params_schema) is in scope, granted capabilities are async functions on `tools` (granted tool names, plus store_create/store_get/store_update/store_delete/store_list/store_search/store_links when doc_types are granted, plus fetch({url,method,headers,body}) when network is granted), console.log, URL, Intl and setTimeout work (no modules, no timers beyond the run), and the return value (JSON-serializable, keep it compact) is the result. TypeScript annotations are allowed — a save is checked against the granted surface; fix any returned problems by re-saving, and read warnings as hints.";
 
 const text = (description?: string) => ({ type: "string", ...(description && { description }) });
 const texts = (description: string) => ({

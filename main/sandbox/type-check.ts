@@ -1,12 +1,16 @@
-// Checks the types of a script and turns it into plain JavaScript. The compiler sees the
-// script, its declarations and its own library, and no other file of this computer: a
-// script can name any. It is large and slow to load, so it has a thread of its own
-// (type-check-thread.ts).
+// Checks a script before it runs and turns it into plain JavaScript. Only what cannot work is a
+// problem: names and properties that don't exist, and wrong input for a tool. Most scripts are
+// written without types, and the rest of what the compiler says of those works all the same.
+//
+// The compiler sees the script, its declarations and its own library, and no other file of
+// this computer: a script can name any. It is large and slow to load, so it has a thread of its
+// own (type-check-thread.ts).
 
 import { basename, dirname } from "node:path";
 import ts from "typescript";
 
-const SCRIPT_FILE = "/script.ts";
+/** The compiler takes more for granted in the first; types can only stand in the second. */
+const SCRIPT_FILES = ["/script.js", "/script.ts"];
 const GLOBALS_FILE = "/globals.d.ts";
 const WRAPPER_PREFIX = "async function __script() {\n";
 const WRAPPER_SUFFIX = "\n}";
@@ -15,7 +19,10 @@ const COMPILER_OPTIONS: ts.CompilerOptions = {
   target: ts.ScriptTarget.ES2023,
   lib: ["lib.es2023.d.ts"],
   types: [],
+  allowJs: true,
+  checkJs: true,
   strict: true,
+  strictNullChecks: false,
   useUnknownInCatchVariables: false,
   noImplicitAny: false,
   noEmit: true,
@@ -29,16 +36,21 @@ export interface CheckedScript {
 }
 
 export function checkScript(source: string, globalsDts: string): CheckedScript {
-  const problems = typecheck(source, globalsDts);
+  const [asWritten, withTypes] = SCRIPT_FILES.map(
+    (file) => () => findings(file, source, globalsDts),
+  );
+  const plain = asWritten!();
+  const found = plain.some(({ code }) => code >= 8000 && code < 9000) ? withTypes!() : plain;
+  const problems = found.filter(cannotWork).map(describe);
   return problems.length ? { problems } : transpile(source);
 }
 
 /** Parsed once; every check needs them all. */
 const libCache = new Map<string, ts.SourceFile | undefined>();
 
-function typecheck(source: string, globalsDts: string): string[] {
+function findings(scriptFile: string, source: string, globalsDts: string) {
   const files = new Map([
-    [SCRIPT_FILE, WRAPPER_PREFIX + source + WRAPPER_SUFFIX],
+    [scriptFile, WRAPPER_PREFIX + source + WRAPPER_SUFFIX],
     [GLOBALS_FILE, globalsDts],
   ]);
   const system = ts.createCompilerHost(COMPILER_OPTIONS);
@@ -61,14 +73,111 @@ function typecheck(source: string, globalsDts: string): string[] {
     writeFile: () => {},
   };
 
-  const program = ts.createProgram([GLOBALS_FILE, SCRIPT_FILE], COMPILER_OPTIONS, host);
-  return ts.getPreEmitDiagnostics(program).map(({ messageText, file, start }) => {
-    const message = ts.flattenDiagnosticMessageText(messageText, "; ");
-    if (!file || start === undefined) return message;
-    if (file.fileName !== SCRIPT_FILE) return `${file.fileName}: ${message}`;
-    // The wrapper's line and counting from zero make up for each other.
-    return `line ${file.getLineAndCharacterOfPosition(start).line}: ${message}`;
-  });
+  const program = ts.createProgram([GLOBALS_FILE, scriptFile], COMPILER_OPTIONS, host);
+  return ts.getPreEmitDiagnostics(program);
+}
+
+/** "Cannot find name" in its many forms, "Cannot find module", and uses before there is a value. */
+const MISSING_NAMES = [
+  2304, 2307, 2448, 2503, 2552, 2580, 2581, 2582, 2583, 2584, 2591, 2592, 2593, 2693, 2868,
+];
+const MISSING_PROPERTIES = [2339, 2551];
+/** A name declared twice, and a constant that is written to. */
+const LANGUAGE_RULES = [2300, 2451, 2588];
+
+function cannotWork(found: ts.Diagnostic): boolean {
+  const { code, file } = found;
+  if (!file || !SCRIPT_FILES.includes(file.fileName)) return true;
+  const node = nodeAt(found);
+  const { parent } = node;
+  // What the language itself refuses.
+  if (code < 2000 || LANGUAGE_RULES.includes(code)) return true;
+  if (MISSING_NAMES.includes(code)) return !ts.isTypeOfExpression(parent);
+  if (MISSING_PROPERTIES.includes(code)) {
+    const grandparent = parent.parent;
+    const isWritten =
+      ts.isBinaryExpression(grandparent) &&
+      grandparent.left === parent &&
+      grandparent.operatorToken.kind === ts.SyntaxKind.EqualsToken;
+    // "never" is what remains after a check that the types say is needless.
+    return !isWritten && !messageOf(found).endsWith("'never'.");
+  }
+  return isForTool(node);
+}
+
+function nodeAt({ file, start = 0 }: ts.Diagnostic): ts.Node {
+  let node: ts.Node = file!;
+  for (let inner: ts.Node | undefined = node; inner;) {
+    node = inner;
+    inner = ts.forEachChild(node, (child) =>
+      child.getStart(file) <= start && start < child.end ? child : undefined,
+    );
+  }
+  return node;
+}
+
+/** Whether it stands in what a tool is called with. */
+function isForTool(node: ts.Node): boolean {
+  let call = node;
+  while (!ts.isCallExpression(call)) {
+    if (!call.parent) return false;
+    call = call.parent;
+  }
+  const { expression } = call;
+  const isMember =
+    ts.isPropertyAccessExpression(expression) || ts.isElementAccessExpression(expression);
+  return isMember && expression.expression.getText() === "tools";
+}
+
+const messageOf = ({ messageText }: ts.Diagnostic) =>
+  ts.flattenDiagnosticMessageText(messageText, "; ");
+
+function describe(found: ts.Diagnostic): string {
+  const { file, start } = found;
+  // Its advice to install something leads nowhere here.
+  const message = messageOf(found).replace(/ Do you need to .*/s, "");
+  if (!file || start === undefined) return message;
+  if (!SCRIPT_FILES.includes(file.fileName)) return `${file.fileName}: ${message}`;
+  // The wrapper's line and counting from zero make up for each other.
+  const { line } = file.getLineAndCharacterOfPosition(start);
+  const hint = message.includes("on type 'Promise<")
+    ? "it is an answer still to come: put await before the call, in brackets"
+    : hintFor(nodeAt(found));
+  return `line ${line}: ${message}${hint ? ` — ${hint}` : ""}`;
+}
+
+const NO_MODULES =
+  "a script has no modules, files or processes: use plain JavaScript and the tools it is granted";
+const NO_PAGE = "there is no page here: return the result instead";
+const HINTS = new Map([
+  ["fetch", "call tools.fetch({ url }), with the host under the grant's network"],
+  ...["require", "process", "module", "exports", "Buffer", "__dirname"].map(
+    (name): [string, string] => [name, NO_MODULES],
+  ),
+  ...["window", "document", "localStorage", "alert"].map((name): [string, string] => [
+    name,
+    NO_PAGE,
+  ]),
+  ["setInterval", "to repeat the script, schedule it with job_schedule"],
+  ["crypto", "a document gets its id when it is created; for anything else take Math.random()"],
+]);
+
+/** How to go on, where the compiler's own sentence does not say. */
+function hintFor(node: ts.Node): string | undefined {
+  const isImported = (each: ts.Node) => ts.isImportDeclaration(each) || ts.isImportTypeNode(each);
+  const isModuleName =
+    ts.isStringLiteral(node) && /^(require|import)\b/.test(node.parent.getText());
+  if (isModuleName || ts.findAncestor(node, isImported)) return NO_MODULES;
+  const name = node.getText();
+  if (ts.isPropertyAccessExpression(node.parent) && node.parent.name === node) {
+    const owner = node.parent.expression.getText();
+    if (owner === "params") return `declare it in params_schema`;
+    if (owner !== "tools") return undefined;
+    if (name === "fetch") return "name the host under the grant's network";
+    if (name.startsWith("store_")) return "name the document types under the grant's doc_types";
+    return "name it under the grant's tools";
+  }
+  return /^store_[a-z]+$/.test(name) ? `call tools.${name}` : HINTS.get(name);
 }
 
 function transpile(source: string): CheckedScript {

@@ -10,6 +10,9 @@ export interface SandboxLimits {
   hostCallTimeoutMs: number;
 }
 
+/** The largest text that may go in or out: a script holds it as text and as values. */
+export const MEMORY_SHARE = 4;
+
 export const DEFAULT_LIMITS: SandboxLimits = {
   memoryBytes: 64 * 1024 * 1024,
   cpuMs: 2_000,
