@@ -69,7 +69,7 @@ export function EventFormPanel(props: EventFormPanelProps) {
     editing ? [] : ["startDay", "endDay"],
   );
   const { draft: state, change: setState } = draft;
-  // As it was when the field of the start was entered.
+  // As it was when the field was entered.
   const entered = useRef(state);
   const enter = () =>
     setState((known) => {
@@ -142,7 +142,7 @@ export function EventFormPanel(props: EventFormPanelProps) {
           type="date"
           label="End date"
           value={state.endDay}
-          onChange={(event) => set({ endDay: event.target.value, isEndPushed: false })}
+          onChange={(event) => set({ endDay: event.target.value, isEndDayTyped: true })}
         />
         {!state.allDay && (
           <div className="field form-times">
@@ -164,7 +164,12 @@ export function EventFormPanel(props: EventFormPanelProps) {
               type="time"
               aria-label="End time"
               value={state.endTime}
-              onChange={(event) => setState((known) => withEndTime(known, event.target.value))}
+              onFocus={enter}
+              onChange={(event) =>
+                setState((known) =>
+                  withEndTime(withTimesOf(known, entered.current), event.target.value),
+                )
+              }
             />
           </div>
         )}

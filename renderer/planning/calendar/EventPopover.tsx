@@ -3,7 +3,7 @@ import { fromKey } from "../../../shared/day-keys.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { eventRuleOf, type EventRule } from "../../../shared/event-rules.ts";
 import { EVENT_TYPE } from "../../../shared/events.ts";
-import { timeMs, type DayKey } from "../../../shared/time.ts";
+import { localDateKey, timeMs, type DayKey } from "../../../shared/time.ts";
 import { timeOfDay } from "../../lib/time-labels.ts";
 import { Button } from "../../parts/Button.tsx";
 import { useDismiss } from "../../parts/use-dismiss.ts";
@@ -133,8 +133,12 @@ function allDayRange(doc: Document): string {
 function timedRange(doc: Document): string {
   const start = startMs(doc);
   if (start === Infinity) return "";
-  const end = typeof doc.data.end === "string" ? ` – ${timeOfDay(timeMs(doc.data.end))}` : "";
-  return `${shortDay(new Date(start))} · ${timeLabel(doc)}${end}`;
+  const range = `${shortDay(new Date(start))} · ${timeLabel(doc)}`;
+  const end = timeMs(textOf(doc.data.end));
+  if (Number.isNaN(end)) return range;
+  // Midnight still belongs to the day before.
+  const isSameDay = localDateKey(Math.max(start, end - 1)) === localDateKey(start);
+  return `${range} – ${isSameDay ? "" : `${shortDay(new Date(end))} · `}${timeOfDay(end)}`;
 }
 
 function describeEventRule({ recur, interval, until }: EventRule): string {

@@ -30,21 +30,40 @@ test("an event until midnight is one whole day, and comes back as it was", () =>
   expect(withAllDay(whole, false)).toEqual(night);
 });
 
-test("the end follows a start that passes it", () => {
-  expect(withStartTime(fresh, "11:30")).toMatchObject({ endTime: "12:30" });
-  expect(withStartTime(fresh, "09:30")).toMatchObject({ endTime: "10:00" });
+const day = (state: EventFormState) => `${state.startDay.slice(8)}-${state.endDay.slice(8)}`;
+const time = (state: EventFormState) => `${state.startTime}-${state.endTime}`;
+
+test("a moved start takes the end along, either way", () => {
+  expect(time(withStartTime(fresh, "11:30"))).toBe("11:30-12:30");
+  expect(time(withStartTime(fresh, "07:00"))).toBe("07:00-08:00");
+  const late = withStartTime(fresh, "23:30");
+  expect([day(late), time(late)]).toEqual(["02-03", "23:30-00:30"]);
   const trip = form({ endDay: "2026-03-04" });
-  expect(withFirstDay(trip, "2026-03-10").endDay).toBe("2026-03-12");
-  expect(withFirstDay({ ...trip, allDay: true }, "2026-03-10").endDay).toBe("2026-03-10");
+  for (const allDay of [false, true]) {
+    expect(day(withFirstDay({ ...trip, allDay }, "2026-03-10"))).toBe("10-12");
+    expect(day(withFirstDay({ ...trip, allDay }, "2026-03-01"))).toBe("01-03");
+  }
 });
 
-test("an end typed before midnight stays on the day of a late start", () => {
-  const late = withStartTime(fresh, "23:00");
-  expect(late).toMatchObject({ endDay: "2026-03-03", endTime: "00:00" });
-  expect(withEndTime(late, "23:45").endDay).toBe("2026-03-02");
-  expect(withEndTime(withEndTime(late, "23:45"), "01:00").endDay).toBe("2026-03-03");
-  const overnight = form({ endDay: "2026-03-03" });
-  expect(withEndTime(overnight, "11:00").endDay).toBe("2026-03-03");
+test("an end typed by hand stays until the start is behind it", () => {
+  const typed = withEndTime(fresh, "12:00");
+  expect(time(withStartTime(typed, "11:00"))).toBe("11:00-12:00");
+  expect(time(withStartTime(typed, "13:00"))).toBe("13:00-16:00");
+  // The day was not typed.
+  expect(day(withFirstDay(typed, "2026-03-01"))).toBe("01-01");
+  const until = form({ endDay: "2026-03-06", isEndDayTyped: true });
+  expect(day(withFirstDay(until, "2026-03-04"))).toBe("04-06");
+  expect(day(withFirstDay(until, "2026-03-08"))).toBe("08-12");
+});
+
+test("an end before the start is one of the next day, unless a day was typed", () => {
+  const night = withEndTime(withStartTime(fresh, "22:00"), "06:00");
+  expect(day(night)).toBe("02-03");
+  expect(day(withEndTime(night, "23:45"))).toBe("02-02");
+  const conference = form({ endDay: "2026-03-04" });
+  expect(day(withEndTime(conference, "08:00"))).toBe("02-04");
+  const typed = withEndTime(form({ isEndDayTyped: true }), "06:00");
+  expect(eventPayload(typed, "series")).toContain("can't end before it starts");
 });
 
 test.each([

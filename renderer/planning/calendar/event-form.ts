@@ -1,10 +1,11 @@
 // What the event form holds while somebody types, and the rules that keep its start and
 // end together. Times in it are local: the user's own clock and calendar.
 
-import { addDaysKey, daysBetweenKeys } from "../../../shared/day-keys.ts";
+import { addDaysKey } from "../../../shared/day-keys.ts";
 import type { Document } from "../../../shared/documents.ts";
 import {
   bareAllDayData,
+  endsBeforeItStarts,
   eventOutlastsItsRepeat,
   eventRuleOf,
   MAX_EVENT_INTERVAL,
@@ -28,8 +29,6 @@ interface EventTimes {
   /** Of an all-day event the last day itself. */
   endDay: DayKey;
   endTime: string;
-  /** The start time pushed the end past midnight; an end typed before midnight brings it back. */
-  isEndPushed: boolean;
 }
 
 export interface EventFormState extends EventTimes {
@@ -37,6 +36,9 @@ export interface EventFormState extends EventTimes {
   /** Key of the calendar that a new event goes to. */
   target: string;
   allDay: boolean;
+  /** What was typed by hand stays when the start moves, as long as it lies behind it. */
+  isEndDayTyped: boolean;
+  isEndTimeTyped: boolean;
   /** Switching to all-day took a day off an end at midnight; switching back returns it. */
   endedAtMidnight: boolean;
   location: string;
@@ -61,6 +63,7 @@ export interface EventPayload {
 export type EditScope = "series" | "occurrence";
 
 const HALF_HOUR_MS = 30 * 60_000;
+const DAY_MS = 24 * 60 * 60_000;
 
 export function eventFormInit(
   editing: Document | null,
@@ -75,7 +78,8 @@ export function eventFormInit(
     startTime: "09:00",
     endDay: day,
     endTime: "10:00",
-    isEndPushed: false,
+    isEndDayTyped: false,
+    isEndTimeTyped: false,
     endedAtMidnight: false,
     location: "",
     notes: "",
@@ -120,40 +124,49 @@ export function withAllDay(state: EventFormState, allDay: boolean): EventFormSta
 }
 
 /**
- * A start passes through others while it is typed, as 11 through 1: the end follows each of
- * them from where it stood before the first.
+ * A time passes through others while it is typed, as 11 through 1: each of them counts from
+ * how things stood before the first.
  */
 export function withTimesOf(state: EventFormState, before: EventTimes): EventFormState {
-  const { startDay, startTime, endDay, endTime, isEndPushed } = before;
-  return { ...state, startDay, startTime, endDay, endTime, isEndPushed };
+  const { startDay, startTime, endDay, endTime } = before;
+  return { ...state, startDay, startTime, endDay, endTime };
 }
 
-/** A timed event keeps its length in days, an all-day one never ends before it starts. */
 export function withFirstDay(state: EventFormState, startDay: DayKey): EventFormState {
-  const moved = { ...state, startDay };
-  if (!startDay) return moved;
-  if (state.allDay) return state.endDay < startDay ? { ...moved, endDay: startDay } : moved;
-  const days = state.startDay && state.endDay ? daysBetweenKeys(state.startDay, state.endDay) : 0;
-  return { ...moved, endDay: addDaysKey(startDay, days) };
+  return withEndAfter(state, { ...state, startDay }, state.isEndDayTyped);
 }
 
-/** The end moves along only when the start would pass it. */
 export function withStartTime(state: EventFormState, startTime: string): EventFormState {
-  const moved = { ...state, startTime };
-  const at = (day: string, time: string) => timeMs(`${day}T${time}`);
-  const endMs = at(state.endDay, state.endTime);
-  const startMs = at(state.startDay, startTime);
-  if (!(startMs > endMs)) return moved;
-  const lengthMs = Math.max(0, endMs - at(state.startDay, state.startTime)) || 0;
-  const [endDay, endTime] = clockOf(startMs + lengthMs);
-  return { ...moved, endDay, endTime, isEndPushed: state.endDay < endDay };
+  const isEndTyped = state.isEndTimeTyped || state.isEndDayTyped;
+  return withEndAfter(state, { ...state, startTime }, isEndTyped);
 }
 
-export function withEndTime(state: EventFormState, endTime: string): EventFormState {
-  const { startDay, startTime, isEndPushed } = state;
-  if (!isEndPushed || !endTime) return { ...state, endTime };
-  return { ...state, endTime, endDay: addDaysKey(startDay, endTime > startTime ? 0 : 1) };
+/** The length stays, by the clock on the wall; or the end does, while the start is not behind it. */
+function withEndAfter(
+  before: EventFormState,
+  moved: EventFormState,
+  isEndTyped: boolean,
+): EventFormState {
+  const [start, end, newStart] = [startOf(before), endOf(before), startOf(moved)];
+  if (Number.isNaN(newStart) || (isEndTyped && newStart <= end)) return moved;
+  const lengthMs = Math.max(0, end - start) || 0;
+  const [endDay = "", endTime = ""] = new Date(newStart + lengthMs).toISOString().split("T");
+  return { ...moved, endDay, ...(!moved.allDay && { endTime: endTime.slice(0, 5) }) };
 }
+
+/** An end earlier than the start is one of the next day, unless a day was typed. */
+export function withEndTime(state: EventFormState, endTime: string): EventFormState {
+  const typed = { ...state, endTime, isEndTimeTyped: true };
+  const isShort = Math.abs(endOf(state) - startOf(state)) < DAY_MS;
+  if (!endTime || state.isEndDayTyped || !isShort) return typed;
+  return { ...typed, endDay: addDaysKey(state.startDay, endTime < state.startTime ? 1 : 0) };
+}
+
+// As if they were UTC times; NaN while one is typed.
+const startOf = ({ allDay, startDay, startTime }: EventFormState) =>
+  Date.parse(allDay ? startDay : `${startDay}T${startTime}Z`);
+const endOf = ({ allDay, endDay, endTime }: EventFormState) =>
+  Date.parse(allDay ? endDay : `${endDay}T${endTime}Z`);
 
 export function eventFormTimes(
   state: EventFormState,
@@ -167,11 +180,6 @@ export function eventFormTimes(
   };
   const start = stored(startDay, startTime);
   return endTime ? { start, end: stored(endDay || startDay, endTime) } : { start };
-}
-
-function endsBeforeItStarts({ start, end }: Pick<EventPayload, "start" | "end">): boolean {
-  if (!end) return false;
-  return isDateOnly(start) ? end <= start : timeMs(end) < timeMs(start);
 }
 
 /** What to write; a text when something typed has to be put right, nothing while it is unfinished. */

@@ -1,7 +1,14 @@
 import { expect, test } from "vitest";
 import { aDocument } from "../../../tests/stand-ins/fake-bridge.ts";
 import { addDaysKey } from "../../../shared/day-keys.ts";
-import { eventDayKeys, packLanes, packWeekSegs, shownHours, weekDays } from "./layout.ts";
+import {
+  agendaDays,
+  eventDayKeys,
+  packLanes,
+  packWeekSegs,
+  shownHours,
+  weekDays,
+} from "./layout.ts";
 
 const event = (id: string, start: string, end?: string) =>
   aDocument({ type: "event", id, data: { start, ...(end && { end }) } });
@@ -43,6 +50,24 @@ test("an entry that began before the row has no start in it, and none lands on a
   ]);
   const next = WEEK.map((day) => addDaysKey(day, 21));
   expect(packWeekSegs([long], next, days)).toEqual([]);
+});
+
+test("the agenda has what goes on today, once, and not what is over", () => {
+  const days = agendaDays(
+    [
+      event("holiday", "2026-12-21", "2027-01-04"),
+      event("night", "2026-12-24T22:00", "2026-12-25T06:00"),
+      event("until midnight", "2026-12-24T22:00", "2026-12-25T00:00"),
+      event("eve", "2026-12-24", "2026-12-25"),
+      event("lunch", "2026-12-25T12:00"),
+      event("tomorrow", "2026-12-26"),
+    ],
+    "2026-12-25",
+  );
+  expect(days.map(({ day, entries }) => [day, ...entries.map(({ id }) => id)])).toEqual([
+    ["2026-12-25", "holiday", "night", "lunch"],
+    ["2026-12-26", "tomorrow"],
+  ]);
 });
 
 test("overlapping entries share the width of their group", () => {

@@ -218,12 +218,17 @@ export function weekDays(day: DayKey): DayKey[] {
   return Array.from({ length: 7 }, (_, i) => addDaysKey(sunday, i));
 }
 
-/** What starts today or later, by day. */
+/** What is still to come, by day. What began earlier and goes on stands under today. */
 export function agendaDays(entries: readonly Document[], today: DayKey) {
+  const todayMs = fromKey(today).getTime();
+  const dayOf = (entry: Entry) => localDateKey(Math.max(startMs(entry), todayMs));
   const upcoming = entries
-    .filter((entry) => startMs(entry) !== Infinity && localDateKey(startMs(entry)) >= today)
+    .filter((entry) => {
+      const start = startMs(entry);
+      return start !== Infinity && (start >= todayMs || (endMs(entry) ?? start) > todayMs);
+    })
     .sort(compareStarts);
-  const days = Map.groupBy(upcoming, (entry) => localDateKey(startMs(entry)));
+  const days = Map.groupBy(upcoming, dayOf);
   return [...days].map(([day, ofDay]) => ({ day, entries: ofDay }));
 }
 
