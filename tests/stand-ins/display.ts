@@ -12,6 +12,11 @@ export async function openDisplay(): Promise<Display> {
   if (process.env.DISPLAY || process.platform !== "linux") {
     return { name: process.env.DISPLAY ?? "", stop: () => {} };
   }
+  return openVirtualDisplay();
+}
+
+/** One of its own, also where there is a screen: somebody may be working there. */
+export async function openVirtualDisplay(): Promise<Display> {
   // It picks a free number itself and tells it on this pipe once it listens.
   const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1400x900x24"], {
     stdio: ["ignore", "ignore", "ignore", "pipe"],

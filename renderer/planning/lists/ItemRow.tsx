@@ -2,7 +2,7 @@ import { useState } from "react";
 import type { ListItem } from "../../../shared/lists.ts";
 import { IconButton } from "../../parts/Button.tsx";
 import { Sign } from "../../parts/Glyph.tsx";
-import { dragTarget, Grip, type DragActions } from "../todos/TodoRow.tsx";
+import { Grip, type DragActions } from "../todos/TodoRow.tsx";
 import { Lines, LinesField } from "./LinesField.tsx";
 import { itemLines, textOf } from "./lists.ts";
 
@@ -32,7 +32,6 @@ export function ItemRow(props: ItemRowProps) {
       data-done={item.done || undefined}
       data-dragged={drag.isDragged || undefined}
       data-over={drag.isOver || undefined}
-      {...dragTarget(isReadOnly ? undefined : drag)}
     >
       {moves ? <Grip drag={moves} title={head} /> : <span className="grip" />}
       <button

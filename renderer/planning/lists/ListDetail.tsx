@@ -11,6 +11,7 @@ import { Menu, MenuItem, MenuLine } from "../../parts/Menu.tsx";
 import { RowsInSight } from "../../parts/RowsInSight.tsx";
 import { CopyToWorkspaceItems } from "../../workspaces/CopyToWorkspaceItems.tsx";
 import { clearChecked, deleteItem, editItem, moveItem, setDone } from "./item-edits.ts";
+import { dropArea } from "../todos/use-drag-draft.ts";
 import { ItemRow } from "./ItemRow.tsx";
 import { Lines, LinesField } from "./LinesField.tsx";
 import { adding, deleteList, duplicateList, renameList, type ItemChange } from "./list-changes.ts";
@@ -170,7 +171,17 @@ export function ListDetail(props: ListDetailProps) {
           )}
         </p>
       )}
-      <div ref={container} className="list-items" data-reordering={drag ? true : undefined}>
+      <div
+        ref={container}
+        className="list-items"
+        data-reordering={drag ? true : undefined}
+        {...dropArea(drag && rows[drag.from]?.id, (row, isDropped) => {
+          const over = rows.find(({ id }) => id === row?.id)?.index;
+          if (!drag || over === undefined) return;
+          if (isDropped) move(drag.from, over);
+          setDrag(isDropped ? null : { ...drag, over });
+        })}
+      >
         <RowsInSight rows={rows} keyOf={({ id }) => id} scroller={scroller} rowHeight={39} varying>
           {({ id, item, index }) => (
             <ItemRow
@@ -203,11 +214,6 @@ export function ListDetail(props: ListDetailProps) {
                 isDragged: drag?.from === index,
                 isOver: drag?.over === index && drag.from !== index,
                 onStart: () => setDrag({ from: index, over: null }),
-                onOver: () => setDrag((known) => known && { ...known, over: index }),
-                onDrop: () => {
-                  if (drag) move(drag.from, index);
-                  setDrag(null);
-                },
                 onEnd: () => setDrag(null),
                 onStep: (by) => move(index, index + by),
               }}

@@ -11,8 +11,6 @@ interface ListRowProps {
   onSelect: () => void;
   drag?: {
     onStart: () => void;
-    onOver: (isOver: boolean) => void;
-    onDrop: () => void;
     onEnd: () => void;
   };
 }
@@ -24,6 +22,7 @@ export function ListRow({ list, isSelected, isShared, isOver, onSelect, drag }: 
     <button
       type="button"
       className="list-row"
+      data-flip={list.id}
       aria-current={isSelected || undefined}
       data-done={allDone || undefined}
       data-over={isOver || undefined}
@@ -33,16 +32,6 @@ export function ListRow({ list, isSelected, isShared, isOver, onSelect, drag }: 
       onDragStart={(event) => {
         event.dataTransfer.effectAllowed = "move";
         drag?.onStart();
-      }}
-      onDragOver={(event) => {
-        if (!drag) return;
-        event.preventDefault();
-        drag.onOver(true);
-      }}
-      onDragLeave={() => drag?.onOver(false)}
-      onDrop={(event) => {
-        event.preventDefault();
-        drag?.onDrop();
       }}
       onDragEnd={drag?.onEnd}
     >

@@ -13,6 +13,7 @@ import { ScreenTitle, WidePlus } from "../../parts/Glyph.tsx";
 import { Loading } from "../../parts/Loading.tsx";
 import { ErrorLine } from "../../parts/Notice.tsx";
 import { listsUndoStore, newList, reorderLists, storeNewList } from "./list-changes.ts";
+import { dropArea } from "../todos/use-drag-draft.ts";
 import { ListDetail } from "./ListDetail.tsx";
 import { ListRow } from "./ListRow.tsx";
 import { inColumnOrder, type ListDoc } from "./lists.ts";
@@ -88,28 +89,31 @@ export function ListsView() {
           value={search}
           onChange={(event) => setSearch(event.target.value)}
         />
-        <div className="lists-rows">
+        <div
+          className="lists-rows"
+          {...dropArea(drag && ordered[drag.from]?.id, (row, isDropped) => {
+            const over = ordered.findIndex(({ id }) => id === row?.id);
+            if (!drag || over < 0) return;
+            if (isDropped) reorderLists(ordered, drag.from, over, isReadOnly).catch(fail);
+            setDrag(isDropped ? null : { ...drag, over });
+          })}
+        >
           {shown.map((list, index) => (
-            <ListRow
-              key={list.id}
-              list={list}
-              isSelected={list === selected}
-              isShared={hasShareIndicator(list, NO_FOLDERS, sharedWithMe)}
-              isOver={drag?.over === index && drag.from !== index}
-              onSelect={() => setChosen(list.id)}
-              {...(!sought && {
-                drag: {
-                  onStart: () => setDrag({ from: index, over: null }),
-                  onOver: (isOver) =>
-                    setDrag((known) => known && { ...known, over: isOver ? index : null }),
-                  onDrop: () => {
-                    if (drag) reorderLists(ordered, drag.from, index, isReadOnly).catch(fail);
-                    endDrag();
+            <div key={list.id} role="presentation">
+              <ListRow
+                list={list}
+                isSelected={list === selected}
+                isShared={hasShareIndicator(list, NO_FOLDERS, sharedWithMe)}
+                isOver={drag?.over === index && drag.from !== index}
+                onSelect={() => setChosen(list.id)}
+                {...(!sought && {
+                  drag: {
+                    onStart: () => setDrag({ from: index, over: null }),
+                    onEnd: endDrag,
                   },
-                  onEnd: endDrag,
-                },
-              })}
-            />
+                })}
+              />
+            </div>
           ))}
           {loaded && sought && shown.length === 0 && <p className="field-hint">No matches</p>}
           <div ref={newField}>

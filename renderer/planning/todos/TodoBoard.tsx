@@ -1,7 +1,7 @@
 // To-dos as cards in columns. By priority they can be dragged; by tag and by day the
 // columns follow from what the to-dos say.
 
-import { useMemo, useRef, type CSSProperties, type DragEvent, type ReactNode } from "react";
+import { useMemo, useRef, type CSSProperties, type ReactNode } from "react";
 import type { DayKey } from "../../../shared/time.ts";
 import { isOpen } from "../../../shared/todos.ts";
 import { tagColor } from "../../lib/tags.ts";
@@ -27,8 +27,8 @@ import {
 } from "./order.ts";
 import type { Reorder } from "./TodoList.tsx";
 import { useIsReadOnly } from "./read-only.tsx";
-import { DelButton, dragTarget, Grip, TodoMarks, type DragActions } from "./TodoRow.tsx";
-import { useDragDraft } from "./use-drag-draft.ts";
+import { DelButton, Grip, TodoMarks, type DragActions } from "./TodoRow.tsx";
+import { movedTowards, useDragDraft, type dropArea } from "./use-drag-draft.ts";
 
 export type GroupBy = "priority" | "tag" | "due";
 
@@ -98,71 +98,61 @@ function PriorityBoard(props: BoardProps & { canDrag: boolean; onReorder: Reorde
   const groups = draft.layout;
   const { container } = useFlip(groupsKey(groups), draft.draggedId);
 
-  const find = (id: string) => PRIO_KEYS.flatMap((key) => groups[key]).find((t) => t.id === id);
-  const dragged = draft.draggedId ? find(draft.draggedId) : undefined;
-  const isIn = (key: PrioKey, todo: Todo) => groups[key].includes(todo);
-
-  const drop = () => {
-    const key = dragged && PRIO_KEYS.find((name) => isIn(name, dragged));
-    const isFound = dragged && key;
-    draft.drop(isFound ? onReorder(dragged.id, key, groups[key].indexOf(dragged)) : undefined);
-  };
-  const dragOf = (key: PrioKey, todo: Todo): DragActions => ({
+  const areaOf = (key: PrioKey) =>
+    draft.area({
+      layoutAt(row, id) {
+        const column = groups[key];
+        const dragged = PRIO_KEYS.flatMap((name) => groups[name]).find((todo) => todo.id === id);
+        if (!dragged) return groups;
+        const from = column.indexOf(dragged);
+        if (from < 0) {
+          const slot = column.findIndex((other) => sortsAfter(other, dragged, tagOrder));
+          return moveInGroups(groups, id, key, slot < 0 ? column.length : slot);
+        }
+        // Within a column only the hand's order can change, and only among equals.
+        const to = column.findIndex((todo) => todo.id === row?.id);
+        const mayPass = (other: Todo) => tiedInPriority(dragged, other, tagOrder);
+        const next = movedTowards(column, from, to, row?.givesWay, mayPass);
+        return moveInGroups(groups, id, key, next.indexOf(dragged));
+      },
+      store(layout, id) {
+        const column = PRIO_KEYS.find((name) => layout[name].some((todo) => todo.id === id));
+        return (
+          column &&
+          onReorder(
+            id,
+            column,
+            layout[column].findIndex((todo) => todo.id === id),
+          )
+        );
+      },
+    });
+  const dragOf = (todo: Todo): DragActions => ({
     isDragged: draft.draggedId === todo.id,
     onStart: () => draft.start(todo.id),
-    onOver(y) {
-      if (!dragged || dragged === todo) return;
-      const column = groups[key];
-      if (!isIn(key, dragged)) {
-        const slot = column.findIndex((other) => sortsAfter(other, dragged, tagOrder));
-        const index = slot < 0 ? column.length : slot;
-        return draft.preview(moveInGroups(groups, dragged.id, key, index));
-      }
-      // Within a column only the hand's order can change, and only among equals.
-      if (!tiedInPriority(dragged, todo, tagOrder)) return;
-      const to = column.indexOf(todo);
-      if (draft.goesTowards(to > column.indexOf(dragged), y)) {
-        draft.preview(moveInGroups(groups, dragged.id, key, to));
-      }
-    },
-    onDrop: drop,
     onEnd: draft.end,
     onStep(by) {
       const column = base[prioKeyOf(todo)];
       const to = column.indexOf(todo) + by;
       const other = column[to];
-      if (other && tiedInPriority(todo, other, tagOrder)) void onReorder(todo.id, key, to);
+      if (other && tiedInPriority(todo, other, tagOrder))
+        void onReorder(todo.id, prioKeyOf(todo), to);
     },
   });
 
+  // Those that can be dropped on are always there, and none goes during a drag: the others
+  // would move under the hand.
   const columns = PRIO_KEYS.filter(
-    (key) => groups[key].length > 0 || (draft.isShown && key !== "none"),
+    (key) => key !== "none" || groups[key].length > 0 || base[key].length > 0,
   ).map((key) => ({ key, ...PRIO[key], todos: groups[key] }));
   return (
     <div ref={container} className="board-room" data-reordering={draft.isShown || undefined}>
       <Columns
         {...props}
         columns={columns}
-        areaOf={(key) => ({
-          onDragOver(event) {
-            event.preventDefault();
-            const column = groups[key as PrioKey];
-            if (dragged && column.length === 0) {
-              draft.preview(moveInGroups(groups, dragged.id, key as PrioKey, 0));
-            }
-          },
-          onDrop(event) {
-            event.preventDefault();
-            drop();
-          },
-        })}
-        card={(todo, key) => (
-          <Card
-            todo={todo}
-            {...props}
-            isByPriority
-            drag={canDrag ? dragOf(key as PrioKey, todo) : undefined}
-          />
+        areaOf={(key) => areaOf(key as PrioKey)}
+        card={(todo) => (
+          <Card todo={todo} {...props} isByPriority drag={canDrag ? dragOf(todo) : undefined} />
         )}
       />
     </div>
@@ -174,15 +164,12 @@ function sortsAfter(other: Todo, card: Todo, tagOrder: readonly string[]): boole
   return otherRank > rank || (otherRank === rank && dueMs(other) > dueMs(card));
 }
 
-interface DropArea {
-  onDragOver: (event: DragEvent) => void;
-  onDrop: (event: DragEvent) => void;
-}
+type DropArea = ReturnType<typeof dropArea>;
 
 interface ColumnsProps extends BoardProps {
   columns: readonly Column[];
   areaOf?: (key: string) => DropArea;
-  card: (todo: Todo, key: string) => ReactNode;
+  card: (todo: Todo) => ReactNode;
 }
 
 /** The columns as they are, and what is done in one of its own at the end. */
@@ -201,7 +188,7 @@ function Columns(props: ColumnsProps) {
               {label} <span>{todos.length}</span>
             </h2>
             <Cards todos={todos} area={isDone ? undefined : areaOf?.(key)}>
-              {(todo) => (isDone ? <Card todo={todo} {...props} /> : card(todo, key))}
+              {(todo) => (isDone ? <Card todo={todo} {...props} /> : card(todo))}
             </Cards>
           </section>
         );
@@ -252,7 +239,6 @@ function Card({ todo, todayKey, onEdit, onDelete, isByPriority = false, ...rest 
       data-done={!isOpen(todo) || undefined}
       data-dragged={drag?.isDragged || undefined}
       onClick={() => onEdit(todo)}
-      {...dragTarget(drag)}
     >
       <div className="todo-card-head">
         {drag && <Grip drag={drag} title={todo.title} />}

@@ -15,7 +15,7 @@ import {
   type Todo,
 } from "./order.ts";
 import { TodoRow, type DragActions, type TodoActions } from "./TodoRow.tsx";
-import { useDragDraft } from "./use-drag-draft.ts";
+import { movedTowards, useDragDraft } from "./use-drag-draft.ts";
 
 export type StatusFilter = "all" | "open" | "done";
 export type Reorder = (id: string, key: PrioKey, index: number) => Promise<void>;
@@ -40,7 +40,7 @@ export function TodoList(props: TodoListProps) {
     () => open.toSorted(displayOrderFor(tagFilter ? [] : tagOrder)),
     [open, tagOrder, tagFilter],
   );
-  const draft = useDragDraft(base, idsKey);
+  const draft = useDragDraft<readonly Todo[]>(base, idsKey);
   const rows = draft.layout;
   const { container } = useFlip(idsKey(rows), draft.draggedId);
 
@@ -65,7 +65,14 @@ export function TodoList(props: TodoListProps) {
     );
   };
 
-  const drop = () => draft.drop(draft.draggedId ? store(rows, draft.draggedId) : undefined);
+  const area = draft.area({
+    layoutAt(row, id) {
+      const from = placeIn(rows, id);
+      const mayPass = (other: Todo) => tied(rows[from], other);
+      return movedTowards(rows, from, placeIn(rows, row?.id ?? ""), row?.givesWay, mayPass);
+    },
+    store,
+  });
   const dragOf = (todo: Todo): DragActions | "held" => {
     if (tagFilter) return "held";
     const at = placeIn(base, todo.id);
@@ -73,18 +80,13 @@ export function TodoList(props: TodoListProps) {
     return {
       isDragged: draft.draggedId === todo.id,
       onStart: () => draft.start(todo.id),
-      onOver(y) {
-        const from = placeIn(rows, draft.draggedId ?? "");
-        const to = placeIn(rows, todo.id);
-        if (from < 0 || from === to || !tied(rows[from], todo)) return;
-        if (draft.goesTowards(to > from, y)) draft.preview(moved(rows, from, to));
-      },
-      onDrop: drop,
       onEnd: draft.end,
       onStep(by) {
         // From what is shown: the last step may not be stored yet.
         const from = placeIn(rows, todo.id);
-        if (tied(todo, rows[from + by])) void store(moved(rows, from, from + by), todo.id);
+        if (tied(todo, rows[from + by])) {
+          void store(movedTowards(rows, from, from + by), todo.id);
+        }
       },
     };
   };
@@ -104,16 +106,7 @@ export function TodoList(props: TodoListProps) {
   return (
     <div ref={scroller} className="todo-list">
       {showsOpen && (
-        <div
-          ref={container}
-          data-reordering={draft.isShown || undefined}
-          // Also over a heading, or a row that cannot give way: what is shown counts.
-          onDragOver={(event) => draft.draggedId && event.preventDefault()}
-          onDrop={(event) => {
-            event.preventDefault();
-            drop();
-          }}
-        >
+        <div ref={container} data-reordering={draft.isShown || undefined} {...area}>
           <RowsInSight
             rows={lines}
             keyOf={(line) => ("todo" in line ? line.todo.id : `# ${line.heading}`)}
@@ -162,10 +155,4 @@ export function TodoList(props: TodoListProps) {
       )}
     </div>
   );
-}
-
-function moved<Item>(list: readonly Item[], from: number, to: number): Item[] {
-  const next = [...list];
-  next.splice(to, 0, ...next.splice(from, 1));
-  return next;
 }

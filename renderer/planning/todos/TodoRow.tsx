@@ -1,6 +1,6 @@
 // One to-do as a row and as a card, with the small pieces both are made of.
 
-import type { DragEvent, KeyboardEvent, MouseEvent, ReactNode } from "react";
+import type { KeyboardEvent, MouseEvent, ReactNode } from "react";
 import { isDateOnly, localDateKey, timeMs, type DayKey } from "../../../shared/time.ts";
 import { describeRecur, isOpen, recurOf, shortRecurLabel } from "../../../shared/todos.ts";
 import { tagColor } from "../../lib/tags.ts";
@@ -19,27 +19,9 @@ export interface TodoActions {
 export interface DragActions {
   isDragged: boolean;
   onStart: () => void;
-  onOver: (y: number) => void;
-  onDrop: () => void;
   onEnd: () => void;
   /** The same without a pointer: one place up or down. */
   onStep: (by: -1 | 1) => void;
-}
-
-export function dragTarget(drag: DragActions | undefined) {
-  if (!drag) return {};
-  return {
-    onDragOver(event: DragEvent) {
-      event.preventDefault();
-      event.stopPropagation();
-      drag.onOver(event.clientY);
-    },
-    onDrop(event: DragEvent) {
-      event.preventDefault();
-      event.stopPropagation();
-      drag.onDrop();
-    },
-  };
 }
 
 export function Grip({ drag, title }: { drag: DragActions; title: string }) {
@@ -92,7 +74,6 @@ export function TodoRow({ todo, todayKey, showPriority = true, drag, ...actions 
       data-flip={todo.id}
       data-done={isDone || undefined}
       data-dragged={moves?.isDragged || undefined}
-      {...dragTarget(moves)}
     >
       {moves ? <Grip drag={moves} title={todo.title} /> : drag && <span className="grip" />}
       <button

@@ -1,0 +1,90 @@
+import type { Locator } from "playwright-core";
+import { expect, test } from "vitest";
+import type { AssistantBridge } from "../../bridge/api.ts";
+import { openVirtualDisplay } from "../stand-ins/display.ts";
+import { openPointer } from "../stand-ins/pointer.ts";
+import { randomFrom } from "../stand-ins/random.ts";
+import { openApplication, startServer } from "./application.ts";
+
+declare const assistant: AssistantBridge;
+
+const ROUNDS = Number(process.env.DRAGS ?? 4);
+const SEED = Number(process.env.SEED ?? 1);
+
+// Simulated drags of the browser's tools arrive also where a hand's don't.
+test.runIf(process.platform === "linux")("what a hand drags lands where it is let go", async () => {
+  const display = await openVirtualDisplay();
+  using pointer = await openPointer(display.name);
+  await using server = await startServer();
+  await using app = await openApplication({
+    environment: { ...server.settings, DISPLAY: display.name },
+  });
+  await app.signIn();
+  const { page } = app;
+  const random = randomFrom(SEED);
+  const upTo = (limit: number) => Math.floor(random() * limit);
+  await page.evaluate(async () => {
+    const numbers = Array.from({ length: 7 }, (_, at) => String(at + 10));
+    for (const title of numbers) {
+      const data = { status: "open", priority: "medium" };
+      const tags = [`tag-${title}`];
+      await assistant.docsCreate({ type: "todo", title: `Card ${title}`, data });
+      if (Number(title) < 13) {
+        await assistant.docsCreate({ type: "todo", title: `Tagged ${title}`, data, tags });
+        await assistant.docsCreate({ type: "list", title: `List ${title}`, data: { items: [] } });
+      }
+    }
+    const items = numbers.map((text) => ({ text }));
+    await assistant.docsCreate({ type: "list", title: "A list", data: { items } });
+  });
+
+  const placeOf = async (locator: Locator) => {
+    const box = (await locator.boundingBox())!;
+    const [left, top] = await page.evaluate(() => [
+      screenX + outerWidth - innerWidth,
+      screenY + outerHeight - innerHeight,
+    ]);
+    return { x: box.x + left + box.width / 2, y: box.y + top + box.height / 2 };
+  };
+
+  /** `rows` are those that can change places; each round checks the whole order. */
+  const dragAround = async (name: string, rows: Locator, grip: (row: Locator) => Locator) => {
+    await rows.first().waitFor();
+    const texts = async () =>
+      (await rows.allTextContents()).map((text) => /\w+ ?\d+/.exec(text)![0]);
+    for (let round = 0; round < ROUNDS; round++) {
+      const before = await texts();
+      const from = upTo(before.length);
+      const to = (from + 1 + upTo(before.length - 1)) % before.length;
+      // The rows of the drag before are still sliding.
+      await page.waitForTimeout(250);
+      const start = await placeOf(grip(rows.nth(from)));
+      const target = await placeOf(rows.nth(to));
+      await pointer.move(start.x, start.y, 5);
+      pointer.down();
+      await pointer.move(start.x, target.y, 30);
+      // At rest, or trembling.
+      for (let rest = upTo(8); rest > 0; rest--) {
+        await pointer.move(start.x + upTo(2), target.y + upTo(2), 4);
+      }
+      pointer.up();
+      const label = `${name}, seed ${SEED}, round ${round}: ${from} to ${to}`;
+      const after = before.toSpliced(from, 1).toSpliced(to, 0, before[from]!);
+      await expect.poll(texts, { message: label, timeout: 5000 }).toEqual(after);
+    }
+  };
+
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  await button("Todos").first().click();
+  const cards = page.locator(".todo-line", { hasText: "Card" });
+  await dragAround("list", cards, (row) => row.locator(".grip"));
+  await dragAround("tags", page.locator(".side-tag"), (row) => row.locator(".grip"));
+  await page.getByRole("radio", { name: "Board", exact: true }).click();
+  const boardCards = page.locator(".todo-card", { hasText: "Card" });
+  await dragAround("board", boardCards, (row) => row.locator(".grip"));
+  await button("Lists").first().click();
+  await dragAround("lists", page.locator(".list-row", { hasText: "List 1" }), (row) => row);
+  await page.locator(".list-row", { hasText: "A list" }).click();
+  await dragAround("items", page.locator(".list-item"), (row) => row.locator(".grip"));
+  display.stop();
+});
