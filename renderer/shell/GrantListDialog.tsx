@@ -59,7 +59,7 @@ export function GrantListDialog({ asked, busy, onDecide }: GrantListDialogProps)
                 <div>
                   <strong>{scriptName}</strong> {review ? "(plugin)" : "(script)"}
                   <p>{description}</p>
-                  <small>It may: {expansions.join(", ")}</small>
+                  <small>It is asking for: {expansions.join(", ")}</small>
                 </div>
               </label>
             </li>

@@ -203,9 +203,16 @@ test("a script and a plugin from the first draft to their end", async () => {
   await rail.getByText("Noted: running.").waitFor();
   await expect.poll(() => titles("habit")).toEqual(expect.arrayContaining(["Run", "Read LATER"]));
 
-  await page.evaluate(async () => {
-    for (const job of await assistant.docsList({ type: "job" })) await assistant.docsDelete(job.id);
-  });
+  await page.getByRole("button", { name: "Assistant", exact: true }).click();
+  await page.getByRole("button", { name: "Jobs", exact: true }).click();
+  const stop = page.getByRole("button", { name: /^Delete / });
+  await stop.first().waitFor();
+  for (let left = await stop.count(); left > 0; left--) {
+    await stop.first().click();
+    await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
+    await expect.poll(() => stop.count()).toBe(left - 1);
+  }
+  expect(await titles("job")).toEqual([]);
   await page.getByRole("button", { name: "Habits", exact: true }).click();
   const view = page.getByRole("main", { name: "Habits" });
   await view.getByRole("textbox", { name: "Habit *" }).fill("Stretch");
@@ -225,10 +232,12 @@ test("a script and a plugin from the first draft to their end", async () => {
   await view.getByRole("button", { name: "Create" }).click();
   await view.getByRole("button", { name: "Stretch" }).waitFor();
 
-  await page.getByRole("button", { name: "Assistant", exact: true }).click();
   await page.getByRole("button", { name: "Scripts", exact: true }).click();
-  await page.getByRole("cell", { name: "shout" }).waitFor();
+  await page.getByRole("cell", { name: "shout", exact: true }).waitFor();
   await app.screenshot("scripts");
+  await page.getByRole("button", { name: "Delete shout" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
+  await page.getByText("Nothing here yet.").waitFor();
   await page.getByRole("button", { name: "Plugins", exact: true }).click();
   const plugins = page.getByRole("main", { name: "Plugins" });
   await plugins.getByRole("checkbox", { name: "habit_add" }).click();
@@ -242,4 +251,50 @@ test("a script and a plugin from the first draft to their end", async () => {
   expect(await page.getByRole("button", { name: "Habits", exact: true }).count()).toBe(0);
   expect(await titles("habit")).toContain("Stretch");
   await model.close();
+});
+
+test("what a member adds to a shared workspace is one question on the others' computers", async () => {
+  await using server = await startServer({ ACCOUNT_SERVER_SIGN_IN_AS: "" });
+  await using ada = await openApplication({ environment: server.settings });
+  await using ben = await openApplication({ environment: server.settings });
+  await Promise.all([ada.signIn("ada@home.example"), ben.signIn("ben@home.example")]);
+  const click = ({ page }: typeof ada, name: string) =>
+    page.getByRole("button", { name, exact: true }).click();
+  const menu = async ({ page }: typeof ada, name: string) => {
+    await page.locator(".switcher").click();
+    await page.locator(".switcher-menu").getByRole("button", { name }).click();
+  };
+  await menu(ada, "New workspace");
+  await ada.page.getByLabel("Name").fill("Trip");
+  await click(ada, "Create & switch");
+  await ada.page.getByRole("dialog").waitFor({ state: "detached" });
+  await menu(ada, "Members…");
+  await ada.page.getByLabel("Email to invite").fill("ben@home.example");
+  await click(ada, "Invite");
+  await ada.page.getByText("They join once they accept.").waitFor();
+  await click(ada, "Done");
+  await menu(ben, "Join");
+  await ben.page.locator(".switcher-open", { hasText: "Trip" }).click();
+  await expect.poll(() => ben.page.locator(".switcher").getAttribute("title")).toBe("Trip");
+
+  await ben.page.evaluate(async () => {
+    const grant = { tools: [], docTypes: ["note"], network: [] };
+    const code = {
+      description: "Counts notes",
+      source: "return 1",
+      paramsSchema: { type: "object" },
+    };
+    const data = { ...code, grant, approvedGrant: grant, version: 1, versions: [] };
+    for (let at = 1; at <= 12; at++) {
+      await assistant.docsCreate({ type: "script", title: `count_${at}`, data });
+    }
+  });
+  const question = ada.page.getByRole("dialog", { name: "Allow 12 scripts and plugins?" });
+  await question.waitFor();
+  await ada.screenshot("grant-list");
+  await question.getByRole("checkbox").first().click();
+  await question.getByRole("button", { name: "Allow 11" }).click();
+  await question.waitFor({ state: "detached" });
+  await new Promise((resolve) => setTimeout(resolve, 2_000));
+  expect(await ada.page.getByRole("dialog").count()).toBe(0);
 });
