@@ -149,7 +149,11 @@ export class McpConnection implements McpConnectionLike {
       this.#fail(error.message, { mayPass: false });
       return new PluginError(error.message);
     }
-    const clean = this.#withoutSecrets(error);
+    // The library tells of each rule that the answer breaks, on pages.
+    const isMalformed = Array.isArray((error as { issues?: unknown }).issues);
+    const clean = isMalformed
+      ? new Error("The server's answer doesn't have the form of one")
+      : this.#withoutSecrets(error);
     const { InvalidParams, InvalidRequest, MethodNotFound } = ErrorCode;
     if (
       error instanceof McpError &&

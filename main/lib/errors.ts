@@ -39,7 +39,7 @@ function mayRepeat(error: unknown): boolean {
 export function failureOfAction(error: unknown, name: string): unknown {
   if (isPermanent(error) || mayRepeat(error)) return error;
   return new PluginError(
-    `${errorText(error)}; "${name}" may have acted all the same, so look before you call it again`,
+    `${errorText(error)}; "${name}" may have acted all the same, so look before you try again`,
   );
 }
 

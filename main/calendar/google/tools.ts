@@ -111,7 +111,8 @@ function tool(
   properties: Record<string, JsonSchema>,
   required?: string[],
 ): McpToolInfo {
-  return { name, description, inputSchema: object(properties, required) };
+  const onlyReads = /^(get|list|search)-/.test(name);
+  return { name, description, inputSchema: object(properties, required), onlyReads };
 }
 
 const filters = list(text(), "key=value filters.");

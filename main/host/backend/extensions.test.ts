@@ -292,6 +292,18 @@ test("a plugin that follows changes hears of each, and not of what it writes its
   expect(titles("habit").sort()).toEqual(written.sort());
 });
 
+test("a script that fails half way has done its work once", async () => {
+  const source =
+    'await tools.store_create({ type: "note", title: "Made" }); await tools.fetch({ url: "http://localhost:9/" });';
+  const grant = { doc_types: ["note"], network: ["localhost"] };
+  await call("script_save", { name: "half", description: "Half", source, grant });
+  expect(await call("script__half")).toHaveProperty(
+    "error",
+    expect.stringContaining("may have acted"),
+  );
+  expect(titles("note")).toEqual(["Made"]);
+});
+
 test("deleting a plugin's timer among the jobs switches it off in the plugin", async () => {
   await call("plugin_install", habits);
   const [job] = backend.documents.list({ type: "job" });
