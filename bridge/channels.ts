@@ -59,6 +59,7 @@ import type {
 import type { RepeatScope } from "../shared/todos.ts";
 import type { HostedUiView } from "../shared/ui-views.ts";
 import type {
+  InvitedPerson,
   PublicWorkspace,
   WorkspaceCreateInput,
   WorkspaceInvite,
@@ -219,11 +220,17 @@ export interface BridgeCalls {
   sharedWorkspaceShare(id: string): PublicWorkspace[];
   sharedWorkspaceInvite(id: string, email: string): void;
   sharedWorkspaceMembers(id: string): WorkspaceMember[];
+  sharedWorkspaceInvited(id: string): InvitedPerson[];
+  /** Takes an invite back, answered or not. */
+  sharedWorkspaceUninvite(id: string, email: string): void;
+  /** The user knows that the sharing of this workspace has ended. */
+  sharedWorkspaceEndedRead(id: string): PublicWorkspace[];
   sharedWorkspaceRemove(id: string, account: string): WorkspaceMember[];
   sharedWorkspaceUnshare(id: string): PublicWorkspace[];
   sharedWorkspaceLeave(id: string): PublicWorkspace[];
   sharedWorkspaceInvites(): WorkspaceInvite[];
-  sharedWorkspaceAccept(inviteId: string): PublicWorkspace[];
+  /** What was written in a kept copy goes to everybody, unless it is kept apart. */
+  sharedWorkspaceAccept(inviteId: string, keepsCopyApart?: boolean): PublicWorkspace[];
   sharedWorkspaceDecline(inviteId: string): void;
   sharedWorkspaceReconcile(): PublicWorkspace[];
   updateStatus(): UpdateStatus;
@@ -366,6 +373,9 @@ export const IPC_CHANNELS = {
   sharedWorkspaceShare: "shared-workspaces:share",
   sharedWorkspaceInvite: "shared-workspaces:invite",
   sharedWorkspaceMembers: "shared-workspaces:members",
+  sharedWorkspaceInvited: "shared-workspaces:invited",
+  sharedWorkspaceUninvite: "shared-workspaces:uninvite",
+  sharedWorkspaceEndedRead: "shared-workspaces:ended-read",
   sharedWorkspaceRemove: "shared-workspaces:remove",
   sharedWorkspaceUnshare: "shared-workspaces:unshare",
   sharedWorkspaceLeave: "shared-workspaces:leave",

@@ -7,10 +7,24 @@ export interface WorkspaceSharing {
   role: "owner" | "member";
   /** Pending: joined, and not let in yet. Unshared: private again. */
   status: "active" | "pending" | "unshared";
+  /** The owner's address, as the invite had it. */
+  ownerEmail?: string;
   inviteId?: string;
   /** The id of a kept private copy that a new stint returns into. */
   into?: string;
   rejoined?: boolean;
+}
+
+/** What stays of a time of sharing that is over: whoever was in it keeps a copy of their own. */
+export interface EndedSharing {
+  role: "owner" | "member";
+  /** Of a member's copy the owner; of the owner's workspace who else was in it. */
+  emails: string[];
+  /** Of a member's copy, the owner's id for the workspace. */
+  workspace?: string;
+  endedAt: number;
+  /** It ended without this account's doing, and nobody has read that yet. */
+  isNews?: true;
 }
 
 export interface PublicWorkspace {
@@ -22,7 +36,8 @@ export interface PublicWorkspace {
   rememberOnDevice: boolean;
   /** Came from another device and has no files here yet. */
   pendingSetup: boolean;
-  shared?: Pick<WorkspaceSharing, "role" | "status" | "owner">;
+  shared?: Pick<WorkspaceSharing, "role" | "status" | "owner" | "ownerEmail">;
+  ended?: EndedSharing;
 }
 
 /** Whether other people are in it, or will be. */
@@ -62,6 +77,8 @@ export type WorkspaceOpenResult =
 
 export interface WorkspaceInvite {
   id: string;
+  /** When a copy was kept from an earlier time in it, and something was written there since. */
+  copyWrittenSince?: number;
   fromEmail?: string | null;
   name: string;
   icon: string;
@@ -72,4 +89,11 @@ export interface WorkspaceMember {
   account: string;
   email?: string | null;
   role: "owner" | "member";
+}
+
+/** Somebody whom the owner invited, and who is not in the workspace. */
+export interface InvitedPerson {
+  email: string;
+  /** Joining: they accepted, and a device of the owner has yet to let them in. */
+  status: "invited" | "joining" | "gone";
 }

@@ -50,6 +50,10 @@ export function sharedWorkspacesOf(account: AccountContext): SharedWorkspaces | 
     underWay: account.sharingUnderWay,
     engineFor: (id) => running(id)?.engine,
     storeFor: (id) => running(id)?.store,
+    async readList() {
+      await engines.registry?.round();
+      return engines.registry?.engine.status().lastError === null;
+    },
     refreshEngines: () => engines.refresh(),
     onError,
   });

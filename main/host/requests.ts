@@ -229,6 +229,10 @@ function handlersFor(
     sharedWorkspaceShare: (id) => changingWorkspaces((shared) => shared.share(id)),
     sharedWorkspaceInvite: async (id, email) => void (await sharedWorkspaces().invite(id, email)),
     sharedWorkspaceMembers: (id) => sharedWorkspaces().members(id),
+    sharedWorkspaceInvited: (id) => sharedWorkspaces().invitedPeople(id),
+    sharedWorkspaceUninvite: (id, email) => sharedWorkspaces().removeInvited(id, email),
+    sharedWorkspaceEndedRead: (id) =>
+      changingWorkspaces(async (shared) => shared.dismissEnded(id)),
     sharedWorkspaceRemove: async (id, member) => {
       await sharedWorkspaces().remove(id, member);
       return sharedWorkspaces().members(id);
@@ -239,7 +243,10 @@ function handlersFor(
       const invites = await sharedWorkspaces().incomingInvites();
       return invites.map(({ fromAccount: _, ...invite }) => invite);
     },
-    sharedWorkspaceAccept: (inviteId) => changingWorkspaces((shared) => shared.accept(inviteId)),
+    sharedWorkspaceAccept: (inviteId, keepsCopyApart) =>
+      changingWorkspaces((shared) =>
+        shared.accept(inviteId, { keepsCopyApart: keepsCopyApart === true }),
+      ),
     sharedWorkspaceDecline: (inviteId) => account().declineInvite(inviteId),
     sharedWorkspaceReconcile: () => changingWorkspaces(() => account().reconcileSharedWorkspaces()),
 

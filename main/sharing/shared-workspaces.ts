@@ -5,7 +5,10 @@
 // may be the last before the process dies.
 
 import { recordOf } from "../../shared/json.ts";
+import { normalizeEmail } from "../../shared/sharing.ts";
 import type {
+  EndedSharing,
+  InvitedPerson,
   WorkspaceInvite,
   WorkspaceMember,
   WorkspaceSharing,
@@ -42,6 +45,8 @@ export interface SharedWorkspacesDeps {
   /** Of a workspace on this device, open or not. */
   engineFor: (workspaceId: string) => Engine | undefined;
   storeFor: (workspaceId: string) => SyncedStore | undefined;
+  /** Reads the account's list to its end; false when that can't be done now. */
+  readList: () => Promise<boolean>;
   /** Moves every engine whose workspace now syncs elsewhere. */
   refreshEngines: () => void;
   onError: OnError;
@@ -70,6 +75,7 @@ const JOIN = "join:";
 const UNSHARE = "unshare:";
 const LEAVE = "leave:";
 const REMOVE = "remove:";
+const REFUSE = "refuse:";
 
 export class SharedWorkspaces {
   readonly #deps: SharedWorkspacesDeps;
@@ -108,6 +114,11 @@ export class SharedWorkspaces {
 
   async invite(id: string, email: string): Promise<OutgoingInvite> {
     const { name, icon } = this.#requireOwned(id);
+    const address = normalizeEmail(email);
+    const active = await this.#deps.transport.sharedWorkspaceMembers(this.#deps.accountId, id);
+    if (active.some((member) => normalizeEmail(member.email ?? "") === address)) {
+      throw new Error(`${email} is already in this workspace.`);
+    }
     const payload: WorkspaceInvitePayload = { kind: "workspace", workspace: id, name, icon };
     return this.#deps.transport.createInvite(email, payload);
   }
@@ -147,6 +158,51 @@ export class SharedWorkspaces {
     return members.map(({ account, email, role }) => ({ account, email, role }));
   }
 
+  /** For the owner: everybody who was invited and is not in, once each. */
+  async invitedPeople(id: string): Promise<InvitedPerson[]> {
+    this.#requireOwned(id);
+    const { transport, accountId } = this.#deps;
+    const roster = await transport.sharedWorkspaceRoster(accountId, id);
+    const inside = roster.members.map(({ email }) => normalizeEmail(email ?? ""));
+    const people = new Map<string, InvitedPerson>();
+    const rank = { gone: 0, invited: 1, joining: 2 };
+    for (const invite of await this.#invitesTo(id)) {
+      const status = stateOf(invite, roster.spentInvites);
+      const email = normalizeEmail(invite.targetEmail);
+      if (!status || inside.includes(email) || this.#isRefused(id, invite.id)) continue;
+      // Of an earlier time of sharing.
+      if (status === "gone" && roster.departed.length === 0) continue;
+      const known = people.get(email);
+      if (known && rank[known.status] >= rank[status]) continue;
+      people.set(email, { email: invite.targetEmail, status });
+    }
+    return [...people.values()];
+  }
+
+  /** Takes back an invite, also one that was accepted while no device of this account could hear it. */
+  async removeInvited(id: string, email: string): Promise<void> {
+    this.#requireOwned(id);
+    const { transport, accountId, memos } = this.#deps;
+    const { spentInvites } = await transport.sharedWorkspaceRoster(accountId, id);
+    for (const invite of await this.#invitesTo(id)) {
+      if (normalizeEmail(invite.targetEmail) !== normalizeEmail(email)) continue;
+      const status = stateOf(invite, spentInvites);
+      if (status !== "invited" && status !== "joining") continue;
+      memos.keepMemo(`${REFUSE}${id}:${invite.id}`, invite.id);
+      if (status === "invited") {
+        try {
+          await transport.cancelInvite(invite.id);
+          memos.keepMemo(`${REFUSE}${id}:${invite.id}`);
+          continue;
+        } catch (error) {
+          // Answered a moment ago.
+          if (!isMissing(error)) throw error;
+        }
+      }
+      await this.#refuse(id, invite, false);
+    }
+  }
+
   /** They keep a private copy of what there was, and receive nothing written later. */
   async remove(id: string, account: string): Promise<void> {
     this.#requireOwned(id);
@@ -164,17 +220,32 @@ export class SharedWorkspaces {
   // The member
 
   async incomingInvites(): Promise<IncomingWorkspaceInvite[]> {
-    const invites = await this.#deps.transport.listIncomingInvites();
-    return invites.flatMap(({ id, fromEmail, fromAccount, payload, expiresAt }) => {
-      const workspace = workspacePayload(payload);
-      if (!workspace || !fromAccount) return [];
-      const { name, icon } = workspace;
-      return { id, fromEmail, fromAccount, name, icon, expiresAt };
-    });
+    const invites: IncomingWorkspaceInvite[] = [];
+    for (const invite of await this.#deps.transport.listIncomingInvites()) {
+      const { id, fromEmail, fromAccount, payload, expiresAt } = invite;
+      const to = workspacePayload(payload);
+      if (!to || !fromAccount) continue;
+      const copyId = await this.#keptCopy({
+        owner: fromAccount,
+        ownerEmail: fromEmail ?? undefined,
+        workspace: to.workspace,
+      }).catch(() => undefined);
+      const copyWrittenSince = copyId === undefined ? undefined : this.#writtenSince(copyId);
+      invites.push({
+        id,
+        fromEmail,
+        fromAccount,
+        name: to.name,
+        icon: to.icon,
+        expiresAt,
+        ...(copyWrittenSince !== undefined && { copyWrittenSince }),
+      });
+    }
+    return invites;
   }
 
   /** Answers the id under which the workspace appears; it opens once the owner lets us in. */
-  async accept(inviteId: string): Promise<string> {
+  async accept(inviteId: string, { keepsCopyApart = false } = {}): Promise<string> {
     const { transport, registry, memos, underWay } = this.#deps;
     const invite = (await transport.listIncomingInvites()).find(({ id }) => id === inviteId);
     const payload = invite && workspacePayload(invite.payload);
@@ -182,7 +253,8 @@ export class SharedWorkspaces {
     if (!payload || !isSafeId(owner)) throw new Error("Invite not found");
 
     const { workspace, name, icon } = payload;
-    const join: Join = { owner, workspace, inviteId, name, icon };
+    const ownerEmail = invite.fromEmail ?? undefined;
+    const join: Join = { owner, ownerEmail, workspace, inviteId, name, icon, keepsCopyApart };
     const key = JOIN + inviteId;
     underWay.add(key);
     memos.keepMemo(key, JSON.stringify(join));
@@ -207,6 +279,15 @@ export class SharedWorkspaces {
     const sharing = this.#deps.registry.get(id)?.shared;
     if (sharing?.role !== "member") throw new Error("Only a member can leave a shared workspace");
     await this.#untilKilled(LEAVE + id, id, () => this.#goOut(id, sharing));
+  }
+
+  /** The user has read that the sharing of this workspace ended. */
+  dismissEnded(id: string): void {
+    const { registry } = this.#deps;
+    const { ended, shared } = registry.get(id) ?? {};
+    if (!ended) return;
+    const { isNews: _, ...read } = ended;
+    registry.setShared(id, shared, read);
   }
 
   // Both
@@ -234,7 +315,7 @@ export class SharedWorkspaces {
       try {
         const entry = registry.get(id);
         if (!entry) continue;
-        if (entry.shared?.role === "member") await this.#reconcileJoined(entry, rows);
+        if (entry.shared?.role === "member") await this.#reconcileJoined(id, rows);
         else await this.#reconcileOwned(entry, rows, outgoing);
       } catch (error) {
         onError(`shared-workspace:${id}`, error);
@@ -248,7 +329,7 @@ export class SharedWorkspaces {
     rows: SharedWorkspaceRow[],
     outgoing: () => Promise<OutgoingInvite[]>,
   ): Promise<void> {
-    const { accountId, transport, memos, onError } = this.#deps;
+    const { accountId, transport, memos, isKeyNew, onError } = this.#deps;
     const row = rows.find(({ role, workspace }) => role === "owner" && workspace === id);
     if (!row) return memos.keepMemo(SHARE + id);
     const isActive = row.status === "active";
@@ -261,12 +342,12 @@ export class SharedWorkspaces {
     if (!isActive) {
       memos.keepMemo(UNSHARE + id);
       if (shared?.status !== "unshared") {
-        this.#setBinding(id, {
-          owner: accountId,
-          workspace: id,
-          role: "owner",
-          status: "unshared",
-        });
+        // Not by another device of this account, whose word would come with the list: with its
+        // earlier key, the account has lost all that it shared.
+        const isNews = isKeyNew && shared?.status === "active";
+        const ended = isNews ? await this.#endedForOwner(id) : undefined;
+        const sharing = { owner: accountId, workspace: id, role: "owner" } as const;
+        this.#setBinding(id, { ...sharing, status: "unshared" }, ended);
       }
       this.#clearCalendars(id, (store) => clearCalendarsOutside(store, [accountId]));
       return;
@@ -299,38 +380,38 @@ export class SharedWorkspaces {
     for (const invite of await outgoing()) {
       const { acceptorPublicKey: key, status } = invite;
       if (workspacePayload(invite.payload)?.workspace !== id) continue;
-      if (status !== "accepted" || !key || spentInvites.includes(invite.id)) continue;
-      await this.#admit(id, invite.id, key).catch((error: unknown) =>
-        onError(`shared-workspace:${id}:admit`, error),
-      );
+      const isSpent = spentInvites.includes(invite.id);
+      const isRefused = this.#isRefused(id, invite.id);
+      if (status !== "accepted" || !key || (isSpent && !isRefused)) continue;
+      const work = isRefused ? this.#refuse(id, invite, isSpent) : this.#admit(id, invite.id, key);
+      await work.catch((error: unknown) => onError(`shared-workspace:${id}:admit`, error));
     }
   }
 
-  async #reconcileJoined(
-    { id, shared }: SyncedWorkspace,
-    rows: SharedWorkspaceRow[],
-  ): Promise<void> {
+  async #reconcileJoined(id: string, rows: SharedWorkspaceRow[]): Promise<void> {
+    const { registry, transport } = this.#deps;
+    const shared = registry.get(id)?.shared;
     if (!shared) return;
     if (this.#isOwed(LEAVE + id)) {
       await this.#goOut(id, shared);
       this.#deps.memos.keepMemo(LEAVE + id);
       return;
     }
-    const live = rows.filter(
-      (row) =>
-        row.role === "member" &&
-        row.status === "active" &&
-        isOf(row, shared.owner, shared.workspace),
-    );
-    const isInside = live.some(({ memberStatus }) => memberStatus === "active");
-    if (shared.status === "pending") {
-      if (isInside) {
-        if (!this.#goBackInto(id, shared)) this.#setBinding(id, { ...shared, status: "active" });
-      } else if (!live.some(({ memberStatus }) => memberStatus === "invited")) {
-        await this.#dropJoin(id);
-      }
-    } else if (!isInside) {
-      await this.#keepPrivately(id);
+    if (placeOf(shared, rows) === shared.status) return;
+    // This computer may have slept through all that has become of it since, and what it takes off
+    // the list goes from every other one.
+    if (!(await this.#deps.readList())) return;
+    const now = registry.get(id)?.shared;
+    if (now?.role !== "member") return;
+    const current = await transport.listSharedWorkspaces();
+    const place = placeOf(now, current);
+    if (place === now.status) return;
+    if (place === "active") {
+      if (!this.#goBackInto(id, now)) this.#setBinding(id, { ...now, status: "active" });
+    } else if (now.status === "pending") {
+      await this.#dropJoin(id);
+    } else {
+      await this.#keepPrivately(id, { isNews: this.#deps.isKeyNew || !hasLeft(now, current) });
     }
   }
 
@@ -379,6 +460,39 @@ export class SharedWorkspaces {
       return key ? { epoch, wrappedKey: wrapWorkspaceKey(key, publicKey) } : [];
     });
     await transport.addWorkspaceMember(accountId, id, inviteId, wraps);
+  }
+
+  /**
+   * Whoever has accepted can only be shut out once they are in. So they are let in with a key that
+   * opens nothing.
+   */
+  async #refuse(id: string, invite: OutgoingInvite, isSpent: boolean): Promise<void> {
+    const { transport, accountId, memos } = this.#deps;
+    const { acceptorPublicKey } = invite;
+    // Without a key of theirs nobody lets them in; reconciling comes back to it.
+    if (!acceptorPublicKey) return;
+    if (!isSpent) {
+      const { keyEpoch } = await transport.sharedWorkspaceKeys(accountId, id);
+      if (keyEpoch === null) return;
+      const useless = wrapWorkspaceKey(generateWorkspaceKey(), fromHex(acceptorPublicKey));
+      const wraps = [{ epoch: keyEpoch, wrappedKey: useless }];
+      await transport.addWorkspaceMember(accountId, id, invite.id, wraps);
+    }
+    const members = await transport.sharedWorkspaceMembers(accountId, id);
+    const email = normalizeEmail(invite.targetEmail);
+    const theirs = members.filter((member) => normalizeEmail(member.email ?? "") === email);
+    // Whoever stays has a new key, which this one never gets.
+    if (theirs.length > 0) {
+      await this.#rotate(
+        id,
+        theirs.map(({ account }) => account),
+      );
+    }
+    memos.keepMemo(`${REFUSE}${id}:${invite.id}`);
+  }
+
+  #isRefused(id: string, inviteId: string): boolean {
+    return this.#isOwed(`${REFUSE}${id}:${inviteId}`);
   }
 
   // Becoming shared and private
@@ -448,17 +562,19 @@ export class SharedWorkspaces {
 
   // Joining and leaving
 
-  async #addJoin({ owner, workspace, inviteId, name, icon }: Join): Promise<string> {
+  async #addJoin(join: Join): Promise<string> {
+    const { owner, ownerEmail, workspace, inviteId, name, icon, keepsCopyApart } = join;
     const { registry, refreshEngines } = this.#deps;
     const id = memberWorkspaceId(owner, workspace, inviteId);
     if (!registry.get(id)) {
-      const into = await this.#keptCopy(owner, workspace).catch(() => undefined);
+      const into = keepsCopyApart ? undefined : await this.#keptCopy(join).catch(() => undefined);
       const shared: WorkspaceSharing = {
         owner,
         workspace,
         role: "member",
         status: "pending",
         inviteId,
+        ...(ownerEmail && { ownerEmail }),
         ...(into && { into }),
       };
       registry.addWorkspace({ id, name, icon, encrypted: false, createdAt: Date.now(), shared });
@@ -482,7 +598,7 @@ export class SharedWorkspaces {
   }
 
   /** The private copy that an earlier time in the workspace has left. */
-  async #keptCopy(owner: string, workspace: string): Promise<string | undefined> {
+  async #keptCopy({ owner, ownerEmail, workspace }: JoinPlace): Promise<string | undefined> {
     const { transport, registry } = this.#deps;
     for (const row of await transport.listSharedWorkspaces()) {
       const isOver = row.memberStatus === "left" || row.memberStatus === "removed";
@@ -492,7 +608,20 @@ export class SharedWorkspaces {
       const copy = registry.get(memberWorkspaceId(owner, workspace, row.inviteId));
       if (copy && !copy.shared) return copy.id;
     }
-    return undefined;
+    // The owner's account was erased, and they have a new one.
+    return registry.list().find(({ shared, ended }) => {
+      const isTheirs = ownerEmail !== undefined && ended?.emails.includes(ownerEmail);
+      return !shared && ended?.role === "member" && isTheirs && ended.workspace === workspace;
+    })?.id;
+  }
+
+  /** Since when the copy is one, if anything was written there; that it can't be seen counts as yes. */
+  #writtenSince(copyId: string): number | undefined {
+    const { registry, storeFor } = this.#deps;
+    const endedAt = registry.get(copyId)?.ended?.endedAt ?? 0;
+    const documents = storeFor(copyId)?.list({});
+    const isOlder = ({ updatedAt }: { updatedAt: string }) => Date.parse(updatedAt) <= endedAt;
+    return documents?.every(isOlder) ? undefined : endedAt;
   }
 
   /** Brings what was edited in the copy meanwhile back to the others; false without a copy. */
@@ -510,7 +639,10 @@ export class SharedWorkspaces {
     } catch (error) {
       if (!isMissing(error)) throw error;
     }
-    if (status === "pending") await this.#dropJoin(id);
+    if (status !== "pending") return this.#keepPrivately(id);
+    // Another computer may have been let in meanwhile.
+    if (!(await this.#deps.readList())) return;
+    if (this.#deps.registry.get(id)?.shared?.status === "pending") await this.#dropJoin(id);
     else await this.#keepPrivately(id);
   }
 
@@ -519,10 +651,17 @@ export class SharedWorkspaces {
     else await this.#keepPrivately(id);
   }
 
-  async #keepPrivately(id: string): Promise<void> {
+  async #keepPrivately(id: string, { isNews = false } = {}): Promise<void> {
     const { registry, engineFor } = this.#deps;
-    if (!registry.get(id)?.shared) return;
-    this.#setBinding(id, undefined);
+    const shared = registry.get(id)?.shared;
+    if (!shared) return;
+    this.#setBinding(id, undefined, {
+      role: "member",
+      emails: shared.ownerEmail ? [shared.ownerEmail] : [],
+      workspace: shared.workspace,
+      endedAt: Date.now(),
+      ...(isNews && { isNews }),
+    });
     await engineFor(id)?.syncNow();
   }
 
@@ -551,8 +690,14 @@ export class SharedWorkspaces {
     return this.#left(key).some((memo) => memo.key === key);
   }
 
-  #setBinding(id: string, sharing: WorkspaceSharing | undefined): void {
-    this.#deps.registry.setShared(id, sharing);
+  async #endedForOwner(id: string): Promise<EndedSharing> {
+    const accepted = (await this.#invitesTo(id)).filter(({ status }) => status === "accepted");
+    const emails = [...new Set(accepted.map(({ targetEmail }) => normalizeEmail(targetEmail)))];
+    return { role: "owner", emails, endedAt: Date.now(), isNews: true };
+  }
+
+  #setBinding(id: string, sharing: WorkspaceSharing | undefined, ended?: EndedSharing): void {
+    this.#deps.registry.setShared(id, sharing, ended);
     this.#deps.refreshEngines();
   }
 
@@ -570,14 +715,12 @@ export class SharedWorkspaces {
   }
 
   async #openInvites(id: string): Promise<OutgoingInvite[]> {
-    const now = Date.now();
+    return (await this.#invitesTo(id)).filter((invite) => stateOf(invite, []) === "invited");
+  }
+
+  async #invitesTo(id: string): Promise<OutgoingInvite[]> {
     const invites = await this.#deps.transport.listOutgoingInvites();
-    return invites.filter(
-      ({ status, expiresAt, payload }) =>
-        status === "pending" &&
-        Date.parse(expiresAt) > now &&
-        workspacePayload(payload)?.workspace === id,
-    );
+    return invites.filter(({ payload }) => workspacePayload(payload)?.workspace === id);
   }
 
   /** The next pass does it again when it fails. */
@@ -591,12 +734,44 @@ export class SharedWorkspaces {
   }
 }
 
-interface Join {
+interface JoinPlace {
   owner: string;
+  ownerEmail?: string;
   workspace: string;
+}
+
+interface Join extends JoinPlace {
+  /** What was written in the copy of an earlier time is not for the others. */
+  keepsCopyApart?: boolean;
   inviteId: string;
   name: string;
   icon: string;
+}
+
+/** Where the server has this account in the workspace; "unshared" when it is out. */
+function placeOf(
+  { owner, workspace }: WorkspaceSharing,
+  rows: SharedWorkspaceRow[],
+): WorkspaceSharing["status"] {
+  const live = rows
+    .filter((row) => row.role === "member" && row.status === "active")
+    .filter((row) => isOf(row, owner, workspace))
+    .map(({ memberStatus }) => memberStatus);
+  if (live.includes("active")) return "active";
+  return live.includes("invited") ? "pending" : "unshared";
+}
+
+/** Of this account's own accord, as on another device. */
+function hasLeft({ inviteId }: WorkspaceSharing, rows: SharedWorkspaceRow[]): boolean {
+  return rows.some((row) => row.inviteId === inviteId && row.memberStatus === "left");
+}
+
+function stateOf(
+  { id, status, expiresAt }: OutgoingInvite,
+  spent: string[],
+): InvitedPerson["status"] | undefined {
+  if (status === "accepted") return spent.includes(id) ? "gone" : "joining";
+  return status === "pending" && Date.parse(expiresAt) > Date.now() ? "invited" : undefined;
 }
 
 function refuseUnread(read: ReadToEnd, messages: Record<"stranded" | "failed", string>): void {

@@ -2,7 +2,7 @@
 // same on every device, and the ones it may sync while they are not open.
 
 import type { SyncableStore } from "../../shared/documents.ts";
-import type { WorkspaceSharing } from "../../shared/workspaces.ts";
+import type { EndedSharing, WorkspaceSharing } from "../../shared/workspaces.ts";
 import type { SqlDriver } from "../store/sqlite.ts";
 
 export interface KdfParams {
@@ -25,6 +25,7 @@ export interface SyncedWorkspace {
   /** Proves a password right without opening a database. */
   verifier?: string;
   shared?: WorkspaceSharing;
+  ended?: EndedSharing;
 }
 
 export interface WorkspaceChange {
@@ -49,7 +50,7 @@ export interface WorkspaceRegistryBacking {
   /** Another device deleted the workspace; its files here stay. */
   removeRemote(id: string): void;
   onLocalChange(listener: (change: WorkspaceChange) => void): () => void;
-  setShared(id: string, shared?: WorkspaceSharing): void;
+  setShared(id: string, shared?: WorkspaceSharing, ended?: EndedSharing): void;
   /** Adds a workspace that was joined; nothing when it is listed. */
   addWorkspace(workspace: SyncedWorkspace): void;
   /** Drops a joined workspace that was never let in; false when it has content or is in use. */

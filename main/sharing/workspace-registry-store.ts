@@ -9,7 +9,7 @@ import type {
   DocumentInput,
   DocumentPatch,
 } from "../../shared/documents.ts";
-import type { WorkspaceSharing } from "../../shared/workspaces.ts";
+import type { EndedSharing, WorkspaceSharing } from "../../shared/workspaces.ts";
 import { isSafeId } from "../lib/files.ts";
 import type { SyncedStore } from "../sync/engine/types.ts";
 import type {
@@ -132,6 +132,7 @@ export function documentToWorkspace({
 }: Pick<Document, "id" | "title" | "data" | "createdAt">): SyncedWorkspace {
   const { icon, encrypted, kdf, verifier } = data;
   const shared = parseWorkspaceSharing(data.shared);
+  const ended = parseEndedSharing(data.ended);
   return {
     id,
     name: title,
@@ -141,13 +142,28 @@ export function documentToWorkspace({
     ...(isRecord(kdf) && { kdf: kdf as unknown as KdfParams }),
     ...(typeof verifier === "string" && { verifier }),
     ...(shared && { shared }),
+    ...(ended && { ended }),
+  };
+}
+
+function parseEndedSharing(value: unknown): EndedSharing | undefined {
+  if (!isRecord(value)) return undefined;
+  const { role, emails, workspace, isNews } = value;
+  const endedAt = instantOf(value.endedAt);
+  if ((role !== "owner" && role !== "member") || endedAt === undefined) return undefined;
+  return {
+    role,
+    emails: Array.isArray(emails) ? emails.filter((email) => typeof email === "string") : [],
+    ...(isSafeId(workspace) && { workspace }),
+    endedAt,
+    ...(isNews === true && { isNews }),
   };
 }
 
 /** Another device's word on where a workspace syncs; undefined unless it is whole. */
 export function parseWorkspaceSharing(value: unknown): WorkspaceSharing | undefined {
   if (!isRecord(value)) return undefined;
-  const { owner, workspace, role, status, inviteId, into, rejoined } = value;
+  const { owner, workspace, role, status, ownerEmail, inviteId, into, rejoined } = value;
   if (!isSafeId(owner) || !isSafeId(workspace)) return undefined;
   if (role !== "owner" && role !== "member") return undefined;
   return {
@@ -155,6 +171,7 @@ export function parseWorkspaceSharing(value: unknown): WorkspaceSharing | undefi
     workspace,
     role,
     status: status === "pending" || status === "unshared" ? status : "active",
+    ...(typeof ownerEmail === "string" && { ownerEmail }),
     ...(typeof inviteId === "string" && { inviteId }),
     ...(isSafeId(into) && { into }),
     ...(rejoined === true && { rejoined }),

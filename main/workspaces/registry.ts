@@ -6,7 +6,7 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
-import type { PublicWorkspace, WorkspaceSharing } from "../../shared/workspaces.ts";
+import type { EndedSharing, PublicWorkspace, WorkspaceSharing } from "../../shared/workspaces.ts";
 import { dropKeptCopy } from "../account/copies-in-waiting.ts";
 import type {
   KdfParams,
@@ -202,10 +202,11 @@ export class WorkspaceManager {
     });
   }
 
-  setShared(id: string, shared?: WorkspaceSharing): void {
+  setShared(id: string, shared?: WorkspaceSharing, ended?: EndedSharing): void {
     this.#change(id, (meta) => {
-      if (shared) meta.shared = shared;
-      else delete meta.shared;
+      delete meta.shared;
+      delete meta.ended;
+      Object.assign(meta, { ...(shared && { shared }), ...(ended && { ended }) });
     });
   }
 
@@ -214,8 +215,11 @@ export class WorkspaceManager {
     const registry = this.#read();
     registry.earlierAccounts = [...new Set([...(registry.earlierAccounts ?? []), accountId])];
     // What it shared has ended with it.
-    for (const { shared } of registry.workspaces) {
-      if (shared?.role === "owner") shared.status = "unshared";
+    for (const meta of registry.workspaces) {
+      if (meta.shared?.role !== "owner" || meta.shared.status !== "active") continue;
+      meta.shared.status = "unshared";
+      // Nobody knows any more with whom.
+      meta.ended = { role: "owner", emails: [], endedAt: Date.now(), isNews: true };
     }
     this.#write(registry);
   }
@@ -266,7 +270,7 @@ export class WorkspaceManager {
         this.#listeners.add(listener);
         return () => void this.#listeners.delete(listener);
       },
-      setShared: (id, shared) => this.setShared(id, shared),
+      setShared: (id, shared, ended) => this.setShared(id, shared, ended),
       addWorkspace: (workspace) => this.addJoined(workspace),
       removeJoined: (id) => this.removeJoined(id),
     };
@@ -284,6 +288,7 @@ export class WorkspaceManager {
     const meta = registry.workspaces.find((known) => known.id === workspace.id);
     if (meta) {
       if (!incoming.shared) delete meta.shared;
+      if (!incoming.ended) delete meta.ended;
       delete meta.removedElsewhere;
       Object.assign(meta, incoming);
     } else {
@@ -417,7 +422,7 @@ export function lockOf(meta: SyncedWorkspace | undefined): WorkspaceLock | null 
 }
 
 function toPublic(meta: WorkspaceMeta): PublicWorkspace {
-  const { id, name, icon, encrypted, createdAt, shared } = meta;
+  const { id, name, icon, encrypted, createdAt, shared, ended } = meta;
   return {
     id,
     name,
@@ -426,12 +431,17 @@ function toPublic(meta: WorkspaceMeta): PublicWorkspace {
     createdAt,
     rememberOnDevice: meta.rememberOnDevice === true,
     pendingSetup: meta.pendingSetup === true,
-    ...(shared && { shared: { role: shared.role, status: shared.status, owner: shared.owner } }),
+    ...(shared && { shared: publicSharing(shared) }),
+    ...(ended && { ended }),
   };
 }
 
+function publicSharing({ role, status, owner, ownerEmail }: WorkspaceSharing) {
+  return { role, status, owner, ...(ownerEmail && { ownerEmail }) };
+}
+
 function toSynced(meta: SyncedWorkspace): SyncedWorkspace {
-  const { id, name, icon, encrypted, createdAt, kdf, verifier, shared } = meta;
+  const { id, name, icon, encrypted, createdAt, kdf, verifier, shared, ended } = meta;
   return {
     id,
     name,
@@ -441,6 +451,7 @@ function toSynced(meta: SyncedWorkspace): SyncedWorkspace {
     ...(kdf && { kdf }),
     ...(verifier && { verifier }),
     ...(shared && { shared }),
+    ...(ended && { ended }),
   };
 }
 

@@ -4,6 +4,7 @@ import { BrowserConsentNotice } from "../account/BrowserConsentNotice.tsx";
 import { WorkspaceLockScreen } from "../account/WorkspaceLockScreen.tsx";
 import { WorkspaceFailureScreen } from "../account/WorkspaceFailureScreen.tsx";
 import { keepFocus } from "../lib/keep-focus.ts";
+import { EndedSharingNotices } from "../workspaces/EndedSharingNotices.tsx";
 import { useWorkspaceActions } from "../workspaces/use-workspace-actions.tsx";
 import { WorkspaceSwitcher } from "../workspaces/WorkspaceSwitcher.tsx";
 import { AppShell } from "./AppShell.tsx";
@@ -57,6 +58,7 @@ export function App() {
     <>
       <AuthGate account={account}>
         <ShellNotices account={account} warning={state.warning} />
+        <EndedSharingNotices workspaces={list} account={account} onChanged={() => void refresh()} />
         <AppShell
           key={activeId ?? "boot"}
           workspaces={list}

@@ -2,6 +2,7 @@ import { useState, type ReactNode } from "react";
 import type { PublicWorkspace, WorkspaceInvite } from "../../shared/workspaces.ts";
 import { errorText } from "../lib/error-text.ts";
 import { Button, IconButton } from "../parts/Button.tsx";
+import { Dialog } from "../parts/Dialog.tsx";
 import { Sign } from "../parts/Glyph.tsx";
 
 interface InvitationsProps {
@@ -21,8 +22,8 @@ export function Invitations({ invites, joining, dropInvite, onInvitesChanged }: 
     setError(null);
     work.then(then, (failure: unknown) => setError(errorText(failure)));
   };
-  const join = ({ id }: WorkspaceInvite) =>
-    attempt(assistant.sharedWorkspaceAccept(id), () => {
+  const join = ({ id }: WorkspaceInvite, keepsCopyApart = false) =>
+    attempt(assistant.sharedWorkspaceAccept(id, keepsCopyApart), () => {
       dropInvite(id);
       onInvitesChanged();
     });
@@ -45,9 +46,7 @@ export function Invitations({ invites, joining, dropInvite, onInvitesChanged }: 
                 attempt(assistant.sharedWorkspaceDecline(invite.id), () => dropInvite(invite.id)),
             }}
           >
-            <Button small look="primary" data-stop onClick={() => join(invite)}>
-              Join
-            </Button>
+            <JoinButton invite={invite} onJoin={(apart) => join(invite, apart)} />
           </WaitingRow>
         ))}
         {joining.map(({ id, icon, name }) => (
@@ -74,6 +73,52 @@ export function Invitations({ invites, joining, dropInvite, onInvitesChanged }: 
       <div className="menu-line" role="separator" />
     </>
   );
+}
+
+interface JoinButtonProps {
+  invite: WorkspaceInvite;
+  onJoin: (keepsCopyApart: boolean) => void;
+}
+
+/** Whoever was in it before may have written things since that were meant for nobody else. */
+function JoinButton({ invite, onJoin }: JoinButtonProps) {
+  const [isAsking, setAsking] = useState(false);
+  const { name, copyWrittenSince } = invite;
+  const press = () => (copyWrittenSince === undefined ? onJoin(false) : setAsking(true));
+  const answer = (keepsCopyApart: boolean) => {
+    setAsking(false);
+    onJoin(keepsCopyApart);
+  };
+  return (
+    <>
+      <Button small look="primary" data-stop onClick={press}>
+        Join
+      </Button>
+      {isAsking && (
+        <Dialog
+          title={`Join “${name}”`}
+          onClose={() => setAsking(false)}
+          foot={
+            <>
+              <Button onClick={() => answer(true)}>Join without it</Button>
+              <Button look="primary" onClick={() => answer(false)}>
+                Join
+              </Button>
+            </>
+          }
+        >
+          <p>{copyText(name, copyWrittenSince)}</p>
+          <p>If you join without it, your copy stays a workspace of its own.</p>
+        </Dialog>
+      )}
+    </>
+  );
+}
+
+function copyText(name: string, sinceMs = 0): string {
+  const day = new Date(sinceMs).toLocaleDateString([], { month: "long", day: "numeric" });
+  const since = sinceMs > 0 ? ` since ${day}` : "";
+  return `You have a copy of “${name}” from before. What you wrote in it${since} goes to everybody in “${name}”.`;
 }
 
 interface WaitingRowProps {

@@ -2,7 +2,7 @@
 // is removed keeps a copy, and every question says so.
 
 import { useEffect, useState } from "react";
-import type { PublicWorkspace, WorkspaceMember } from "../../shared/workspaces.ts";
+import type { InvitedPerson, PublicWorkspace, WorkspaceMember } from "../../shared/workspaces.ts";
 import { errorText } from "../lib/error-text.ts";
 import { useLatestOnly } from "../lib/latest-only.ts";
 import { useAction } from "../lib/use-action.ts";
@@ -32,7 +32,7 @@ export function SharedWorkspaceDialog(props: SharedWorkspaceDialogProps) {
   const [notice, setNotice] = useState<string | null>(null);
   const [question, setQuestion] = useState<Question | null>(null);
   const action = useAction();
-  const { members, setMembers, readMembers } = useMembers(workspace, action.setError);
+  const { members, invited, readMembers } = useMembers(workspace, action.setError);
   const isOwner = shared?.role === "owner";
   const isPending = shared?.status === "pending";
   const address = email.trim();
@@ -42,21 +42,36 @@ export function SharedWorkspaceDialog(props: SharedWorkspaceDialogProps) {
     setNotice(null);
     void action.run(work).then((succeeded) => succeeded && done && setNotice(done));
   };
+  const inviteAgain = (to: string) =>
+    act(async () => {
+      await assistant.sharedWorkspaceInvite(id, to);
+      await assistant.sharedWorkspaceReconcile();
+      await readMembers();
+    }, `Invited ${to}. They join once they accept.`);
   const invite = () => {
     if (!address || !isOwner) return;
-    act(async () => {
-      await assistant.sharedWorkspaceInvite(id, address);
-      await assistant.sharedWorkspaceReconcile();
-      setEmail("");
-      await readMembers();
-    }, `Invited ${address}. They join once they accept.`);
+    setEmail("");
+    inviteAgain(address);
   };
+  const askTakeBack = ({ email: invitee }: InvitedPerson) =>
+    setQuestion({
+      title: `Take back the invitation to ${invitee}?`,
+      text: "They can't join with it any more.",
+      action: "Take it back",
+      run: async () => {
+        await assistant.sharedWorkspaceUninvite(id, invitee);
+        await readMembers();
+      },
+    });
   const askRemove = (member: WorkspaceMember) =>
     setQuestion({
       title: `Remove ${member.email || "this person"} from "${name}"?`,
       text: "They keep a private copy of everything up to now, and won't see anything added after this.",
       action: "Remove",
-      run: async () => setMembers(await assistant.sharedWorkspaceRemove(id, member.account)),
+      run: async () => {
+        await assistant.sharedWorkspaceRemove(id, member.account);
+        await readMembers();
+      },
     });
   const andClose = async (change: Promise<unknown>) => {
     await change;
@@ -125,6 +140,31 @@ export function SharedWorkspaceDialog(props: SharedWorkspaceDialogProps) {
               )}
             </li>
           ))}
+          {invited.map((person) => (
+            <li key={person.email} className="person">
+              <span className="card-row-text">{person.email}</span>
+              <span className="chip">{INVITED_LABEL[person.status]}</span>
+              {person.status === "gone" ? (
+                <Button
+                  small
+                  disabled={action.busy}
+                  aria-label={`Invite ${person.email} again`}
+                  onClick={() => inviteAgain(person.email)}
+                >
+                  Invite again
+                </Button>
+              ) : (
+                <Button
+                  small
+                  disabled={action.busy}
+                  aria-label={`Remove ${person.email}…`}
+                  onClick={() => askTakeBack(person)}
+                >
+                  Remove…
+                </Button>
+              )}
+            </li>
+          ))}
         </ul>
       )}
       {isOwner && (
@@ -164,24 +204,40 @@ export function SharedWorkspaceDialog(props: SharedWorkspaceDialogProps) {
   );
 }
 
+const INVITED_LABEL = { invited: "Invited", joining: "Joining", gone: "No longer in it" };
+
+interface People {
+  members: WorkspaceMember[];
+  invited: InvitedPerson[];
+}
+
+async function readPeople(id: string, isOwner: boolean): Promise<People> {
+  const [members, invited] = await Promise.all([
+    assistant.sharedWorkspaceMembers(id),
+    isOwner ? assistant.sharedWorkspaceInvited(id) : [],
+  ]);
+  return { members, invited };
+}
+
 function useMembers({ id, shared }: PublicWorkspace, onError: (message: string) => void) {
-  const [members, setMembers] = useState<WorkspaceMember[]>([]);
+  const [people, setPeople] = useState<People>({ members: [], invited: [] });
   const guard = useLatestOnly();
+  const isOwner = shared?.role === "owner";
 
   const readMembers = async () => {
     const isLatest = guard.begin();
-    const next = await assistant.sharedWorkspaceMembers(id);
-    if (isLatest()) setMembers(next);
+    const next = await readPeople(id, isOwner);
+    if (isLatest()) setPeople(next);
   };
   useEffect(() => {
     if (shared?.status !== "active") return;
     const isLatest = guard.begin();
-    assistant.sharedWorkspaceMembers(id).then(
-      (next) => isLatest() && setMembers(next),
+    readPeople(id, isOwner).then(
+      (next) => isLatest() && setPeople(next),
       (failure: unknown) => isLatest() && onError(errorText(failure)),
     );
     return guard.drop;
-  }, [id, shared, guard, onError]);
+  }, [id, shared, isOwner, guard, onError]);
 
-  return { members, setMembers, readMembers };
+  return { ...people, readMembers };
 }

@@ -97,11 +97,13 @@ test("one thing at a time with members, and the dialog goes when the sharing has
     { account: "o", email: "mira@example.com", role: "owner" as const },
     { account: "m", email: null, role: "member" as const },
   ];
+  let left = members;
   const removal = held<typeof members>();
   let workspaces = [aWorkspace("home", sharing("active", "owner"))];
   const { page, bridge, asked } = await openMenu([], {
     workspacesList: () => workspaces,
-    sharedWorkspaceMembers: () => members,
+    sharedWorkspaceMembers: () => left,
+    sharedWorkspaceInvited: () => [{ email: "li@example.org", status: "invited" }],
     sharedWorkspaceRemove: () => removal.promise,
   });
   await page.click("👥 Members…");
@@ -112,9 +114,13 @@ test("one thing at a time with members, and the dialog goes when the sharing has
   );
   await page.type(".dialog input", "lee@example.org");
   expect(page.button("Invite").disabled).toBe(true);
-  await page.settle(() => removal.resolve(members.slice(0, 1)));
+  left = members.slice(0, 1);
+  await page.settle(() => removal.resolve(left));
   expect(asked("sharedWorkspaceRemove")).toEqual([["home", "m"]]);
   expect(page.text()).not.toContain("Unknown");
+
+  await page.click("Remove li@example.org…");
+  expect(page.text()).toContain("Take back the invitation to li@example.org?");
 
   workspaces = [HOME];
   await page.settle(() => bridge.push({ type: "account-changed" }));

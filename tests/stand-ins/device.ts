@@ -144,7 +144,7 @@ export function household(
 
 /** Asks until nothing is thrown any more; other work on the machine must not decide a test. */
 export async function eventually<T>(check: () => T | Promise<T>): Promise<T> {
-  for (const limit = Date.now() + 90_000; ;) {
+  for (const limit = Date.now() + Number(process.env.EVENTUALLY_MS ?? 90_000); ;) {
     try {
       return await check();
     } catch (error) {

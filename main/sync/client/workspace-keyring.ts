@@ -58,6 +58,17 @@ export interface WorkspaceKeySource {
   sharedWorkspaceKeys(owner: string, workspace: string): Promise<WorkspaceKeys>;
 }
 
+/** The workspace is shared with this account, under a key that it can't open. */
+export class WorkspaceKeyError extends Error {
+  override readonly name = "WorkspaceKeyError";
+
+  constructor() {
+    super(
+      "The key of this workspace doesn’t open here, so nothing new arrives. Ask its owner to remove you and to invite you again.",
+    );
+  }
+}
+
 interface LoadedKeys {
   currentEpoch: number | null;
   keys: Map<number, Uint8Array>;
@@ -123,10 +134,9 @@ export class ServerWorkspaceKeyring implements WorkspaceKeyring {
       const answer = await this.#source.sharedWorkspaceKeys(this.#owner, this.#workspace);
       const loaded = { currentEpoch: answer.keyEpoch, keys: new Map(), lost: new Set<number>() };
       for (const { epoch, wrappedKey } of answer.keys) {
-        const isCurrent = epoch === answer.keyEpoch;
-        const open = isCurrent ? unwrapWorkspaceKey : openWorkspaceKey;
-        const key = open(wrappedKey, this.#sharingPrivateKey);
+        const key = openWorkspaceKey(wrappedKey, this.#sharingPrivateKey);
         if (key) loaded.keys.set(epoch, key);
+        else if (epoch === answer.keyEpoch) throw new WorkspaceKeyError();
         else loaded.lost.add(epoch);
       }
       return loaded;

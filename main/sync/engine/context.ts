@@ -106,7 +106,7 @@ export class EngineContext {
 /** The failure's type, then its message; the account's screen shows it. */
 export function failureText(error: unknown): string {
   if (!(error instanceof Error)) return `Error: ${String(error)}`;
-  const isOwn = ["SyncNetworkError", "KeyRotatedError"].includes(error.name);
+  const isOwn = ["SyncNetworkError", "KeyRotatedError", "WorkspaceKeyError"].includes(error.name);
   return `${isOwn ? error.name : "Error"}: ${error.message}`;
 }
 
