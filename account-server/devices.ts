@@ -181,7 +181,20 @@ export function deviceRoutes(server: ServerContext): Route[] {
 }
 
 function removeDevice(server: ServerContext, id: string): void {
-  server.store.run("DELETE FROM devices WHERE id = ?", id);
+  const { store } = server;
+  // Whoever it has let in, and who has not come yet, stays out with it.
+  store.run(
+    `UPDATE pairings SET status = 'cancelled', sealed_payload = NULL, grant_token = NULL
+     WHERE status <> 'completed'
+       AND id IN (SELECT pairing FROM pairing_devices WHERE device = ?)`,
+    id,
+  );
+  store.run(
+    `UPDATE vault_requests SET status = 'denied', sealed_payload = NULL
+     WHERE status = 'approved' AND approved_by = ?`,
+    id,
+  );
+  store.run("DELETE FROM devices WHERE id = ?", id);
   server.disconnect(id);
 }
 

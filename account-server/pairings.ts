@@ -59,7 +59,7 @@ export function pairingRoutes(server: ServerContext): Route[] {
     new Refusal(409, "This pairing invite can no longer be used.", "pairing_closed");
 
   return [
-    route("POST", "/v1/auth/pairings", ({ account, body }) => {
+    route("POST", "/v1/auth/pairings", ({ account, device, body }) => {
       const tokenHash = textOf(body, "redeemTokenHash");
       const pairingId = randomUUID();
       const expiresAt = isoTime(now() + LIFE_MS);
@@ -70,6 +70,7 @@ export function pairingRoutes(server: ServerContext): Route[] {
         tokenHash,
         expiresAt,
       );
+      store.run("INSERT INTO pairing_devices VALUES (?, ?)", pairingId, device);
       return { pairingId, expiresAt };
     }),
 
@@ -82,7 +83,7 @@ export function pairingRoutes(server: ServerContext): Route[] {
       };
     }),
 
-    route("POST", "/v1/auth/pairings/:id/approve", ({ account, params, body }) => {
+    route("POST", "/v1/auth/pairings/:id/approve", ({ account, device, params, body }) => {
       const sealedPayload = textOf(body, "sealedPayload");
       if (ownPairing(params.id!, account).status !== "redeemed") throw conflict();
       // More time, so that an approval in the last second can still be collected.
@@ -93,6 +94,7 @@ export function pairingRoutes(server: ServerContext): Route[] {
         isoTime(now() + LIFE_MS),
         params.id!,
       );
+      store.run("INSERT OR IGNORE INTO pairing_devices VALUES (?, ?)", params.id!, device);
     }),
 
     route("POST", "/v1/auth/pairings/:id/cancel", ({ account, params }) => {

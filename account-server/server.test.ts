@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { once } from "node:events";
 import { createServer, get, type IncomingMessage } from "node:http";
 import { connect, type AddressInfo } from "node:net";
@@ -299,4 +300,26 @@ describe("models", () => {
     expect(await answer.text()).toContain("Set ACCOUNT_SERVER_MODEL_URL");
     expect(await (await ask(ada, "GET /v1/models")).json()).toEqual({ data: [] });
   });
+});
+
+test("whom a removed device was about to let in stays out", async () => {
+  const [laptop, desktop] = [
+    await server.signIn("ada@home.example"),
+    await server.signIn("ada@home.example"),
+  ];
+  const redeemToken = "t".repeat(43);
+  const hash = createHash("sha256").update(`assistant/pairing/redeem/v1|${redeemToken}`);
+  const { pairingId } = await laptop.transport.createPairing(hash.digest("hex"));
+  const way = `/v1/auth/pairings/${pairingId}`;
+  await ask(undefined, `POST ${way}/redeem`, { redeemToken, newDevicePublicKey: "k" });
+  await desktop.transport.approvePairing(pairingId, "sealed");
+  const poll = async () =>
+    (await ask(undefined, `POST ${way}/poll`, { redeemToken })).json() as Promise<object>;
+  const { enrollmentGrant: grant } = (await poll()) as { enrollmentGrant: string };
+
+  await laptop.transport.removeDevice(desktop.session.deviceId);
+  expect(await poll()).toEqual({ status: "cancelled" });
+  const device = { deviceName: "thief", devicePublicKey: "k", installId: "i" };
+  const answer = await ask(undefined, "POST /v1/auth/enroll", { pairingId, grant, ...device });
+  expect(answer.status).toBe(409);
 });

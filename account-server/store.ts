@@ -43,6 +43,13 @@ const SCHEMA = `
     expires_at TEXT NOT NULL
   ) STRICT;
 
+  -- Who made or approved a pairing: it goes with either.
+  CREATE TABLE IF NOT EXISTS pairing_devices (
+    pairing TEXT NOT NULL REFERENCES pairings ON DELETE CASCADE,
+    device TEXT NOT NULL,
+    PRIMARY KEY (pairing, device)
+  ) STRICT;
+
   CREATE TABLE IF NOT EXISTS vault_requests (
     id TEXT PRIMARY KEY,
     account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,

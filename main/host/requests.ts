@@ -231,8 +231,7 @@ function handlersFor(
     sharedWorkspaceMembers: (id) => sharedWorkspaces().members(id),
     sharedWorkspaceInvited: (id) => sharedWorkspaces().invitedPeople(id),
     sharedWorkspaceUninvite: (id, email) => sharedWorkspaces().removeInvited(id, email),
-    sharedWorkspaceEndedRead: (id) =>
-      changingWorkspaces(async (shared) => shared.dismissEnded(id)),
+    sharedWorkspaceEndedRead: (id) => changingWorkspaces(async (shared) => shared.dismissEnded(id)),
     sharedWorkspaceRemove: async (id, member) => {
       await sharedWorkspaces().remove(id, member);
       return sharedWorkspaces().members(id);

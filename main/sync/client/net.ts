@@ -6,6 +6,8 @@ import { withRetry } from "../../lib/retry.ts";
 import type { Timers } from "../../lib/clock.ts";
 
 export const REQUEST_TIMEOUT_MS = 20_000;
+/** A slow line gets this much more time for what is sent: 16 KB in a second. */
+const SLOWEST_BYTES_PER_MS = 16;
 /** More than any honest answer has; one without an end would fill the memory. */
 const MAX_ANSWER_BYTES = 256 * 1024 * 1024;
 /** Fifteen seconds in all. */
@@ -60,14 +62,16 @@ export class KeyRotatedError extends SyncApiError {
 
 /**
  * Resolves with the whole answer, whatever its status. The limit covers each silence: the
- * wait for the answer, and every pause within its body.
+ * wait for the answer, and every pause within its body. What is sent has its own time.
  */
 export async function netFetch(
   url: string,
   init: RequestInit,
-  timeoutMs = REQUEST_TIMEOUT_MS,
+  silenceMs = REQUEST_TIMEOUT_MS,
   maxBytes = MAX_ANSWER_BYTES,
 ): Promise<Response> {
+  const sentBytes = typeof init.body === "string" ? init.body.length : 0;
+  const timeoutMs = silenceMs + sentBytes / SLOWEST_BYTES_PER_MS;
   const limit = new AbortController();
   const timer = setTimeout(() => limit.abort(), timeoutMs);
   const signal = init.signal ? AbortSignal.any([limit.signal, init.signal]) : limit.signal;

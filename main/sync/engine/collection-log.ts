@@ -4,7 +4,7 @@
 
 import { unwrapDocumentKey, wrapDocumentKey } from "../../crypto/envelope.ts";
 import { fromBase64 } from "../../crypto/encodings.ts";
-import { SyncApiError } from "../client/net.ts";
+import { SyncApiError, SyncNetworkError } from "../client/net.ts";
 import type { CollectionChange } from "../client/sharing-calls.ts";
 import { applyRemote } from "./apply.ts";
 import {
@@ -30,8 +30,12 @@ const REFILL = "refill:";
 /** Of the documents whose refill is due; else their ids. */
 const ALL = "1";
 
-/** A share that the server closed to this account holds nothing else up. */
-export async function pushCollections(engine: EngineContext): Promise<void> {
+/**
+ * A share that fails holds nothing else up. Answers the first failure that trying again may cure:
+ * a share that the server closed to this account is none.
+ */
+export async function pushCollections(engine: EngineContext): Promise<Error | undefined> {
+  let failure: Error | undefined;
   const waiting = engine.database.all<{ collection_id: string }>(
     "SELECT DISTINCT collection_id FROM collection_outbox",
   );
@@ -42,12 +46,16 @@ export async function pushCollections(engine: EngineContext): Promise<void> {
     } catch (error) {
       if (!(error instanceof SyncApiError)) throw error;
       engine.report(`push collection ${id}`, error);
-      if (error.status !== 403 && error.status !== 404) continue;
+      if (error.status !== 403 && error.status !== 404) {
+        failure ??= error;
+        continue;
+      }
       engine.closedCollections.add(id);
       // The next step of the round asks what has become of the grant.
       engine.isScoped = false;
     }
   }
+  return failure;
 }
 
 export async function pushCollection(engine: EngineContext, id: string): Promise<void> {
@@ -83,11 +91,13 @@ export async function pushCollection(engine: EngineContext, id: string): Promise
   if (refused) throw refused;
 }
 
-export async function pullCollections(engine: EngineContext): Promise<void> {
+/** Answers the first failure that trying again may cure. */
+export async function pullCollections(engine: EngineContext): Promise<Error | undefined> {
+  let failure: Error | undefined;
   const rows = collectionRows(engine);
   for (const row of rows) {
     const id = row.collection_id;
-    if (engine.isClosed) return;
+    if (engine.isClosed) return undefined;
     if (engine.lostCollections.has(id)) continue;
     try {
       await pullCollection(engine, row);
@@ -95,18 +105,26 @@ export async function pullCollections(engine: EngineContext): Promise<void> {
       const isGone = error instanceof SyncApiError && error.status === 404;
       if (isGone && row.own === 0) engine.lostCollections.add(id);
       else if (!engine.isClosed) engine.report(`pull collection ${id}`, error);
+      const isForNow = error instanceof SyncNetworkError || isRetryable(error);
+      if (isForNow) failure ??= error;
     }
   }
-  if (rows.length === 0 || engine.isClosed) return;
+  engine.isCollectionUnread = failure !== undefined;
+  if (rows.length === 0 || engine.isClosed) return failure;
   await retryParked(engine);
-  await refillLogs(engine);
+  const unsent = await refillLogs(engine);
+  return failure ?? unsent;
+}
+
+function isRetryable(error: unknown): error is SyncApiError {
+  return error instanceof SyncApiError && error.retryable;
 }
 
 /**
  * The owner has emptied a log and filled it with what they knew. What only this device knew
  * is sent again, once all of the new log has been read.
  */
-async function refillLogs(engine: EngineContext): Promise<void> {
+async function refillLogs(engine: EngineContext): Promise<Error | undefined> {
   const { database, refilled } = engine;
   const due = database.all<{ key: string; value: string }>(
     `SELECT key, value FROM meta WHERE key GLOB '${REFILL}*' ORDER BY key`,
@@ -125,7 +143,7 @@ async function refillLogs(engine: EngineContext): Promise<void> {
         sendAgain(engine, docId, missing, id);
       },
     );
-    if (engine.isClosed) return;
+    if (engine.isClosed) return undefined;
     // A key that never comes must not keep the other documents waiting.
     const left = all.filter((docId) => waiting.has(docId) && database.readState(docId));
     if (left.length > 0) {
@@ -135,7 +153,7 @@ async function refillLogs(engine: EngineContext): Promise<void> {
     refilled.delete(id);
     database.deleteMeta(key);
   }
-  if (due.length > 0) await pushCollections(engine);
+  return due.length > 0 ? pushCollections(engine) : undefined;
 }
 
 function documentsWaitingForKeys({ database }: EngineContext, collectionId: string): Set<string> {

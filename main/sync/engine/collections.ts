@@ -104,7 +104,8 @@ export async function reEncryptCollection(
   // What the log holds and this device doesn't know yet would be lost with it. The keys of
   // what another device of the owner has added are in the partition's own log.
   await readPartition();
-  await pullCollections(engine);
+  const unread = await pullCollections(engine);
+  if (unread) throw unread;
   if (engine.isClosed) return;
   const { epoch } = await transport.resetCollection(collectionId);
   if (engine.isClosed) return;

@@ -11,6 +11,8 @@ import { EngineStore } from "./engine-store.ts";
 import { longMergeThread } from "./long-merges.ts";
 import type { EngineTransport, SharedPartition, SyncedStore, SyncEngineOptions } from "./types.ts";
 
+const MOST_BATCH_BYTES = 512 * 1024;
+
 export class EngineContext {
   readonly options: SyncEngineOptions;
   readonly database: EngineStore;
@@ -37,6 +39,10 @@ export class EngineContext {
   sentSince = 0;
   /** How far the server had pruned the log when it was last read. */
   lastFloor = 0;
+  /** As much as goes out at once: less on a line that did not carry it in time. */
+  batchBytes = MOST_BATCH_BYTES;
+  /** A shared collection could not be read, and nobody else comes back to it. */
+  isCollectionUnread = false;
   /** The received collections were compared with the grants in this engine's life. */
   isScoped = false;
   /** Collections whose log takes nothing from here until the grant has been looked at again. */

@@ -2,12 +2,15 @@
 // server has it; sent twice it does no harm.
 
 import { decryptJson, encryptJson } from "../../crypto/envelope.ts";
-import { KeyRotatedError, SyncApiError } from "../client/net.ts";
+import { KeyRotatedError, SyncApiError, SyncNetworkError } from "../client/net.ts";
 import type { EngineContext } from "./context.ts";
 import { forLog } from "./log-records.ts";
 import type { OutboxRow } from "./engine-store.ts";
 
 const BATCH_RECORDS = 200;
+const LEAST_BATCH_BYTES = 16 * 1024;
+/** On a slow line, what others have written comes in between. */
+const LONGEST_WITHOUT_READING_MS = 3_000;
 /** A server that refuses this many one by one refuses them all. */
 const MOST_REFUSED = 5;
 
@@ -16,8 +19,12 @@ export interface PushOutcome {
   refused?: Error;
 }
 
-export async function pushPersonal(engine: EngineContext): Promise<PushOutcome> {
+export async function pushPersonal(
+  engine: EngineContext,
+  readMeanwhile?: () => Promise<void>,
+): Promise<PushOutcome> {
   return pushOutbox(engine, {
+    readMeanwhile,
     read: (after) =>
       engine.database.all(
         `SELECT id, data FROM outbox WHERE id > ? ORDER BY id LIMIT ${BATCH_RECORDS}`,
@@ -36,6 +43,14 @@ interface Outbox {
   read(after: number): OutboxRow[];
   remove(first: number, last: number): void;
   send(blobs: Uint8Array[]): Promise<void>;
+  readMeanwhile?(): Promise<void>;
+}
+
+/** At least one, however large. */
+function upTo(bytes: number, rows: OutboxRow[]): OutboxRow[] {
+  let sum = 0;
+  const end = rows.findIndex(({ data }, at) => (sum += data.length) > bytes && at > 0);
+  return end < 0 ? rows : rows.slice(0, end);
 }
 
 /** A record that the server refuses stays queued, and those behind it go all the same. */
@@ -60,13 +75,25 @@ export async function pushOutbox(engine: EngineContext, outbox: Outbox): Promise
     if (!engine.isClosed) outbox.remove(rows[0]!.id, rows.at(-1)!.id);
   };
 
+  let readAt = performance.now();
   for (let after = 0; !engine.isClosed;) {
-    const rows = outbox.read(after);
+    const rows = upTo(engine.batchBytes, outbox.read(after));
     if (rows.length === 0) break;
     // What others have, this device must not forget: made anew, the same edit counts twice.
     engine.database.flush();
-    await send(rows);
+    try {
+      await send(rows);
+    } catch (error) {
+      // It may have arrived all the same. The next round begins with less.
+      if (error instanceof SyncNetworkError && error.kind === "timeout") {
+        engine.batchBytes = Math.max(engine.batchBytes / 2, LEAST_BATCH_BYTES);
+      }
+      throw error;
+    }
     after = rows.at(-1)!.id;
+    if (performance.now() - readAt < LONGEST_WITHOUT_READING_MS) continue;
+    await outbox.readMeanwhile?.();
+    readAt = performance.now();
   }
   return outcome;
 }

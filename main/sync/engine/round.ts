@@ -16,8 +16,13 @@ export async function syncRound(engine: EngineContext): Promise<void> {
   await settleStore(engine, { isLogRead: false });
 
   await followFolders(engine);
-  const refused = [await push(engine)];
-  await pull(engine);
+  let unsent: Error | undefined;
+  const refused = [await push(engine).catch((error: Error) => void (unsent = error))];
+  // What others wrote comes in also while nothing gets out.
+  await pull(engine).catch((error: Error) => {
+    throw unsent ?? error;
+  });
+  if (unsent) throw unsent;
   const isStranded = engine.database.getCursor("strandedFloor") > 0;
   if (!isStranded) {
     engine.isLogRead = true;
@@ -28,7 +33,7 @@ export async function syncRound(engine: EngineContext): Promise<void> {
   await reemitIfDue(engine);
   await refillGapIfDue(engine);
   await scopeSharedOnce(engine);
-  await pullCollections(engine);
+  refused.push(await pullCollections(engine));
   if (engine.isLogRead && engine.unknown.size > 0) {
     await captureUnknown(engine);
     refused.push(await push(engine));
@@ -39,9 +44,9 @@ export async function syncRound(engine: EngineContext): Promise<void> {
 }
 
 async function push(engine: EngineContext): Promise<Error | undefined> {
-  const { refused } = await pushPersonal(engine);
-  await pushCollections(engine);
-  return refused;
+  const { refused } = await pushPersonal(engine, () => pull(engine));
+  const failure = await pushCollections(engine);
+  return refused ?? failure;
 }
 
 async function sweepOnceRead(engine: EngineContext): Promise<Error | undefined> {

@@ -493,3 +493,17 @@ test("what is edited while a copy is still being installed reaches those who sha
   await sync(second, ada);
   expect(ada.store.get("in")?.title).toBe("Already at work");
 });
+
+test("an edit of a shared folder that meets a busy server is not taken for sent", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  for (const call of ["POST", "GET"]) {
+    const fault = server.fail(`${call} /v1/collections/c/changes`, { status: 503 });
+    ada.store.update("in", { title: `Beds and paths, ${call}` });
+    await ada.engine.syncNow();
+    // Which is what makes it try again by itself.
+    expect(ada.engine.status().lastError).toContain("A test made this fail");
+    fault();
+    await sync(ada, ben);
+    expect(titles(ben)).toContain(`Beds and paths, ${call}`);
+  }
+});

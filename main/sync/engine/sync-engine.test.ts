@@ -8,7 +8,7 @@ import {
 } from "../../../tests/stand-ins/sync-devices.ts";
 import { toBase64 } from "../../crypto/encodings.ts";
 import { decryptJson, encryptJson, wrapDocumentKey } from "../../crypto/envelope.ts";
-import { KeyRotatedError, SyncApiError } from "../client/net.ts";
+import { KeyRotatedError, SyncApiError, SyncNetworkError } from "../client/net.ts";
 import { parkPartition, PendingChangeStore } from "../parking/pending-changes.ts";
 import type { EngineTransport, SyncEngineOptions, WorkspaceKeyring } from "./types.ts";
 
@@ -273,6 +273,29 @@ test("a record that the server refuses holds up neither the rest nor the reading
   expect(a.store.list()).toHaveLength(23);
   await b.engine!.syncNow();
   expect(b.store.list()).toHaveLength(22);
+});
+
+test("on a line that is too slow for much, less is sent, and what others wrote arrives", async () => {
+  const { a, b } = pair();
+  b.store.create(aNote("From b"));
+  await b.engine!.syncNow();
+
+  const served = a.transport();
+  const sizes: number[] = [];
+  const pushChanges: EngineTransport["pushChanges"] = (blobs, ...rest) => {
+    sizes.push(blobs.reduce((sum, blob) => sum + blob.length, 0));
+    if (sizes.at(-1)! < 200_000) return served.pushChanges(blobs, ...rest);
+    return Promise.reject(new SyncNetworkError("timeout", "server", "No answer", undefined));
+  };
+  a.kill();
+  a.start({ transport: { ...served, pushChanges } });
+  const words = Array.from({ length: 9000 }, (_, at) => (at * 7919) % 65536).join(" ");
+  for (let note = 0; note < 20; note++) a.store.create(aNote(`Note ${note}`, note + words));
+  await a.engine!.syncNow();
+  expect(a.store.list()).toHaveLength(21);
+  for (let round = 0; round < 4; round++) await a.engine!.syncNow();
+  expect(a.engine!.status()).toMatchObject({ pendingPush: 0, lastError: null });
+  expect(Math.max(...sizes)).toBeLessThan(700_000);
 });
 
 test("a failed push is tried again, with growing pauses, until it succeeds", async () => {

@@ -410,8 +410,9 @@ export class SyncEngine implements Engine {
 
   /** Nobody else comes back to an edit that could not be sent while the line stayed up. */
   #retryLater(): void {
-    const { options, database, uncaptured } = this.#engine;
+    const { options, database, uncaptured, isCollectionUnread } = this.#engine;
     const waits =
+      isCollectionUnread ||
       this.status().pendingPush + this.status().pendingCollections + uncaptured.size > 0 ||
       database.behindIds({ unknown: false }).length > 0;
     if (!waits) return;
