@@ -100,4 +100,35 @@ test("events are read, made, changed and deleted in the user's Google calendar",
   await page.keyboard.press("ControlOrMeta+z");
   await expect.poll(there).toContain(trip);
   await expect.poll(here).toContain("Trip");
+
+  // One calendar is gone for good, and what is planned lies more than a year ahead.
+  google.state.fault = (_method, path) => (path.includes("holidays") ? 404 : undefined);
+  const ahead = new Date();
+  ahead.setMonth(ahead.getMonth() + 14, 12);
+  const day = ahead.toISOString().slice(0, 10);
+  await button("+ New event").click();
+  await fill({ Title: "Wedding", "Start date": day, Notes: "Book the train" });
+  await form.getByRole("radio", { name: "Work" }).click();
+  await save("Create");
+  const month = ahead.toLocaleDateString("en-US", { month: "long", year: "numeric" });
+  while (!(await page.getByRole("heading", { name: month }).isVisible())) {
+    await button("Next").click();
+  }
+  await entries.filter({ hasText: "Wedding" }).click();
+  await button("Edit").click();
+  expect(await form.getByLabel("Notes").inputValue()).toBe("Book the train");
+  await button("Cancel").click();
+  await form.waitFor({ state: "detached" });
+  await entries.filter({ hasText: "Wedding" }).click();
+  await button("Delete").click();
+  await expect.poll(here).toEqual([]);
+  await page.keyboard.press("ControlOrMeta+z");
+  await expect.poll(here).toEqual(["Wedding"]);
+  const weddings = [...google.events.get(WORK)!.values()].filter(
+    ({ summary, status }) => summary === "Wedding" && status !== "cancelled",
+  );
+  expect(weddings).toMatchObject([{ description: "Book the train" }]);
+  await button("Connections").click();
+  await page.getByText("The calendar “Holidays” can’t be read. It was deleted").waitFor();
+  await app.screenshot("google-calendar-unread");
 });

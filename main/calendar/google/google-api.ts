@@ -28,9 +28,10 @@ export class GoogleRefusal extends PluginError {
   readonly pauseMs: number;
 
   constructor(message: string, { status, headers }: Response) {
-    super(message);
+    const isBusy = status === 429 || (status === 403 && /rate ?limit|quota/i.test(message));
+    super(isBusy ? "Google Calendar is busy. Try again in a minute." : message);
     this.status = status;
-    this.isBusy = status === 429 || (status === 403 && /rate ?limit|quota/i.test(message));
+    this.isBusy = isBusy;
     this.pauseMs = Number(headers.get("retry-after")) * 1000 || 0;
   }
 }

@@ -15,6 +15,7 @@ import {
   eventsPath,
   filled,
   GoogleApi,
+  GoogleRefusal,
   invalid,
   requireEventId,
   stringList,
@@ -64,7 +65,7 @@ export class GoogleCalendarConnection implements McpConnectionLike {
   get error(): string | undefined {
     if (this.#error || this.#unread.size === 0) return this.#error;
     const calendars = [...this.#unread].map(
-      ([id, reason]) => `The calendar “${this.#names.get(id) ?? id}” can’t be read: ${reason}`,
+      ([id, reason]) => `The calendar “${this.#names.get(id) ?? id}” can’t be read. ${reason}`,
     );
     return calendars.join("\n");
   }
@@ -84,7 +85,8 @@ export class GoogleCalendarConnection implements McpConnectionLike {
       this.#status = "error";
       this.#error = errorText(error);
       // What Google or the user has refused stays refused.
-      this.#mayPass = !(error instanceof PluginError);
+      this.#mayPass =
+        !(error instanceof PluginError) || (error instanceof GoogleRefusal && error.isBusy);
       throw error;
     }
     this.#finishEarlierChanges().catch((error: unknown) => {
@@ -210,7 +212,7 @@ export class GoogleCalendarConnection implements McpConnectionLike {
         } catch (error) {
           if (error instanceof GrantEnded || calendarIds.length === 1) throw error;
           unread.push({ calendarId, error: errorText(error) });
-          this.#unread.set(calendarId, errorText(error));
+          this.#unread.set(calendarId, reasonOf(error));
           // Then it is not this calendar that fails.
           if (unread.length === calendarIds.length) throw error;
         }
@@ -242,4 +244,10 @@ export class GoogleCalendarConnection implements McpConnectionLike {
     const own = calendars.filter(({ accessRole }) => /^(owner|writer)$/.test(accessRole ?? ""));
     await this.#writes.splits.findOpen(own.flatMap(({ id }) => id ?? []));
   }
+}
+
+function reasonOf(error: unknown): string {
+  return error instanceof GoogleRefusal && !error.isBusy
+    ? "It was deleted, or is no longer shared with you: take it out of your list in Google Calendar."
+    : "It is tried again every few minutes.";
 }

@@ -50,6 +50,8 @@ function refNow(ref: RemoteEventRef): RemoteEventRef {
 
 async function deleteConnected(event: Document): Promise<void> {
   const ref = connectedRef(event);
+  // The list comes without the notes.
+  const [whole] = await assistant.docsList({ ids: [event.id] });
   await assistant.calendarDelete(ref);
   const { start, end, location } = event.data;
   const again = {
@@ -59,6 +61,7 @@ async function deleteConnected(event: Document): Promise<void> {
     start: textOf(start),
     ...(end ? { end: textOf(end) } : {}),
     ...(location ? { location: textOf(location) } : {}),
+    ...(whole?.body ? { notes: whole.body } : {}),
   };
   calendarUndo.push({
     label: `Deleted “${event.title}”`,
