@@ -32,7 +32,7 @@ test("a conversation is read as its speakers' words, without the system prompt",
     type: "function" as const,
     function: { name: "look", arguments: '{"a":1}' },
   };
-  store.appendMessage("12345678-9", { role: "assistant", content: null, tool_calls: [call] });
+  store.appendMessage("12345678-9", { role: "assistant", content: "Wait", tool_calls: [call] });
   expect((await source.readDoc?.("12345678-9"))?.title).toBe("Conversation 12345678");
   store.appendMessage("12345678-9", { role: "tool", content: "found", tool_call_id: "c" });
   store.appendMessage("12345678-9", { role: "user", content: `${"x ".repeat(40)}end` });
@@ -40,7 +40,7 @@ test("a conversation is read as its speakers' words, without the system prompt",
   expect(read).toEqual({
     docId: "12345678-9",
     title: `${"x ".repeat(38)}x…`,
-    text: `Assistant called look({"a":1})\n\nTool result: found\n\nUser: ${"x ".repeat(40)}end`,
+    text: `Assistant: Wait\n\nUser: ${"x ".repeat(40)}end`,
     type: "conversation",
     version: expect.any(String),
   });

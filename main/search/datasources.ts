@@ -50,7 +50,7 @@ export function transcriptDatasource(
     capability: "enumerable",
     listDocIds: async () => store.listTasks().map((task) => task.id),
     *listVersions() {
-      yield store.transcriptVersions().map(({ id: docId, version }) => ({ docId, version }));
+      yield store.transcriptVersions().map(versionOf);
     },
     readDoc: async (docId) => {
       const messages = store.getMessages(docId);
@@ -62,7 +62,8 @@ export function transcriptDatasource(
       if (text.trim() === "") return undefined;
       const title = deriveTitle(docId, messages);
       const [known] = store.transcriptVersions(docId);
-      return { docId, title, text, type: "conversation", version: known?.version };
+      const version = known && versionOf(known).version;
+      return { docId, title, text, type: "conversation", version };
     },
     // A deleted conversation reads as no document, so its change needs no mark.
     ...(store.onChange && {
@@ -72,15 +73,15 @@ export function transcriptDatasource(
   };
 }
 
-function renderMessage({ role, content, tool_calls: calls = [] }: TaskMessage): string {
-  if (role === "assistant") {
-    return [
-      ...(content ? [`Assistant: ${content}`] : []),
-      ...calls.map((call) => `Assistant called ${call.function.name}(${call.function.arguments})`),
-    ].join("\n");
-  }
-  const speaker = { system: "System", user: "User", tool: "Tool result" }[role];
-  return content ? `${speaker}: ${content}` : "";
+/** Names what is read of a transcript too: an index with more in it is made anew. */
+function versionOf({ id, version }: { id: string; version: string }) {
+  return { docId: id, version: `words ${version}` };
+}
+
+/** Only what was said. Tools repeat documents, which are found by themselves. */
+function renderMessage({ role, content }: TaskMessage): string {
+  if (role === "tool" || !content) return "";
+  return `${{ system: "System", user: "User", assistant: "Assistant" }[role]}: ${content}`;
 }
 
 function deriveTitle(taskId: string, messages: TaskMessage[]): string {

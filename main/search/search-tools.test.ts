@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { DocumentStore } from "../documents/document-store.ts";
-import { documentStoreDatasource } from "./datasources.ts";
+import { SqliteTaskStore } from "../agent/task-store.ts";
+import { documentStoreDatasource, transcriptDatasource } from "./datasources.ts";
 import { SearchService } from "./search-service.ts";
 import {
   createMemorySearchTool,
@@ -53,11 +54,10 @@ describe("search", () => {
   test("reports what the model needs and no more", async () => {
     const { results } = await run(createSearchTool(service), { query: "N7", scope: "local" });
     expect((results as object[])[0]).toEqual({
-      citation: expect.stringMatching(/^docs:/) as string,
+      id: store.list({ title: "N7" })[0]!.id,
       title: "N7",
       excerpt: "N7\n\nbasil",
       type: "note",
-      space: "personal",
       matched: ["keyword"],
     });
     await expect(run(createSearchTool(service), { query: " " })).rejects.toThrow(
@@ -66,12 +66,34 @@ describe("search", () => {
   });
 });
 
+test("documents come first, then at most two other conversations, and never the web", async () => {
+  const chats = new SqliteTaskStore(":memory:");
+  await service.addDatasource(transcriptDatasource(chats));
+  for (const id of ["now", "a", "b", "c"]) {
+    chats.createTask(id, "{}");
+    chats.appendMessage(id, { role: "user", content: "boiler boiler pressure" });
+  }
+  const boiler = store.create({ type: "note", title: "Heating", body: "The boiler leaks" });
+  await service.flush();
+  webFailure = new Error("asked");
+  const call = { taskId: "now", callId: "c" };
+  const found = (await createSearchTool(service).execute({ query: "boiler" }, call)) as {
+    results: { id: string }[];
+  };
+  webFailure = undefined;
+  const [first, ...others] = found.results.map(({ id }) => id);
+  expect(first).toBe(boiler.id);
+  expect(others).toHaveLength(2);
+  expect(others).not.toContain("now");
+});
+
 test("a web that can't be searched is not one without an answer", async () => {
   expect(await run(createWebsearchTool(service), { query: "a" })).toEqual({ results: [] });
   webFailure = new LiveSearchUnavailableError("web");
   expect(await run(createWebsearchTool(service), { query: "b" })).toEqual({
     results: [],
     unavailableSources: ["web"],
+    note: "Web search is not available here. Answer from what you know and say so.",
   });
 });
 

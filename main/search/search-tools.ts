@@ -3,16 +3,21 @@
 
 import type { ToolDefinition } from "../tools/tool-registry.ts";
 import { PluginError } from "../lib/errors.ts";
-import type { DocumentStore } from "../documents/document-store.ts";
+import { DEFAULT_SPACE, type DocumentStore } from "../documents/document-store.ts";
 import { excerpt } from "../../shared/text.ts";
 import { recordOf } from "../../shared/json.ts";
 import type { SearchService } from "./search-service.ts";
 import type { SearchHit, SearchStrategy } from "./types.ts";
 
 const MAX_LIMIT = 50;
+const DEFAULT_LIMIT = 8;
+const CHATS = "transcripts";
+const MAX_CHATS = 2;
 const EXCERPT_CHARS = 300;
 const WEBFETCH_MAX_CHARS = 16_000;
 const WEBFETCH_CHARS_CAP = 200_000;
+
+const NO_WEB = "Web search is not available here. Answer from what you know and say so.";
 
 const UNTRUSTED_TAG = "untrusted-web-content";
 const UNTRUSTED_NOTE =
@@ -47,22 +52,39 @@ export function createSearchTool(search: SearchService): ToolDefinition {
       },
       required: ["query"],
     },
-    async execute(input) {
+    async execute(input, { taskId }) {
       const { query, scope, limit, strategy } = recordOf(input);
-      const hits = await search.search({
+      const request = {
         query: requireText(query, "search requires a non-empty `query`"),
-        scope: (typeof scope === "string" && scope.trim()) || undefined,
-        limit: limitOf(limit),
+        limit: limitOf(limit) ?? DEFAULT_LIMIT,
         strategy: (strategy as SearchStrategy | null) ?? undefined,
-      });
-      return { results: hits.map(compactHit) };
+      };
+      // The question itself stands in the running conversation.
+      const isOther = (hit: SearchHit) => hit.source !== CHATS || hit.docId !== taskId;
+      const named = typeof scope === "string" && scope.trim();
+      if (named) {
+        const hits = await search.search({ ...request, scope: named });
+        return { results: hits.filter(isOther).map(compactHit) };
+      }
+      // Questions are often most like the question; what they were about is wanted first.
+      const [documents, chats] = await Promise.all([
+        search.search({ ...request, filter: { sources: ["docs"] } }),
+        search.search({ ...request, filter: { sources: [CHATS] }, limit: MAX_CHATS + 1 }),
+      ]);
+      const others = chats.filter(isOther).slice(0, MAX_CHATS);
+      const found = [...documents.slice(0, Math.max(1, request.limit - others.length)), ...others];
+      return { results: found.slice(0, request.limit).map(compactHit) };
     },
   };
 }
 
-export function createWebsearchTool(search: SearchService): ToolDefinition {
+export function createWebsearchTool(
+  search: SearchService,
+  isUsable?: () => boolean,
+): ToolDefinition {
   return {
     name: "websearch",
+    ...(isUsable && { isUsable }),
     description:
       "Search the live public web (current events, prices, docs, anything online) via a web search engine. Pass a short `query`; returns ranked results with snippets and `web:<url>` citations. Use this for anything NOT in the user's own notes/todos/memories — for those use `search` or `memory_search`.",
     inputSchema: {
@@ -84,7 +106,7 @@ export function createWebsearchTool(search: SearchService): ToolDefinition {
       const isUnavailable = search.unavailableLiveSources().includes("web");
       return {
         results: hits.map(compactHit),
-        ...(isUnavailable && { unavailableSources: ["web"] }),
+        ...(isUnavailable && { unavailableSources: ["web"], note: NO_WEB }),
       };
     },
   };
@@ -184,11 +206,12 @@ export function createMemorySearchTool(
 
 function compactHit(hit: SearchHit) {
   return {
-    citation: hit.citation,
+    // Other tools take the id; only a page is named by its citation.
+    ...(hit.uri ? { citation: hit.citation } : { id: hit.docId }),
     title: hit.title,
     excerpt: excerpt(hit.excerpt, EXCERPT_CHARS),
     ...(hit.type && { type: hit.type }),
-    ...(hit.space && { space: hit.space }),
+    ...(hit.space && hit.space !== DEFAULT_SPACE && { space: hit.space }),
     ...(hit.uri && { uri: hit.uri }),
     matched: hit.matched,
   };

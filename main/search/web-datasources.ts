@@ -85,8 +85,9 @@ export function webDatasource(options: WebDatasourceOptions): WebDatasource {
         throw new LiveSearchUnavailableError(id, "no model server configured for web search");
       }
       const response = await post("/v1/web/search", { query, limit });
-      if (response.status === 501) {
-        throw new LiveSearchUnavailableError(id, "web search is not configured on the server");
+      // Most model servers have no such route; one that has may not be set up for it.
+      if ([404, 405, 501].includes(response.status)) {
+        throw new LiveSearchUnavailableError(id, "the server offers no web search");
       }
       if (!response.ok) throw new Error(`web search returned ${response.status}`);
 

@@ -38,6 +38,8 @@ export interface ToolDefinition {
    * middle of a call, the model hears so, and the call is not made again by itself.
    */
   runsOnce?: boolean;
+  /** Asked for every request: a tool that can do nothing at the moment is not offered. */
+  isUsable?: () => boolean;
   /** Overrides the caller's options, field by field. */
   retry?: RetryOptions;
   /**

@@ -295,7 +295,7 @@ export class ChatRuns {
     return new AgentRunner({
       store: tasks,
       client: access.client,
-      tools: buildDisclosureRegistry(registry),
+      tools: buildDisclosureRegistry(registry, () => tasks.getCompactions(taskId).length > 0),
       listModels: () => access.listModels(),
       modelFor: (wanted) => access.modelFor(wanted),
       contextProvider: ({ prompt }) => this.#retrieveContext(prompt),

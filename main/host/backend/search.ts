@@ -16,7 +16,7 @@ import {
   createWebsearchTool,
 } from "../../search/search-tools.ts";
 import { typesWhere } from "../../../shared/document-types.ts";
-import type { SearchFilter } from "../../search/types.ts";
+import { LiveSearchUnavailableError, type SearchFilter } from "../../search/types.ts";
 import { duckDuckGoDatasource, webDatasource } from "../../search/web-datasources.ts";
 import { tokenSourceFor, type ModelLogins } from "../model-access.ts";
 import type { SettingsStore } from "../../workspaces/settings-store.ts";
@@ -49,15 +49,32 @@ export async function startSearch(setup: SearchSetup): Promise<void> {
     { background: true },
   );
   await search.addDatasource(transcriptDatasource(tasks), { background: true });
+  /** Servers that have answered that they cannot search. */
+  const withoutSearch = new Set<string>();
+  const webServer = () => resolveActiveServer(setup.settings.get())?.url ?? "";
+  const searchesItself = () => setup.settings.get().webSearch.provider === "duckduckgo";
   await search.addDatasource({
     id: "web",
     capability: "query-only",
-    liveSearch: (query, limit) => webProvider(setup).liveSearch(query, limit),
+    async liveSearch(query, limit) {
+      const asked = searchesItself() ? undefined : webServer();
+      try {
+        return await webProvider(setup).liveSearch(query, limit);
+      } catch (error) {
+        if (asked && error instanceof LiveSearchUnavailableError) withoutSearch.add(asked);
+        throw error;
+      }
+    },
     readDoc: (url) => webProvider(setup).readDoc(url),
   });
 
   registry.register(createSearchTool(search));
-  registry.register(createWebsearchTool(search));
+  registry.register(
+    createWebsearchTool(
+      search,
+      () => searchesItself() || (webServer() !== "" && !withoutSearch.has(webServer())),
+    ),
+  );
   registry.register(createWebfetchTool(search));
   // Replaces the memory plugin's own, which finds only words.
   registry.unregister("memory_search");
