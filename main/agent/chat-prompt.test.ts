@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { DocumentStore } from "../documents/document-store.ts";
+import { toWire } from "./wire.ts";
 import { chatSystemPrompt, memoryBlock, openDocLabel } from "./chat-prompt.ts";
 
 const now = Date.parse("2026-12-21T12:00:00Z");
@@ -15,18 +16,13 @@ const aMemory = (claim: unknown, rest: { body?: string; title?: string } = {}) =
     ...rest,
   });
 
-test("without tools the prompt promises nothing", () => {
-  const prompt = chatSystemPrompt({ tools: [], memories: [aMemory("x")], now, timeZone: "UTC" });
-  expect(prompt).toBe(
-    "You are the user's personal assistant inside their local-first desktop app. Use tools to read or change the user's data; answer directly when no data is involved. Be concise. Today's date is Monday, December 21, 2026 (UTC).",
-  );
-});
-
-test("speaks of a capability only when all its tools are there", () => {
-  const speaks = (...tools: string[]) => chatSystemPrompt({ tools }).includes("preferences");
-  expect(speaks("settings_get")).toBe(false);
-  expect(speaks("settings_get", "settings_update")).toBe(true);
+test("the prompt speaks only of what there is, and of no day", () => {
+  const bare = chatSystemPrompt({ tools: [], memories: [aMemory("x")] });
+  expect(bare).not.toMatch(/alarm|plugin|Today's date|\n/);
   expect(chatSystemPrompt({ tools: ["memory_save"], memories: [] })).not.toContain("\n");
+  const tools = ["todo_add", "alarm_create", "timer_start", "job_schedule"];
+  expect(chatSystemPrompt({ tools })).toContain("need something that rings");
+  expect(chatSystemPrompt({ tools, scheduled: true })).toContain("its time is now");
 });
 
 test("shows the newest memories that fit, and how many are left", () => {
@@ -65,4 +61,9 @@ test("names the open note by its folders, also when they lie in a circle", () =>
   store.update(work.id, { data: { parentId: work.id } });
   const label = openDocLabel(store, { kind: "note", id: note.id }) ?? "";
   expect(label.split("/")).toHaveLength(33);
+});
+
+test("a conversation that was once told its first day as today's is told none", () => {
+  const old = "Be concise. Today's date is Monday, December 21, 2026 (Europe/Berlin).\n\nMemories";
+  expect(toWire({ role: "system", content: old }).content).toBe("Be concise.\n\nMemories");
 });

@@ -1,30 +1,24 @@
 // What a new conversation begins with: who the assistant is, what its tools are for,
-// the day, and what it remembers of the user.
+// and what it remembers of the user.
 
 import type { Document } from "../../shared/documents.ts";
 import { NOTE_TYPE, pathOf } from "../../shared/notes-order.ts";
 import { excerpt } from "../../shared/text.ts";
-import { deviceTimeZone } from "../../shared/time.ts";
 
 /** A line is said only when every tool it needs is there. */
 const CAPABILITY_RULES: { needs: string[]; line: string }[] = [
   {
-    needs: ["settings_get", "settings_update"],
-    line: "Use `settings_get` / `settings_update` to read or change the user's preferences (e.g. defaultCalendarHome, the calendar new events are created in).",
+    needs: ["todo_add", "alarm_create", "timer_start", "job_schedule"],
+    line: '"Remind me" and "wake me" need something that rings: timer_start in some minutes, alarm_create within 24 hours or every week, job_schedule for a later date. To-dos and events are silent.',
   },
   {
-    needs: ["script_save"],
-    line: "For a multi-step data operation you'd repeat later, save a small sandboxed script with script_save — it runs as code, chaining granted tools without round trips — and rerun it via script_run.",
-  },
-  {
-    needs: ["memory_save"],
-    line: "Your memory is yours, not the user's: save with memory_save only when confident it will change how you help them in a LATER conversation. Most conversations produce nothing worth saving.",
-  },
-  {
-    needs: ["plugin_install"],
-    line: "To give the user a whole new capability with its own documents and dashboard panel — including wrapping an external REST API from its docs — install a data plugin with plugin_install.",
+    needs: ["todo_add", "plugin_install"],
+    line: "Things to tick every day are to-dos that repeat daily. Install a plugin only if the user asks for one.",
   },
 ];
+
+const SCHEDULED =
+  "The message is no new wish: the user had it scheduled earlier, and its time is now. Do what it says at once and write what the user shall read. If it is a reminder, just remind; add no to-do, alarm or job for it.";
 
 const MEMORY_CLAIM_CHARS = 200;
 const MEMORY_BLOCK_CHAR_CAP = 12 * MEMORY_CLAIM_CHARS;
@@ -33,42 +27,30 @@ export interface ChatPromptOptions {
   /** Names of the tools there are. */
   tools: string[];
   memories?: Document[];
-  now?: Date | number;
-  timeZone?: string;
+  /** Nobody has just written: the time has come for what the user asked for earlier. */
+  scheduled?: boolean;
 }
 
 export function chatSystemPrompt(options: ChatPromptOptions): string {
-  const { memories = [], now, timeZone } = options;
+  const { memories = [], scheduled } = options;
   const tools = new Set(options.tools);
 
   const sentences = [
     "You are the user's personal assistant inside their local-first desktop app.",
     "Use tools to read or change the user's data; answer directly when no data is involved.",
   ];
-  if (tools.has("todo_complete")) {
-    sentences.push(
-      "When the user says something is already done, find that todo and mark it complete with todo_complete.",
-    );
-  }
   for (const { needs, line } of CAPABILITY_RULES) {
     if (needs.every((tool) => tools.has(tool))) sentences.push(line);
   }
-  sentences.push("Be concise.", `Today's date is ${localTodayLabel(now, timeZone)}.`);
+  if (scheduled) sentences.push(SCHEDULED);
+  sentences.push(
+    // The day would be wrong tomorrow, and a text that stays the same stays in a server's cache.
+    'Each user message ends with the user\'s local time: "today" is the day in the newest one. Write times the same way, without a zone: 2026-12-31T10:00, or 2026-12-31 for a whole day.',
+    "Be concise, and name the day and time that a tool's answer gives.",
+  );
 
   const block = tools.has("memory_save") ? memoryBlock(memories) : undefined;
   return sentences.join(" ") + (block === undefined ? "" : `\n\n${block}`);
-}
-
-/** "Monday, December 21, 2026 (Europe/Berlin)" */
-function localTodayLabel(now: Date | number = Date.now(), timeZone?: string): string {
-  const date = new Intl.DateTimeFormat("en-US", {
-    weekday: "long",
-    month: "long",
-    day: "numeric",
-    year: "numeric",
-    timeZone,
-  }).format(now);
-  return `${date} (${timeZone ?? deviceTimeZone()})`;
 }
 
 /** The newest memories that fit; undefined when there are none. */

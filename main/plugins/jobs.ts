@@ -195,38 +195,34 @@ export const jobsPlugin = definePlugin(
     {
       name: "job_schedule",
       description:
-        "Schedule work to run at a time (at) and/or repeat on an interval (every_minutes or every_seconds). The target is a prompt (the agent runs it as a conversation) OR a saved script by name (script_name + params) — provide exactly one. At least one of at/every_minutes/every_seconds is required.",
+        'Remind the user on a later date, or do something yourself at a time ("every morning tell me what is on"). Give prompt (or script_name), and at and/or every_minutes. A reminder needs effects ["sound","system-notification"]; its title is what the user then reads.',
       inputSchema: {
         type: "object",
         properties: {
-          prompt: { type: "string", description: "What the agent should do when the job runs" },
+          prompt: {
+            type: "string",
+            description: "What you will be told to do then, with all it needs",
+          },
           script_name: {
             type: "string",
-            description: "A saved script to run instead of a prompt",
+            description: "Saved script to run instead",
           },
-          params: {
-            type: "object",
-            description: "Params for script_name, per its params_schema",
-          },
+          params: { type: "object", description: "For the script" },
           title: {
             type: "string",
-            description: "Short label; defaults to the prompt/script name",
+            description: 'Short, like "Ring the plumber"',
           },
-          at: { type: "string", description: `First/only run time. ${isoDateTimeDesc}` },
-          every_minutes: { type: "number", description: "Repeat interval in minutes" },
-          every_seconds: {
-            type: "number",
-            description: "Repeat interval in seconds (second-level)",
-          },
+          at: { type: "string", description: `First or only time. ${isoDateTimeDesc}` },
+          every_minutes: { type: "number", description: "Repeats: 1440 is daily, 10080 weekly" },
+          every_seconds: { type: "number" },
           effects: {
             type: "array",
             items: { type: "string", enum: JOB_EFFECTS },
-            description: "Terminal effects fired when the job runs (declared now, at arm time)",
           },
           missed_policy: {
             type: "string",
             enum: MISSED_POLICIES,
-            description: "If the app was closed at run time: run late (default) or skip ahead",
+            description: "If the computer was off: late (default), or not at all",
           },
           ...createCommonProps,
         },
@@ -241,7 +237,7 @@ export const jobsPlugin = definePlugin(
     },
     {
       name: "job_list",
-      description: "List scheduled jobs; due_only limits to jobs whose next run time has passed.",
+      description: "List reminders and work scheduled with job_schedule.",
       inputSchema: {
         type: "object",
         properties: {
@@ -263,7 +259,7 @@ export const jobsPlugin = definePlugin(
     },
     {
       name: "job_cancel",
-      description: "Cancel a scheduled job by id or title.",
+      description: "Cancel what job_schedule has scheduled.",
       inputSchema: { type: "object", properties: docRefProps },
       run(input, { store }) {
         const job = resolveDoc(store, JOB_TYPE, referenceOf(input), "job", isScheduled);

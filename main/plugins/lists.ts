@@ -32,10 +32,10 @@ const listDataSchema = {
 
 const listRefProps = {
   ...docRefProps,
-  title: { type: "string", description: "List name, case-insensitive (alternative to id)" },
+  title: { type: "string", description: "Its name, if you have no id" },
 };
 
-const itemProp = { type: "string", description: "Item text (exact or unique substring)" };
+const itemProp = { type: "string", description: "Its text, or a part that only it has" };
 
 const listsView: UiView = {
   id: "lists",
@@ -141,11 +141,11 @@ export const listsPlugin = definePlugin(
     {
       name: "list_create",
       description:
-        'Create a list — a named collection of ITEMS to check off (nouns grouped under a name: a packing list, shopping list, guest list), optionally with initial items. Use whenever the user names or implies a list of several things ("put together a packing list: passport, charger, socks", "shopping list", "things to bring"). NOT a single task (todo_add) and NOT long-form text (note_create).',
+        "Create a checklist of things: shopping, packing, guests. To add to one there is, use list_add. A single task is a todo_add.",
       inputSchema: {
         type: "object",
         properties: {
-          title: { type: "string", description: 'List name, e.g. "Shopping"' },
+          title: { type: "string" },
           items: { type: "array", items: { type: "string" } },
           ...createCommonProps,
         },
@@ -164,12 +164,12 @@ export const listsPlugin = definePlugin(
     },
     {
       name: "list_add",
-      description: "Add items to a list (created unchecked). Duplicates are skipped.",
+      description: "Add items to a list that exists. Those on it already stay as they are.",
       inputSchema: {
         type: "object",
         properties: {
           ...listRefProps,
-          items: { type: "array", items: { type: "string" }, description: "Item texts to add" },
+          items: { type: "array", items: { type: "string" } },
         },
         required: ["items"],
       },
@@ -188,13 +188,13 @@ export const listsPlugin = definePlugin(
     },
     {
       name: "list_check",
-      description: "Check off (or uncheck) an item on a list.",
+      description: "Tick an item of a list, or untick it.",
       inputSchema: {
         type: "object",
         properties: {
           ...listRefProps,
           item: itemProp,
-          done: { type: "boolean", description: "Default true (check off)" },
+          done: { type: "boolean", description: "false unticks it" },
         },
         required: ["item"],
       },
@@ -225,7 +225,7 @@ export const listsPlugin = definePlugin(
     },
     {
       name: "list_show",
-      description: "Show a list with all its items.",
+      description: "Read a list.",
       inputSchema: { type: "object", properties: listRefProps },
       run(input, { store }) {
         return listView(resolveDoc(store, LIST_TYPE, referenceOf(input), "list"));
@@ -233,7 +233,7 @@ export const listsPlugin = definePlugin(
     },
     {
       name: "list_list",
-      description: "List all checklists with item counts.",
+      description: "Name all lists.",
       inputSchema: { type: "object", properties: { space: { type: "string" } } },
       run(input, { store }) {
         const lists = store.list({ type: LIST_TYPE, space: textOf(input.space) || undefined });

@@ -190,16 +190,16 @@ export const memoryPlugin = definePlugin(
     {
       name: "memory_save",
       description:
-        "Save something YOU (the assistant) should remember about the user across future conversations — their durable preferences. This is your OWN long-term memory to serve them better. Distill it to the durable claim in a sentence or two. Save ONLY when you are confident it will matter in a LATER conversation, and is not something you can look up. NEVER use it for something the USER needs to do or be reminded of.",
+        "Remember a lasting fact about the user, like a preference or an allergy, for LATER conversations. The user doesn't see it as a note. Never for what they have to do or be reminded of.",
       inputSchema: {
         type: "object",
         properties: {
           content: {
             type: "string",
             maxLength: MEMORY_CLAIM_CAP,
-            description: `The distilled claim to remember (one or two sentences). Max ${MEMORY_CLAIM_CAP} characters.`,
+            description: "One short sentence",
           },
-          type: { ...kindProp, description: "What it is about (default: user)" },
+          type: kindProp,
           ...createCommonProps,
         },
         required: ["content"],

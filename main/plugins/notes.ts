@@ -25,6 +25,7 @@ import {
   createCommonProps,
   definePlugin,
   docRefProps,
+  firstRows,
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
@@ -47,7 +48,7 @@ const nestDataSchema = {
 const folderProp = {
   folder: {
     type: "string",
-    description: 'Folder id, title or slash-path ("Eng/Meetings"); empty = root',
+    description: 'Title, id or path ("House/Garden") of a folder that exists; empty for none',
   },
 };
 
@@ -141,12 +142,12 @@ export const notesPlugin = definePlugin(
     {
       name: "note_create",
       description:
-        "Create a note — a free-form markdown DOCUMENT of information to keep and read later (prose, reference, details: meeting notes, an idea, a draft, a password). For information, NOT an action to do (that's todo_add) and NOT a checklist of items (that's list_create). Use [[Title]] in the body to link to other notes/documents. Optionally file it in a folder (id, title, or slash-path). To draw, chart or diagram anything (brackets, flows, timelines, org charts), put a ```mermaid fence in the body — notes render it as a real diagram, so never hand-draw one out of text or ASCII art.",
+        "Keep information to read later, as markdown: a recipe, a number, an idea, a draft. Something to do is a todo_add, things to tick off are a list_create. [[Title]] links to another note; a ```mermaid fence shows as a diagram.",
       inputSchema: {
         type: "object",
         properties: {
           title: { type: "string" },
-          body: { type: "string", description: "GitHub-flavored Markdown content" },
+          body: { type: "string" },
           ...folderProp,
           ...createCommonProps,
         },
@@ -166,7 +167,7 @@ export const notesPlugin = definePlugin(
     },
     {
       name: "note_get",
-      description: "Fetch a note's full content plus its outgoing and incoming links.",
+      description: "Read a whole note.",
       inputSchema: { type: "object", properties: docRefProps },
       run(input, { store }, { taskId }) {
         const note = findNote(store, input);
@@ -177,15 +178,18 @@ export const notesPlugin = definePlugin(
     {
       name: "note_update",
       description:
-        "Update a note by id or title: replace body, append to it, retitle, retag, or move to a folder. Asked to draw or diagram something, or to redo a text/ASCII attempt as a real picture? Rewrite the body with a ```mermaid fence — that renders as a diagram.",
+        "Change a note. To add something use `append`; to change its text, read it first with note_get.",
       inputSchema: {
         type: "object",
         properties: {
           ...docRefProps,
           new_title: { type: "string" },
-          body: { type: "string", description: "Replaces the whole body" },
-          append: { type: "string", description: "Appended to the existing body instead" },
-          tags: { type: "array", items: { type: "string" }, description: "Replaces all tags" },
+          body: {
+            type: "string",
+            description: "The complete new text; what you leave out is lost",
+          },
+          append: { type: "string", description: "Added at the end; the rest stays" },
+          tags: { type: "array", items: { type: "string" }, description: "All tags it shall have" },
           ...folderProp,
         },
       },
@@ -220,7 +224,7 @@ export const notesPlugin = definePlugin(
     },
     {
       name: "note_list",
-      description: "List notes, optionally filtered by tag, space, or folder.",
+      description: "List notes, last edited first.",
       inputSchema: {
         type: "object",
         properties: {
@@ -239,7 +243,8 @@ export const notesPlugin = definePlugin(
           const parentOf = parentsIn(store);
           notes = notes.filter((note) => parentOf(note) === parentId);
         }
-        return { notes: notes.slice(0, limitOf(input.limit, 20)).map(noteSummary) };
+        const { rows, more } = firstRows(notes, limitOf(input.limit, 20));
+        return { notes: rows.map(noteSummary), ...more };
       },
     },
     {

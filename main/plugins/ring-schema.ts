@@ -16,7 +16,7 @@ export const ringProps = {
 
 export const silentProp = {
   type: "boolean",
-  description: "Notification only, no sound (default false)",
+  description: "Only a notification",
 };
 
 export interface RingPluginOptions {

@@ -106,7 +106,7 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
       {
         name: "timer_start",
         description:
-          'Start a countdown timer. Give hours and/or minutes and/or seconds; label names what it\'s for (default "Timer"). Not for wall-clock alarms — use alarm_create for those.',
+          'Ring after a while: "in 20 minutes", "an egg timer". At a clock time use alarm_create.',
         inputSchema: {
           type: "object",
           properties: {
@@ -154,7 +154,7 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
       },
       {
         name: "timer_stop",
-        description: "Stop (end) a timer, by id or title. Also dismisses a ringing alarm.",
+        description: "End a timer, also one that rings.",
         inputSchema: { type: "object", properties: docRefProps },
         run(input, { store }) {
           const timer = resolveDoc(store, TIMER_TYPE, referenceOf(input), "timer", isActive);
@@ -164,7 +164,7 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
       },
       {
         name: "timer_list",
-        description: "List timers, by default only active (running or paused) ones.",
+        description: "List timers and when they ring.",
         inputSchema: {
           type: "object",
           properties: {

@@ -5,6 +5,23 @@ import { startRecurringTodos } from "./todo-series.ts";
 // Far ahead, so that today never comes after a due day.
 const everyMonday = { freq: "weekly", weekdays: ["mon"] };
 
+test("what is due first is listed first, and told apart from all there is", async () => {
+  const { call } = await openTools();
+  await call("todo_add", { title: "Passport", due: "2098-01-02" });
+  await call("todo_add", { title: "Someday" });
+  for (const day of ["05", "03", "04"])
+    await call("todo_add", { title: day, due: `2098-01-${day}` });
+  const { todos, ...more } = await call("todo_list", { limit: 4 });
+  expect(todos.map(({ title }: { title: string }) => title)).toEqual([
+    "Passport",
+    "03",
+    "04",
+    "05",
+  ]);
+  expect(more).toEqual({ truncated: true, total: 5 });
+  expect(await call("todo_list")).not.toHaveProperty("truncated");
+});
+
 test("a repeating to-do starts on its rule's first day and comes back once", async () => {
   const { call, store } = await openTools();
   const stop = startRecurringTodos(store);
@@ -110,7 +127,7 @@ test("to-dos are listed by status, tag and due time", async () => {
   await call("todo_complete", { title: "Tenth" });
   const titles = async (args: object = {}) =>
     (await call("todo_list", args)).todos.map(({ title }: { title: string }) => title);
-  expect(await titles()).toEqual(["Some day", "Ninth"]);
+  expect(await titles()).toEqual(["Ninth", "Some day"]);
   expect(await titles({ status: "all", limit: 1 })).toEqual(["Tenth"]);
   expect(await titles({ status: "all", due_before: "2024-01-09" })).toEqual(["Ninth"]);
   expect(await titles({ tag: "work" })).toEqual(["Ninth"]);

@@ -32,6 +32,7 @@ import {
   createCommonProps,
   definePlugin,
   docRefProps,
+  firstRows,
   isoDateTimeDesc,
   parseIsoDate,
   parseRangeEnd,
@@ -199,6 +200,12 @@ function todoSummary(todo: Document) {
   });
 }
 
+/** Those without a day come last. */
+function dueMs({ data }: Document): number {
+  const ms = typeof data.due === "string" ? timeMs(data.due) : Number.NaN;
+  return Number.isNaN(ms) ? Number.MAX_VALUE : ms;
+}
+
 /** The stored rule in words, so the model reports what really landed. */
 function repeatsOf(todo: Document): string {
   const recur = recurOf(todo.data);
@@ -328,7 +335,9 @@ export const todosPlugin = definePlugin(
               beforeMs === undefined ||
               (typeof data.due === "string" && timeMs(data.due) < beforeMs),
           );
-        return { todos: todos.slice(0, limitOf(input.limit, 50)).map(todoSummary) };
+        if (status === "open") todos.sort((a, b) => dueMs(a) - dueMs(b));
+        const { rows, more } = firstRows(todos, limitOf(input.limit, 50));
+        return { todos: rows.map(todoSummary), ...more };
       },
     },
     {

@@ -52,17 +52,16 @@ export function definePlugin(
 }
 
 export const createCommonProps = {
-  tags: { type: "array", items: { type: "string" }, description: "Optional tags" },
-  space: { type: "string", description: "Space to create in (default: personal)" },
+  tags: { type: "array", items: { type: "string" } },
+  space: { type: "string" },
 };
 
 export const docRefProps = {
-  id: { type: "string", description: "Document id (preferred)" },
-  title: { type: "string", description: "Exact title, case-insensitive" },
+  id: { type: "string" },
+  title: { type: "string", description: "Its present title, if you have no id" },
 };
 
-export const isoDateTimeDesc =
-  "ISO-8601 date/datetime, local (no Z/offset) — the device's timezone is applied";
+export const isoDateTimeDesc = "Local date or time, like 2026-12-31T10:00";
 
 /**
  * The one document that a tool call names; `label` is the user's word for it. What has ended
@@ -113,6 +112,14 @@ export function summarize<Extra extends object>(document: Document, extra?: Extr
     ...(space !== DEFAULT_SPACE && { space }),
     ...(tags.length && { tags }),
     ...(extra as Extra),
+  };
+}
+
+/** What a listing gives of its rows, and how many there are when that is not all. */
+export function firstRows<Row>(rows: Row[], limit: number) {
+  return {
+    rows: rows.slice(0, limit),
+    more: rows.length > limit ? { truncated: true as const, total: rows.length } : {},
   };
 }
 

@@ -114,7 +114,7 @@ export class ChatRuns {
         (runner) =>
           this.has(id)
             ? runner.resumeTask(id)
-            : runner.startTask(this.#newConversation(prompt), id),
+            : runner.startTask(this.#newConversation(prompt, true), id),
         (error) => (failure = error),
       );
       if (!isUnreached(failure) || waitedMs >= LINE_LIMIT_MS) return run;
@@ -332,7 +332,7 @@ export class ChatRuns {
   }
 
   /** Read once: the same system prompt serves the whole conversation. */
-  #newConversation(prompt: string): TaskConfig {
+  #newConversation(prompt: string, scheduled = false): TaskConfig {
     const { registry, documents, settings } = this.#with;
     const current = settings.get();
     return {
@@ -340,6 +340,7 @@ export class ChatRuns {
       system: chatSystemPrompt({
         tools: registry.list().map((tool) => tool.name),
         memories: documents.list({ type: "memory", limit: MEMORY_SCAN_LIMIT }),
+        scheduled,
       }),
       policy: { model: activeModelId(current) },
       options: {

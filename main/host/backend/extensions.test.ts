@@ -208,6 +208,20 @@ test("a grant that was widened in the document alone allows nothing", async () =
   expect(await call("script__report")).toEqual({ error: reason });
 });
 
+test("a plugin's tool is offered and answers in the run that installed it", async () => {
+  server.reply(
+    { calls: [{ name: "plugin_install", arguments: habits }] },
+    { calls: [{ name: "habit_add", arguments: { title: "Teeth" } }] },
+    { text: "Done." },
+  );
+  await backend.chat.send({ text: "Make a habit tracker, with teeth in it" });
+  const offered = server.requests.map(({ tools }) =>
+    tools!.some((tool) => tool.function.name === "habit_add"),
+  );
+  expect(offered.slice(-3)).toEqual([false, true, true]);
+  expect(backend.documents.list({ type: "habit" })).toMatchObject([{ title: "Teeth" }]);
+});
+
 test("a plugin brings its tool, its screen, its search and its hooks, and takes them along", async () => {
   expect(await call("plugin_install", habits)).toMatchObject({
     installed: true,

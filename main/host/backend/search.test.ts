@@ -84,6 +84,21 @@ test("the assistant finds by meaning, in notes, memories, old conversations and 
   expect(old.results).toMatchObject([{ title: "Tell me of marmalade", type: "conversation" }]);
 });
 
+test("a server that cannot search the web is asked once, then the tool is gone", async () => {
+  const bare = await startModelServer();
+  settings.update({ servers: [{ id: "own", name: "Own", url: bare.url, models: [] }] });
+  backend = await DesktopBackend.create(backendOptions(folder, { settings, embeddings }));
+  bare.reply({ calls: [{ name: "websearch", arguments: { query: "pancakes" } }] });
+  const { id } = await backend.chat.send({ text: "Find a recipe for pancakes" });
+  const offered = bare.requests.map(({ tools }) =>
+    tools!.some((tool) => tool.function.name === "websearch"),
+  );
+  expect(offered).toEqual([true, false]);
+  const answer = backend.chat.transcript(id).messages.find(({ role }) => role === "tool");
+  expect(answer?.content).toContain("Web search is not available here");
+  await bare.close();
+});
+
 test("a message takes the one note along that it is about, and nothing when none is", async () => {
   const store = new DocumentStore(join(folder, "documents.db"));
   const about = store.create({
