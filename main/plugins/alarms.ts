@@ -110,20 +110,20 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
       {
         name: "alarm_create",
         description:
-          "Create a wall-clock alarm. Hour is 0–23 (24-hour). days is weekdays to repeat (0=Sunday … 6=Saturday); omit or pass [] for a one-shot alarm at the next occurrence. Use for wake-up times, reminders at a clock time — not countdown timers (timer_start).",
+          "Ring at a clock time: once, when the clock next shows it, today or tomorrow. `days` repeats EVERY week. For a single later date use job_schedule.",
         inputSchema: {
           type: "object",
           properties: {
-            title: { type: "string", description: 'Alarm name, e.g. "Wake up"' },
-            hour: { type: "number", description: "Hour 0–23" },
-            minute: { type: "number", description: "Minute 0–59 (default 0)" },
-            second: { type: "number", description: "Second 0–59 (default 0)" },
+            title: { type: "string" },
+            hour: { type: "number", description: "0–23" },
+            minute: { type: "number" },
+            second: { type: "number" },
             days: {
               type: "array",
               items: { type: "number" },
-              description: "Weekdays 0=Sun…6=Sat; empty/omitted = once",
+              description: "0=Sunday … 6=Saturday; omit to ring once",
             },
-            enabled: { type: "boolean", description: "Default true" },
+            enabled: { type: "boolean" },
             silent: silentProp,
           },
           required: ["title", "hour"],
@@ -141,19 +141,19 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
       },
       {
         name: "alarm_update",
-        description: "Edit an alarm's title, time, and/or repeat days, by id or title.",
+        description: "Change an alarm.",
         inputSchema: {
           type: "object",
           properties: {
             id: docRefProps.id,
             title: { type: "string" },
-            hour: { type: "number", description: "Hour 0–23; without minute on the hour" },
+            hour: { type: "number", description: "Without minute on the hour" },
             minute: { type: "number" },
             second: { type: "number" },
             days: {
               type: "array",
               items: { type: "number" },
-              description: "Weekdays 0=Sun…6=Sat; [] = once",
+              description: "0=Sunday … 6=Saturday; [] rings once",
             },
           },
         },
@@ -177,7 +177,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
       },
       {
         name: "alarm_delete",
-        description: "Delete an alarm permanently, by id or title.",
+        description: "Delete an alarm.",
         inputSchema: { type: "object", properties: docRefProps },
         run(input, { store }) {
           const { id, title } = resolveDoc(store, ALARM_TYPE, referenceOf(input), "alarm");
@@ -221,14 +221,13 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
       },
       {
         name: "alarm_list",
-        description: "List alarms. Default: all. Filter by status if needed.",
+        description: "List alarms and when they ring next.",
         inputSchema: {
           type: "object",
           properties: {
             status: {
               type: "string",
               enum: ["enabled", "disabled", "ringing", "all"],
-              description: "Default: all",
             },
           },
         },

@@ -101,31 +101,19 @@ const EVENT_RULE_TOOL_PROPS = {
   recur: {
     type: "string",
     enum: EVENT_RECUR_IDS,
-    description:
-      'How the event repeats, from its start: daily, weekly (the start\'s weekday), monthly (the start\'s day of the month) or yearly (the start\'s date). "none" (the default) is a one-off. No other rhythm is supported — no several weekdays, no "second Tuesday".',
+    description: "Repeats on the start's weekday, day of the month or date",
   },
   recur_every: {
     type: "integer",
     minimum: 1,
     maximum: MAX_EVENT_INTERVAL,
-    description:
-      'Repeat every N of recur\'s unit: 2 with "weekly" is every other week. Default 1. Needs recur.',
+    description: '2 with "weekly" is every other week',
   },
-  recur_until: {
-    type: "string",
-    description:
-      "YYYY-MM-DD: the last day an occurrence may fall on (inclusive). Omit to repeat forever. Needs recur.",
-  },
+  recur_until: { type: "string", description: "Its last day, if it has one" },
 };
 
-export const EVENT_LIST_SERIES_NOTE =
-  " What has begun before `from` and still lasts is listed too; an all-day event's end is its last day. With a range, a repeating event is listed once per occurrence (looking a year past `from` when there is no `to`, and a year before `to` when there is no `from`), each with the series' id and its recur, a later occurrence also with series_start and series_end, the series' own times; with no range, once. truncated: true means that there are more, `total` in all: ask again with a higher limit, or for a shorter range.";
-export const EVENT_DELETE_SERIES_NOTE =
-  ' A repeating event goes as a whole, and only with scope "series"; one occurrence alone is deleted by the user, in the Calendar.';
-export const EVENT_UPDATE_SERIES_NOTE =
-  " On a repeating event this acts on the whole series; to change one occurrence, the user does that in the Calendar. Its start and end are the series' own times (series_start and series_end on a listed occurrence), never one occurrence's, and moving them moves every occurrence, so a start on or past its next occurrence is refused. Given start with no end, on any event, the end moves with it and the length stays.";
-
-const LAST_DAY = "of an all-day event the last day itself (28 to 30 December ends 12-30)";
+const isoDateTimeProp = { type: "string", description: isoDateTimeDesc };
+const LAST_DAY = "of whole days the last one";
 
 const upcoming: UiSource = {
   docType: [EVENT_TYPE, CALENDAR_TYPE],
@@ -300,15 +288,15 @@ export const eventsPlugin = definePlugin(
     {
       name: "event_create",
       description:
-        "Create a calendar event on the default calendar home. On desktop, when a calendar MCP is connected, this writes to that home (see Settings). Prefer this over raw mcp__*__create-event tools.",
+        "Add an event to the calendar that the user keeps, also a connected one. It makes no sound.",
       inputSchema: {
         type: "object",
         properties: {
           title: { type: "string" },
-          start: { type: "string", description: `${isoDateTimeDesc}; a bare date is all day` },
-          end: { type: "string", description: `${isoDateTimeDesc}; ${LAST_DAY}` },
+          start: { type: "string", description: `${isoDateTimeDesc}; a date alone is all day` },
+          end: { type: "string", description: `The same; ${LAST_DAY}` },
           location: { type: "string" },
-          notes: { type: "string", description: "Optional markdown details" },
+          notes: { type: "string" },
           ...EVENT_RULE_TOOL_PROPS,
           ...createCommonProps,
         },
@@ -328,19 +316,17 @@ export const eventsPlugin = definePlugin(
     },
     {
       name: "event_list",
-      description: `List calendar events from every connected calendar (local + synced), optionally within a time range, ordered by start time. Duplicates across sources appear once.${EVENT_LIST_SERIES_NOTE}`,
+      description:
+        "List events of all calendars, one that repeats once for each time it takes place. `truncated` means there are more: ask for a shorter range.",
       inputSchema: {
         type: "object",
         properties: {
-          from: {
-            type: "string",
-            description: `${isoDateTimeDesc}; leaves out what is over by then`,
-          },
+          from: isoDateTimeProp,
           to: {
             type: "string",
-            description: `${isoDateTimeDesc}; only events starting before this, or on it if it is a bare date`,
+            description: "A date is that day whole",
           },
-          limit: { type: "number", description: `Default 50, at most ${MAX_LISTED_EVENTS}` },
+          limit: { type: "number", description: "Default 50" },
         },
       },
       run(input, { store }) {
@@ -354,7 +340,8 @@ export const eventsPlugin = definePlugin(
     },
     {
       name: "event_update",
-      description: `Update a calendar event's title, times, or location, by id or title. Works for local events and synced events — writes back to that event's source calendar.${EVENT_UPDATE_SERIES_NOTE}`,
+      description:
+        "Change an event. One that repeats changes as a whole, and start is its first time (series_start); a single one of its times the user changes in the Calendar.",
       inputSchema: {
         type: "object",
         properties: {
@@ -362,13 +349,14 @@ export const eventsPlugin = definePlugin(
           new_title: { type: "string" },
           start: {
             type: "string",
-            description: `${isoDateTimeDesc}; a bare date alone moves the event to that day and keeps its time, bare dates as start and end make it all-day`,
+            description:
+              "A date alone keeps time and length; dates as start and end make it all day",
           },
           end: {
             type: "string",
-            description: `${isoDateTimeDesc}; ${LAST_DAY}; empty string clears it`,
+            description: `Omit to keep the length; ${LAST_DAY}`,
           },
-          location: { type: "string", description: "Empty string clears it" },
+          location: { type: "string" },
         },
       },
       run(input, { store }) {
@@ -383,7 +371,8 @@ export const eventsPlugin = definePlugin(
     },
     {
       name: "event_delete",
-      description: `Delete a calendar event by id or title. Works for local events and synced events — deletes from that event's source calendar.${EVENT_DELETE_SERIES_NOTE}`,
+      description:
+        "Delete an event. A single one of a repeating event's times the user deletes in the Calendar.",
       inputSchema: {
         type: "object",
         properties: {
@@ -391,7 +380,7 @@ export const eventsPlugin = definePlugin(
           scope: {
             type: "string",
             enum: ["series"],
-            description: "Needed to delete a repeating event: all of its occurrences go",
+            description: "Deletes a repeating event with all its times",
           },
         },
       },

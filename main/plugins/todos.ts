@@ -97,28 +97,15 @@ const tagShareDataSchema = {
   required: ["tag", "collectionId", "people"],
 };
 
-const REPEAT_SCHEMA = {
+const repeatProp = {
   type: "object",
-  description:
-    'Only when the user says it recurs ("next month" is a due date, not a repeat). Send freq plus only the fields that apply; never invent until/count. "every Monday"→{"freq":"weekly","weekdays":["mon"]}; "every 3 days"→{"freq":"daily","interval":3}; "1st of each month"→{"freq":"monthly","monthDay":1}. "none" stops an existing repeat.',
   properties: {
     freq: { type: "string", enum: RECUR_FREQ_IDS },
-    interval: {
-      type: "number",
-      description:
-        'Omit unless the user literally said "every N". Counts freq units: weekly+2 = every OTHER week.',
-    },
-    weekdays: {
-      type: "array",
-      items: { type: "string", enum: RECUR_WEEKDAY_IDS },
-      description: "weekly only.",
-    },
-    monthDay: {
-      type: "number",
-      description: "monthly/yearly only. 1-31, clamped in short months.",
-    },
-    until: { type: "string", description: "YYYY-MM-DD. Only if the user gave an end date." },
-    count: { type: "number", description: "Stop after N. Only if the user gave a number." },
+    interval: { type: "number" },
+    weekdays: { type: "array", items: { type: "string", enum: RECUR_WEEKDAY_IDS } },
+    monthDay: { type: "number" },
+    until: { type: "string" },
+    count: { type: "number" },
   },
   required: ["freq"],
 };
@@ -277,15 +264,19 @@ export const todosPlugin = definePlugin(
     {
       name: "todo_add",
       description:
-        'Add a todo — a TASK the user needs to DO (an action / verb: "file taxes", "call the dentist"), optionally with a due date (ISO-8601) and priority. Use this for anything the user needs to do, should do, or must remember to do — including casual or indirect mentions ("I really need to…", "…at some point", "don\'t let me forget to…"). An action is a todo — not information (note_create) and not a collection of items (list_create). A due date is not a repeat — only set `repeat` if the user said it happens again and again.',
+        "Add a task, with a day or time if it has one. To-dos make NO sound: a reminder at a time is a timer_start, alarm_create or job_schedule.",
       inputSchema: {
         type: "object",
         properties: {
           title: { type: "string" },
           due: { type: "string", description: isoDateTimeDesc },
           priority: priorityProp,
-          notes: { type: "string", description: "Optional markdown details" },
-          repeat: REPEAT_SCHEMA,
+          notes: { type: "string" },
+          repeat: {
+            ...repeatProp,
+            description:
+              'Only for what comes again and again. Every other Monday: {"freq":"weekly","interval":2,"weekdays":["mon"]}. Each 1st: {"freq":"monthly","monthDay":1}. until and count only if the user gave an end.',
+          },
           ...createCommonProps,
         },
         required: ["title"],
@@ -310,15 +301,15 @@ export const todosPlugin = definePlugin(
     },
     {
       name: "todo_list",
-      description: "List todos filtered by status (default open), tag, or due date.",
+      description: "List to-dos, the next due first.",
       inputSchema: {
         type: "object",
         properties: {
-          status: { type: "string", enum: ["open", "done", "all"], description: "Default: open" },
+          status: { type: "string", enum: ["open", "done", "all"], description: "Default open" },
           tag: { type: "string" },
           due_before: {
             type: "string",
-            description: `Only todos due before this, or on it if it is a bare date. ${isoDateTimeDesc}`,
+            description: "Due by then; a date is that day whole",
           },
           limit: { type: "number", description: "Default 50" },
         },
@@ -342,8 +333,7 @@ export const todosPlugin = definePlugin(
     },
     {
       name: "todo_complete",
-      description:
-        'Mark a todo done, by id or title. Use whenever the user signals a task is finished — "mark X done", "check X off", "cross X off", "I finished/did/already did X", "done with X", "that\'s handled/taken care of".',
+      description: "Tick a to-do that the user has done.",
       inputSchema: { type: "object", properties: docRefProps },
       run(input, { store }) {
         const todo = resolveDoc(store, TODO_TYPE, referenceOf(input), "todo", isOpen);
@@ -353,8 +343,7 @@ export const todosPlugin = definePlugin(
     },
     {
       name: "todo_update",
-      description:
-        'Update a todo\'s title, due date, priority, status (reopen with status=open), or how it repeats (repeat.freq "none" stops it repeating).',
+      description: "Change a to-do, or reopen it with status open.",
       inputSchema: {
         type: "object",
         properties: {
@@ -362,11 +351,11 @@ export const todosPlugin = definePlugin(
           new_title: { type: "string" },
           due: {
             type: "string",
-            description: `${isoDateTimeDesc}; a bare date keeps the time of day; empty string clears both`,
+            description: "A date alone keeps the time of day; empty clears both",
           },
           priority: priorityProp,
           status: { type: "string", enum: ["open", "done"] },
-          repeat: REPEAT_SCHEMA,
+          repeat: { ...repeatProp, description: 'As in todo_add; freq "none" ends it' },
         },
       },
       run(input, { store }) {
@@ -401,8 +390,7 @@ export const todosPlugin = definePlugin(
     },
     {
       name: "todo_delete",
-      description:
-        "Delete a todo. For a recurring todo, scope=occurrence (the default) removes just this one and the series carries on to its next date; scope=series stops it repeating and removes the open instance, keeping completed ones as history.",
+      description: "Delete a to-do without having done it.",
       inputSchema: {
         type: "object",
         properties: {
@@ -410,7 +398,7 @@ export const todosPlugin = definePlugin(
           scope: {
             type: "string",
             enum: ["occurrence", "series"],
-            description: "Default: occurrence",
+            description: "Of one that repeats: occurrence (default) goes on to its next day",
           },
         },
       },

@@ -5,30 +5,17 @@ import { eventRuleSummary } from "../../../shared/event-rules.ts";
 import { isRecord, parseJson, recordOf } from "../../../shared/json.ts";
 import { asString, type CalendarFacade, type NewEvent } from "../../calendar/calendar-facade.ts";
 import { PluginError } from "../../lib/errors.ts";
-import {
-  EVENT_LIST_SERIES_NOTE,
-  EVENT_UPDATE_SERIES_NOTE,
-  EVENT_DELETE_SERIES_NOTE,
-  eventRuleArg,
-} from "../../plugins/events.ts";
+import { eventRuleArg } from "../../plugins/events.ts";
 import { filledText, limitOf, textOf, type ToolArguments } from "../../tools/arguments.ts";
 import { createCommonFields } from "../../tools/define-plugin.ts";
 import type { ToolDefinition, ToolRegistry } from "../../tools/tool-registry.ts";
 
 const CALENDAR_PROP = {
   description:
-    'Optional create-home override for this call only: "local", or { "serverId", "calendarId" }. Omit to use Settings → default calendar.',
-  oneOf: [
-    { type: "string", enum: ["local"] },
-    {
-      type: "object",
-      properties: { serverId: { type: "string" }, calendarId: { type: "string" } },
-      required: ["serverId", "calendarId"],
-    },
-  ],
+    'Only for another calendar than usual: "local", or {serverId, calendarId} from settings_get',
 };
 
-interface Replacement extends Pick<ToolDefinition, "description" | "runsOnce"> {
+interface Replacement extends Pick<ToolDefinition, "runsOnce"> {
   properties?: Record<string, unknown>;
   run: (input: ToolArguments) => Promise<unknown>;
 }
@@ -37,8 +24,8 @@ export function wrapEventTools(registry: ToolRegistry, facade: CalendarFacade): 
   for (const [name, replacement] of Object.entries(replacements(facade))) {
     const own = registry.get(name);
     if (!own) continue;
-    const { description, runsOnce, properties, run } = replacement;
-    const { inputSchema, outputSchema } = own;
+    const { runsOnce, properties, run } = replacement;
+    const { description, inputSchema, outputSchema } = own;
     registry.unregister(name);
     registry.register({
       name,
@@ -57,8 +44,6 @@ export function wrapEventTools(registry: ToolRegistry, facade: CalendarFacade): 
 function replacements(facade: CalendarFacade): Record<string, Replacement> {
   return {
     event_create: {
-      description:
-        "Create a calendar event on the default calendar home (Settings → Default calendar). Writes only to that home — not every connected calendar. Pass `calendar` to override for one create. Prefer this over mcp__*__create-event.",
       properties: { calendar: CALENDAR_PROP },
       runsOnce: true,
       async run(input) {
@@ -78,18 +63,15 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
       },
     },
     event_list: {
-      description: `List calendar events from every connected calendar (Personal local + synced MCP calendars such as Google/Apple), deduped so the same logical event appears once. Optional from/to window; ordered by start.${EVENT_LIST_SERIES_NOTE}`,
       run: (input) =>
         facade.list({ ...textsIn(input, ["from", "to"]), limit: limitOf(input.limit, 50) }),
     },
     event_update: {
-      description: `Update a calendar event by id or title — works for local Personal events and synced events on any connected calendar. Writes back to that event's source calendar.${EVENT_UPDATE_SERIES_NOTE}`,
       runsOnce: true,
       run: (input) =>
         facade.update(textsIn(input, ["id", "title", "new_title", "start", "end", "location"])),
     },
     event_delete: {
-      description: `Delete a calendar event by id or title — works for local Personal events and synced events on any connected calendar. Deletes from that event's source calendar.${EVENT_DELETE_SERIES_NOTE}`,
       runsOnce: true,
       run: (input) => facade.delete(textsIn(input, ["id", "title", "scope"])),
     },
