@@ -14,6 +14,7 @@ import {
   isDateOnly,
   localDateKey,
   timeMs,
+  weekdayOf,
   type DayKey,
 } from "./time.ts";
 import { deviceClock, wallClocks, type WallClock } from "./wall-clock.ts";
@@ -560,6 +561,7 @@ export function eventTimesSummary(event: DocumentData): DocumentData {
   const said = (time: unknown) =>
     typeof time === "string" && isDateOnly(time) ? addDaysKey(time, -1) : time;
   return {
+    day: weekdayOf(start),
     start,
     ...(end ? { end: isDateOnly(String(start)) ? said(end) : end } : {}),
     ...(seriesStart !== undefined && { series_start: seriesStart }),

@@ -106,6 +106,12 @@ export function localDateKey(moment: Moment = Date.now()): DayKey {
   return `${year}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
 }
 
+/** "Wed": a model that has miscounted a date sees it by the day. */
+export function weekdayOf(time: unknown): string | undefined {
+  const date = new Date(typeof time === "string" ? timeMs(time) : Number.NaN);
+  return Number.isNaN(date.getTime()) ? undefined : date.toDateString().slice(0, 3);
+}
+
 export function deviceTimeZone(): string {
   try {
     return Intl.DateTimeFormat().resolvedOptions().timeZone || "UTC";

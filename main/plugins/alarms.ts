@@ -110,7 +110,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
       {
         name: "alarm_create",
         description:
-          "Ring at a clock time: once, when the clock next shows it, today or tomorrow. `days` repeats EVERY week. For a single later date use job_schedule.",
+          "Ring at a clock time within the next 24 hours, once. `days` repeats EVERY week. For a single later date use job_schedule.",
         inputSchema: {
           type: "object",
           properties: {

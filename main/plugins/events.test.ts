@@ -16,6 +16,7 @@ test("a repeating event is listed by occurrence within a range, once without", a
   expect(trip).toEqual({
     id: trip.id,
     title: "Trip",
+    day: "Fri",
     start: "2026-05-01",
     end: "2026-05-03",
     location: "Sea",

@@ -101,7 +101,8 @@ const EVENT_RULE_TOOL_PROPS = {
   recur: {
     type: "string",
     enum: EVENT_RECUR_IDS,
-    description: "Repeats on the start's weekday, day of the month or date",
+    description:
+      'On the start\'s weekday, day of the month or date. Nothing else, like "first Monday"',
   },
   recur_every: {
     type: "integer",

@@ -201,13 +201,13 @@ export const jobsPlugin = definePlugin(
         properties: {
           prompt: {
             type: "string",
-            description: "What you will be told to do then, with all it needs",
+            description: "What you will be told then",
           },
           script_name: {
             type: "string",
-            description: "Saved script to run instead",
+            description: "A saved script instead",
           },
-          params: { type: "object", description: "For the script" },
+          params: { type: "object" },
           title: {
             type: "string",
             description: 'Short, like "Ring the plumber"',
@@ -222,7 +222,6 @@ export const jobsPlugin = definePlugin(
           missed_policy: {
             type: "string",
             enum: MISSED_POLICIES,
-            description: "If the computer was off: late (default), or not at all",
           },
           ...createCommonProps,
         },

@@ -33,7 +33,11 @@ test("an unclear item or a taken name is refused", async () => {
   const { call, refusal } = await openTools();
   await call("list_create", { title: "Drinks", items: ["Milk", "Silk tea"] });
   const refusals: [string, object, string][] = [
-    ["list_create", { title: "drinks", space: "work" }, 'list "drinks" already exists'],
+    [
+      "list_create",
+      { title: "drinks", space: "work" },
+      'list "drinks" already exists: use list_add',
+    ],
     [
       "list_check",
       { title: "Drinks", item: "ilk" },

@@ -32,7 +32,7 @@ const listDataSchema = {
 
 const listRefProps = {
   ...docRefProps,
-  title: { type: "string", description: "Its name, if you have no id" },
+  title: { type: "string", description: "Its name" },
 };
 
 const itemProp = { type: "string", description: "Its text, or a part that only it has" };
@@ -155,7 +155,7 @@ export const listsPlugin = definePlugin(
         const title = textOf(input.title);
         if (!title) throw new PluginError("a list needs a title");
         if (store.list({ type: LIST_TYPE, title, limit: 1 }).length) {
-          throw new PluginError(`list "${title}" already exists`);
+          throw new PluginError(`list "${title}" already exists: use list_add`);
         }
         const items = (textsOf(input.items) ?? []).map((text) => ({ text, done: false }));
         const common = createCommonFields(input);

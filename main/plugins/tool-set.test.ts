@@ -60,7 +60,9 @@ test("a title that is not quite right is answered with the closest ones, current
     { title: "die Gartenstuhle", closest: '"Gartenstühle streichen"', id: garden },
   ];
   for (const { title, closest, id } of cases) {
-    expect(() => find({ title })).toThrow(`Closest: ${closest} (2026-12-30, id ${id}). Use its id`);
+    expect(() => find({ title })).toThrow(
+      `Closest: ${closest} (Wed 2026-12-30, id ${id}). Use its id`,
+    );
   }
   expect(() => find({ title: "Taxes" })).toThrow(/There is: .*Gartenst/);
   expect(find({ id: `docs:${call}` })).toBe(call);

@@ -258,7 +258,7 @@ export function workspacePlugin(
     {
       name: "workspace_share",
       description:
-        "Share a workspace the user owns and invite people to it by email. A private workspace becomes shared first: everyone added sees and edits everything in it. Invitees join once they accept.",
+        "Share a workspace the user owns and invite people to it by email. A private workspace becomes shared first: everyone added sees and edits EVERYTHING in it. To share only a list, folder or tag, tell the user to open its menu and choose Share. Invitees join once they accept.",
       inputSchema: {
         type: "object",
         properties: { workspace: WORKSPACE_REF, invite: EMAILS },

@@ -1,6 +1,7 @@
 // The user's documents and old conversations as the search reads them.
 
 import type { TaskMessage } from "../../shared/agent.ts";
+import type { DocumentData } from "../../shared/documents.ts";
 import { excerpt } from "../../shared/text.ts";
 import type { SqliteTaskStore } from "../agent/task-store.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
@@ -26,7 +27,9 @@ export function documentStoreDatasource(
       const document = store.get(docId);
       if (!document || leftOut.includes(document.type)) return undefined;
       const { title, space, type, tags } = document;
-      const parts = [document.body, dataText(document.data)].filter((part) => part.trim() !== "");
+      const parts = [document.body, dataText(wordsIn(document.data))].filter(
+        (part) => part.trim() !== "",
+      );
       const text = parts.join("\n\n") || title;
       return { docId, title, text, space, type, tags, version: store.contentVersion(docId) };
     },
@@ -37,6 +40,12 @@ export function documentStoreDatasource(
         ) ?? (() => {}),
     }),
   };
+}
+
+/** Where a document stands would be read as a part of its text: "The password is sunflower a0". */
+function wordsIn(data: DocumentData): DocumentData {
+  const { sortKey: _key, parentId: _parent, order: _order, seriesId: _series, ...words } = data;
+  return words;
 }
 
 export function transcriptDatasource(

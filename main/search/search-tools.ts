@@ -119,10 +119,7 @@ export function createWebfetchTool(search: SearchService): ToolDefinition {
       type: "object",
       properties: {
         url: { type: "string" },
-        maxChars: {
-          type: "number",
-          description: `Truncate the page text to this many characters (default ${WEBFETCH_MAX_CHARS})`,
-        },
+        maxChars: { type: "number" },
       },
       required: ["url"],
     },

@@ -2,6 +2,7 @@
 // nothing exactly is answered with what was probably meant, so that the next one can.
 
 import type { Document } from "../../shared/documents.ts";
+import { weekdayOf } from "../../shared/time.ts";
 
 const MAX_SHOWN = 5;
 
@@ -36,11 +37,11 @@ function closest(documents: Document[], text: string): Document[] {
     .map(({ document }) => document);
 }
 
-/** `"Dentist Lea" (2026-12-30T09:00:00.000Z, id 54c2)`: enough to choose one and to name it. */
+/** `"Dentist Lea" (Wed 2026-12-30T09:00:00.000Z, id 54c2)`: enough to choose one and to name it. */
 export function named({ id, title, data }: Document): string {
   const times = [data.start, data.due, data.nextFireAt, data.nextRun, data.endsAt];
   const time = times.find((value) => typeof value === "string");
-  return `"${title}" (${time ? `${time}, ` : ""}id ${id})`;
+  return `"${title}" (${time ? `${weekdayOf(time)} ${time}, ` : ""}id ${id})`;
 }
 
 function namedAll(documents: Document[]): string {

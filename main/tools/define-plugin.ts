@@ -4,7 +4,7 @@
 import type { JsonSchema } from "../../shared/agent.ts";
 import { rangeEndMs } from "../../shared/day-keys.ts";
 import type { Document, DocumentInput } from "../../shared/documents.ts";
-import { toStoredTime, toUtcInstant } from "../../shared/time.ts";
+import { toStoredTime, toUtcInstant, weekdayOf } from "../../shared/time.ts";
 import type { DocType, PluginManifest } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { ToolContext } from "./tool-registry.ts";
@@ -58,7 +58,7 @@ export const createCommonProps = {
 
 export const docRefProps = {
   id: { type: "string" },
-  title: { type: "string", description: "Its present title, if you have no id" },
+  title: { type: "string", description: "Present title" },
 };
 
 export const isoDateTimeDesc = "Local date or time, like 2026-12-31T10:00";
@@ -105,12 +105,15 @@ export function resolveDoc(
 
 /** How tools report a document; what nearly all have alike is left out. */
 export function summarize<Extra extends object>(document: Document, extra?: Extra) {
+  const { due, nextFireAt, nextRun } = (extra ?? {}) as Record<string, unknown>;
+  const day = weekdayOf(due ?? nextFireAt ?? nextRun);
   const { id, title, space, tags } = document;
   return {
     id,
     title,
     ...(space !== DEFAULT_SPACE && { space }),
     ...(tags.length && { tags }),
+    ...(day && { day }),
     ...(extra as Extra),
   };
 }

@@ -71,24 +71,33 @@ test("a message runs through its tools to the answer, and the screens hear of it
   expect(new Set(server.tokens)).toEqual(new Set([undefined]));
 });
 
+test("what is sent before the first word leaves a small model its room", async () => {
+  await backend.chat.send({ text: "Hello" });
+  const { tools, messages } = server.requests.at(-1)!;
+  // About 4,000 tokens. What a new tool or sentence costs here, every request pays.
+  expect(JSON.stringify([tools, messages]).length).toBeLessThan(16_800);
+});
+
 test("rare tools cost one line until the model loads them", async () => {
   server.reply(
     {
-      calls: [{ name: "load_tools", arguments: { names: ["job_list", "note_create", "nothing"] } }],
+      calls: [
+        { name: "load_tools", arguments: { names: ["timer_pause", "note_create", "nothing"] } },
+      ],
     },
     { text: "Loaded." },
     { text: "Hidden again." },
   );
-  const { id } = await backend.chat.send({ text: "What jobs are there?" });
+  const { id } = await backend.chat.send({ text: "Pause the timer" });
   await backend.chat.send({ conversationId: id, text: "Thanks" });
 
   const offered = server.requests.map((request) =>
     request.tools!.map((tool) => tool.function.name),
   );
-  expect(offered.map((names) => names.includes("job_list"))).toEqual([false, true, false]);
+  expect(offered.map((names) => names.includes("timer_pause"))).toEqual([false, true, false]);
   const result = backend.chat.transcript(id).messages.find((message) => message.role === "tool");
   expect(JSON.parse(result!.content!)).toEqual({
-    loaded: ["job_list", "note_create"],
+    loaded: ["timer_pause", "note_create"],
     unknown: ["nothing"],
     note: "Now callable — invoke them on your next step.",
   });

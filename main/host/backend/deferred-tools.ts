@@ -13,45 +13,44 @@ import {
 export const LOAD_TOOLS_NAME = "load_tools";
 
 interface ToolFamily {
-  /** The names say the rest. */
+  /** What those that wait can do. */
   about: string;
   everyday?: string[];
 }
 
 /** By the beginning of their tools' names. A tool of no family is always offered. */
 const FAMILIES: Record<string, ToolFamily> = {
-  note: {
-    about: "notes",
+  note_: {
+    about: "delete or move notes",
     everyday: ["note_create", "note_get", "note_update", "note_list"],
   },
-  folder: { about: "folders of notes" },
-  alarm: {
-    about: "alarms",
+  folder_: { about: "create, rename, move, delete folders of notes" },
+  alarm_: {
+    about: "switch alarms off and on, end a ringing one",
     everyday: ["alarm_create", "alarm_list", "alarm_update", "alarm_delete"],
   },
-  timer: { about: "countdowns", everyday: ["timer_start", "timer_list", "timer_stop"] },
-  job: { about: "reminders and scheduled work", everyday: ["job_schedule"] },
-  memory: { about: "what you remember of the user", everyday: ["memory_save"] },
-  weather: { about: "weather" },
-  location: { about: "where the user is" },
-  settings: { about: "model, default calendar and other settings" },
-  workspace: { about: "workspaces and whom they are shared with" },
-  spotlight: { about: "cards on the home screen" },
-  script: { about: "saved scripts for work on much data" },
-  plugin: { about: "new kinds of documents, with tools and a screen of their own" },
-  chat: { about: "earlier turns of this conversation" },
-  expand: { about: "a tool's output that was cut out of this conversation" },
+  timer_: { about: "pause timers", everyday: ["timer_start", "timer_list", "timer_stop"] },
+  memory_: { about: "find, correct, forget what you remember", everyday: ["memory_save"] },
+  weather_: { about: "weather" },
+  location_: { about: "where the user is" },
+  settings_: { about: "model, default calendar, other settings" },
+  workspace_: { about: "workspaces and sharing" },
+  spotlight_: { about: "cards on the home screen" },
+  script_: { about: "saved scripts for work on much data" },
+  plugin_: { about: "new kinds of documents, with tools and a screen" },
+  chat_: { about: "earlier turns of this conversation" },
+  expand_: { about: "output that was cut out of this conversation" },
 };
 
 const OUTSIDE_TOOL = "mcp__";
 /** Only a shortened conversation has anything for them to find. */
 const TRANSCRIPT_TOOLS = ["chat_history", "expand_result"];
 
-/** The family that a tool waits in until it is loaded; saved scripts ("script__…") have none. */
-function familyOf(name: string): ToolFamily | undefined {
-  const [, prefix = ""] = /^([a-z]+)_(?!_)/.exec(name) ?? [];
-  const family = Object.hasOwn(FAMILIES, prefix) ? FAMILIES[prefix] : undefined;
-  return family?.everyday?.includes(name) ? undefined : family;
+/** The beginning of its name, for a tool that waits with its family; saved scripts ("script__…") have none. */
+function familyOf(name: string): string | undefined {
+  const [prefix = ""] = /^[a-z]+_(?!_)/.exec(name) ?? [];
+  if (!Object.hasOwn(FAMILIES, prefix)) return undefined;
+  return FAMILIES[prefix]?.everyday?.includes(name) ? undefined : prefix;
 }
 
 /** A tool's first sentence, on one line. */
@@ -61,14 +60,13 @@ function toolSummary(tool: Pick<ToolDefinition, "description">): string {
 }
 
 function describe(waiting: ToolDefinition[]): string {
-  const lines = new Map<string, string[]>();
-  for (const tool of waiting) {
-    const about = familyOf(tool.name)?.about ?? toolSummary(tool);
-    lines.set(about, [...(lines.get(about) ?? []), tool.name]);
-  }
+  const lines = waiting.map((tool) => {
+    const family = familyOf(tool.name);
+    return family ? `${family}: ${FAMILIES[family]?.about}` : `${tool.name}: ${toolSummary(tool)}`;
+  });
   return [
-    "More tools. Call load_tools with the names you need, then call them in your next step.",
-    ...[...lines].map(([about, names]) => `- ${names.join(", ")}: ${about}`),
+    "More tools. Load one by its name, or all whose names begin alike, then call them in your next step.",
+    ...new Set(lines),
   ].join("\n");
 }
 
@@ -129,8 +127,12 @@ class DisclosureRegistry extends ToolRegistry {
     const given = (input as { names?: unknown } | null)?.names;
     const names = [given].flat().filter((name) => typeof name === "string");
 
-    const loaded = names.filter((name) => this.has(name));
-    const unknown = names.filter((name) => !this.has(name));
+    const known = this.list().map((tool) => tool.name);
+    const meant = (name: string) =>
+      Object.hasOwn(FAMILIES, name) ? known.filter((each) => familyOf(each) === name) : [name];
+    const wanted = names.flatMap(meant);
+    const loaded = wanted.filter((name) => this.has(name));
+    const unknown = wanted.filter((name) => !this.has(name));
     for (const name of loaded) this.#loaded.add(name);
     return {
       loaded,
