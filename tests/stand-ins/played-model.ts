@@ -6,7 +6,9 @@
 //   curl localhost:8124/answer -d '{"calls":[{"name":"alarm_create","arguments":{"title":"Cat","hour":18}}]}'
 //   curl localhost:8124/answer -d 'Done: it rings at 18:00.'              as the model
 //   curl localhost:8124/new                                               the next message begins a conversation
+//   curl localhost:8124/asked                                             what waits for an answer, as when a job runs
 //   curl localhost:8124/shown?type=alarm                                  what stands on the screens
+//   curl localhost:8124/heard                                             what rang
 //
 // `say` and `answer` give what the model reads next, whole at the beginning of a conversation
 // and then only what is new, or what the user reads when the conversation rests.
@@ -23,8 +25,8 @@ const account = await startTestServer();
 process.env.ASSISTANT_SERVER_URL = account.url;
 const { startHost } = await import("../../main/host/start.ts");
 
-/** A request that waits for its answer. */
-let asked: { request: ChatRequest; answer: (reply: ScriptedReply) => void } | undefined;
+/** Requests that wait for their answers. */
+const asked: { request: ChatRequest; answer: (reply: ScriptedReply) => void }[] = [];
 /** What the last `say` or `answer` waits for. */
 let tell: (text: string) => void = () => {};
 let known = { messages: 0, tools: new Set<string>() };
@@ -33,12 +35,12 @@ let conversationId: string | undefined;
 const model = await startModelServer({
   play: (request) =>
     new Promise((answer) => {
-      asked = { request, answer };
+      asked.push({ request, answer });
       tell(newsOf(request));
     }),
 });
 const home = household(account, startHost);
-const { page, notifications, shell } = await home.device("played");
+const { page, shell } = await home.device("played");
 await page.settingsUpdate({
   modelProvider: "server",
   servers: [{ id: "played", name: "played", url: model.url, models: [{ id: "m", manual: true }] }],
@@ -65,21 +67,24 @@ function say(text: string): void {
 
 const actions: Record<string, (body: string, query: URLSearchParams) => unknown> = {
   "/say": (body) => {
-    if (asked) return "The model has not answered yet.";
+    if (asked.length) return "The model has not answered yet.";
     return new Promise<string>((resolve) => {
       tell = resolve;
       say(body);
     });
   },
   "/answer": (body) => {
-    const { answer } = asked ?? {};
+    const { answer } = asked.shift() ?? {};
     if (!answer) return "Nobody has asked.";
-    asked = undefined;
     return new Promise<string>((resolve) => {
       tell = resolve;
+      // Nobody waits for the end of a job's run.
+      setTimeout(resolve, 5_000, "Nothing has followed yet.");
       answer((body.startsWith("{") && (parseJson(body) as ScriptedReply)) || { text: body });
     });
   },
+  "/asked": () =>
+    asked.flatMap(({ request }) => request.messages.map((each) => JSON.stringify(each))).join("\n"),
   "/new": () => {
     conversationId = undefined;
     known = { messages: 0, tools: new Set() };
@@ -89,7 +94,8 @@ const actions: Record<string, (body: string, query: URLSearchParams) => unknown>
     const documents = await page.docsList({ type: query.get("type") ?? undefined });
     return documents.map((document) => JSON.stringify(document)).join("\n");
   },
-  "/heard": () => `${shell.beeps} beeps\n${notifications().join("\n")}`,
+  "/heard": () =>
+    [`${shell.beeps} beeps`, ...shell.notifications.map((each) => JSON.stringify(each))].join("\n"),
 };
 
 async function textOf(request: IncomingMessage): Promise<string> {
