@@ -19,7 +19,7 @@ test("an alarm is set for the next such time", async () => {
   expect(localNext(once)).toBe("2024-01-03T07:00:00");
 
   const weekly = await call("alarm_create", { title: "Run", hour: 5, days: [5, "1", 5, 1.9] });
-  expect(weekly).toMatchObject({ days: [1, 5], repeat: "Mon Fri" });
+  expect(weekly).toMatchObject({ days: [1, 5], repeat: "every Mon Fri" });
   expect(localNext(weekly)).toBe("2024-01-05T05:00:00");
 
   const off = await call("alarm_create", { title: "Off", hour: 7, enabled: false });
@@ -99,7 +99,7 @@ test("repeats are named as people say them", () => {
     "every day",
     "weekdays",
     "weekend",
-    "Sun Mon Tue Wed Thu Fri",
-    "Mon Sat",
+    "every Sun Mon Tue Wed Thu Fri",
+    "every Mon Sat",
   ]);
 });

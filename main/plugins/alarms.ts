@@ -58,7 +58,7 @@ export function formatDays(days: readonly number[]): string {
   if (days.length === 7) return "every day";
   if (days.length === 5 && [1, 2, 3, 4, 5].every((day) => days.includes(day))) return "weekdays";
   if (days.length === 2 && days.includes(0) && days.includes(6)) return "weekend";
-  return days.map((day) => DAY_NAMES[day]).join(" ");
+  return `every ${days.map((day) => DAY_NAMES[day]).join(" ")}`;
 }
 
 type AlarmTime = Pick<AlarmData, "hour" | "minute" | "second" | "days">;

@@ -195,7 +195,7 @@ export const jobsPlugin = definePlugin(
     {
       name: "job_schedule",
       description:
-        'Remind the user on a later date, or do something yourself at a time ("every morning tell me what is on"). Give prompt (or script_name), and at and/or every_minutes. A reminder needs effects ["sound","system-notification"]; its title is what the user then reads.',
+        'Remind the user on a later date, or do something yourself at a time ("every morning tell me what is on"). Give prompt (or script_name), and at and/or every_minutes. Without effects ["sound","system-notification"] the user does not notice it; the title is what they read first.',
       inputSchema: {
         type: "object",
         properties: {
