@@ -13,7 +13,9 @@ test("a document is read with the values of its data, or at least its title", as
     type: "note",
     space: "personal",
   });
-  expect((await read({ body: " " }))?.text).toBe("T");
+  expect((await read({ body: " ", data: { sortKey: "a0", parentId: "f" } }))?.text).toBe("T");
+  const days = { start: "2026-12-28", end: "2026-12-31", allDay: true };
+  expect((await read({ type: "event", data: days }))?.text).toBe("Mon 2026-12-28 2026-12-30");
   expect(await source.readDoc?.("none")).toBeUndefined();
 });
 

@@ -1,7 +1,9 @@
 // The user's documents and old conversations as the search reads them.
 
 import type { TaskMessage } from "../../shared/agent.ts";
-import type { DocumentData } from "../../shared/documents.ts";
+import type { Document, DocumentData } from "../../shared/documents.ts";
+import { eventTimesSummary } from "../../shared/event-rules.ts";
+import { CALENDAR_TYPE, EVENT_TYPE } from "../../shared/events.ts";
 import { excerpt } from "../../shared/text.ts";
 import type { SqliteTaskStore } from "../agent/task-store.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
@@ -20,18 +22,20 @@ export function documentStoreDatasource(
     listDocIds: async () => store.list().map((document) => document.id),
     *listVersions() {
       for (const page of store.contentVersions()) {
-        yield page.map(({ id: docId, version }) => ({ docId, version }));
+        yield page.map(versionOf);
       }
     },
     readDoc: async (docId) => {
       const document = store.get(docId);
       if (!document || leftOut.includes(document.type)) return undefined;
       const { title, space, type, tags } = document;
-      const parts = [document.body, dataText(wordsIn(document.data))].filter(
+      const parts = [document.body, dataText(wordsIn(document))].filter(
         (part) => part.trim() !== "",
       );
       const text = parts.join("\n\n") || title;
-      return { docId, title, text, space, type, tags, version: store.contentVersion(docId) };
+      const stamp = store.contentVersion(docId);
+      const version = stamp && versionOf({ id: docId, version: stamp }).version;
+      return { docId, title, text, space, type, tags, version };
     },
     ...(store.onChange && {
       subscribe: (listener) =>
@@ -43,9 +47,12 @@ export function documentStoreDatasource(
 }
 
 /** Where a document stands would be read as a part of its text: "The password is sunflower a0". */
-function wordsIn(data: DocumentData): DocumentData {
+function wordsIn({ type, data }: Document): DocumentData {
   const { sortKey: _key, parentId: _parent, order: _order, seriesId: _series, ...words } = data;
-  return words;
+  if (type !== EVENT_TYPE && type !== CALENDAR_TYPE) return words;
+  // The stored end of whole days is the day after the last one.
+  const { start: _start, end: _end, allDay: _allDay, ...others } = words;
+  return { ...eventTimesSummary(data), ...others };
 }
 
 export function transcriptDatasource(
@@ -82,7 +89,7 @@ export function transcriptDatasource(
   };
 }
 
-/** Names what is read of a transcript too: an index with more in it is made anew. */
+/** Names how a text is read too, so that an index of earlier readings is made anew. */
 function versionOf({ id, version }: { id: string; version: string }) {
   return { docId: id, version: `words ${version}` };
 }
