@@ -106,7 +106,7 @@ test("one thing at a time with members, and the dialog goes when the sharing has
     sharedWorkspaceInvited: () => [{ email: "li@example.org", status: "invited" }],
     sharedWorkspaceRemove: () => removal.promise,
   });
-  await page.click("👥 Members…");
+  await page.click("Members…");
   await page.click("Remove m");
   expect(page.text()).toContain('Remove this person from "home"?');
   await page.settle(() =>

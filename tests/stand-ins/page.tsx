@@ -14,6 +14,7 @@ globalThis.ResizeObserver ??= class {
 };
 Element.prototype.scrollTo ??= () => {};
 Element.prototype.scrollIntoView ??= () => {};
+Element.prototype.checkVisibility ??= () => true;
 
 // A screen left standing goes on ticking after its page is gone.
 const mounted = new Set<Root>();
@@ -37,6 +38,13 @@ export interface Page {
   unmount: () => Promise<void>;
 }
 
+/** Without what is there for copying only. */
+function seenText(element: Element): string {
+  const copy = element.cloneNode(true) as Element;
+  for (const hidden of copy.querySelectorAll("[hidden]")) hidden.remove();
+  return copy.textContent.trim();
+}
+
 export async function mountPage(
   element: ReactNode,
   bridge: FakeBridge = createFakeBridge(),
@@ -56,7 +64,7 @@ export async function mountPage(
   const button = (name: string) => {
     const all = [...document.querySelectorAll("button")];
     const found = all.find(
-      (each) => each.getAttribute("aria-label") === name || each.textContent.trim() === name,
+      (each) => each.getAttribute("aria-label") === name || seenText(each) === name,
     );
     if (!found)
       throw new Error(`no button "${name}" among: ${all.map((b) => b.textContent).join(" | ")}`);
