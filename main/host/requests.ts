@@ -11,7 +11,7 @@ import type { GoogleSignIn } from "../connections/google-identity.ts";
 import type { SharedWorkspaces } from "../sharing/shared-workspaces.ts";
 import type { DesktopShell } from "../shell/types.ts";
 import type { DesktopBackend } from "./backend/backend.ts";
-import { MCP_CATALOG } from "./backend/connection-catalogue.ts";
+import { catalogueHere } from "./backend/connection-catalogue.ts";
 import { BackupFiles } from "./backup-files.ts";
 import { computerName } from "./computer-name.ts";
 import type { SettingsStore } from "../workspaces/settings-store.ts";
@@ -137,7 +137,7 @@ function handlersFor(
     notesFolderDelete: (id) => backend().documents.deleteFolder(id),
 
     mcpList: () => backend().connections.list(),
-    mcpCatalog: () => MCP_CATALOG,
+    mcpCatalog: catalogueHere,
     mcpAdd: (input) => backend().connections.add(input),
     mcpOAuthConnect: (key) => backend().connections.connectFromCatalogue(key),
     mcpConnect: (id) => backend().connections.connect(id),

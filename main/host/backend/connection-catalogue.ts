@@ -3,16 +3,6 @@
 import type { McpCatalogEntry } from "../../../shared/connections.ts";
 import { googleCalendarConfig } from "../../calendar/google/config.ts";
 
-const APPLE_CALENDAR: McpCatalogEntry = {
-  // Without a template: nobody has published a server under the name we know, so whoever
-  // takes that name would have their code run here. Name an exact, reviewed version first.
-  key: "apple-calendar",
-  label: "Apple Calendar",
-  source: "curated",
-  description:
-    "macOS Calendar via a community EventKit MCP. Requires macOS Calendar permission for the app that launches the server. Recurring events expand correctly through EventKit. Grant access in System Settings → Privacy & Security → Calendars.",
-};
-
 export const MCP_CATALOG: McpCatalogEntry[] = [
   {
     key: "google-calendar",
@@ -23,5 +13,17 @@ export const MCP_CATALOG: McpCatalogEntry[] = [
     oauthFlow: "google-calendar",
     template: googleCalendarConfig(),
   },
-  ...(process.platform === "darwin" ? [APPLE_CALENDAR] : []),
+  {
+    // Without a template: nobody has published a server under the name we know, so whoever
+    // takes that name would have their code run here. Name an exact, reviewed version first.
+    key: "apple-calendar",
+    label: "Apple Calendar",
+    source: "curated",
+    description:
+      "macOS Calendar via a community EventKit MCP. Requires macOS Calendar permission for the app that launches the server. Recurring events expand correctly through EventKit. Grant access in System Settings → Privacy & Security → Calendars.",
+  },
 ];
+
+/** Without what can't run on this computer. */
+export const catalogueHere = (): McpCatalogEntry[] =>
+  MCP_CATALOG.filter(({ key }) => key !== "apple-calendar" || process.platform === "darwin");
