@@ -58,7 +58,7 @@ interface Answer {
   calendars: RemoteCalendar[];
   events: NormalizedEvent[];
   unread: ReadonlySet<string>;
-  /** Events that begin later are not in it. */
+  /** Events that begin later may be missing in it: a day begins earlier here than elsewhere. */
   untilMs: number;
 }
 
@@ -198,7 +198,7 @@ export class CalendarMirror {
       calendars,
       events: eachOnce(lists.flat(), named).map((event) => tagged(event, named)),
       unread: new Set(answers.flatMap(unreadCalendars)),
-      untilMs: tool === "list_events" ? Infinity : nowMs + WINDOW_AHEAD_MS,
+      untilMs: tool === "list_events" ? Infinity : nowMs + WINDOW_AHEAD_MS - DAY_MS,
     };
   }
 
