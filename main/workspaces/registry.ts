@@ -350,8 +350,8 @@ export class WorkspaceManager {
     const folder = this.dirFor(id);
     if (!existsSync(folder)) return;
     finishRekeying(folder, (lock) => this.setLock(id, lock));
-    const lock = lockOf(this.get(id));
-    if (lock && lockOfFiles(folder) === undefined) noteLock(folder, lock);
+    const lock = this.fileLock(id);
+    if (lock) noteLock(folder, lock);
   }
 
   #read(): WorkspaceRegistry {

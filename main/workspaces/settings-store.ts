@@ -42,7 +42,7 @@ export class SettingsStore {
   update(patch: unknown): Settings {
     if (this.#closed) throw new Error("The workspace of these settings is closed.");
     const settings = { ...this.get(), ...this.#sanitize(patch) };
-    this.#keepUnreadable();
+    this.setDamagedAside();
     const text = JSON.stringify(settings, null, 2);
     writeFileAtomic(this.#path, this.#cipher?.encrypt(text) ?? text);
     for (const listener of [...this.#listeners]) listener(settings);
@@ -72,12 +72,15 @@ export class SettingsStore {
     return JSON.parse(this.#cipher?.decrypt(text) ?? text);
   }
 
-  #keepUnreadable(): void {
-    if (!readIfThere(this.#path)) return;
+  /** Sets a damaged file aside; true when there was one. */
+  setDamagedAside(): boolean {
+    if (!readIfThere(this.#path)) return false;
     try {
       this.#read();
+      return false;
     } catch {
       setAside(this.#path);
+      return true;
     }
   }
 }

@@ -149,3 +149,17 @@ test("a change that cannot be made leaves everything as it was", () => {
   change();
   expect(readBack(root, [locks.new])).toBe(locks.new);
 });
+
+test.each(["[1,null]", '{"kdf":', ""])(
+  "a damaged lock (%j) locks nobody out, though another device has set a new password",
+  (damage) => {
+    const root = anAccount(locks.old);
+    const registry = new WorkspaceManager(root);
+    registry.setLock("default", locks.new.lock);
+    const folder = registry.dirFor("default");
+    for (const name of ["lock.json", "lock-copy.json"]) {
+      writeFileSync(join(folder, name), damage);
+      expect(new WorkspaceManager(root).fileLock("default")).toEqual(locks.old.lock);
+    }
+  },
+);

@@ -23,13 +23,16 @@ import { CONNECTIONS_FILE, McpConfigStore } from "../connections/config-store.ts
 import { readIfThere, readJson, writeFileAtomic, writeJson } from "../lib/files.ts";
 import { openDatabase, type SqlDriver } from "../store/sqlite.ts";
 import { DRAFTS_FILE, FormDraftStore } from "./form-drafts.ts";
-import { settingsCipher, type WorkspaceLock } from "./workspace-lock.ts";
+import { isLock, sameLock, settingsCipher, type WorkspaceLock } from "./workspace-lock.ts";
 
 export const WORKSPACE_DBS = ["documents.db", "tasks.db", "search.db", "sync.db"];
 export const SETTINGS_FILE = "settings.json";
 
-/** The lock that the files here are really under; the account's list may be ahead of it. */
-const LOCK_FILE = "lock.json";
+/**
+ * The lock that the files here are really under; the account's list may be ahead of it. Kept
+ * twice: without it the right password opens nothing.
+ */
+const LOCK_FILES = ["lock.json", "lock-copy.json"];
 const JOURNAL_FILE = "rekey.json";
 const NEW_FILES = "rekey";
 
@@ -43,14 +46,24 @@ export function lockOfFiles(folder: string): WorkspaceLock | null | undefined {
   const header = headerOf(database);
   if (header === "") return undefined;
   if (header === PLAIN_HEADER) return null;
-  return readJson(join(folder, LOCK_FILE)) as WorkspaceLock | undefined;
+  return notedLocks(folder).find((lock) => lock !== undefined);
 }
 
 /** To be called before the first file is written under the lock. */
 export function noteLock(folder: string, lock: WorkspaceLock | null): void {
-  const file = join(folder, LOCK_FILE);
-  if (lock) writeJson(file, lock, { mode: 0o600 });
-  else rmSync(file, { force: true });
+  const noted = notedLocks(folder);
+  for (const [at, name] of LOCK_FILES.entries()) {
+    const file = join(folder, name);
+    if (!lock) rmSync(file, { force: true });
+    else if (!noted[at] || !sameLock(noted[at], lock)) writeJson(file, lock, { mode: 0o600 });
+  }
+}
+
+function notedLocks(folder: string): (WorkspaceLock | undefined)[] {
+  return LOCK_FILES.map((name) => {
+    const lock = readJson(join(folder, name));
+    return isLock(lock) ? lock : undefined;
+  });
 }
 
 export interface Rekeying {

@@ -2,6 +2,7 @@
 // a password can be proved right without opening a database. The record travels to the
 // account's other devices, so all of them make the same key from the same password.
 
+import { recordOf } from "../../shared/json.ts";
 import type { KdfParams } from "../sharing/workspace-partitions.ts";
 import { fromBase64, fromHex, toBase64, toHex } from "../crypto/encodings.ts";
 import { decryptJson, decryptString, encryptJson, encryptString } from "../crypto/envelope.ts";
@@ -11,6 +12,15 @@ import type { TextCipher } from "./settings-store.ts";
 export interface WorkspaceLock {
   kdf: KdfParams;
   verifier: string;
+}
+
+export function isLock(value: unknown): value is WorkspaceLock {
+  const { kdf, verifier } = recordOf(value);
+  const { salt, N, r, p } = recordOf(kdf);
+  return (
+    [verifier, salt].every((text) => typeof text === "string" && text) &&
+    [N, r, p].every((figure) => typeof figure === "number")
+  );
 }
 
 const MARKER = "velmora workspace";

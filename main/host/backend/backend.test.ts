@@ -244,6 +244,16 @@ test("documents that are gone, and conversations that cannot be read, are told o
   await open();
 });
 
+test("damaged settings are told of, and kept", async () => {
+  await backend.close();
+  const file = join(folder, "settings.json");
+  writeFileSync(file, '{"maxSteps":');
+  const settings = new SettingsStore(file, VELMORA_SERVER_URL);
+  backend = await DesktopBackend.create(backendOptions(folder, { settings }));
+  expect(backend.warning).toMatch(/settings.*could not be read/);
+  expect(readdirSync(folder).join()).toContain("settings.json.unreadable-");
+});
+
 test("the account has the workspace exactly as long as its documents can be written", async () => {
   const options = backendOptions(mkdtempSync(join(folder, "bound-")));
   let binding: WorkspaceBinding | undefined;

@@ -33,7 +33,13 @@ import { wrapEventTools } from "./event-tools.ts";
 import { EventHub } from "./event-hub.ts";
 import { Extensions } from "./extensions.ts";
 import { GrantQuestions } from "./grant-questions.ts";
-import { DOCUMENTS_LOST, openDocuments, openTasks, TASKS_SET_ASIDE } from "./open-stores.ts";
+import {
+  DOCUMENTS_LOST,
+  openDocuments,
+  openTasks,
+  SETTINGS_SET_ASIDE,
+  TASKS_SET_ASIDE,
+} from "./open-stores.ts";
 import { HOST_SCOPES, startSearch } from "./search.ts";
 import { planningDeeds, type PlanningDeeds } from "./planning-deeds.ts";
 import { SharingRounds } from "./sharing.ts";
@@ -194,6 +200,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
 
   const { tasks, isDamaged } = openTasks(dataDir, key);
   closing.last("tasks", () => tasks.close());
+  const hasDamagedSettings = options.settings.setDamagedAside();
 
   const grants = new GrantQuestions(events);
   const credentials =
@@ -290,7 +297,11 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     currentAccountId: currentAccount,
     onChanged,
   });
-  const warning = [isLost && DOCUMENTS_LOST, isDamaged && TASKS_SET_ASIDE]
+  const warning = [
+    isLost && DOCUMENTS_LOST,
+    isDamaged && TASKS_SET_ASIDE,
+    hasDamagedSettings && SETTINGS_SET_ASIDE,
+  ]
     .filter(Boolean)
     .join(" ");
   return {

@@ -13,6 +13,8 @@ export const DOCUMENTS_LOST =
   "The notes and other documents of this workspace were missing, so it opened empty. A copy of documents.db can be put back while Velmora is closed.";
 export const TASKS_SET_ASIDE =
   "The conversations of this workspace could not be read. Their damaged file was set aside; everything else is here.";
+export const SETTINGS_SET_ASIDE =
+  "The settings of this workspace could not be read, so they are as in a new one. Their damaged file was set aside. Enter your model servers again under Settings → Model.";
 
 /** Names the document store that was here last time. */
 const NOTE_FILE = "store.json";
