@@ -1,6 +1,15 @@
 import { execFileSync } from "node:child_process";
 import { createHash, generateKeyPairSync, sign } from "node:crypto";
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -34,7 +43,9 @@ afterAll(() => {
 
 beforeEach(() => {
   answers.clear();
-  rmSync(join(folder, "app"), { recursive: true, force: true });
+  for (const name of readdirSync(folder).filter((name) => /^(app|cache)/.test(name))) {
+    rmSync(join(folder, name), { recursive: true, force: true });
+  }
   mkdirSync(join(folder, "app"));
   writeFileSync(join(folder, "app/version.txt"), "1.9.0");
 });
@@ -65,14 +76,20 @@ function publish({ version = "2.0.0", signedVersion, file = archive }: Published
   );
 }
 
-function anEngine(options: { key?: string | undefined; secure?: boolean } = {}) {
+interface EngineOptions {
+  key?: string | undefined;
+  secure?: boolean;
+  installFolder?: string;
+}
+
+function anEngine(options: EngineOptions = {}) {
   const { key = publicKey.export({ type: "spki", format: "pem" }).toString() } = options;
   const relaunched: string[] = [];
   const engine = new FeedUpdateEngine({
     currentVersion: "1.9.0",
     publicKey: key,
     cacheFolder: join(folder, "cache"),
-    installFolder: join(folder, "app"),
+    installFolder: options.installFolder ?? join(folder, "app"),
     relaunch: () => relaunched.push("again"),
   });
   const heard: string[] = [];
@@ -108,6 +125,42 @@ test("installing on request quits the application and starts it again", async ()
   await engine.downloadUpdate();
   engine.quitAndInstall({ relaunch: true });
   await expect.poll(() => relaunched).toEqual(["again"]);
+  expect(installed()).toBe("2.0.0");
+});
+
+test("the next update changes only where the link leads, and leaves nothing behind", async () => {
+  publish();
+  const { engine, installed } = anEngine();
+  engine.autoInstallOnAppQuit = true;
+  for (let update = 0; update < 2; update++) {
+    await engine.checkForUpdates();
+    await engine.downloadUpdate();
+    await engine.installWaiting();
+    expect(installed()).toBe("2.0.0");
+  }
+  expect(lstatSync(join(folder, "app")).isSymbolicLink()).toBe(true);
+  expect(readdirSync(folder).filter((name) => name.startsWith("app"))).toHaveLength(2);
+});
+
+test("where nothing can be installed, nothing is downloaded, and the user is told", async () => {
+  publish();
+  const { engine, heard } = anEngine({ installFolder: join(folder, "missing/app") });
+  await engine.checkForUpdates();
+  await expect(engine.downloadUpdate()).rejects.toThrow(/download page/);
+  expect(heard.at(-1)).toContain("Version 2.0.0 is out");
+});
+
+test("what was downloaded before is used again", async () => {
+  publish();
+  const first = anEngine().engine;
+  await first.checkForUpdates();
+  await first.downloadUpdate();
+  answers.delete("/feed/update.tar.gz");
+  const { engine, installed } = anEngine();
+  engine.autoInstallOnAppQuit = true;
+  await engine.checkForUpdates();
+  await engine.downloadUpdate();
+  await engine.installWaiting();
   expect(installed()).toBe("2.0.0");
 });
 

@@ -1,18 +1,30 @@
 // Updates from a feed: one JSON file that names the newest version, its archive, the
 // archive's hash and a signature over both. Nothing is unpacked before hash and signature
 // agree with the key this build was made with, so a stolen feed can only offer nothing.
+//
+// What is started is a link to the folder of its version. An update puts another folder
+// beside it and replaces the link in one step: whenever the power goes, there is an
+// application. An installation that is still a plain folder becomes such a link first.
 
 import { execFile } from "node:child_process";
 import { createHash, verify } from "node:crypto";
 import {
+  chmodSync,
+  createReadStream,
   createWriteStream,
   existsSync,
+  lstatSync,
   mkdirSync,
+  mkdtempSync,
   readFileSync,
+  realpathSync,
   renameSync,
+  rmdirSync,
   rmSync,
+  statSync,
+  symlinkSync,
 } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { singleFlight } from "../lib/async.ts";
 import { errorText } from "../lib/errors.ts";
@@ -32,7 +44,7 @@ export interface FeedUpdateOptions {
   /** PEM of the Ed25519 key that signs releases; without it no update is accepted. */
   publicKey?: string;
   cacheFolder: string;
-  /** The folder an update replaces; a run from the sources has none. */
+  /** What an update replaces: the installed folder, or the link to it. A run from the sources has none. */
   installFolder?: string;
   relaunch: () => void;
 }
@@ -137,7 +149,7 @@ export class FeedUpdateEngine implements InstallingUpdateEngine {
       console.error(`[update] a run from the sources replaces nothing; the update is ${archive}`);
     } else {
       try {
-        await replaceFolder(installFolder, archive);
+        await install(installFolder, archive);
         rmSync(archive, { force: true });
       } catch (error) {
         console.error("[update] the old version stays:", errorText(error));
@@ -178,6 +190,11 @@ export class FeedUpdateEngine implements InstallingUpdateEngine {
 
   async #download(release: Release): Promise<string> {
     this.#checkSignature(release);
+    this.#checkFolder(release);
+    mkdirSync(this.#cacheFolder, { recursive: true });
+    const archive = join(this.#cacheFolder, "update.tar.gz");
+    // One that could not be installed last time is not fetched again.
+    if (existsSync(archive) && (await hashOf(archive)) === release.sha512) return archive;
     const response = await fetch(this.#address(release.url), {
       signal: AbortSignal.timeout(DOWNLOAD_LIMIT_MS),
     });
@@ -186,8 +203,6 @@ export class FeedUpdateEngine implements InstallingUpdateEngine {
         `The update could not be downloaded: the server answered ${response.status}.`,
       );
     }
-    mkdirSync(this.#cacheFolder, { recursive: true });
-    const archive = join(this.#cacheFolder, "update.tar.gz");
     const partial = `${archive}.part`;
     const total = Number(response.headers.get("content-length"));
     const hash = createHash("sha512");
@@ -215,6 +230,19 @@ export class FeedUpdateEngine implements InstallingUpdateEngine {
     return archive;
   }
 
+  /** Before an hour of downloading, and another restart into the old version. */
+  #checkFolder({ version }: Release): void {
+    const { installFolder } = this.#options;
+    if (!installFolder) return;
+    try {
+      rmdirSync(mkdtempSync(`${installFolder}.`));
+    } catch {
+      throw new Error(
+        `Version ${version} is out, but Velmora may not change the folder that it is installed in (${installFolder}). Open the download page and install it from there.`,
+      );
+    }
+  }
+
   #checkSignature({ version, sha512, signature }: Release): void {
     const { publicKey } = this.#options;
     if (!publicKey) throw new Error("This build has no key to check updates with.");
@@ -240,22 +268,49 @@ function isNewer(version: string, current: string): boolean {
   return false;
 }
 
-/** The new folder is complete before the old one moves aside, and the old one can come back. */
-async function replaceFolder(folder: string, archive: string): Promise<void> {
-  const fresh = `${folder}.new`;
-  const old = `${folder}.old`;
-  rmSync(fresh, { recursive: true, force: true });
-  rmSync(old, { recursive: true, force: true });
-  mkdirSync(fresh);
-  // Loading it takes longer than this whole file, and every start would wait for it.
-  const { promisify } = await import("node:util");
-  await promisify(execFile)("tar", ["-xzf", archive, "-C", fresh]);
-  renameSync(folder, old);
+async function hashOf(file: string): Promise<string> {
+  const hash = createHash("sha512");
+  await pipeline(createReadStream(file), hash);
+  return hash.digest("base64");
+}
+
+/** The new folder is complete, and on the disk, before the link leads to it. */
+async function install(place: string, archive: string): Promise<void> {
+  const wasLink = lstatSync(place).isSymbolicLink();
+  const before = realpathSync(place);
+  const fresh = mkdtempSync(`${place}.`);
+  const link = `${fresh}.link`;
+  const isWindows = process.platform === "win32";
   try {
-    renameSync(fresh, folder);
+    // Loading it takes longer than this whole file, and every start would wait for it.
+    const { promisify } = await import("node:util");
+    const run = promisify(execFile);
+    await run("tar", ["-xzf", archive, "-C", fresh]);
+    chmodSync(fresh, statSync(before).mode);
+    if (!isWindows) await run("sync");
+    // Relative, so that the installation can be moved; a junction can't be.
+    symlinkSync(isWindows ? fresh : basename(fresh), link, "junction");
+    replaceWithLink(place, link);
   } catch (error) {
-    renameSync(old, folder);
+    for (const made of [link, fresh]) rmSync(made, { recursive: true, force: true });
     throw error;
   }
+  if (wasLink) rmSync(before, { recursive: true, force: true });
+  rmSync(`${place}.old`, { recursive: true, force: true });
+}
+
+function replaceWithLink(place: string, link: string): void {
+  // Windows replaces no folder by renaming, be it a link.
+  if (lstatSync(place).isSymbolicLink() && process.platform !== "win32") {
+    return renameSync(link, place);
+  }
+  const old = `${place}.old`;
   rmSync(old, { recursive: true, force: true });
+  renameSync(place, old);
+  try {
+    renameSync(link, place);
+  } catch (error) {
+    renameSync(old, place);
+    throw error;
+  }
 }
