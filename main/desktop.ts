@@ -1,7 +1,8 @@
 // Makes the desktop shell around the browser that is starting, gives it to the host and waits
 // for the end.
 
-import { join } from "node:path";
+import { realpathSync } from "node:fs";
+import { dirname, join } from "node:path";
 import type { Manifest } from "./application.ts";
 import { debug } from "./lib/debug.ts";
 import { BrowserShell } from "./shell/browser/browser-shell.ts";
@@ -43,10 +44,8 @@ export async function runDesktop(desktop: Desktop): Promise<void> {
 function createShell({ folder, manifest, claim, launch, launched }: Desktop): BrowserShell {
   const { version, packaged = false, updateKey } = manifest;
   const { profile } = launch;
-  const launchCommand: Command = {
-    program: process.execPath,
-    args: [join(folder, "main/run.js")],
-  };
+  const place = installedAt(folder);
+  const launchCommand = startCommand(folder, place, packaged);
   return new BrowserShell({
     ...launch,
     launched,
@@ -59,9 +58,32 @@ function createShell({ folder, manifest, claim, launch, launched }: Desktop): Br
       currentVersion: version,
       publicKey: updateKey,
       cacheFolder: join(profile, "updates"),
-      installFolder: packaged ? folder : undefined,
+      installFolder: packaged ? place : undefined,
       relaunch: () => launchProgram(launchCommand),
     }),
     launchCommand,
   });
+}
+
+/** Updates replace the link that leads to the running version's folder: what was started. */
+function installedAt(folder: string): string {
+  const started = dirname(dirname(process.argv[1] ?? ""));
+  try {
+    return realpathSync(started) === realpathSync(folder) ? started : folder;
+  } catch {
+    return folder;
+  }
+}
+
+function startCommand(folder: string, place: string, packaged: boolean): Command {
+  // From the sources, an account server may have to start first: `scripts/launch.ts` says how.
+  const { ASSISTANT_START: start } = process.env;
+  if (!packaged && start) {
+    const [program = "", ...args] = JSON.parse(start) as string[];
+    return { program, args };
+  }
+  const program = process.execPath.startsWith(folder)
+    ? join(place, process.execPath.slice(folder.length))
+    : process.execPath;
+  return { program, args: [join(place, "main/run.js")] };
 }

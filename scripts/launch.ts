@@ -1,23 +1,37 @@
 // Opens the application from the sources, on an account server of its own.
 //   --dev    the interface reloads as its files change
 //   --fresh  a new profile that is thrown away afterwards
+// NAME=VALUE sets a variable, for whatever starts this without a shell; the rest, such as a
+// clicked link, goes on to the application.
 
 import { spawn } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { clientSettings } from "../account-server/client-settings.ts";
 import { profileFolder } from "../main/host/profile-folder.ts";
 import { buildIfChanged, buildPageScript } from "./build.ts";
 import { startLocalServer } from "./local-server.ts";
 
 const ROOT = join(import.meta.dirname, "..");
-const isDevelopment = process.argv.includes("--dev");
-const isFresh = process.argv.includes("--fresh");
+const words = process.argv.slice(2);
+const isDevelopment = words.includes("--dev");
+const isFresh = words.includes("--fresh");
+const isVariable = (word: string) => /^ASSISTANT_[A-Z_]+=/.test(word);
+for (const word of words.filter(isVariable)) {
+  const [name = "", ...value] = word.split("=");
+  process.env[name] = value.join("=");
+}
 
 // In reverse order at the end.
 const endings: (() => unknown)[] = [];
 const environment = { ...process.env };
+// A link opens the application that it is meant for: on the same profile and account server.
+const named = ["ASSISTANT_DATA_DIR", "ASSISTANT_SERVER_URL"].flatMap((name) => {
+  const value = process.env[name];
+  return value ? `${name}=${name.endsWith("DIR") ? resolve(value) : value}` : [];
+});
+environment.ASSISTANT_START = JSON.stringify([process.execPath, import.meta.filename, ...named]);
 
 if (isFresh) {
   const folder = mkdtempSync(join(tmpdir(), "velmora-"));
@@ -51,7 +65,8 @@ if (!environment.ASSISTANT_SERVER_URL) {
   });
 }
 
-const application = spawn(process.execPath, [join(ROOT, "main/run.js")], {
+const passedOn = words.filter((word) => !["--dev", "--fresh"].includes(word) && !isVariable(word));
+const application = spawn(process.execPath, [join(ROOT, "main/run.js"), ...passedOn], {
   stdio: "inherit",
   env: environment,
 });

@@ -231,3 +231,15 @@ test("a device that syncing cannot catch up says what came of a copy, and is sil
   expect(page.text()).toContain(failing.message);
   expect(page.button("Request from another device").disabled).toBe(false);
 });
+
+test("while the server is away nobody is told that Google isn't linked", async () => {
+  const bridge = await accountBridge({ signedIn: true });
+  bridge.answer({
+    accountIdentities: () => {
+      throw new Error("Cannot reach the server");
+    },
+  });
+  const page = await mountPage(<AccountView />, bridge);
+  expect(page.text()).toContain("out of reach");
+  expect(page.text()).not.toMatch(/Not linked|Link Google/);
+});

@@ -9,6 +9,7 @@ import { isConsentCancellation, signInFailure } from "./failures.ts";
 /** The identities that open this account. */
 export function SignInMethods() {
   const [identities, setIdentities] = useState<AccountIdentities | null>(null);
+  const [unknown, setUnknown] = useState("…");
   const [isAvailable, setAvailable] = useState(false);
   const [isLinking, setLinking] = useState(false);
   const [notice, setNotice] = useState<string | null>(null);
@@ -23,7 +24,10 @@ export function SignInMethods() {
     };
     // Without an answer there is nothing to offer, or to name.
     assistant.accountGoogleAvailable().then(show(setAvailable), () => {});
-    assistant.accountIdentities().then(show(setIdentities), () => {});
+    assistant.accountIdentities().then(
+      show(setIdentities),
+      show(() => setUnknown("Can’t be shown while the account server is out of reach")),
+    );
     return () => void (isGone = true);
   }, []);
 
@@ -55,11 +59,10 @@ export function SignInMethods() {
         <li>
           <div className="card-row-text">
             <span>Google</span>
-            <small>{googleEmail ?? "Not linked"}</small>
+            <small>{googleEmail ?? (identities ? "Not linked" : unknown)}</small>
           </div>
-          {googleEmail ? (
-            <span className="chip">Linked</span>
-          ) : (
+          {googleEmail && <span className="chip">Linked</span>}
+          {identities && !googleEmail && (
             <Button
               small
               disabled={isLinking || !isAvailable}
