@@ -6,16 +6,17 @@ import { typesWhere } from "../../../shared/document-types.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { nextTurn } from "../../lib/async.ts";
 import type { RemoteChange } from "../client/transport.ts";
-import { captureDocument, captureFound } from "./capture.ts";
+import { captureDocument, captureFound, sameBytes } from "./capture.ts";
 import { followNewKey, storeVaultWrappedDk } from "./collection-keys.ts";
 import { followLeaving } from "./received-collections.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
-import { mergeChanges, type Merge, type Written } from "./crdt-merge.ts";
+import type { NewState } from "./crdt-document.ts";
+import type { DocumentMerge } from "./open-documents.ts";
 import { checkKey, checkLog, openRecord } from "./log-records.ts";
 import { noteUnopened } from "./other-keys.ts";
 import { PERSONAL, relay, route } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
-import { isLongMerge, type LongMerged } from "./long-merges.ts";
+import { isLong, type LongMerged } from "./engine-thread.ts";
 import { announceWrites, writeToStore, type StoreWrite } from "./store-copy.ts";
 import type { ParkedChanges } from "./types.ts";
 
@@ -112,7 +113,7 @@ export async function applyRemote(
   type Next = IteratorResult<[docId: string, changes: Uint8Array[]], undefined>;
   const waiting = documents[Symbol.iterator]();
   for (let next = waiting.next() as Next; !next.done;) {
-    const ahead = isLong(engine, ...next.value)
+    const ahead = isLongMerge(engine, ...next.value)
       ? await mergeAhead(engine, ...next.value, sources)
       : undefined;
     if (engine.isClosed) throw new Error("the sync engine was closed");
@@ -120,7 +121,7 @@ export async function applyRemote(
     const writes: MergedWrite[] = [];
     const mark = engine.database.transaction(() => {
       let isFirst = true;
-      while (!next.done && (isFirst || !isLong(engine, ...next.value))) {
+      while (!next.done && (isFirst || !isLongMerge(engine, ...next.value))) {
         const write = mergeRemote(engine, ...next.value, sources, isFirst ? ahead : undefined);
         if (write) writes.push(write);
         isFirst = false;
@@ -143,8 +144,12 @@ interface MergedWrite extends StoreWrite {
   isNews: boolean;
 }
 
-function isLong({ store }: EngineContext, docId: string, changes: Uint8Array[]): boolean {
-  return isLongMerge(store.get(docId)?.body, changes);
+function isLongMerge(
+  { database, store, underWay }: EngineContext,
+  docId: string,
+  changes: Uint8Array[],
+): boolean {
+  return underWay.has(docId) || isLong(database.stateSize(docId), store.get(docId)?.body, changes);
 }
 
 const SHARED_SINGLY = typesWhere((rules) => rules.isSharedSingly);
@@ -160,11 +165,12 @@ function typesFrom(sources: readonly string[] | undefined): string[] | undefined
 
 function mergeOf(
   { options }: EngineContext,
+  docId: string,
   saved: Uint8Array | undefined,
   changes: Uint8Array[],
   sources: readonly string[] | undefined,
-): Merge {
-  return { saved, changes, types: typesFrom(sources), actorId: options.actorId };
+): DocumentMerge {
+  return { docId, saved, changes, types: typesFrom(sources), actorId: options.actorId };
 }
 
 interface MergedAhead extends LongMerged {
@@ -178,17 +184,24 @@ async function mergeAhead(
   changes: Uint8Array[],
   sources: readonly string[] | undefined,
 ): Promise<MergedAhead | undefined> {
-  const saved = engine.database.readState(docId)?.state;
   try {
-    return {
-      saved,
-      ...(await engine.longMerges.run(mergeOf(engine, saved, changes, sources))),
-    };
+    for (let tries = 1; ; tries++) {
+      await engine.underWay.get(docId)?.ended;
+      if (engine.isClosed) return undefined;
+      const saved = engine.database.readState(docId)?.state;
+      const merge = mergeOf(engine, docId, saved, changes, sources);
+      const ahead = { saved, ...(await engine.thread.merge(merge)) };
+      // Edited here meanwhile, the document is merged once more.
+      if (!engine.underWay.has(docId) || tries === MOST_TRIES) return ahead;
+    }
   } catch (error) {
     engine.report(`merge ahead ${docId}`, error);
     return undefined;
   }
 }
+
+/** For somebody who types on and on. */
+const MOST_TRIES = 10;
 
 /** Keeps the merged state; what it answers is still to be written into the store. */
 function mergeRemote(
@@ -205,12 +218,11 @@ function mergeRemote(
 
   const onRefused = (error: unknown) => engine.report(`apply remote ${docId}`, error);
   const saved = database.readState(docId)?.state;
-  // Edited here meanwhile, the document is merged once more.
   const isAhead = ahead && sameBytes(ahead.saved, saved);
   if (isAhead) ahead.refused.forEach(onRefused);
   const merged = isAhead
     ? ahead.merged
-    : mergeChanges(mergeOf(engine, saved, changes, sources), onRefused);
+    : engine.documents.merge(mergeOf(engine, docId, saved, changes, sources), onRefused);
   if (!merged) return undefined;
   database.saveState(docId, merged.saved, merged.shape.deleted);
   if (sources) relay(engine, docId, { ...merged, changes, sources });
@@ -231,7 +243,7 @@ function mergeRemote(
 }
 
 /** Nothing depends on it: if it fails, the document is merged all the same. */
-function settle(engine: EngineContext, docId: string, written: Written | undefined): boolean {
+function settle(engine: EngineContext, docId: string, written: NewState | undefined): boolean {
   if (!written) return false;
   try {
     engine.database.transaction(() => {
@@ -244,10 +256,6 @@ function settle(engine: EngineContext, docId: string, written: Written | undefin
     engine.report(`settle ${docId}`, error);
     return false;
   }
-}
-
-function sameBytes(one: Uint8Array | undefined, other: Uint8Array | undefined): boolean {
-  return one && other ? Buffer.compare(one, other) === 0 : one === other;
 }
 
 /** An edit that no capture took yet would be overwritten. False when it can't be taken now. */

@@ -3,19 +3,12 @@
 // would hide the edit from every later capture.
 
 import type { Document, DocumentChange } from "../../../shared/documents.ts";
-import type { EngineContext } from "./context.ts";
-import {
-  applySnapshot,
-  changesSince,
-  forkAt,
-  headsOf,
-  initCrdtDoc,
-  loadCrdtDoc,
-  markDeleted,
-  release,
-  saveCrdtDoc,
-  withChanges,
-} from "./crdt-document.ts";
+import { isDeepStrictEqual } from "node:util";
+import { nextTurn } from "../../lib/async.ts";
+import type { EditUnderWay, EngineContext } from "./context.ts";
+import { isLong } from "./engine-thread.ts";
+import type { Edit } from "./open-documents.ts";
+import { loadCrdtDoc, release } from "./crdt-document.ts";
 import { hasBeenAt, hasHeld, hasLainAt } from "./crdt-past.ts";
 import { fromCrdtDoc } from "./crdt-reading.ts";
 import {
@@ -26,7 +19,6 @@ import {
   type Heads,
 } from "./crdt-shape.ts";
 import { route } from "./routing.ts";
-import type { DocSnapshot } from "./types.ts";
 
 /** Hears every write to the store. */
 export function onStoreChange(engine: EngineContext, change: DocumentChange): void {
@@ -48,12 +40,15 @@ function captureLocalChange(
   if (kind === "delete") {
     // Others can learn from it why it was deleted.
     if (last) captureLocalChange(engine, { id, kind: "update", last });
-    return captureDeletion(engine, id);
+    if (isLongEdit(engine, id)) takeOnThread(engine, id);
+    else captureDeletion(engine, id);
+    return;
   }
   const document = last ?? engine.store.get(id);
   if (!document || engine.isExcluded(document)) return;
   if (kind === "update" && isUnknown(engine, id)) return;
-  captureDocument(engine, document);
+  if (!last && isLongEdit(engine, id, document.body)) takeOnThread(engine, id);
+  else captureDocument(engine, document);
 }
 
 /** Notes the document when only the log can tell whether it has a history. */
@@ -64,42 +59,123 @@ export function isUnknown(engine: EngineContext, docId: string): boolean {
 }
 
 export function captureDeletion(engine: EngineContext, docId: string): void {
-  const { database } = engine;
-  database.transaction(() => {
-    database.clearDigest(docId);
-    const saved = database.readState(docId);
-    if (!saved || saved.isDeleted) return;
-    database.clearBehind(docId);
-    const state = openState(engine, docId, saved.state);
-    commit(engine, docId, headsOf(state), markDeleted(state));
+  engine.database.transaction(() => {
+    engine.database.clearDigest(docId);
+    take(engine, editOf(engine, docId, undefined));
   });
 }
 
 export function captureDocument(engine: EngineContext, document: Document): void {
+  engine.database.transaction(() => take(engine, editOf(engine, document.id, document)));
+}
+
+interface FoundEdit extends Edit {
+  /** Of the store's copy, and where that stood. */
+  digest?: string;
+  behind: Heads | null | undefined;
+}
+
+/** What the store's copy says that the state does not; undefined when that is nothing. */
+function editOf(
+  engine: EngineContext,
+  docId: string,
+  document: Document | undefined,
+): FoundEdit | undefined {
   const { database, actor } = engine;
+  const known = database.readState(docId);
+  const saved = known?.state;
+  const behind = database.behind(docId);
+  if (!document) {
+    const isGone = !known || known.isDeleted;
+    return isGone ? undefined : { docId, saved, snapshot: undefined, actor, behind };
+  }
+  if (behind === null) return undefined;
   const snapshot = toSnapshot(document);
   const digest = snapshotDigest(snapshot);
-  const { id } = document;
+  if (!behind && database.readDigest(docId) === digest) return undefined;
+  const edit = { docId, saved, snapshot, actor, digest, behind };
+  if (!saved || !behind || isNewest(engine, docId, behind)) return edit;
+  // It counts from the copy it was made on, so that it takes nobody else's back.
+  return { ...edit, older: { heads: behind, actor: engine.freshActor() } };
+}
 
+/** Keeps the new state, and sends what is new in it. */
+function take(
+  engine: EngineContext,
+  edit: FoundEdit | undefined,
+  edited = edit && engine.documents.edit(edit),
+): void {
+  if (!edit || !edited) return;
+  const { database } = engine;
+  const { docId, digest, older } = edit;
+  const { saved, changes, heads, isDeleted } = edited;
+  if (changes.length > 0) {
+    database.saveState(docId, saved, isDeleted);
+    route(engine, docId, { saved, changes });
+  }
+  if (older) {
+    if (changes.length > 0) database.setBehind(docId, heads);
+    return;
+  }
+  database.clearBehind(docId);
+  if (digest === undefined) database.clearDigest(docId);
+  else database.writeDigest(docId, digest);
+}
+
+/** Whether the library would take so long over an edit that everybody had to wait for it. */
+function isLongEdit({ database }: EngineContext, docId: string, body = ""): boolean {
+  return isLong(database.stateSize(docId), body);
+}
+
+/**
+ * Leaves the newest edit of a long document to the thread. What it has not taken when the
+ * application ends is found at the next start.
+ */
+function takeOnThread(engine: EngineContext, docId: string): void {
+  const { underWay } = engine;
+  const known = underWay.get(docId);
+  if (known) {
+    known.isDueAgain = true;
+    return;
+  }
+  const work: EditUnderWay = { isDueAgain: false, ended: Promise.resolve() };
+  underWay.set(docId, work);
+  work.ended = editOnThread(engine, docId, work)
+    .catch((error: unknown) => {
+      engine.uncaptured.add(docId);
+      engine.report(`capture ${docId}`, error);
+    })
+    .finally(() => {
+      underWay.delete(docId);
+      if (work.isDueAgain && !engine.isClosed) takeOnThread(engine, docId);
+    });
+}
+
+async function editOnThread(
+  engine: EngineContext,
+  docId: string,
+  work: EditUnderWay,
+): Promise<void> {
+  const { database, store, thread } = engine;
+  // Whoever writes the document goes on at once.
+  await nextTurn();
+  if (engine.isClosed) return;
+  work.isDueAgain = false;
+  const edit = editOf(engine, docId, store.get(docId));
+  if (!edit) return;
+  const edited = await thread.edit(edit);
+  if (engine.isClosed) return;
   database.transaction(() => {
-    const behind = database.behind(id);
-    if (behind === null) return;
-    if (!behind && database.readDigest(id) === digest) return;
-
-    const saved = database.readState(id);
-    if (!saved) {
-      commit(engine, id, [], initCrdtDoc(snapshot, actor));
-    } else {
-      const state = openState(engine, id, saved.state);
-      if (behind && !isNewest(engine, id, behind)) {
-        captureOlderCopy(engine, id, state, snapshot, behind);
-        return;
-      }
-      commit(engine, id, headsOf(state), applySnapshot(state, snapshot));
-      database.clearBehind(id);
-    }
-    database.writeDigest(id, digest);
+    const isAsBefore =
+      sameBytes(database.readState(docId)?.state, edit.saved) &&
+      isDeepStrictEqual(database.behind(docId), edit.behind);
+    if (isAsBefore) take(engine, edit, edited);
+    else work.isDueAgain = true;
   });
+}
+
+export function sameBytes(one: Uint8Array | undefined, other: Uint8Array | undefined): boolean {
+  return one && other ? Buffer.compare(one, other) === 0 : one === other;
 }
 
 /**
@@ -139,7 +215,8 @@ export function captureFound(
       return;
     }
   }
-  captureDocument(engine, document);
+  if (isSweep && isLongEdit(engine, id, document.body)) takeOnThread(engine, id);
+  else captureDocument(engine, document);
 }
 
 /** Before the digest of a copy that the store made different from what it was given. */
@@ -177,46 +254,4 @@ function isNewest({ database, store }: EngineContext, docId: string, behind: Hea
   if (behind.length === 0) return true;
   const mark = database.announcedWrite(docId);
   return mark !== undefined && (store.hasMark?.(mark) ?? true);
-}
-
-/** The edit counts from the copy it was made on, so that it takes nobody else's back. */
-function captureOlderCopy(
-  engine: EngineContext,
-  docId: string,
-  state: CrdtDocument,
-  snapshot: DocSnapshot,
-  behind: Heads,
-): void {
-  const older = forkAt(state, behind, engine.freshActor());
-  const edited = applySnapshot(older, snapshot);
-  const changes = changesSince(edited, behind);
-  if (changes.length > 0) {
-    commit(engine, docId, headsOf(state), withChanges(state, changes));
-    engine.database.setBehind(docId, headsOf(edited));
-  }
-  release(edited);
-}
-
-/**
- * The document edited last stays open: a text is saved while it is written, and reading the
- * history of a long one takes longer than its writer would put up with.
- */
-function openState(engine: EngineContext, docId: string, saved: Uint8Array): CrdtDocument {
-  const { lastEdited } = engine;
-  const isOpen = lastEdited?.docId === docId && Buffer.compare(lastEdited.saved, saved) === 0;
-  if (!isOpen) return loadCrdtDoc(saved, engine.actor);
-  engine.lastEdited = undefined;
-  return lastEdited.state;
-}
-
-/** Keeps a new state and sends what it has more than `before`. */
-function commit(engine: EngineContext, docId: string, before: Heads, after: CrdtDocument): void {
-  const changes = changesSince(after, before);
-  const saved = saveCrdtDoc(after);
-  if (changes.length > 0) {
-    engine.database.saveState(docId, saved, after.deleted === true);
-    route(engine, docId, { saved, changes });
-  }
-  if (engine.lastEdited) release(engine.lastEdited.state);
-  engine.lastEdited = { docId, saved, state: after };
 }

@@ -6,12 +6,18 @@ import type { Document, DocumentChange } from "../../../shared/documents.ts";
 import type { OnError } from "../../lib/errors.ts";
 import { systemClock, type Clock } from "../../lib/clock.ts";
 import { DEFAULT_WORKSPACE } from "../client/partitions.ts";
-import type { CrdtDocument } from "./crdt-shape.ts";
 import { EngineStore } from "./engine-store.ts";
-import { longMergeThread } from "./long-merges.ts";
+import { EngineThread } from "./engine-thread.ts";
+import { OpenDocuments } from "./open-documents.ts";
 import type { EngineTransport, SharedPartition, SyncedStore, SyncEngineOptions } from "./types.ts";
 
 const MOST_BATCH_BYTES = 512 * 1024;
+
+export interface EditUnderWay {
+  /** The document was edited once more. */
+  isDueAgain: boolean;
+  ended: Promise<void>;
+}
 
 export class EngineContext {
   readonly options: SyncEngineOptions;
@@ -24,7 +30,8 @@ export class EngineContext {
   readonly actor: string;
   readonly now: Clock;
   readonly echoes = new EchoGuard();
-  readonly longMerges = longMergeThread();
+  readonly documents = new OpenDocuments();
+  readonly thread = new EngineThread();
 
   isClosed = false;
   /** The partition must be read before the store's documents are captured. */
@@ -65,7 +72,8 @@ export class EngineContext {
   /** Documents whose capture failed; the next round tries again. */
   readonly uncaptured = new Set<string>();
 
-  lastEdited: { docId: string; saved: Uint8Array; state: CrdtDocument } | undefined;
+  /** Edits of long documents that the thread is taking, by document. */
+  readonly underWay = new Map<string, EditUnderWay>();
 
   #marks = 0;
 

@@ -79,7 +79,7 @@ test("who gets a document that lacks a change gets what waits for that change, t
   const later = applySnapshot(start, list([open("Milk")]));
   const refuse = (error: unknown) => expect.fail(String(error));
   const merge = (saved: Uint8Array | undefined, changes: Uint8Array[]) =>
-    mergeChanges({ saved, changes }, refuse)!;
+    mergeChanges({ saved, changes }, refuse).merged!;
   const half = merge(undefined, changesSince(later, headsOf(start)));
   const copy = merge(undefined, changesOf(half.saved));
   const whole = merge(copy.saved, changesOf(saveCrdtDoc(start)));

@@ -25,6 +25,12 @@ import {
 } from "./crdt-shape.ts";
 import type { DocSnapshot } from "./types.ts";
 
+export interface NewState {
+  saved: Uint8Array;
+  /** What it has more than the one before. */
+  changes: Uint8Array[];
+}
+
 export function initCrdtDoc(snapshot: DocSnapshot, actor?: string): CrdtDocument {
   const { updatedAt, data, ...fields } = snapshot;
   // One change, like any edit, but made in half the time.
@@ -251,6 +257,14 @@ export const changesSince = (state: CrdtDocument, heads: Heads): Uint8Array[] =>
 /** The document as it stood, to be edited apart from what came after. */
 export function forkAt(state: CrdtDocument, heads: Heads, actor: string): CrdtDocument {
   return Automerge.clone(Automerge.view(state, heads), { actor });
+}
+
+/** The same document for another writer; the one given is of no use after that. */
+export function signedBy(state: CrdtDocument, actor: string): CrdtDocument {
+  if (Automerge.getActorId(state) === actor) return state;
+  const signed = Automerge.clone(state, { actor });
+  release(state);
+  return signed;
 }
 
 /** Frees the library's memory at once; the state is of no use after that. */

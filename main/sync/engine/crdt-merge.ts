@@ -2,7 +2,15 @@
 // more change writes down what they say together.
 
 import * as Automerge from "@automerge/automerge";
-import { changesSince, bringTo, hashOf, release, saveCrdtDoc } from "./crdt-document.ts";
+import {
+  bringTo,
+  changesSince,
+  hashOf,
+  release,
+  saveCrdtDoc,
+  withChanges,
+  type NewState,
+} from "./crdt-document.ts";
 import { readerOf, type Backend } from "./crdt-reading.ts";
 import {
   sameContent,
@@ -31,31 +39,29 @@ export interface MergedDocument {
   /** False when the document held all of it already, or can't use it yet. */
   isChanged: boolean;
   /** The same with what it says written down, for devices that only merge plainly. */
-  settled?: Written;
+  settled?: NewState;
 }
 
-export interface Written {
-  saved: Uint8Array;
-  changes: Uint8Array[];
+export interface OpenState {
+  /** Saves reading the history. */
+  state?: CrdtDocument | undefined;
+  /** Without it, the library's live object is never made: it costs as much as the merge. */
+  staysOpen: boolean;
 }
 
 /**
- * Works on the bytes, without the library's live objects, which cost twice the time.
- * Undefined when none of the changes could be taken.
+ * Answers the merged document, undefined when none of the changes could be taken, and the
+ * state that stays open.
  */
 export function mergeChanges(
   { saved, changes, types, actorId }: Merge,
   onRefused: (error: unknown) => void,
-): MergedDocument | undefined {
-  let state!: CrdtDocument;
-  let document!: Backend;
-  const open = (bytes: Uint8Array | undefined) => {
-    state = Automerge.init<CrdtFields>();
-    document = Automerge.getBackend(state);
-    if (bytes) document.loadIncremental(bytes);
-  };
-
-  open(saved);
+  { state: opened, staysOpen }: OpenState = { staysOpen: false },
+): { merged?: MergedDocument; state?: CrdtDocument } {
+  let isAlive = opened !== undefined;
+  let state = opened ?? stateOf(saved);
+  let document = Automerge.getBackend(state);
+  const before = document.getHeads();
   const typeBefore = typeIn(document);
   const take = (some: Uint8Array[]) => {
     document.applyChanges(some);
@@ -63,8 +69,21 @@ export function mergeChanges(
     if (!types || type === "" || type === typeBefore || types.includes(type)) return;
     throw new Error(`a change may not make it a ${type}`);
   };
+  const openAgain = (bytes: Uint8Array | undefined) => {
+    document.free();
+    isAlive = false;
+    state = stateOf(bytes);
+    document = Automerge.getBackend(state);
+  };
+  /** Brings the live object up to what the library's document holds by now. */
+  const enliven = () => {
+    if (!isAlive) document.resetDiffCursor();
+    isAlive = true;
+    state = withChanges(state, []);
+  };
+
+  let result: { merged?: MergedDocument; state?: CrdtDocument } = {};
   try {
-    const before = document.getHeads();
     try {
       take(changes);
     } catch {
@@ -72,8 +91,7 @@ export function mergeChanges(
       let good = saved;
       let taken = 0;
       for (const change of changes) {
-        document.free();
-        open(good);
+        openAgain(good);
         try {
           take([change]);
           good = document.save();
@@ -82,10 +100,12 @@ export function mergeChanges(
           onRefused(error);
         }
       }
-      if (taken === 0) return undefined;
-      document.free();
-      open(good);
+      if (taken === 0) return result;
+      openAgain(good);
     }
+    // Reading the newest state takes what is new as told.
+    if (staysOpen || isAlive) enliven();
+
     const after = document.getHeads();
     const merged: MergedDocument = {
       saved: document.save(),
@@ -94,15 +114,22 @@ export function mergeChanges(
       isChanged: !sameStringArray(before, after),
     };
     if (actorId && isToSettle(document, merged.shape, actorId)) {
-      // Only now does the live object hear of all that was taken in.
-      document.resetDiffCursor();
-      [state] = Automerge.applyChanges(state, []);
+      if (!isAlive) enliven();
       merged.settled = settled(state, merged.shape);
+      if (staysOpen && merged.settled) state = withChanges(state, merged.settled.changes);
     }
-    return merged;
+    result = staysOpen ? { merged, state } : { merged };
+    return result;
   } finally {
-    document.free();
+    if (!result.state) document.free();
   }
+}
+
+/** Its live object is empty; only the library's document has the content. */
+function stateOf(saved: Uint8Array | undefined): CrdtDocument {
+  const state = Automerge.init<CrdtFields>();
+  if (saved) Automerge.getBackend(state).loadIncremental(saved);
+  return state;
 }
 
 function typeIn(document: Backend): string {
@@ -131,7 +158,7 @@ function isToSettle(document: Backend, shape: CrdtDocShape, actorId: string): bo
 const SETTLER = "00000000";
 
 /** Whoever does it from the same state makes the same change, byte for byte: it counts once. */
-function settled(state: CrdtDocument, shape: CrdtDocShape): Written | undefined {
+function settled(state: CrdtDocument, shape: CrdtDocShape): NewState | undefined {
   const before = Automerge.getHeads(state);
   const writeAs = (actor: string) => bringTo(Automerge.clone(state, { actor }), shape, { time: 0 });
 

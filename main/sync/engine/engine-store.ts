@@ -299,6 +299,12 @@ export class EngineStore {
     return row && { state: row.state, isDeleted: row.is_deleted === 1 };
   }
 
+  /** How many bytes are kept of it. */
+  stateSize(docId: string): number {
+    const sql = "SELECT length(state) AS size FROM crdt_docs WHERE doc_id = ?";
+    return this.get<{ size: number }>(sql, docId)?.size ?? 0;
+  }
+
   saveState(docId: string, state: Uint8Array, isDeleted: boolean): void {
     this.run(
       "INSERT OR REPLACE INTO crdt_docs (doc_id, state, is_deleted) VALUES (?, ?, ?)",

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { EngineContext } from "./context.ts";
-import { captureUnknown } from "./reconcile.ts";
+import { captureUnknown, retryCaptures } from "./reconcile.ts";
 import { SLICE_MS } from "./slices.ts";
 
 test("others get their turn while years of notes are read for the first time", async () => {
@@ -24,4 +24,21 @@ test("others get their turn while years of notes are read for the first time", a
   expect(read).toEqual(["first"]);
   await all;
   expect(read).toEqual(["first", "second", "third"]);
+});
+
+test("a disk that is away is not asked again and again, and no document is forgotten", async () => {
+  let tries = 0;
+  const engine = {
+    uncaptured: new Set(["first", "second"]),
+    database: {
+      quickTransaction() {
+        if (++tries > 10) engine.isClosed = true;
+        throw new Error("disk I/O error");
+      },
+    },
+    isClosed: false,
+  };
+  await expect(retryCaptures(engine as unknown as EngineContext)).rejects.toThrow("disk I/O");
+  expect(tries).toBe(1);
+  expect([...engine.uncaptured]).toEqual(["first", "second"]);
 });

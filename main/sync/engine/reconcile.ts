@@ -59,9 +59,8 @@ export function captureUnknown(engine: EngineContext): Promise<void> {
 
 /** That may be years of notes, when the workspace came from elsewhere. */
 async function captureAgain(engine: EngineContext, waiting: Set<string>): Promise<void> {
-  const ids = [...waiting];
-  waiting.clear();
-  await inSlices(engine, ids, (id) => {
+  await inSlices(engine, [...waiting], (id) => {
+    waiting.delete(id);
     try {
       const document = engine.store.get(id);
       if (!document) captureDeletion(engine, id);

@@ -18,7 +18,14 @@ import {
   type CollectionRow,
 } from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
-import { changesOf, changesSince, hashOf, loadCrdtDoc, release } from "./crdt-document.ts";
+import {
+  changesOf,
+  changesSince,
+  hashOf,
+  loadCrdtDoc,
+  release,
+  type NewState,
+} from "./crdt-document.ts";
 import { fromCrdtDoc } from "./crdt-reading.ts";
 import type { Heads } from "./crdt-shape.ts";
 import { emitPersonal } from "./log-records.ts";
@@ -26,11 +33,6 @@ import { inSlices } from "./slices.ts";
 import type { ShareRule } from "./types.ts";
 
 type Subject = Pick<Document, "id" | "type" | "tags" | "data">;
-
-export interface NewState {
-  saved: Uint8Array;
-  changes: Uint8Array[];
-}
 
 /** The log of the partition itself, where one is named beside those of collections. */
 export const PERSONAL = "";

@@ -5,7 +5,7 @@ import type { EngineContext } from "./context.ts";
 
 export const SLICE_MS = 15;
 
-/** `work` reports its own failures and can be done over. */
+/** `work` reports its own failures and can be done over. Fails when nothing can be written. */
 export async function inSlices<Item>(
   engine: EngineContext,
   items: Item[],
@@ -19,7 +19,9 @@ export async function inSlices<Item>(
         do work(items[next++]!);
         while (next < items.length && performance.now() < until);
       });
-    } catch {
+    } catch (error) {
+      // The disk is away: begun again at once, it would keep a core busy until that is back.
+      if (next === first) throw error;
       // Nothing of the slice was kept; whoever can't be written alone says so.
       for (const item of items.slice(first, next)) work(item);
     }

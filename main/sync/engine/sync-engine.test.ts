@@ -130,13 +130,28 @@ test("a book edited elsewhere holds nobody up, and what is written in it meanwhi
   await a.engine!.syncNow();
 
   let isUnderWay = true;
-  const round = b.engine!.syncNow().finally(() => (isUnderWay = false));
-  for (let turn = 0; turn < 20; turn++) await new Promise((resolve) => setTimeout(resolve, 1));
-  expect(isUnderWay).toBe(true);
-  b.store.update(id, { body: `Chapter 1. ${body}` });
-  await round;
+  void b.engine!.syncNow().finally(() => (isUnderWay = false));
+  let turns = 0;
+  while (isUnderWay) {
+    await new Promise((resolve) => setTimeout(resolve, 1));
+    if (++turns === 2) b.store.update(id, { body: `Chapter 1. ${body}` });
+  }
+  expect(turns).toBeGreaterThan(3);
   await sync(b, a);
   for (const { store } of [a, b]) expect(store.get(id)?.body).toBe(`Chapter 1. ${body}The end.`);
+});
+
+test("a picture pasted right before the end is sent at the next start", async () => {
+  const { a, b } = pair();
+  const { id } = a.store.create(aNote("Holiday", "Look!"));
+  await sync(a, b);
+  const body = `Look!\n![](data:image/png;base64,${"aGk0".repeat(50_000)})`;
+  a.store.update(id, { body });
+  expect(a.engine!.status().pendingPush).toBe(1);
+  a.kill();
+  a.start();
+  await sync(a, b);
+  expect(b.store.get(id)?.body).toBe(body);
 });
 
 test("an old copy of the documents brings back neither what was deleted since nor an old text", async () => {

@@ -102,9 +102,11 @@ export class SyncEngine implements Engine {
 
     this.#unsubscribe ??= store.onChange((change) => onStoreChange(engine, change));
     if (engine.sweepOwed) return;
-    void this.#runAhead(reconcile(engine)).catch((error: unknown) =>
-      this.#reportUnlessClosed("reconcile", error),
-    );
+    void this.#runAhead(reconcile(engine)).catch((error: unknown) => {
+      // The next round makes up for it.
+      engine.sweepOwed = true;
+      this.#reportUnlessClosed("reconcile", error);
+    });
   }
 
   /** Rounds can still be run. */
@@ -118,16 +120,18 @@ export class SyncEngine implements Engine {
     this.#engine.isClosed = true;
     this.stop();
     this.#cancelRetry?.();
-    void this.#engine.longMerges.close();
+    void this.#engine.thread.close();
+    this.#engine.documents.close();
     this.#engine.database.close();
   }
 
   status(): SyncEngineStatus {
-    const { database, sweepOwed, unknown } = this.#engine;
+    const { database, sweepOwed, unknown, underWay } = this.#engine;
     const changeCursor = database.getCursor("changeCursor");
     const strandedFloor = database.getCursor("strandedFloor");
     return {
-      pendingPush: database.count("outbox") + (sweepOwed ? this.#held : unknown.size),
+      pendingPush:
+        database.count("outbox") + underWay.size + (sweepOwed ? this.#held : unknown.size),
       pendingCollections: database.count("collection_outbox"),
       changeCursor,
       lastSyncAt: this.#lastSyncAt,
@@ -410,8 +414,9 @@ export class SyncEngine implements Engine {
 
   /** Nobody else comes back to an edit that could not be sent while the line stayed up. */
   #retryLater(): void {
-    const { options, database, uncaptured, isCollectionUnread } = this.#engine;
+    const { options, database, uncaptured, sweepOwed, isCollectionUnread } = this.#engine;
     const waits =
+      sweepOwed ||
       isCollectionUnread ||
       this.status().pendingPush + this.status().pendingCollections + uncaptured.size > 0 ||
       database.behindIds({ unknown: false }).length > 0;
@@ -430,7 +435,8 @@ export class SyncEngine implements Engine {
   }
 
   async #settled(): Promise<void> {
-    await Promise.allSettled(this.#ahead);
+    const edits = [...this.#engine.underWay.values()].map(({ ended }) => ended);
+    await Promise.allSettled([...this.#ahead, ...edits]);
   }
 
   #reportUnlessClosed(context: string, error: unknown): void {

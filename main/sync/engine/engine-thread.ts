@@ -1,0 +1,51 @@
+// Taking one letter into a text as long as a book costs the CRDT library a good part of a
+// second, a pasted picture many seconds, and nobody could use the application meanwhile. Such
+// work runs on a thread.
+
+import { extname } from "node:path";
+import { IdleThread } from "../../lib/idle-thread.ts";
+import type { MergedDocument } from "./crdt-merge.ts";
+import type { DocumentMerge, Edit, Edited } from "./open-documents.ts";
+
+const IDLE_MS = 30_000;
+/** About as much as the library reads in 15 ms. */
+const LONG_BYTES = 20_000;
+
+const THREAD_FILE = new URL(`./document-thread${extname(import.meta.url)}`, import.meta.url);
+
+export type ThreadTask = { kind: "edit"; edit: Edit } | { kind: "merge"; merge: DocumentMerge };
+
+export interface LongMerged {
+  merged: MergedDocument | undefined;
+  refused: unknown[];
+}
+
+export type ThreadAnswer = { kind: "edit"; edited: Edited } | ({ kind: "merge" } & LongMerged);
+
+/** Goes by what the library has to read: the kept history, the text, and what is new. */
+export function isLong(savedBytes: number, text = "", changes: Uint8Array[] = []): boolean {
+  // Repeated words leave few bytes and cost as much; changes cost the most.
+  const newBytes = changes.reduce((sum, { length }) => sum + length, 0);
+  return savedBytes + text.length / 2 + 2 * newBytes > LONG_BYTES;
+}
+
+export class EngineThread {
+  readonly #thread = new IdleThread<ThreadTask, ThreadAnswer>({
+    file: THREAD_FILE,
+    idleMs: IDLE_MS,
+    closed: "the sync engine was closed",
+  });
+
+  async edit(edit: Edit): Promise<Edited> {
+    const answer = await this.#thread.run({ kind: "edit", edit });
+    return (answer as ThreadAnswer & { kind: "edit" }).edited;
+  }
+
+  async merge(merge: DocumentMerge): Promise<LongMerged> {
+    return (await this.#thread.run({ kind: "merge", merge })) as LongMerged & ThreadAnswer;
+  }
+
+  close(): Promise<void> {
+    return this.#thread.close();
+  }
+}

@@ -1,0 +1,121 @@
+// Edits and merges of documents, from bytes to bytes. The host does most of them itself; a
+// thread does the same for long documents, see `document-thread.ts`.
+//
+// Reading the history of a document takes much longer than adding to it. So those that were
+// edited last stay open, and count as long as their bytes are the ones that are kept.
+
+import {
+  applySnapshot,
+  changesSince,
+  forkAt,
+  headsOf,
+  initCrdtDoc,
+  loadCrdtDoc,
+  markDeleted,
+  release,
+  saveCrdtDoc,
+  signedBy,
+  withChanges,
+  type NewState,
+} from "./crdt-document.ts";
+import { mergeChanges, type Merge, type MergedDocument } from "./crdt-merge.ts";
+import { fromCrdtDoc } from "./crdt-reading.ts";
+import type { CrdtDocument, Heads } from "./crdt-shape.ts";
+import type { DocSnapshot } from "./types.ts";
+
+export interface Edit {
+  docId: string;
+  /** Undefined for a new document. */
+  saved: Uint8Array | undefined;
+  /** Undefined when it was deleted. */
+  snapshot: DocSnapshot | undefined;
+  actor: string;
+  /** The copy that was edited, when others have moved on; its edit needs an actor of its own. */
+  older?: { heads: Heads; actor: string };
+}
+
+export interface Edited extends NewState {
+  /** The state that is exactly what was written. */
+  heads: Heads;
+  isDeleted: boolean;
+}
+
+export interface DocumentMerge extends Merge {
+  docId: string;
+}
+
+const MOST_OPEN = 8;
+const MOST_BYTES = 1_000_000;
+
+export class OpenDocuments {
+  /** The one used last is at the end. */
+  readonly #open = new Map<string, { saved: Uint8Array; state: CrdtDocument }>();
+  readonly #keepsMerged: boolean;
+
+  /** With `keepsMerged`, also what was merged: for who does few and long ones. */
+  constructor({ keepsMerged = false } = {}) {
+    this.#keepsMerged = keepsMerged;
+  }
+
+  edit({ docId, saved, snapshot, actor, older }: Edit): Edited {
+    const opened = saved && this.#take(docId, saved);
+    const before = opened ? signedBy(opened, actor) : saved && loadCrdtDoc(saved, actor);
+    const known = before ? headsOf(before) : [];
+    let after: CrdtDocument;
+    let heads: Heads | undefined;
+    if (!before) after = initCrdtDoc(snapshot!, actor);
+    else if (!snapshot) after = markDeleted(before);
+    else if (!older) after = applySnapshot(before, snapshot);
+    else {
+      const copy = applySnapshot(forkAt(before, older.heads, older.actor), snapshot);
+      heads = headsOf(copy);
+      after = withChanges(before, changesSince(copy, older.heads));
+      release(copy);
+    }
+    const changes = changesSince(after, known);
+    const kept = changes.length > 0 ? saveCrdtDoc(after) : saved!;
+    this.#keep(docId, kept, after);
+    const isDeleted = fromCrdtDoc(after).deleted;
+    return { saved: kept, changes, heads: heads ?? headsOf(after), isDeleted };
+  }
+
+  merge(merge: DocumentMerge, onRefused: (error: unknown) => void): MergedDocument | undefined {
+    const { docId, saved } = merge;
+    const opened = saved && this.#take(docId, saved);
+    const staysOpen = opened !== undefined || this.#keepsMerged;
+    const { merged, state } = mergeChanges(merge, onRefused, { state: opened, staysOpen });
+    if (merged && state) this.#keep(docId, (merged.settled ?? merged).saved, state);
+    return merged;
+  }
+
+  close(): void {
+    for (const docId of this.#open.keys()) this.#drop(docId);
+  }
+
+  #take(docId: string, saved: Uint8Array): CrdtDocument | undefined {
+    const known = this.#open.get(docId);
+    if (!known) return undefined;
+    if (Buffer.compare(known.saved, saved) !== 0) {
+      this.#drop(docId);
+      return undefined;
+    }
+    this.#open.delete(docId);
+    return known.state;
+  }
+
+  #keep(docId: string, saved: Uint8Array, state: CrdtDocument): void {
+    this.#open.set(docId, { saved, state });
+    let bytes = 0;
+    for (const [at, [id, known]] of [...this.#open].reverse().entries()) {
+      bytes += known.saved.length;
+      if (at > 0 && (at >= MOST_OPEN || bytes > MOST_BYTES)) this.#drop(id);
+    }
+  }
+
+  /** The library's memory never shrinks, so what it holds is given back at once. */
+  #drop(docId: string): void {
+    const known = this.#open.get(docId);
+    this.#open.delete(docId);
+    if (known) release(known.state);
+  }
+}
