@@ -5,10 +5,12 @@
 //
 // The host merges what is saved by these rules, and the editors what they are told.
 
+import { numbersIn, withoutNumbers } from "./list-numbers.ts";
 import {
   changedItems,
   changedLetters,
   ENDS_IN_WORD,
+  matchItems,
   offsetsOf,
   STARTS_IN_WORD,
   type Hunk,
@@ -35,10 +37,159 @@ export function mergeText(
   incoming: string,
 ): MergeResult | undefined {
   if (base === incoming || current === incoming) return undefined;
-  const changes = incomingChanges(base ?? current, current, incoming);
+  const mine = withoutNumbers(current);
+  const [was, their] = [base ?? current, incoming].map((text) => withoutNumbers(text).text);
+  const found = bestChanges(was!, mine.text, their!);
+  const changes = withNumbers(mine, found);
   if (!changes.length) return undefined;
   const text = withChanges(current, changes);
   return { text, changes, kept: text !== incoming };
+}
+
+function bestChanges(was: string, my: string, their: string): TextChange[] {
+  const changes = incomingChanges(was, my, their);
+  const merged = withChanges(my, changes);
+  const faults = faultsOf(merged, was, my, their);
+  if (faults === 0) return changes;
+  const again = incomingChanges(agreedBase(was, my, their), my, their);
+  return faultsOf(withChanges(my, again), was, my, their) < faults ? again : changes;
+}
+
+/** Counts words that are missing, and lines that stand there too often or too seldom. */
+function faultsOf(merged: string, was: string, my: string, their: string): number {
+  const [all, base, one, other] = [merged, was, my, their].map(wordsOf) as [
+    Words,
+    Words,
+    Words,
+    Words,
+  ];
+  const wanted = one.difference(base).union(other.difference(base)).union(one.intersection(other));
+  // Of a word that both have changed, the letters of both are in the new one.
+  const joined = [...all].filter((word) => !one.has(word) && !other.has(word));
+  const missing = [...wanted.difference(all)].filter(
+    (word) => !joined.some((whole) => haveLetters(whole, word)),
+  );
+  let faults = 10 * missing.length;
+
+  const [now, before, mine, theirs] = [merged, was, my, their].map(countLines) as [
+    Counts,
+    Counts,
+    Counts,
+    Counts,
+  ];
+  for (const line of mine.keys()) {
+    const least = Math.min(mine.get(line)!, theirs.get(line) ?? 0);
+    faults += 10 * Math.max(0, least - (now.get(line) ?? 0));
+  }
+  for (const [line, count] of now) {
+    const [known, here, there] = [before, mine, theirs].map((lines) => lines.get(line) ?? 0) as [
+      number,
+      number,
+      number,
+    ];
+    // The same line written by both is one, unless the text repeats itself anyway, as code does.
+    const most = Math.max(1, here, there, known && here + there - known);
+    faults += Math.max(0, count - most);
+  }
+  return faults;
+}
+
+/** Whether the letters of the word stand in the whole one, in their order. */
+function haveLetters(whole: string, word: string): boolean {
+  let at = 0;
+  for (const letter of whole) if (letter === word[at]) at++;
+  return at === word.length;
+}
+
+type Words = Set<string>;
+const wordsOf = (text: string): Words => new Set(text.toLowerCase().match(WORD));
+
+type Counts = Map<string, number>;
+
+function countLines(text: string): Counts {
+  const counts: Counts = new Map();
+  for (const line of text.split("\n")) {
+    if (/[\p{L}\p{N}]/u.test(line)) counts.set(line, (counts.get(line) ?? 0) + 1);
+  }
+  return counts;
+}
+
+/**
+ * Both can have made the same change before, as when a merge of theirs put two paragraphs in
+ * another order. Found anew from a base without it, it can count twice or not at all. So what
+ * both sides say alike counts as known, and of the rest what the base says as well.
+ */
+function agreedBase(was: string, my: string, their: string): string {
+  const [before, one, other] = [was, my, their].map((text) => text.split("\n"));
+  const known = new Set(before);
+  const base: string[] = [];
+  let next = 0;
+  const takeKnown = (lines: string[]) => base.push(...lines.filter((line) => known.has(line)));
+  const common = matchItems(one!, other!, (line) => /\S/.test(line));
+  for (const [at, line] of one!.entries()) {
+    const place = common.get(at);
+    if (place === undefined) {
+      takeKnown([line]);
+      continue;
+    }
+    takeKnown(other!.slice(next, place));
+    base.push(line);
+    next = place + 1;
+  }
+  takeKnown(other!.slice(next));
+  return base.join("\n");
+}
+
+/** The changes for the text that has its numbers, which count anew where they must. */
+function withNumbers(
+  { text, taken }: ReturnType<typeof withoutNumbers>,
+  found: TextChange[],
+): TextChange[] {
+  if (!found.length) return found;
+  const merged = numbersIn(withChanges(text, found));
+  if (!taken.length && !merged.length) return found;
+
+  const changes: TextChange[] = [];
+  const add = ({ from, to, insert }: TextChange) => {
+    const last = changes.at(-1);
+    if (last?.to !== from) changes.push({ from, to, insert });
+    else Object.assign(last, { to, insert: last.insert + insert });
+  };
+  /** How much further on things are in the text with numbers, and in the merged one. */
+  let toText = 0;
+  let toMerged = 0;
+  let nextTaken = 0;
+  let nextMerged = 0;
+  const keepUpTo = (end: number) => {
+    for (let one = taken[nextTaken]; one && one.at < end; one = taken[++nextTaken]) {
+      const { number } = merged[nextMerged++]!;
+      const from = one.at + toText;
+      if (number !== one.number) add({ from, to: from + one.number.length, insert: number });
+      toText += one.number.length - one.length;
+    }
+  };
+  for (const { from, to, insert } of found) {
+    keepUpTo(from);
+    const start = from + toText;
+    for (let one = taken[nextTaken]; one && one.at < to; one = taken[++nextTaken]) {
+      toText += one.number.length - one.length;
+    }
+    let written = "";
+    let done = 0;
+    const begin = from + toMerged;
+    for (
+      let one = merged[nextMerged];
+      one && one.at < begin + insert.length;
+      one = merged[++nextMerged]
+    ) {
+      written += insert.slice(done, one.at - begin) + one.number;
+      done = one.at - begin + one.length;
+    }
+    add({ from: start, to: to + toText, insert: written + insert.slice(done) });
+    toMerged += insert.length - (to - from);
+  }
+  keepUpTo(text.length);
+  return changes;
 }
 
 /** Where both wrote anew at one place, the other side's words come first. */

@@ -1,0 +1,70 @@
+// The numbers of a numbered list in markdown. An item put into it changes every number below,
+// as the editors do by themselves. Taken for words, these stand in the way of whoever
+// compares two versions of a text.
+
+/** Stands for a number that follows from the item before; nobody types it. */
+const NEXT = "\u{10FFFD}";
+const ITEM = /^([ \t]*)(\d{1,9}|\u{10FFFD})([.)][ \t])/u;
+const NEXT_OR_ITEM = /^[ \t]*(?:\d|\u{10FFFD})/mu;
+
+/** A number that was taken out, by where its stand-in is. */
+export interface TakenNumber {
+  at: number;
+  /** How long the stand-in is. */
+  length: number;
+  number: string;
+}
+
+/** The text with stand-ins for the numbers that merely count up, and those numbers in order. */
+export function withoutNumbers(text: string): { text: string; taken: TakenNumber[] } {
+  const taken: TakenNumber[] = [];
+  const result = renumbered(text, (written, next, at) => {
+    if (written !== String(next)) return written;
+    taken.push({ at, length: NEXT.length, number: written });
+    return NEXT;
+  });
+  return { text: result, taken };
+}
+
+/** What the stand-ins of a text stand for, in order. */
+export function numbersIn(text: string): TakenNumber[] {
+  const numbers = new Map<number, string>();
+  renumbered(text, (written, next, at) => {
+    if (written === NEXT) numbers.set(at, String(next));
+    return written;
+  });
+  // One that has got into the middle of a line counts nothing any more.
+  return Array.from(text.matchAll(/\u{10FFFD}/gu), ({ index: at }) => {
+    return { at, length: NEXT.length, number: numbers.get(at) ?? "1" };
+  });
+}
+
+/** `numberOf` gets where the number stands in the result. */
+function renumbered(
+  text: string,
+  numberOf: (written: string, next: number, at: number) => string,
+): string {
+  if (!NEXT_OR_ITEM.test(text)) return text;
+  /** The last number at each depth. */
+  const last = new Map<number, number>();
+  const leaveBelow = (depth: number) => {
+    for (const known of last.keys()) if (known > depth) last.delete(known);
+  };
+  let result = "";
+  for (const [index, line] of text.split("\n").entries()) {
+    if (index > 0) result += "\n";
+    const [marker, indent, written, sign] = ITEM.exec(line) ?? [];
+    if (marker === undefined) {
+      if (/\S/.test(line)) leaveBelow(line.search(/\S/) - 1);
+      result += line;
+      continue;
+    }
+    const depth = indent!.length;
+    leaveBelow(depth);
+    const next = (last.get(depth) ?? 0) + 1;
+    const number = numberOf(written!, next, result.length + depth);
+    last.set(depth, written === NEXT || number === NEXT ? next : Number(written));
+    result += indent! + number + sign! + line.slice(marker.length);
+  }
+  return result;
+}
