@@ -9,6 +9,8 @@ import type { UserQuestion } from "../shared/grants.ts";
 export type BackendEvent =
   /** Without `changed`, any document may have changed. */
   | { type: "docs-changed"; changed?: ChangedDocuments }
+  /** It was deleted, and what somebody had written in it meanwhile brought it back. */
+  | { type: "document-returned"; title: string }
   | { type: "settings-changed" }
   | { type: "mcp-changed" }
   | { type: "account-changed" }

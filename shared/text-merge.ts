@@ -13,6 +13,7 @@ import {
   matchItems,
   offsetsOf,
   STARTS_IN_WORD,
+  WORDS,
   type Hunk,
 } from "./text-diff.ts";
 
@@ -102,7 +103,13 @@ function haveLetters(whole: string, word: string): boolean {
 }
 
 type Words = Set<string>;
-const wordsOf = (text: string): Words => new Set(text.toLowerCase().match(WORD));
+export const wordsOf = (text: string): Words =>
+  new Set(
+    text
+      .toLowerCase()
+      .match(WORDS)
+      ?.filter((word) => /[\p{L}\p{N}]/u.test(word)),
+  );
 
 type Counts = Map<string, number>;
 

@@ -239,7 +239,7 @@ export class PartitionEngines {
     errorPrefix: string,
   ): RunningEngine {
     const { workspace, owner, shared } = plan;
-    const { rounds, timerRelay } = this.#account;
+    const { rounds, timerRelay, options } = this.#account;
     return this.#run(
       {
         db,
@@ -247,6 +247,7 @@ export class PartitionEngines {
         workspaceId: workspace,
         shared,
         onStatusChange: () => this.#account.syncStateChanged(),
+        onReturn: options.onReturn,
         onLocalChange: (change) => {
           rounds.pushSoon();
           if (change) timerRelay.changed({ workspace, ...(owner && { owner }) }, store, change);

@@ -28,6 +28,8 @@ export interface AccountManagerOptions {
   /** Anything about the account changed: read `status` again. */
   onEvent?: () => void;
   onNotice?: (notice: SyncNotice) => void;
+  /** A document of this title was deleted, and new words written elsewhere brought it back. */
+  onReturn?: (title: string) => void;
   /** The connection for notices was made or lost. */
   onRealtimeChange?: (connected: boolean) => void;
   /** The closed workspaces that can be written into now. Opens nothing: ask it as often as you like. */

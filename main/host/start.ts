@@ -137,6 +137,7 @@ export async function startHost(options: HostOptions): Promise<void> {
       forwardEvent({ type: "sync-notice", notice });
       workspaces.backend?.sharing.handleSyncNotice(notice);
     },
+    onReturn: (title) => forwardEvent({ type: "document-returned", title }),
     onRealtimeChange(connected) {
       forwardEvent({ type: "sync-socket", connected });
       workspaces.backend?.sharing.handleRealtimeChange(connected);

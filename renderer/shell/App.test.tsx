@@ -233,3 +233,11 @@ test("the screens of the application are there when plugins cannot tell of their
   expect(page.text()).toContain("Plugin UI failed to load: no views");
   for (const label of ["Home", "Chat", "Notes"]) expect(page.button(label).disabled).toBe(false);
 });
+
+test("a note that came back after it was deleted says why, until that is read", async () => {
+  const page = await mountPage(<App />, bridge);
+  await page.settle(() => bridge.push({ type: "document-returned", title: "Trip" }));
+  expect(page.text()).toContain("“Trip” is back.");
+  await page.click("Dismiss");
+  expect(page.text()).not.toContain("“Trip” is back.");
+});

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import type { AccountStatus } from "../../shared/account.ts";
+import { useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
 import { saveBeforeLeaving } from "../lib/open-doc.ts";
 import { Button } from "../parts/Button.tsx";
@@ -15,6 +16,10 @@ interface ShellNoticesProps {
 export function ShellNotices({ account, warning }: ShellNoticesProps) {
   const [dismissed, setDismissed] = useState<string>();
   const [error, setError] = useState<string | null>(null);
+  const [returned, setReturned] = useState<readonly string[]>([]);
+  useBridgeEvent(["document-returned"], ({ title }) => {
+    setReturned((titles) => [...titles.filter((known) => known !== title), title]);
+  });
 
   // Signing out keeps the documents and the key here, so the next sign-in finds both.
   const signInAgain = async () => {
@@ -28,7 +33,7 @@ export function ShellNotices({ account, warning }: ShellNoticesProps) {
 
   const isEnded = account?.sessionEnded === true;
   const isWarned = warning !== undefined && warning !== dismissed;
-  if (!isEnded && !isWarned) return null;
+  if (!isEnded && !isWarned && !returned.length) return null;
   return (
     <div className="shell-notices">
       {isEnded && (
@@ -56,6 +61,21 @@ export function ShellNotices({ account, warning }: ShellNoticesProps) {
           }
         />
       )}
+      {returned.map((title) => (
+        <Notice
+          key={title}
+          text={`“${title}” is back. It was deleted, but somebody had written more in it before they heard of that.`}
+          actions={
+            <Button
+              small
+              look="quiet"
+              onClick={() => setReturned((titles) => titles.filter((other) => other !== title))}
+            >
+              Dismiss
+            </Button>
+          }
+        />
+      ))}
     </div>
   );
 }

@@ -11,6 +11,8 @@ import { followNewKey, storeVaultWrappedDk } from "./collection-keys.ts";
 import { followLeaving } from "./received-collections.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
 import type { NewState } from "./crdt-document.ts";
+import { readSaved } from "./crdt-reading.ts";
+import { hasNewWords } from "./merged-versions.ts";
 import type { DocumentMerge } from "./open-documents.ts";
 import { checkKey, checkLog, openRecord } from "./log-records.ts";
 import { noteUnopened } from "./other-keys.ts";
@@ -131,7 +133,8 @@ export async function applyRemote(
       return announceWrites(engine, writes);
     });
     writeToStore(engine, writes, mark);
-    for (const { docId: id, shape, isNews } of writes) {
+    for (const { docId: id, shape, isNews, isBack } of writes) {
+      if (isBack) engine.options.onReturn?.(shape.title);
       if (isNews)
         engine.options.onLocalChange?.({ id, docType: shape.type, kind: "update", origin: "sync" });
     }
@@ -140,6 +143,8 @@ export async function applyRemote(
 }
 
 interface MergedWrite extends StoreWrite {
+  /** It was deleted, and what others had written in it meanwhile has brought it back. */
+  isBack: boolean;
   /** Others are to hear of it. */
   isNews: boolean;
 }
@@ -213,7 +218,8 @@ function mergeRemote(
 ): MergedWrite | undefined {
   const { database, store } = engine;
   const document = store.get(docId);
-  const isKnown = database.readState(docId) !== undefined;
+  const known = database.readState(docId);
+  const isKnown = known !== undefined;
   const isCaptured = !document || !isKnown || captureFirst(engine, document);
 
   const onRefused = (error: unknown) => engine.report(`apply remote ${docId}`, error);
@@ -239,7 +245,11 @@ function mergeRemote(
   }
   // Copies that have yet to be compared wait for the document's whole history.
   if (!behind || !isCaptured) return undefined;
-  return { docId, shape: merged.shape, isNews: settle(engine, docId, merged.settled) };
+  const { shape, settled } = merged;
+  // Whoever only takes a deletion back needs to be told nothing.
+  const isBack =
+    known?.isDeleted === true && !shape.deleted && hasNewWords(readSaved(known.state), shape);
+  return { docId, shape, isBack, isNews: settle(engine, docId, settled) };
 }
 
 /** Nothing depends on it: if it fails, the document is merged all the same. */

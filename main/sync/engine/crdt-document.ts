@@ -296,19 +296,37 @@ const WHOLE_DOCUMENT = 0;
 
 /**
  * The library tells of these only in the bytes that it saves: a piece for the document, then
- * one for each. A piece is a mark and a checksum of four bytes each, its kind, its length in
- * groups of seven bits, and the rest.
+ * one for each. A piece is a mark and a checksum of four bytes each, its kind, its length, and
+ * the rest.
  */
 function* waitingChanges(saved: Uint8Array): Generator<Uint8Array> {
   for (let start = 0; start < saved.length;) {
-    let at = start + 9;
-    let length = 0;
-    for (let unit = 1, group = 0x80; group & 0x80; unit *= 0x80) {
-      group = saved[at++] ?? 0;
-      length += (group & 0x7f) * unit;
-    }
-    const end = at + length;
+    const length = numberAt(saved, start + 9);
+    const end = length.end + length.value;
     if (saved[start + 8] !== WHOLE_DOCUMENT) yield saved.subarray(start, end);
     start = end;
   }
+}
+
+/** Read from the bytes alone: the document begins with its writers, then come its heads. */
+export function countHeads(saved: Uint8Array): number {
+  if (saved[8] !== WHOLE_DOCUMENT) return 0;
+  const writers = numberAt(saved, numberAt(saved, 9).end);
+  let at = writers.end;
+  for (let writer = 0; writer < writers.value; writer++) {
+    const length = numberAt(saved, at);
+    at = length.end + length.value;
+  }
+  return numberAt(saved, at).value;
+}
+
+/** In groups of seven bits, the lowest first. */
+function numberAt(bytes: Uint8Array, start: number): { value: number; end: number } {
+  let value = 0;
+  let end = start;
+  for (let unit = 1, group = 0x80; group & 0x80; unit *= 0x80) {
+    group = bytes[end++] ?? 0;
+    value += (group & 0x7f) * unit;
+  }
+  return { value, end };
 }

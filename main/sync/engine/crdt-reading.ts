@@ -19,6 +19,13 @@ export function fromCrdtDoc(state: CrdtDocument): CrdtDocShape {
   return heads.length < 2 ? shapeOf(state) : readerOf(Automerge.getBackend(state)).read(heads);
 }
 
+export function readSaved(saved: Uint8Array): CrdtDocShape {
+  const state = Automerge.load<CrdtFields>(saved);
+  const shape = fromCrdtDoc(state);
+  Automerge.free(state);
+  return shape;
+}
+
 /** The library's document without its live object. */
 export type Backend = ReturnType<typeof Automerge.getBackend>;
 

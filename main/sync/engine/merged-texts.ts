@@ -1,8 +1,7 @@
 // Two versions of a text, merged by lines and words. Where both wrote the same words anew,
 // both stay.
 
-import { WORDS } from "../../../shared/text-diff.ts";
-import { mergeText } from "../../../shared/text-merge.ts";
+import { mergeText, wordsOf } from "../../../shared/text-merge.ts";
 
 export function mergeBodies(base: string, one: string, other: string): string {
   if (one === other || other === base) return one;
@@ -18,20 +17,15 @@ export function mergeNames(base: string, one: string, other: string): string {
 
 const BETWEEN = " / ";
 
-type Words = Set<string>;
-const wordsOf = (text: string): Words =>
-  new Set(
-    text
-      .toLowerCase()
-      .match(WORDS)
-      ?.filter((word) => /[\p{L}\p{N}]/u.test(word)),
-  );
-
 /** Undefined when both changed the same words, or wrote at the same place. */
 export function joinName(base: string, one: string, other: string): string | undefined {
   if (one === other || other === base) return one;
   if (one === base) return other;
-  const [was, here, there] = [base, one, other].map(wordsOf) as [Words, Words, Words];
+  const [was, here, there] = [base, one, other].map(wordsOf) as [
+    Set<string>,
+    Set<string>,
+    Set<string>,
+  ];
   // With nothing left of what both knew, words of two names would make a third.
   if (was.intersection(here).isDisjointFrom(there)) return undefined;
   const joined = mergeText(base, one, other)?.text ?? one;

@@ -5,6 +5,7 @@
 import { isDeepStrictEqual } from "node:util";
 import { rulesOf } from "../../../shared/document-types.ts";
 import type { DocumentData } from "../../../shared/documents.ts";
+import { wordsOf } from "../../../shared/text-merge.ts";
 import { isRecord } from "../../../shared/json.ts";
 import type { CrdtDocShape } from "./crdt-shape.ts";
 import { joinedData } from "./joined-data.ts";
@@ -52,14 +53,17 @@ function isGone({ base, one, other }: Versions): boolean {
   return !hasNewWords(base, one.deleted ? other : one);
 }
 
-function hasNewWords(base: CrdtDocShape, version: CrdtDocShape): boolean {
+export function hasNewWords(base: CrdtDocShape, version: CrdtDocShape): boolean {
   if (!rulesOf(version.type).holdsWords) return false;
-  const wordsOf = ({ body, data }: CrdtDocShape) =>
-    new Set(
-      [body, ...itemsIn(data.items).map(({ text }) => text)].join("\n").match(/[\p{L}\p{N}]+/gu),
+  const wordsIn = ({ body, data }: CrdtDocShape) =>
+    wordsOf(
+      [body.replace(LIST_MARKS, ""), ...itemsIn(data.items).map(({ text }) => text)].join("\n"),
     );
-  return wordsOf(version).difference(wordsOf(base)).size > 0;
+  return !wordsIn(version).isSubsetOf(wordsIn(base));
 }
+
+/** A box that was ticked and an item that got another number say nothing new. */
+const LIST_MARKS = /^[ \t]*(?:[-*+] \[[ xX]\]|\d+[.)])/gm;
 
 function mergeTags(base: string[], one: string[], other: string[]): string[] {
   const [was, here, there] = [new Set(base), new Set(one), new Set(other)];

@@ -5,7 +5,7 @@
 import { captureDeletion, captureFound, isUnknown } from "./capture.ts";
 import type { EngineContext } from "./context.ts";
 import { inSlices } from "./slices.ts";
-import { isDeletedHere, settleStore } from "./store-copy.ts";
+import { isDeletedHere, readAnew, settleStore } from "./store-copy.ts";
 
 /** A small store is done when the call returns; a large one gives way between slices. */
 export async function reconcile(engine: EngineContext): Promise<void> {
@@ -44,6 +44,7 @@ export async function reconcile(engine: EngineContext): Promise<void> {
     });
   });
   await settleStore(engine, { isLogRead: true });
+  await readAnew(engine);
   if (!engine.isClosed) database.setMeta("storeId", store.storeId());
 }
 

@@ -11,9 +11,9 @@ import {
   onStoreChange,
 } from "./capture.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
-import { loadCrdtDoc, release } from "./crdt-document.ts";
+import { countHeads, loadCrdtDoc, release } from "./crdt-document.ts";
 import { originOf } from "./crdt-past.ts";
-import { fromCrdtDoc } from "./crdt-reading.ts";
+import { readSaved } from "./crdt-reading.ts";
 import { sameContent, snapshotDigest, toSnapshot, type CrdtDocShape } from "./crdt-shape.ts";
 import { SLICE_MS } from "./slices.ts";
 
@@ -145,10 +145,36 @@ function settleDocument(engine: EngineContext, docId: string): CrdtDocShape | un
 
   const saved = database.readState(docId);
   if (!saved) return void database.clearBehind(docId);
-  const state = loadCrdtDoc(saved.state);
-  const shape = fromCrdtDoc(state);
-  release(state);
-  return shape;
+  return readSaved(saved.state);
+}
+
+/**
+ * An earlier version of the application put documents with several newest versions into the
+ * store as the library merges them. Those that nobody has edited since are read anew, once.
+ */
+export async function readAnew(engine: EngineContext): Promise<void> {
+  const { database, store, underWay } = engine;
+  if (database.getMeta("readAnew") !== undefined) return;
+  let until = performance.now() + SLICE_MS;
+  for (const docId of database.stateIds()) {
+    if (performance.now() > until) {
+      await nextTurn();
+      until = performance.now() + SLICE_MS;
+    }
+    if (engine.isClosed) return;
+    const saved = database.readState(docId);
+    if (!saved || countHeads(saved.state) < 2) continue;
+    if (database.behind(docId) !== undefined || underWay.has(docId)) continue;
+    const document = store.get(docId);
+    const copy = document && toSnapshot(document);
+    if (copy && database.readDigest(docId) !== snapshotDigest(copy)) continue;
+
+    const shape = readSaved(saved.state);
+    if (copy ? !shape.deleted && sameContent(shape, copy) : shape.deleted) continue;
+    database.saveState(docId, saved.state, shape.deleted);
+    writeToStore(engine, [{ docId, shape }]);
+  }
+  database.setMeta("readAnew", "");
 }
 
 /** Whether the store has had the document, though the note of it was lost. */

@@ -23,8 +23,7 @@ import {
   stopSharing,
 } from "./collections.ts";
 import { EngineContext, failureText } from "./context.ts";
-import { loadCrdtDoc, release } from "./crdt-document.ts";
-import { fromCrdtDoc } from "./crdt-reading.ts";
+import { readSaved } from "./crdt-reading.ts";
 import { devicesWithOtherKey } from "./other-keys.ts";
 import { applySnapshotPayload, snapshotPayload } from "./partition-snapshot.ts";
 import { pull } from "./pull.ts";
@@ -145,10 +144,7 @@ export class SyncEngine implements Engine {
   dataOfDeleted(docId: string): DocumentData | undefined {
     const saved = this.#engine.database.readState(docId);
     if (!saved?.isDeleted) return undefined;
-    const state = loadCrdtDoc(saved.state);
-    const { data } = fromCrdtDoc(state);
-    release(state);
-    return data;
+    return readSaved(saved.state).data;
   }
 
   /** What other devices wrote is then whole, or as whole as it gets for now. */

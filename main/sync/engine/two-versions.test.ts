@@ -3,6 +3,7 @@
 
 import { describe, expect, test } from "vitest";
 import type { DocumentPatch, DocumentInput } from "../../../shared/documents.ts";
+import { snapshotDigest, toSnapshot } from "./crdt-shape.ts";
 import { LogServer, TestDevice } from "../../../tests/stand-ins/sync-devices.ts";
 
 interface Case {
@@ -253,4 +254,69 @@ describe.each(cases)("$name", ({ before, edits, after }) => {
     expect(devices.flatMap(({ reports }) => reports)).toEqual([]);
     for (const { engine } of devices) engine!.close();
   });
+});
+
+test("who deleted a note is told when somebody's new words bring it back, and only then", async () => {
+  const server = new LogServer();
+  const returned: string[] = [];
+  const [a, b] = ["a", "b"].map(
+    (name) => new TestDevice(name, server, { onReturn: (title) => returned.push(name + title) }),
+  ) as [TestDevice, TestDevice];
+  for (const device of [a, b]) device.start();
+  const { id } = a.store.create({ type: "note", title: "Trip", body: "Day one" });
+  await rest([a, b]);
+  const before = b.store.get(id)!;
+  a.store.delete(id);
+  await rest([a, b]);
+  b.store.create(before);
+  await rest([a, b]);
+  expect(a.store.get(id)).toMatchObject({ body: "Day one" });
+  expect(returned).toEqual([]);
+
+  a.store.delete(id);
+  b.store.update(id, { body: "Day one and two" });
+  await rest([a, b]);
+  expect(returned).toEqual(["aTrip"]);
+});
+
+test("a tick, a move or a new name alone does not bring back what was deleted", async () => {
+  const server = new LogServer();
+  const devices = ["a", "b"].map((name) => new TestDevice(name, server));
+  for (const device of devices) device.start();
+  const [a, b] = devices as [TestDevice, TestDevice];
+  const body = boxes("", ...shop);
+  const ids = Array.from({ length: 3 }, () => a.store.create(note(body)).id);
+  await rest(devices);
+  for (const id of ids) a.store.delete(id);
+  b.store.update(ids[0]!, { body: boxes("x", ...shop) });
+  b.store.update(ids[1]!, { body: boxes("", ...shop.toReversed()) });
+  b.store.update(ids[2]!, { title: "Groceries" });
+  await rest(devices);
+  expect(devices.flatMap(({ store }) => store.list())).toEqual([]);
+});
+
+test("what an earlier version left scrambled in the store is read anew, once, but for edits", async () => {
+  const server = new LogServer();
+  // Without a name of its own it settles nothing.
+  const devices = ["a", "b"].map((name) => new TestDevice(name, server, { actorId: undefined }));
+  for (const device of devices) device.start();
+  const [a, b] = devices as [TestDevice, TestDevice];
+  const ids = [1, 2].map(() => a.store.create({ type: "note", title: "Untitled note" }).id);
+  await rest(devices);
+  for (const { store } of devices) for (const id of ids) store.update(id, { title: "Holiday" });
+  await rest(devices);
+  a.kill();
+  const database = a.syncState.open();
+  for (const id of ids) {
+    const copy = a.store.update(id, { title: "HolidayHoliday" });
+    const digest = snapshotDigest(toSnapshot(copy));
+    database.prepare("UPDATE doc_digests SET digest = ? WHERE doc_id = ?").run(digest, id);
+  }
+  database.exec("DELETE FROM meta WHERE key = 'readAnew'");
+  a.store.update(ids[1]!, { title: "Ours" });
+  a.start();
+  await rest(devices);
+  for (const { store } of [a, b]) {
+    expect(ids.map((id) => store.get(id)!.title)).toEqual(["Holiday", "Ours"]);
+  }
 });

@@ -58,6 +58,8 @@ export interface SyncEngineOptions {
   onError?: OnError;
   /** A local edit, or without an argument a whole history, waits to be pushed. */
   onLocalChange?: (change?: DocumentChange) => void;
+  /** A document of this title was deleted, and new words written elsewhere brought it back. */
+  onReturn?: (title: string) => void;
   /** `bootstrapRequired` or `otherKeyDevices` changed, or whether the last round failed. */
   onStatusChange?: () => void;
   now?: Clock;
