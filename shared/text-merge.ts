@@ -10,10 +10,8 @@ import {
   changedItems,
   changedLetters,
   ENDS_IN_WORD,
-  matchItems,
   offsetsOf,
   STARTS_IN_WORD,
-  WORDS,
   type Hunk,
 } from "./text-diff.ts";
 
@@ -40,111 +38,11 @@ export function mergeText(
   if (base === incoming || current === incoming) return undefined;
   const mine = withoutNumbers(current);
   const [was, their] = [base ?? current, incoming].map((text) => withoutNumbers(text).text);
-  const found = bestChanges(was!, mine.text, their!);
+  const found = incomingChanges(was!, mine.text, their!);
   const changes = withNumbers(mine, found);
   if (!changes.length) return undefined;
   const text = withChanges(current, changes);
   return { text, changes, kept: text !== incoming };
-}
-
-function bestChanges(was: string, my: string, their: string): TextChange[] {
-  const changes = incomingChanges(was, my, their);
-  const merged = withChanges(my, changes);
-  const faults = faultsOf(merged, was, my, their);
-  if (faults === 0) return changes;
-  const again = incomingChanges(agreedBase(was, my, their), my, their);
-  return faultsOf(withChanges(my, again), was, my, their) < faults ? again : changes;
-}
-
-/** Counts words that are missing, and lines that stand there too often or too seldom. */
-function faultsOf(merged: string, was: string, my: string, their: string): number {
-  const [all, base, one, other] = [merged, was, my, their].map(wordsOf) as [
-    Words,
-    Words,
-    Words,
-    Words,
-  ];
-  const wanted = one.difference(base).union(other.difference(base)).union(one.intersection(other));
-  // Of a word that both have changed, the letters of both are in the new one.
-  const joined = [...all].filter((word) => !one.has(word) && !other.has(word));
-  const missing = [...wanted.difference(all)].filter(
-    (word) => !joined.some((whole) => haveLetters(whole, word)),
-  );
-  let faults = 10 * missing.length;
-
-  const [now, before, mine, theirs] = [merged, was, my, their].map(countLines) as [
-    Counts,
-    Counts,
-    Counts,
-    Counts,
-  ];
-  for (const line of mine.keys()) {
-    const least = Math.min(mine.get(line)!, theirs.get(line) ?? 0);
-    faults += 10 * Math.max(0, least - (now.get(line) ?? 0));
-  }
-  for (const [line, count] of now) {
-    const [known, here, there] = [before, mine, theirs].map((lines) => lines.get(line) ?? 0) as [
-      number,
-      number,
-      number,
-    ];
-    // The same line written by both is one, unless the text repeats itself anyway, as code does.
-    const most = Math.max(1, here, there, known && here + there - known);
-    faults += Math.max(0, count - most);
-  }
-  return faults;
-}
-
-/** Whether the letters of the word stand in the whole one, in their order. */
-function haveLetters(whole: string, word: string): boolean {
-  let at = 0;
-  for (const letter of whole) if (letter === word[at]) at++;
-  return at === word.length;
-}
-
-type Words = Set<string>;
-export const wordsOf = (text: string): Words =>
-  new Set(
-    text
-      .toLowerCase()
-      .match(WORDS)
-      ?.filter((word) => /[\p{L}\p{N}]/u.test(word)),
-  );
-
-type Counts = Map<string, number>;
-
-function countLines(text: string): Counts {
-  const counts: Counts = new Map();
-  for (const line of text.split("\n")) {
-    if (/[\p{L}\p{N}]/u.test(line)) counts.set(line, (counts.get(line) ?? 0) + 1);
-  }
-  return counts;
-}
-
-/**
- * Both can have made the same change before, as when a merge of theirs put two paragraphs in
- * another order. Found anew from a base without it, it can count twice or not at all. So what
- * both sides say alike counts as known, and of the rest what the base says as well.
- */
-function agreedBase(was: string, my: string, their: string): string {
-  const [before, one, other] = [was, my, their].map((text) => text.split("\n"));
-  const known = new Set(before);
-  const base: string[] = [];
-  let next = 0;
-  const takeKnown = (lines: string[]) => base.push(...lines.filter((line) => known.has(line)));
-  const common = matchItems(one!, other!, (line) => /\S/.test(line));
-  for (const [at, line] of one!.entries()) {
-    const place = common.get(at);
-    if (place === undefined) {
-      takeKnown([line]);
-      continue;
-    }
-    takeKnown(other!.slice(next, place));
-    base.push(line);
-    next = place + 1;
-  }
-  takeKnown(other!.slice(next));
-  return base.join("\n");
 }
 
 /** The changes for the text that has its numbers, which count anew where they must. */

@@ -171,6 +171,24 @@ export async function openApplication(options: StartOptions = {}): Promise<OpenA
   };
 }
 
+/** Another computer of the same account, which gets the key from the first. */
+export async function openSecondComputer(
+  first: OpenApplication,
+  environment: Record<string, string | undefined>,
+): Promise<OpenApplication> {
+  const second = await openApplication({ environment });
+  await second.page.evaluate(() => assistant.accountSignInWithGoogle({ deviceName: "Desktop" }));
+  // The new device asks for the key by itself.
+  await waitFor(() =>
+    first.page.evaluate(async () => {
+      const [request] = await assistant.vaultRequestsList();
+      return request && (await assistant.vaultRequestApprove(request.id)).ok ? true : undefined;
+    }),
+  );
+  await second.page.getByText("Recent notes").waitFor();
+  return second;
+}
+
 /**
  * An account server that signs everyone in as this address, without a consent page.
  * Further variables are those of account-server/main.ts, such as ACCOUNT_SERVER_MODEL_URL.

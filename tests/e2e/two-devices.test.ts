@@ -2,7 +2,13 @@
 
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
-import { openApplication, startServer, waitFor, type OpenApplication } from "./application.ts";
+import {
+  openApplication,
+  openSecondComputer,
+  startServer,
+  waitFor,
+  type OpenApplication,
+} from "./application.ts";
 
 declare const assistant: AssistantBridge;
 
@@ -13,16 +19,7 @@ test("a second computer gets the key from the first, and shows what is written t
   await laptop.signIn();
   await laptop.page.getByText("Recent notes").waitFor();
 
-  await using desktop = await openApplication({ environment });
-  await desktop.page.evaluate(() => assistant.accountSignInWithGoogle({ deviceName: "Desktop" }));
-  // The new device asks for the key by itself.
-  await waitFor(() =>
-    laptop.page.evaluate(async () => {
-      const [request] = await assistant.vaultRequestsList();
-      return request && (await assistant.vaultRequestApprove(request.id)).ok ? true : undefined;
-    }),
-  );
-  await desktop.page.getByText("Recent notes").waitFor();
+  await using desktop = await openSecondComputer(laptop, environment);
 
   const write = (title: string) =>
     laptop.page.evaluate(

@@ -5,12 +5,11 @@
 import { isDeepStrictEqual } from "node:util";
 import { rulesOf } from "../../../shared/document-types.ts";
 import type { DocumentData } from "../../../shared/documents.ts";
-import { wordsOf } from "../../../shared/text-merge.ts";
 import { isRecord } from "../../../shared/json.ts";
 import type { CrdtDocShape } from "./crdt-shape.ts";
 import { joinedData } from "./joined-data.ts";
 import { mergeItems, type Item } from "./merged-items.ts";
-import { mergeBodies, mergeNames } from "./merged-texts.ts";
+import { mergeBodies, mergeNames, wordsOf } from "./merged-texts.ts";
 
 export const EMPTY: CrdtDocShape = {
   ...{ space: "", type: "", title: "", body: "", data: {}, tags: [], createdAt: "" },

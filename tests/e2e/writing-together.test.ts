@@ -1,0 +1,111 @@
+// Two people write in one note at the same time, each in a window of their own.
+
+import { expect, test } from "vitest";
+import type { AssistantBridge } from "../../bridge/api.ts";
+import {
+  openApplication,
+  openSecondComputer,
+  startServer,
+  type OpenApplication,
+} from "./application.ts";
+
+declare const assistant: AssistantBridge;
+
+const STOPS = ["Bakery", "Market", "Pharmacy", "Library", "Station"];
+const TASKS = ["Milk", "Eggs", "Bread"];
+const noteWith = (tasks: string[], stops: string[]) =>
+  [
+    "# Saturday",
+    "",
+    ...tasks,
+    "",
+    ...stops.map((stop, at) => `${at + 1}. ${stop}`),
+    "",
+    "Back by noon.",
+    "",
+  ].join("\n");
+
+const storedIn = ({ page }: OpenApplication, title: string) =>
+  page.evaluate(
+    async (title) => (await assistant.docsList({ type: "note", title }))[0]?.body,
+    title,
+  );
+
+async function openIn({ page }: OpenApplication, title: string, editor: string): Promise<void> {
+  await page.getByRole("button", { name: "Notes", exact: true }).click();
+  await page.getByRole("treeitem").filter({ hasText: title }).click();
+  await page.getByRole("tab", { name: editor }).click();
+  await page.getByRole("textbox", { name: TEXT_BOX }).getByText("Back by noon").waitFor();
+}
+
+const TEXT_BOX = /Note (?:text|source)/;
+
+/** Puts the caret at the end of the line with these words. */
+async function goTo({ page }: OpenApplication, words: string): Promise<void> {
+  await page.getByRole("textbox", { name: TEXT_BOX }).getByText(words).click();
+  await page.waitForTimeout(250);
+  await page.keyboard.press("End");
+}
+
+const wordsOf = (name: string) => Array.from({ length: 45 }, (_, at) => `${name}${at}`).join(" ");
+
+test("two people type on while each other's words come in, and every letter is where it was meant", async () => {
+  await using server = await startServer();
+  const environment = server.settings;
+  await using laptop = await openApplication({ environment });
+  await laptop.signIn();
+  await laptop.page.getByText("Recent notes").waitFor();
+  await using desktop = await openSecondComputer(laptop, environment);
+
+  for (const [here, there] of [
+    ["Live", "Live"],
+    ["Source", "Source"],
+    ["Live", "Source"],
+  ] as const) {
+    const title = `${here} and ${there}`;
+    const body = noteWith(
+      TASKS.map((task) => `- [ ] ${task}`),
+      STOPS,
+    );
+    await laptop.page.evaluate(
+      ([title, body]) => assistant.notesCreate({ type: "note", title, body }, null),
+      [title, body] as const,
+    );
+    await expect.poll(() => storedIn(desktop, title)).toBe(body);
+    await openIn(laptop, title, here);
+    await openIn(desktop, title, there);
+
+    // Both add to the numbered list and go on there; below both, numbers change all the while.
+    await goTo(laptop, "Bakery");
+    await goTo(desktop, "Library");
+    const [mine, theirs] = [wordsOf("a"), wordsOf("b")];
+    const write = async ({ page }: OpenApplication, words: string) => {
+      await page.keyboard.press("Enter");
+      await page.keyboard.type(words, { delay: 45 });
+    };
+    await Promise.all([write(laptop, mine), write(desktop, theirs)]);
+
+    const stops = STOPS.flatMap((stop) => {
+      if (stop === "Bakery") return [stop, mine];
+      return stop === "Library" ? [stop, theirs] : [stop];
+    });
+    const expected = noteWith(
+      TASKS.map((task) => `- [ ] ${task}`),
+      stops,
+    );
+    for (const window of [laptop, desktop]) {
+      await expect.poll(() => storedIn(window, title), { timeout: 60_000 }).toBe(expected);
+    }
+
+    // Where they stand by now, the next letters go on.
+    await Promise.all([
+      laptop.page.keyboard.type(" here", { delay: 45 }),
+      desktop.page.keyboard.type(" there", { delay: 45 }),
+    ]);
+    const after = expected.replace(mine, `${mine} here`).replace(theirs, `${theirs} there`);
+    for (const window of [laptop, desktop]) {
+      await expect.poll(() => storedIn(window, title), { timeout: 60_000 }).toBe(after);
+    }
+    await laptop.screenshot(`writing-together-${here}-${there}`);
+  }
+});
