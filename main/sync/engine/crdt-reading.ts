@@ -19,6 +19,11 @@ export function fromCrdtDoc(state: CrdtDocument): CrdtDocShape {
   return heads.length < 2 ? shapeOf(state) : readerOf(Automerge.getBackend(state)).read(heads);
 }
 
+export function isDeleted(state: CrdtDocument): boolean {
+  const isMerged = Automerge.getHeads(state).length > 1;
+  return isMerged ? fromCrdtDoc(state).deleted : state.deleted === true;
+}
+
 export function readSaved(saved: Uint8Array): CrdtDocShape {
   const state = Automerge.load<CrdtFields>(saved);
   const shape = fromCrdtDoc(state);

@@ -19,7 +19,7 @@ import {
   type NewState,
 } from "./crdt-document.ts";
 import { mergeChanges, type Merge, type MergedDocument } from "./crdt-merge.ts";
-import { fromCrdtDoc } from "./crdt-reading.ts";
+import { isDeleted } from "./crdt-reading.ts";
 import type { CrdtDocument, Heads } from "./crdt-shape.ts";
 import type { DocSnapshot } from "./types.ts";
 
@@ -75,8 +75,7 @@ export class OpenDocuments {
     const changes = changesSince(after, known);
     const kept = changes.length > 0 ? saveCrdtDoc(after) : saved!;
     this.#keep(docId, kept, after);
-    const isDeleted = fromCrdtDoc(after).deleted;
-    return { saved: kept, changes, heads: heads ?? headsOf(after), isDeleted };
+    return { saved: kept, changes, heads: heads ?? headsOf(after), isDeleted: isDeleted(after) };
   }
 
   merge(merge: DocumentMerge, onRefused: (error: unknown) => void): MergedDocument | undefined {

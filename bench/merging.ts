@@ -1,0 +1,118 @@
+// Two people write in one long note before they hear of each other: taking in what the other
+// has written, against the CRDT library's own merge of the same changes. Then the same through
+// two whole devices, and the longest that anybody waits meanwhile.
+
+import * as Automerge from "@automerge/automerge";
+import { monitorEventLoopDelay } from "node:perf_hooks";
+import {
+  changesSince,
+  forkAt,
+  headsOf,
+  applySnapshot,
+  initCrdtDoc,
+  saveCrdtDoc,
+} from "../main/sync/engine/crdt-document.ts";
+import { mergeChanges } from "../main/sync/engine/crdt-merge.ts";
+import { LogServer, TestDevice } from "../tests/stand-ins/sync-devices.ts";
+import { median, timed, type Measured } from "./measure.ts";
+
+const WORDS = 2_000;
+const SAVES = 3_000;
+const ROUNDS = 9;
+const LONGEST_WAIT_MS = 50;
+
+export default async function measureMerging(): Promise<Measured[]> {
+  const merge = longMerge();
+  const [floors, times]: [number[], number[]] = [[], []];
+  // In turn, so that whatever else the machine does falls on both.
+  for (let round = 0; round < ROUNDS; round++) {
+    floors.push(await timed(() => mergePlainly(merge)));
+    times.push(await timed(() => mergeChanges(merge, fail)));
+  }
+  return [
+    {
+      name: "two versions of one long note merged",
+      floorMs: median(floors),
+      ms: median(times),
+      aim: 2,
+    },
+    {
+      name: "longest wait while two type into it, of 50 ms",
+      floorMs: LONGEST_WAIT_MS,
+      ms: await longestWait(),
+      aim: 1,
+    },
+  ];
+}
+
+const fail = (error: unknown) => {
+  throw error;
+};
+
+const textOf = (words: string[]) =>
+  words.map((word, at) => word + (at % 12 === 11 ? "\n\n" : " ")).join("");
+
+/** Years of saves, then a few on each side. */
+function longMerge() {
+  const words = Array.from({ length: WORDS }, (_, at) => `word${at}`);
+  const snapshot = () => ({
+    ...{ space: "personal", type: "note", title: "Diary", body: textOf(words), data: {}, tags: [] },
+    createdAt: "2026-01-01T00:00:00.000Z",
+  });
+  let state = initCrdtDoc(snapshot(), "aa");
+  const writeOn = (from: typeof state, place: number, times: number) => {
+    let written = from;
+    for (let save = 0; save < times; save++) {
+      words[(place + save * 7) % words.length] += "s";
+      written = applySnapshot(written, snapshot());
+    }
+    return written;
+  };
+  state = writeOn(state, 0, SAVES);
+  const heads = headsOf(state);
+  const before = [...words];
+  const theirs = writeOn(forkAt(state, heads, "cc"), 900, 3);
+  words.splice(0, words.length, ...before);
+  const mine = writeOn(state, 100, 3);
+  return { saved: saveCrdtDoc(mine), changes: changesSince(theirs, heads), actorId: "aa" };
+}
+
+function mergePlainly({ saved, changes }: ReturnType<typeof longMerge>): void {
+  const document = Automerge.getBackend(Automerge.init());
+  document.loadIncremental(saved);
+  document.applyChanges(changes);
+  document.materialize("/");
+  document.save();
+  document.free();
+}
+
+async function longestWait(): Promise<number> {
+  const server = new LogServer();
+  const devices = ["a", "b"].map((name) => new TestDevice(name, server)) as [
+    TestDevice,
+    TestDevice,
+  ];
+  for (const device of devices) device.start();
+  const words = Array.from({ length: 10 * WORDS }, (_, at) => `word${at}`);
+  const { id } = devices[0].store.create({ type: "note", title: "Diary", body: textOf(words) });
+  const sync = async () => {
+    for (const { engine } of [...devices, ...devices]) await engine!.syncNow();
+  };
+  await sync();
+
+  const delay = monitorEventLoopDelay({ resolution: 1 });
+  delay.enable();
+  for (let round = 0; round < 10; round++) {
+    for (const [at, { store }] of devices.entries()) {
+      const place = `word${5000 * (at + 1) + round}`;
+      const body = store.get(id)!.body.replace(place, `${place} and${at}x${round}`);
+      store.update(id, { body });
+    }
+    await sync();
+  }
+  delay.disable();
+  const [one, other] = devices.map(({ store }) => store.get(id)!.body);
+  if (one !== other || one!.match(/and\dx\d/g)?.length !== 20) throw new Error("words are missing");
+  for (const { engine } of devices) engine!.close();
+  return delay.max / 1e6;
+}
