@@ -198,12 +198,16 @@ function passagesOf(markdown: string): string[] {
   return passages;
 }
 
+/** Nobody who looks for a place means the events whose time zone is called after it. */
+const ZONE = "recurZone";
+
 /** Every value of a data object at its leaves, in key order. */
 export function dataText(data: unknown): string {
   const values: string[] = [];
   const visit = (value: unknown) => {
-    if (typeof value === "object" && value !== null) Object.values(value).forEach(visit);
-    else if (typeof value === "string") values.push(value);
+    if (typeof value === "object" && value !== null) {
+      for (const [key, part] of Object.entries(value)) if (key !== ZONE) visit(part);
+    } else if (typeof value === "string") values.push(value);
     else if (typeof value === "number" || typeof value === "boolean") values.push(`${value}`);
   };
   visit(data);

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { openTools } from "../../tests/stand-ins/tools.ts";
+import { documentStoreDatasource } from "../search/datasources.ts";
 import { deviceTimeZone, toLocalIso, timeMs } from "../../shared/time.ts";
 
 const local = (time: string) => toLocalIso(timeMs(time));
@@ -138,6 +139,16 @@ test.each(wishes)("the model's times are the user's: %s", async (_, made, change
   expect(created).toMatchObject(said(made));
   expect(await call("event_update", { id, ...change })).toMatchObject(said(times));
   expect((await call("event_list")).events).toMatchObject([said(times)]);
+});
+
+test("the search reads an event as it is told, and no place into its time zone", async () => {
+  const { call, store } = await openTools();
+  const source = documentStoreDatasource(store);
+  const { id } = await call("event_create", { title: "Trip", ...trip });
+  expect((await source.readDoc!(id))?.text).toContain("2026-12-28 2026-12-30");
+  const data = { ...ten, recur: "weekly", recurZone: "Europe/Berlin" };
+  store.create({ type: "event", title: "Choir", data });
+  expect(store.search("Berlin")).toEqual([]);
 });
 
 test("a range has what still lasts as it begins, and its last day whole", async () => {
