@@ -22,7 +22,12 @@ import type { Connections } from "../connections/types.ts";
 import { settledWithin } from "../lib/async.ts";
 import { PluginError, type OnError } from "../lib/errors.ts";
 import { deleteEvent } from "../plugins/event-series.ts";
-import { assertDeletable, editedEventData, listedEvents, newEventData } from "../plugins/events.ts";
+import {
+  assertWholeMeant,
+  editedEventData,
+  listedEvents,
+  newEventData,
+} from "../plugins/events.ts";
 import { resolveDoc } from "../tools/define-plugin.ts";
 import type { WrittenEvent } from "./calendar-mirror.ts";
 import { findMirroredEvent } from "./mirror-documents.ts";
@@ -76,6 +81,8 @@ export interface EventChange extends EventRef {
   start?: string;
   end?: string;
   location?: string;
+  /** "series" moves all times of a repeating event. */
+  scope?: string;
 }
 
 /** What the model reads of an event. */
@@ -172,6 +179,7 @@ export class CalendarFacade {
     const event = findEventDoc(store, input);
     const { new_title: title, start, end, location } = input;
     const data = editedEventData(event.data, { start, end, location });
+    if (start || end) assertWholeMeant(event, input.scope, "move");
 
     if (event.type === EVENT_TYPE) {
       const updated = store.update(event.id, { data, ...(title && { title }) });
@@ -208,7 +216,7 @@ export class CalendarFacade {
       return { deleted: id, title };
     }
 
-    assertDeletable(event, input.scope);
+    assertWholeMeant(event, input.scope, "delete");
     const members = store.transaction(() => deleteEvent(store, id));
     onDocsChanged();
     return { deleted: id, title, ...(members.length && { also_deleted: members }) };

@@ -64,11 +64,17 @@ test("an event moves with its length, and a deleted series takes its members alo
     data: { start: "2026-05-15", seriesOf: id },
   });
 
-  expect(await call("event_update", { id, start: "2026-05-01T18:00" })).toMatchObject({
+  const scope = "series";
+  const [later, sunday] = ["2026-05-01T18:00", "2026-05-03T18:00"];
+  // Asked to move the next lesson, a model names the series.
+  expect(await refusal("event_update", { id, start: later })).toMatch(
+    'call this again with scope "series"',
+  );
+  expect(await call("event_update", { id, start: later, scope })).toMatchObject({
     end: local("2026-05-01T19:00"),
   });
   expect(store.get(id)?.data.recurSkip).toEqual([2]);
-  await call("event_update", { id, start: "2026-05-03T18:00", end: "", location: "Hall" });
+  await call("event_update", { id, scope, start: sunday, end: "", location: "Hall" });
   expect(store.get(id)?.data).toEqual({
     start: new Date(2026, 4, 3, 18).toISOString(),
     location: "Hall",

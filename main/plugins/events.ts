@@ -261,12 +261,12 @@ export function listedEvents(
   return { rows: rows.slice(0, limit), ...cut };
 }
 
-/** One occurrence has the id of its series: deleting that must be meant. */
-export function assertDeletable(event: Document, scope: unknown): void {
+/** One occurrence has the id of its series: what is done to all of them must be meant. */
+export function assertWholeMeant(event: Document, scope: unknown, deed: "delete" | "move"): void {
   if (!eventRuleOf(event.data) || filledText(scope) === "series") return;
   throw new PluginError(
-    `"${event.title}" repeats. To delete all of its occurrences, call this again with scope ` +
-      '"series". To delete a single one, the user clicks it in the Calendar.',
+    `"${event.title}" repeats. To ${deed} all of its occurrences, call this again with scope ` +
+      `"series". To ${deed} a single one, the user clicks it in the Calendar.`,
   );
 }
 
@@ -358,6 +358,11 @@ export const eventsPlugin = definePlugin(
             description: `Omit to keep the length; ${LAST_DAY}`,
           },
           location: { type: "string" },
+          scope: {
+            type: "string",
+            enum: ["series"],
+            description: "Moves a repeating event with all its times",
+          },
         },
       },
       run(input, { store }) {
@@ -367,6 +372,8 @@ export const eventsPlugin = definePlugin(
           end: textOf(input.end),
           location: textOf(input.location),
         });
+        if (filledText(input.start) || filledText(input.end))
+          assertWholeMeant(event, input.scope, "move");
         return eventSummary(store.update(event.id, { data, title: filledText(input.new_title) }));
       },
     },
@@ -387,7 +394,7 @@ export const eventsPlugin = definePlugin(
       },
       run(input, { store }) {
         const event = resolveDoc(store, EVENT_TYPE, referenceOf(input), "event");
-        assertDeletable(event, input.scope);
+        assertWholeMeant(event, input.scope, "delete");
         const members = deleteEvent(store, event.id);
         return {
           deleted: event.id,

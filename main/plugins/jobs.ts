@@ -11,7 +11,7 @@ import {
   plannedRunAfter,
   type JobData,
 } from "../../shared/jobs.ts";
-import { timeMs } from "../../shared/time.ts";
+import { isDateOnly, timeMs } from "../../shared/time.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import { referenceOf, switchOf, textOf, textsOf, type ToolArguments } from "../tools/arguments.ts";
@@ -135,7 +135,10 @@ function jobDataFrom(input: ToolArguments, nowMs: number): JobData {
   const [missedPolicy] = choicesArg(input, "missed_policy", MISSED_POLICIES);
 
   const interval = { everySeconds, everyMinutes };
-  const first = at ? parseIsoInstant(at, "at") : new Date(nowMs).toISOString();
+  // A day without an hour is meant to be noticed, not to ring at midnight.
+  const first = at
+    ? parseIsoInstant(isDateOnly(at) ? `${at}T09:00` : at, "at")
+    : new Date(nowMs).toISOString();
   // Asked in the evening for "every morning at 7", models write this morning's 7.
   const isToCome = at !== undefined && timeMs(first) > nowMs;
   const nextRun = isToCome ? first : plannedRunAfter({ nextRun: first, ...interval }, nowMs);
@@ -212,7 +215,10 @@ export const jobsPlugin = definePlugin(
             type: "string",
             description: 'Short, like "Ring the plumber"',
           },
-          at: { type: "string", description: `First or only time. ${isoDateTimeDesc}` },
+          at: {
+            type: "string",
+            description: `First or only time; 9:00 without one. ${isoDateTimeDesc}`,
+          },
           every_minutes: { type: "number", description: "Repeats: 1440 is daily, 10080 weekly" },
           every_seconds: { type: "number" },
           effects: {

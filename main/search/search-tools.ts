@@ -62,7 +62,7 @@ export function createSearchTool(search: SearchService): ToolDefinition {
       const named = typeof scope === "string" && scope.trim();
       if (named) {
         const hits = await search.search({ ...request, scope: named });
-        return { results: hits.filter(isOther).map(compactHit) };
+        return answerOf(hits.filter(isOther));
       }
       // Questions are often most like the question; what they were about is wanted first.
       const [documents, chats] = await Promise.all([
@@ -71,9 +71,14 @@ export function createSearchTool(search: SearchService): ToolDefinition {
       ]);
       const others = chats.filter(isOther).slice(0, MAX_CHATS);
       const found = [...documents.slice(0, Math.max(1, request.limit - others.length)), ...others];
-      return { results: found.slice(0, request.limit).map(compactHit) };
+      return answerOf(found.slice(0, request.limit));
     },
   };
+}
+
+function answerOf(hits: SearchHit[]) {
+  const note = "Nothing has these words. Try others, or list the notes.";
+  return { results: hits.map(compactHit), ...(hits.length === 0 && { note }) };
 }
 
 export function createWebsearchTool(

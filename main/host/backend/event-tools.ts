@@ -69,7 +69,9 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
     event_update: {
       runsOnce: true,
       run: (input) =>
-        facade.update(textsIn(input, ["id", "title", "new_title", "start", "end", "location"])),
+        facade.update(
+          textsIn(input, ["id", "title", "new_title", "start", "end", "location", "scope"]),
+        ),
     },
     event_delete: {
       runsOnce: true,
