@@ -12,6 +12,7 @@ import type {
 import type { TokenSource } from "../agent/account-auth.ts";
 import { settledWithin, singleFlight } from "../lib/async.ts";
 import type { DeletionOutcome } from "../sync/client/transport.ts";
+import type { AccountClock } from "./account-clock.ts";
 import { AccountContext } from "./context.ts";
 import {
   linkGoogle,
@@ -137,6 +138,11 @@ export class AccountManager {
 
   currentDeviceId(): string | null {
     return this.#account.session?.deviceId ?? null;
+  }
+
+  /** The one that all devices of the account share. */
+  get clock(): Pick<AccountClock, "aheadMs" | "now" | "onChange"> {
+    return this.#account.clock;
   }
 
   /** For what one of them does on behalf of all. */

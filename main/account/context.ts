@@ -13,6 +13,7 @@ import type { SignInResult } from "../sync/client/account-client.ts";
 import { SyncTransport } from "../sync/client/transport.ts";
 import type { CloudBackup } from "./cloud-backup.ts";
 import { PartitionEngines } from "./engines.ts";
+import { AccountClock } from "./account-clock.ts";
 import { KnownDevices } from "./known-devices.ts";
 import { isKeyClosed, SESSION_CREDENTIAL } from "./kept-keys.ts";
 import { Notices } from "./notices.ts";
@@ -73,6 +74,7 @@ export class AccountContext {
   readonly parked: ParkedWorkspaces;
   readonly rounds: SyncRounds;
   readonly notices: Notices;
+  readonly clock: AccountClock;
   readonly devices: KnownDevices;
   readonly otherKeys: OtherKeys;
   readonly timerRelay: TimerRelay;
@@ -99,12 +101,13 @@ export class AccountContext {
     this.parked = new ParkedWorkspaces(this);
     this.rounds = new SyncRounds(this);
     this.notices = new Notices(this);
+    this.clock = new AccountClock(this);
     this.devices = new KnownDevices(this);
     this.otherKeys = new OtherKeys(this);
     this.timerRelay = new TimerRelay({
       send: async (timer) => this.requireTransport().relayTimer(timer),
       onError: this.onError,
-      now: this.now,
+      now: this.clock.now,
       timers: this.timers,
     });
   }
@@ -265,6 +268,8 @@ export class AccountContext {
       // A pair whose saving failed earlier is saved before it is spent: the server knows
       // only the last two.
       beforeRefresh: () => this.persistSession(),
+      onAnswer: (date, sentMs) => this.clock.heard(date, sentMs),
+      now: this.now,
       onEnded: () => {
         if (this.sessionEnded || this.session !== session) return;
         this.sessionEnded = true;

@@ -67,6 +67,8 @@ export interface AccountSession {
   isKeyNew?: true;
   /** The user put this key in the place of the account's earlier one; the server is yet to hear. */
   replacesKey?: true;
+  /** How far this computer's clock was ahead of the server's; absent while it is right. */
+  clockAheadMs?: number;
   /** When a booked deletion of the account takes effect. */
   deletionScheduledAt?: string | null;
 }

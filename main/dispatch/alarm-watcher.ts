@@ -73,7 +73,7 @@ export class AlarmWatcher extends RingWatcher {
     if (this.completing.has(id)) return;
 
     if (this.isSounding(doc)) {
-      if (this.hears(doc)) this.ensureRinging(doc, true);
+      if (this.hears(doc)) this.ensureRinging(doc);
       else this.notifyOnce(doc);
       return;
     }
@@ -135,7 +135,7 @@ export class AlarmWatcher extends RingWatcher {
     }
 
     const ringing = this.write(doc.id, { ...doc.data, status: "ringing" });
-    if (this.hears(ringing)) this.startRing(ringing);
+    if (this.hears(ringing)) this.ensureRinging(ringing);
     else this.notifyOnce(ringing);
     this.deps.onCompleted?.(ringing);
   }

@@ -93,7 +93,7 @@ export abstract class RingWatcher {
       this.#known.add(doc.id);
       this.guarded(`start:${doc.id}`, () => {
         if (this.isWaiting(doc)) this.arm(doc);
-        else if (this.isSounding(doc) && this.hears(doc)) this.ensureRinging(doc, true);
+        else if (this.isSounding(doc) && this.hears(doc)) this.ensureRinging(doc, RING_EFFECTS);
       });
     }
   }
@@ -191,16 +191,11 @@ export abstract class RingWatcher {
     this.#timeouts.set(id, this.#timers.after(delayMs, run));
   }
 
-  /** Begins the ring of an item that this device hears. */
-  protected startRing(doc: Document): void {
-    this.perform(ALERT_EFFECTS, doc);
-    this.ensureRinging(doc, false);
-  }
-
-  protected ensureRinging(doc: Document, soundNow: boolean): void {
+  /** The ring of an item that this device hears, and what tells of it at once. */
+  protected ensureRinging(doc: Document, effects = ALERT_EFFECTS): void {
     if (this.stopped || !this.isSounding(doc) || this.#rings.has(doc.id)) return;
     if (this.#ringExpired(doc)) return this.endStaleRing(doc);
-    if (soundNow) this.perform(RING_EFFECTS, doc);
+    this.perform(effects, doc);
 
     const { id } = doc;
     const repeat = () => {

@@ -43,7 +43,7 @@ export class TimerWatcher extends RingWatcher {
       return this.arm(doc);
     }
     if (this.isSounding(doc)) {
-      if (this.hears(doc)) this.ensureRinging(doc, true);
+      if (this.hears(doc)) this.ensureRinging(doc);
       else this.notifyOnce(doc);
       return;
     }
@@ -84,7 +84,7 @@ export class TimerWatcher extends RingWatcher {
     const unheard = silentForEveryone(doc.data);
     const ringing = this.#writeRing(doc, now, unheard);
     if (unheard) this.perform(NOTIFY_EFFECTS, ringing);
-    else if (this.hears(ringing)) this.startRing(ringing);
+    else if (this.hears(ringing)) this.ensureRinging(ringing);
     else this.notifyOnce(ringing);
     this.deps.onCompleted?.(ringing);
   }

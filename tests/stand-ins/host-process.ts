@@ -116,6 +116,7 @@ const calls = {
     globalThis.gc?.();
     return process.memoryUsage().rss;
   },
+  notifications: () => shell.notifications.map(({ title, body }) => `${title}: ${body}`),
   quit: () => shell.quit(),
 };
 

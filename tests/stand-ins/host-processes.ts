@@ -17,7 +17,8 @@ export interface TextEdit {
   remove?: string;
 }
 
-type CallName = "start" | "page" | "edit" | "killAfter" | "fillDisk" | "memory" | "quit";
+type CallName =
+  "start" | "page" | "edit" | "killAfter" | "fillDisk" | "memory" | "notifications" | "quit";
 
 export interface HostCall {
   id: number;

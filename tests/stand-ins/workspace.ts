@@ -65,6 +65,7 @@ export function backendOptions(
 const ACCOUNT = {
   currentAccountId: () => "ann",
   currentDeviceId: () => "laptop",
+  clock: { aheadMs: 0, now: Date.now, onChange: () => () => {} },
   devices: {
     own: "laptop",
     nameOf: () => undefined,

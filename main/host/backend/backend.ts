@@ -10,6 +10,7 @@ import { ToolRegistry } from "../../tools/tool-registry.ts";
 import { FileCredentialStore } from "../../connections/credential-store.ts";
 import { McpHost } from "../../connections/mcp-host.ts";
 import { DocumentStore } from "../../documents/document-store.ts";
+import { onOwnClock } from "../../documents/own-clock.ts";
 import { nextTurn, settledWithin } from "../../lib/async.ts";
 import { errorText } from "../../lib/errors.ts";
 import { alarmPlugin } from "../../plugins/alarms.ts";
@@ -142,8 +143,9 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   const { dataDir, settings, accountManager: account, encryption, fireEffects } = options;
   const key = encryption?.key;
 
-  const { store, isLost } = openDocuments(dataDir, key);
-  closing.last("documents", () => store.close());
+  const { store: stored, isLost } = openDocuments(dataDir, key);
+  closing.last("documents", () => stored.close());
+  const store = onOwnClock(stored, () => account.clock.aheadMs);
 
   await nextTurn();
 
@@ -227,6 +229,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     host: mcpHost,
     settings,
     events,
+    now: account.clock.now,
     identity: () => ({
       deviceId: account.currentDeviceId() ?? "",
       accountId: account.currentAccountId() ?? "",
@@ -272,7 +275,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   const syncDb = join(dataDir, "sync.db");
   account.attachWorkspace({
     workspaceId: options.workspaceId,
-    store,
+    store: stored,
     syncDb: () => (key ? openDatabase(syncDb, key) : syncDb),
     wipeSyncDb: () => deleteDatabase(syncDb),
     pendingDb: options.pendingDb,

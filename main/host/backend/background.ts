@@ -71,6 +71,14 @@ export function startBackground(setup: BackgroundSetup, started: (stop: () => vo
   const alarms = new AlarmWatcher(ring);
   started(() => alarms.stop());
   alarms.start();
+  // Their times have moved with it.
+  started(
+    account.clock.onChange(() => {
+      timers.rearmAll();
+      alarms.rearmAll();
+      docsChanged();
+    }),
+  );
   // Else an alarm for seven would ring at the seven of the place that was left.
   started(followTimeZone(() => alarms.retime()));
 

@@ -36,6 +36,7 @@ import {
 } from "../../calendar/write-back.ts";
 import type { CalendarFollower, Connections } from "../../connections/types.ts";
 import type { DocumentStore } from "../../documents/document-store.ts";
+import type { Clock } from "../../lib/clock.ts";
 import { errorText, type OnError } from "../../lib/errors.ts";
 import type { SettingsStore } from "../../workspaces/settings-store.ts";
 import type { EventHub } from "./event-hub.ts";
@@ -47,6 +48,8 @@ export interface CalendarOperationsOptions {
   events: Pick<EventHub, "emit">;
   /** The device and its account at this moment. */
   identity: () => MirrorIdentity;
+  /** Shared by the devices that take turns. */
+  now?: Clock;
 }
 
 export class CalendarOperations implements CalendarFollower {
@@ -56,9 +59,9 @@ export class CalendarOperations implements CalendarFollower {
   readonly #refresher: CalendarRefresher;
 
   constructor(options: CalendarOperationsOptions) {
-    const { store, host, settings, identity } = options;
+    const { store, host, settings, identity, now } = options;
     this.#options = options;
-    this.#mirror = new CalendarMirror({ store, host, identity, onError: logFailure });
+    this.#mirror = new CalendarMirror({ store, host, identity, now, onError: logFailure });
     this.#refresher = new CalendarRefresher({
       sync: () => this.#mirror.syncAllCalendars(),
       onChanged: () => this.#docsChanged(),

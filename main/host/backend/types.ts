@@ -17,6 +17,7 @@ import type { SettingsStore } from "../../workspaces/settings-store.ts";
 export type BackendAccount = Pick<
   AccountManager,
   | "attachWorkspace"
+  | "clock"
   | "currentAccountId"
   | "currentDeviceId"
   | "detachWorkspace"

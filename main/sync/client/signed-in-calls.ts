@@ -4,6 +4,7 @@
 // same time share one renewal.
 
 import { singleFlight } from "../../lib/async.ts";
+import { systemClock, type Clock } from "../../lib/clock.ts";
 import { isSessionTokens, type SessionTokens } from "./account-client.ts";
 import {
   answerOf,
@@ -21,6 +22,9 @@ export interface SessionOptions {
   /** Saves the session before its refresh token is spent. */
   beforeRefresh?: () => Promise<void>;
   onTokens?: (tokens: SessionTokens) => void;
+  /** With its date, and when its request was sent. */
+  onAnswer?: (date: string | null, sentMs: number) => void;
+  now?: Clock;
   /** The server refuses to renew the session: only a new sign-in helps. */
   onEnded?: () => void;
 }
@@ -51,8 +55,11 @@ export abstract class SignedInCalls {
     new Headers(init.headers).forEach((value, name) => headers.set(name, value));
     headers.set("authorization", `Bearer ${this.#tokens.accessToken}`);
 
-    const response = await netFetch(this.#options.baseUrl + path, { ...init, headers }, timeoutMs);
+    const { baseUrl, onAnswer, now = systemClock } = this.#options;
+    const sentMs = now();
+    const response = await netFetch(baseUrl + path, { ...init, headers }, timeoutMs);
     checkWhoAnswers(response);
+    onAnswer?.(response.headers.get("date"), sentMs);
     if (response.status === 401 && !retried) {
       await this.refresh();
       return this.request(path, init, true, timeoutMs, allow);

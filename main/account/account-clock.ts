@@ -1,0 +1,46 @@
+// The clock that all devices of an account share: the server's, as its answers tell it. This
+// computer's own may be wrong by minutes or hours.
+
+import type { AccountContext } from "./context.ts";
+
+/** Less is the time an answer takes, and its whole seconds. */
+const NOTICED_MS = 5_000;
+/** A measure that took longer says too little. */
+const LONGEST_ANSWER_MS = 4_000;
+
+export class AccountClock {
+  readonly #account: AccountContext;
+  readonly #listeners = new Set<() => void>();
+
+  constructor(account: AccountContext) {
+    this.#account = account;
+  }
+
+  /** How far this computer's clock is ahead; known from earlier runs while there is no line. */
+  get aheadMs(): number {
+    return this.#account.session?.clockAheadMs ?? 0;
+  }
+
+  now = (): number => this.#account.now() - this.aheadMs;
+
+  onChange(listener: () => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  /** With the `Date` of an answer, whose request left at `sentMs`. */
+  heard(date: string | null, sentMs: number): void {
+    const { session, now } = this.#account;
+    const [serverMs, ownMs] = [Date.parse(date ?? ""), now()];
+    const tookMs = ownMs - sentMs;
+    if (!session || Number.isNaN(serverMs) || tookMs < 0 || tookMs > LONGEST_ANSWER_MS) return;
+
+    const measuredMs = ownMs - serverMs;
+    const isRight = Math.abs(measuredMs) < NOTICED_MS;
+    if (isRight ? this.aheadMs === 0 : Math.abs(measuredMs - this.aheadMs) < NOTICED_MS) return;
+    if (isRight) delete session.clockAheadMs;
+    else session.clockAheadMs = measuredMs;
+    this.#account.persistSession().catch((error: unknown) => this.#account.onError("clock", error));
+    for (const listener of [...this.#listeners]) listener();
+  }
+}

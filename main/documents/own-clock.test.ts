@@ -1,0 +1,66 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { AFTER_RING_MS, alarmAfterRing, computeNextFireAt } from "../../shared/alarms.ts";
+import type { AlarmData } from "../../shared/alarms.ts";
+import { remainingMs, startTimer, type TimerData } from "../../shared/timers.ts";
+import { DocumentStore } from "./document-store.ts";
+import { onOwnClock } from "./own-clock.ts";
+
+const HOUR_MS = 3_600_000;
+const SEVEN = new Date(2026, 4, 4, 7).getTime();
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+/** One account's documents, on computers whose clocks are ahead by these. */
+function account(...aheadMs: number[]) {
+  const stored = new DocumentStore(":memory:");
+  return aheadMs.map((ms) => {
+    const store = onOwnClock(stored, () => ms);
+    /** What the computer does, with what its own clock says, when it is `atMs`. */
+    const at = <T>(atMs: number, act: (nowMs: number) => T): T => {
+      vi.setSystemTime(atMs + ms);
+      return act(Date.now());
+    };
+    return { store, at };
+  });
+}
+
+test("a timer has as long to go on every computer, whoever pauses it", () => {
+  const [laptop, desk] = account(0, 2 * HOUR_MS) as [Computer, Computer];
+  const { id } = desk.at(SEVEN, (now) =>
+    desk.store.create({ type: "timer", title: "Eggs", data: startTimer(60_000, now) }),
+  );
+  const left = ({ store, at }: Computer) =>
+    at(SEVEN + 20_000, (now) => remainingMs(store.get(id)!.data as TimerData, now));
+  expect([left(laptop), left(desk)]).toEqual([40_000, 40_000]);
+});
+
+type Computer = ReturnType<typeof account>[number];
+
+const cases = [
+  { name: "the one that is right", set: 0, dismissed: 2 },
+  { name: "the one that is ahead", set: 2, dismissed: 0 },
+  { name: "the one that is behind", set: -2, dismissed: 0 },
+  { name: "the one that is right, ended on one that is behind", set: 0, dismissed: -2 },
+];
+for (const { name, set, dismissed } of cases) {
+  test(`an alarm set for seven rings at the seven of ${name}, every day`, () => {
+    const [here, there] = account(set * HOUR_MS, dismissed * HOUR_MS) as [Computer, Computer];
+    const time = { hour: 7, minute: 0, second: 0, days: [0, 1, 2, 3, 4, 5, 6] };
+    let rings = SEVEN - set * HOUR_MS;
+    const { id } = here.at(rings - HOUR_MS, (now) => {
+      const nextFireAt = computeNextFireAt(7, 0, 0, time.days, now);
+      const data: AlarmData = { status: "enabled", ...time, nextFireAt };
+      return here.store.create({ type: "alarm", title: "Up", data });
+    });
+    for (const computer of [there, here, there]) {
+      const { nextFireAt } = computer.store.get(id)!.data as AlarmData;
+      computer.at(rings, (now) => expect(Date.parse(nextFireAt!)).toBe(now));
+      computer.at(rings + AFTER_RING_MS, (now) => {
+        const data = alarmAfterRing(computer.store.get(id)!.data as AlarmData, now);
+        computer.store.update(id, { data });
+      });
+      rings += 24 * HOUR_MS;
+    }
+  });
+}

@@ -1,0 +1,93 @@
+// Timers and alarms ring at one moment on every device, and clocks differ. So their instants
+// are stored by the clock that the account's devices share, the server's, and whoever reads
+// them through here finds them by this computer's own. Only sync sees what is stored.
+
+import { AFTER_RING_MS, computeNextFireAt, type AlarmData } from "../../shared/alarms.ts";
+import type { Document, DocumentData } from "../../shared/documents.ts";
+import { timeMs } from "../../shared/time.ts";
+import type { DocumentStore } from "./document-store.ts";
+
+const INSTANTS: Record<string, readonly string[]> = {
+  timer: ["startedAt", "endsAt", "completedAt"],
+  alarm: ["nextFireAt"],
+};
+
+/** `aheadMs` is how far this computer's clock is ahead: nothing, for most of them. */
+export function onOwnClock(store: DocumentStore, aheadMs: () => number): DocumentStore {
+  const read = (document: Document): Document => {
+    const ms = aheadMs();
+    if (ms === 0 || !INSTANTS[document.type]) return document;
+    return { ...document, data: shifted(document.type, document.data, ms) };
+  };
+  const stored = (type: string, data: DocumentData, before?: DocumentData): DocumentData => {
+    if (!INSTANTS[type]) return data;
+    if (type === "alarm") return storedAlarm(data as AlarmData, before as AlarmData, aheadMs());
+    return shifted(type, data, -aheadMs());
+  };
+
+  const own: Partial<DocumentStore> = {
+    get(id) {
+      const document = store.get(id);
+      return document && read(document);
+    },
+    list: (query) => (aheadMs() === 0 ? store.list(query) : store.list(query).map(read)),
+    create: ({ data, ...input }) =>
+      read(store.create({ ...input, ...(data && { data: stored(input.type, data) }) })),
+    update(id, { data, ...patch }) {
+      const before = data && store.get(id);
+      const next = before ? stored(before.type, data, before.data) : data;
+      return read(store.update(id, { ...patch, ...(next && { data: next }) }));
+    },
+  };
+  return new Proxy(store, {
+    get(target, name) {
+      if (Object.hasOwn(own, name)) return own[name as keyof DocumentStore];
+      const value: unknown = Reflect.get(target, name, target);
+      return typeof value === "function" ? value.bind(target) : value;
+    },
+  });
+}
+
+function shifted(type: string, data: DocumentData, byMs: number): DocumentData {
+  if (byMs === 0) return data;
+  const next = { ...data };
+  for (const field of INSTANTS[type] ?? []) {
+    const ms = typeof data[field] === "string" ? timeMs(data[field]) : Number.NaN;
+    if (!Number.isNaN(ms)) next[field] = new Date(ms + byMs).toISOString();
+  }
+  return next;
+}
+
+/**
+ * "Seven o'clock" is that of the computer where it was set, on every day after as well: a
+ * device that is two hours ahead and ends a ring must not wake everybody at five.
+ */
+function storedAlarm(
+  data: AlarmData & { clockAheadMs?: number },
+  before: (AlarmData & { clockAheadMs?: number }) | undefined,
+  ownMs: number,
+): DocumentData {
+  const { hour, minute, second, days, nextFireAt } = data;
+  const isSet = before?.hour !== hour || before.minute !== minute || before.second !== second;
+  const setMs = isSet ? ownMs : (before.clockAheadMs ?? 0);
+  const { clockAheadMs: _, ...rest } = data;
+  const kept: DocumentData = {
+    ...shifted("alarm", rest, -ownMs),
+    ...(setMs && { clockAheadMs: setMs }),
+  };
+
+  const isNextByOwnClock =
+    setMs !== ownMs &&
+    nextFireAt !== undefined &&
+    data.status === "enabled" &&
+    isAt(nextFireAt, data);
+  if (!isNextByOwnClock) return kept;
+  const fromMs = Date.now() - ownMs + setMs + AFTER_RING_MS;
+  const nextMs = timeMs(computeNextFireAt(hour, minute, second, days, fromMs)) - setMs;
+  return { ...kept, nextFireAt: new Date(nextMs).toISOString() };
+}
+
+function isAt(instant: string, { hour, minute, second }: AlarmData): boolean {
+  const at = new Date(instant);
+  return at.getHours() === hour && at.getMinutes() === minute && at.getSeconds() === second;
+}
