@@ -26,11 +26,13 @@ export interface CalendarPreference {
 
 export function canWriteCalendarEvent(
   targets: readonly CalendarTarget[],
-  event: { serverId?: unknown; calendarId?: unknown },
+  event: { serverId?: unknown; calendarId?: unknown; sourceKey?: unknown },
 ): boolean {
   const target = targets.find(({ serverId }) => serverId && serverId === event.serverId);
   if (!target) return false;
-  if (!event.calendarId) return true;
+  // Another device may call another server by the same name.
+  const { sourceKey = event.sourceKey } = target;
+  if (!event.calendarId) return !event.sourceKey || event.sourceKey === sourceKey;
   return target.calendars.some(({ id }) => id === event.calendarId || id === STAND_IN);
 }
 
@@ -84,8 +86,7 @@ function preferenceScore(document: Document, preference: CalendarPreference): nu
   const serverId = textOf(document.data, "serverId");
   const calendarId = textOf(document.data, "calendarId");
   const writable =
-    writableTargets !== undefined &&
-    canWriteCalendarEvent(writableTargets, { serverId, calendarId });
+    writableTargets !== undefined && canWriteCalendarEvent(writableTargets, document.data);
   const score = writable ? 50 : 0;
 
   if (defaultHome?.kind !== "mcp" || defaultHome.serverId !== serverId) return score;

@@ -15,6 +15,8 @@ export interface RemoteCalendar {
 /** A connected calendar server with the calendars the user may write to. */
 export interface CalendarTarget {
   serverId: string;
+  /** The calendar account behind it, as its events name it; known once they were read. */
+  sourceKey?: string;
   calendars: RemoteCalendar[];
   /** The server could list calendars and listed none just now. */
   standIn?: boolean;

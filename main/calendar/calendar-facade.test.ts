@@ -22,18 +22,21 @@ function aCalendar(home: CalendarHome = { kind: "local" }, deviceId = "") {
     update: (patch: { defaultCalendarHome?: CalendarHome }) =>
       (defaultCalendarHome = patch.defaultCalendarHome ?? defaultCalendarHome),
   };
-  const identity = () => ({ deviceId, accountId: "" });
+  const identity = () => ({ deviceId, accountId: "", installId: "laptop" });
   const mirror = new CalendarMirror({ store, host, identity, onError: () => {} });
   let changes = 0;
+  const elsewhere: string[] = [];
   const facade = new CalendarFacade({
     store,
     host,
     settings,
+    sourceKeyOf: mirror.sourceKeyOf,
+    connectedElsewhere: () => elsewhere,
     resync: (id) => mirror.syncCalendar(id),
     onDocsChanged: () => changes++,
     onError: (context) => void failures.push(context),
   });
-  return { server, facade, mirror, settings, failures, changes: () => changes };
+  return { server, facade, mirror, elsewhere, settings, failures, changes: () => changes };
 }
 
 test("a new event goes to its home: the call's, else the default, else the application's own", async () => {
@@ -47,7 +50,10 @@ test("a new event goes to its home: the call's, else the default, else the appli
   expect(store.get(own.id)).toMatchObject({ data: { ...DAY, allDay: true }, tags: ["fun"] });
 
   server.status = "error";
-  expect(await facade.create({ title: "Later", ...DAY })).toMatchObject({ source: "local" });
+  expect(await facade.create({ title: "Later", ...DAY })).toMatchObject({
+    source: "local",
+    note: expect.stringContaining('"g" is not connected'),
+  });
   await expect(facade.create({ title: "X", ...DAY, end: "2026-05-03" })).rejects.toThrow(
     "end must not be before start",
   );

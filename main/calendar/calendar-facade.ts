@@ -30,7 +30,8 @@ import {
 } from "../plugins/events.ts";
 import { resolveDoc } from "../tools/define-plugin.ts";
 import type { WrittenEvent } from "./calendar-mirror.ts";
-import { findMirroredEvent } from "./mirror-documents.ts";
+import { calendarSourceLabel } from "./calendar-sources.ts";
+import { findMirroredEvent, isFrom } from "./mirror-documents.ts";
 import {
   createRemoteEvent,
   deleteRemoteEvent,
@@ -51,6 +52,10 @@ export interface CalendarFacadeOptions {
   store: SyncableStore;
   host: Connections;
   settings: HomeSettings;
+  /** Which calendar account a connection leads to. */
+  sourceKeyOf: (serverId: string) => string | undefined;
+  /** Names of calendars that only other devices of this user are connected to. */
+  connectedElsewhere: () => string[];
   /** Reads one server's events into the documents again. */
   resync: (serverId: string, written?: WrittenEvent) => Promise<unknown>;
   onDocsChanged: () => void;
@@ -110,14 +115,16 @@ export class CalendarFacade {
   }
 
   async create(input: NewEvent): Promise<EventSummary> {
-    const { store, host, settings, onDocsChanged } = this.#options;
+    const { store, host, settings, sourceKeyOf, onDocsChanged } = this.#options;
     const { title, location, notes, rule, tags, space } = input;
     const data = newEventData(input, rule);
     const { start, end } = data;
 
     const connected = (await writableCalendarTargets(host)).map(({ serverId }) => serverId);
-    const home = resolveDefaultHomeOrLocal(resolveHome(settings.get(), input.calendar), connected);
+    const wanted = resolveHome(settings.get(), input.calendar);
+    const home = resolveDefaultHomeOrLocal(wanted, connected);
     if (home.kind === "local") {
+      const note = input.calendar !== "local" && this.#whyOwn(wanted, connected.length > 0);
       const event = store.create({
         type: EVENT_TYPE,
         title,
@@ -127,7 +134,7 @@ export class CalendarFacade {
         ...(space && { space }),
       });
       onDocsChanged();
-      return summarizeEvent(event);
+      return { ...summarizeEvent(event), ...(note && { note }) };
     }
 
     const { serverId, calendarId } = home;
@@ -144,7 +151,8 @@ export class CalendarFacade {
       ...(rule?.until && { recurUntil: rule.until }),
     });
     await this.#follow(serverId, made);
-    const mirrored = uid === undefined ? null : findMirroredEvent(store, serverId, uid);
+    const mirrored =
+      uid === undefined ? null : findMirroredEvent(store, serverId, uid, sourceKeyOf(serverId));
     if (mirrored) return summarizeEvent(mirrored);
     return {
       id: uid ?? "unknown",
@@ -175,7 +183,7 @@ export class CalendarFacade {
   }
 
   async update(input: EventChange): Promise<EventSummary> {
-    const { store, host, onDocsChanged } = this.#options;
+    const { store, host, sourceKeyOf, onDocsChanged } = this.#options;
     const event = findEventDoc(store, input);
     const { new_title: title, start, end, location } = input;
     const data = editedEventData(event.data, { start, end, location });
@@ -187,7 +195,7 @@ export class CalendarFacade {
       return summarizeEvent(updated);
     }
 
-    const ref = remoteRef(event);
+    const ref = this.#refHere(event);
     // Its server keeps no length: the end has to move along.
     const [newStart, newEnd] = [asString(data.start), asString(data.end)];
     const changes = {
@@ -198,7 +206,9 @@ export class CalendarFacade {
     };
     await updateRemoteEvent(host, { ...ref, ...changes });
     await this.#follow(ref.serverId, { id: ref.eventId, ...changes });
-    return summarizeEvent(findMirroredEvent(store, ref.serverId, ref.eventId) ?? event);
+    return summarizeEvent(
+      findMirroredEvent(store, ref.serverId, ref.eventId, sourceKeyOf(ref.serverId)) ?? event,
+    );
   }
 
   async delete(input: EventRef & { scope?: string }): Promise<{
@@ -206,12 +216,12 @@ export class CalendarFacade {
     title: string;
     also_deleted?: string[];
   }> {
-    const { store, host, onDocsChanged } = this.#options;
+    const { store, host, sourceKeyOf, onDocsChanged } = this.#options;
     const event = findEventDoc(store, input);
     const { id, title } = event;
     if (event.type !== EVENT_TYPE) {
-      const ref = remoteRef(event);
-      await deleteConnectedEvent(store, host, ref);
+      const ref = this.#refHere(event);
+      await deleteConnectedEvent(store, host, ref, sourceKeyOf(ref.serverId));
       await this.#follow(ref.serverId);
       return { deleted: id, title };
     }
@@ -232,11 +242,36 @@ export class CalendarFacade {
 
   async #currentTargets(): Promise<CalendarTarget[]> {
     let heard: CalendarTarget[] | undefined;
-    const asking = writableCalendarTargets(this.#options.host).then((answer) => {
+    const { host, sourceKeyOf } = this.#options;
+    const asking = writableCalendarTargets(host, sourceKeyOf).then((answer) => {
       heard = this.heardTargets(answer);
     });
     await settledWithin(asking, TARGETS_WAIT_MS);
     return heard ?? this.#knownTargets;
+  }
+
+  /** What the user may not expect: the event will be on no calendar outside the application. */
+  #whyOwn(wanted: ChosenHome, hasConnected: boolean): string | undefined {
+    const only = "so the event is in the application's own calendar alone";
+    if (wanted.kind === "mcp") {
+      return `The calendar "${wanted.serverId}" is not connected on this device just now, ${only}. The user can look under Connections.`;
+    }
+    const elsewhere = hasConnected ? [] : this.#options.connectedElsewhere();
+    if (elsewhere.length === 0) return undefined;
+    return `${elsewhere.map((name) => `"${name}"`).join(", ")}: connected on another device and not on this one, ${only}. The user can connect it here under Connections.`;
+  }
+
+  /** An event is changed by way of its connection, which only another device may have. */
+  #refHere(event: Document): RemoteEventRef {
+    const { store, host, sourceKeyOf } = this.#options;
+    const ref = remoteRef(event);
+    const { sourceKey, calendarId } = event.data;
+    const isHere = calendarId || isFrom(sourceKey, sourceKeyOf(ref.serverId));
+    if (host.get(ref.serverId) && isHere) return ref;
+    const name = calendarSourceLabel(store, sourceKey) ?? ref.serverId;
+    throw new PluginError(
+      `"${event.title}" is in the calendar "${name}", which is connected on another device and not on this one. The user can connect it here under Connections.`,
+    );
   }
 
   // The server has the change by now. Told that it failed, the model or the user would make
@@ -270,6 +305,7 @@ export async function deleteConnectedEvent(
   store: Pick<SyncableStore, "list" | "delete">,
   host: Connections,
   event: RemoteEventRef,
+  sourceKey?: string,
 ): Promise<void> {
   await deleteRemoteEvent(host, event);
   // In a shared workspace another member's copy of a meeting can have the same uid.
@@ -279,6 +315,7 @@ export async function deleteConnectedEvent(
       ({ data }) =>
         data.serverId === event.serverId &&
         data.uid === event.eventId &&
+        isFrom(data.sourceKey, sourceKey) &&
         (asString(data.calendarId) ?? "primary") === event.calendarId,
     );
   for (const { id } of copies) store.delete(id);

@@ -24,7 +24,7 @@ const mirrorWith = (host: Connections) =>
   new CalendarMirror({
     store,
     host,
-    identity: () => ({ deviceId, accountId: "ann" }),
+    identity: () => ({ deviceId, accountId: "ann", installId: deviceId }),
     onError: (context) => void failures.push(context),
     now: clock.now,
     timers: clock.timers,

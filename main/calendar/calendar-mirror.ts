@@ -7,7 +7,7 @@ import type { Connections, McpConnectionLike } from "../connections/types.ts";
 import { nextTurn } from "../lib/async.ts";
 import { isRecent, systemClock, type Clock, type Timers } from "../lib/clock.ts";
 import type { OnError } from "../lib/errors.ts";
-import { publishCalendarSource } from "./calendar-sources.ts";
+import { clearCalendarSource, publishCalendarSource } from "./calendar-sources.ts";
 import {
   callToolWithRetry,
   canListCalendars,
@@ -22,9 +22,10 @@ import {
   findMirroredEvent,
   mirrorCalendarEvents,
   mirrorNewEvents,
+  type MirrorSource,
   type NormalizedEvent,
 } from "./mirror-documents.ts";
-import { calendarSourceKey } from "./mirror-ids.ts";
+import { calendarSourceKey, earlierSourceKey, type ConnectedHere } from "./mirror-ids.ts";
 import { acquireMirrorLease } from "./mirror-lease.ts";
 
 const DAY_MS = 24 * 60 * 60_000;
@@ -39,10 +40,9 @@ const FRESH_MS = 2 * 60_000;
 /** Everything else in the application waits for this many. */
 const WRITTEN_AT_ONCE = 100;
 
-/** Both empty while signed out. */
-export interface MirrorIdentity {
+/** Device and account are empty while signed out. */
+export interface MirrorIdentity extends ConnectedHere {
   deviceId: string;
-  accountId: string;
 }
 
 export interface CalendarMirrorOptions {
@@ -99,12 +99,20 @@ export class CalendarMirror {
       turn < (this.#written.get(serverId) ?? 0);
     const listing = await this.#read(connection);
     if (!listing || isOutdated()) return false;
-    this.#calendars.set(serverId, listing.calendars);
-    const keeper = this.#keeperOf(serverId, calendarSourceKey(listing.calendars, serverId));
-    if (keeper !== serverId) return this.syncCalendar(keeper);
+    const { store, identity } = this.#options;
+    const here = identity();
+    const { calendars } = listing;
+    this.#calendars.set(serverId, calendars);
+    const sourceKey = calendarSourceKey(calendars, connection.config, here);
+    const keeper = this.#keeperOf(serverId, sourceKey);
+    if (keeper !== serverId) {
+      const source = { ...here, serverId, sourceKey, calendars };
+      publishCalendarSource(store, source, { isKeeper: false });
+      return this.syncCalendar(keeper);
+    }
 
     this.#written.set(serverId, turn);
-    return this.#write(serverId, listing, isOutdated);
+    return this.#write({ ...here, serverId, sourceKey }, listing, isOutdated);
   }
 
   /**
@@ -123,22 +131,21 @@ export class CalendarMirror {
     // A listing that was asked for before would bring back what was there then.
     this.#written.set(serverId, ++this.#begun);
     this.#fresh.set(`${serverId} ${event.id}`, this.#now());
-    const copy = findMirroredEvent(store, serverId, event.id);
+    const copy = findMirroredEvent(store, serverId, event.id, this.sourceKeyOf(serverId));
     if (copy) return changeCopy(store, copy, event);
 
     const { title, start } = event;
     const calendars = this.#calendars.get(serverId) ?? (await listCalendars(connection));
     // Under a wrong key the copy would stand beside the real one.
     if (!title || !start || (canListCalendars(connection) && calendars.length === 0)) return;
-    const sourceKey = calendarSourceKey(calendars, serverId);
-    const source = {
-      serverId: this.#keeperOf(serverId, sourceKey),
-      sourceKey,
-      accountId: identity().accountId,
-    };
+    const here = identity();
+    const sourceKey = calendarSourceKey(calendars, connection.config, here);
+    const source = { ...here, serverId: this.#keeperOf(serverId, sourceKey), sourceKey };
     const named = new Map(calendars.map((calendar) => [calendar.id, calendar]));
     mirrorNewEvents(store, source, [tagged({ ...event, title, start }, named)]);
   }
+  /** Which calendar account a connection leads to, once it was read. */
+  readonly sourceKeyOf = (serverId: string): string | undefined => this.#sourceKeys.get(serverId);
 
   /** Every server in turn; one that fails is reported and keeps none of the others waiting. */
   async syncAllCalendars(): Promise<boolean> {
@@ -203,30 +210,34 @@ export class CalendarMirror {
   }
 
   async #write(
-    serverId: string,
+    source: MirrorSource & MirrorIdentity,
     { calendars, events, unread, untilMs }: Answer,
     isOutdated: () => boolean,
   ): Promise<boolean> {
-    const { store, identity } = this.#options;
-    const { deviceId, accountId } = identity();
-    const sourceKey = calendarSourceKey(calendars, serverId);
+    const { store } = this.#options;
+    const { serverId, sourceKey, deviceId } = source;
     const covers = ({ data }: Document) =>
       !(timeMs(String(data.start)) >= untilMs) && !this.#isFresh(serverId, String(data.uid));
     let hasNew = false;
     for (let at = 0; at < events.length; at += WRITTEN_AT_ONCE) {
       const piece = events.slice(at, at + WRITTEN_AT_ONCE);
-      if (mirrorNewEvents(store, { serverId, sourceKey, accountId }, piece) === 0) continue;
+      if (mirrorNewEvents(store, source, piece) === 0) continue;
       hasNew = true;
       await nextTurn();
       if (isOutdated()) return true;
     }
 
     return store.transaction(() => {
-      const source = { serverId, sourceKey, accountId };
       const prune = acquireMirrorLease(store, { sourceKey, deviceId, now: this.#now() });
       publishCalendarSource(store, { ...source, calendars }, { isKeeper: prune });
-      const listing = { prune, unread, covers };
-      const { written, removed, adopted } = mirrorCalendarEvents(store, source, events, listing);
+      const earlierKey = earlierSourceKey(calendars, serverId);
+      const { written, removed, adopted } = mirrorCalendarEvents(
+        store,
+        { ...source, earlierKey },
+        events,
+        { prune, unread, covers },
+      );
+      if (earlierKey !== sourceKey) clearCalendarSource(store, earlierKey);
       return hasNew || written + removed + adopted > 0;
     });
   }

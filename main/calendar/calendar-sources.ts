@@ -1,12 +1,12 @@
-// Which calendar accounts are connected, told to the other devices by a document for each,
-// and whose events the mirrored ones are. In a shared workspace every member sees all of
-// them; when a member goes, theirs go too, and nobody else's.
+// Which calendar accounts are connected, told to all devices by a document for each. It names
+// every connection that brings the events, so that they go with the last of these, and no
+// earlier. In a shared workspace every member sees them all.
 
 import type { RemoteCalendar } from "../../shared/calendar.ts";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 import { CALENDAR_TYPE } from "../../shared/events.ts";
 import { primaryOf, stableDocId } from "./mirror-ids.ts";
-import { mirrorLeaseId } from "./mirror-lease.ts";
+import { mirrorLeaseId, releaseMirrorLease } from "./mirror-lease.ts";
 
 export const CALENDAR_SOURCE_TYPE = "calendar-source";
 
@@ -17,14 +17,26 @@ export type CalendarSourceData = {
   serverId: string;
   /** Who announced it; empty when announced while signed out, which claims nothing. */
   accountId: string;
+  /**
+   * A connection, and whose it is. Each has a field of its own: two that come or go at the same
+   * time change nothing for each other.
+   */
+  [connection: `on:${string}`]: string;
 };
 
-export interface AnnouncedSource {
+/** A connection to it on this device. */
+export interface ConnectionHere {
   serverId: string;
+  accountId: string;
+  deviceId: string;
+}
+
+export interface AnnouncedSource extends ConnectionHere {
   sourceKey: string;
   calendars: readonly RemoteCalendar[];
-  accountId: string;
 }
+
+type SourceDocument = Document & { data: CalendarSourceData };
 
 /** The connection may have another name on each device: only the source's keeper corrects it. */
 export function publishCalendarSource(
@@ -34,24 +46,24 @@ export function publishCalendarSource(
 ): void {
   const { serverId, sourceKey, calendars, accountId } = source;
   const calendar = primaryOf(calendars);
-  const label = calendar?.name || calendar?.id || sourceKey;
+  const id = sourceId(sourceKey);
+  const stored = store.get(id) as SourceDocument | undefined;
+  const label = calendar?.name || calendar?.id || stored?.title || serverId;
+  const isClaimed = stored && isAccount(stored.data.accountId);
   const data: CalendarSourceData = {
-    sourceKey,
-    provider: providerOf(serverId),
-    label,
-    serverId,
-    accountId,
-  };
-  const id = stableDocId(CALENDAR_SOURCE_TYPE, sourceKey);
-  const stored = store.get(id);
+    ...stored?.data,
+    ...((isKeeper || !stored) && { sourceKey, provider: providerOf(serverId), label, serverId }),
+    ...(!isClaimed && { accountId }),
+    [fieldOf(source)]: accountId,
+  } as CalendarSourceData;
   if (!stored) {
     store.create({ id, type: CALENDAR_SOURCE_TYPE, title: label, data });
     return;
   }
-  if (claimedByAnother(stored.data as CalendarSourceData, accountId)) return;
-  if (!isKeeper && stored.data.accountId === accountId) return;
-  const isKnown = Object.entries(data).every(([field, value]) => stored.data[field] === value);
-  if (!isKnown) store.update(id, { title: label, data });
+  const isKnown = Object.entries(data).every(
+    ([field, value]) => stored.data[field as "label"] === value,
+  );
+  if (!isKnown) store.update(id, { title: data.label, data });
 }
 
 function providerOf(serverId: string): CalendarSourceData["provider"] {
@@ -59,110 +71,166 @@ function providerOf(serverId: string): CalendarSourceData["provider"] {
   return serverId === "apple-calendar" ? "apple" : "other";
 }
 
-function claimedByAnother(
-  source: Pick<CalendarSourceData, "accountId">,
-  accountId: string,
-): boolean {
-  return isAccount(source.accountId) && source.accountId !== accountId;
-}
-
 function isAccount(value: unknown): value is string {
   return typeof value === "string" && value !== "";
 }
 
-// ---- By connection
+const sourceId = (sourceKey: string) => stableDocId(CALENDAR_SOURCE_TYPE, sourceKey);
 
-/** Deletes a connection's events, but not those that also come from the kept sources. */
-export function clearMirroredEvents(
+/** As its users know it. */
+export function calendarSourceLabel(store: SyncableStore, sourceKey: unknown): string | undefined {
+  return typeof sourceKey === "string" ? store.get(sourceId(sourceKey))?.title : undefined;
+}
+
+// ---- Its connections
+
+const fieldOf = ({ deviceId, serverId }: Omit<ConnectionHere, "accountId">) =>
+  `on:${deviceId}:${serverId}` as const;
+
+interface Connection {
+  field: string;
+  deviceId: string;
+  accountId: string;
+}
+
+function connectionsOf({ data }: SourceDocument): Connection[] {
+  return Object.entries(data).flatMap(([field, accountId]) => {
+    const deviceId = /^on:([^:]*):/.exec(field)?.[1];
+    return deviceId === undefined ? [] : [{ field, deviceId, accountId: String(accountId) }];
+  });
+}
+
+/** The devices of an account that have something connected. */
+export function connectedDevices(store: SyncableStore, accountId: string): string[] {
+  const all = sources(store).flatMap(connectionsOf);
+  return all
+    .filter((connection) => connection.accountId === accountId)
+    .map(({ deviceId }) => deviceId);
+}
+
+/**
+ * A connection of this device has ended. Whatever nobody else is connected to goes; devices
+ * that are `gone` from the account don't count.
+ */
+export function leaveCalendarSources(
   store: SyncableStore,
-  serverId: string,
-  keepSourceKeys: ReadonlySet<string> = new Set(),
-): { removed: number; sourceKeys: string[] } {
+  connection: ConnectionHere,
+  gone: ReadonlySet<string> = new Set(),
+): void {
+  const { serverId, accountId, deviceId } = connection;
+  const isFromBefore = (source: SourceDocument) =>
+    connectionsOf(source).length === 0 &&
+    source.data.serverId === serverId &&
+    !(isAccount(source.data.accountId) && source.data.accountId !== accountId);
+  store.transaction(() => {
+    for (const source of sources(store)) {
+      const field = fieldOf(connection);
+      if (!Object.hasOwn(source.data, field) && !isFromBefore(source)) continue;
+      releaseMirrorLease(store, source.data.sourceKey, deviceId);
+      const left = connectionsOf(source).filter(
+        (other) => other.field !== field && !gone.has(other.deviceId),
+      );
+      keepConnections(store, source, left);
+    }
+    // Copies from before there were source keys.
+    const loose = store
+      .list({ type: CALENDAR_TYPE })
+      .filter(({ data }) => data.serverId === serverId && !sourceKeyOf(data));
+    deleteAll(
+      store,
+      loose.map(({ id }) => id),
+    );
+  });
+}
+
+/** Without any connection the source goes, and its events with it. */
+function keepConnections(store: SyncableStore, source: SourceDocument, kept: Connection[]): void {
+  const { id, data } = source;
+  if (kept.length === 0) return clearCalendarSource(store, data.sourceKey);
+  const isKept = (field: string) =>
+    !field.startsWith("on:") || kept.some((other) => other.field === field);
+  const rest = Object.fromEntries(Object.entries(data).filter(([field]) => isKept(field)));
+  const isClaimed = kept.some(({ accountId }) => accountId === data.accountId);
+  store.update(id, { data: { ...rest, ...(!isClaimed && { accountId: kept[0]!.accountId }) } });
+}
+
+export function clearCalendarSource(store: SyncableStore, sourceKey: string): void {
   const events = store
     .list({ type: CALENDAR_TYPE })
-    .filter(({ data }) => data.serverId === serverId && !keepSourceKeys.has(sourceKeyOf(data)));
-  deleteAll(
-    store,
-    events.map(({ id }) => id),
-  );
-  const sourceKeys = new Set(events.map(({ data }) => sourceKeyOf(data)).filter(Boolean));
-  return { removed: events.length, sourceKeys: [...sourceKeys] };
-}
-
-/** Withdraws what this account announced of a connection; gives the source keys. */
-export function forgetCalendarSources(
-  store: SyncableStore,
-  serverId: string,
-  accountId: string,
-): string[] {
-  const own = sources(store).filter(
-    ({ data }) => data.serverId === serverId && !claimedByAnother(data, accountId),
-  );
-  deleteAll(
-    store,
-    own.map(({ id }) => id),
-  );
-  return own.map(({ data }) => data.sourceKey);
-}
-
-export function otherAccountsCalendarSources(store: SyncableStore, accountId: string): Set<string> {
-  const others = sources(store).filter(({ data }) => claimedByAnother(data, accountId));
-  return new Set(others.map(({ data }) => data.sourceKey));
-}
-
-function accountCalendarSources(store: SyncableStore, accountId: string): CalendarSourceData[] {
-  if (!accountId) return [];
-  return sources(store)
-    .map(({ data }) => data)
-    .filter((source) => source.sourceKey && source.accountId === accountId);
+    .filter(({ data }) => sourceKeyOf(data) === sourceKey);
+  const ids = events.map(({ id }) => id);
+  deleteAll(store, [...ids, sourceId(sourceKey), mirrorLeaseId(sourceKey)]);
 }
 
 /** What this account has connected on another device and not here. */
 export function unconnectedCalendarSources(
   store: SyncableStore,
   connectedServerIds: readonly string[],
-  accountId: string,
+  { accountId, deviceId }: Omit<ConnectionHere, "serverId">,
 ): CalendarSourceData[] {
-  return accountCalendarSources(store, accountId).filter(
-    ({ serverId }) => !connectedServerIds.includes(serverId),
-  );
+  if (!accountId) return [];
+  const all = sources(store);
+  // One that has just been added has not announced its calendar yet.
+  const isSilent = (serverId: string) =>
+    connectedServerIds.includes(serverId) &&
+    !all.some(({ data }) => Object.hasOwn(data, fieldOf({ deviceId, serverId })));
+  return all
+    .filter((source) => {
+      const connections = connectionsOf(source);
+      const accounts = connections.length
+        ? connections.map((each) => each.accountId)
+        : [source.data.accountId];
+      return (
+        accounts.includes(accountId) &&
+        !connections.some((each) => each.deviceId === deviceId) &&
+        !isSilent(source.data.serverId)
+      );
+    })
+    .map(({ data }) => data);
 }
 
 // ---- By account
 
-/** The ids of the calendar documents that belong to these accounts. */
+export function clearCalendarsOfAccounts(store: SyncableStore, accounts: readonly string[]): void {
+  clearCalendars(store, (account) => accounts.includes(account));
+}
+
+/** Deletes the calendars of everybody but these accounts. */
+export function clearCalendarsOutside(store: SyncableStore, accounts: readonly string[]): void {
+  if (hasOthers(store, accounts)) clearCalendars(store, (account) => !accounts.includes(account));
+}
+
+/** What these accounts alone have connected goes, the rest is no longer theirs. */
+function clearCalendars(store: SyncableStore, whose: (accountId: string) => boolean): void {
+  store.transaction(() => {
+    deleteAll(store, calendarDocsOf(store, whose));
+    for (const source of sources(store)) {
+      const connections = connectionsOf(source);
+      const kept = connections.filter(({ accountId }) => !whose(accountId));
+      if (kept.length < connections.length) keepConnections(store, source, kept);
+    }
+  });
+}
+
+/** The ids of the calendar documents that belong to these accounts alone. */
 function calendarDocsOf(store: SyncableStore, whose: (accountId: string) => boolean): string[] {
   const isTheirs = (value: unknown) => isAccount(value) && whose(value);
-  const [theirs = [], standing = []] = [true, false].map((wanted) =>
-    sources(store).filter(({ data }) => isTheirs(data.accountId) === wanted),
-  );
+  const ownersOf = (source: SourceDocument) => {
+    const accounts = connectionsOf(source).map(({ accountId }) => accountId);
+    return accounts.length ? accounts : [source.data.accountId];
+  };
+  const all = sources(store);
+  const theirs = all.filter((source) => ownersOf(source).every(isTheirs));
   const theirKeys = new Set(theirs.map(({ data }) => data.sourceKey));
-  const standingKeys = new Set(standing.map(({ data }) => data.sourceKey));
+  const knownKeys = new Set(all.map(({ data }) => data.sourceKey));
   const events = store.list({ type: CALENDAR_TYPE }).filter(({ data }) => {
     const key = sourceKeyOf(data);
-    if (key && theirKeys.has(key)) return true;
-    return isTheirs(data.accountId) && !(key && standingKeys.has(key));
+    return knownKeys.has(key) ? theirKeys.has(key) : isTheirs(data.accountId);
   });
   return [
     ...events.map(({ id }) => id),
     ...theirs.flatMap(({ id, data }) => [mirrorLeaseId(data.sourceKey), id]),
   ];
-}
-
-export function clearCalendarsOfAccounts(store: SyncableStore, accounts: readonly string[]): void {
-  deleteAll(
-    store,
-    calendarDocsOf(store, (account) => accounts.includes(account)),
-  );
-}
-
-/** Deletes the calendars of everybody but these accounts. */
-export function clearCalendarsOutside(store: SyncableStore, accounts: readonly string[]): void {
-  if (!hasOthers(store, accounts)) return;
-  deleteAll(
-    store,
-    calendarDocsOf(store, (account) => !accounts.includes(account)),
-  );
 }
 
 export function calendarDocsOfOtherAccounts(store: SyncableStore, accountId: string): string[] {
@@ -171,11 +239,17 @@ export function calendarDocsOfOtherAccounts(store: SyncableStore, accountId: str
 }
 
 function hasOthers(store: SyncableStore, accounts: readonly string[]): boolean {
-  return store.hasDataOutside([CALENDAR_SOURCE_TYPE, CALENDAR_TYPE], "accountId", [...accounts]);
+  const types = [CALENDAR_SOURCE_TYPE, CALENDAR_TYPE];
+  return (
+    store.hasDataOutside(types, "accountId", [...accounts]) ||
+    sources(store)
+      .flatMap(connectionsOf)
+      .some(({ accountId }) => !accounts.includes(accountId))
+  );
 }
 
-function sources(store: SyncableStore): (Document & { data: CalendarSourceData })[] {
-  return store.list({ type: CALENDAR_SOURCE_TYPE }) as (Document & { data: CalendarSourceData })[];
+function sources(store: SyncableStore): SourceDocument[] {
+  return store.list({ type: CALENDAR_SOURCE_TYPE }) as SourceDocument[];
 }
 
 /** Empty for a copy from before there were source keys. */
@@ -184,7 +258,5 @@ function sourceKeyOf(data: Document["data"]): string {
 }
 
 function deleteAll(store: SyncableStore, ids: readonly string[]): void {
-  store.transaction(() => {
-    for (const id of ids) if (store.get(id)) store.delete(id);
-  });
+  store.transaction(() => ids.forEach((id) => store.delete(id)));
 }

@@ -1,12 +1,13 @@
 import { beforeEach, expect, test } from "vitest";
+import type { McpServerConfig } from "../../shared/connections.ts";
 import { DocumentStore } from "../documents/document-store.ts";
 import {
   calendarDocsOfOtherAccounts,
+  clearCalendarsOfAccounts,
   clearCalendarsOutside,
-  clearMirroredEvents,
-  forgetCalendarSources,
-  otherAccountsCalendarSources,
+  leaveCalendarSources,
   publishCalendarSource,
+  type ConnectionHere,
   unconnectedCalendarSources,
 } from "./calendar-sources.ts";
 import { mirrorCalendarEvents, type NormalizedEvent } from "./mirror-documents.ts";
@@ -40,9 +41,46 @@ test("every device gives a calendar and its events the same ids", () => {
     { id: "a", name: "" },
     { id: "Ann@X", name: "", primary: true },
   ];
-  expect(calendarSourceKey(calendars, "s")).toBe("cal:ann@x");
-  expect(calendarSourceKey([], "s")).toBe("server:s");
+  expect(calendarSourceKey(calendars, server("https://a.example/mcp"), on("ann"))).toBe(
+    "cal:ann@x",
+  );
 });
+
+const program: McpServerConfig = {
+  id: "club",
+  label: "Club",
+  transport: { type: "stdio", command: "club" },
+};
+const server = (url: string, auth: "none" | "oauth" = "none"): McpServerConfig => ({
+  ...program,
+  transport: { type: "http", url },
+  auth: { kind: auth },
+});
+const on = (accountId: string, installId = "laptop") => ({ accountId, installId });
+
+const places = [
+  { name: "a program is another one on each computer", config: program, isOne: [false, false] },
+  { name: "so is a server on it", config: server("http://localhost:8/mcp"), isOne: [false, false] },
+  {
+    name: "an open one on the net is one",
+    config: server("https://a.example/"),
+    isOne: [true, true],
+  },
+  {
+    name: "where one signs in, it is each person's",
+    config: server("https://a.example/", "oauth"),
+    isOne: [true, false],
+  },
+];
+for (const { name, config, isOne } of places) {
+  test(`of servers whose calendars say nothing of themselves, ${name}`, () => {
+    const key = (here: ReturnType<typeof on>) =>
+      calendarSourceKey([{ id: "primary", name: "" }], config, here);
+    const others = [on("ann", "desk"), on("ben", "phone")];
+    expect(others.map((other) => key(other) === key(on("ann")))).toEqual(isOne);
+    expect(key(on("ann"))).not.toContain("example");
+  });
+}
 
 test("a listing becomes documents, and the same listing again changes nothing", () => {
   const listing = [event("a", { end: "2026-03-03", location: "" }), event("a", { title: "Later" })];
@@ -102,7 +140,13 @@ function twoMembers() {
   for (const account of ["ann", "ben"]) {
     const { serverId, sourceKey } = source(account);
     const calendars = [{ id: `${account}@x`, name: `${account}'s` }];
-    publishCalendarSource(store, { serverId, sourceKey, calendars, accountId: account });
+    publishCalendarSource(store, {
+      serverId,
+      sourceKey,
+      calendars,
+      accountId: account,
+      deviceId: `${account}s`,
+    });
     mirrorCalendarEvents(store, source(account), [event(`${account} 1`), event(`${account} 2`)]);
   }
   const titles = () => mirrored().map(({ title }) => title);
@@ -111,19 +155,36 @@ function twoMembers() {
 
 test("a member who removes a connection takes along only the events that came from it", () => {
   const titles = twoMembers();
-  const kept = otherAccountsCalendarSources(store, "ann");
-  expect(clearMirroredEvents(store, "google-calendar", kept)).toEqual({
-    removed: 2,
-    sourceKeys: ["cal:ann@x"],
-  });
-  expect(forgetCalendarSources(store, "google-calendar", "ann")).toEqual(["cal:ann@x"]);
+  leaveCalendarSources(store, { serverId: "google-calendar", accountId: "ann", deviceId: "anns" });
   expect(titles()).toEqual(["ben 1", "ben 2"]);
 
-  expect(unconnectedCalendarSources(store, [], "ben")).toMatchObject([
+  const bens = { accountId: "ben", deviceId: "bens desk" };
+  expect(unconnectedCalendarSources(store, [], bens)).toMatchObject([
     { label: "ben's", provider: "google", serverId: "google-calendar" },
   ]);
-  expect(unconnectedCalendarSources(store, ["google-calendar"], "ben")).toEqual([]);
-  expect(unconnectedCalendarSources(store, [], "")).toEqual([]);
+  expect(unconnectedCalendarSources(store, ["google-calendar"], bens)).toEqual([]);
+  expect(unconnectedCalendarSources(store, [], { ...bens, accountId: "" })).toEqual([]);
+});
+
+test("one calendar stays until the last device that is connected to it lets go", () => {
+  const devices = [
+    { accountId: "ann", deviceId: "laptop" },
+    { accountId: "ann", deviceId: "desk" },
+    { accountId: "ann", deviceId: "lost" },
+    { accountId: "ben", deviceId: "bens" },
+  ].map((device) => ({ ...device, serverId: "google-calendar" }));
+  const { sourceKey } = source("family");
+  for (const device of devices) {
+    publishCalendarSource(store, { ...device, sourceKey, calendars: [] });
+    mirrorCalendarEvents(store, { ...device, sourceKey }, [event("Dinner")]);
+  }
+  const [laptop, desk] = devices as [ConnectionHere, ConnectionHere];
+  leaveCalendarSources(store, laptop);
+  expect(mirrored()).toHaveLength(1);
+  clearCalendarsOfAccounts(store, ["ben"]);
+  expect(mirrored()).toHaveLength(1);
+  leaveCalendarSources(store, desk, new Set(["lost"]));
+  expect([mirrored(), store.list()]).toEqual([[], []]);
 });
 
 test("calendars leave a workspace with their account", () => {

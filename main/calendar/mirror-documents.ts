@@ -26,6 +26,8 @@ export interface MirrorSource {
   sourceKey: string;
   /** Whose connection it is; empty while signed out. */
   accountId: string;
+  /** What it was called before: its events are taken over. */
+  earlierKey?: string;
 }
 
 export interface Listing {
@@ -90,11 +92,13 @@ function writeListing(
   events: readonly NormalizedEvent[],
   { prune = true, unread = new Set(), covers = () => true }: Listing,
 ): MirrorCounts {
-  const { serverId, sourceKey } = source;
+  const { serverId, sourceKey, earlierKey = sourceKey } = source;
   const existing = store
     .list({ type: CALENDAR_TYPE })
     .filter(({ data }) =>
-      data.sourceKey ? data.sourceKey === sourceKey : data.serverId === serverId,
+      data.sourceKey
+        ? data.sourceKey === sourceKey || data.sourceKey === earlierKey
+        : data.serverId === serverId,
     );
   const byId = new Map(existing.map((copy) => [copy.id, copy]));
   const copies = Map.groupBy(existing, ({ data }) => data.uid);
@@ -149,9 +153,16 @@ export function findMirroredEvent(
   store: Pick<SyncableStore, "list">,
   serverId: string,
   uid: string,
+  sourceKey: string | undefined,
 ): Document | null {
-  const events = store.list({ type: CALENDAR_TYPE });
-  return events.find(({ data }) => data.serverId === serverId && data.uid === uid) ?? null;
+  const isIt = ({ data }: Document) =>
+    data.serverId === serverId && data.uid === uid && isFrom(data.sourceKey, sourceKey);
+  return store.list({ type: CALENDAR_TYPE }).find(isIt) ?? null;
+}
+
+/** Another device may call another server by the same name. Without a known source any will do. */
+export function isFrom(eventKey: unknown, sourceKey: string | undefined): boolean {
+  return !eventKey || !sourceKey || eventKey === sourceKey;
 }
 
 /** What was changed at the server a moment ago, on the copy that is shown. */

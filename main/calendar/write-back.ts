@@ -116,11 +116,20 @@ function requireCalendar(host: Connections, serverId: string): McpConnectionLike
 // ---- Where events can go
 
 /** Every connected calendar server, asked anew. */
-export function writableCalendarTargets(host: Connections): Promise<CalendarTarget[]> {
+export function writableCalendarTargets(
+  host: Connections,
+  sourceKeyOf: (serverId: string) => string | undefined = () => undefined,
+): Promise<CalendarTarget[]> {
   const servers = host
     .list()
     .filter((connection) => connection.status === "connected" && isCalendarServer(connection));
-  return Promise.all(servers.map(targetOf));
+  return Promise.all(
+    servers.map(async (connection) => {
+      const target = await targetOf(connection);
+      const sourceKey = sourceKeyOf(target.serverId);
+      return { ...target, ...(sourceKey && { sourceKey }) };
+    }),
+  );
 }
 
 async function targetOf(connection: McpConnectionLike): Promise<CalendarTarget> {

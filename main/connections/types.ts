@@ -54,7 +54,7 @@ export interface CalendarFollower {
   /** New events no longer go to this server. */
   release(serverId: string): void;
   /** The connection is gone for good, and with it the events that only it brought. */
-  forget(serverId: string): void;
+  forget(serverId: string): Promise<void>;
   /** What this account has connected on other devices and not here. */
   pending(connections: readonly McpServerConfig[]): PendingCalendar[];
 }

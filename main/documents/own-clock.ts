@@ -43,7 +43,7 @@ export function onOwnClock(store: DocumentStore, aheadMs: () => number): Documen
     get(target, name) {
       if (Object.hasOwn(own, name)) return own[name as keyof DocumentStore];
       const value: unknown = Reflect.get(target, name, target);
-      return typeof value === "function" ? value.bind(target) : value;
+      return typeof value === "function" ? (value.bind(target) as unknown) : value;
     },
   });
 }

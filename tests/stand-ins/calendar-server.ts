@@ -52,7 +52,7 @@ export function calendarServer(options: CalendarServerOptions = {}) {
   for (const name of without) delete answers[name];
 
   const connection: McpConnectionLike = {
-    config: { id, label: id, transport: { type: "http", url: "http://calendar.test" } },
+    config: { id, label: id, transport: { type: "http", url: `http://${id}.test` } },
     get status() {
       return server.status;
     },

@@ -63,6 +63,7 @@ export function backendOptions(
 }
 
 const ACCOUNT = {
+  installId: async () => "laptop",
   currentAccountId: () => "ann",
   currentDeviceId: () => "laptop",
   clock: { aheadMs: 0, now: Date.now, onChange: () => () => {} },

@@ -61,7 +61,7 @@ for (let seed = 1; seed <= YEARS; seed++) {
     const mirror = new CalendarMirror({
       store,
       host,
-      identity: () => ({ deviceId: "laptop", accountId: "ann" }),
+      identity: () => ({ deviceId: "laptop", accountId: "ann", installId: "laptop" }),
       onError: () => {},
       now: () => nowMs,
       timers: instant,
@@ -75,6 +75,8 @@ for (let seed = 1; seed <= YEARS; seed++) {
         }),
         update: () => {},
       },
+      sourceKeyOf: mirror.sourceKeyOf,
+      connectedElsewhere: () => [],
       resync: (serverId, written) => mirror.follow(serverId, written),
       onDocsChanged: () => {},
       onError: () => {},

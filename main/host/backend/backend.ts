@@ -219,6 +219,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     modelAccess: defaultModelAccess,
   });
   const { remoteOAuth, googleCalendarOAuth } = options;
+  const installId = await account.installId();
   const mcpHost = new McpHost({
     credentials,
     ...(remoteOAuth && { oauthProvider: remoteOAuth }),
@@ -230,9 +231,11 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     settings,
     events,
     now: account.clock.now,
+    devices: account.devices,
     identity: () => ({
       deviceId: account.currentDeviceId() ?? "",
       accountId: account.currentAccountId() ?? "",
+      installId,
     }),
   });
   const connections: ConnectionOperations = new ConnectionOperations({

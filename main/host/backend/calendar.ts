@@ -7,6 +7,7 @@ import type {
   RemoteEventRef,
   RemoteEventUpdate,
 } from "../../../shared/calendar.ts";
+import type { AccountDevices } from "../../../shared/account.ts";
 import type { McpServerConfig, PendingCalendar } from "../../../shared/connections.ts";
 import type { Document } from "../../../shared/documents.ts";
 import {
@@ -21,13 +22,11 @@ import {
 } from "../../calendar/calendar-mirror.ts";
 import { CalendarRefresher } from "../../calendar/calendar-refresher.ts";
 import {
-  clearMirroredEvents,
-  forgetCalendarSources,
-  otherAccountsCalendarSources,
+  connectedDevices,
+  leaveCalendarSources,
   unconnectedCalendarSources,
 } from "../../calendar/calendar-sources.ts";
 import { findMirroredEvent } from "../../calendar/mirror-documents.ts";
-import { releaseMirrorLease } from "../../calendar/mirror-lease.ts";
 import {
   createRemoteEvent,
   defaultCalendarOf,
@@ -48,6 +47,7 @@ export interface CalendarOperationsOptions {
   events: Pick<EventHub, "emit">;
   /** The device and its account at this moment. */
   identity: () => MirrorIdentity;
+  devices: Pick<AccountDevices, "gone">;
   /** Shared by the devices that take turns. */
   now?: Clock;
 }
@@ -70,6 +70,9 @@ export class CalendarOperations implements CalendarFollower {
       store,
       host,
       settings,
+      connectedElsewhere: () =>
+        this.pending(host.list().map(({ config }) => config)).map(({ label }) => label),
+      sourceKeyOf: this.#mirror.sourceKeyOf,
       resync: (serverId, written) => this.#mirror.follow(serverId, written),
       onDocsChanged: () => this.#docsChanged(),
       onError: logFailure,
@@ -88,7 +91,7 @@ export class CalendarOperations implements CalendarFollower {
   // ---- For the screens
 
   async targets(): Promise<CalendarTarget[]> {
-    const answer = await writableCalendarTargets(this.#options.host);
+    const answer = await writableCalendarTargets(this.#options.host, this.#mirror.sourceKeyOf);
     this.facade.heardTargets(answer);
     return answer;
   }
@@ -107,7 +110,7 @@ export class CalendarOperations implements CalendarFollower {
 
   async delete(event: RemoteEventRef): Promise<void> {
     const { store, host } = this.#options;
-    await deleteConnectedEvent(store, host, event);
+    await deleteConnectedEvent(store, host, event, this.#mirror.sourceKeyOf(event.serverId));
     await this.#copyOf(event.serverId);
   }
 
@@ -137,22 +140,17 @@ export class CalendarOperations implements CalendarFollower {
     clearDefaultHomeIfServer(this.#options.settings, serverId);
   }
 
-  /** In a shared workspace others may have the same calendars: theirs stay. */
-  forget(serverId: string): void {
-    const { store, identity } = this.#options;
-    const { accountId, deviceId } = identity();
-    store.transaction(() => {
-      const kept = otherAccountsCalendarSources(store, accountId);
-      const { sourceKeys } = clearMirroredEvents(store, serverId, kept);
-      for (const sourceKey of sourceKeys) releaseMirrorLease(store, sourceKey, deviceId);
-      forgetCalendarSources(store, serverId, accountId);
-    });
+  async forget(serverId: string): Promise<void> {
+    const { store, identity, devices } = this.#options;
+    // One that was removed or wiped never disconnects anything.
+    const gone = await devices.gone(connectedDevices(store, identity().accountId));
+    leaveCalendarSources(store, { ...identity(), serverId }, gone);
   }
 
   pending(connections: readonly McpServerConfig[]): PendingCalendar[] {
     const { store, identity } = this.#options;
     const ids = connections.map(({ id }) => id);
-    return unconnectedCalendarSources(store, ids, identity().accountId).map(
+    return unconnectedCalendarSources(store, ids, identity()).map(
       ({ sourceKey, provider, label, serverId }) => ({ sourceKey, provider, label, serverId }),
     );
   }
@@ -165,7 +163,8 @@ export class CalendarOperations implements CalendarFollower {
       .follow(serverId, written)
       .catch((error: unknown) => logFailure(`mirror:${serverId}`, error));
     this.#docsChanged();
-    return written ? findMirroredEvent(store, serverId, written.id) : null;
+    const sourceKey = this.#mirror.sourceKeyOf(serverId);
+    return written ? findMirroredEvent(store, serverId, written.id, sourceKey) : null;
   }
 
   #docsChanged(): void {

@@ -148,7 +148,7 @@ export class ConnectionOperations {
     try {
       await this.#host.disconnect(id);
       calendar.release(id);
-      calendar.forget(id);
+      await calendar.forget(id);
       await this.#deleteCredentials(id);
       this.#configs.remove(id);
     } finally {

@@ -22,6 +22,7 @@ export type BackendAccount = Pick<
   | "currentDeviceId"
   | "detachWorkspace"
   | "devices"
+  | "installId"
   | "realtimeConnected"
   | "reconcileSharedWorkspaces"
   | "sharing"
