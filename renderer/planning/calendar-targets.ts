@@ -17,9 +17,15 @@ import { createStore, useStore } from "../lib/store.ts";
 export interface CalendarTargetsState {
   targets: readonly CalendarTarget[];
   defaultHome: CalendarHome;
+  /** Calendars of this user that only their other devices are connected to, by `sourceKey`. */
+  elsewhere: readonly string[];
 }
 
-const NOTHING_YET: CalendarTargetsState = { targets: [], defaultHome: { kind: "local" } };
+const NOTHING_YET: CalendarTargetsState = {
+  targets: [],
+  defaultHome: { kind: "local" },
+  elsewhere: [],
+};
 const FRESH_MS = 60_000;
 
 export interface CalendarTargetsStore {
@@ -59,6 +65,11 @@ function createCalendarTargets(clock: () => number = Date.now): CalendarTargetsS
     publish({ targets });
   }
 
+  async function readElsewhere(asked: number): Promise<void> {
+    const pending = await assistant.mcpPendingCalendars();
+    if (asked === workspace) publish({ elsewhere: pending.map(({ sourceKey }) => sourceKey) });
+  }
+
   async function readDefaultHome(asked: number): Promise<void> {
     const { defaultCalendarHome } = await assistant.settingsGet();
     if (asked === workspace) publish({ defaultHome: defaultCalendarHome });
@@ -72,7 +83,11 @@ function createCalendarTargets(clock: () => number = Date.now): CalendarTargetsS
     while (askedAgain) {
       askedAgain = false;
       // What could not be read stays as it was.
-      await Promise.allSettled([readTargets(workspace), readDefaultHome(workspace)]);
+      await Promise.allSettled([
+        readTargets(workspace),
+        readDefaultHome(workspace),
+        readElsewhere(workspace),
+      ]);
     }
     reading = false;
   }

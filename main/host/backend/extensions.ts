@@ -57,6 +57,13 @@ import type { BackendAccount, BackendOptions } from "./types.ts";
 /** Every run adds these to the tools it finds, and fails on a second one of the name. */
 const TOOLS_OF_A_RUN = [LOAD_TOOLS_NAME, "expand_result", "chat_history"];
 
+/** Scripts sync, and the connections that they use don't. */
+function whyNot(toolName: string): string {
+  const connection = /^mcp__(.+?)__/.exec(toolName)?.[1];
+  if (!connection) return "";
+  return `: the connection "${connection}" is not there on this device just now. The user can add it under Connections.`;
+}
+
 export interface ExtensionsOptions {
   documents: DocumentStore;
   registry: ToolRegistry;
@@ -101,7 +108,8 @@ export class Extensions {
       store,
       async executeTool(name, input) {
         const tool = registry.get(name);
-        if (!tool) throw new PermanentError(`granted tool "${name}" is not available`);
+        if (!tool)
+          throw new PermanentError(`granted tool "${name}" is not available${whyNot(name)}`);
         return tool.execute(input, { taskId: "script-run", callId: `script-${name}` });
       },
       fetchImpl: rateLimitedFetch(nodeFetch, { perMinute: SANDBOX_FETCH_PER_MINUTE }),

@@ -63,7 +63,7 @@ const entriesAround = keptWithList(
 export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
   const { docs, loaded, error: readError } = useDocHeads(TYPES);
   const calendarTargets = useCalendarTargets({ onDocChange: true });
-  const { targets, defaultHome } = calendarTargets;
+  const { targets, defaultHome, elsewhere } = calendarTargets;
   const [mode, setMode] = useState<Mode>("month");
   const [cursor, setCursor] = useState<DayKey>(() => localDateKey());
   const [hidden, setHidden] = useState(NONE_HIDDEN);
@@ -77,7 +77,10 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
   const [error, setError] = useState<string | null>(null);
   const fail = (failure: unknown) => setError(errorText(failure));
 
-  const calendars = useMemo(() => calendarsFrom(docs, targets), [docs, targets]);
+  const calendars = useMemo(
+    () => calendarsFrom(docs, targets, elsewhere),
+    [docs, targets, elsewhere],
+  );
   const colorFor = (entry: Document) => {
     const key = calKey(entry);
     return calendars.find((calendar) => calendar.key === key)?.color ?? tagColor(key);
@@ -182,6 +185,7 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
           at={opened.at}
           color={colorFor(opened.entry)}
           editable={canEdit(opened.entry)}
+          isElsewhere={elsewhere.includes(textOf(opened.entry.data.sourceKey))}
           onEdit={(scope) => {
             setPopover(null);
             void edit(opened.entry, scope);

@@ -48,7 +48,7 @@ interface EventFormPanelProps {
   editing: Document | null;
   scope: EditScope;
   createTargets: readonly CreateTarget[];
-  readOnlyCalendars: readonly { name: string; color: string }[];
+  readOnlyCalendars: readonly { name: string; color: string; isElsewhere?: boolean }[];
   defaultTarget: string;
   defaultDay: DayKey;
   /** The calendar of the edited event. */
@@ -230,11 +230,11 @@ function CalendarChoice({
                 {name}
               </button>
             ))}
-            {readOnlyCalendars.map(({ name, color }) => (
+            {readOnlyCalendars.map(({ name, color, isElsewhere }) => (
               <span key={name} className="calendar-choice read-only">
                 <i style={{ background: color }} />
                 {name}
-                <small>read-only</small>
+                <small>{isElsewhere ? "connect it here first" : "read-only"}</small>
               </span>
             ))}
           </>

@@ -18,6 +18,8 @@ interface EventPopoverProps {
   at: { clientX: number; clientY: number };
   color: string;
   editable: boolean;
+  /** Its calendar is connected on other devices of this user alone. */
+  isElsewhere: boolean;
   onEdit: (scope: EditScope) => void;
   onDelete: (scope: EditScope) => void;
   onConfirm: () => void;
@@ -80,6 +82,9 @@ export function EventPopover(props: EventPopoverProps) {
         </p>
       )}
       {!isLocal && <p>{textOf(calendarName) || "Synced calendar"}</p>}
+      {props.isElsewhere && !editable && (
+        <p>Its calendar is connected on your other device. Connect it here too to change it.</p>
+      )}
       {asking && <p>{asking} this event, or every event in the series?</p>}
       <div className="event-popover-buttons">
         {editable && asking && (

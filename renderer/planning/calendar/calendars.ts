@@ -16,6 +16,8 @@ export interface SidebarCalendar {
   name: string;
   color: string;
   editable: boolean;
+  /** Only other devices of this user are connected to it. */
+  isElsewhere?: boolean;
 }
 
 export interface CreateTarget {
@@ -52,17 +54,19 @@ export function calKey({ type, data }: Pick<Document, "type" | "data">): string 
 export function calendarsFrom(
   documents: readonly Pick<Document, "type" | "data">[],
   targets: readonly CalendarTarget[],
+  elsewhere: readonly string[] = [],
 ): SidebarCalendar[] {
   const connected = new Map<string, SidebarCalendar>();
   for (const document of documents) {
     const key = calKey(document);
     if (document.type === EVENT_TYPE || connected.has(key)) continue;
-    const { calendarName, color } = document.data;
+    const { calendarName, color, sourceKey } = document.data;
     connected.set(key, {
       key,
       name: typeof calendarName === "string" && calendarName ? calendarName : "Calendar",
       color: shownColor(color, key),
       editable: canWriteCalendarEvent(targets, document.data),
+      ...(elsewhere.includes(textOf(sourceKey)) && { isElsewhere: true }),
     });
   }
   const byName = [...connected.values()].sort((a, b) => a.name.localeCompare(b.name));
