@@ -13,6 +13,8 @@ import type { TokenSource } from "../agent/account-auth.ts";
 import { settledWithin, singleFlight } from "../lib/async.ts";
 import type { DeletionOutcome } from "../sync/client/transport.ts";
 import type { AccountClock } from "./account-clock.ts";
+import { hasNewWords, seenOf } from "./deletions.ts";
+import type { Seen } from "../sharing/workspace-partitions.ts";
 import { AccountContext } from "./context.ts";
 import {
   linkGoogle,
@@ -302,6 +304,16 @@ export class AccountManager {
   releaseWorkspace(workspaceId: string): void {
     this.#account.engines.closeBackground(workspaceId);
     this.#account.parked.release(workspaceId);
+  }
+
+  /** What this device has of a workspace that it is about to delete. */
+  seenOf(workspaceId: string): Promise<Seen> {
+    return seenOf(this.#account, workspaceId);
+  }
+
+  /** Of one that another device has deleted; fails while that can't be told. */
+  hasNewWords(workspaceId: string): Promise<boolean> {
+    return hasNewWords(this.#account, workspaceId);
   }
 
   /** One round over every workspace. */

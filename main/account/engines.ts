@@ -95,9 +95,7 @@ export class PartitionEngines {
   refresh(): void {
     if (!this.#canRun()) return;
     const { binding, plans } = this.#account;
-    // Deleted on another device while it is open here, it stays where it was.
-    const isListed = binding && this.#account.registry()?.get(binding.workspaceId) !== undefined;
-    if (isListed && this.#openShape !== plans.of(binding.workspaceId).shape) {
+    if (binding && this.#openShape !== plans.of(binding.workspaceId).shape) {
       this.closeOpen();
       this.#openWorkspace(binding);
       this.#account.changed();

@@ -114,6 +114,23 @@ export class ParkedWorkspaces {
     return this.#stores.get(workspaceId)?.count() ?? 0;
   }
 
+  /** Edits that a workspace without an engine has never sent. */
+  unsentIn(workspaceId: string): number {
+    const store = this.#storeOf(workspaceId);
+    return Math.max(this.#unsent.get(workspaceId) ?? 0, store?.unsent() ?? 0);
+  }
+
+  /** How far the log of such a workspace has arrived here. */
+  readUntil(workspaceId: string): number {
+    return this.#storeOf(workspaceId)?.cursor() ?? 0;
+  }
+
+  #storeOf(workspaceId: string): PendingChangeStore | undefined {
+    const buffered = this.#account.options.bufferedPartitions?.() ?? [];
+    const partition = buffered.find((waiting) => waiting.workspaceId === workspaceId);
+    return partition && this.#open(workspaceId, partition.pendingDb());
+  }
+
   /** Edits in locked workspaces that never reached the server. */
   unsent(): number {
     const { options, onError } = this.#account;

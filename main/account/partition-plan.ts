@@ -30,7 +30,7 @@ export class PartitionPlans {
   }
 
   of(workspaceId: string): PartitionPlan {
-    const sharing = this.#account.registry()?.get(workspaceId)?.shared;
+    const sharing = this.#account.registry()?.sharingOf(workspaceId);
     if (!sharing) {
       return { workspace: workspaceId, isWaiting: false, shape: `private|${workspaceId}` };
     }

@@ -182,6 +182,13 @@ export async function startHost(options: HostOptions): Promise<void> {
       if (!shared) throw new Error("Sign in to share workspaces.");
       await shared.share(id);
     },
+    async endSharing(id) {
+      const shared = accountManager.sharedWorkspaces();
+      if (!shared) throw new Error("Sign in first.");
+      const isOwner = workspaces.list().find((known) => known.id === id)?.shared?.role === "owner";
+      await (isOwner ? shared.unshare(id) : shared.leave(id));
+    },
+    saveUnsent: () => settledWithin(Promise.allSettled(shell.windows().map(sendUnsavedText)), 1000),
   });
   shell.on("before-quit", async () => {
     updater.stop();

@@ -26,11 +26,21 @@ export interface SyncedWorkspace {
   verifier?: string;
   shared?: WorkspaceSharing;
   ended?: EndedSharing;
+  /** In the entry of a deleted workspace, for those who have more of it. */
+  seen?: Seen;
+}
+
+/** What whoever deleted a workspace had of it: its log up to there, and all of their own. */
+export interface Seen {
+  upTo: number;
+  by: string;
 }
 
 export interface WorkspaceChange {
   id: string;
   kind: "create" | "update" | "delete";
+  /** Of a deleted one, what others are to learn. */
+  last?: SyncedWorkspace;
 }
 
 export interface WorkspaceRegistryBacking {
@@ -45,9 +55,11 @@ export interface WorkspaceRegistryBacking {
   markComplete(): void;
   list(): SyncedWorkspace[];
   get(id: string): SyncedWorkspace | undefined;
+  /** Also of one that another device has deleted, for as long as it is here. */
+  sharingOf(id: string): WorkspaceSharing | undefined;
   /** Takes over what another device says; not announced. */
   applyRemote(workspace: SyncedWorkspace): void;
-  /** Another device deleted the workspace; its files here stay. */
+  /** Another device deleted the workspace; whether it goes here too is still to be settled. */
   removeRemote(id: string): void;
   onLocalChange(listener: (change: WorkspaceChange) => void): () => void;
   setShared(id: string, shared?: WorkspaceSharing, ended?: EndedSharing): void;

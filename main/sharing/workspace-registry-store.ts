@@ -14,6 +14,7 @@ import { isSafeId } from "../lib/files.ts";
 import type { SyncedStore } from "../sync/engine/types.ts";
 import type {
   KdfParams,
+  Seen,
   SyncedWorkspace,
   WorkspaceRegistryBacking,
 } from "./workspace-partitions.ts";
@@ -93,8 +94,9 @@ export class WorkspaceRegistryStore implements SyncedStore {
   }
 
   onChange(listener: (change: DocumentChange) => void): () => void {
-    return this.#backing.onLocalChange(({ id, kind }) => {
-      listener({ id, kind, docType: DOCUMENT_TYPE, origin: "device" });
+    return this.#backing.onLocalChange(({ id, kind, last }) => {
+      const change = { id, kind, docType: DOCUMENT_TYPE, origin: "device" } as const;
+      listener({ ...change, ...(last && { last: workspaceToDocument(last) }) });
     });
   }
 
@@ -176,6 +178,14 @@ export function parseWorkspaceSharing(value: unknown): WorkspaceSharing | undefi
     ...(isSafeId(into) && { into }),
     ...(rejoined === true && { rejoined }),
   };
+}
+
+export function parseSeen(value: unknown): Seen | undefined {
+  if (!isRecord(value)) return undefined;
+  const { upTo, by } = value;
+  return Number.isSafeInteger(upTo) && typeof by === "string"
+    ? { upTo: upTo as number, by }
+    : undefined;
 }
 
 function instantOf(value: unknown): number | undefined {

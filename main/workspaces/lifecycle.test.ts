@@ -5,6 +5,7 @@ import { afterAll, beforeEach, expect, test, vi } from "vitest";
 import type { BackendEvent } from "../../bridge/events.ts";
 import type { AccountStatus } from "../../shared/account.ts";
 import type { AccountScope } from "../account/types.ts";
+import type { WorkspaceChange } from "../sharing/workspace-partitions.ts";
 import type { CredentialStore } from "../connections/credential-store.ts";
 import { systemTimers } from "../lib/clock.ts";
 import { DocumentStore } from "../documents/document-store.ts";
@@ -40,6 +41,9 @@ let scope: AccountScope;
 /** Workspaces whose files the account was told to let go of. */
 let released: string[];
 let nowMs = 0;
+/** Where something was written that whoever deleted it had not seen. */
+let newWordsIn: string[];
+let isOffline: boolean;
 /** What the lifecycle does next by itself. */
 let later: (() => void) | undefined;
 let firstSync: () => Promise<void>;
@@ -49,6 +53,8 @@ beforeEach(() => {
   keyStore = new StoredKeys();
   signedInAs = "ann";
   released = [];
+  newWordsIn = [];
+  isOffline = false;
   firstSync = async () => {};
 });
 
@@ -66,6 +72,8 @@ async function start() {
       status: () => ({ signedIn: signedInAs !== null, accountId: signedInAs }) as AccountStatus,
       attachAccountScope: (attached) => (scope = attached),
       earlierAccounts: async () => [],
+      hasNewWords: async (id) => newWordsIn.includes(id),
+      seenOf: async () => ({ upTo: 7, by: "laptop" }),
       releaseWorkspace: (id) => void released.push(id),
       sendOpenWorkspace: async () => {},
       syncWorkspaceRegistry: () => firstSync(),
@@ -73,6 +81,10 @@ async function start() {
     createBackend,
     emit: (event) => events.push(event),
     share: () => Promise.reject(new Error("offline")),
+    endSharing: async (id) => {
+      if (isOffline) throw new Error("Cannot reach the server");
+      scope.workspaceRegistry.setShared(id);
+    },
     now: () => nowMs,
     timers: {
       ...systemTimers,
@@ -320,8 +332,8 @@ test("the list of the other devices decides what opens, and a silent server hold
 
   firstSync = async () => scope.workspaceRegistry.removeRemote(old);
   workspaces = await start();
+  await vi.waitFor(() => expect(workspaces.list()).toHaveLength(1));
   expect(workspaces.state().activeId).toBe("default");
-  expect(workspaces.list()).toHaveLength(1);
   await workspaces.end();
 
   firstSync = () => new Promise(() => {});
@@ -374,6 +386,56 @@ test("deleting removes files and key, and refuses the open workspace first", asy
   await workspaces.switch("default");
   expect((await workspaces.delete(old)).map(({ name }) => name)).toEqual(["Family"]);
   expect(keyStore.entries.size).toBe(0);
+});
+
+const deletions = [
+  { name: "follows", left: ["Next"], warning: "“Novel” was deleted on another of your devices." },
+  { name: "is refused by new words", newWords: true, left: ["Novel", "Next"], warning: "It stays" },
+  { name: "leaves the last one", alone: true, left: ["Novel"], warning: undefined },
+];
+for (const { name, left, warning, newWords = false, alone = false } of deletions) {
+  test(`a deletion on another device ${name}, and what happened is told`, async () => {
+    const workspaces = await start();
+    workspaces.rename("default", "Novel");
+    write(workspaces, "Chapter 1");
+    if (!alone) await workspaces.create({ name: "Next" });
+    await workspaces.switch("default");
+    if (newWords) newWordsIn = ["default"];
+    const heard: WorkspaceChange[] = [];
+    scope.workspaceRegistry.onLocalChange((change) => heard.push(change));
+
+    scope.workspaceRegistry.removeRemote("default");
+    await workspaces.syncOpenAccount();
+    await vi.waitFor(() => {
+      expect(scope.workspaceRegistry.list().map((known) => known.name)).toEqual(left);
+      expect(workspaces.list().map((known) => known.name)).toEqual(left);
+    });
+    const { activeId, warning: told } = workspaces.state();
+    expect(workspaces.list().map(({ id }) => id)).toContain(activeId);
+    if (warning) expect(told).toContain(warning);
+    expect(existsSync(join(profile, "accounts/ann/workspaces/default"))).toBe(left[0] === "Novel");
+    // The others have it back.
+    expect(heard).toEqual(left[0] === "Novel" ? [{ id: "default", kind: "update" }] : []);
+  });
+}
+
+test("a deleted workspace says what was seen of it, and ends its sharing first", async () => {
+  const workspaces = await start();
+  await workspaces.create({ name: "Trip" });
+  await workspaces.switch("default");
+  const trip = idOf(workspaces, "Trip");
+  const shared = { owner: "ann", workspace: trip, role: "owner", status: "active" } as const;
+  scope.workspaceRegistry.setShared(trip, shared);
+  isOffline = true;
+  await expect(workspaces.delete(trip)).rejects.toThrow("It is shared, and that has to end");
+  expect(workspaces.list()).toHaveLength(2);
+
+  isOffline = false;
+  const heard: WorkspaceChange[] = [];
+  scope.workspaceRegistry.onLocalChange((change) => heard.push(change));
+  await workspaces.delete(trip);
+  const last = expect.objectContaining({ name: "Trip", seen: { upTo: 7, by: "laptop" } });
+  expect(heard.at(-1)).toEqual({ id: trip, kind: "delete", last });
 });
 
 test("signing out closes everything, and another account has its own workspaces", async () => {

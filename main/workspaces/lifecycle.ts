@@ -16,7 +16,7 @@ import type { ModelServer } from "../../shared/settings.ts";
 import type { AccountManager } from "../account/account-manager.ts";
 import type { ForgottenAccounts } from "../account/forgotten-accounts.ts";
 import type { CredentialStore } from "../connections/credential-store.ts";
-import { SerialQueue, settledWithin } from "../lib/async.ts";
+import { runAgainIfAsked, SerialQueue, settledWithin } from "../lib/async.ts";
 import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import { errorText } from "../lib/errors.ts";
 import { isSafeId } from "../lib/files.ts";
@@ -42,7 +42,9 @@ export interface LifecycleOptions<Backend extends OpenBackend> {
     AccountManager,
     | "attachAccountScope"
     | "earlierAccounts"
+    | "hasNewWords"
     | "releaseWorkspace"
+    | "seenOf"
     | "sendOpenWorkspace"
     | "status"
     | "syncWorkspaceRegistry"
@@ -57,6 +59,10 @@ export interface LifecycleOptions<Backend extends OpenBackend> {
   copyModelKeys: (from: string, to: string, servers: ModelServer[]) => Promise<void>;
   /** Shares the open workspace, with nobody yet. */
   share: (id: string) => Promise<void>;
+  /** Lets go of everybody else who is in a shared workspace. */
+  endSharing: (id: string) => Promise<void>;
+  /** Takes what the window has not sent yet, before its workspace goes. */
+  saveUnsent?: () => Promise<unknown>;
   now?: Clock;
   timers?: Timers;
 }
@@ -134,6 +140,9 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   #account: OpenAccount | undefined;
   #open: OpenWorkspace<Backend> | undefined;
   #failure: Failure | undefined;
+  /** What became of workspaces because of another device, until the user has moved on. */
+  #news: string[] = [];
+  readonly #settleDeletions = runAgainIfAsked(() => this.#followDeletions());
   #cancelRetry = () => {};
   #ended = false;
 
@@ -196,7 +205,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
 
   state(): WorkspaceState {
     if (this.#open) {
-      const { warning } = this.#open.backend;
+      const warning = [this.#open.backend.warning, ...this.#news].filter(Boolean).join(" ");
       const state = { activeId: this.#open.id, locked: false, lockedId: null };
       return { ...state, ...(warning && { warning }) };
     }
@@ -316,18 +325,106 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     if (!this.#account) return Promise.reject(new Error("No account is open."));
     return this.#exclusive(async ({ registry, keys }) => {
       // First what may refuse, last what cannot be undone.
-      registry.remove(id);
+      registry.assertRemovable(id);
+      await this.#endSharing(requireMeta(registry, id));
+      const seen = await this.#options.account.seenOf(id).catch(() => undefined);
+      // One that was left before anybody let us in has gone with that.
+      if (!registry.get(id)) return registry.list();
+      registry.remove(id, seen);
       await settleKey(id, keys.forget(id));
-      this.#options.account.releaseWorkspace(id);
-      try {
-        registry.deleteFiles(id);
-      } catch (error) {
-        console.error(
-          `[account] files of workspace ${id} go at the next start: ${errorText(error)}`,
-        );
-      }
+      this.#deleteFiles(registry, id);
       return registry.list();
     });
+  }
+
+  #deleteFiles(registry: WorkspaceManager, id: string): void {
+    this.#options.account.releaseWorkspace(id);
+    try {
+      registry.deleteFiles(id);
+    } catch (error) {
+      console.error(`[account] files of workspace ${id} go at the next start: ${errorText(error)}`);
+    }
+  }
+
+  /** Else the others would go on sharing it, and nobody could end that any more. */
+  async #endSharing({ id, shared }: WorkspaceMeta): Promise<void> {
+    if (!shared || shared.status === "unshared") return;
+    try {
+      await this.#options.endSharing(id);
+    } catch (error) {
+      throw new Error(
+        `It is shared, and that has to end before it can be deleted. ${errorText(error)}`,
+        { cause: error },
+      );
+    }
+  }
+
+  /**
+   * Follows the deletions that other devices made, but for workspaces in which something was
+   * written that they had not seen.
+   */
+  async #followDeletions(): Promise<void> {
+    const account = this.#account;
+    if (!account) return;
+    const { registry } = account;
+    for (const id of registry.takeReturned()) {
+      this.#tell(`“${registry.get(id)?.name}” is back: another of your devices had written in it.`);
+    }
+    for (const meta of registry.removedElsewhere()) {
+      try {
+        if (!(await this.#hasNewWords(account, meta))) {
+          await this.#queue.run(() => this.#followDeletion(account, meta));
+          continue;
+        }
+        registry.keep(meta.id);
+        this.#tell(
+          `“${meta.name}” was deleted on another of your devices. It stays, for something new was written in it here.`,
+        );
+      } catch (error) {
+        // The next thing that the account says makes us look again.
+        console.error(`[account] deleted workspace ${meta.id}: ${errorText(error)}`);
+      }
+    }
+  }
+
+  async #hasNewWords({ registry, frontId }: OpenAccount, { id }: WorkspaceMeta): Promise<boolean> {
+    if (!existsSync(join(registry.dirFor(id), "documents.db"))) return false;
+    if (id === frontId) await this.#options.saveUnsent?.();
+    return this.#options.account.hasNewWords(id);
+  }
+
+  async #followDeletion(account: OpenAccount, meta: WorkspaceMeta): Promise<void> {
+    const { registry, keys } = account;
+    const { id, name } = meta;
+    if (this.#account !== account || !registry.get(id)?.removedElsewhere) return;
+    const next = registry.entries().find((other) => !other.removedElsewhere);
+    // Each of two devices may have deleted the one that the other is in.
+    if (!next) return registry.keep(id);
+    if (registry.getActiveId() === id) {
+      // Something may have been written while we asked.
+      if (await this.#hasNewWords(account, meta)) return registry.keep(id);
+      await this.#leaveFor(next);
+    }
+    await settleKey(id, keys.forget(id));
+    registry.letGo(id);
+    this.#deleteFiles(registry, id);
+    this.#tell(`“${name}” was deleted on another of your devices.`);
+  }
+
+  /** Without its password the next one shows its lock screen. */
+  async #leaveFor(next: WorkspaceMeta): Promise<void> {
+    const { registry } = this.#requireAccount();
+    const opening = this.#findOpening(next);
+    if (opening) return this.#moveTo(next.id, opening);
+    await this.#teardown();
+    this.#requireAccount().frontId = next.id;
+    registry.setActive(next.id);
+    this.#options.emit({ type: "workspace-switched", activeId: next.id });
+  }
+
+  #tell(text: string): void {
+    this.#news.push(text);
+    this.#options.emit({ type: "account-changed" });
   }
 
   /** The workspace is there either way, so the answer is why it stayed private. */
@@ -349,6 +446,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     if (!signedIn || !accountId) return this.#closeAccount();
     if (this.#account?.id === accountId) {
       if (this.#isRetryDue()) await this.#openActive(this.#account);
+      void this.#settleDeletions();
       return;
     }
     if (this.#failure && !this.#isRetryDue()) return;
@@ -409,11 +507,18 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     });
     // What other devices did to the list decides which workspace opens, and which keys count.
     await settledWithin(account.syncWorkspaceRegistry(), LIST_PATIENCE_MS);
-    registry.settleRemovedElsewhere();
     const ids = registry.list().map(({ id }) => id);
     const keys = await RememberedKeys.load(keyStore, accountId, ids);
     this.#account = { id: accountId, registry, keys };
+    // A new computer begins with a workspace that the account may have deleted long ago.
+    const { id } = registry.getActive();
+    const gone = registry.removedElsewhere().some((meta) => meta.id === id);
+    const next = registry.entries().find((meta) => !meta.removedElsewhere);
+    if (gone && next && !existsSync(join(registry.dirFor(id), "documents.db"))) {
+      registry.setActive(next.id);
+    }
     await this.#openActive(this.#account);
+    void this.#settleDeletions();
   }
 
   /**

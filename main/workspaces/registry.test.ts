@@ -150,17 +150,18 @@ test("an id that would leave the account's folder is refused", () => {
   expect(names()).toEqual(["Family"]);
 });
 
-test("a workspace deleted elsewhere stays while it is open, and its files stay after", () => {
-  const { id } = registry.create({ name: "Next" });
+test("a workspace deleted elsewhere is listed until it is kept or let go", () => {
   const backing = registry.syncBacking();
-  backing.removeRemote("default");
-  expect(names()).toEqual(["Family", "Next"]);
-  expect(backing.list().map((entry) => entry.id)).toEqual([id]);
+  const ids = ["One", "Two"].map((name) => registry.create({ name }).id) as [string, string];
+  for (const id of ids) backing.removeRemote(id);
+  expect(names()).toEqual(["Family", "One", "Two"]);
+  expect(backing.list().map(({ id }) => id)).toEqual(["default"]);
 
-  expect(registry.settleRemovedElsewhere()).toBe(true);
-  expect(names()).toEqual(["Next"]);
-  expect(existsSync(registry.dirFor("default"))).toBe(true);
-  expect(registry.settleRemovedElsewhere()).toBe(false);
+  registry.keep(ids[0]);
+  registry.letGo(ids[1]);
+  expect(names()).toEqual(["Family", "One"]);
+  expect(backing.list().map(({ id }) => id)).toEqual(["default", ids[0]]);
+  expect(registry.removedElsewhere()).toEqual([]);
 });
 
 test("a joined workspace can be dropped until it has content", () => {

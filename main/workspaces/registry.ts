@@ -10,6 +10,7 @@ import type { EndedSharing, PublicWorkspace, WorkspaceSharing } from "../../shar
 import { dropKeptCopy } from "../account/copies-in-waiting.ts";
 import type {
   KdfParams,
+  Seen,
   SyncedWorkspace,
   WorkspaceChange,
   WorkspaceRegistryBacking,
@@ -47,8 +48,10 @@ export interface WorkspaceMeta extends SyncedWorkspace {
   rememberOnDevice?: boolean;
   /** Came from another device and has no files here yet. */
   pendingSetup?: true;
-  /** Deleted by another device while it was open or the only one here. */
+  /** Deleted by another device; it may hold words that are nowhere else. */
   removedElsewhere?: true;
+  /** Deleted here, and kept by another device that had written in it. */
+  returned?: true;
 }
 
 export const REGISTRY_SYNC_DB = "registry-sync.db";
@@ -99,25 +102,39 @@ export class WorkspaceManager {
     return this.#read().workspaces.find((meta) => meta.id === id);
   }
 
-  /** Also lets go of workspaces that other devices deleted while they were in use here. */
   setActive(id: string): void {
     const registry = this.#read();
     requireMeta(registry, id);
     registry.activeId = id;
-    registry.workspaces = registry.workspaces.filter(
-      (meta) => meta.id === id || !meta.removedElsewhere,
-    );
     this.#write(registry);
   }
 
-  /** Moves on from an active workspace that another device deleted; false when there is no need. */
-  settleRemovedElsewhere(): boolean {
-    const { activeId, workspaces } = this.#read();
-    const next = workspaces.find((meta) => !meta.removedElsewhere);
-    const active = workspaces.find((meta) => meta.id === activeId);
-    if (!active?.removedElsewhere || !next) return false;
-    this.setActive(next.id);
-    return true;
+  /** The workspaces that another device has deleted, and that nobody has looked through here yet. */
+  removedElsewhere(): WorkspaceMeta[] {
+    return this.#read().workspaces.filter((meta) => meta.removedElsewhere);
+  }
+
+  /** Workspaces that were deleted here and came back, each told once. */
+  takeReturned(): string[] {
+    const returned = this.#read().workspaces.filter((meta) => meta.returned);
+    if (returned.length === 0) return [];
+    const registry = this.#read();
+    for (const meta of registry.workspaces) delete meta.returned;
+    this.#write(registry);
+    return returned.map(({ id }) => id);
+  }
+
+  /** Against a deletion made elsewhere; the account's other devices get it back. */
+  keep(id: string): void {
+    this.#change(id, (meta) => delete meta.removedElsewhere);
+  }
+
+  /** Follows a deletion made elsewhere. The files go as those of `remove` do. */
+  letGo(id: string): void {
+    const registry = this.#read();
+    registry.workspaces = registry.workspaces.filter((meta) => meta.id !== id);
+    registry.deleted = [...(registry.deleted ?? []), id];
+    this.#write(registry);
   }
 
   create(input: { name?: string; icon?: string; lock?: WorkspaceLock }): PublicWorkspace {
@@ -145,14 +162,19 @@ export class WorkspaceManager {
    * Takes the workspace off the list. Its files go with `deleteFiles`, once nobody has them
    * open, or at the next start.
    */
-  remove(id: string): void {
+  remove(id: string, seen?: Seen): void {
+    this.assertRemovable(id);
+    this.#drop(this.#read(), id, seen);
+  }
+
+  assertRemovable(id: string): void {
     const registry = this.#read();
-    if (registry.workspaces.length <= 1) throw new Error("cannot delete the last workspace");
+    const left = registry.workspaces.filter((meta) => meta.id !== id && !meta.removedElsewhere);
+    if (left.length === 0) throw new Error("cannot delete the last workspace");
     if (registry.activeId === id) {
       throw new Error("switch away before deleting the active workspace");
     }
     requireMeta(registry, id);
-    this.#drop(registry, id);
   }
 
   /** Makes the workspace's folder ready for its databases; run before they are opened. */
@@ -264,6 +286,7 @@ export class WorkspaceManager {
         present()
           .map(toSynced)
           .find((workspace) => workspace.id === id),
+      sharingOf: (id) => this.get(id)?.shared,
       applyRemote: (workspace) => this.#applyRemote(workspace),
       removeRemote: (id) => this.#removeRemote(id),
       onLocalChange: (listener) => {
@@ -293,7 +316,11 @@ export class WorkspaceManager {
       Object.assign(meta, incoming);
     } else {
       const hasFiles = existsSync(join(this.dirFor(workspace.id), "documents.db"));
-      registry.workspaces.push({ ...incoming, ...(!hasFiles && { pendingSetup: true }) });
+      registry.workspaces.push({
+        ...incoming,
+        ...(!hasFiles && { pendingSetup: true }),
+        ...(registry.removed?.includes(workspace.id) && { returned: true }),
+      });
       forgetRemoval(registry, workspace.id);
     }
     this.#write(registry);
@@ -303,8 +330,7 @@ export class WorkspaceManager {
     const registry = this.#read();
     const meta = registry.workspaces.find((known) => known.id === id);
     if (!meta) return;
-    if (registry.activeId === id || registry.workspaces.length === 1) meta.removedElsewhere = true;
-    else registry.workspaces = registry.workspaces.filter((known) => known !== meta);
+    meta.removedElsewhere = true;
     this.#write(registry);
   }
 
@@ -323,12 +349,14 @@ export class WorkspaceManager {
     this.#announce({ id: meta.id, kind: "create" });
   }
 
-  #drop(registry: WorkspaceRegistry, id: string): void {
+  #drop(registry: WorkspaceRegistry, id: string, seen?: Seen): void {
+    const meta = registry.workspaces.find((known) => known.id === id);
     registry.workspaces = registry.workspaces.filter((meta) => meta.id !== id);
     registry.deleted = [...(registry.deleted ?? []), id];
     registry.removed = [...(registry.removed ?? []), id];
     this.#write(registry);
-    this.#announce({ id, kind: "delete" });
+    const last = meta && seen && { ...toSynced(meta), seen };
+    this.#announce({ id, kind: "delete", ...(last && { last }) });
   }
 
   #change(id: string, change: (meta: WorkspaceMeta) => void): void {

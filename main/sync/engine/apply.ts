@@ -26,7 +26,7 @@ export type EpochKeys = Map<number, Uint8Array>;
 
 /** The keys of shared epochs that a batch needs; all of them, or it must not be applied. */
 export async function epochKeys(
-  engine: EngineContext,
+  engine: Pick<EngineContext, "shared" | "workspaceId">,
   changes: RemoteChange[],
 ): Promise<EpochKeys | undefined> {
   const epochs = new Set(changes.flatMap((change) => change.keyEpoch ?? []));

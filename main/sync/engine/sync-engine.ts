@@ -164,6 +164,12 @@ export class SyncEngine implements Engine {
     return database.getMeta("ownUntil") !== undefined || database.getCursor("changeCursor") > 0;
   }
 
+  unsentDocuments(): string[] {
+    const { database, unknown, uncaptured } = this.#engine;
+    const rows = database.all<{ id: string }>("SELECT DISTINCT doc_id AS id FROM outbox");
+    return [...rows.map(({ id }) => id), ...unknown, ...uncaptured];
+  }
+
   readPosition(): ReadPosition {
     const { database, hasReadUntil } = this.#engine;
     const ownUntil = database.getMeta("ownUntil");

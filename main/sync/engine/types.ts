@@ -256,6 +256,8 @@ export interface Engine extends RemoteWrites {
   status(): SyncEngineStatus;
   isDeleted(docId: string): boolean;
   hasReadPartition(): boolean;
+  /** Documents with changes that are not sent yet. */
+  unsentDocuments(): string[];
   /** For the parking store, when the workspace closes. */
   readPosition(): ReadPosition;
 

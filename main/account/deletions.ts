@@ -1,0 +1,58 @@
+// A workspace that one device deletes may hold words that only another has. So a deletion says
+// what its maker had seen, and everybody else looks whether they have more.
+
+import { rulesOf } from "../../shared/document-types.ts";
+import type { Document } from "../../shared/documents.ts";
+import { EVENT_TYPE } from "../../shared/events.ts";
+import { fromHex } from "../crypto/encodings.ts";
+import { settledWithin } from "../lib/async.ts";
+import type { Seen } from "../sharing/workspace-partitions.ts";
+import { parseSeen } from "../sharing/workspace-registry-store.ts";
+import { documentsChangedSince } from "../sync/engine/later-changes.ts";
+import type { AccountContext } from "./context.ts";
+
+/** Without a line what has arrived must do. */
+const LAST_LOOK_MS = 3_000;
+
+/** What this device has of a workspace that it is about to delete. */
+export async function seenOf(account: AccountContext, workspaceId: string): Promise<Seen> {
+  const { engines, parked } = account;
+  const running = engines.of(workspaceId);
+  if (running) await settledWithin(running.round(), LAST_LOOK_MS);
+  const upTo = running?.engine.status().changeCursor ?? parked.readUntil(workspaceId);
+  return { upTo, by: account.requireSession().deviceId };
+}
+
+/**
+ * Whether a workspace that another device has deleted holds something that was written since.
+ * Fails while that can't be told.
+ */
+export async function hasNewWords(account: AccountContext, workspaceId: string): Promise<boolean> {
+  const { engines, parked, plans } = account;
+  const running = engines.of(workspaceId);
+  if (!running && parked.unsentIn(workspaceId) > 0) return true;
+  const isWritten = (id: string) => !running || isByPeople(running.store.get(id));
+  if (running?.engine.unsentDocuments().some(isWritten)) return true;
+
+  const seen = parseSeen(engines.registry?.engine.dataOfDeleted(workspaceId)?.seen);
+  // An earlier version said nothing.
+  if (!seen) return false;
+  const { workspace, shared } = plans.of(workspaceId);
+  const later = await documentsChangedSince(
+    {
+      transport: account.requireTransport(),
+      vaultKey: fromHex(account.requireSession().vaultKeyHex!),
+      workspaceId: workspace,
+      shared,
+    },
+    seen,
+  );
+  return !later || [...later].some(isWritten);
+}
+
+/** What calendars, plugins and timers bring comes again, or is over. */
+function isByPeople(document: Document | undefined): boolean {
+  return (
+    document !== undefined && (rulesOf(document.type).holdsWords || document.type === EVENT_TYPE)
+  );
+}

@@ -1,0 +1,37 @@
+// What was written into a partition after somebody had seen it. Whoever deletes a workspace
+// says how far they had read; this tells whether there is more.
+
+import { epochKeys } from "./apply.ts";
+import type { EngineContext } from "./context.ts";
+import { openRecord } from "./log-records.ts";
+
+type Log = Pick<EngineContext, "transport" | "vaultKey" | "workspaceId" | "shared">;
+
+/** Undefined when the server no longer holds all of it, or a part does not open. */
+export async function documentsChangedSince(
+  { transport, vaultKey, workspaceId, shared }: Log,
+  { upTo, by }: { upTo: number; by: string },
+): Promise<Set<string> | undefined> {
+  const documents = new Set<string>();
+  for (let since = upTo; ;) {
+    const page = await transport.listChanges(since, false, undefined, workspaceId, {
+      owner: shared?.owner,
+    });
+    if (page.floor > since || page.latest < since) return undefined;
+    const theirs = page.changes.filter(({ deviceId }) => deviceId !== by);
+    const keys = await epochKeys({ shared, workspaceId }, theirs);
+    for (const { data, keyEpoch } of theirs) {
+      const key = keyEpoch === undefined ? vaultKey : keys?.get(keyEpoch);
+      if (!key) return undefined;
+      try {
+        const record = openRecord(key, data);
+        if (record.kind === "change") documents.add(record.docId);
+      } catch {
+        return undefined;
+      }
+    }
+    const last = page.changes.at(-1);
+    if (!last || last.seq >= page.latest) return documents;
+    since = last.seq;
+  }
+}
