@@ -206,6 +206,8 @@ export interface BridgeCalls {
   workspaceRetry(): WorkspaceState;
   workspaceCreate(input: WorkspaceCreateInput): WorkspaceOpenResult;
   workspaceSwitch(id: string): WorkspaceOpenResult;
+  /** Sets the files here aside, whose password is not known any more. */
+  workspaceFetchAnew(id: string): WorkspaceState;
   workspaceUnlock(input: { id: string; password: string; remember?: boolean }): WorkspaceOpenResult;
   workspaceLock(): WorkspaceState;
   workspaceSetPassword(input: {
@@ -363,6 +365,7 @@ export const IPC_CHANNELS = {
   workspaceRetry: "workspaces:retry",
   workspaceCreate: "workspaces:create",
   workspaceSwitch: "workspaces:switch",
+  workspaceFetchAnew: "workspaces:fetch-anew",
   workspaceUnlock: "workspaces:unlock",
   workspaceLock: "workspaces:lock",
   workspaceSetPassword: "workspaces:set-password",

@@ -55,7 +55,7 @@ const DOCUMENT_TYPES = {
   job: { ...BY_DEFAULT, syncs: false, runs: true },
   script: { ...BY_DEFAULT, runs: true },
   plugin: { ...BY_DEFAULT, runs: true },
-  workspace: BY_DEFAULT,
+  workspace: { ...BY_DEFAULT, hasJoinedData: true },
 } as const satisfies Record<string, DocumentTypeRules>;
 
 type Types = typeof DOCUMENT_TYPES;

@@ -49,10 +49,19 @@ export interface WorkspaceState {
   activeId: string | null;
   locked: boolean;
   lockedId: string | null;
+  /** Present while the locked one waits for a password that counts on this computer alone. */
+  earlierPassword?: EarlierPassword;
   /** Why nothing is open although somebody is signed in. */
   failure?: WorkspaceFailure;
   /** What the user should know of the open workspace: something of it was lost. */
   warning?: string;
+}
+
+/** Another device has changed or removed the password, and the files here are under the old one. */
+export interface EarlierPassword {
+  isRemoved: boolean;
+  /** Changes made here that no other device has. */
+  unsent: number;
 }
 
 export interface WorkspaceFailure {

@@ -311,6 +311,11 @@ export class AccountManager {
     return seenOf(this.#account, workspaceId);
   }
 
+  /** Edits in a locked workspace that no other device has. */
+  unsentIn(workspaceId: string, pendingDb: () => string): number {
+    return this.#account.parked.unsentIn(workspaceId, pendingDb);
+  }
+
   /** Of one that another device has deleted; fails while that can't be told. */
   hasNewWords(workspaceId: string): Promise<boolean> {
     return hasNewWords(this.#account, workspaceId);

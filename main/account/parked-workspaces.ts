@@ -115,8 +115,8 @@ export class ParkedWorkspaces {
   }
 
   /** Edits that a workspace without an engine has never sent. */
-  unsentIn(workspaceId: string): number {
-    const store = this.#storeOf(workspaceId);
+  unsentIn(workspaceId: string, pendingDb?: () => string): number {
+    const store = pendingDb ? this.#open(workspaceId, pendingDb()) : this.#storeOf(workspaceId);
     return Math.max(this.#unsent.get(workspaceId) ?? 0, store?.unsent() ?? 0);
   }
 

@@ -254,6 +254,7 @@ function handlersFor(
     workspaceRetry: () => workspaces.retry(),
     workspaceCreate: (input) => workspaces.create(input),
     workspaceSwitch: (id) => workspaces.switch(id),
+    workspaceFetchAnew: (id) => workspaces.fetchAnew(id),
     workspaceUnlock: (input) => workspaces.unlock(input),
     workspaceLock: () => workspaces.lock(),
     workspaceSetPassword: (input) => workspaces.setPassword(input),

@@ -84,7 +84,9 @@ test("an old list put back from a backup neither deletes a workspace nor takes a
   registry = new WorkspaceManager(folder);
   engine = await sync(registry);
   engine.close();
-  expect(registry.list().map(({ name }) => name)).toEqual(["Home", "New"]);
+  expect(registry.removedElsewhere().map(({ name }) => name)).toEqual(["Gone"]);
+  const listed = registry.syncBacking().list();
+  expect(listed.map(({ name }) => name)).toEqual(["Home", "New"]);
 });
 
 const bindings = [

@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
@@ -73,6 +81,7 @@ async function start() {
       attachAccountScope: (attached) => (scope = attached),
       earlierAccounts: async () => [],
       hasNewWords: async (id) => newWordsIn.includes(id),
+      unsentIn: () => 3,
       seenOf: async () => ({ upTo: 7, by: "laptop" }),
       releaseWorkspace: (id) => void released.push(id),
       sendOpenWorkspace: async () => {},
@@ -463,7 +472,7 @@ test("a password changed on another device takes over once both are known", asyn
   scope.workspaceRegistry.applyRemote({ ...synced, ...createLock("new").lock });
   await expect(workspaces.unlock({ id: "default", password: "bad" })).rejects.toThrow("Incorrect");
   await expect(workspaces.unlock({ id: "default", password: "new" })).rejects.toThrow(
-    "enter the earlier password once",
+    "enter the one that this computer last used",
   );
   await workspaces.unlock({ id: "default", password: "old" });
   expect(titles(workspaces)).toEqual(["kept"]);
@@ -471,6 +480,31 @@ test("a password changed on another device takes over once both are known", asyn
   await workspaces.lock();
   await workspaces.unlock({ id: "default", password: "new" });
   expect(titles(workspaces)).toEqual(["kept"]);
+});
+
+test("whoever no longer knows the earlier password gets the workspace anew", async () => {
+  for (const elsewhere of [createLock("new").lock, undefined]) {
+    const workspaces = await start();
+    write(workspaces, "kept");
+    await workspaces.setPassword({ newPassword: "old" });
+    await workspaces.lock();
+    expect(workspaces.state()).not.toHaveProperty("earlierPassword");
+
+    const { id, name, icon, createdAt } = scope.workspaceRegistry.get("default")!;
+    const synced = { id, name, icon, createdAt, encrypted: elsewhere !== undefined };
+    scope.workspaceRegistry.applyRemote({ ...synced, ...elsewhere });
+    const earlierPassword = { isRemoved: elsewhere === undefined, unsent: 3 };
+    expect(workspaces.state()).toMatchObject({ locked: true, earlierPassword });
+
+    const { locked } = await workspaces.fetchAnew("default");
+    expect(locked).toBe(elsewhere !== undefined);
+    if (locked) await workspaces.unlock({ id: "default", password: "new" });
+    expect(titles(workspaces)).toEqual([]);
+    const folders = readdirSync(join(profile, "accounts/ann/workspaces"));
+    expect(folders).toEqual(["default", expect.stringContaining("default.unreadable-")]);
+    await workspaces.end();
+    rmSync(profile, { recursive: true });
+  }
 });
 
 test("a password set on another device locks the files here with it", async () => {

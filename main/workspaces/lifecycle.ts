@@ -6,6 +6,7 @@ import { existsSync, renameSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { BackendEvent } from "../../bridge/events.ts";
 import type {
+  EarlierPassword,
   PublicWorkspace,
   WorkspaceCreateInput,
   WorkspaceFailure,
@@ -48,6 +49,7 @@ export interface LifecycleOptions<Backend extends OpenBackend> {
     | "sendOpenWorkspace"
     | "status"
     | "syncWorkspaceRegistry"
+    | "unsentIn"
   >;
   /** Accounts whose files are to go from this device. */
   forgotten?: Pick<ForgottenAccounts, "deleteFiles" | "readyToDelete">;
@@ -128,7 +130,7 @@ const LAST_WORDS_PATIENCE_MS = 1_500;
 const RETRY_PAUSES_MS = { first: 1_000, longest: 300_000 };
 
 const PASSWORD_CHANGED_ELSEWHERE =
-  "The password of this workspace was changed on another device. To open it here, enter the earlier password once.";
+  "The password of this workspace was changed on another device. To open it here, enter the one that this computer last used, once.";
 
 export class WorkspaceLifecycle<Backend extends OpenBackend> implements WorkspaceRequests {
   readonly #options: LifecycleOptions<Backend>;
@@ -215,7 +217,34 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     }
     const active = this.#account?.registry.getActive();
     const locked = active !== undefined && this.#isProtected(active);
-    return { activeId: null, locked, lockedId: locked ? active.id : null };
+    const earlierPassword = locked && this.#earlierPassword(active.id);
+    return {
+      activeId: null,
+      locked,
+      lockedId: locked ? active.id : null,
+      ...(earlierPassword && { earlierPassword }),
+    };
+  }
+
+  #earlierPassword(id: string): EarlierPassword | undefined {
+    const { registry } = this.#requireAccount();
+    const wanted = lockOf(registry.get(id));
+    const files = registry.fileLock(id);
+    if (files === null || sameLock(wanted, files)) return undefined;
+    const unsent = this.#options.account.unsentIn(id, () => registry.pendingDb(id));
+    return { isRemoved: wanted === null, unsent };
+  }
+
+  /** For a user who no longer knows the password that only this computer still has. */
+  fetchAnew(id: string): Promise<WorkspaceState> {
+    return this.#exclusive(async ({ registry, keys }) => {
+      if (this.#open?.id === id || !this.#earlierPassword(id)) return this.state();
+      this.#options.account.releaseWorkspace(id);
+      registry.setFilesAside(id);
+      await settleKey(id, keys.forget(id));
+      if (registry.getActiveId() === id) await this.#openActive(this.#requireAccount());
+      return this.state();
+    });
   }
 
   switch(id: string): Promise<WorkspaceOpenResult> {

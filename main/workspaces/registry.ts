@@ -184,6 +184,14 @@ export class WorkspaceManager {
     return this.dirFor(id);
   }
 
+  /** As if the workspace had never been on this device: what it holds comes from the others. */
+  setFilesAside(id: string): void {
+    setAside(this.dirFor(id));
+    deleteDatabase(this.#pendingFile(id));
+    dropKeptCopy(this.#pendingFile(id));
+    this.#change(id, (meta) => (meta.pendingSetup = true));
+  }
+
   deleteFiles(id: string): void {
     rmSync(this.dirFor(id), { recursive: true, force: true });
     deleteDatabase(this.#pendingFile(id));

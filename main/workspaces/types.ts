@@ -29,6 +29,7 @@ export interface WorkspaceRequests {
   create(input: WorkspaceCreateInput): Promise<WorkspaceOpenResult>;
   switch(id: string): Promise<WorkspaceOpenResult>;
   unlock(input: { id: string; password: string; remember?: boolean }): Promise<WorkspaceOpenResult>;
+  fetchAnew(id: string): Promise<WorkspaceState>;
   lock(): Promise<WorkspaceState>;
   setPassword(input: {
     currentPassword?: string;

@@ -1,7 +1,8 @@
 import { useState } from "react";
-import type { PublicWorkspace } from "../../shared/workspaces.ts";
+import type { EarlierPassword, PublicWorkspace } from "../../shared/workspaces.ts";
 import { errorText } from "../lib/error-text.ts";
 import { Button } from "../parts/Button.tsx";
+import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { RememberField } from "../workspaces/RememberField.tsx";
 import { OtherWorkspaces } from "./OtherWorkspaces.tsx";
 import "./lock-screen.css";
@@ -9,17 +10,19 @@ import "./lock-screen.css";
 interface WorkspaceLockScreenProps {
   lockedId: string;
   workspaces: PublicWorkspace[];
+  earlierPassword?: EarlierPassword | undefined;
   onUnlocked: () => Promise<void>;
   onSwitch: (id: string) => Promise<void>;
 }
 
 /** Fills the window while a workspace waits for its password. */
 export function WorkspaceLockScreen(props: WorkspaceLockScreenProps) {
-  const { lockedId, workspaces, onUnlocked, onSwitch } = props;
+  const { lockedId, workspaces, earlierPassword, onUnlocked, onSwitch } = props;
   const [password, setPassword] = useState("");
   const [remember, setRemember] = useState(false);
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
+  const [isForgotten, setForgotten] = useState(false);
   const locked = workspaces.find((workspace) => workspace.id === lockedId);
 
   const unlock = async () => {
@@ -37,6 +40,18 @@ export function WorkspaceLockScreen(props: WorkspaceLockScreenProps) {
     setBusy(false);
   };
 
+  const fetchAnew = async () => {
+    setBusy(true);
+    setError(null);
+    try {
+      await assistant.workspaceFetchAnew(lockedId);
+      await onUnlocked();
+    } catch (failure) {
+      setError(errorText(failure));
+    }
+    setBusy(false);
+  };
+
   return (
     <main className="lock-screen">
       <form
@@ -50,7 +65,9 @@ export function WorkspaceLockScreen(props: WorkspaceLockScreenProps) {
           {locked?.icon ?? "🔒"}
         </div>
         <h1>{locked?.name ?? "Locked workspace"}</h1>
-        <p>This workspace is password-protected.</p>
+        <p>
+          {earlierPassword ? whyEarlier(earlierPassword) : "This workspace is password-protected."}
+        </p>
         <input
           className="input"
           type="password"
@@ -70,7 +87,21 @@ export function WorkspaceLockScreen(props: WorkspaceLockScreenProps) {
         <Button type="submit" look="primary" disabled={busy || !password}>
           {busy ? "Unlocking…" : "Unlock"}
         </Button>
+        {earlierPassword && (
+          <Button look="quiet" disabled={busy} onClick={() => setForgotten(true)}>
+            I don't know it any more
+          </Button>
+        )}
       </form>
+      {earlierPassword && isForgotten && (
+        <ConfirmDialog
+          title={`Get “${locked?.name ?? "this workspace"}” anew?`}
+          text={whatIsLost(earlierPassword)}
+          action="Get it anew"
+          onConfirm={() => void fetchAnew()}
+          onClose={() => setForgotten(false)}
+        />
+      )}
       <OtherWorkspaces
         exceptId={lockedId}
         workspaces={workspaces}
@@ -81,4 +112,16 @@ export function WorkspaceLockScreen(props: WorkspaceLockScreenProps) {
       />
     </main>
   );
+}
+
+function whyEarlier({ isRemoved }: EarlierPassword): string {
+  const deed = isRemoved ? "removed" : "changed";
+  return `The password was ${deed} on another device. Enter the one that this computer last used, once.`;
+}
+
+function whatIsLost({ unsent }: EarlierPassword): string {
+  const fetched = "Your other devices have this workspace, and it comes from there again.";
+  if (unsent === 0) return fetched;
+  const changes = unsent === 1 ? "One change" : `${unsent} changes`;
+  return `${fetched}\n\n${changes} made on this computer never reached them. They stay in the old files here, which open with the old password alone.`;
 }

@@ -36,6 +36,7 @@ export function App() {
         key={lockedId}
         lockedId={lockedId}
         workspaces={list}
+        earlierPassword={state.earlierPassword}
         onUnlocked={refresh}
         onSwitch={switchTo}
       />

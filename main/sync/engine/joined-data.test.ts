@@ -240,3 +240,34 @@ test.each(seeds)(
     for (const other of others) expect(other).toEqual(first);
   },
 );
+
+const lock = (name: string) => ({ encrypted: true, kdf: { salt: name }, verifier: name });
+const open = { encrypted: false };
+const locks = [
+  {
+    name: "changed here and removed there, it stays",
+    one: lock("new"),
+    other: open,
+    kept: ["new"],
+  },
+  { name: "removed on one alone, it is gone", one: lock("old"), other: open, kept: [undefined] },
+  { name: "removed on both, it is gone", one: open, other: open, kept: [undefined] },
+  { name: "changed on both, one counts whole", one: lock("a"), other: lock("b"), kept: ["a", "b"] },
+];
+test.each(locks)("of a workspace's password: $name", async ({ one, other, kept }) => {
+  for (const edits of [
+    [one, other],
+    [other, one],
+  ] as const) {
+    const { devices, id } = devicesWith(["a", "b"], "workspace", lock("old"));
+    await exchange(devices);
+    for (const [at, data] of edits.entries()) devices[at]!.store.update(id, { data });
+    await exchange(devices);
+    const found = devices.map(({ store }) => store.get(id)!.data);
+    const { verifier } = found[0]!;
+    expect(kept).toContain(verifier);
+    for (const data of found) {
+      expect(data).toEqual(verifier === undefined ? open : lock(verifier as string));
+    }
+  }
+});

@@ -21,6 +21,7 @@ const JOINS: Record<JoinedType, (merged: DocumentData, sides: Sides) => Document
   alarm: joinAlarm,
   timer: joinTimer,
   [TODO_TYPE]: joinTodo,
+  workspace: joinWorkspace,
 };
 
 export function joinedData(type: string, merged: DocumentData, sides: Sides): DocumentData {
@@ -69,6 +70,19 @@ function joinTodo(merged: DocumentData, { base, mine, theirs }: Sides): Document
     ? withFieldsOf(merged, done, ["status", "completedAt"])
     : merged;
 }
+
+/** Its password is one thing in three fields. Whoever set one wants it, whoever removes another. */
+function joinWorkspace(merged: DocumentData, sides: Sides): DocumentData {
+  const { base, mine, theirs } = sides;
+  const lockOf = (side: DocumentData) => LOCK.map((field) => side[field]);
+  const hasChanged = (side: DocumentData) => !isDeepStrictEqual(lockOf(side), lockOf(base));
+  if (!hasChanged(mine) || !hasChanged(theirs)) return merged;
+  const [locked, ...others] = [mine, theirs].filter(({ encrypted }) => encrypted === true);
+  if (!locked || others.length > 0) return withWhole(LOCK, merged, sides);
+  return withFieldsOf(merged, locked, LOCK);
+}
+
+const LOCK = ["encrypted", "kdf", "verifier"];
 
 /** Of fields that make sense only together, and were changed on both sides, one side's. */
 function withWhole(
