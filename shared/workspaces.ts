@@ -38,6 +38,8 @@ export interface PublicWorkspace {
   pendingSetup: boolean;
   shared?: Pick<WorkspaceSharing, "role" | "status" | "owner" | "ownerEmail">;
   ended?: EndedSharing;
+  /** Present while it waits for a password that counts on this computer alone. */
+  earlierPassword?: EarlierPassword;
 }
 
 /** Whether other people are in it, or will be. */
@@ -49,8 +51,6 @@ export interface WorkspaceState {
   activeId: string | null;
   locked: boolean;
   lockedId: string | null;
-  /** Present while the locked one waits for a password that counts on this computer alone. */
-  earlierPassword?: EarlierPassword;
   /** Why nothing is open although somebody is signed in. */
   failure?: WorkspaceFailure;
   /** What the user should know of the open workspace: something of it was lost. */

@@ -488,13 +488,13 @@ test("whoever no longer knows the earlier password gets the workspace anew", asy
     write(workspaces, "kept");
     await workspaces.setPassword({ newPassword: "old" });
     await workspaces.lock();
-    expect(workspaces.state()).not.toHaveProperty("earlierPassword");
+    expect(workspaces.list()[0]).not.toHaveProperty("earlierPassword");
 
     const { id, name, icon, createdAt } = scope.workspaceRegistry.get("default")!;
     const synced = { id, name, icon, createdAt, encrypted: elsewhere !== undefined };
     scope.workspaceRegistry.applyRemote({ ...synced, ...elsewhere });
     const earlierPassword = { isRemoved: elsewhere === undefined, unsent: 3 };
-    expect(workspaces.state()).toMatchObject({ locked: true, earlierPassword });
+    expect(workspaces.list()).toMatchObject([{ earlierPassword }]);
 
     const { locked } = await workspaces.fetchAnew("default");
     expect(locked).toBe(elsewhere !== undefined);

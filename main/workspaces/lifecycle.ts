@@ -192,7 +192,12 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   }
 
   list(): PublicWorkspace[] {
-    return this.#account?.registry.list() ?? [];
+    const listed = this.#account?.registry.list() ?? [];
+    return listed.map((workspace) => {
+      const earlierPassword =
+        workspace.id !== this.#open?.id && this.#earlierPassword(workspace.id);
+      return { ...workspace, ...(earlierPassword && { earlierPassword }) };
+    });
   }
 
   /** For the window: one that asks a moment too early would draw an empty frame first. */
@@ -217,13 +222,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     }
     const active = this.#account?.registry.getActive();
     const locked = active !== undefined && this.#isProtected(active);
-    const earlierPassword = locked && this.#earlierPassword(active.id);
-    return {
-      activeId: null,
-      locked,
-      lockedId: locked ? active.id : null,
-      ...(earlierPassword && { earlierPassword }),
-    };
+    return { activeId: null, locked, lockedId: locked ? active.id : null };
   }
 
   #earlierPassword(id: string): EarlierPassword | undefined {

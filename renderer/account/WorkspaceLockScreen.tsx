@@ -10,20 +10,20 @@ import "./lock-screen.css";
 interface WorkspaceLockScreenProps {
   lockedId: string;
   workspaces: PublicWorkspace[];
-  earlierPassword?: EarlierPassword | undefined;
   onUnlocked: () => Promise<void>;
   onSwitch: (id: string) => Promise<void>;
 }
 
 /** Fills the window while a workspace waits for its password. */
 export function WorkspaceLockScreen(props: WorkspaceLockScreenProps) {
-  const { lockedId, workspaces, earlierPassword, onUnlocked, onSwitch } = props;
+  const { lockedId, workspaces, onUnlocked, onSwitch } = props;
   const [password, setPassword] = useState("");
   const [remember, setRemember] = useState(false);
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const [isForgotten, setForgotten] = useState(false);
   const locked = workspaces.find((workspace) => workspace.id === lockedId);
+  const earlierPassword = locked?.earlierPassword;
 
   const unlock = async () => {
     if (busy || !password) return;

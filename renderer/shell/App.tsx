@@ -36,7 +36,6 @@ export function App() {
         key={lockedId}
         lockedId={lockedId}
         workspaces={list}
-        earlierPassword={state.earlierPassword}
         onUnlocked={refresh}
         onSwitch={switchTo}
       />
