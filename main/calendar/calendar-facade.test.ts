@@ -121,6 +121,16 @@ test("an event is changed and deleted where it lives", async () => {
   });
   expect(Date.parse(moved.end!) - Date.parse(moved.start)).toBe(45 * 60_000);
   expect(moved).not.toHaveProperty("location");
+  const { start, end } = await facade.update({ title: "Doctor", start: "2026-05-07" });
+  expect([start, end].map((time) => Date.parse(time!))).toEqual(
+    [moved.start, moved.end!].map((time) => Date.parse(time) + 2 * 86_400_000),
+  );
+  const trip = { start: "2026-05-11", end: "2026-05-13" };
+  expect(await facade.create({ title: "Trip", ...trip, calendar })).toMatchObject(trip);
+  expect(server.calls.findLast(({ name }) => name.includes("create"))?.args).toMatchObject({
+    end: "2026-05-14",
+  });
+  await facade.delete({ title: "Trip" });
   expect(await facade.delete({ title: "Doctor" })).toMatchObject({ title: "Doctor" });
   expect([server.events.size, store.list({ type: "calendar-event" }).length]).toEqual([0, 0]);
 });
@@ -151,6 +161,14 @@ test("a title that two events share names neither", async () => {
   expect(await facade.update({ id: "gone", title: "nothing" }).catch(String)).toContain(
     'no event titled "nothing"',
   );
+});
+
+test("a series goes only when that is said", async () => {
+  const { facade } = aCalendar();
+  const rule = { recur: "weekly" as const, interval: 1 };
+  const { id } = await facade.create({ title: "Lesson", ...DAY, rule });
+  await expect(facade.delete({ id })).rejects.toThrow('"Lesson" repeats');
+  expect(await facade.delete({ id, scope: "series" })).toMatchObject({ deleted: id });
 });
 
 test("the default home ends with its connection, not with another", () => {

@@ -1,5 +1,5 @@
 import type { Locator } from "playwright-core";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import { openVirtualDisplay } from "../stand-ins/display.ts";
 import { openPointer } from "../stand-ins/pointer.ts";
@@ -14,6 +14,7 @@ const SEED = Number(process.env.SEED ?? 1);
 // Simulated drags of the browser's tools arrive also where a hand's don't.
 test.runIf(process.platform === "linux")("what a hand drags lands where it is let go", async () => {
   const display = await openVirtualDisplay();
+  onTestFinished(display.stop);
   using pointer = await openPointer(display.name);
   await using server = await startServer();
   await using app = await openApplication({
@@ -86,5 +87,4 @@ test.runIf(process.platform === "linux")("what a hand drags lands where it is le
   await dragAround("lists", page.locator(".list-row", { hasText: "List 1" }), (row) => row);
   await page.locator(".list-row", { hasText: "A list" }).click();
   await dragAround("items", page.locator(".list-item"), (row) => row.locator(".grip"));
-  display.stop();
 });

@@ -1,0 +1,65 @@
+import { expect, test } from "vitest";
+import type { RemoteEventCreate, RemoteEventRef } from "../../../shared/calendar.ts";
+import type { Document } from "../../../shared/documents.ts";
+import { aDocument, createFakeBridge } from "../../../tests/stand-ins/fake-bridge.ts";
+import { calendarUndo, deleteEvent, submitEvent } from "./event-changes.ts";
+import { eventFormInit, eventPayload, type EventPayload } from "./event-form.ts";
+
+/** A connected calendar: what is made gets an id of its own. */
+function aCalendar() {
+  const events = new Map<string, Document>();
+  let made = 0;
+  const create = ({ serverId, calendarId, title, ...data }: RemoteEventCreate) => {
+    const uid = `u${++made}`;
+    const event = aDocument({
+      type: "calendar-event",
+      id: uid,
+      title,
+      data: { serverId, calendarId, uid, ...data },
+    });
+    events.set(uid, event);
+    return event;
+  };
+  const bridge = createFakeBridge([], {
+    calendarCreate: create,
+    calendarUpdate({ serverId: _, calendarId: _calendar, eventId, title, ...data }) {
+      const event = events.get(eventId);
+      if (!event) throw new Error("404");
+      const changed = { ...event, title: title ?? event.title, data: { ...event.data, ...data } };
+      events.set(eventId, changed);
+      return changed;
+    },
+    calendarDelete({ eventId }: RemoteEventRef) {
+      if (!events.delete(eventId)) throw new Error("404");
+    },
+  });
+  globalThis.assistant = bridge.api;
+  return events;
+}
+
+test("on a connected calendar each undo takes back the last deed, also of an event brought back", async () => {
+  const events = aCalendar();
+  const only = () => [...events.values()].map(({ title, data }) => [title, data.location]);
+  const save = (editing: Document | null, changes: object) => {
+    const state = { ...eventFormInit(editing, "google::mine", "2026-03-09"), ...changes };
+    const payload = eventPayload(state, "series") as EventPayload;
+    return submitEvent({ target: "google::mine", payload, editing, scope: "series", newId: "n" });
+  };
+  await save(null, { title: "Team", location: "Hall" });
+  const [first] = [...events.values()];
+  await save(first!, { title: "Team lunch" });
+  // Somebody else moves it meanwhile.
+  events.set("u1", { ...events.get("u1")!, data: { ...first!.data, location: "Garden" } });
+  await deleteEvent(events.get("u1")!, "series");
+
+  const undo = async () => {
+    const left = calendarUndo.getSnapshot().length - 1;
+    calendarUndo.undo((failure) => expect.unreachable(String(failure)));
+    await expect.poll(() => calendarUndo.getSnapshot().length).toBe(left);
+    return only();
+  };
+  expect(only()).toEqual([]);
+  expect(await undo()).toEqual([["Team lunch", "Garden"]]);
+  expect(await undo()).toEqual([["Team", "Garden"]]);
+  expect(await undo()).toEqual([]);
+});
