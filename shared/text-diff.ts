@@ -153,7 +153,8 @@ function bestPairs(
 const LETTER = String.raw`[[\p{L}\p{M}\p{N}]--[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Thai}\p{sc=Laoo}\p{sc=Khmr}\p{sc=Mymr}]]`;
 export const ENDS_IN_WORD = new RegExp(`${LETTER}$`, "v");
 export const STARTS_IN_WORD = new RegExp(`^${LETTER}`, "v");
-export const WORDS = new RegExp(`(?:${LETTER}|_)+|[^]`, "gv");
+/** A word without end would be too much for the pattern. */
+export const WORDS = new RegExp(`(?:${LETTER}|_){1,1000}|[^]`, "gv");
 const BLANK = /^\s$/;
 
 /** The differing ranges of two texts, found by their words and narrowed to the letters. */

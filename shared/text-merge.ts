@@ -6,6 +6,7 @@
 // The host merges what is saved by these rules, and the editors what they are told.
 
 import { numbersIn, withoutNumbers } from "./list-numbers.ts";
+import { LongAddresses } from "./long-addresses.ts";
 import {
   changedItems,
   changedLetters,
@@ -99,7 +100,14 @@ function withNumbers(
 
 /** Where both wrote anew at one place, the other side's words come first. */
 export function mergeKeepingAll(base: string, mine: string, theirs: string): string {
-  return mergeText(base, mine, theirs)?.text ?? mine;
+  const addresses = new LongAddresses();
+  const [was, my, their] = [base, mine, theirs].map((text) => addresses.shorten(text)) as [
+    string,
+    string,
+    string,
+  ];
+  const merged = mergeText(was, my, their);
+  return merged ? addresses.restore(merged.text) : mine;
 }
 
 function withChanges(text: string, changes: readonly TextChange[]): string {

@@ -10,6 +10,7 @@ import { gfmFromMarkdown } from "mdast-util-gfm";
 import { mathFromMarkdown } from "mdast-util-math";
 import { gfm } from "micromark-extension-gfm";
 import { visit } from "unist-util-visit";
+import { LongAddresses } from "../../shared/long-addresses.ts";
 import { noteMath } from "./note-math.ts";
 
 /** The callouts one can make in the editor. Reading accepts any word. */
@@ -100,16 +101,28 @@ export function splitWikiLinks(text: string): (string | WikiLink)[] {
   return pieces;
 }
 
-/** The note's syntax tree, after the steps that every reader needs. */
+/**
+ * The note's syntax tree, after the steps that every reader needs. Its lines are those of the
+ * text, but not the places within them.
+ */
 export function parseMarkdown(markdown: string): Root {
-  const tree = fromMarkdown(markdown, {
+  const addresses = new LongAddresses();
+  const tree = fromMarkdown(addresses.shorten(markdown), {
     extensions: [gfm(), noteMath()],
     mdastExtensions: [gfmFromMarkdown(), mathFromMarkdown()],
   });
+  restoreAddresses(tree, addresses);
   remarkCellPipes(tree);
   remarkTaskMarkers(tree);
   remarkSoftBreak(tree);
   return tree;
+}
+
+export function restoreAddresses(tree: Root, addresses: LongAddresses): void {
+  visit(tree, (node: Nodes) => {
+    if ("url" in node) node.url = addresses.restore(node.url);
+    if ("value" in node) node.value = addresses.restore(node.value);
+  });
 }
 
 /**

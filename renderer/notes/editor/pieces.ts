@@ -65,7 +65,11 @@ function parse(prelude: string, text: string): Parsed[] {
   const blocks = blocksByChild(tree);
   const firstLine = prelude.split("\n").length;
   return tree.children.flatMap((child, index): Parsed | [] => {
-    const line = child.position!.start.line - firstLine;
+    const before = tree.children[index - 1];
+    // The parser begins an underlined heading at the definitions right above it.
+    const isBelow = before?.type === "definition" && child.type === "heading";
+    const firstOwn = isBelow ? before.position!.end.line + 1 : 0;
+    const line = Math.max(child.position!.start.line, firstOwn) - firstLine;
     if (line < 0) return [];
     const parsed = { blocks: blocks[index]!, line };
     if (child.type !== "list") return parsed;

@@ -32,6 +32,7 @@ import {
 } from "mdast-util-to-markdown";
 import type { Mark, MarkType, Node } from "prosemirror-model";
 import { visit } from "unist-util-visit";
+import { LongAddresses } from "../../../shared/long-addresses.ts";
 import { calloutDefaultTitle } from "../markdown-kit.ts";
 import { noteMathToMarkdown } from "../note-math.ts";
 import { noteSchema, textAttr } from "./schema.ts";
@@ -70,9 +71,7 @@ export function docToMarkdown(doc: Node): string {
 
 /** The same without the blanks that line up the columns of a table: a letter changes one line. */
 export function docToPlainMarkdown(doc: Node): string {
-  const root = toMdast(doc);
-  taskLookalikesVerbatim(root);
-  return toMarkdown(root, PLAIN_WRITER);
+  return written(toMdast(doc), PLAIN_WRITER);
 }
 
 function toMdast(doc: Node): Root {
@@ -101,8 +100,16 @@ function withClosingBracket(link: Link, index?: number, parent?: Parents): void 
 
 /** Changes the tree: text that only looks like a task is kept as it was typed. */
 export function stringifyMdast(root: Root): string {
+  return written(root, WRITER);
+}
+
+function written(root: Root, writer: Options): string {
   taskLookalikesVerbatim(root);
-  return toMarkdown(root, WRITER);
+  const addresses = new LongAddresses();
+  visit(root, (node: Nodes) => {
+    if ("url" in node) node.url = addresses.shorten(node.url);
+  });
+  return addresses.restore(toMarkdown(root, writer));
 }
 
 // Blocks
