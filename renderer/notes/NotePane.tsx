@@ -9,13 +9,13 @@ import { useStore } from "../lib/store.ts";
 import { Button } from "../parts/Button.tsx";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { Sign } from "../parts/Glyph.tsx";
-import { ErrorBanner } from "../parts/Notice.tsx";
+import { ErrorBanner, Notice } from "../parts/Notice.tsx";
 import { MarkdownToolbar } from "./editor/MarkdownToolbar.tsx";
 import { PMEditor, type PMEditorHandle } from "./editor/PMEditor.tsx";
 import { NoteEditor, type NoteEditorHandle } from "./NoteEditor.tsx";
 import { UNTITLED, type NoteDraft } from "./note-draft.ts";
 import { openLink } from "./render/links.ts";
-import { NoteMarkdown } from "./render/NoteMarkdown.tsx";
+import { NO_PAGE, NoteMarkdown } from "./render/NoteMarkdown.tsx";
 
 export type Mode = "split" | "live" | "source";
 
@@ -51,13 +51,14 @@ export function NotePane({
   isNew,
   isReadOnly,
   liesInReceived,
-  mode,
+  mode: wishedMode,
   onMode,
   onDeleted,
   onGone,
   onOpenWikiLink,
 }: NotePaneProps) {
-  const { title, body, dirty, saving, error } = useStore(draft.state);
+  const { title, body, onlySource, dirty, saving, error } = useStore(draft.state);
+  const mode = onlySource ? "source" : wishedMode;
   const [history, setHistory] = useState({ canUndo: false, canRedo: false });
   const [deleteError, setDeleteError] = useState<string | null>(null);
   const [asking, setAsking] = useState(false);
@@ -85,7 +86,7 @@ export function NotePane({
   const switchMode = (next: Mode) => {
     if (next === mode) return;
     // The next editor starts from the text of this one.
-    draft.readBody();
+    draft.changeEditor();
     setHistory({ canUndo: false, canRedo: false });
     onMode(next);
   };
@@ -165,6 +166,7 @@ export function NotePane({
             onUndo={() => editor.current?.undo()}
             onRedo={() => editor.current?.redo()}
           />
+          {onlySource && <Notice text={NO_PAGE} />}
           <div className={`note-body ${mode}`}>
             {mode === "live" ? (
               <PMEditor
@@ -173,6 +175,7 @@ export function NotePane({
                 onDocChanged={() => draft.bodyChanged()}
                 onOpenWikiLink={onOpenWikiLink}
                 onOpenLink={openLink}
+                onFailed={() => draft.showSource()}
               />
             ) : (
               <NoteEditor {...editorProps} ref={attach} onChange={(text) => draft.setBody(text)} />

@@ -26,7 +26,7 @@ import { Menu, MenuItem, MenuLine } from "../parts/Menu.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
 import { RowsInSight } from "../parts/RowsInSight.tsx";
 import { CopyToWorkspaceItems } from "../workspaces/CopyToWorkspaceItems.tsx";
-import { UNTITLED, type NoteDraft } from "./note-draft.ts";
+import { notStored, UNTITLED, type NoteDraft } from "./note-draft.ts";
 import { NoteIcon } from "./NoteIcon.tsx";
 import { buildNotesTree, parseDrag, treeLines, writeDrag, type TreeLine } from "./notes-tree.ts";
 import type { Notebook } from "./use-notebook.ts";
@@ -307,6 +307,7 @@ export function NotebookTree(props: NotebookTreeProps) {
           action={<Button onClick={() => onCreate(undefined)}>+ New note</Button>}
         />
       )}
+      <NotStored open={draft} />
       <div
         ref={scroller}
         className={dropTarget?.at === "root" ? "notebook-tree drop" : "notebook-tree"}
@@ -386,6 +387,17 @@ function Row({ level, mark, ...rest }: RowProps) {
 }
 
 /** The open note's row follows what is being typed. */
+/** The open note says so itself. */
+function NotStored({ open }: { open: NoteDraft | null }) {
+  const drafts = useStore(notStored);
+  return drafts.map((draft) => {
+    const { title, error } = draft.state.getSnapshot();
+    if (draft === open || !error) return null;
+    const message = `"${title || UNTITLED}" isn't saved yet: ${error} It is tried again every few seconds.`;
+    return <ErrorBanner key={draft.id} message={message} />;
+  });
+}
+
 function DraftTitle({ draft }: { draft: NoteDraft }) {
   const { title, dirty } = useStore(draft.state);
   return (

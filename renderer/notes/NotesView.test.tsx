@@ -57,6 +57,29 @@ test("the first words typed after making a note are its title", async () => {
   expect(field.value.slice(field.selectionStart!, field.selectionEnd!)).toBe("Untitled note");
 });
 
+test("another note opens at once while the first is being stored, and says when that fails", async () => {
+  const bridge = await openNotebook();
+  await page.settle(() => bridge.api.docsCreate({ type: "note", title: "Rome" }));
+  let refuse = (_reason: Error) => {};
+  bridge.answer({ docsUpdate: () => new Promise((_, reject) => (refuse = reject)) });
+  await page.type('input[aria-label="Title"]', "Lyon in spring");
+  const row = [...page.root.querySelectorAll<HTMLElement>('[role="treeitem"]')].find((each) =>
+    each.textContent.includes("Rome"),
+  );
+  await page.settle(() => row!.click());
+  const title = () => page.root.querySelector<HTMLInputElement>('input[aria-label="Title"]')?.value;
+  expect(title()).toBe("Rome");
+  await page.settle(() => refuse(new Error("The disk is full.")));
+  expect(page.text()).toContain('"Lyon in spring" isn\'t saved yet: The disk is full.');
+});
+
+test("a note that no page can be made of opens as it is written", async () => {
+  const deep = aDocument({ type: "note", id: "d", title: "Deep", body: `${">".repeat(2000)} x` });
+  page = await mountPage(<NotesView />, createFakeBridge([deep, note]));
+  expect(page.text()).toContain("This note can't be shown as a page");
+  expect(page.root.querySelector(".cm-content")?.textContent).toContain(">>>>");
+});
+
 test("a title being typed shows in the notebook, and deleting warns of it", async () => {
   await openNotebook();
   await page.type('input[aria-label="Title"]', "Lyon in spring");

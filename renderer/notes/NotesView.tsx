@@ -3,9 +3,10 @@ import type { DocumentHead } from "../../shared/documents.ts";
 import { parentIdOf } from "../../shared/notes-order.ts";
 import { useLatestOnly } from "../lib/latest-only.ts";
 import { publishSelection, registerDraftSaver } from "../lib/open-doc.ts";
+import { Boundary } from "../parts/Boundary.tsx";
 import { Empty } from "../parts/Empty.tsx";
 import { Loading } from "../parts/Loading.tsx";
-import { openDraft, readDraft, type NoteDraft } from "./note-draft.ts";
+import { openDraft, readDraft, saveDrafts, type NoteDraft } from "./note-draft.ts";
 import { NotebookTree } from "./NotebookTree.tsx";
 import { NotePane, type Mode } from "./NotePane.tsx";
 import { useNotebook } from "./use-notebook.ts";
@@ -18,6 +19,13 @@ interface NotesViewProps {
   startsNew?: boolean;
 }
 
+interface Place {
+  draft: NoteDraft;
+  /** Of a note that was just made. */
+  newId: string | null;
+  folderId: string | undefined;
+}
+
 export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) {
   const notebook = useNotebook();
   const { notes } = notebook;
@@ -27,6 +35,8 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
   const [activeFolder, setActiveFolder] = useState<string | undefined>();
   const [mode, setMode] = useState<Mode>("live");
   const opening = useLatestOnly();
+  /** Between two notes there is none to write in: the words would go into the one that was left. */
+  const [isOpening, setIsOpening] = useState(false);
 
   const note = notes.find(({ id }) => id === draft?.id);
   // The list may lack it: a new note, or one that its next save brings back.
@@ -34,26 +44,35 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
 
   const openId = open?.id ?? null;
   useEffect(() => publishSelection("notes", openId), [openId]);
-  useEffect(() => registerDraftSaver(async () => open?.save()), [open]);
+  useEffect(() => registerDraftSaver(saveDrafts), []);
+
+  /** What is left saves itself, however long that takes. */
+  const goTo = async (read: () => Promise<Place | undefined>) => {
+    const isLatest = opening.begin();
+    setIsOpening(true);
+    const place = await read();
+    if (!isLatest()) return;
+    setIsOpening(false);
+    if (!place) return;
+    setDraft(place.draft);
+    setNewId(place.newId);
+    setActiveFolder(place.folderId);
+  };
 
   const openNote = async (note: DocumentHead) => {
-    const isLatest = opening.begin();
-    if (note.id === openId || (open && !(await open.save()))) return;
-    const next = await notebook.open(note.id);
-    if (!next || !isLatest()) return;
-    setDraft(next);
-    setNewId(null);
-    setActiveFolder(parentIdOf(note));
+    if (note.id === openId && !isOpening) return;
+    await goTo(async () => {
+      const next = await notebook.open(note.id);
+      return next && { draft: next, newId: null, folderId: parentIdOf(note) };
+    });
   };
 
   const createNote = async (folderId: string | undefined) => {
-    if (open && !(await open.save())) return;
-    const created = await notebook.createNote(folderId);
-    if (!created) return;
-    setDraft(openDraft(created));
-    setNewId(created.id);
-    setActiveFolder(folderId);
-    setMode("live");
+    await goTo(async () => {
+      const created = await notebook.createNote(folderId);
+      if (created) setMode("live");
+      return created && { draft: openDraft(created), newId: created.id, folderId };
+    });
   };
 
   // At once, without waiting for the list; or when the first note comes from elsewhere.
@@ -78,10 +97,12 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
 
   const onDeleted = async () => {
     const next = notes.find(({ id }) => id !== openId);
-    const isLatest = opening.begin();
     setGone(draft);
-    const opened = next && (await notebook.open(next.id));
-    if (opened && isLatest()) setDraft(opened);
+    if (!next) return;
+    await goTo(async () => {
+      const opened = await notebook.open(next.id);
+      return opened && { draft: opened, newId: null, folderId: activeFolder };
+    });
   };
 
   // One function for as long as the screen lives: a new one would draw every page anew.
@@ -104,21 +125,23 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
         onOpen={(next) => void openNote(next)}
         onCreate={(folderId) => void createNote(folderId)}
       />
-      {open ? (
-        <NotePane
-          key={open.id}
-          draft={open}
-          note={note}
-          isNew={open.id === newId}
-          isReadOnly={notebook.isReadOnly(note)}
-          liesInReceived={notebook.liesInReceived(note)}
-          mode={mode}
-          onMode={setMode}
-          onDeleted={() => void onDeleted()}
-          onGone={() => setGone(open)}
-          onOpenWikiLink={openWikiLink}
-        />
-      ) : notebook.loaded ? (
+      {open && !isOpening ? (
+        // A note that fails leaves the others within reach.
+        <Boundary key={open.id}>
+          <NotePane
+            draft={open}
+            note={note}
+            isNew={open.id === newId}
+            isReadOnly={notebook.isReadOnly(note)}
+            liesInReceived={notebook.liesInReceived(note)}
+            mode={mode}
+            onMode={setMode}
+            onDeleted={() => void onDeleted()}
+            onGone={() => setGone(open)}
+            onOpenWikiLink={openWikiLink}
+          />
+        </Boundary>
+      ) : notebook.loaded && !isOpening ? (
         <Empty glyph="notes" text="Select a note, or create a new one." />
       ) : (
         <Loading text="Loading note…" />

@@ -213,6 +213,20 @@ test("the closing window sends its text at once, also behind a save under way", 
   expect(store.note?.body).toBe("one two three four, last word");
 });
 
+test("a change from elsewhere that no page can show turns the editor into source, with all words", async () => {
+  const { store, draft, editor } = open();
+  editor.applyExternal = () => {
+    throw new Error("too deep");
+  };
+  editor.type("one two three mine");
+  store.note = { ...store.note!, body: "theirs one two three" };
+  await draft.catchUp();
+  expect(draft.state.getSnapshot()).toMatchObject({
+    onlySource: true,
+    body: "theirs one two three mine",
+  });
+});
+
 test("a note without a title is stored as untitled", async () => {
   const { store, draft } = open();
   draft.setTitle("  ");

@@ -13,6 +13,7 @@ import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import { errorText } from "../lib/error-text.ts";
 import { onLeaving } from "../lib/leaving.ts";
 import { createStore, type Store } from "../lib/store.ts";
+import { isTooDeep } from "./nesting.ts";
 
 export const UNTITLED = "Untitled note";
 
@@ -28,6 +29,8 @@ export interface NoteText {
 }
 
 export interface DraftState extends NoteText {
+  /** No page can be made of the body: it is shown as it is written. */
+  onlySource: boolean;
   /** The body may be behind the live editor; `readBody` brings it up to date. */
   dirty: boolean;
   saving: boolean;
@@ -65,6 +68,13 @@ const bridgeAccess: NoteAccess = {
 /** The notes with edits that are not stored yet, also those that have been left. */
 const unsaved = new Map<string, NoteDraft>();
 
+/** Those of them that the host has refused. */
+export const notStored: Store<readonly NoteDraft[]> = createStore<readonly NoteDraft[]>([]);
+
+export async function saveDrafts(): Promise<void> {
+  await Promise.all([...unsaved.values()].map((draft) => draft.save()));
+}
+
 onLeaving(() => {
   for (const draft of unsaved.values()) draft.sendNow();
 });
@@ -72,7 +82,7 @@ onLeaving(() => {
 // What the host could not store, on a full disk perhaps, would go with the window: the browser
 // asks first.
 globalThis.addEventListener?.("beforeunload", (event) => {
-  if ([...unsaved.values()].some(({ state }) => state.getSnapshot().error)) event.preventDefault();
+  if (notStored.getSnapshot().length) event.preventDefault();
 });
 
 export function openDraft(note: Document): NoteDraft {
@@ -83,8 +93,8 @@ export function openDraft(note: Document): NoteDraft {
 export async function readDraft(id?: string | null): Promise<NoteDraft | undefined> {
   const known = id ? unsaved.get(id) : undefined;
   if (known) {
-    // What it lacks would be a step to undo.
-    await known.catchUp();
+    // What it lacks would be a step to undo. But a long text may take its time to be stored.
+    if (!known.isOnItsWay) await known.catchUp();
     return known;
   }
   const [note] = await assistant.docsList({ type: "note", ...(id ? { ids: [id] } : { limit: 1 }) });
@@ -106,6 +116,7 @@ export class NoteDraft {
   /** Where the edits were made. */
   #workspace: Promise<string | null> | undefined;
   #edits = 0;
+  #isOnItsWay = false;
   #turn: Promise<unknown> = Promise.resolve();
   #timer: ReturnType<typeof setTimeout> | undefined;
   #unsavedSince: number | undefined;
@@ -117,10 +128,16 @@ export class NoteDraft {
     this.#base = textOf(note);
     this.state = createStore<DraftState>({
       ...textOf(note),
+      onlySource: isTooDeep(textOf(note).body),
       dirty: false,
       saving: false,
       error: null,
     });
+  }
+
+  /** Whether the host is storing it at this moment. */
+  get isOnItsWay(): boolean {
+    return this.#isOnItsWay;
   }
 
   /** For a component's `ref`. */
@@ -151,6 +168,18 @@ export class NoteDraft {
       this.#bodyInEditor = false;
     }
     return this.state.getSnapshot().body;
+  }
+
+  /** For another editor. What could not be a page before may be one now. */
+  changeEditor(): void {
+    this.#set({ onlySource: isTooDeep(this.readBody()) });
+  }
+
+  /** The live editor cannot go on with the note. */
+  showSource(): void {
+    this.readBody();
+    this.#editor = null;
+    this.#set({ onlySource: true });
   }
 
   /** Takes in what others have written. False when the note is gone, and nothing keeps it. */
@@ -217,11 +246,14 @@ export class NoteDraft {
     if (Object.keys(edit).length) {
       try {
         this.#base = written;
+        this.#isOnItsWay = true;
         stored = await this.#access.write(this.id, edit);
       } catch (failure) {
         this.#base = textOf(this.#stored);
         if (!(await this.#isGone())) throw failure;
         stored = await this.#access.restore({ ...this.#stored, ...written });
+      } finally {
+        this.#isOnItsWay = false;
       }
     }
     this.#set({ saving: false, error: null });
@@ -272,18 +304,24 @@ export class NoteDraft {
       this.#set({ body: mergeKeepingAll(base, body, incoming) });
       return;
     }
-    if (this.#editor.applyExternal(incoming, base)) {
-      if (this.#editor.getMarkdown) this.bodyChanged();
-    } else {
+    let isKept: boolean;
+    try {
+      isKept = this.#editor.applyExternal(incoming, base);
+    } catch {
+      this.showSource();
+      this.#mergeBody(incoming, base);
+      return;
+    }
+    if (!isKept) {
       this.#bodyInEditor = false;
       this.#set({ body: incoming });
-    }
+    } else if (this.#editor.getMarkdown) this.bodyChanged();
   }
 
   /** Nothing is left to save. */
   #settle(): void {
     unsaved.delete(this.id);
-    this.#set({ dirty: false });
+    this.#set({ dirty: false, error: null });
   }
 
   #edited(change: Partial<DraftState>): void {
@@ -319,6 +357,11 @@ export class NoteDraft {
 
   #set(change: Partial<DraftState>): void {
     this.state.set((state) => ({ ...state, ...change }));
+    const hasFailed = !!this.state.getSnapshot().error;
+    if (hasFailed === notStored.getSnapshot().includes(this)) return;
+    notStored.set((drafts) =>
+      hasFailed ? [...drafts, this] : drafts.filter((draft) => draft !== this),
+    );
   }
 }
 

@@ -38,6 +38,7 @@ function Page({ value }: { value: string }) {
         }
         onSave={() => heard.saves++}
         onOpenWikiLink={(target) => heard.wikiLinks.push(target)}
+        onFailed={() => {}}
         onOpenLink={(address) => heard.links.push(address)}
       />
     </div>

@@ -13,6 +13,7 @@ import { EditorState, NodeSelection, TextSelection, type Command } from "prosemi
 import { columnResizing, tableEditing } from "prosemirror-tables";
 import { EditorView } from "prosemirror-view";
 import { useEffect, useEffectEvent, useImperativeHandle, useRef, type Ref } from "react";
+import { isTooDeep } from "../nesting.ts";
 import { isOpenable } from "../render/links.ts";
 import { copyAsText, pasteText, tidyPastedHtml } from "./clipboard.ts";
 import {
@@ -56,6 +57,8 @@ interface PMEditorProps {
   onSave: () => void;
   onOpenWikiLink: (target: string) => void;
   onOpenLink?: (address: string) => void;
+  /** No page can be made of the text. */
+  onFailed: () => void;
   ref?: Ref<PMEditorHandle>;
 }
 
@@ -69,14 +72,18 @@ export function PMEditor({ docId, value, ref, ...callbacks }: PMEditorProps) {
   const onOpenWikiLink = useEffectEvent(callbacks.onOpenWikiLink);
   const onOpenLink = useEffectEvent((address: string) => callbacks.onOpenLink?.(address));
 
+  const onFailed = useEffectEvent(callbacks.onFailed);
+
   useEffect(() => {
-    const live = new LiveEditor(host.current!, startText(), {
+    const live = startEditor(host.current!, startText(), {
       onDocChanged: () => onDocChanged(),
       onHistory: (canUndo, canRedo) => onHistory(canUndo, canRedo),
       onSave: () => onSave(),
       onOpenWikiLink: (target) => onOpenWikiLink(target),
       onOpenLink: (address) => onOpenLink(address),
+      onFailed: () => onFailed(),
     });
+    if (!live) return;
     editor.current = live;
     return () => {
       editor.current = null;
@@ -108,6 +115,15 @@ const STEP_MS = 30;
 const BLOCKS_AT_ONCE = 400;
 const QUIET_MS = 300;
 const LONG_NOTE_BLOCKS = 300;
+
+function startEditor(...args: ConstructorParameters<typeof LiveEditor>): LiveEditor | undefined {
+  try {
+    return new LiveEditor(...args);
+  } catch {
+    args[2].onFailed();
+    return undefined;
+  }
+}
 
 class LiveEditor {
   readonly view: EditorView;
@@ -204,6 +220,7 @@ class LiveEditor {
   }
 
   applyExternal(markdown: string, base?: string): boolean {
+    if (isTooDeep(markdown)) throw new Error("no page can be made of it");
     this.#readRest();
     const baseDoc = base === undefined ? undefined : this.#text.docOf(base);
     const incoming = this.#text.read(markdown);
@@ -220,14 +237,22 @@ class LiveEditor {
   #readOn(delayMs = 0): void {
     if (this.#reading.isTaken) return;
     this.#nextStep = setTimeout(() => {
-      const { ready, isRead } = this.#reading;
-      if (ready < BLOCKS_AT_ONCE && !isRead) this.#reading.readFor(STEP_MS);
-      // Somebody who types would feel it, and lose a caret or a letter that is on its way.
-      else if (this.view.composing || performance.now() - this.#pressedAt < QUIET_MS) {
-        return this.#readOn(QUIET_MS);
-      } else this.#append(this.#reading.take(0));
-      this.#readOn();
+      try {
+        this.#readStep();
+      } catch {
+        this.#callbacks.onFailed();
+      }
     }, delayMs);
+  }
+
+  #readStep(): void {
+    const { ready, isRead } = this.#reading;
+    if (ready < BLOCKS_AT_ONCE && !isRead) this.#reading.readFor(STEP_MS);
+    // Somebody who types would feel it, and lose a caret or a letter that is on its way.
+    else if (this.view.composing || performance.now() - this.#pressedAt < QUIET_MS) {
+      return this.#readOn(QUIET_MS);
+    } else this.#append(this.#reading.take(0));
+    this.#readOn();
   }
 
   #readRest(): void {

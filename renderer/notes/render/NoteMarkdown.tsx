@@ -2,6 +2,7 @@
 // sanitiser; the typesetter and the highlighter come after it and are trusted.
 
 import "katex/dist/katex.min.css";
+import type { Root } from "mdast";
 import {
   createContext,
   memo,
@@ -16,9 +17,18 @@ import rehypeHighlight from "rehype-highlight";
 import rehypeKatex from "rehype-katex";
 import rehypeRaw from "rehype-raw";
 import remarkGfm from "remark-gfm";
-import { remarkCellPipes, remarkSoftBreak, remarkTaskMarkers } from "../markdown-kit.ts";
+import { LongAddresses } from "../../../shared/long-addresses.ts";
+import {
+  remarkCellPipes,
+  remarkSoftBreak,
+  remarkTaskMarkers,
+  restoreAddresses,
+} from "../markdown-kit.ts";
 import { remarkNoteMath } from "../note-math.ts";
 import { whenVisible } from "../editor/views/when-visible.ts";
+import { Boundary } from "../../parts/Boundary.tsx";
+import { Notice } from "../../parts/Notice.tsx";
+import { isTooDeep } from "../nesting.ts";
 import "../note-page.css";
 import { CodeBlock } from "./CodeBlock.tsx";
 import { isOpenable } from "./links.ts";
@@ -87,29 +97,52 @@ interface NoteMarkdownProps {
   onOpenWikiLink?: (target: string) => void;
 }
 
-export const NoteMarkdown = memo(function NoteMarkdown(props: NoteMarkdownProps) {
+export const NO_PAGE = "This note can't be shown as a page, so you see how it is written.";
+
+export const NoteMarkdown = memo(function NoteMarkdown({
+  text,
+  onOpenWikiLink,
+}: NoteMarkdownProps) {
+  const asWritten = (
+    <>
+      <Notice text={NO_PAGE} />
+      <pre className="note-as-written">{text}</pre>
+    </>
+  );
+  if (isTooDeep(text)) return asWritten;
   return (
-    <OpenWikiLink value={props.onOpenWikiLink}>
-      <div className="zuravu">
-        {splitPage(props.text).map((piece, index) =>
-          index === 0 ? <NotePage key={index} {...piece} /> : <LaterPage key={index} {...piece} />,
-        )}
-      </div>
-    </OpenWikiLink>
+    <Boundary of={text} instead={asWritten}>
+      <OpenWikiLink value={onOpenWikiLink}>
+        <div className="zuravu">
+          {splitPage(text).map((piece, index) =>
+            index === 0 ? (
+              <NotePage key={index} {...piece} />
+            ) : (
+              <LaterPage key={index} {...piece} />
+            ),
+          )}
+        </div>
+      </OpenWikiLink>
+    </Boundary>
   );
 });
 
 export const NotePage = memo(function NotePage({ text, footnotes }: PagePiece) {
+  const { remarkPlugins, rehypePlugins } = STEPS[footnotes ?? "all"];
+  const addresses = new LongAddresses();
+  const short = addresses.shorten(text);
+  const withAddresses = () => (tree: Root) => restoreAddresses(tree, addresses);
   return (
     <ReactMarkdown
-      {...STEPS[footnotes ?? "all"]}
+      remarkPlugins={short === text ? remarkPlugins : [withAddresses, ...remarkPlugins]}
+      rehypePlugins={rehypePlugins}
       // The sanitiser prefixes all ids itself.
       remarkRehypeOptions={{ clobberPrefix: "" }}
       components={COMPONENTS}
       // Addresses are checked by then.
       urlTransform={(address) => address}
     >
-      {text}
+      {short}
     </ReactMarkdown>
   );
 });

@@ -1,0 +1,24 @@
+import { expect, test } from "vitest";
+import { isTooDeep } from "./nesting.ts";
+
+const stairs = (count: number) =>
+  Array.from({ length: count }, (_, level) => `${" ".repeat(level * 2)}- a`).join("\n");
+
+test("only what nobody writes by hand is too deep for a page", () => {
+  const deep = [
+    ">".repeat(2000) + " x",
+    "> - ".repeat(60) + "x",
+    stairs(800),
+    "![".repeat(200) + "x" + "](y)".repeat(200),
+  ];
+  const flat = [
+    stairs(30),
+    "- a\n  - b\n".repeat(2000),
+    "> a\n".repeat(2000),
+    "[a](b) ![c](d)\n".repeat(2000),
+    "[a](".repeat(2000),
+    "```\n" + "\u001b[1m x\n".repeat(2000) + "```\n\n[a](b)",
+  ];
+  expect(deep.map(isTooDeep)).toEqual(deep.map(() => true));
+  expect(flat.map(isTooDeep)).toEqual(flat.map(() => false));
+});
