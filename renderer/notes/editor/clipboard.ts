@@ -5,6 +5,7 @@ import { Slice, type Node } from "prosemirror-model";
 import { Selection } from "prosemirror-state";
 import { CellSelection, handlePaste as pasteCells, isInTable } from "prosemirror-tables";
 import type { EditorView } from "prosemirror-view";
+import { leafAsText } from "./as-text.ts";
 import { mdToDoc } from "./from-markdown.ts";
 import { noteSchema } from "./schema.ts";
 import { docToMarkdown } from "./to-markdown.ts";
@@ -102,12 +103,6 @@ export function copyAsText({ content, openStart }: Slice): string {
   return whole
     ? docToMarkdown(whole).trimEnd()
     : content.textBetween(0, content.size, "\n\n", leafAsText);
-}
-
-function leafAsText(leaf: Node): string {
-  if (leaf.type.name === "hard_break") return "\n";
-  if (!leaf.isInline) return "";
-  return docToMarkdown(noteSchema.node("doc", null, paragraphOf([leaf]))).trimEnd();
 }
 
 /** Brings a page's HTML into the forms that the schema reads. */

@@ -2,7 +2,7 @@ import type { Node } from "prosemirror-model";
 import { AllSelection, EditorState, TextSelection, type Command } from "prosemirror-state";
 import type { EditorView } from "prosemirror-view";
 import { describe, expect, test } from "vitest";
-import { applyPmAction, type FormatAction } from "./commands.ts";
+import { ACTIONS, applyPmAction, type FormatAction } from "./commands.ts";
 import { mdToDoc } from "./from-markdown.ts";
 import { typeAfterFormula, zuravuInputRules } from "./input-rules.ts";
 import { buildKeymap } from "./key-map.ts";
@@ -62,6 +62,49 @@ function type(state: EditorState, text: string): EditorState {
   return view.state;
 }
 
+test("no action, key or rule loses a letter, wherever it is used", () => {
+  const notes = [
+    "α [β **γ**](https://δ.org/x) [[ε|ζ]] $η$\nθ ![ι](κ.png)\n\n```\nλ\n\nμ\n```\n\nν [[ξ]]\nο",
+    "- α [[β]]\n  γ\n  - δ $ε$\n\n    ζ\n- [ ] η\n\nθ [ι](/κ)\n\n$$\nλ\n$$\n\nμ <kbd>ν</kbd>",
+    "> [!tip] α $β$\n> γ [[δ]]\n\n| ε [[ζ]] | η |\n| - | - |\n| θ<br>ι | $κ$ |\n\n# λ[^1]\n\n[^1]: μ",
+  ];
+  const actions = Object.keys(ACTIONS).map((action): [string, Command] => [
+    action,
+    (state, dispatch) => applyPmAction(state, dispatch, action),
+  ]);
+  const keys = Object.entries(buildKeymap({ onSave: () => {} }));
+  const rules = ["# ", "```sh ", "---", "[ ] ", "- ", "1. ", "> ", ">[!tip] ", "$$ ", "[[n]]"];
+  const lettersIn = (text: string): string[] => text.match(/\p{sc=Greek}/gu) ?? [];
+
+  for (const note of notes) {
+    const doc = mdToDoc(note);
+    const places = Array.from({ length: doc.content.size }, (_, place) => place).filter(
+      (place) => doc.resolve(place).parent.inlineContent,
+    );
+    const selections = places.flatMap((place, index) => [
+      TextSelection.create(doc, place),
+      TextSelection.create(doc, place, places[(index * 7) % places.length]),
+    ]);
+    for (const selection of selections) {
+      const state = EditorState.create({ doc, selection, plugins: [zuravuInputRules] });
+      const after = actions.map(([name, command]) => [name, run(state, command)] as const);
+      if (selection.empty) {
+        after.push(...keys.map(([name, command]) => [name, run(state, command)] as const));
+        after.push(...rules.map((typed) => [typed, type(state, typed)] as const));
+      }
+      for (const [name, { doc }] of after) {
+        // Pressed on a link, its button takes the address away.
+        const isUnlinked = name === "link" || name === "Mod-k";
+        const expected = isUnlinked ? note.replace(/\]\([^)]*\)/g, "") : note;
+        const where = `${name} at ${selection.from}-${selection.to} of ${note}`;
+        const left = lettersIn(JSON.stringify(doc));
+        const lost = lettersIn(expected).filter((letter) => !left.includes(letter));
+        expect(lost, where).toEqual([]);
+      }
+    }
+  }
+});
+
 describe("toolbar actions", () => {
   const cases: [action: FormatAction, before: string, after: string][] = [
     ["bold", "a ¦word¦", "a ¦**word**"],
@@ -77,7 +120,16 @@ describe("toolbar actions", () => {
     ["callout", "- ¦a\n- b", "> [!note] ¦Note\n>\n> - a\n> - b"],
     ["link", "¦word¦", "¦[word](url)"],
     ["link", "[¦word¦](/x)", "¦word"],
-    ["wikilink", "a ¦b¦", "a [[Note title]]¦"],
+    ["wikilink", "a ¦b ¦c", "a [[b]]¦ c"],
+    ["wikilink", "a¦", "a[[Note title]]¦"],
+    ["wikilink", "a ¦b\n\nc¦", "a b\n\nc[[Note title]]¦"],
+    ["mathInline", "a ¦b¦", "a $b$¦"],
+    ["codeblock", "¦a\nb\nc¦", "```\n¦a\nb\nc\n```"],
+    [
+      "codeblock",
+      "¦See [[Plan]], $x^2$, ![pic](a.png), [a **b**](/x) and 2 * 3 * 4_5¦",
+      "```\n¦See [[Plan]], $x^2$, ![pic](a.png), [a b](/x) and 2 * 3 * 4_5\n```",
+    ],
   ];
   test.each(cases)("%s on %j", (action, before, after) => {
     const state = run(stateOf(before), (now, dispatch) => applyPmAction(now, dispatch, action));
@@ -117,6 +169,14 @@ describe("keys", () => {
     ],
     ["a title leads to its empty text", "Enter", "> [!tip] a¦", "> [!tip] a\n>\n> ¦"],
     ["a cell keeps its paragraph", "Enter", "| a¦ |\n| - |", "| a<br>¦ |\n| ------ |"],
+    [
+      "text below code joins it",
+      "Backspace",
+      "```\na\n```\n\n¦b [[c]]\nd",
+      "```\na¦b [[c]]\nd\n```",
+    ],
+    ["text below code comes up", "Delete", "```\na¦\n```\n\nb [[c]]\nd", "```\na¦b [[c]]\nd\n```"],
+    ["code joins the text above", "Backspace", "a\n\n```\n¦b\nc\n```", "a¦b\nc"],
     ["code keeps its lines", "Enter", "```\na¦b\n```", "```\na\n¦b\n```"],
   ];
   const keys = buildKeymap({ onSave: () => {} });
@@ -150,7 +210,8 @@ describe("typed markdown", () => {
     ["> [!tip] a", "¦", "> > [!tip] a¦"],
     [">[!Tip] a", "¦", "> [!tip] a¦"],
     [">[!nothing] a", "¦", "\\>\\[!nothing] a¦"],
-    ["$$ ", "¦b", "$$\n$$"],
+    ["$$ ", "¦b", "$$\nb\n$$"],
+    ["```sh ", "¦a [[b]]\nc", "```sh\n¦a [[b]]\nc\n```"],
     ["**a** *b* ~~c~~ `d` e", "¦", "**a** *b* ~~c~~ `d` e¦"],
     ["[[ A | b ]] $x$ ", "¦", "[[ A | b ]] $x$ ¦"],
     ["3 * 4 * 5 ~~ 6 ~~", "¦", "3 * 4 * 5 \\~\\~ 6 \\~\\~¦"],

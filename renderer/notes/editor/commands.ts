@@ -14,6 +14,7 @@ import {
   type EditorState,
   type Transaction,
 } from "prosemirror-state";
+import { writeAsText } from "./as-text.ts";
 import { calloutDefaultTitle } from "../markdown-kit.ts";
 import type { SourceAction } from "../source-actions.ts";
 import { noteSchema } from "./schema.ts";
@@ -26,7 +27,10 @@ export type FormatAction = SourceAction;
 const mark = (name: string, attrs?: object): Command =>
   toggleMark(marks[name]!, attrs ?? null, { removeWhenPresent: false });
 
-const ACTIONS: Record<FormatAction, Command> = {
+/** What a new wiki link leads to until somebody names a note. */
+export const NEW_TARGET = "Note title";
+
+export const ACTIONS: Readonly<Record<FormatAction, Command>> = {
   bold: mark("strong"),
   italic: mark("em"),
   strike: mark("strikethrough"),
@@ -39,14 +43,17 @@ const ACTIONS: Record<FormatAction, Command> = {
   task: taskAction,
   quote: wrapIn(nodes["blockquote"]!),
   callout: calloutAction,
-  codeblock: setBlockType(nodes["code_block"]!, { lang: "" }),
+  codeblock: codeAction,
   table: insertTable,
   hr: insert(() => noteSchema.node("horizontal_rule")),
   link: toggleLink,
   image: insertImage,
-  wikilink: insert(() => noteSchema.node("wikilink", { target: "Note title" })),
-  mathInline: insert(() => noteSchema.node("math_inline", { src: "x" })),
-  mathBlock: insert(() => noteSchema.node("math_block", { src: "E = mc^2" })),
+  wikilink: insert(
+    (words) => noteSchema.node("wikilink", { target: words ?? NEW_TARGET }),
+    /^[^[\]|\n]+$/,
+  ),
+  mathInline: insert((words) => noteSchema.node("math_inline", { src: words ?? "x" }), /^[^$\n]+$/),
+  mathBlock: insert((words) => noteSchema.node("math_block", { src: words ?? "E = mc^2" }), /./s),
   mermaid: insert(() =>
     noteSchema.node("code_block", { lang: "mermaid" }, noteSchema.text("graph TD;")),
   ),
@@ -65,20 +72,70 @@ export function applyPmAction(
   );
 }
 
-function insert(create: () => Node): Command {
+function codeAction(state: EditorState, dispatch?: (tr: Transaction) => void): boolean {
+  const type = nodes["code_block"]!;
+  if (!setBlockType(type, { lang: "" })(state)) return false;
+  const { tr } = state;
+  for (const { $from, $to } of state.selection.ranges) {
+    writeAsText(tr, tr.mapping.map($from.pos, -1), tr.mapping.map($to.pos));
+  }
+  for (const { $from, $to } of tr.selection.ranges) {
+    tr.setBlockType($from.pos, $to.pos, type, { lang: "" });
+  }
+  dispatch?.(tr.scrollIntoView());
+  return true;
+}
+
+/** The chosen words become part of what is made, where they can; else it comes behind them. */
+function insert(create: (words?: string) => Node, words?: RegExp): Command {
   return (state, dispatch) => {
-    dispatch?.(state.tr.replaceSelectionWith(create()).scrollIntoView());
+    const { tr } = state;
+    const chosen = words && chosenWords(state);
+    const used = chosen && words.test(chosen) ? chosen.trim() : "";
+    if (used) {
+      // A blank chosen along with a word stays beside it.
+      const start = state.selection.from + chosen!.indexOf(used);
+      tr.setSelection(TextSelection.create(tr.doc, start, start + used.length));
+    } else goBehind(tr);
+    dispatch?.(tr.replaceSelectionWith(create(used || undefined)).scrollIntoView());
     return true;
   };
 }
 
+/** The selected text, unless there is more to it than letters. */
+function chosenWords({ selection, doc }: EditorState): string | undefined {
+  const { $from, $to, from, to, empty } = selection;
+  if (empty || !$from.sameParent($to) || !$from.parent.inlineContent) return undefined;
+  let isText = !$from.parent.type.spec.code;
+  doc.nodesBetween(from, to, (node) => {
+    if (node.isInline && (!node.isText || marks["link"]!.isInSet(node.marks))) isText = false;
+  });
+  return isText ? doc.textBetween(from, to) : undefined;
+}
+
+/** What is inserted takes the place of nothing. */
+function goBehind(tr: Transaction): void {
+  const { selection, doc } = tr;
+  if (selection.empty) return;
+  const $end = doc.resolve(selection.to);
+  const place = $end.parent.inlineContent
+    ? TextSelection.create(doc, selection.to)
+    : (Selection.findFrom($end, 1, true) ?? Selection.findFrom($end, -1, true));
+  if (place) tr.setSelection(place);
+  else {
+    tr.insert(doc.content.size, nodes["paragraph"]!.create());
+    tr.setSelection(Selection.atEnd(tr.doc));
+  }
+}
+
 /** Selected, so that its address can be given. */
 function insertImage(state: EditorState, dispatch?: (tr: Transaction) => void): boolean {
-  const tr = state.tr.replaceSelectionWith(noteSchema.node("image", { src: "", alt: "alt" }));
-  const { nodeBefore, pos } = tr.selection.$from;
-  if (nodeBefore?.type === nodes["image"]) tr.setSelection(NodeSelection.create(tr.doc, pos - 1));
-  dispatch?.(tr.scrollIntoView());
-  return true;
+  const create = (words = "alt") => noteSchema.node("image", { src: "", alt: words });
+  return insert(create, /./)(state, (tr) => {
+    const { nodeBefore, pos } = tr.selection.$from;
+    if (nodeBefore?.type === nodes["image"]) tr.setSelection(NodeSelection.create(tr.doc, pos - 1));
+    dispatch?.(tr);
+  });
 }
 
 function toggleLink(state: EditorState, dispatch?: (tr: Transaction) => void): boolean {
@@ -227,6 +284,21 @@ export const goToNodeBefore: Command = (state, dispatch, view) => {
   return true;
 };
 
+/** A formula or a drawing next to the text is selected by the first press, and goes by the next. */
+export function selectDrawing(side: -1 | 1): Command {
+  return (state, dispatch) => {
+    const { $from, empty } = state.selection;
+    const isAtEdge = $from.parentOffset === (side < 0 ? 0 : $from.parent.content.size);
+    if (!empty || !isAtEdge || $from.depth === 0) return false;
+    const edge = side < 0 ? $from.before() : $from.after();
+    const next = state.doc.resolve(edge)[side < 0 ? "nodeBefore" : "nodeAfter"];
+    if (next?.type !== nodes["math_block"] && next?.type !== nodes["html_block"]) return false;
+    const start = side < 0 ? edge - next!.nodeSize : edge;
+    dispatch?.(state.tr.setSelection(NodeSelection.create(state.doc, start)).scrollIntoView());
+    return true;
+  };
+}
+
 /** A link made without a selection goes on over the words typed next, until it is ended. */
 export const keepTypingLink = new Plugin({
   appendTransaction(transactions, before, { selection, tr }) {
@@ -294,8 +366,10 @@ function insertTable(state: EditorState, dispatch?: (tr: Transaction) => void): 
     row("table_cell"),
     row("table_cell"),
   ]);
-  const { from } = state.selection;
-  const tr = state.tr.replaceSelectionWith(table);
+  const { tr } = state;
+  goBehind(tr);
+  const { from } = tr.selection;
+  tr.replaceSelectionWith(table);
 
   let nearest: number | undefined;
   tr.doc.descendants((node, pos) => {

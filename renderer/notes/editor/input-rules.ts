@@ -17,6 +17,7 @@ import {
 } from "prosemirror-state";
 import type { EditorView } from "prosemirror-view";
 import { CALLOUT_TYPES } from "../markdown-kit.ts";
+import { writeAsText } from "./as-text.ts";
 import { findAround } from "./commands.ts";
 import { noteSchema } from "./schema.ts";
 
@@ -27,7 +28,7 @@ function buildInputRules(): InputRule[] {
     textblockTypeInputRule(/^(#{1,6})\s$/, nodes["heading"]!, (match) => ({
       level: match[1]!.length,
     })),
-    textblockTypeInputRule(/^```(\w*)\s$/, nodes["code_block"]!, (match) => ({ lang: match[1]! })),
+    codeMarker,
     rule,
     taskMarker,
     wrappingInputRule(/^\s*[-*]\s$/, nodes["bullet_list"]!),
@@ -86,13 +87,28 @@ const calloutMarker = new InputRule(/^>?\s?\[!(\w+)\]\s$/, (state, match, start,
   return tr.setSelection(TextSelection.create(tr.doc, before + 2));
 });
 
-const mathMarker = new InputRule(/^\$\$\s$/, (state, _match, start) => {
+const codeMarker = new InputRule(/^```(\w*)\s$/, (state, match, start, end) => {
+  const $start = state.doc.resolve(start);
+  const index = $start.index(-1);
+  const type = nodes["code_block"]!;
+  if (!$start.node(-1).canReplaceWith(index, index + 1, type)) return null;
+  const tr = state.tr.delete(start, end);
+  writeAsText(tr, start, start);
+  return tr.setBlockType(start, start, type, { lang: match[1]! });
+});
+
+/** What stands in the block already is the formula. */
+const mathMarker = new InputRule(/^\$\$\s$/, (state, _match, start, end) => {
   const $start = state.doc.resolve(start);
   const index = $start.index(-1);
   const type = nodes["math_block"]!;
   if (!$start.node(-1).canReplaceWith(index, index + 1, type)) return null;
   const before = $start.before();
-  const tr = state.tr.replaceWith(before, $start.after(), type.create());
+  const tr = state.tr.delete(start, end);
+  writeAsText(tr, start, start);
+  const { parent } = tr.doc.resolve(start);
+  const src = parent.textBetween(0, parent.content.size, null, "\n");
+  tr.replaceWith(before, before + parent.nodeSize, type.create({ src }));
   return tr.setSelection(NodeSelection.create(tr.doc, before));
 });
 

@@ -7,7 +7,9 @@ import {
   deleteSelection,
   exitCode,
   joinBackward,
+  joinForward,
   liftEmptyBlock,
+  selectNodeForward,
   splitBlock,
 } from "prosemirror-commands";
 import { GapCursor } from "prosemirror-gapcursor";
@@ -15,6 +17,7 @@ import { redo, undo } from "prosemirror-history";
 import { liftListItem, sinkListItem } from "prosemirror-schema-list";
 import { TextSelection, Selection, type Command } from "prosemirror-state";
 import { addRowAfter, goToNextCell, isInTable } from "prosemirror-tables";
+import { keepingAll } from "./as-text.ts";
 import {
   applyPmAction,
   breakInCell,
@@ -23,6 +26,7 @@ import {
   findAround,
   goToNodeBefore,
   insertHardBreak,
+  selectDrawing,
   joinOverListBoundary,
   splitListItemTask,
   type FormatAction,
@@ -57,13 +61,11 @@ export function buildKeymap({ onSave }: KeyMapDeps): Record<string, Command> {
     ),
     "Shift-Enter": chainCommands(exitCode, insertHardBreak),
     "Mod-Enter": chainCommands(exitCode, exitCallout),
-    Backspace: chainCommands(
-      deleteSelection,
-      deleteEmptyListItemAtStart,
-      joinOverListBoundary,
-      joinBackward,
-      goToNodeBefore,
-    ),
+    Backspace: backspace,
+    "Mod-Backspace": backspace,
+    "Shift-Backspace": backspace,
+    Delete: deleteForward,
+    "Mod-Delete": deleteForward,
     Tab: chainCommands(goToNextCell(1), intoNewRow, sinkListItem(listItem), stayInItem),
     "Shift-Tab": chainCommands(goToNextCell(-1), liftListItem(listItem)),
     "Mod-End": toEnd,
@@ -73,6 +75,25 @@ export function buildKeymap({ onSave }: KeyMapDeps): Record<string, Command> {
     ArrowRight: intoCode("right", 1),
   };
 }
+
+const backspace = chainCommands(
+  deleteSelection,
+  deleteEmptyListItemAtStart,
+  joinOverListBoundary,
+  selectDrawing(-1),
+  keepingAll(joinBackward, ({ selection }) => selection.from),
+  goToNodeBefore,
+);
+
+const deleteForward = chainCommands(
+  deleteSelection,
+  selectDrawing(1),
+  keepingAll(joinForward, ({ doc, selection: { $to } }) => {
+    const next = $to.depth ? Selection.findFrom(doc.resolve($to.after()), 1, true) : null;
+    return next?.from ?? $to.pos;
+  }),
+  selectNodeForward,
+);
 
 const action =
   (name: FormatAction): Command =>

@@ -242,6 +242,8 @@ const inlines: Record<string, NodeSpec> = {
     group: "inline",
     inline: true,
     selectable: false,
+    // Stands for the line ends of code when that becomes text, and the other way round.
+    linebreakReplacement: true,
     parseDOM: [{ tag: "br" }],
     toDOM: () => ["br"],
   },

@@ -1,15 +1,16 @@
 // The address of the link that the caret is in, or of the picture that is selected: to be seen
-// and changed below it. Enter and leaving the field keep what was typed, Escape does not.
+// and changed below it. For a wiki link, which the caret stands next to, that is a note's title. Enter and leaving the field keep what was typed, Escape does not.
 
 import type { Mark, Node } from "prosemirror-model";
 import { NodeSelection, Plugin, TextSelection, type EditorState } from "prosemirror-state";
 import type { PluginView } from "prosemirror-state";
 import type { EditorView } from "prosemirror-view";
+import { NEW_TARGET } from "../commands.ts";
 import { noteSchema, textAttr } from "../schema.ts";
 import { element } from "./panel-view.ts";
 
 /** What a new link or picture has until somebody names its place. */
-const NOT_GIVEN = new Set(["", "url"]);
+const NOT_GIVEN = new Set(["", "url", NEW_TARGET]);
 const GAP_PX = 4;
 const EDGE_PX = 8;
 
@@ -21,16 +22,24 @@ interface Addressed {
   address: string;
   from: number;
   to: number;
-  /** Undefined for a picture. */
+  /** Where a picture or a wiki link keeps it. */
+  attr?: "src" | "target";
   link?: Mark;
 }
 
 function addressedAt({ selection }: EditorState): Addressed | undefined {
-  if (selection instanceof NodeSelection && selection.node.type.name === "image") {
-    return { address: textAttr(selection.node, "src"), from: selection.from, to: selection.to };
-  }
-  const { $from, to } = selection;
+  const { $from, from, to } = selection;
+  const ofNode = (node: Node, start: number): Addressed | undefined => {
+    const attr = ({ image: "src", wikilink: "target" } as const)[node.type.name];
+    return attr && { address: textAttr(node, attr), attr, from: start, to: start + node.nodeSize };
+  };
+  if (selection instanceof NodeSelection) return ofNode(selection.node, from);
   if (!(selection instanceof TextSelection)) return undefined;
+  const { nodeBefore, nodeAfter } = $from;
+  if (selection.empty && nodeBefore?.type.name === "wikilink") {
+    return ofNode(nodeBefore, from - nodeBefore.nodeSize);
+  }
+  if (selection.empty && nodeAfter?.type.name === "wikilink") return ofNode(nodeAfter, from);
   const linkOf = (node: Node | null | undefined) =>
     noteSchema.marks["link"]!.isInSet(node?.marks ?? []);
   const { parent } = $from;
@@ -53,6 +62,7 @@ function addressedAt({ selection }: EditorState): Addressed | undefined {
 class AddressField implements PluginView {
   readonly #view: EditorView;
   readonly #dom = element("label", "zuravu-pm-address");
+  readonly #label = document.createElement("span");
   readonly #field = document.createElement("input");
   #isCancelled = false;
 
@@ -60,8 +70,7 @@ class AddressField implements PluginView {
     this.#view = view;
     this.#field.type = "text";
     this.#field.spellcheck = false;
-    this.#field.placeholder = "https://…";
-    this.#dom.append("Address", this.#field);
+    this.#dom.append(this.#label, this.#field);
     this.#dom.hidden = true;
     this.#field.addEventListener("keydown", (event) => {
       if (event.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
@@ -83,6 +92,9 @@ class AddressField implements PluginView {
     const found = host && view.editable ? addressedAt(view.state) : undefined;
     this.#dom.hidden = !found;
     if (!host || !found) return;
+    const isNote = found.attr === "target";
+    this.#label.textContent = isNote ? "Note" : "Address";
+    this.#field.placeholder = isNote ? "Title of the note" : "https://…";
     if (document.activeElement !== this.#field) this.#field.value = found.address;
     this.#place(host, found);
     const isNew = before && !addressedAt(before) && !before.doc.eq(view.state.doc);
@@ -117,11 +129,14 @@ class AddressField implements PluginView {
 
   #keep(): void {
     const found = addressedAt(this.#view.state);
-    const address = this.#field.value.trim();
-    if (!found || address === found.address) return;
+    if (!found) return;
+    const typed = this.#field.value.trim();
+    // These would end a wiki link.
+    const address = found.attr === "target" ? typed.replace(/[[\]|]+/g, " ").trim() : typed;
+    if (address === found.address || (found.attr === "target" && !address)) return;
     const { tr } = this.#view.state;
-    if (!found.link) tr.setNodeAttribute(found.from, "src", address);
-    else {
+    if (found.attr) tr.setNodeAttribute(found.from, found.attr, address);
+    else if (found.link) {
       tr.removeMark(found.from, found.to, found.link);
       const link = found.link.type.create({ ...found.link.attrs, href: address });
       if (address) tr.addMark(found.from, found.to, link);
