@@ -34,6 +34,46 @@ describe("a copy from a web page", () => {
       '<p>so <span class="katex"><math><annotation encoding="application/x-tex">x^2</annotation></math><span>x2</span></span></p>',
       "so $x^2$",
     ],
+    [
+      "lists of a word processor",
+      "<p class=MsoListParagraphCxSpFirst style='margin-left:36.0pt;mso-list:l0 level1 lfo1'><![if !supportLists]><span style='font-family:Symbol'><span style='mso-list:Ignore'>·<span>&nbsp;&nbsp; </span></span></span><![endif]>First <b>bold</b><o:p></o:p></p>\n<p class=MsoListParagraphCxSpMiddle style='margin-left:36.0pt;mso-list:l0 level2 lfo1'><![if !supportLists]><span style='font-family:Symbol'><span style='mso-list:Ignore'>o<span>&nbsp;&nbsp; </span></span></span><![endif]>Sub<o:p></o:p></p>\n<p class=MsoListParagraphCxSpLast style='margin-left:36.0pt;mso-list:l0 level1 lfo1'><![if !supportLists]><span style='font-family:Symbol'><span style='mso-list:Ignore'>·<span>&nbsp;&nbsp; </span></span></span><![endif]>Last<o:p></o:p></p>\n<p class=MsoNormal>Text</p><p class=MsoListParagraph style='margin-left:36.0pt;mso-list:l1 level1 lfo1'><![if !supportLists]><span style='font-family:Symbol'><span style='mso-list:Ignore'>3.<span>&nbsp;&nbsp; </span></span></span><![endif]>Three<o:p></o:p></p>\n<p class=MsoListParagraph style='margin-left:36.0pt;mso-list:l1 level2 lfo1'><![if !supportLists]><span style='font-family:Symbol'><span style='mso-list:Ignore'>a)<span>&nbsp;&nbsp; </span></span></span><![endif]>A<o:p></o:p></p>\n<p class=MsoListParagraph style='margin-left:36.0pt;mso-list:l1 level1 lfo1'><![if !supportLists]><span style='font-family:Symbol'><span style='mso-list:Ignore'>4.<span>&nbsp;&nbsp; </span></span></span><![endif]>Four<o:p></o:p></p>\n",
+      "- First **bold**\n  - Sub\n- Last\n\nText\n\n3. Three\n   1. A\n4. Four",
+    ],
+    [
+      "lists of a word processor in the browser",
+      '<div><div class="ListContainerWrapper"><ul role="list"><li data-listid="1" data-aria-level="1"><p>a</p></li></ul></div><div class="ListContainerWrapper"><ul role="list"><li data-listid="1" data-aria-level="2"><p>b</p></li></ul></div><div class="ListContainerWrapper"><ul role="list"><li data-listid="1" data-aria-level="1"><p>c</p></li></ul></div></div>',
+      "- a\n  - b\n- c",
+    ],
+    [
+      "lines of a code editor",
+      `<meta charset="utf-8"><div style="color: #ccc;font-family: Consolas, 'Courier New', monospace;white-space: pre;"><div><span>if (a) {</span></div><div><span>  b();</span></div><br><div>}</div></div>`,
+      "```\nif (a) {\n  b();\n\n}\n```",
+    ],
+    [
+      "lines of another code editor",
+      "<pre style=\"font-family:'JetBrains Mono',monospace\"><span>a</span><br>  b<br></pre>",
+      "```\na\n  b\n```",
+    ],
+    [
+      "a word of a code editor",
+      '<div style="font-family: Menlo; white-space: pre;"><div><span>useful</span></div></div>',
+      "useful",
+    ],
+    [
+      "boxes that were ticked",
+      '<ul><li role="checkbox" aria-checked="true"><img src="data:," aria-roledescription="checkbox"><p>a</p></li><li role="checkbox" aria-checked="false"><p>b</p></li></ul>',
+      "- [x] a\n- [ ] b",
+    ],
+    [
+      "a list right within a list",
+      "<ul><li>a</li><ul><li>b</li></ul><li>c</li></ul>",
+      "- a\n  - b\n- c",
+    ],
+    [
+      "lines of a mail",
+      "<div>a<br></div><div><br></div><div>b</div><p class=MsoNormal>c<o:p></o:p></p><p class=MsoNormal><o:p>&nbsp;</o:p></p><p class=MsoNormal>d</p>",
+      "a\n\nb\n\nc\n\nd",
+    ],
     ["a script", "<p onclick='x()'>a<script>b()</script></p><style>c</style>", "a"],
   ];
   test.each(cases)("%s", (_name, html, markdown) => {

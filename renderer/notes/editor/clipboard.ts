@@ -6,6 +6,8 @@ import { Selection } from "prosemirror-state";
 import { CellSelection, handlePaste as pasteCells, isInTable } from "prosemirror-tables";
 import type { EditorView } from "prosemirror-view";
 import { leafAsText } from "./as-text.ts";
+import { tidyCode } from "./foreign-code.ts";
+import { tidyLists } from "./foreign-lists.ts";
 import { mdToDoc } from "./from-markdown.ts";
 import { noteSchema } from "./schema.ts";
 import { docToMarkdown } from "./to-markdown.ts";
@@ -110,10 +112,23 @@ export function tidyPastedHtml(html: string): string {
   // A copy out of a note is in those forms already.
   if (html.includes("data-pm-slice")) return html;
   const page = new DOMParser().parseFromString(html, "text/html");
+  tidyCode(page);
+  tidyLists(page);
   page.querySelectorAll("table").forEach(tidyTable);
   page.querySelectorAll("li").forEach(tidyTask);
   page.querySelectorAll("math, .katex, mjx-container").forEach(tidyFormula);
+  tidyLineEnds(page);
   return page.body.innerHTML;
+}
+
+/** Mails keep their empty lines as blocks with nothing to see, and end lines twice. */
+function tidyLineEnds(page: Document): void {
+  for (const end of page.querySelectorAll("br")) {
+    if (!end.nextSibling && end.parentElement!.matches(BLOCKS)) end.remove();
+  }
+  for (const line of page.querySelectorAll("p, div")) {
+    if (!line.querySelector("*:not(span, o\\:p)") && line.textContent === "\u00a0") line.remove();
+  }
 }
 
 /** Every cell one line of text, every row equally long, the first row the head. */
@@ -156,10 +171,16 @@ function inOneLine(cell: HTMLTableCellElement): ChildNode[] {
 }
 
 function tidyTask(item: HTMLLIElement): void {
-  const box = item.querySelector<HTMLInputElement>("input[type=checkbox]");
-  if (!box || box.closest("li") !== item) return;
-  item.dataset["checked"] = String(box.hasAttribute("checked"));
-  box.remove();
+  const box = item.querySelector("input[type=checkbox], [role=checkbox], [aria-roledescription]");
+  const isOwn = box?.closest("li") === item;
+  const checked =
+    item.getAttribute("aria-checked") ?? (isOwn ? box!.getAttribute("aria-checked") : null);
+  if (checked !== null) item.dataset["checked"] = String(checked === "true");
+  else if (isOwn && box!.matches("input")) {
+    item.dataset["checked"] = String(box!.hasAttribute("checked"));
+  }
+  // The picture of a box, if it is one.
+  if (isOwn && !box!.textContent) box!.remove();
 }
 
 /** Pages hold a formula several times over: to see, to hear, and as it was written. */

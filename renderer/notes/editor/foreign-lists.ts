@@ -1,0 +1,93 @@
+// Lists as word processors put them on the clipboard: every item by itself, with its level and
+// its list written beside it.
+
+interface Item {
+  element: HTMLElement;
+  level: number;
+  /** Items of one list have the same. */
+  list: string;
+  /** Undefined for a bullet. */
+  number: number | undefined;
+}
+
+const NUMBER = /^[\s(]*(?:(\d+)|[a-z]+)[.)]/i;
+
+/** Gives the page the lists that are meant. */
+export function tidyLists(page: Document): void {
+  const items = [
+    ...page.querySelectorAll<HTMLElement>("[style*=mso-list], li[data-aria-level]"),
+  ].flatMap((element) => itemOf(element) ?? []);
+  let open: { list: HTMLElement; item: Item }[] = [];
+  let last: HTMLElement | undefined;
+  for (const item of items) {
+    const { element, level, number } = item;
+    const block = wrapperOf(element);
+    if (!last || !isNextTo(last, block)) open = [];
+    while (open.length && open.at(-1)!.item.level > level) open.pop();
+    const same = open.at(-1);
+    const goesOn =
+      same?.item.level === level &&
+      same.item.list === item.list &&
+      (same.item.number === undefined) === (number === undefined);
+    if (same?.item.level === level && !goesOn) open.pop();
+    if (!goesOn) {
+      const list = page.createElement(number === undefined ? "ul" : "ol");
+      if (number !== undefined && number > 1) list.setAttribute("start", String(number));
+      const around = open.at(-1)?.list.lastElementChild;
+      if (around) around.append(list);
+      else block.before(list);
+      open.push({ list, item });
+      if (!around) last = list;
+    }
+    const entry = page.createElement("li");
+    for (const name of ["role", "aria-checked"]) {
+      const value = element.getAttribute(name);
+      if (value !== null) entry.setAttribute(name, value);
+    }
+    entry.append(...element.childNodes);
+    open.at(-1)!.list.append(entry);
+    block.remove();
+  }
+}
+
+function itemOf(element: HTMLElement): Item | undefined {
+  const online = element.dataset["ariaLevel"];
+  if (online) {
+    const isNumbered = element.parentElement?.tagName === "OL";
+    const number = isNumbered
+      ? Number(element.parentElement?.getAttribute("start") ?? 1)
+      : undefined;
+    return { element, level: Number(online), list: element.dataset["listid"] ?? "", number };
+  }
+  const place = /mso-list:\s*(l\d+)\s+level(\d+)/.exec(element.getAttribute("style") ?? "");
+  if (!place) return undefined;
+  const marks = [...element.querySelectorAll<HTMLElement>("[style*='mso-list']")].filter((mark) =>
+    /mso-list:\s*ignore/i.test(mark.getAttribute("style") ?? ""),
+  );
+  // Whether it is numbered shows only in what is drawn before it.
+  const number = NUMBER.exec(marks[0]?.textContent ?? "");
+  for (const mark of marks) mark.remove();
+  return {
+    element,
+    level: Number(place[2]),
+    list: place[1]!,
+    number: number ? Number(number[1] ?? 1) : undefined,
+  };
+}
+
+/** An item alone in a list of its own stands for that list. */
+function wrapperOf(element: HTMLElement): HTMLElement {
+  let block = element;
+  if (element.tagName !== "LI") return block;
+  while (
+    block.parentElement &&
+    block.parentElement.tagName !== "BODY" &&
+    block.parentElement.children.length === 1
+  ) {
+    block = block.parentElement;
+  }
+  return block;
+}
+
+const isNextTo = (list: HTMLElement, block: HTMLElement): boolean =>
+  list.nextElementSibling === block;
