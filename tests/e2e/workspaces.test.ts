@@ -1,10 +1,10 @@
 // Workspaces through the menu in the navigation: once by mouse, once without one.
 
-import { readdirSync, readFileSync, statSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
-import { openApplication, startServer } from "./application.ts";
+import { newProfile, openApplication, startServer } from "./application.ts";
 
 declare const assistant: AssistantBridge;
 
@@ -72,9 +72,16 @@ test("workspaces are made, protected, locked, opened and deleted, and no unsaved
   await expect.poll(names).toEqual([first]);
 });
 
-test("what stands in a field of a protected workspace is nowhere in the clear", async () => {
+test("what a protected workspace shows is nowhere in the clear: what is in its fields, and web pictures that were kept", async () => {
   await using server = await startServer();
-  const app = await openApplication({ environment: server.settings });
+  const profile = newProfile();
+  const left = join(profile, "cache/browser/Default/Cache");
+  mkdirSync(left, { recursive: true });
+  writeFileSync(join(left, "of-an-earlier-version"), "zebraquartz");
+  const app = await openApplication({
+    profile,
+    environment: { ...server.settings, XDG_CACHE_HOME: join(profile, "cache") },
+  });
   await app.signIn();
   await app.page.evaluate(() => assistant.workspaceSetPassword({ newPassword: "plum" }));
   await app.page.getByRole("button", { name: "Chat", exact: true }).first().click();

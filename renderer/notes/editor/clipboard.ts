@@ -174,13 +174,13 @@ function tidyTask(item: HTMLLIElement): void {
   const box = item.querySelector("input[type=checkbox], [role=checkbox], [aria-roledescription]");
   const isOwn = box?.closest("li") === item;
   const checked =
-    item.getAttribute("aria-checked") ?? (isOwn ? box!.getAttribute("aria-checked") : null);
+    item.getAttribute("aria-checked") ?? (isOwn ? box.getAttribute("aria-checked") : null);
   if (checked !== null) item.dataset["checked"] = String(checked === "true");
-  else if (isOwn && box!.matches("input")) {
-    item.dataset["checked"] = String(box!.hasAttribute("checked"));
+  else if (isOwn && box.matches("input")) {
+    item.dataset["checked"] = String(box.hasAttribute("checked"));
   }
   // The picture of a box, if it is one.
-  if (isOwn && !box!.textContent) box!.remove();
+  if (isOwn && !box.textContent) box.remove();
 }
 
 /** Pages hold a formula several times over: to see, to hear, and as it was written. */
