@@ -15,6 +15,7 @@ import {
   assertTrusted,
   type Code,
   FailedRun,
+  isAbsentOr,
   isHistory,
   isTextList,
   runnableText,
@@ -93,7 +94,7 @@ export function installedPlugins(store: DocumentStore): PluginDocument[] {
 }
 
 function isWhole(document: Document): document is PluginDocument {
-  const { manifest, impls, hooks, grant, approvedGrant, disabled, learned, versions } =
+  const { manifest, impls, hooks, grant, approvedGrant, disabled, learned, enabled } =
     document.data as Partial<PluginData>;
   try {
     const lists = [
@@ -107,11 +108,15 @@ function isWhole(document: Document): document is PluginDocument {
       validateManifest(manifest as PluginManifest).length === 0 &&
       manifest?.id === document.title &&
       typeof impls === "object" &&
+      typeof enabled === "boolean" &&
       allHooks(hooks).every(({ impl }) => typeof impl === "string") &&
+      (hooks?.timers ?? []).every(
+        ({ at, everySeconds }) => isAbsentOr("string", at) && isAbsentOr("number", everySeconds),
+      ) &&
       isGrant(grant) &&
       isGrant(approvedGrant) &&
       lists.every(isTextList) &&
-      isHistory(versions)
+      isHistory(document.data)
     );
   } catch {
     return false;

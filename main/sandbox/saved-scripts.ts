@@ -15,6 +15,7 @@ import {
   assertTrusted,
   type Code,
   FailedRun,
+  isAbsentOr,
   isHistory,
   type IsTrusted,
   runnableText,
@@ -64,7 +65,7 @@ export function requireScript(store: DocumentStore, name: string): ScriptDocumen
 }
 
 function isWhole(document: Document): document is ScriptDocument {
-  const { source, grant, approvedGrant, description, paramsSchema, versions } =
+  const { source, grant, approvedGrant, description, paramsSchema, runs } =
     document.data as Partial<ScriptData>;
   return (
     typeof source === "string" &&
@@ -72,7 +73,8 @@ function isWhole(document: Document): document is ScriptDocument {
     typeof paramsSchema === "object" &&
     isGrant(grant) &&
     isGrant(approvedGrant) &&
-    isHistory(versions)
+    isAbsentOr("number", runs) &&
+    isHistory(document.data)
   );
 }
 

@@ -35,12 +35,22 @@ export interface Version {
 }
 
 /** Documents come from other devices too, and anything may be written into them. */
-export function isHistory(versions: unknown): boolean {
+export function isHistory({ version, versions }: DocumentData): boolean {
+  if (typeof version !== "number") return false;
   if (!isGiven(versions)) return true;
   return (
     Array.isArray(versions) &&
-    versions.every((entry: Partial<Version> | null) => typeof entry?.savedAt === "string")
+    versions.every(
+      (entry: Partial<Version> | null) =>
+        typeof entry?.version === "number" &&
+        typeof entry.savedAt === "string" &&
+        isAbsentOr("string", entry.note),
+    )
   );
+}
+
+export function isAbsentOr(kind: "string" | "number", value: unknown): boolean {
+  return !isGiven(value) || typeof value === kind;
 }
 
 export function isTextList(value: unknown): boolean {

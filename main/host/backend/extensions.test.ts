@@ -520,3 +520,35 @@ test("whatever a member changes in a shared script or plugin, no code or right c
     expect(copies.length).toBeGreaterThan(3);
   }
 }, 60_000);
+
+test("whatever shape a member gives a shared script or plugin, the workspace opens", async () => {
+  await call("script_save", report);
+  await call("plugin_install", habits);
+  isShared = true;
+  // Such an object can't even be made a text.
+  const odd = { toString: 1, valueOf: 1 };
+  const misshaped = (value: unknown): unknown[] => {
+    if (typeof value !== "object" || value === null) return [odd];
+    const inner = Object.entries(value).flatMap(([name, part]) =>
+      misshaped(part).map((changed) =>
+        Array.isArray(value) ? value.with(Number(name), changed) : { ...value, [name]: changed },
+      ),
+    );
+    return [odd, ...inner];
+  };
+  for (const { id, type, data } of ["script", "plugin"].flatMap((type) =>
+    backend.documents.list({ type }),
+  )) {
+    for (const copy of misshaped(data).slice(1) as Record<string, unknown>[]) {
+      backend.documents.update(id, { data: copy });
+      expect(JSON.stringify(backend.extensions.pluginsList()), type).not.toContain("toString");
+    }
+  }
+  for (const { id, data } of backend.documents.list({ type: "plugin" })) {
+    const hooks = { timers: [{ impl: "tick", everySeconds: odd }] };
+    backend.documents.update(id, { data: { ...data, hooks } });
+  }
+  await backend.close();
+  await open();
+  expect(await offeredTools()).not.toContain("habit_add");
+}, 60_000);
