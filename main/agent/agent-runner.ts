@@ -88,6 +88,8 @@ export interface AgentRunnerDeps {
   isStopped?: () => boolean;
   /** The model that the client really asks when a conversation wants this one. */
   modelFor?: (wanted: string) => string;
+  /** Windows that servers named when they refused a request, by model; later runs begin with them. */
+  toldWindows?: Map<string, number>;
 }
 
 /**
@@ -194,11 +196,15 @@ export class AgentRunner {
     const asked = this.#with.modelFor?.(model) ?? model;
     const info = offered.find((known) => isNamed(known, asked));
     const windowTokens =
-      info?.contextWindow ?? config.options?.context?.assumedWindowTokens ?? DEFAULT_WINDOW_TOKENS;
+      this.#with.toldWindows?.get(asked) ??
+      info?.contextWindow ??
+      config.options?.context?.assumedWindowTokens ??
+      DEFAULT_WINDOW_TOKENS;
     const run: Run = {
       taskId,
       config,
       model,
+      askedModel: asked,
       info,
       windowTokens,
       mostTokens: Infinity,
@@ -384,11 +390,11 @@ export class AgentRunner {
 
   /** Few servers tell how much they take: after a refusal for length they get less. */
   async #reply(run: Run, messages: TaskMessage[], offered: ChatTool[]): Promise<ChatChoice> {
-    const { windowTokens } = run;
-    const answerTokens = Math.min(windowTokens * ANSWER_SHARE, MOST_ANSWER_TOKENS);
     const toolTokens = JSON.stringify(offered).length / LETTERS_PER_TOOL_TOKEN;
-    const left = Math.max(windowTokens - toolTokens - answerTokens, answerTokens);
     for (let refused = Infinity; ;) {
+      const { windowTokens } = run;
+      const answerTokens = Math.min(windowTokens * ANSWER_SHARE, MOST_ANSWER_TOKENS);
+      const left = Math.max(windowTokens - toolTokens - answerTokens, answerTokens);
       const room = Math.min(left, run.mostTokens);
       const { messages: wire, compaction } = await this.#condensed(run, messages.map(toWire), room);
       // Without a summary the model forgets what is covered. That is the price of going on,
@@ -409,6 +415,12 @@ export class AgentRunner {
         if (tokens >= refused || !LENGTH_REFUSED.test(wordsOf(error))) throw error;
         refused = tokens;
         run.mostTokens = tokens * REFUSED_SHARE;
+        const told = windowIn(wordsOf(error));
+        if (told < windowTokens) {
+          run.windowTokens = told;
+          run.mostTokens = tokens * 0.9;
+          this.#with.toldWindows?.set(run.askedModel, told);
+        }
       }
     }
   }
@@ -533,6 +545,7 @@ interface Run {
   taskId: string;
   config: TaskConfig;
   model: string;
+  askedModel: string;
   info: ModelInfo | undefined;
   windowTokens: number;
   /** Of messages, once the server has refused more. */
@@ -550,6 +563,13 @@ function createTaskId(): string {
 
 function configOf(task: TaskRecord): TaskConfig {
   return JSON.parse(task.configJson) as TaskConfig;
+}
+
+/** As in "maximum context length is 16,384 tokens"; Infinity when it names none. */
+function windowIn(refusal: string): number {
+  const [, tokens] =
+    /(?:context (?:length|size|window)|maximum)\D{0,40}(\d[\d,]{3,})/i.exec(refusal) ?? [];
+  return tokens ? Number(tokens.replaceAll(",", "")) : Infinity;
 }
 
 function countReplies(messages: TaskMessage[]): number {

@@ -61,6 +61,7 @@ export class ChatRuns {
   readonly #queues = new Map<string, SerialQueue>();
   /** Stop switches of the runs under way, never of those still waiting. */
   readonly #switches = new Map<string, AbortController>();
+  readonly #toldWindows = new Map<string, number>();
   readonly #deleted = new Map<string, TaskSnapshot>();
   #closing = false;
 
@@ -297,6 +298,7 @@ export class ChatRuns {
       client: access.client,
       tools: buildDisclosureRegistry(registry, () => tasks.getCompactions(taskId).length > 0),
       listModels: () => access.listModels(),
+      toldWindows: this.#toldWindows,
       modelFor: (wanted) => access.modelFor(wanted),
       contextProvider: ({ prompt }) => this.#retrieveContext(prompt),
       localTime: localNowLabel,
