@@ -52,7 +52,7 @@ import { toProviderMessages, toWire, withoutEarlierPictures } from "./wire.ts";
 const DEFAULT_MAX_STEPS = 20;
 const DEFAULT_WINDOW_TOKENS = 128_000;
 /** Of the window, up to so many tokens; the tools and messages share the rest. */
-const ANSWER_SHARE = 1 / 8;
+const ANSWER_SHARE = 1 / 6;
 const MOST_ANSWER_TOKENS = 4096;
 /** Descriptions of tools repeat themselves, and cost less than other text. */
 const LETTERS_PER_TOOL_TOKEN = 5.5;

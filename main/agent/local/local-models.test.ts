@@ -98,6 +98,20 @@ describe("chat on this machine", () => {
     expect(whole.choices[0]!.message.content).toBe("Hello from the tiny model.");
   });
 
+  test("a stop ends the answer under way, and no later one", async () => {
+    const client = chatClient();
+    const stop = new AbortController();
+    const heard: string[] = [];
+    const onText = (text: string) => {
+      heard.push(text);
+      stop.abort();
+    };
+    await expect(client.complete(ask("hi"), { onText }, stop.signal)).rejects.toThrow();
+    expect(heard.join("").length).toBeLessThan("Hello from the tiny model.".length);
+    const whole = await client.complete(ask("hi"));
+    expect(whole.choices[0]!.message.content).toBe("Hello from the tiny model.");
+  });
+
   test("a model whose file arrives late works then", async () => {
     const file = join(folder, "late.gguf");
     const client = chatClient({ modelPath: file });
