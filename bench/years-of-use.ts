@@ -30,7 +30,7 @@ const MORE_WAIT_MS = 50;
 const SCREENS = [
   { name: "Notes", ready: ".notes:has(.notebook-row):has(.ProseMirror)" },
   { name: "Chat", ready: ".chat-row" },
-  { name: "Todos", ready: ".todo-line" },
+  { name: "To-dos", ready: ".todo-line" },
   { name: "Calendar", ready: ".span-bar" },
   { name: "Home", ready: ".home-row" },
 ];

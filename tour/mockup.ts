@@ -166,7 +166,7 @@ const DESK_NAV = [
   ["home", "🏠", "Home"],
   ["chat", "💬", "Chat"],
   ["notes", "📝", "Notes"],
-  ["todos", "✅", "To-Dos"],
+  ["todos", "✅", "To-dos"],
   ["lists", "🗒️", "Lists"],
   ["calendar", "📅", "Calendar"],
   ["timers", "⏱️", "Timers"],

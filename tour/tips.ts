@@ -28,7 +28,7 @@ export interface Clip {
 /** The hue gives the stage its ground and the group's name its ink. */
 const GROUPS = {
   workspaces: { name: "Workspaces & sharing", hue: "teal" },
-  todos: { name: "To-Dos", hue: "coral" },
+  todos: { name: "To-dos", hue: "coral" },
   assistant: { name: "Assistant", hue: "purple" },
   time: { name: "Timers & calendar", hue: "red" },
   devices: { name: "Devices & settings", hue: "teal" },

@@ -8,7 +8,7 @@ export const WHEEL_LABEL = {
   calendar: "Calendar",
   chat: "Chat",
   notes: "Notes",
-  todos: "To-Dos",
+  todos: "To-dos",
   lists: "Lists",
   timers: "Timers",
   connections: "Connections",

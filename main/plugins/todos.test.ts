@@ -140,7 +140,7 @@ test("arguments that cannot be meant are refused", async () => {
     ["todo_add", { title: "X", priority: "High" }, "priority must be one of low|medium|high"],
     ["todo_add", { title: "X", due: "soon" }, 'due must be an ISO-8601 date/datetime, got "soon"'],
     ["todo_add", { title: "X", repeat: { freq: "hourly" } }, "repeat.freq must be one of"],
-    ["todo_add", {}, "a todo needs a title"],
+    ["todo_add", {}, "a to-do needs a title"],
     ["todo_update", { id, status: "completed" }, "status must be one of open|done"],
     ["todo_complete", { title: "Play" }, 'no todo titled "Play"'],
   ];

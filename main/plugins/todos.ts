@@ -126,12 +126,12 @@ const openTodos: UiSource = {
 const todosView: UiView = {
   id: "todos",
   docType: TODO_TYPE,
-  label: "Todos",
+  label: "To-dos",
   icon: "☑️",
   accent: "green",
   widget: {
     components: [
-      { kind: "stat", source: openTodos, label: "Open todos", aggregate: "count" },
+      { kind: "stat", source: openTodos, label: "Open to-dos", aggregate: "count" },
       {
         kind: "list",
         source: { ...openTodos, orderBy: "data.due", limit: 3 },
@@ -162,7 +162,7 @@ const todosView: UiView = {
   },
   form: {
     fields: [
-      { key: "title", label: "Todo", input: "text", target: "title", required: true },
+      { key: "title", label: "To-do", input: "text", target: "title", required: true },
       { key: "due", label: "Due", input: "datetime", target: "data" },
       {
         key: "priority",
@@ -247,7 +247,7 @@ const isGiven = (value: unknown) => value !== undefined && value !== null;
 export const todosPlugin = definePlugin(
   {
     id: "todos",
-    name: "Todos",
+    name: "To-dos",
     version: "0.1.0",
     description: "Tasks with status, due date, priority",
   },
@@ -283,7 +283,7 @@ export const todosPlugin = definePlugin(
       },
       run(input, { store }) {
         const title = textOf(input.title);
-        if (!title) throw new PluginError("a todo needs a title");
+        if (!title) throw new PluginError("a to-do needs a title");
         const due = filledText(input.due);
         const priority = filledText(input.priority);
         const data: TodoData = { status: "open" };

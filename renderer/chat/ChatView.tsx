@@ -131,7 +131,7 @@ function Conversation({ session, state, compact }: ConversationProps) {
         {!messages.length && !live && !loading && !error && (
           <Empty
             glyph="assistant"
-            text="Ask anything — the assistant can manage your notes, todos, lists, events, and memory."
+            text="Ask anything — the assistant can manage your notes, to-dos, lists, events, and memory."
           />
         )}
         {!loading &&

@@ -138,7 +138,7 @@ function HarnessTab({ settings, patch }: TabProps) {
           onChange={(event) => patch({ autoContext: event.target.checked })}
         />
         <p className="field-hint">
-          Matches what you type against your saved memories, notes, todos, events and lists, and
+          Matches what you type against your saved memories, notes, to-dos, events and lists, and
           attaches anything clearly relevant. The bar is deliberately high, so most messages match
           nothing and are sent exactly as written. Anything attached is shown in the conversation.
         </p>

@@ -47,7 +47,7 @@ export function WorkspaceCreateDialog({ onCreate, onClose }: WorkspaceCreateDial
       }
     >
       <p className="dialog-lead">
-        A separate environment — its own notes, todos, chats, and settings.
+        A separate environment — its own notes, to-dos, chats, and settings.
       </p>
       <TextField
         label="Name"

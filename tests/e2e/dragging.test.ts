@@ -76,7 +76,7 @@ test.runIf(process.platform === "linux")("what a hand drags lands where it is le
   };
 
   const button = (name: string) => page.getByRole("button", { name, exact: true });
-  await button("Todos").first().click();
+  await button("To-dos").first().click();
   const cards = page.locator(".todo-line", { hasText: "Card" });
   await dragAround("list", cards, (row) => row.locator(".grip"));
   await dragAround("tags", page.locator(".side-tag"), (row) => row.locator(".grip"));

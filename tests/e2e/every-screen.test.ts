@@ -120,7 +120,7 @@ test.each(DRESSES)("no screen shuts anybody out on %s, %s", async (skin, scheme)
       await page.locator("main").getByRole("button", { name: "Weekdays" }).click();
       await look("an alarm on weekdays");
     }
-    const add = page.locator("main").getByRole("button", { name: /^\+ New (todo|event)$/ });
+    const add = page.locator("main").getByRole("button", { name: /^\+ New (to-do|event)$/ });
     if (await add.count()) {
       await add.click();
       await look(`${panel}, form`);

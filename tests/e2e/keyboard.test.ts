@@ -25,11 +25,11 @@ test("to-dos and events are made, done and undone without a pointer, and the foc
     await page.getByRole("dialog").waitFor({ state: "detached" });
   };
 
-  await tabTo("Todos");
+  await tabTo("To-dos");
   await press("Enter");
-  await tabTo("+ New todo");
+  await tabTo("+ New to-do");
   for (const title of ["One", "Two", "Three"]) await make(title);
-  expect(await focused()).toBe("+ New todo");
+  expect(await focused()).toBe("+ New to-do");
   await tabTo("One: mark done");
   await press("Space");
   await expect.poll(focused).toBe("Two: mark done");

@@ -150,12 +150,12 @@ test("whoever may only read is told so, sees changes arrive, and can make none",
   });
   await button(ben, "Account").click();
   await button(ben, "Accept").click();
-  await button(ben, "Todos").first().click();
+  await button(ben, "To-dos").first().click();
   await button(ben, "Pick plums").waitFor();
   await ben.page.getByLabel("Shared with you as view-only").waitFor();
   expect(await ben.page.getByLabel("Pick plums: mark done").isDisabled()).toBe(true);
   await button(ben, "Pick plums").click();
-  await ben.page.getByText("you can read this todo but not change it").waitFor();
+  await ben.page.getByText("you can read this to-do but not change it").waitFor();
   expect(await ben.page.getByRole("textbox", { name: "Title" }).isDisabled()).toBe(true);
   await ben.screenshot("view-only-todo");
 

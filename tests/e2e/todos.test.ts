@@ -14,17 +14,17 @@ test("a repeating to-do is completed, taken back, and deleted once; to-dos are o
   const { page } = app;
   const button = (name: string) => page.getByRole("button", { name, exact: true });
   const titles = () => page.locator(".todo-title").allTextContents();
-  await button("Todos").first().click();
+  await button("To-dos").first().click();
 
   for (const title of ["One", "Two", "Three"]) {
-    await button("+ New todo").click();
+    await button("+ New to-do").click();
     await page.getByLabel("Title").fill(title);
     await page.keyboard.press("Enter");
     await page.getByRole("dialog").waitFor({ state: "detached" });
   }
   await expect.poll(titles).toEqual(["One", "Two", "Three"]);
   // Without its year it is no date to the page, and the to-do would have none.
-  await button("+ New todo").click();
+  await button("+ New to-do").click();
   await page.getByLabel("Title").fill("Four");
   await page.getByLabel("Due date").focus();
   await page.keyboard.type("0131");
@@ -65,7 +65,7 @@ test("a repeating to-do is completed, taken back, and deleted once; to-dos are o
     return assistant.docsCreate({ type: "timer", title: "Tea", data });
   });
   await button("Dismiss").click();
-  await page.getByRole("button", { name: "Delete this todo" }).click();
+  await page.getByRole("button", { name: "Delete this to-do" }).click();
   await expect
     .poll(async () => (await todos(page)).filter(({ title }) => title === "Two"))
     .toMatchObject([{ data: { seriesIndex: 1 } }]);

@@ -25,7 +25,7 @@ test("what is half written survives the window, and nothing is made of it unaske
   );
 
   // An edit is kept as those of notes and lists are, with a change from elsewhere beside it.
-  await go("Todos");
+  await go("To-dos");
   await button("Call Ann").click();
   await title().fill("Call Ann and Ben");
   await page.getByRole("radio", { name: "High" }).click();
@@ -38,20 +38,20 @@ test("what is half written survives the window, and nothing is made of it unaske
   });
 
   // Also when another screen takes the form away.
-  await go("Todos");
+  await go("To-dos");
   await button("Call Ann and Ben").click();
   await title().fill("Call Ben");
   await button("Home").dispatchEvent("click");
   await expect.poll(edited).toMatchObject({ title: "Call Ben" });
 
   // Cancelling is a decision.
-  await go("Todos");
+  await go("To-dos");
   await button("Call Ben").click();
   await title().fill("Call nobody");
   await button("Cancel").click();
   await page.getByRole("dialog").waitFor({ state: "detached" });
 
-  await button("+ New todo").click();
+  await button("+ New to-do").click();
   await title().fill("Renew pass");
   await page.getByRole("textbox", { name: "Notes" }).fill("Two photos");
   await page.reload();
@@ -93,17 +93,17 @@ test("what is half written survives the window, and nothing is made of it unaske
   await button("Cancel").click();
   await button("+ New event").waitFor();
 
-  await go("Todos");
+  await go("To-dos");
   await app.screenshot("unfinished-offered");
-  await button("Continue new todo").click();
+  await button("Continue new to-do").click();
   await page.getByText("You began this earlier.").waitFor();
   await app.screenshot("unfinished-todo");
   await title().fill("Renew passport");
   // Even if the window goes before the answer comes, it is one to-do and no draft.
   await button("Create").click();
   await page.reload();
-  await go("Todos");
-  await button("+ New todo").waitFor();
+  await go("To-dos");
+  await button("+ New to-do").waitFor();
   const made = await page.evaluate(() => assistant.docsList({ type: "todo" }));
   expect(made.map((todo) => [todo.title, todo.body]).sort()).toEqual([
     ["Call Ben", ""],

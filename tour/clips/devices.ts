@@ -24,7 +24,7 @@ const TODAY = "Friday, October 30";
 const CARDS = () =>
   slab("Calendar", "blue", ['<div class="event-line"><b>Yoga</b><span>6:30 PM</span></div>']) +
   slab(
-    "To-Dos",
+    "To-dos",
     "coral",
     ["Renew passport", "Call Mom"].map((todo) => `<div class="todo-line"><i></i>${todo}</div>`),
   );

@@ -82,7 +82,7 @@ function todosHead(counts: Record<string, number>): string {
     tagPill(tag, { count, k: `tc-${tag}` }),
   );
   return (
-    large("To-Dos", {
+    large("To-dos", {
       right: `<span>${nb("undo", "undo", "dim round")}${nb("plus", "plus", "round")}</span>`,
     }) +
     seg(MODES, "List") +
@@ -99,14 +99,14 @@ TIPS.add({
   id: "todo-tag-order",
   group: "todos",
   title: "Choose which tag comes first",
-  body: "Your tag order decides which section comes first, on the To-Dos screen and on Today. Drag tags into the order you want. It follows you to your other devices; people you share with keep their own order.",
+  body: "Your tag order decides which section comes first, on the To-dos screen and on Today. Drag tags into the order you want. It follows you to your other devices; people you share with keep their own order.",
   variants: [
     {
       plat: "both",
       size: [880, 600],
-      body: "On the computer, the tags in the To-Dos sidebar are listed in your order: drag one to move it. Your phone follows a moment later, and ⌘Z puts it back.",
+      body: "On the computer, the tags in the To-dos sidebar are listed in your order: drag one to move it. Your phone follows a moment later, and ⌘Z puts it back.",
       steps: [
-        "Open To-Dos on the computer",
+        "Open To-dos on the computer",
         "Drag a tag in the sidebar",
         "Both apps sort by the new order",
       ],
@@ -119,7 +119,7 @@ TIPS.add({
           nav: "todos",
           side: `<div class="side-tags" data-k="dtags"><hr /><h4>Tags</h4>${Object.keys(TODOS).map(tagEntry).join("")}</div>`,
           main:
-            dh("To-Dos", `<div class="modes">${seg(MODES, "List")}</div>`) + orderSecs("d", true),
+            dh("To-dos", `<div class="modes">${seg(MODES, "List")}</div>`) + orderSecs("d", true),
         }) +
         phone({
           x: 600,

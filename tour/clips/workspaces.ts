@@ -25,7 +25,7 @@ function todayBody(workspace: WorkspaceId): [calendar: string, todos: string] {
   const todos = isFamily
     ? [`Soccer cleats for ${CHILD}`, "Pay the water bill", "Book the vet"]
     : ["Renew passport", "Return library books", "Call Mom"];
-  return [slab("Calendar", "blue", events), slab("To-Dos", "coral", todos.map(todo))];
+  return [slab("Calendar", "blue", events), slab("To-dos", "coral", todos.map(todo))];
 }
 
 const GREETING = dh("Good morning", "<small>Friday, October 30</small>");
@@ -113,7 +113,7 @@ const what = {
       row({ check: false, pri: "med", t: "Pay the water bill", s: "#house · Mon" }),
       row({ check: false, pri: "none", t: "Book the vet", s: "#pets" }),
     ]);
-    await k.fadeSwap("d-main", dh("To-Dos", "<small>👪 Family</small>") + todos);
+    await k.fadeSwap("d-main", dh("To-dos", "<small>👪 Family</small>") + todos);
   },
 };
 
@@ -199,7 +199,7 @@ const inviteePage = () =>
   list([
     row({
       t: "New workspace",
-      s: "A separate set of notes, todos and account on this phone.",
+      s: "A separate set of notes, to-dos and account on this phone.",
       cls: "tint wrap",
     }),
   ]) +

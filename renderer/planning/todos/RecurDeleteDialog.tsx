@@ -20,14 +20,14 @@ export function RecurDeleteDialog({ todo, openCount, onClose, onDelete }: RecurD
       onClose={onClose}
       foot={<Button onClick={onClose}>Cancel</Button>}
     >
-      <p>This todo repeats{rule && ` — ${describeRecur(rule).toLowerCase()}.`}</p>
+      <p>This to-do repeats{rule && ` — ${describeRecur(rule).toLowerCase()}.`}</p>
       <div className="delete-choices">
         <button type="button" onClick={() => onDelete(deleteOne)}>
-          <b>Delete this todo</b>
+          <b>Delete this to-do</b>
           <span>Just this one. It comes back on its next date.</span>
         </button>
         <button type="button" className="danger" onClick={() => onDelete(deleteSeries)}>
-          <b>Delete the recurring todo</b>
+          <b>Delete the repeating to-do</b>
           <span>
             Stops it repeating and removes {openOnes}. Completed ones stay in your history.
           </span>

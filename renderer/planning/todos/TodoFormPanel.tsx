@@ -97,7 +97,7 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
     };
   }, []);
 
-  const heading = isReadOnly ? "Todo" : editing ? "Edit todo" : "New todo";
+  const heading = isReadOnly ? "To-do" : editing ? "Edit to-do" : "New to-do";
   return (
     <FormPanel
       heading={heading}
@@ -111,7 +111,7 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
       onError={onError}
     >
       {isReadOnly && (
-        <Notice text="Shared with you as view-only — you can read this todo but not change it." />
+        <Notice text="Shared with you as view-only — you can read this to-do but not change it." />
       )}
       <fieldset disabled={isReadOnly}>
         <TextField

@@ -181,7 +181,7 @@ export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
               {open.length} open · {done.length} done
             </span>
             <Button look="primary" onClick={() => openForm(null)}>
-              {!form && hasDraft ? "Continue new todo" : "+ New todo"}
+              {!form && hasDraft ? "Continue new to-do" : "+ New to-do"}
             </Button>
           </header>
           <ErrorLine message={error} onHide={() => setError(null)} />
