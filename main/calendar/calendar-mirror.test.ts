@@ -100,6 +100,44 @@ test("a listing that can't be read removes nothing, and one bad server holds up 
   expect(failures).toEqual(["mirror:bad"]);
 });
 
+test("what was written into the past stays, until its calendar is gone from the account", async () => {
+  const calendars = [...ANN, { id: "team@x", summary: "Team" }];
+  const server = calendarServer({ calendars });
+  const mirror = mirrorOf(server.connection);
+  const made = { id: "visit", title: "Visit", start: "2026-01-10", calendarId: "team@x" };
+  await mirror.follow("google-calendar", made);
+  await clock.advance(10 * 60_000);
+  await mirror.syncCalendar("google-calendar");
+  expect(titles()).toEqual(["Visit"]);
+  calendars.pop();
+  await mirror.syncCalendar("google-calendar");
+  expect(titles()).toEqual([]);
+});
+
+test("nothing that another device wrote keeps vanished events for ever, or the calendar from being read", async () => {
+  const server = calendarServer({ calendars: ANN });
+  const mirror = mirrorOf(server.connection);
+  server.events.set("a", anEvent("a"));
+  await mirror.syncCalendar("google-calendar");
+  const odd = { toString: 1, valueOf: 1 };
+  const { data } = store.list({ type: "calendar-event" })[0]!;
+  for (const field of Object.keys(data)) {
+    store.create({
+      type: "calendar-event",
+      title: field,
+      data: { ...data, uid: "z", [field]: odd },
+    });
+  }
+  store.create({ type: "calendar-source", title: "x", data: { sourceKey: odd, "on:x:y": odd } });
+  const [lease] = store.list({ type: "mirror-lease" });
+  const farAhead = { deviceId: "lost", expiresAt: "2099-01-01T00:00:00Z" };
+  store.update(lease!.id, { data: { ...lease!.data, ...farAhead } });
+  server.events.clear();
+  await mirror.syncCalendar("google-calendar");
+  // Of this one nobody can tell whose it is.
+  expect(titles()).toEqual(["sourceKey"]);
+});
+
 test("a slow listing never undoes a newer one, nor comes after its connection", async () => {
   const server = calendarServer({ id: "s", style: "_" });
   const connections = [server.connection];

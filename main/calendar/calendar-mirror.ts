@@ -11,6 +11,7 @@ import { clearCalendarSource, publishCalendarSource } from "./calendar-sources.t
 import {
   callToolWithRetry,
   canListCalendars,
+  firstText,
   isCalendarServer,
   listCalendars,
   listToolName,
@@ -58,7 +59,8 @@ interface Answer {
   calendars: RemoteCalendar[];
   events: NormalizedEvent[];
   unread: ReadonlySet<string>;
-  /** Events that begin later may be missing in it: a day begins earlier here than elsewhere. */
+  /** Events that begin later, or have ended before, may be missing in it. */
+  fromMs: number;
   untilMs: number;
 }
 
@@ -144,6 +146,7 @@ export class CalendarMirror {
     const named = new Map(calendars.map((calendar) => [calendar.id, calendar]));
     mirrorNewEvents(store, source, [tagged({ ...event, title, start }, named)]);
   }
+
   /** Which calendar account a connection leads to, once it was read. */
   readonly sourceKeyOf = (serverId: string): string | undefined => this.#sourceKeys.get(serverId);
 
@@ -201,23 +204,31 @@ export class CalendarMirror {
     const lists = answers.map(parseCalendarEvents);
     if (!lists.every((list) => list !== undefined)) return undefined;
     const named = new Map(calendars.map((calendar) => [calendar.id, calendar]));
+    const isWhole = tool === "list_events";
     return {
       calendars,
       events: eachOnce(lists.flat(), named).map((event) => tagged(event, named)),
       unread: new Set(answers.flatMap(unreadCalendars)),
-      untilMs: tool === "list_events" ? Infinity : nowMs + WINDOW_AHEAD_MS - DAY_MS,
+      // A day begins earlier here than elsewhere.
+      fromMs: isWhole ? -Infinity : nowMs - WINDOW_BEHIND_MS + DAY_MS,
+      untilMs: isWhole ? Infinity : nowMs + WINDOW_AHEAD_MS - DAY_MS,
     };
   }
 
   async #write(
     source: MirrorSource & MirrorIdentity,
-    { calendars, events, unread, untilMs }: Answer,
+    { calendars, events, unread, fromMs, untilMs }: Answer,
     isOutdated: () => boolean,
   ): Promise<boolean> {
     const { store } = this.#options;
     const { serverId, sourceKey, deviceId } = source;
-    const covers = ({ data }: Document) =>
-      !(timeMs(String(data.start)) >= untilMs) && !this.#isFresh(serverId, String(data.uid));
+    const isGone = (calendarId: unknown) =>
+      typeof calendarId === "string" &&
+      calendarId !== "primary" &&
+      !calendars.some(({ id }) => id === calendarId);
+    const covers = ({ data: { start, end = start, uid, calendarId } }: Document) =>
+      !this.#isFresh(serverId, uid) &&
+      (isGone(calendarId) || !(momentOf(start) >= untilMs || momentOf(end) < fromMs));
     let hasNew = false;
     for (let at = 0; at < events.length; at += WRITTEN_AT_ONCE) {
       const piece = events.slice(at, at + WRITTEN_AT_ONCE);
@@ -242,10 +253,15 @@ export class CalendarMirror {
     });
   }
 
-  #isFresh(serverId: string, uid: string): boolean {
-    const writtenAt = this.#fresh.get(`${serverId} ${uid}`);
+  #isFresh(serverId: string, uid: unknown): boolean {
+    const writtenAt = this.#fresh.get(`${serverId} ${firstText([uid])}`);
     return writtenAt !== undefined && isRecent(writtenAt, this.#now(), FRESH_MS);
   }
+}
+
+/** Of a copy, into which another device may have written anything. */
+function momentOf(time: unknown): number {
+  return timeMs(firstText([time]) ?? "");
 }
 
 /** What to ask for, in one call or several. */

@@ -96,7 +96,8 @@ interface Connection {
 function connectionsOf({ data }: SourceDocument): Connection[] {
   return Object.entries(data).flatMap(([field, accountId]) => {
     const deviceId = /^on:([^:]*):/.exec(field)?.[1];
-    return deviceId === undefined ? [] : [{ field, deviceId, accountId: String(accountId) }];
+    const isWhole = deviceId !== undefined && typeof accountId === "string";
+    return isWhole ? [{ field, deviceId, accountId }] : [];
   });
 }
 
@@ -249,7 +250,10 @@ function hasOthers(store: SyncableStore, accounts: readonly string[]): boolean {
 }
 
 function sources(store: SyncableStore): SourceDocument[] {
-  return store.list({ type: CALENDAR_SOURCE_TYPE }) as SourceDocument[];
+  // Another member may have written anything.
+  return store
+    .list({ type: CALENDAR_SOURCE_TYPE })
+    .filter(({ data }) => typeof data.sourceKey === "string") as SourceDocument[];
 }
 
 /** Empty for a copy from before there were source keys. */

@@ -31,8 +31,10 @@ export function acquireMirrorLease(store: SyncableStore, request: LeaseRequest):
   const stored = store.get(id);
   const lease = stored?.data as Partial<MirrorLeaseData> | undefined;
   const leftMs = typeof lease?.expiresAt === "string" ? timeMs(lease.expiresAt) - now : 0;
-  if (leftMs > 0 && lease?.deviceId !== deviceId) return false;
-  if (leftMs > ttlMs * (1 - RENEW_AFTER_FRACTION)) return true;
+  // Nobody takes one for so long: a clock was wrong, and would leave nobody to remove anything.
+  const isReal = leftMs < 2 * ttlMs;
+  if (isReal && leftMs > 0 && lease?.deviceId !== deviceId) return false;
+  if (isReal && leftMs > ttlMs * (1 - RENEW_AFTER_FRACTION)) return true;
 
   const title = `Mirror lease · ${sourceKey}`;
   const expiresAt = new Date(now + ttlMs).toISOString();
