@@ -127,7 +127,13 @@ export interface BridgeCalls {
   syncNow(): AccountStatus;
   syncExportBackup(passphrase: string): { saved: false } | { saved: true; path: string };
   syncPickBackup(): { path: string; protection: BackupProtection } | null;
-  syncImportBackup(path: string, passphrase?: string): { imported: true; docs: number };
+  /** How many documents it changed, and the titles of those deleted or emptied since. */
+  syncImportBackup(
+    path: string,
+    passphrase?: string,
+  ): { imported: true; docs: number; missing: string[] };
+  /** Also those; answers how many. */
+  syncBringBack(path: string, passphrase?: string): number;
   syncRelayList(): RelayRequest[];
   syncRelayRequest(everything?: boolean): RelayTransfer;
   syncRelayAwait(transferId: string): CopyResult;
@@ -300,6 +306,7 @@ export const IPC_CHANNELS = {
   syncNow: "account:sync-now",
   syncExportBackup: "sync:export-backup",
   syncPickBackup: "sync:pick-backup",
+  syncBringBack: "sync:bring-back",
   syncImportBackup: "sync:import-backup",
   syncRelayList: "sync:relay-list",
   syncRelayRequest: "sync:relay-request",

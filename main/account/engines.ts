@@ -248,7 +248,8 @@ export class PartitionEngines {
         onReturn: options.onReturn,
         onLocalChange: (change) => {
           rounds.pushSoon();
-          if (change) timerRelay.changed({ workspace, ...(owner && { owner }) }, store, change);
+          if (!change || !options.relayTimers) return;
+          timerRelay.changed({ workspace, ...(owner && { owner }) }, store, change);
         },
       },
       errorPrefix,

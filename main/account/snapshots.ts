@@ -12,7 +12,7 @@ import {
   SnapshotError,
   type SnapshotProtection,
 } from "../sync/copies/snapshot-file.ts";
-import type { SnapshotPayload } from "../sync/engine/types.ts";
+import type { SnapshotPayload, SyncedStore } from "../sync/engine/types.ts";
 import {
   checkDocuments,
   snapshotContent,
@@ -20,6 +20,7 @@ import {
   type AccountSnapshotPayload,
   type SnapshotContent,
 } from "./account-snapshot.ts";
+import { fillGaps, gapsIn, type BackupGap } from "./backup-gaps.ts";
 import { installCopy, type CopyToInstall } from "./copies-in-waiting.ts";
 import type { AccountContext } from "./context.ts";
 import type { RunningEngine } from "./engines.ts";
@@ -42,6 +43,11 @@ export interface InstalledCopy {
   upToSeq: number;
   /** The workspaces that it was written into. */
   filled: string[];
+}
+
+export interface RestoredBackup extends InstalledCopy {
+  /** Titles of what the file has and this account has deleted or emptied since. */
+  missing?: string[];
 }
 
 interface InstallCopyOptions extends Pick<CopyToInstall, "isFile" | "keepGap"> {
@@ -137,19 +143,50 @@ export class Snapshots {
     await settledWithin(rounds.syncAll(), CATCH_UP_LIMIT_MS);
   }
 
+  /** What a backup file has, and this account has deleted or emptied since, is written anew. */
+  async bringBack(bytes: Uint8Array, passphrase?: string): Promise<number> {
+    let count = 0;
+    for (const { store, gaps } of await this.#gapsIn(this.#read(bytes, passphrase))) {
+      fillGaps(store, gaps);
+      count += gaps.length;
+    }
+    await this.#account.rounds.syncAll();
+    return count;
+  }
+
+  async #gapsIn({ workspaces, single }: SnapshotContent) {
+    const { engines, binding } = this.#account;
+    const bodies = single ? [{ partition: binding!.workspaceId, body: single }] : workspaces;
+    const found: { store: SyncedStore; gaps: BackupGap[] }[] = [];
+    for (const { partition, body } of bodies) {
+      const store = engines.of(partition)?.store;
+      if (store) found.push({ store, gaps: await gapsIn(body, store) });
+    }
+    return found;
+  }
+
+  #read(bytes: Uint8Array, passphrase?: string): SnapshotContent {
+    const { vaultKeyHex, accountId } = this.#account.requireSession();
+    const vaultKey = vaultKeyHex ? fromHex(vaultKeyHex) : undefined;
+    return snapshotContent(readSnapshotPayload(bytes, { vaultKey, passphrase }), accountId);
+  }
+
   /** Installs a backup file. A device without the account's key gets a new one for it. */
-  async restoreFromBackup(bytes: Uint8Array, passphrase?: string): Promise<InstalledCopy> {
+  async restoreFromBackup(bytes: Uint8Array, passphrase?: string): Promise<RestoredBackup> {
     const account = this.#account;
     const session = account.requireSession();
-    const vaultKey = session.vaultKeyHex ? fromHex(session.vaultKeyHex) : undefined;
-    const content = snapshotContent(
-      readSnapshotPayload(bytes, { vaultKey, passphrase }),
-      session.accountId,
-    );
+    const content = this.#read(bytes, passphrase);
     for (const body of bodiesOf(content)) await checkDocuments(body);
     if (!(await account.boundWorkspace(OPENING_LIMIT_MS))) throw new Error(NOT_READY_TO_IMPORT);
     if (account.session !== session) throw new Error("sign in first");
-    if (session.vaultKeyHex) return this.#installBackup(content, { isKeyNew: false });
+    if (session.vaultKeyHex) {
+      const before = this.#versions();
+      const installed = await this.#installBackup(content, { isKeyNew: false });
+      const after = this.#versions();
+      const docs = [...after].filter(([id, version]) => before.get(id) !== version).length;
+      const gaps = (await this.#gapsIn(content)).flatMap((found) => found.gaps);
+      return { ...installed, docs, missing: gaps.map(({ backup }) => backup.title) };
+    }
 
     // Stored at the very end: a restore that is cut short leaves a device without a key,
     // which offers the restore again, and not an account that looks empty.
@@ -179,6 +216,12 @@ export class Snapshots {
     } finally {
       account.changed();
     }
+  }
+
+  /** When each document was last written, in whichever workspace. */
+  #versions(): Map<string, string> {
+    const documents = this.#account.engines.all().flatMap(({ store }) => store.list());
+    return new Map(documents.map(({ id, updatedAt, title }) => [id, `${updatedAt} ${title}`]));
   }
 
   /** A copy that another device of the account sent for one workspace. */

@@ -40,6 +40,11 @@ export interface AccountManagerOptions {
   materializeWorkspace?: (workspaceId: string) => boolean;
   /** Where "forget key" is carried through; without it only the keys go. */
   forgotten?: Pick<ForgottenAccounts, "begin" | "deleteKeys" | "isForgotten">;
+  /**
+   * Tells the server of timers, their names in the clear, for the lock screens of phones. Off
+   * until there are any.
+   */
+  relayTimers?: boolean;
   /** The user's own key store and cloud, where the platform has them. */
   platformBackup?: Pick<PlatformBackupOptions, "keys" | "snapshots">;
   onError?: OnError;

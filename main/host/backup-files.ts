@@ -59,10 +59,19 @@ export class BackupFiles {
     snapshots: Pick<Snapshots, "restoreFromBackup">,
     path: string,
     passphrase?: string,
-  ): Promise<{ imported: true; docs: number }> {
+  ): Promise<{ imported: true; docs: number; missing: string[] }> {
     const bytes = snapshotBytes(await readFile(path));
-    const { docs } = await snapshots.restoreFromBackup(bytes, passphrase);
-    return { imported: true, docs };
+    const { docs, missing = [] } = await snapshots.restoreFromBackup(bytes, passphrase);
+    return { imported: true, docs, missing };
+  }
+
+  /** After `restore`: also what was deleted or emptied since. */
+  async bringBack(
+    snapshots: Pick<Snapshots, "bringBack">,
+    path: string,
+    passphrase?: string,
+  ): Promise<number> {
+    return snapshots.bringBack(snapshotBytes(await readFile(path)), passphrase);
   }
 
   #window(): ShellWindow {

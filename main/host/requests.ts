@@ -196,6 +196,8 @@ function handlersFor(
     vaultRequestDeny: (id) => accountInUse().keyRequests.denyVaultKeyRequest(id),
     syncExportBackup: (passphrase) => backups.save(accountInUse().snapshots, passphrase),
     syncPickBackup: () => backups.pick(),
+    syncBringBack: (path, passphrase) =>
+      backups.bringBack(accountInUse().snapshots, path, passphrase),
     syncImportBackup: (path, passphrase) => backups.restore(account().snapshots, path, passphrase),
     syncRelayList: () => accountInUse().copies.listRelayRequests(),
     syncRelayRequest: (everything) => {

@@ -112,7 +112,10 @@ test("a backup is written in the clear only by the button that says so", async (
   await submit();
   expect(made(bridge, "syncExportBackup")).toEqual([]);
 
-  await page.type('[aria-label="Passphrase"]', " ");
+  await page.type('[aria-label="Passphrase"]', "too short");
+  await page.type('[aria-label="Confirm passphrase"]', "too short");
+  expect(page.button("Export").disabled).toBe(true);
+  await page.type('[aria-label="Passphrase"]', "open sesame");
   expect(page.button("Export").disabled).toBe(true);
   // Said once the second one has been typed, and not while the first one is.
   expect(page.text()).not.toContain("Those don't match.");
@@ -120,14 +123,14 @@ test("a backup is written in the clear only by the button that says so", async (
   const again = document.querySelector<HTMLElement>('[aria-label="Confirm passphrase"]')!;
   await page.settle(() => (again.focus(), again.blur()));
   expect(page.text()).toContain("Those don't match.");
-  await page.type('[aria-label="Confirm passphrase"]', " ");
+  await page.type('[aria-label="Confirm passphrase"]', "open sesame");
   await page.click("Export");
-  expect(made(bridge, "syncExportBackup")).toEqual([[" "]]);
+  expect(made(bridge, "syncExportBackup")).toEqual([["open sesame"]]);
   // The file dialog was closed: what was typed is still there.
   expect(page.button("Export").disabled).toBe(false);
   await page.type('[aria-label="Passphrase"]', "");
   await page.click("Export unencrypted");
-  expect(made(bridge, "syncExportBackup")).toEqual([[" "], [""]]);
+  expect(made(bridge, "syncExportBackup")).toEqual([["open sesame"], [""]]);
 });
 
 test("a deletion that was booked can be called off", async () => {

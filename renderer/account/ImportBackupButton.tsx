@@ -4,8 +4,15 @@ import { Button, type ButtonProps } from "../parts/Button.tsx";
 
 interface ImportBackupButtonProps extends Pick<ButtonProps, "look" | "small" | "className"> {
   label: string;
-  /** Receives the number of documents that the backup brought. */
-  onImported: (docs: number) => void;
+  onImported: (imported: ImportedBackup) => void;
+}
+
+export interface ImportedBackup {
+  /** Documents that are new or changed here. */
+  docs: number;
+  /** Titles of what the file has and the user has deleted or emptied since. */
+  missing: string[];
+  bringBack: () => Promise<number>;
 }
 
 /** Picks a backup file, asks for its passphrase when it has one, and opens it. */
@@ -21,9 +28,9 @@ export function ImportBackupButton({ label, onImported, ...button }: ImportBacku
     setError(null);
   };
   const open = async (path: string, given?: string) => {
-    const { docs } = await assistant.syncImportBackup(path, given);
+    const { docs, missing } = await assistant.syncImportBackup(path, given);
     close();
-    onImported(docs);
+    onImported({ docs, missing, bringBack: () => assistant.syncBringBack(path, given) });
   };
   const pick = async () => {
     const file = await assistant.syncPickBackup();

@@ -3,7 +3,8 @@ import { useAction } from "../lib/use-action.ts";
 import { Button } from "../parts/Button.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
 import { AccountSection } from "./AccountSection.tsx";
-import { ImportBackupButton } from "./ImportBackupButton.tsx";
+import { Notice } from "../parts/Notice.tsx";
+import { ImportBackupButton, type ImportedBackup } from "./ImportBackupButton.tsx";
 import { documentCount } from "./pairing-texts.ts";
 
 /** Everything in one file, out and in again. */
@@ -11,6 +12,13 @@ export function SyncBackup() {
   const { busy, error, setError, run } = useAction();
   const [isExporting, setExporting] = useState(false);
   const [message, setMessage] = useState<string | null>(null);
+  const [missing, setMissing] = useState<ImportedBackup | null>(null);
+  const bringBack = ({ bringBack }: ImportedBackup) =>
+    run(async () => {
+      const count = await bringBack();
+      setMessage(`Brought back ${documentCount(count)}.`);
+      setMissing(null);
+    });
 
   const save = (passphrase: string) =>
     run(async () => {
@@ -27,8 +35,10 @@ export function SyncBackup() {
       {error && <ErrorBanner message={error} onDismiss={() => setError(null)} />}
       <p>
         A backup you give a passphrase to can be opened on <em>any</em> device that knows it — even
-        one that has never held your key. That makes it the one thing that survives losing every
-        device, so keep the passphrase somewhere other than this computer.
+        one that has never held your key. It brings your key back too, so you stay in everything
+        that is shared. Whoever has the file, its passphrase and your sign-in can read what you
+        write later as well: choose a long passphrase, and keep it somewhere other than this
+        computer.
       </p>
       {isExporting ? (
         <ExportForm
@@ -49,11 +59,29 @@ export function SyncBackup() {
           </Button>
           <ImportBackupButton
             label="Import backup"
-            onImported={(docs) => setMessage(`Imported ${documentCount(docs)}.`)}
+            onImported={(imported) => {
+              setMessage(importedText(imported.docs));
+              setMissing(imported.missing.length > 0 ? imported : null);
+            }}
           />
         </div>
       )}
       {message && <p role="status">{message}</p>}
+      {missing && (
+        <Notice
+          text={missingText(missing.missing)}
+          actions={
+            <>
+              <Button small look="primary" disabled={busy} onClick={() => void bringBack(missing)}>
+                Bring back
+              </Button>
+              <Button small disabled={busy} onClick={() => setMissing(null)}>
+                Leave it
+              </Button>
+            </>
+          }
+        />
+      )}
       <p className="field-hint">
         Everything you have, in one file. Use it as an offline archive, to bootstrap a device you
         have just paired, or — with a passphrase — to get back in with no devices left.
@@ -61,6 +89,20 @@ export function SyncBackup() {
     </AccountSection>
   );
 }
+
+function importedText(docs: number): string {
+  if (docs === 0) return "Nothing in this backup is newer than what is here.";
+  return `${documentCount(docs)} ${docs === 1 ? "is" : "are"} new or changed here.`;
+}
+
+function missingText(titles: string[]): string {
+  const named = titles.slice(0, 3).map((title) => `“${title || "Untitled"}”`);
+  const more = titles.length > 3 ? ` and ${titles.length - 3} more` : "";
+  return `The backup also has what you have deleted or emptied since: ${named.join(", ")}${more}. Bring it back?`;
+}
+
+/** It guards the account's key, and nothing slows down whoever has the file. */
+const LEAST_PASSPHRASE = 10;
 
 interface ExportFormProps {
   busy: boolean;
@@ -72,6 +114,7 @@ function ExportForm({ busy, onExport, onCancel }: ExportFormProps) {
   const [passphrase, setPassphrase] = useState("");
   const [again, setAgain] = useState("");
   const isSealed = passphrase !== "";
+  const isShort = isSealed && passphrase.length < LEAST_PASSPHRASE;
   const differs = isSealed && again !== passphrase;
   /** Nobody is told so while they type. */
   const [isCompared, setIsCompared] = useState(false);
@@ -81,7 +124,7 @@ function ExportForm({ busy, onExport, onCancel }: ExportFormProps) {
       onSubmit={(event) => {
         event.preventDefault();
         // Enter in an empty field must not write everything in the clear.
-        if (isSealed && !differs && !busy) onExport(passphrase);
+        if (isSealed && !isShort && !differs && !busy) onExport(passphrase);
       }}
     >
       <p>
@@ -111,6 +154,7 @@ function ExportForm({ busy, onExport, onCancel }: ExportFormProps) {
           onBlur={() => setIsCompared(again !== "")}
         />
       )}
+      {isShort && <p className="field-hint">At least {LEAST_PASSPHRASE} characters.</p>}
       {isCompared && differs && <p className="field-error">Those don't match.</p>}
       <div className="form-buttons">
         <Button small disabled={busy} onClick={onCancel}>
@@ -120,7 +164,7 @@ function ExportForm({ busy, onExport, onCancel }: ExportFormProps) {
           small
           look="primary"
           type={isSealed ? "submit" : "button"}
-          disabled={busy || differs}
+          disabled={busy || isShort || differs}
           onClick={isSealed ? undefined : () => onExport("")}
         >
           {busy ? "Exporting…" : isSealed ? "Export" : "Export unencrypted"}

@@ -124,7 +124,7 @@ function SyncBootstrapActions() {
           <ImportBackupButton
             small
             label="Import backup file"
-            onImported={(docs) => {
+            onImported={({ docs }) => {
               // The file counts as everything there was, and the warning goes, however old it is.
               setDoneText(
                 `Imported ${documentCount(docs)}. If something newer than the backup is missing, request a full sync from your other devices on the Account screen.`,

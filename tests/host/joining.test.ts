@@ -111,7 +111,7 @@ test("a device without the key restores everything from a backup file", async ()
   desk.shell.answers.open = path;
   expect(await desk.page.syncPickBackup()).toEqual({ path, protection: "passphrase" });
   for (const [passphrase, message] of [
-    ["open says me", "Wrong passphrase for this backup."],
+    ["open says me", "Wrong passphrase for this backup"],
     [undefined, "This backup is protected with a passphrase."],
   ]) {
     await expect(desk.page.syncImportBackup(path, passphrase)).rejects.toThrow(message);
@@ -274,6 +274,33 @@ for (const { name, options, join: enter, steps } of kills) {
     }
   });
 }
+
+test("an imported backup brings back what was deleted or emptied since, when the user says so", async () => {
+  const [laptop, desk] = [await laptopWithData(), await home.device("desk")];
+  const kept = await laptop.page.docsCreate({ type: "note", title: "Recipe", body: "flour" });
+  await laptop.page.docsCreate({ type: "todo", title: "Call Ben" });
+  const path = await backupOf(laptop, "open sesame");
+  for (const { id } of await laptop.page.docsList({ type: "todo" })) {
+    await laptop.page.docsDelete(id);
+  }
+  await laptop.page.docsUpdate(kept.id, { body: "" });
+  await laptop.page.docsCreate({ type: "note", title: "Later" });
+
+  const { docs, missing } = await laptop.page.syncImportBackup(path, "open sesame");
+  expect({ docs, missing: missing.sort() }).toEqual({ docs: 0, missing: ["Call Ben", "Recipe"] });
+  expect(await laptop.titles("todo")).toEqual([]);
+  expect(await laptop.page.syncBringBack(path, "open sesame")).toBe(2);
+  for (const { page } of [laptop, desk]) {
+    await eventually(async () => {
+      await page.syncNow();
+      expect((await page.docsList({ ids: [kept.id] }))[0]!.body).toBe("flour");
+      expect((await page.docsList({ type: "todo" })).map(({ title }) => title)).toEqual([
+        "Call Ben",
+      ]);
+    });
+  }
+  expect(await laptop.titles()).toContain("Later");
+});
 
 test("two devices that both miss what the server dropped find out of it, with all that either knows", async () => {
   const write = async ({ page }: Device, title: string) => {

@@ -1,0 +1,50 @@
+// What a backup has and this account has deleted or emptied since. Merging alone never brings
+// that back, since the deletion is the later word. So it is written anew, once the user says so.
+
+import type { SyncableStore } from "../../shared/documents.ts";
+import { fromBase64 } from "../crypto/encodings.ts";
+import { nextTurn } from "../lib/async.ts";
+import { loadCrdtDoc, release } from "../sync/engine/crdt-document.ts";
+import { fromCrdtDoc } from "../sync/engine/crdt-reading.ts";
+import type { CrdtDocShape } from "../sync/engine/crdt-shape.ts";
+import type { SnapshotPayload } from "../sync/engine/types.ts";
+
+/** What people write themselves. Timers would ring again, and calendars bring their own events. */
+const WRITTEN_BY_HAND = ["note", "folder", "list", "todo"];
+
+export interface BackupGap {
+  id: string;
+  backup: CrdtDocShape;
+}
+
+export async function gapsIn(
+  { docs }: SnapshotPayload,
+  store: Pick<SyncableStore, "get">,
+): Promise<BackupGap[]> {
+  const gaps: BackupGap[] = [];
+  for (const { docId: id, state } of docs) {
+    const here = store.get(id);
+    if (here && !isEmpty(here)) continue;
+    const document = loadCrdtDoc(fromBase64(state));
+    const backup = fromCrdtDoc(document);
+    release(document);
+    const isOurs = !backup.deleted && WRITTEN_BY_HAND.includes(backup.type);
+    if (isOurs && (!here || !isEmpty(backup))) gaps.push({ id, backup });
+    await nextTurn();
+  }
+  return gaps;
+}
+
+export function fillGaps(store: SyncableStore, gaps: BackupGap[]): void {
+  store.transaction(() => {
+    for (const { id, backup } of gaps) {
+      const { type, title, body, data, tags, space, createdAt } = backup;
+      if (store.get(id)) store.update(id, { title, body, data });
+      else store.create({ id, type, title, body, data, tags, space, createdAt });
+    }
+  });
+}
+
+function isEmpty({ body, data }: Pick<CrdtDocShape, "body" | "data">): boolean {
+  return body.trim() === "" && !(Array.isArray(data.items) && data.items.length > 0);
+}
