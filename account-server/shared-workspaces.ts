@@ -296,6 +296,15 @@ export function endAllSharing(server: ServerContext, caller: Caller): void {
     account,
   );
   tell("revoked", gave);
+  // Accepted, and not let in yet: nobody may seal to the new key on the word of that.
+  store.run(
+    "UPDATE invites SET status = 'declined' WHERE to_account = ? AND status = 'accepted' AND spent = 0",
+    account,
+  );
+  store.run(
+    "UPDATE invites SET status = 'cancelled' WHERE from_account = ? AND status IN ('pending', 'accepted') AND spent = 0",
+    account,
+  );
 }
 
 /** An account that goes leaves the workspaces of others, whose owners then change the key. */

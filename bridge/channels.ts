@@ -48,6 +48,7 @@ import type { CapabilityToggle, PluginRow } from "../shared/grants.ts";
 import type { LocalModelRow, Settings } from "../shared/settings.ts";
 import type {
   BlockedSender,
+  EndedShare,
   IncomingInvite,
   SenderReport,
   ReceivedShare,
@@ -176,6 +177,11 @@ export interface BridgeCalls {
   shareDeclineInvite(id: string): void;
   sharedWithMe(): SharedCollection[];
   /** Whether the document came with something that another person shares. */
+  /** Shares of others that have ended, and that the user has not read of. */
+  sharesEnded(): EndedShare[];
+  shareEndedRead(collectionId: string): void;
+  /** Whether what happens to the document happens to other people's, too. */
+  shareIsWithOthers(docId: string): boolean;
   shareCovers(docId: string): boolean;
   sharesReceived(): ReceivedShare[];
   shareLeave(collectionId: string): void;
@@ -340,6 +346,9 @@ export const IPC_CHANNELS = {
   shareAcceptInvite: "share:accept-invite",
   shareDeclineInvite: "share:decline-invite",
   sharedWithMe: "share:shared-with-me",
+  sharesEnded: "share:ended",
+  shareEndedRead: "share:ended-read",
+  shareIsWithOthers: "share:is-with-others",
   shareCovers: "share:covers",
   sharesReceived: "share:received",
   shareLeave: "share:leave",

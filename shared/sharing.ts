@@ -47,6 +47,14 @@ export interface ReceivedShare {
   title: string;
 }
 
+/** Something that another person shared, and has ended. */
+export interface EndedShare {
+  collectionId: string;
+  title: string;
+  /** Whose it is, where it was accepted on this device. */
+  email?: string;
+}
+
 export interface IncomingInvite {
   id: string;
   fromEmail: string | null;

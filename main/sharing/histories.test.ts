@@ -1,6 +1,7 @@
 // Random lives of three accounts: notes move between folders that are shared and folders that
 // are not, and rights are given, changed and taken. In the end each guest has what lies in the
-// folders open to them, has never got a word written elsewhere, and no word is missing.
+// folders open to them, has never got a word written elsewhere, and no word is missing. Computers
+// are lost and replaced, and guests begin anew with another key.
 //
 //   SHARING_SEED=12 npx vitest run main/sharing/histories.test.ts
 //   SHARING_HISTORIES=300 npx vitest run main/sharing/histories.test.ts
@@ -8,6 +9,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { startTestServer, type TestServer } from "../../tests/stand-ins/account-server.ts";
 import { contentOf } from "../../tests/stand-ins/sync-devices.ts";
+import type { ShareConfig, SharePerson } from "../../shared/sharing.ts";
 import { toHex } from "../crypto/encodings.ts";
 import { deriveSharingPrivateKey, generateVaultKey, sharingPublicKey } from "../crypto/keys.ts";
 import { DocumentStore } from "../documents/document-store.ts";
@@ -57,7 +59,7 @@ async function device(email: string, vaultKey: Uint8Array) {
     isWorkspaceShared: () => false,
     queue: new SerialQueue(),
   });
-  return { store, engine, sharing, reports };
+  return { store, engine, sharing, reports, vaultKey };
 }
 
 for (const seed of SEEDS) {
@@ -107,6 +109,33 @@ test("a computer that wakes up late hands out no keys that have been replaced", 
   }
   expect(dora.store.get("N")?.title).toBe("Beds");
   for (const { engine } of [laptop, desktop, dora, emil]) engine.close();
+});
+
+test("an invite lets in nobody but the person it was sent to, whoever rewrote the list", async () => {
+  const owner = await device("list@home.example", generateVaultKey());
+  const fay = await device("fay@home.example", generateVaultKey());
+  owner.store.create({ id: "F", type: "folder", title: "Garden" });
+  await owner.sharing.shareFolder("F", [
+    { email: "fay@home.example", role: "viewer" },
+    { email: "gus@home.example", role: "editor" },
+  ]);
+  await owner.engine.syncNow();
+  const [invite] = await fay.sharing.listIncomingInvites();
+  await fay.sharing.acceptInvite(invite!.id);
+
+  const { data } = owner.store.get("F")!;
+  const { collectionId, people } = data.share as ShareConfig;
+  const [first, second] = people as [SharePerson, SharePerson];
+  const swapped = [
+    { ...first, inviteId: second.inviteId },
+    { ...second, inviteId: first.inviteId },
+  ];
+  owner.store.update("F", { data: { share: { collectionId, people: swapped } } });
+  expect(await owner.sharing.reconcileShares()).toEqual({ grantsCreated: 0 });
+  expect(owner.sharing.listShares()[0]!.people.map(({ status }) => status)).not.toContain(
+    "accepted",
+  );
+  for (const { engine } of [owner, fay]) engine.close();
 });
 
 async function liveThrough(seed: number, devices: Device[]): Promise<void> {
@@ -193,14 +222,40 @@ async function liveThrough(seed: number, devices: Device[]): Promise<void> {
       see(guest, id, word);
       await sync(guest);
       if (counts) words.set(id, [...(words.get(id) ?? []), word]);
-    } else if (dice < 0.85) {
+    } else if (dice < 0.82) {
       await changeRights(mine, guest, folder);
+    } else if (dice < 0.85) {
+      await replace(pick([desktop, guest]));
+    } else if (dice < 0.88) {
+      await beginAnew(guest);
     } else {
       await sync(pick([laptop, desktop, ...guests]));
     }
     // One truth at a time about where a note lies and who may read it.
     await sync(mine, laptop, desktop);
     noteOpenings();
+  }
+
+  /** A new computer with the account's key, as after a backup was restored. */
+  async function replace(lost: Device, vaultKey = lost.vaultKey) {
+    const email = "email" in lost ? (lost.email as string) : owner;
+    await sync(lost);
+    lost.engine.close();
+    Object.assign(lost, await device(email, vaultKey));
+    await sync(lost);
+    await lost.sharing.refreshShared();
+    await sync(lost);
+  }
+
+  /** With another key everything ends, until a plain invite comes. */
+  async function beginAnew(guest: Guest) {
+    await replace(guest, generateVaultKey());
+    guest.rights.clear();
+    expect(guest.sharing.sharedWithMe()).toEqual([]);
+    for (const one of [laptop, desktop]) {
+      await one.sharing.reconcileShares();
+      await sync(laptop, desktop);
+    }
   }
 
   async function changeRights({ sharing, engine }: Device, guest: Guest, folder: string) {

@@ -12,6 +12,7 @@ import {
   normalizeEmail,
   normalizeTag,
   type BlockedSender,
+  type EndedShare,
   type IncomingInvite,
   type ReceivedShare,
   type SenderReport,
@@ -76,6 +77,8 @@ interface Memo {
   areKeysNew?: boolean;
 }
 
+/** What the engine notes when a grant is gone. */
+const UNREAD = "1";
 const NOT_YOURS = "This was shared with you. Only its owner can decide who else has it.";
 
 export class SharingManager {
@@ -127,17 +130,24 @@ export class SharingManager {
   changeRole(collectionId: string, email: string, role: ShareRole): Promise<ShareView> {
     return this.#alone(async () => {
       const share = this.#requireShare(collectionId);
-      const { inviteId, status } = requirePerson(share, email);
-      const memo: Memo = { collectionId, inviteId, role };
-      if (status === "pending") {
-        this.#keep(memo);
-        return this.#edit(share, inviteId, { role });
-      }
-      await this.#orNothing({ ...memo, isOwed: true }, () => this.#grantAnew(memo, role));
-      const changed = this.#edit(share, inviteId, { role });
-      this.#forget(inviteId);
-      return changed;
+      return this.#changeRole(share, requirePerson(share, email), role);
     });
+  }
+
+  async #changeRole(
+    share: ShareView,
+    { inviteId, status }: SharePerson,
+    role: ShareRole,
+  ): Promise<ShareView> {
+    const memo: Memo = { collectionId: share.collectionId, inviteId, role };
+    if (status === "pending") {
+      this.#keep(memo);
+      return this.#edit(share, inviteId, { role });
+    }
+    await this.#orNothing({ ...memo, isOwed: true }, () => this.#grantAnew(memo, role));
+    const changed = this.#edit(share, inviteId, { role });
+    this.#forget(inviteId);
+    return changed;
   }
 
   removePerson(collectionId: string, email: string, mode?: "stop" | "full"): Promise<ShareView> {
@@ -202,6 +212,11 @@ export class SharingManager {
         this.#takeUpLost(docId, own);
         for (const person of this.#read(docId)?.people ?? []) {
           const invite = own.find(({ id }) => id === person.inviteId);
+          // Refused, lapsed or ended: the same person can then be invited again.
+          if (person.status === "pending" && invite && isOver(invite)) {
+            this.#edit(share, person.inviteId, { status: "revoked" });
+            continue;
+          }
           if (person.status !== "pending" || !invite || !isAccepted(invite)) continue;
           if (normalizeEmail(invite.targetEmail) !== person.email) continue;
           await attempt(async () => {
@@ -229,7 +244,12 @@ export class SharingManager {
   async acceptInvite(id: string): Promise<void> {
     const { transport, engine, workspaceId, isWorkspaceShared } = this.#options;
     if (isWorkspaceShared()) throw new AcceptIntoSharedWorkspaceError();
+    const invite = (await transport.listIncomingInvites()).find((one) => one.id === id);
     await transport.acceptInvite(id, workspaceId);
+    const { collectionId } = recordOf(invite?.payload);
+    if (typeof collectionId === "string" && invite?.fromEmail) {
+      engine.keepMemo(`from:${collectionId}`, invite.fromEmail);
+    }
     await engine.refreshSharedCollections();
   }
 
@@ -252,6 +272,35 @@ export class SharingManager {
       const isTag = known !== undefined && store.get(known)?.type === TODO_TYPE;
       return { collectionId, role: "viewer", ...(isTag && { todoIds: ids }) };
     });
+  }
+
+  /** What other people shared with this account until they ended it, as far as nobody has read so. */
+  endedShares(): EndedShare[] {
+    const { engine } = this.#options;
+    const ended = engine.memos("ended:").filter(({ text }) => text === UNREAD);
+    if (ended.length === 0) return [];
+    const known = this.receivedShares();
+    return ended.flatMap(({ key }) => {
+      const collectionId = key.slice("ended:".length);
+      const share = known.find((one) => one.collectionId === collectionId);
+      const email = engine.memo(`from:${collectionId}`);
+      return share ? [{ collectionId, title: share.title, ...(email && { email }) }] : [];
+    });
+  }
+
+  endedRead(collectionId: string): void {
+    this.#options.engine.keepMemo(`ended:${collectionId}`, "read");
+  }
+
+  /** Whether other people have it as well. */
+  isWithOthers(docId: string): boolean {
+    const { engine, isWorkspaceShared } = this.#options;
+    if (isWorkspaceShared() || engine.isReceived(docId)) return true;
+    const ids = engine.collectionsOf(docId);
+    return this.listShares().some(
+      ({ collectionId, people }) =>
+        ids.includes(collectionId) && people.some(({ status }) => status === "accepted"),
+    );
   }
 
   isReceived(docId: string): boolean {
@@ -371,7 +420,12 @@ export class SharingManager {
     const { docId, collectionId } = share;
     for (const { email: address, role } of people) {
       const email = normalizeEmail(address);
-      if (activePerson(this.#latest(share), email)) continue;
+      const known = activePerson(this.#latest(share), email);
+      if (known) {
+        if (known.role === role) continue;
+        await this.#changeRole(this.#latest(share), known, role);
+        continue;
+      }
       const { id: inviteId } = await transport.createInvite(email, { collectionId, role });
       this.#add(docId, { email, role, inviteId, status: "pending" });
     }
@@ -650,6 +704,10 @@ type AcceptedInvite = OutgoingInvite & { acceptorPublicKey: string };
 
 function isAccepted(invite: OutgoingInvite): invite is AcceptedInvite {
   return invite.status === "accepted" && invite.acceptorPublicKey !== undefined;
+}
+
+function isOver({ status }: OutgoingInvite): boolean {
+  return status !== "pending" && status !== "accepted";
 }
 
 function payloadOf({ payload }: OutgoingInvite): Record<string, unknown> {

@@ -71,6 +71,8 @@ export function AuthGate({ account, children }: AuthGateProps) {
           probe={probe}
           ask={ask}
           hasExpired={status?.sessionEnded === true}
+          email={status?.email ?? null}
+          keyClosed={status?.keyClosed === true}
           link={gate.link}
           pairing={status?.pairing}
           busy={busy}

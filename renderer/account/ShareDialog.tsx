@@ -1,5 +1,10 @@
 import { useState } from "react";
-import type { SharePerson, ShareRole, ShareView } from "../../shared/sharing.ts";
+import {
+  normalizeEmail,
+  type SharePerson,
+  type ShareRole,
+  type ShareView,
+} from "../../shared/sharing.ts";
 import { errorText } from "../lib/error-text.ts";
 import { Button } from "../parts/Button.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
@@ -36,12 +41,14 @@ export function ShareDialog(props: ShareDialogProps) {
   const [removing, setRemoving] = useState<string | null>(null);
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
+  const [notice, setNotice] = useState<string | null>(null);
 
   /** Tells whether it succeeded. */
   const change = async (work: () => Promise<ShareView>) => {
     if (busy) return false;
     setBusy(true);
     setError(null);
+    setNotice(null);
     try {
       const view = await work();
       setCollectionId(view.collectionId);
@@ -63,7 +70,12 @@ export function ShareDialog(props: ShareDialogProps) {
       collectionId
         ? assistant.shareAddPerson(collectionId, person)
         : startSharing(target, [person]);
-    if (await change(work)) setEmail("");
+    const known = people.find(
+      (one) => one.status !== "revoked" && one.email === normalizeEmail(person.email),
+    );
+    if (!(await change(work))) return;
+    setEmail("");
+    if (known) setNotice(alreadyIn(known, role));
   };
   const changeRole = (person: SharePerson, next: ShareRole) => {
     if (!collectionId || next === person.role) return;
@@ -116,6 +128,11 @@ export function ShareDialog(props: ShareDialogProps) {
           {error}
         </p>
       )}
+      {notice && (
+        <p className="people-notice" role="status">
+          {notice}
+        </p>
+      )}
       {people.every(({ status }) => status === "revoked") ? (
         <p className="dialog-lead">No one yet — invite someone above.</p>
       ) : (
@@ -164,6 +181,13 @@ export function ShareDialog(props: ShareDialogProps) {
       )}
     </Dialog>
   );
+}
+
+function alreadyIn({ email, role, status }: SharePerson, next: ShareRole): string {
+  if (role !== next) return `${email} ${next === "editor" ? "can edit now" : "can only view now"}.`;
+  return status === "pending"
+    ? `${email} is invited already, and has yet to accept.`
+    : `${email} is already in.`;
 }
 
 function startSharing(target: ShareTarget, people: { email: string; role: ShareRole }[]) {

@@ -21,6 +21,10 @@ interface VaultScreenProps {
   ask: VaultAsk;
   /** The server no longer knows this sign-in: nothing but a new one helps. */
   hasExpired: boolean;
+  /** Whose account it is; not known at once after joining by a link. */
+  email: string | null;
+  /** The key may lie here, in a keychain that does not open. */
+  keyClosed: boolean;
   link: DeviceLink;
   pairing: PairingProgress | undefined;
   busy: boolean;
@@ -90,6 +94,7 @@ export function VaultScreen(props: VaultScreenProps) {
 
 function AddThisDevice(props: VaultScreenProps) {
   const { ask, link, pairing, busy, failure, onRestored, onStartFresh } = props;
+  const { email, keyClosed, onSignInAgain } = props;
   const joining = isJoining(useStore(link));
   const [usesLink, setUsesLink] = useState(joining);
   if (usesLink) {
@@ -121,6 +126,17 @@ function AddThisDevice(props: VaultScreenProps) {
         <KeyMark />
       </AuthSign>
       <AuthTitle>Add this device</AuthTitle>
+      {email && (
+        <AuthText>
+          You are signed in as <b>{email}</b>.
+        </AuthText>
+      )}
+      {keyClosed && (
+        <AuthText>
+          Your key may be on this computer, in a keychain that is locked. Unlock the keychain and
+          start Velmora again, before you do anything else here.
+        </AuthText>
+      )}
       <AuthText>
         This account is already set up elsewhere, and the key that unlocks it lives only on your
         devices — never on our servers. One of them can send it over.
@@ -130,6 +146,7 @@ function AddThisDevice(props: VaultScreenProps) {
       {restore(ask.state === "unanswered" ? "plain" : "quiet")}
       <AuthError failure={failure} />
       <AuthButton title="Use a setup link instead" kind="ghost" onClick={() => setUsesLink(true)} />
+      <AuthButton title="Sign out" kind="ghost" disabled={busy} onClick={onSignInAgain} />
       <StartFresh busy={busy} onStartFresh={onStartFresh} />
     </AuthScreen>
   );
@@ -184,11 +201,13 @@ function StartFresh({ busy, onStartFresh }: Pick<VaultScreenProps, "busy" | "onS
   }
   return (
     <>
-      <AuthText dim>
-        Starting fresh gives this computer a new key, and your existing data stays encrypted with
-        the old one. If you have a backup file, use “Restore from a backup” instead — it does this
-        and opens the backup in one step. Without one, that data cannot be opened again: not here,
-        and not by us.
+      <AuthText>
+        If you have a backup, press “Restore from a backup” instead: you then keep your notes and
+        everything that is shared.
+      </AuthText>
+      <AuthText>
+        If you start fresh, your account begins empty here. Everything you share, and everything
+        shared with you, ends on all your devices. You can be invited again.
       </AuthText>
       <div className="auth-row">
         <AuthButton

@@ -62,6 +62,7 @@ export function NotePane({
   const [history, setHistory] = useState({ canUndo: false, canRedo: false });
   const [deleteError, setDeleteError] = useState<string | null>(null);
   const [asking, setAsking] = useState(false);
+  const [isWithOthers, setWithOthers] = useState(false);
   const editor = useRef<PMEditorHandle | NoteEditorHandle | null>(null);
   const titleField = useRef<HTMLInputElement>(null);
   useKeepDraft(draft, onGone);
@@ -89,6 +90,10 @@ export function NotePane({
     draft.changeEditor();
     setHistory({ canUndo: false, canRedo: false });
     onMode(next);
+  };
+  const askToDelete = async () => {
+    setWithOthers(await assistant.shareIsWithOthers(draft.id).catch(() => false));
+    setAsking(true);
   };
   const remove = async () => {
     setDeleteError(null);
@@ -144,7 +149,7 @@ export function NotePane({
             <Button small className="note-save" disabled={!dirty || saving} onClick={save}>
               {saving ? "Saving…" : dirty ? "Save" : "Saved"}
             </Button>
-            <Button small look="quiet" onClick={() => setAsking(true)}>
+            <Button small look="quiet" onClick={() => void askToDelete()}>
               Delete
             </Button>
           </div>
@@ -187,7 +192,7 @@ export function NotePane({
       {asking && (
         <ConfirmDialog
           title="Delete note"
-          text={`Delete "${note?.title ?? title}"?${dirty ? " Unsaved edits will also be deleted." : ""} This cannot be undone.`}
+          text={`Delete "${note?.title ?? title}"?${dirty ? " Unsaved edits will also be deleted." : ""} ${isWithOthers ? "It is deleted for everyone who has it. " : ""}This cannot be undone.`}
           action="Delete"
           onConfirm={() => void remove()}
           onClose={() => setAsking(false)}

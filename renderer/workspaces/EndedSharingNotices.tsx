@@ -3,6 +3,7 @@
 
 import { syncFailureText, type AccountStatus } from "../../shared/account.ts";
 import type { EndedSharing, PublicWorkspace } from "../../shared/workspaces.ts";
+import { useHostAnswer } from "../lib/use-host-answer.ts";
 import { useAction } from "../lib/use-action.ts";
 import { Button } from "../parts/Button.tsx";
 import { Notice } from "../parts/Notice.tsx";
@@ -16,11 +17,30 @@ interface EndedSharingNoticesProps {
 export function EndedSharingNotices({ workspaces, account, onChanged }: EndedSharingNoticesProps) {
   const lastError = account?.sync?.lastError ?? "";
   const news = workspaces.filter(({ ended }) => ended?.isNews);
+  const { answer: shares = [], refresh } = useHostAnswer(
+    () => assistant.sharesEnded(),
+    ["account-changed", "docs-changed"],
+  );
   const isClosed = lastError.startsWith("WorkspaceKeyError");
-  if (news.length === 0 && !isClosed) return null;
+  if (news.length + (shares?.length ?? 0) === 0 && !isClosed) return null;
   return (
     <div className="shell-notices">
       {isClosed && <Notice tone="warn" text={syncFailureText(lastError)} />}
+      {shares?.map(({ collectionId, title, email }) => (
+        <Notice
+          key={collectionId}
+          tone="warn"
+          text={`${email ?? "Its owner"} no longer shares “${title}” with you. You keep what was in it, but can’t change it any more.`}
+          actions={
+            <Button
+              small
+              onClick={() => void assistant.shareEndedRead(collectionId).then(refresh, refresh)}
+            >
+              OK
+            </Button>
+          }
+        />
+      ))}
       {news.map((workspace) => (
         <EndedNotice key={workspace.id} workspace={workspace} onChanged={onChanged} />
       ))}

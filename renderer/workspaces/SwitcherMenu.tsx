@@ -9,6 +9,7 @@ import { IconButton } from "../parts/Button.tsx";
 import { Sign, WidePlus } from "../parts/Glyph.tsx";
 import { IconGrid } from "./icons.tsx";
 import { Invitations } from "./Invitations.tsx";
+import { whoseWorkspace } from "./workspace-names.ts";
 import type { WorkspaceActions } from "./WorkspaceSwitcher.tsx";
 
 interface SwitcherMenuProps extends WorkspaceActions {
@@ -70,7 +71,10 @@ export function SwitcherMenu(props: SwitcherMenuProps) {
                 onClick={then(() => workspace !== active && props.onSwitch(workspace.id))}
               >
                 <span aria-hidden="true">{workspace.icon}</span>
-                <span className="ellipsis">{workspace.name}</span>
+                <span className="ellipsis">
+                  {workspace.name}
+                  <Whose workspace={workspace} all={workspaces} />
+                </span>
                 <Marks workspace={workspace} />
                 {workspace === active && <Sign text="✓" size={14} />}
               </button>
@@ -137,6 +141,11 @@ export function SwitcherMenu(props: SwitcherMenuProps) {
       )}
     </div>
   );
+}
+
+function Whose(props: { workspace: PublicWorkspace; all: readonly PublicWorkspace[] }) {
+  const whose = whoseWorkspace(props.workspace, props.all);
+  return whose && <small> · {whose}</small>;
 }
 
 function Entry({ onClick, children }: { onClick: () => void; children: ReactNode }) {

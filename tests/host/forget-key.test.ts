@@ -1,6 +1,16 @@
-// "Sign out and forget key" is for a computer that is given away.
+// Keys that are to go, and keys that are only locked away for a while.
 
-import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
@@ -72,4 +82,36 @@ test("nothing of a forgotten account is left, at whichever write the process was
     if (isDone) break;
   }
   expect(kills).toBeGreaterThan(2);
+});
+
+test("whoever signs in while the keychain is locked has their key back once it opens", async () => {
+  const profile = join(folder, "locked");
+  const keychain = `${profile}-keychain`;
+  let host = await start(profile);
+  await host.page.accountSignInWithGoogle({ deviceName: "desk" });
+  await host.page.accountSetupVault();
+  await eventually(async () => expect((await host.page.workspaceState()).activeId).toBe("default"));
+  await host.page.docsCreate({ type: "note", title: "Still here" });
+  await host.page.syncNow();
+  await host.quit();
+
+  renameSync(keychain, `${keychain}-away`);
+  mkdirSync(keychain);
+  host = await start(profile);
+  expect(await host.page.accountStatus()).toMatchObject({ signedIn: false, keyClosed: true });
+  await host.page.accountSignInWithGoogle({ deviceName: "desk" });
+  expect(await host.page.accountAdoptKeptKey()).toBe(false);
+  expect(await host.page.accountStatus()).toMatchObject({ vaultReady: false, keyClosed: true });
+  await host.quit();
+
+  rmdirSync(keychain);
+  renameSync(`${keychain}-away`, keychain);
+  host = await start(profile);
+  expect(await host.page.accountAdoptKeptKey()).toBe(true);
+  await eventually(async () => {
+    expect((await host.page.docsList({ type: "note" })).map(({ title }) => title)).toEqual([
+      "Still here",
+    ]);
+  });
+  await host.quit();
 });

@@ -302,6 +302,29 @@ test("an imported backup brings back what was deleted or emptied since, when the
   expect(await laptop.titles()).toContain("Later");
 });
 
+test("a computer that was set up anew takes the other's key, and both have everything", async () => {
+  const laptop = await laptopWithData();
+  const desk = await home.device("desk", { withKey: false });
+  await desk.page.accountSetupVault();
+  await desk.page.docsCreate({ type: "note", title: "From the desk" });
+  await desk.page.syncNow();
+
+  await desk.page.vaultRequestAsk(true);
+  const taken = desk.page.vaultRequestAwait();
+  const [request] = await laptop.page.vaultRequestsList();
+  await laptop.page.vaultRequestApprove(request!.id);
+  await taken;
+  await desk.page.docsCreate({ type: "note", title: "Afterwards" });
+  for (const device of [laptop, desk]) {
+    await eventually(async () => {
+      await device.page.syncNow();
+      expect(await device.titles()).toEqual(["Afterwards", "From the desk", "Shopping"]);
+      expect(await device.page.accountStatus()).not.toHaveProperty("otherKeyDevices");
+      expect(await device.page.accountStatus()).not.toHaveProperty("keyReplaced");
+    });
+  }
+});
+
 test("two devices that both miss what the server dropped find out of it, with all that either knows", async () => {
   const write = async ({ page }: Device, title: string) => {
     await page.docsCreate({ type: "note", title });

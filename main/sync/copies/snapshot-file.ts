@@ -113,7 +113,11 @@ export function readSnapshotPayload(
       throw new SnapshotError("passphrase", "This backup is protected with a passphrase.");
     }
     const key = passphraseKey(passphrase, body);
-    return openBody(key, body.subarray(KDF_HEADER_BYTES), "Wrong passphrase for this backup, or the file is damaged.");
+    return openBody(
+      key,
+      body.subarray(KDF_HEADER_BYTES),
+      "Wrong passphrase for this backup, or the file is damaged.",
+    );
   }
   throw new SnapshotError("format", `Unsupported snapshot version ${version}`);
 }

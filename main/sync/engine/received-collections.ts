@@ -1,6 +1,7 @@
 // What others share with this account: which of it belongs into this workspace, and how it
 // leaves the device again without being deleted for anybody.
 
+import { createHash } from "node:crypto";
 import { fromBase64 } from "../../crypto/encodings.ts";
 import { wrapDocumentKey } from "../../crypto/envelope.ts";
 import { deriveSharingPrivateKey } from "../../crypto/keys.ts";
@@ -41,7 +42,7 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
   for (const { collection_id: id } of received) {
     if (entries.some((entry) => entry.collectionId === id)) continue;
     // The server took nothing more from here, and lists no grant: nobody waits for these.
-    if (closedCollections.has(id)) dropQueued(engine, id);
+    if (closedCollections.has(id)) keepUnsent(engine, id);
     if (stopWriting(engine, id)) isChanged = true;
     // Its owner shares the same things anew, under another key.
     if (!isReplaced(engine, id, entries)) continue;
@@ -83,6 +84,10 @@ function isReplaced(engine: EngineContext, id: string, entries: SharedWithMe[]):
 }
 
 const LEAVING = "leaving:";
+/** A memo, for the user to read: what this collection brought is shared no longer. */
+const ENDED = "memo:ended:";
+const WHY_KEPT =
+  "> What you wrote here had not been sent yet when the sharing ended. This copy is yours alone.";
 
 /** Begun and cut off, it is ended by the next refresh. */
 export async function leaveCollection(engine: EngineContext, id: string): Promise<void> {
@@ -124,8 +129,35 @@ export async function followLeaving(engine: EngineContext, id: string): Promise<
 
 /** Nobody waits for what was still to be sent there. */
 function forgetLeft(engine: EngineContext, id: string): void {
-  dropQueued(engine, id);
+  keepUnsent(engine, id);
   forgetSharedCollection(engine, id);
+}
+
+/**
+ * Words that never got out would be lost with the share, or stay on this device alone. They
+ * become a document of this account's own: under its old id it would go back to the others one day.
+ */
+function keepUnsent(engine: EngineContext, collectionId: string): void {
+  const { database, store } = engine;
+  const waiting = database.all<{ doc_id: string; last: number }>(
+    `SELECT json_extract(CAST(data AS TEXT), '$.docId') AS doc_id, max(id) AS last
+     FROM collection_outbox
+     WHERE collection_id = ? AND json_extract(CAST(data AS TEXT), '$.kind') = 'change'
+     GROUP BY 1`,
+    collectionId,
+  );
+  for (const { doc_id: docId, last } of waiting) {
+    const document = store.get(docId);
+    // A folder has no words of its own.
+    if (!document || document.type === "folder") continue;
+    const { type, title, body, tags, space } = document;
+    const { parentId: _parent, share: _share, ...data } = document.data;
+    // Cut off before the queue is empty, this is done once more.
+    const id = createHash("sha256").update(`${collectionId} ${docId} ${last}`).digest("hex");
+    if (store.get(id)) continue;
+    store.create({ id, type, title, body: `${WHY_KEPT}\n\n${body}`, data, tags, space });
+  }
+  dropQueued(engine, collectionId);
 }
 
 function takeGrant(
@@ -147,10 +179,11 @@ function takeGrant(
       wrapDocumentKey(ck, vaultKey),
     );
     if (owner) keepOwner(engine, collectionId, owner);
-    if (role === "viewer") dropQueued(engine, collectionId);
+    database.deleteMeta(ENDED + collectionId);
     // What was edited while it could not be sent is what later edits build on.
     if (before?.role === "viewer" && role === "editor") sendHistories(engine, collectionId);
   });
+  if (role === "viewer") keepUnsent(engine, collectionId);
   closedCollections.delete(collectionId);
   return lostCollections.delete(collectionId) || isNew;
 }
@@ -165,9 +198,11 @@ function sendHistories(engine: EngineContext, collectionId: string): void {
 
 /** The server takes nothing more from here and lists no grant: edits stay on the device. */
 function stopWriting({ database }: EngineContext, collectionId: string): boolean {
-  const sql =
-    "UPDATE collections_registry SET role = 'viewer' WHERE collection_id = ? AND role <> 'viewer'";
-  return database.run(sql, collectionId) > 0;
+  if (database.getMeta(ENDED + collectionId) !== undefined) return false;
+  database.setMeta(ENDED + collectionId, "1");
+  const sql = "UPDATE collections_registry SET role = 'viewer' WHERE collection_id = ?";
+  database.run(sql, collectionId);
+  return true;
 }
 
 function dropQueued({ database }: EngineContext, collectionId: string): void {
@@ -217,6 +252,7 @@ function forgetSharedCollection(engine: EngineContext, collectionId: string): vo
     database.run("DELETE FROM parked WHERE collection_id = ?", collectionId);
     database.deleteMeta(`col:${collectionId}`);
     database.deleteMeta(`colepoch:${collectionId}`);
+    database.deleteMeta(ENDED + collectionId);
     forgetOwner(engine, collectionId);
   });
 }

@@ -190,7 +190,10 @@ test("who was removed reads nothing new, and a waiting edit stops nothing else",
   ada.store.update("in", { title: "Secret" });
   ben.store.update("in", { title: "Late" });
   ben.store.create(aNote("own", "Ben's own"));
+  // What was not sent in time becomes a note of his own, which goes out with the next round.
+  await ben.engine.syncNow();
   await sync(ada, ben);
+  expect(titles(ben)).toEqual(["Ben's own", "Garden", "Late", "Late"]);
   ben.store.update("in", { body: "Later still" });
   await sync(ben);
   expect(ben.store.get("in")?.title).toBe("Late");

@@ -35,7 +35,7 @@ import {
 } from "./received-collections.ts";
 import { reconcile, storeIds } from "./reconcile.ts";
 import { requestReemit } from "./resend.ts";
-import { receivedThrough } from "./routing.ts";
+import { collectionsForDoc, receivedThrough } from "./routing.ts";
 import { syncRound } from "./round.ts";
 import { settleStore } from "./store-copy.ts";
 import type {
@@ -296,6 +296,10 @@ export class SyncEngine implements Engine {
   ruleOf(collectionId: string): ShareRule | undefined {
     const row = collectionRow(this.#engine, collectionId);
     return row?.own === 1 ? ruleOf(row) : undefined;
+  }
+
+  collectionsOf(docId: string): string[] {
+    return collectionsForDoc(this.#engine, docId).map((row) => row.collection_id);
   }
 
   isReceived(docId: string): boolean {

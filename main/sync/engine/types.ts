@@ -284,6 +284,8 @@ export interface Engine extends RemoteWrites {
   ruleOf(collectionId: string): ShareRule | undefined;
   /** The document is here because somebody else shares it. */
   isReceived(docId: string): boolean;
+  /** Of the account's own and of others, that the document is in. */
+  collectionsOf(docId: string): string[];
   perItemShares(): { owned: string[]; received: string[] };
   sharedCollections(): { collectionId: string; role: string }[];
   /** What came with a collection that somebody else shares. */

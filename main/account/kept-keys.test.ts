@@ -1,0 +1,19 @@
+import { expect, test } from "vitest";
+import type { AccountContext } from "./context.ts";
+import { earlierAccounts } from "./kept-keys.ts";
+
+test("an account without an address takes nobody's workspaces over", async () => {
+  const kept = {
+    nameless: { keys: ["a"], label: null },
+    erased: { keys: ["b"], label: "ada@home.example" },
+  };
+  const credentials = { get: async () => JSON.stringify(kept) };
+  const takenOverBy = (email: string | null) =>
+    earlierAccounts({
+      session: { accountId: "new", email },
+      transport: { me: async () => ({ email }) },
+      options: { credentials },
+    } as unknown as AccountContext);
+  expect(await takenOverBy(null)).toEqual([]);
+  expect(await takenOverBy("ada@home.example")).toEqual(["erased"]);
+});

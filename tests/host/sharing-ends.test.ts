@@ -1,0 +1,151 @@
+// Sharing that ends, or never began, while one of somebody's computers does not look.
+
+import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
+import { startTestServer } from "../stand-ins/account-server.ts";
+import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
+
+const server = await startTestServer();
+// The host reads its address while it loads.
+process.env.ASSISTANT_SERVER_URL = server.url;
+const { startHost } = await import("../../main/host/start.ts");
+afterAll(() => server.close());
+
+let count = 0;
+let homes: Household[];
+beforeEach(() => void (homes = []));
+afterEach(async () => {
+  for (const home of homes) await home.close();
+});
+
+async function person(name: string) {
+  const email = `${name}-${++count}@home.example`;
+  const home = household(server, startHost, email);
+  homes.push(home);
+  return { email, home, laptop: await home.device("laptop") };
+}
+
+const asleep = ({ deviceId }: Device) =>
+  server.fail(/./, { status: 503 }, { times: 1e9, device: deviceId });
+
+async function first<T>(ask: () => Promise<T[]>): Promise<T> {
+  return eventually(async () => {
+    const [found] = await ask();
+    expect(found).toBeDefined();
+    return found!;
+  });
+}
+
+const memberOf = ({ page }: Device) =>
+  first(async () => {
+    await page.sharedWorkspaceReconcile();
+    const list = await page.workspacesList();
+    return list.filter(({ shared }) => shared?.role === "member" && shared.status === "active");
+  });
+
+test("a computer that slept through a membership takes the kept copy from nobody", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const desktop = await ben.home.device("desktop");
+  await ada.laptop.page.sharedWorkspaceShare("default");
+  await ada.laptop.page.sharedWorkspaceInvite("default", ben.email);
+  const wakeAda = asleep(ada.laptop);
+  const invite = await first(() => ben.laptop.page.sharedWorkspaceInvites());
+  await ben.laptop.page.sharedWorkspaceAccept(invite.id);
+  await first(async () =>
+    (await desktop.page.workspacesList()).filter(({ shared }) => shared?.status === "pending"),
+  );
+  const wakeBen = asleep(ben.laptop);
+  wakeAda();
+  await ada.laptop.page.sharedWorkspaceReconcile();
+  const { id } = await memberOf(desktop);
+  await desktop.page.workspaceSwitch(id);
+  await desktop.page.docsCreate({ type: "note", title: "Tickets" });
+  await desktop.page.syncNow();
+  await ada.laptop.page.sharedWorkspaceUnshare("default");
+  await first(async () => {
+    await desktop.page.sharedWorkspaceReconcile();
+    return (await desktop.page.workspacesList()).filter(({ ended }) => ended?.isNews);
+  });
+
+  wakeBen();
+  for (let round = 0; round < 3; round++) {
+    await ben.laptop.page.syncNow();
+    await desktop.page.syncNow();
+  }
+  for (const { page } of [ben.laptop, desktop]) {
+    const copy = (await page.workspacesList()).find((workspace) => workspace.id === id);
+    expect(copy?.ended).toMatchObject({ emails: [ada.email], isNews: true });
+  }
+  expect(await desktop.titles()).toEqual(["Tickets"]);
+});
+
+test("an invite can be taken back, also once it was accepted while the owner was away", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const { page } = ada.laptop;
+  await page.sharedWorkspaceShare("default");
+  await page.docsCreate({ type: "note", title: "Secret" });
+  for (const isAnswered of [false, true]) {
+    await page.sharedWorkspaceInvite("default", ben.email);
+    const status = isAnswered ? "joining" : "invited";
+    const invite = await first(() => ben.laptop.page.sharedWorkspaceInvites());
+    if (isAnswered) {
+      // Nobody lets him in.
+      const restore = server.fail("GET /v1/shared-workspaces", { status: 503 }, { times: 1e9 });
+      await ben.laptop.page.sharedWorkspaceAccept(invite.id).catch(() => {});
+      expect(await page.sharedWorkspaceInvited("default")).toEqual([{ email: ben.email, status }]);
+      await page.sharedWorkspaceUninvite("default", ben.email);
+      restore();
+    } else {
+      expect(await page.sharedWorkspaceInvited("default")).toEqual([{ email: ben.email, status }]);
+      await page.sharedWorkspaceUninvite("default", ben.email);
+      expect(await ben.laptop.page.sharedWorkspaceInvites()).toEqual([]);
+    }
+  }
+  await page.sharedWorkspaceReconcile();
+  await ben.laptop.page.sharedWorkspaceReconcile();
+  expect(await page.sharedWorkspaceMembers("default")).toHaveLength(1);
+  const { transport } = await server.signIn(ben.email);
+  const { accountId } = await page.accountStatus();
+  await expect(
+    transport.listChanges(0, false, undefined, "default", { owner: accountId! }),
+  ).rejects.toThrow();
+  for (const { id } of await ben.laptop.page.workspacesList()) {
+    await ben.laptop.page.workspaceSwitch(id).catch(() => {});
+    expect(await ben.laptop.titles()).toEqual([]);
+  }
+});
+
+test.each(["left", "removed"])("words not sent yet outlive a share that was %s", async (how) => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const desktop = await ben.home.device("desktop");
+  const { page } = ada.laptop;
+  const folder = await page.docsCreate({ type: "folder", title: "Recipes" });
+  const data = { parentId: folder.id };
+  const cake = await page.docsCreate({ type: "note", title: "Cake", body: "flour", data });
+  const { collectionId } = await page.shareFolder(folder.id, [
+    { email: ben.email, role: "editor" },
+  ]);
+  const { id } = await first(() => ben.laptop.page.sharesIncoming());
+  await ben.laptop.page.shareAcceptInvite(id);
+  for (const device of [ben.laptop, desktop]) await first(() => device.titles());
+
+  const wake = asleep(desktop);
+  await desktop.page.docsUpdate(cake.id, { body: "flour, and an evening of writing" });
+  if (how === "left") await ben.laptop.page.shareLeave(collectionId);
+  else await page.shareRemovePerson(collectionId, ben.email, "stop");
+  wake();
+  for (const device of [desktop, ben.laptop]) {
+    await eventually(async () => {
+      await device.page.syncNow();
+      const notes = await device.page.docsList({ type: "note" });
+      const kept = notes.filter(({ id, body }) => id !== cake.id && body.includes("an evening"));
+      expect(kept).toHaveLength(1);
+      expect(kept[0]!.body).toContain("This copy is yours alone");
+    });
+  }
+  expect((await page.docsList({ ids: [cake.id] }))[0]!.body).toBe("flour");
+  if (how === "left") return;
+  const [ended] = await ben.laptop.page.sharesEnded();
+  expect(ended).toEqual({ collectionId, title: "Recipes", email: ada.email });
+  await ben.laptop.page.shareEndedRead(collectionId);
+  expect(await ben.laptop.page.sharesEnded()).toEqual([]);
+});
