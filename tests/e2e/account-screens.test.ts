@@ -198,7 +198,7 @@ test("who refuses a key request keeps their data, and a backup opens it without 
   await second.page.getByLabel("Passphrase").waitFor();
   await second.page.keyboard.type("a wrong one");
   await second.page.keyboard.press("Enter");
-  await second.page.getByText("Wrong passphrase for this backup.").waitFor();
+  await second.page.getByText("Wrong passphrase for this backup").waitFor();
   await expectNoBarriers(second.page);
   expect(await second.page.evaluate(() => assistant.accountStatus())).toMatchObject({
     vaultReady: false,

@@ -325,6 +325,54 @@ test("a computer that was set up anew takes the other's key, and both have every
   }
 });
 
+test("a server that copies a private log into a shared one shows nobody a word of it", async () => {
+  const ada = await home.device("laptop");
+  await ada.page.docsCreate({ type: "note", title: "Diary" });
+  await ada.page.syncNow();
+  const created = await ada.page.workspaceCreate({ name: "Trip" });
+  const { activeId: trip } = created as { activeId: string };
+  await ada.page.docsCreate({ type: "note", title: "Tickets" });
+  await ada.page.syncNow();
+  const { accountId } = await ada.page.accountStatus();
+  const place = `owner = '${accountId}' AND workspace = '${trip}'`;
+  // Twice, and the second time backwards.
+  for (const order of ["seq", "-seq"]) {
+    tamper(
+      `INSERT INTO changes (owner, workspace, seq, device, key_epoch, data)
+       SELECT owner, '${trip}', row_number() OVER (ORDER BY ${order}) +
+         (SELECT latest FROM partitions WHERE ${place}), device, key_epoch, data
+       FROM changes WHERE owner = '${accountId}' AND workspace = 'default'`,
+    );
+    tamper(
+      `UPDATE partitions SET latest = (SELECT max(seq) FROM changes WHERE ${place}) WHERE ${place}`,
+    );
+  }
+  await ada.page.syncNow();
+  expect(await ada.titles()).toEqual(["Tickets"]);
+
+  const email = "ben-reads@home.example";
+  const other = household(server, startHost, email);
+  try {
+    const ben = await other.device("ben");
+    await ada.page.sharedWorkspaceShare(trip);
+    await ada.page.sharedWorkspaceInvite(trip, email);
+    const [invite] = await ben.page.sharedWorkspaceInvites();
+    await ben.page.sharedWorkspaceAccept(invite!.id);
+    const joined = await eventually(async () => {
+      await ada.page.sharedWorkspaceReconcile();
+      await ben.page.sharedWorkspaceReconcile();
+      const list = await ben.page.workspacesList();
+      const found = list.find(({ shared }) => shared?.status === "active");
+      expect(found).toBeDefined();
+      return found!;
+    });
+    await ben.page.workspaceSwitch(joined.id);
+    await eventually(async () => expect(await ben.titles()).toEqual(["Tickets"]));
+  } finally {
+    await other.close();
+  }
+});
+
 test("two devices that both miss what the server dropped find out of it, with all that either knows", async () => {
   const write = async ({ page }: Device, title: string) => {
     await page.docsCreate({ type: "note", title });

@@ -56,7 +56,7 @@ const refusals: [name: string, bytes: Uint8Array, options: object, error: object
     "a wrong passphrase",
     locked,
     { passphrase: "x" },
-    { code: "decrypt", message: "Wrong passphrase for this backup." },
+    { code: "decrypt", message: "Wrong passphrase for this backup, or the file is damaged." },
   ],
   ["no vault key", sealed, { passphrase }, { code: "decrypt" }],
   [

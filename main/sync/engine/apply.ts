@@ -67,7 +67,7 @@ export async function ingestChanges(
       const opened = openRecord(key, data);
       // Kept, a key that does not open would fail whoever needs it, the next round among them.
       if (keyEpoch === undefined) {
-        checkLog(engine, change);
+        checkLog(engine, opened, seq);
         checkKey(engine.vaultKey, opened);
       }
       return opened;

@@ -51,51 +51,52 @@ export function forLog({ vaultKey, workspaceId }: EngineContext, row: Uint8Array
   return encryptJson(vaultKey, { ...(decryptJson(vaultKey, row) as LogRecord), log: workspaceId });
 }
 
-const UNNAMED = "unnamedUntil";
+/** Records of earlier versions name no log; those up to this place in it count all the same. */
+export const UNNAMED = "unnamedUntil";
 
-/** Records of earlier versions name no log. Those that were there when this version came count. */
-export function settleUnnamed({ database }: EngineContext, latest: number): void {
-  if (database.getMeta(UNNAMED) !== undefined) return;
-  const isNewHere = database.getCursor("changeCursor") === 0;
-  database.setCursor(UNNAMED, isNewHere ? 0 : latest);
-  // Devices that begin later take nothing without a name: they get it all once more.
-  if (!isNewHere) requestReemit(database, latest);
-}
-
-export function checkLog(
-  { database, vaultKey, workspaceId }: EngineContext,
-  { seq, data }: { seq: number; data: Uint8Array },
-): void {
-  const { log } = decryptJson(vaultKey, data) as { log?: unknown };
-  if (log === workspaceId || (log === undefined && seq <= database.getCursor(UNNAMED))) return;
-  throw new Error(log === undefined ? "names no log" : "belongs to another log");
-}
-
-function requestReemit(database: EngineContext["database"], afterSeq: number): void {
-  database.setCursor("reemitAfter", Math.max(afterSeq, database.getCursor("reemitAfter")));
-}
-
-type OpenedRecord =
+type OpenedRecord = { log: unknown } & (
   | { kind: "change"; docId: string; change: Uint8Array }
   | { kind: "ck"; collectionId: string; ckWrap: Uint8Array; rule: ShareRule }
   | { kind: "dk"; docId: string; gen: number; dkWrap: Uint8Array }
-  | { kind: "left"; collectionId: string };
+  | { kind: "left"; collectionId: string }
+);
 
 /** Fails on anything that no device of ours would have written. */
 export function openRecord(key: Uint8Array, data: Uint8Array): OpenedRecord {
   const record = decryptJson(key, data) as LogRecord | null;
   if (typeof record !== "object" || record === null) throw new Error("not a sync record");
+  const { log } = record as { log?: unknown };
   if (isCkRecord(record)) {
     const { collectionId, ckWrap, rule } = record;
-    return { kind: "ck", collectionId: text(collectionId), ckWrap: fromBase64(text(ckWrap)), rule };
+    return {
+      log,
+      kind: "ck",
+      collectionId: text(collectionId),
+      ckWrap: fromBase64(text(ckWrap)),
+      rule,
+    };
   }
   if (isDkRecord(record)) {
     const { docId, gen, dkWrap } = record;
     if (!Number.isInteger(gen) || gen < 1) throw new Error("not a sync record");
-    return { kind: "dk", docId: text(docId), gen, dkWrap: fromBase64(text(dkWrap)) };
+    return { log, kind: "dk", docId: text(docId), gen, dkWrap: fromBase64(text(dkWrap)) };
   }
-  if (isLeftRecord(record)) return { kind: "left", collectionId: text(record.leftCollection) };
-  return { kind: "change", docId: text(record.docId), change: fromBase64(text(record.change)) };
+  if (isLeftRecord(record)) return { log, kind: "left", collectionId: text(record.leftCollection) };
+  return {
+    log,
+    kind: "change",
+    docId: text(record.docId),
+    change: fromBase64(text(record.change)),
+  };
+}
+
+export function checkLog(
+  { database, workspaceId }: EngineContext,
+  { log }: OpenedRecord,
+  seq: number,
+): void {
+  if (log === workspaceId || (log === undefined && seq <= database.getCursor(UNNAMED))) return;
+  throw new Error(log === undefined ? "names no log" : "belongs to another log");
 }
 
 export function checkKey(vaultKey: Uint8Array, record: OpenedRecord): void {

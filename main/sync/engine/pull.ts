@@ -4,8 +4,7 @@
 import { epochKeys, ingestChanges } from "./apply.ts";
 import type { ChangePage } from "../client/transport.ts";
 import type { EngineContext } from "./context.ts";
-import { settleUnnamed } from "./log-records.ts";
-import { requestReemit } from "./resend.ts";
+import { requestReemit, settleUnnamed } from "./resend.ts";
 
 export async function pull(engine: EngineContext): Promise<void> {
   const { database, transport, workspaceId, shared } = engine;
