@@ -67,3 +67,15 @@ test("no word that either side has written is lost", () => {
     expect(missing, JSON.stringify({ round, base, mine, theirs, merged })).toEqual([]);
   }
 });
+
+test("of a paragraph that both have worded anew, only the disputed sentence stands there twice", () => {
+  const base = "- [ ] We meet at five. Bring your own food. Anna has the tickets.";
+  const mine = base.replace("five", "six").replace("food", "bread");
+  const theirs = base.replace("five", "seven").replace("Anna", "Ben");
+  expect(mergeKeepingAll(base, mine, theirs)).toBe(
+    "- [ ] We meet at seven. We meet at six. Bring your own bread. Ben has the tickets.",
+  );
+  expect(mergeKeepingAll(base, base.replace("Anna", "Mum"), base.replace("Anna", "Dad"))).toBe(
+    "- [ ] We meet at five. Bring your own food. Dad has the tickets. Mum has the tickets.",
+  );
+});

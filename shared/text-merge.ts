@@ -128,9 +128,21 @@ function incomingChanges(base: string, mine: string, theirs: string): TextChange
   const [was, my, their] = [base, mine, theirs].map((text) =>
     text.split("\n").map((line) => `\n${line}`),
   ) as [string[], string[], string[]];
+  const changes = mergePieces(was, my, their, mergeLines);
+  return changes.map((change) => withoutFirstEnding(change, mine.length));
+}
+
+type Merge = (was: string, my: string, their: string) => TextChange[];
+
+/** Goes through lines, or through the sentences of one. */
+function mergePieces(was: string[], my: string[], their: string[], merge: Merge): TextChange[] {
+  const hunksOf = (before: string[], now: string[]) => {
+    const hunks = changedItems(before, now);
+    return merge === mergeLines ? withBrokenLines(hunks, before, now) : hunks;
+  };
   const myOffsets = offsetsOf(my);
-  const myLines = followLines(withBrokenLines(changedItems(was, my), was, my));
-  const theirLines = followLines(withBrokenLines(changedItems(was, their), was, their));
+  const myLines = followLines(hunksOf(was, my));
+  const theirLines = followLines(hunksOf(was, their));
 
   const changes: TextChange[] = [];
   const add = (change: TextChange) => {
@@ -142,7 +154,7 @@ function incomingChanges(base: string, mine: string, theirs: string): TextChange
     const here = myLines.rangeOf(from, to);
     const there = theirLines.rangeOf(from, to);
     const offset = myOffsets[here.start]!;
-    const found = mergePlace(
+    const found = merge(
       was.slice(from, to).join(""),
       my.slice(here.start, here.end).join(""),
       their.slice(there.start, there.end).join(""),
@@ -151,7 +163,7 @@ function incomingChanges(base: string, mine: string, theirs: string): TextChange
       add({ ...change, from: change.from + offset, to: change.to + offset });
     }
   }
-  return changes.map((change) => withoutFirstEnding(change, mine.length));
+  return changes;
 }
 
 /** The text itself lacks the first line ending, so what begins there moves one letter on. */
@@ -229,6 +241,31 @@ function followLines(changed: Hunk[]) {
       return { start, end: to + growth };
     },
   };
+}
+
+function mergeLines(was: string, my: string, their: string): TextChange[] {
+  const sentences = [was, my, their].map(sentencesOf) as [string[], string[], string[]];
+  // Of a long paragraph that both have worded anew somewhere, only that sentence stays twice.
+  return sentences.every(({ length }) => length > 2) && !mergeLetters(was, my, their)
+    ? mergePieces(...sentences, mergeSentences)
+    : mergePlace(was, my, their);
+}
+
+/** What the line begins with, then each sentence with the spaces behind it; none of several lines. */
+function sentencesOf(line: string): string[] {
+  const [mark] = LINE_START.exec(line) ?? [""];
+  if (line.includes("\n", 1)) return [];
+  return [mark, ...line.slice(mark.length).split(SENTENCE_START)];
+}
+
+const LINE_START = /^\n\s*(?:(?:[-*+>]|#+|\S{1,9}[.)]) +(?:\[[ xX]\] +)?)*/;
+const SENTENCE_START = /(?<=[.!?…]["”’)]* +)(?=\S)/;
+
+function mergeSentences(was: string, my: string, their: string): TextChange[] {
+  return mergePlace(was, my, their).map((change) => {
+    const isWhole = change.from === 0 && change.to === 0 && change.insert === their;
+    return isWhole && my && /\S$/.test(their) ? { ...change, insert: `${their} ` } : change;
+  });
 }
 
 function mergePlace(was: string, my: string, their: string): TextChange[] {
