@@ -9,19 +9,43 @@ export function mergeBodies(base: string, one: string, other: string): string {
   if (one === other || other === base) return one;
   if (one === base) return other;
   const [was, here, there] = [base, one, other].map(bare) as [string, string, string];
-  const merge = (from: string) => mergeText(from, one, other)?.text ?? one;
-  const merged = merge(base);
-  const faults = faultsOf(bare(merged), was, here, there);
-  if (faults === 0) return merged;
-  const again = merge(agreedBase(was, here, there));
-  return faultsOf(bare(again), was, here, there) < faults ? again : merged;
+  const ways = [
+    () => mergeText(base, one, other),
+    () => mergeText(agreedBase(was, here, there), one, other),
+    () => mergeText(base, one, withoutTwins(was, here, there)),
+  ];
+  let best = one;
+  let least = Infinity;
+  for (const way of ways) {
+    const merged = way()?.text ?? one;
+    const faults = faultsOf(bare(merged), was, here, there);
+    if (faults < least) [best, least] = [merged, faults];
+    if (faults === 0) break;
+  }
+  return best;
 }
+
+/** An item that both have added, each at another place, is one: it stays where one side put it. */
+function withoutTwins(was: string, here: string, there: string): string {
+  const [before, mine] = [was, here].map((text) => new Set(text.split("\n")));
+  const isTwin = (line: string) => LIST_ITEM.test(line) && mine!.has(line) && !before!.has(line);
+  return there
+    .split("\n")
+    .filter((line) => !isTwin(line))
+    .join("\n");
+}
+
+const LIST_ITEM = /^\s*(?:[-*+]|\S{1,9}[.)])\s.*[\p{L}\p{N}]/u;
 
 const bare = (text: string): string => withoutNumbers(text).text;
 
 /** Counts words that are missing, and lines that stand there too often or too seldom. */
 function faultsOf(merged: string, was: string, my: string, their: string): number {
-  const [all, base, one, other] = [merged, was, my, their].map(wordsOf) as [
+  // Most of a long text is the same in all of them.
+  const linesOf = (text: string) => new Set(text.split("\n"));
+  const same = linesOf(was).intersection(linesOf(my)).intersection(linesOf(their));
+  const newWords = (text: string) => wordsOf([...linesOf(text).difference(same)].join("\n"));
+  const [all, base, one, other] = [merged, was, my, their].map(newWords) as [
     Words,
     Words,
     Words,

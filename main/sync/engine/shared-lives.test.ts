@@ -220,6 +220,8 @@ class Life {
       const places = lines.flatMap((line, at) => (isFit(line) ? [at] : []));
       return places[Math.floor(place * places.length)];
     };
+    // Once more in the same note, it is meant to be there twice.
+    if (lines.some((line) => line.includes(word))) return;
     const isBox = (line: string) => line.startsWith("- [");
     const isStop = (line: string) => /^\d+\. /.test(line);
     const isFree = (line: string) => /\p{L}/u.test(line) && !isBox(line) && !isStop(line);

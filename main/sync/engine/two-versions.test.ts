@@ -52,6 +52,21 @@ const cases: Case[] = [
     after: [{ body: boxes("xxx", ...shop) }],
   },
   {
+    name: "both add the same box, each at another place",
+    before: note(boxes("", ...shop)),
+    edits: [{ body: boxes("", "Tea", ...shop) }, { body: boxes("", ...shop, "Tea") }],
+    after: [{ body: boxes("", "Tea", ...shop) }, { body: boxes("", ...shop, "Tea") }],
+  },
+  {
+    name: "both add a line to code that has it already",
+    before: note("a() {\n}\n\nb() {\n}\n\nc() {\n  return x;\n}\n"),
+    edits: [
+      { body: "a() {\n  return x;\n}\n\nb() {\n}\n\nc() {\n  return x;\n}\n" },
+      { body: "a() {\n}\n\nb() {\n  return x;\n}\n\nc() {\n  return x;\n}\n" },
+    ],
+    after: [{ body: "a() {\n  return x;\n}\n\nb() {\n  return x;\n}\n\nc() {\n  return x;\n}\n" }],
+  },
+  {
     name: "both untick a box",
     before: note(boxes("x", "Milk")),
     edits: [{ body: boxes("", "Milk") }, { body: boxes("", "Milk") }],
