@@ -1,0 +1,312 @@
+// Three computers of one person make, fill, rename, lock, unlock and delete whole workspaces,
+// without a line, between kills, and one after a long absence. Set LIVES to try more seeds.
+
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import { startTestServer } from "../stand-ins/account-server.ts";
+import { eventually } from "../stand-ins/device.ts";
+import { HostProcess } from "../stand-ins/host-processes.ts";
+import { randomFrom } from "../stand-ins/random.ts";
+
+const server = await startTestServer();
+afterAll(() => server.close());
+
+const [first = 1, count = 2] = (process.env.LIVES ?? "").split("+").filter(Boolean).map(Number);
+const STEPS = 30;
+
+const grant = { tools: [], docTypes: ["cup"], network: [], effects: [] };
+const TEA = {
+  manifest: {
+    id: "tea",
+    name: "Tea",
+    version: "1",
+    docTypes: [{ type: "cup" }],
+    tools: [{ name: "tea_pour", description: "Pours", inputSchema: { type: "object" } }],
+  },
+  impls: { tea_pour: { source: "return 1;" }, drink: { source: "return 1;" } },
+  hooks: { timers: [{ impl: "drink", everySeconds: 600 }] },
+  grant,
+  approvedGrant: grant,
+  enabled: false,
+  version: 1,
+  versions: [],
+};
+
+class Computer {
+  host!: HostProcess;
+  deviceId = "";
+  /** What it reported, for a life that fails. */
+  output = "";
+  mendLine: (() => void) | undefined;
+  readonly name: string;
+  readonly #email: string;
+  readonly #profile: string;
+
+  constructor(name: string, email: string) {
+    this.name = name;
+    this.#email = email;
+    this.#profile = mkdtempSync(join(tmpdir(), `whole-${name}-`));
+  }
+
+  get page() {
+    return this.host.page;
+  }
+
+  async start(): Promise<void> {
+    this.host = await HostProcess.start({
+      profile: this.#profile,
+      email: this.#email,
+      environment: server.settings,
+      onOutput: (text) => void (this.output += `${this.name}: ${text}`),
+    });
+  }
+
+  async kill(): Promise<void> {
+    this.host.kill();
+    await this.host.ended;
+  }
+
+  cut(): void {
+    this.mendLine ??= server.fail(/\/v1\//, { status: 503 }, { times: 1e9, device: this.deviceId });
+  }
+
+  mend(): void {
+    this.mendLine?.();
+    this.mendLine = undefined;
+  }
+
+  titles = async () => (await this.page.docsList({ type: "note" })).map(({ title }) => title);
+
+  async close(): Promise<void> {
+    this.mend();
+    await this.kill();
+    rmSync(this.#profile, { recursive: true, force: true });
+  }
+}
+
+async function threeComputers(seed: number): Promise<Computer[]> {
+  const email = `life-${seed}@home.example`;
+  const all = ["laptop", "desk", "attic"].map((name) => new Computer(name, email));
+  const [one, ...others] = all as [Computer, ...Computer[]];
+  for (const computer of all) {
+    await computer.start();
+    await computer.page.accountSignInWithGoogle({ deviceName: computer.name });
+    computer.deviceId = (await computer.page.accountStatus()).deviceId!;
+    if (computer === one) await one.page.accountSetupVault();
+  }
+  for (const { page } of others) {
+    await page.vaultRequestAsk();
+    const request = await eventually(async () => {
+      const [found] = await one.page.vaultRequestsList();
+      expect(found).toBeDefined();
+      return found!;
+    });
+    await one.page.vaultRequestApprove(request.id);
+    await page.vaultRequestAwait();
+    await eventually(async () => expect((await page.workspaceState()).activeId).not.toBeNull());
+  }
+  return all;
+}
+
+for (let seed = first; seed < first + count; seed++) {
+  test(`whole workspaces, life ${seed}`, { timeout: 600_000 }, async () => {
+    const deeds: string[] = [];
+    const computers = await threeComputers(seed);
+    try {
+      await live(computers, randomFrom(seed), deeds);
+    } catch (error) {
+      const reports = computers.map(({ output }) => output.slice(-2000)).join("\n");
+      throw new Error(`life ${seed}:\n${deeds.join("\n")}\n${reports}`, { cause: error });
+    } finally {
+      for (const computer of computers) await computer.close();
+    }
+  });
+}
+
+async function live(computers: Computer[], random: () => number, deeds: string[]): Promise<void> {
+  const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!;
+  /** By workspace: every word in it, and those that somebody had before them and deleted. */
+  const words = new Map<string, Set<string>>();
+  const deleted = new Set<string>();
+  const passwords = new Map<string, Set<string>>();
+  const unprotected = new Set<string>();
+  /** What was said about folders that could not be deleted. */
+  const refusals: string[] = [];
+  let made = 0;
+
+  const open = async ({ page }: Computer, id: string): Promise<boolean> => {
+    const { status } = await page.workspaceSwitch(id);
+    if (status === "open") return true;
+    // Twice, for a new password may need the earlier one once.
+    for (const password of [...(passwords.get(id) ?? []), ...(passwords.get(id) ?? [])]) {
+      const opened = await page.workspaceUnlock({ id, password }).catch(() => undefined);
+      if (opened) return true;
+    }
+    return false;
+  };
+  const write = async (computer: Computer) => {
+    const { activeId } = await computer.page.workspaceState();
+    if (!activeId) return "nothing open";
+    const word = `word${++made}`;
+    await computer.page.docsCreate({ type: "note", title: word });
+    // Another computer's deletion may have moved the window on in between.
+    const state = await computer.page.workspaceState();
+    words.set(state.activeId!, (words.get(state.activeId!) ?? new Set()).add(word));
+    return `${word} in ${activeId}`;
+  };
+  const acts: Record<string, (computer: Computer) => Promise<string>> = {
+    write,
+    writeOn: write,
+    async create(computer) {
+      const name = `Space${++made}`;
+      const password = random() < 0.3 ? `secret${made}` : undefined;
+      const result = await computer.page.workspaceCreate({ name, ...(password && { password }) });
+      if (result.status !== "open") return "not made";
+      if (password) passwords.set(result.activeId, new Set([password]));
+      else unprotected.add(result.activeId);
+      return `${name} ${result.activeId} ${password ?? ""}`;
+    },
+    async folder({ page }) {
+      const folders = await page.docsList({ type: "folder" });
+      if (folders.length < 3) {
+        const { id } = await page.notesCreate({ type: "folder", title: `Folder${++made}` }, null);
+        return id;
+      }
+      // Into each other it may be refused; a folder that is there can always go.
+      await page.notesMove(pick(folders).id, pick(folders).id).catch(() => {});
+      const gone = pick(folders).id;
+      await page.notesFolderDelete(gone).catch((error: Error) => refusals.push(error.message));
+      return `without ${gone}`;
+    },
+    async plugin({ page }) {
+      if ((await page.pluginsList()).length === 0) {
+        await page.docsCreate({ type: "plugin", title: "tea", data: TEA });
+      }
+      await page.pluginSetEnabled("tea", random() < 0.7);
+      return "";
+    },
+    async switch(computer) {
+      const { id } = pick(await computer.page.workspacesList());
+      return `${id} ${await open(computer, id)}`;
+    },
+    async rename({ page }) {
+      const { id } = pick(await page.workspacesList());
+      await page.workspaceRename(id, `Name${++made}`);
+      return id;
+    },
+    async protect({ page }) {
+      const { activeId } = await page.workspaceState();
+      const newPassword = `secret${++made}`;
+      for (const currentPassword of [undefined, ...(passwords.get(activeId!) ?? [])]) {
+        const input = { newPassword, ...(currentPassword && { currentPassword }) };
+        const isSet = await page.workspaceSetPassword(input).then(
+          () => true,
+          () => false,
+        );
+        if (!isSet) continue;
+        passwords.set(activeId!, (passwords.get(activeId!) ?? new Set()).add(newPassword));
+        return `${activeId} ${newPassword}`;
+      }
+      return "refused";
+    },
+    async unprotect({ page }) {
+      const { activeId } = await page.workspaceState();
+      for (const currentPassword of passwords.get(activeId!) ?? []) {
+        const isGone = await page.workspaceRemovePassword({ currentPassword }).then(
+          () => true,
+          () => false,
+        );
+        if (!isGone) continue;
+        unprotected.add(activeId!);
+        return activeId!;
+      }
+      return "refused";
+    },
+    async delete(computer) {
+      const { activeId } = await computer.page.workspaceState();
+      const listed = await computer.page.workspacesList();
+      const target = listed.find(({ id }) => id !== activeId);
+      if (!target || !activeId || !(await open(computer, target.id))) return "nothing to delete";
+      const seen = await computer.titles();
+      if (!(await open(computer, activeId))) return "locked out of the other";
+      await computer.page.workspaceDelete(target.id);
+      for (const word of seen) deleted.add(word);
+      return `${target.id} with ${seen.join()}`;
+    },
+    async kill(computer) {
+      await computer.kill();
+      await computer.start();
+      return "";
+    },
+    async cut(computer) {
+      computer.cut();
+      return "";
+    },
+    async mend(computer) {
+      computer.mend();
+      await computer.page.syncNow().catch(() => {});
+      return "";
+    },
+  };
+
+  const away = computers[2]!;
+  const names = Object.keys(acts);
+  for (let step = 0; step < STEPS; step++) {
+    if (step === 8) away.cut();
+    const isAway = step >= 8 && step < STEPS - 4;
+    const computer = pick(isAway && step > 10 ? computers.slice(0, 2) : computers);
+    const name = pick(names);
+    if (isAway && computer === away && name === "mend") continue;
+    const outcome = await acts[name]!(computer).catch(
+      (error: Error) => `refused: ${error.message}`,
+    );
+    deeds.push(`${step} ${computer.name} ${name} ${outcome}`);
+  }
+
+  for (const computer of computers) {
+    computer.mend();
+    // Behind its lock screen a computer hears of nothing new.
+    const { lockedId } = await computer.page.workspaceState();
+    if (lockedId) expect(await open(computer, lockedId), `the ${computer.name} opens`).toBe(true);
+  }
+  const found = await eventually(async () => {
+    for (const { page } of computers) await page.syncNow().catch(() => {});
+    const lists = await Promise.all(
+      computers.map(async ({ page }) =>
+        (await page.workspacesList()).map(({ id, name }) => `${id} ${name}`).sort(),
+      ),
+    );
+    expect(lists[1]).toEqual(lists[0]);
+    expect(lists[2]).toEqual(lists[0]);
+    return (await computers[0]!.page.workspacesList()).map(({ id, encrypted }) => ({
+      id,
+      encrypted,
+    }));
+  });
+
+  const everywhere = new Set<string>();
+  for (const { id, encrypted } of found) {
+    if (!encrypted) expect(unprotected.has(id) || id === "default", `${id} is open`).toBe(true);
+    for (const computer of computers) {
+      expect(await open(computer, id), `${id} opens on the ${computer.name}`).toBe(true);
+    }
+    const titles = await eventually(async () => {
+      for (const { page } of computers) await page.syncNow().catch(() => {});
+      const lists = await Promise.all(computers.map(async (each) => (await each.titles()).sort()));
+      expect(lists[1]).toEqual(lists[0]);
+      expect(lists[2]).toEqual(lists[0]);
+      return lists[0]!;
+    });
+    for (const title of titles) everywhere.add(title);
+    const plugins = await Promise.all(computers.map(({ page }) => page.pluginsList()));
+    const runners = plugins.flat().filter(({ enabled, timersOn }) => enabled && !timersOn);
+    expect(new Set(plugins.map(({ length }) => length)).size, "plugins alike").toBe(1);
+    expect(runners.length, "one computer runs its timers").toBe(plugins[0]![0]?.enabled ? 1 : 0);
+  }
+  const written = [...words.values()].flatMap((set) => [...set]);
+  const lost = written.filter((word) => !everywhere.has(word) && !deleted.has(word));
+  expect(refusals).toEqual([]);
+  expect(lost, "words that nobody deleted").toEqual([]);
+}
