@@ -8,6 +8,12 @@ const LONG = 1000;
 const SIGNS = /[\u{100000}-\u{10fffd}]/gu;
 const FIRST_SIGN = 0x100000;
 
+/** For who looks for words. */
+export function withoutData(text: string): string {
+  const short = new LongAddresses().shorten(text);
+  return short === text ? text : short.replace(SIGNS, "");
+}
+
 export class LongAddresses {
   readonly #signs = new Map<string, string>();
   readonly #data = new Map<string, string>();

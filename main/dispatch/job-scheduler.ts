@@ -72,10 +72,11 @@ export class JobScheduler {
   start(): void {
     this.#unsubscribe();
     this.#stopped = false;
-    this.#unsubscribe = this.#deps.store.onChange(({ id }) => {
+    this.#unsubscribe = this.#deps.store.onChange(({ id, docType }) => {
+      if (docType !== JOB_TYPE) return;
       this.clear(id);
       const doc = this.#deps.store.get(id);
-      if (doc?.type === JOB_TYPE) this.#armGuarded(doc);
+      if (doc) this.#armGuarded(doc);
     });
     this.rearmAll();
   }

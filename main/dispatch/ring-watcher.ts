@@ -74,9 +74,9 @@ export abstract class RingWatcher {
   start(): void {
     this.#unsubscribe();
     this.stopped = false;
-    this.#unsubscribe = this.store.onChange(({ id }) =>
-      this.guarded(`change:${id}`, () => this.#changed(id)),
-    );
+    this.#unsubscribe = this.store.onChange(({ id, docType }) => {
+      if (docType === this.#type) this.guarded(`change:${id}`, () => this.#changed(id));
+    });
     this.rearmAll();
   }
 
@@ -123,7 +123,6 @@ export abstract class RingWatcher {
       if (this.#known.delete(id)) this.withdrawAlert(id);
       return;
     }
-    if (doc.type !== this.#type) return;
 
     this.#known.add(id);
     const wasRinging = this.#rings.has(id);

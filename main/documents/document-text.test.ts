@@ -18,6 +18,11 @@ const cases = [
   { name: "code is searched", markdown: "```js\nlet a\n```", text: "let a" },
   { name: "cells stay apart", markdown: "|a|b|\n|-|-|\n|1|2|", text: "a b\n1 2" },
   { name: "entities and escapes", markdown: "R&amp;D \\*now\\* &#128512;", text: "R&D *now* 😀" },
+  {
+    name: "no letters of a picture",
+    markdown: `a data:image/png;base64,${"x".repeat(2000)} b`,
+    text: "a data:image/png;base64, b",
+  },
   { name: "HTML", markdown: "<div>one</div><p>two</p>", text: "one  two" },
 ];
 for (const { name, markdown, text } of cases) {

@@ -6,6 +6,7 @@
 
 import { GFM, parser as commonmark } from "@lezer/markdown";
 import { decodeNamedCharacterReference } from "decode-named-character-reference";
+import { withoutData } from "../../shared/long-addresses.ts";
 import { removeTags } from "../lib/html.ts";
 
 export interface MarkdownText {
@@ -20,7 +21,8 @@ interface Passage {
 }
 
 /** Code is searched too, but holds no links. */
-export function readMarkdown(markdown: string): MarkdownText {
+export function readMarkdown(body: string): MarkdownText {
+  const markdown = withoutData(body);
   const passages =
     markdown.length < LONG_BODY ? [readPassage(markdown)] : readLongBody(passagesOf(markdown));
 

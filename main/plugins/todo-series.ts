@@ -59,8 +59,9 @@ export function startRecurringTodos(
   };
 
   const stopListening = store.onChange(({ id, kind, docType, origin }) => {
+    if (docType !== TODO_TYPE) return;
     const isRemote = origin === "sync";
-    if (kind === "delete" && docType === TODO_TYPE && isRemote) deletedElsewhere.add(id);
+    if (kind === "delete" && isRemote) deletedElsewhere.add(id);
     const todo = kind === "delete" ? undefined : store.get(id);
     const seriesId = todo && seriesIdOf(todo);
     if (!todo || seriesId === undefined) {

@@ -1,5 +1,6 @@
 // The user's documents and old conversations as the search reads them.
 
+import { withoutData } from "../../shared/long-addresses.ts";
 import type { TaskMessage } from "../../shared/agent.ts";
 import type { Document, DocumentData } from "../../shared/documents.ts";
 import { eventTimesSummary } from "../../shared/event-rules.ts";
@@ -29,7 +30,7 @@ export function documentStoreDatasource(
       const document = store.get(docId);
       if (!document || leftOut.includes(document.type)) return undefined;
       const { title, space, type, tags } = document;
-      const parts = [document.body, dataText(wordsIn(document))].filter(
+      const parts = [withoutData(document.body), dataText(wordsIn(document))].filter(
         (part) => part.trim() !== "",
       );
       const text = parts.join("\n\n") || title;
