@@ -102,7 +102,7 @@ export function endedText(name: string, { role, emails }: EndedSharing): string 
   if (role === "owner") {
     return `You shared “${name}” with ${listed(emails) || "other people"}. That has ended, because your account has a new key.`;
   }
-  return `${emails[0] ?? "Its owner"} no longer shares “${name}” with you. This is your own copy: what you write here reaches nobody else. If you are invited again, both sides can come together.`;
+  return `${emails[0] ?? "Its owner"} no longer shares “${name}” with you. This is your own copy: what you write here reaches nobody else. If you are invited again, what both of you wrote can come together.`;
 }
 
 /** a, b and c. */

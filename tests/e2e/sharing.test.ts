@@ -98,6 +98,57 @@ test("two people in one workspace see each other's words arrive, and part with a
   await menu(ada, "Share this workspace…");
 });
 
+test("an owner who lost everything begins anew, and the other one reads what it means", async () => {
+  await using server = await startServer({ ACCOUNT_SERVER_SIGN_IN_AS: "" });
+  const environment = server.settings;
+  await using lost = await openApplication({ environment });
+  await using ben = await openApplication({ environment });
+  await Promise.all([lost.signIn("ada@home.example"), ben.signIn("ben@home.example")]);
+  const share = ({ page }: OpenApplication) =>
+    page.evaluate(async () => {
+      await assistant.workspaceRename("default", "Trip");
+      await assistant.sharedWorkspaceShare("default");
+      await assistant.sharedWorkspaceInvite("default", "ben@home.example");
+    });
+  await share(lost);
+  await menu(ben, "Join");
+  await ben.page.locator(".switcher-open", { hasText: "Trip" }).click();
+  await expect.poll(() => openName(ben)).toBe("Trip");
+  await lost.close();
+
+  await using ada = await openApplication({ environment });
+  const signedIn = ada.signIn("ada@home.example");
+  await ada.page.getByText("You are signed in as ada@home.example.").waitFor();
+  await button(ada, "No other device and no backup? Start fresh").click();
+  await ada.page.getByText("ends on all your devices. You can be invited again.").waitFor();
+  await ada.screenshot("start-fresh");
+  await button(ada, "Start fresh anyway").click();
+  await signedIn;
+
+  await ben.page.getByText("ada@home.example no longer shares “Trip” with you.").waitFor();
+  await ben.screenshot("sharing-ended");
+  await button(ben, "OK").click();
+  await ben.page.evaluate(() => assistant.docsCreate({ type: "note", title: "Mine" }));
+
+  await share(ada);
+  await menu(ben, "Join");
+  await ben.page.getByText("goes to everybody in “Trip”.").waitFor();
+  await ben.screenshot("join-with-copy");
+  await ben.page
+    .getByRole("dialog")
+    .last()
+    .getByRole("button", { name: "Join", exact: true })
+    .click();
+  await expect
+    .poll(
+      () => ada.page.evaluate(async () => (await assistant.docsList({ type: "note" })).length),
+      {
+        timeout: 30_000,
+      },
+    )
+    .toBe(1);
+});
+
 test("whoever may only read is told so, sees changes arrive, and can make none", async () => {
   await using server = await startServer({ ACCOUNT_SERVER_SIGN_IN_AS: "" });
   const environment = server.settings;

@@ -115,3 +115,42 @@ test("whoever signs in while the keychain is locked has their key back once it o
   });
   await host.quit();
 });
+
+test("killed at any write of a change of key, the computer ends up with one that counts", async () => {
+  const old = join(folder, "old");
+  const laptop = await start(old);
+  await laptop.page.accountSignInWithGoogle({ deviceName: "laptop" });
+  await laptop.page.accountSetupVault();
+  const first = join(folder, "anew");
+  const desk = await start(first);
+  await desk.page.accountSignInWithGoogle({ deviceName: "desk" });
+  await desk.quit();
+
+  let kills = 0;
+  for (let writes = 0; ; writes += 2) {
+    const profile = join(folder, `anew-${writes}`);
+    for (const part of ["", "-keychain"]) cpSync(first + part, profile + part, { recursive: true });
+    const changing = await start(profile);
+    await changing.call("killAfter", writes);
+    const isDone = await changing.page.accountSetupVault().then(
+      () => true,
+      () => false,
+    );
+    await changing.quit();
+
+    const next = await start(profile);
+    if (!(await next.page.accountStatus()).vaultReady) await next.page.accountSetupVault();
+    await eventually(async () => {
+      expect((await next.page.workspaceState()).activeId).toBe("default");
+      const { sync } = await next.page.syncNow();
+      expect(sync).toMatchObject({ lastError: null, pendingPush: 0 });
+    });
+    // The account goes by this key now, which the other computer is told.
+    expect(await next.page.accountStatus()).not.toHaveProperty("keyReplaced");
+    await next.quit();
+    if (isDone) break;
+    kills++;
+  }
+  expect(kills).toBeGreaterThan(0);
+  await laptop.quit();
+});
