@@ -1,10 +1,8 @@
 // Texts sealed with one random key, which the system's keychain keeps. The keychain is
 // asked for once a run; a machine without one says so, and callers decide what then.
 
-import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from "node:crypto";
+import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { createRequire } from "node:module";
-import { join } from "node:path";
-import { readIfThere, writeFileAtomic } from "../lib/files.ts";
 import type { SecretBox } from "./types.ts";
 
 /** One place in the system's keychain. Both calls throw when there is no keychain. */
@@ -83,51 +81,23 @@ export function createSecretBox(
   };
 }
 
-/**
- * An entry under a name that lies in the profile, and so moves along with it. Earlier versions
- * named it after the profile's path.
- */
-export function movableEntry(
-  profile: string,
-  entryOf: (name: string) => KeychainEntry,
-): KeychainEntry {
-  const file = join(profile, "keychain-entry");
-  const named = () => {
-    const known = readIfThere(file)?.toString().trim();
-    const name = known || randomUUID();
-    if (!known) writeFileAtomic(file, name, { mode: 0o600 });
-    return entryOf(name);
-  };
-  return {
-    read() {
-      const entry = named();
-      const secret = entry.read();
-      if (secret !== null) return secret;
-      const earlier = entryOf(profile).read();
-      if (earlier !== null) entry.write(earlier);
-      return earlier;
-    },
-    write: (secret) => named().write(secret),
-  };
-}
-
 /** The keychain of this machine: loaded when first needed, since most starts need none. */
-export function systemSecretBox(profile: string): SecretBox {
+export function systemSecretBox(account: string): SecretBox {
   const backend =
     process.platform === "darwin"
       ? "keychain"
       : process.platform === "win32"
         ? "credential-manager"
         : "secret-service";
-  const entryOf = (name: string): KeychainEntry => {
+  let entry: { getPassword(): string | null; setPassword(secret: string): void } | undefined;
+  const open = () => {
     const { Entry } = createRequire(import.meta.url)(
       "@napi-rs/keyring",
     ) as typeof import("@napi-rs/keyring");
-    const entry = new Entry("Velmora", name);
-    return {
-      read: () => entry.getPassword(),
-      write: (secret) => entry.setPassword(secret),
-    };
+    return (entry ??= new Entry("Velmora", account));
   };
-  return createSecretBox(backend, movableEntry(profile, entryOf));
+  return createSecretBox(backend, {
+    read: () => open().getPassword(),
+    write: (secret) => open().setPassword(secret),
+  });
 }

@@ -4,7 +4,6 @@ import {
   mkdirSync,
   mkdtempSync,
   readFileSync,
-  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -14,7 +13,7 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { expect, test } from "vitest";
 import { notifyCommand, registerSchemes } from "./platform.ts";
-import { createSecretBox, movableEntry } from "./secret-box.ts";
+import { createSecretBox } from "./secret-box.ts";
 import { claimInstance } from "./single-instance.ts";
 
 test("the second launch hands its arguments to the first, and a free profile is taken again", async () => {
@@ -164,25 +163,4 @@ test.runIf(process.platform === "linux")("links open the application, wherever i
     else process.env.XDG_DATA_HOME = before;
     rmSync(home, { recursive: true });
   }
-});
-
-test("a keychain's key is found again after the profile was moved, and after an update", () => {
-  const scratch = mkdtempSync(join(tmpdir(), "keychain-"));
-  const secrets = new Map<string, string>();
-  const boxOf = (profile: string) =>
-    createSecretBox(
-      "memory",
-      movableEntry(profile, (name) => ({
-        read: () => secrets.get(name) ?? null,
-        write: (secret) => void secrets.set(name, secret),
-      })),
-    );
-  const [first, moved] = [join(scratch, "first"), join(scratch, "moved")];
-  mkdirSync(first);
-  // As an earlier version left it.
-  secrets.set(first, Buffer.alloc(32, 7).toString("base64"));
-  const sealed = boxOf(first).seal("session");
-  renameSync(first, moved);
-  expect(boxOf(moved).unseal(sealed)).toBe("session");
-  rmSync(scratch, { recursive: true });
 });

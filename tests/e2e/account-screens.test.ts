@@ -189,7 +189,7 @@ test("who refuses a key request keeps their data, and a backup opens it without 
 
   // Asking whether to start fresh changes nothing yet.
   await press(second.page, "No other device and no backup? Start fresh");
-  await second.page.getByText("that data cannot be opened again").waitFor();
+  await second.page.getByText("your account begins empty here").waitFor();
   await press(second.page, "Cancel");
 
   const { isChosen } = await chooseNext(second.page, path);
