@@ -47,6 +47,11 @@ export async function hasNewWords(account: AccountContext, workspaceId: string):
     },
     seen,
   );
+  if (later === "pruned") {
+    // After a long absence: what this device had read by then, it shares with the deleter.
+    const readUntil = running?.engine.status().changeCursor ?? parked.readUntil(workspaceId);
+    return readUntil > seen.upTo;
+  }
   return !later || [...later].some(isWritten);
 }
 

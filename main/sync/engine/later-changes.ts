@@ -7,17 +7,17 @@ import { openRecord } from "./log-records.ts";
 
 type Log = Pick<EngineContext, "transport" | "vaultKey" | "workspaceId" | "shared">;
 
-/** Undefined when the server no longer holds all of it, or a part does not open. */
+/** Undefined when a part does not open, "pruned" when the server no longer holds all of it. */
 export async function documentsChangedSince(
   { transport, vaultKey, workspaceId, shared }: Log,
   { upTo, by }: { upTo: number; by: string },
-): Promise<Set<string> | undefined> {
+): Promise<Set<string> | "pruned" | undefined> {
   const documents = new Set<string>();
   for (let since = upTo; ;) {
     const page = await transport.listChanges(since, false, undefined, workspaceId, {
       owner: shared?.owner,
     });
-    if (page.floor > since || page.latest < since) return undefined;
+    if (page.floor > since || page.latest < since) return "pruned";
     const theirs = page.changes.filter(({ deviceId }) => deviceId !== by);
     const keys = await epochKeys({ shared, workspaceId }, theirs);
     for (const { data, keyEpoch } of theirs) {
