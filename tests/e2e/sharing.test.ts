@@ -54,7 +54,7 @@ test("two people in one workspace see each other's words arrive, and part with a
 
   // One note, both at once.
   for (const person of [ada, ben]) await button(person, "Notes").click();
-  await button(ada, "Create a note").click();
+  await button(ada, "+ New note").click();
   await ada.page.getByRole("textbox", { name: "Title" }).fill("Route");
   const text = ({ page }: OpenApplication) => page.locator(".note-body [contenteditable=true]");
   await text(ada).click();

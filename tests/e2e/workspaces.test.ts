@@ -37,7 +37,7 @@ test("workspaces are made, protected, locked, opened and deleted, and no unsaved
 
   // Typed a moment ago, and not saved yet.
   await button("Notes").click();
-  await button("Create a note").click();
+  await button("+ New note").click();
   await page.getByRole("textbox", { name: "Title" }).fill("Dear diary");
   await menu(/Lock now/);
   await page.getByPlaceholder("Password").fill("pear");

@@ -164,7 +164,11 @@ function removeCache(userData: string): void {
   const within = settings && relative(settings, userData);
   if (caches && within && !within.startsWith("..")) places.push(join(caches, within));
   for (const place of places) {
-    rmSync(join(place, "Default", "Cache"), { recursive: true, force: true });
+    try {
+      rmSync(join(place, "Default", "Cache"), { recursive: true, force: true });
+    } catch {
+      // Another browser may be writing there. The next start tries again.
+    }
   }
 }
 
