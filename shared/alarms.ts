@@ -4,7 +4,7 @@
 
 import type { Document } from "./documents.ts";
 import type { RingAudience } from "./ring.ts";
-import type { TimerData } from "./timers.ts";
+import { stopTimer, type TimerData } from "./timers.ts";
 
 export type AlarmStatus = "enabled" | "disabled" | "ringing";
 
@@ -89,10 +89,8 @@ export function ringDismissal(doc: Document, nowMs: number = Date.now()): RingDi
   if (doc.type === "timer") {
     const timer = doc.data as TimerData;
     if (timer.status === "done") return null;
-    const { durationMs, startedAt, sound } = timer;
-    const completedAt = timer.completedAt ?? new Date(nowMs).toISOString();
-    const data: TimerData = { status: "done", durationMs, startedAt, completedAt };
-    if (sound !== undefined) data.sound = sound;
+    const { completedAt } = timer;
+    const data = { ...stopTimer(timer, nowMs), ...(completedAt && { completedAt }) };
     return { type: "timer", data };
   }
   if (doc.type === "alarm") {

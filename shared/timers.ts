@@ -43,18 +43,25 @@ export function remainingMs(data: TimerData, nowMs: number): number {
   return Math.max(0, timeMs(data.endsAt) - nowMs) || 0;
 }
 
+/** What stays through all states of a run. */
+function runOf({ durationMs, startedAt, sound }: TimerData) {
+  return { durationMs, startedAt, ...(sound !== undefined && { sound }) };
+}
+
 export function pauseTimer(data: TimerData, nowMs: number): TimerData {
-  const { durationMs, startedAt } = data;
-  return { status: "paused", durationMs, startedAt, remainingMs: remainingMs(data, nowMs) };
+  return { status: "paused", ...runOf(data), remainingMs: remainingMs(data, nowMs) };
 }
 
 export function resumeTimer(data: TimerData, nowMs: number): TimerData {
-  const { durationMs, startedAt } = data;
   const endsAt = isoTime(nowMs + remainingMs(data, nowMs));
-  return { status: "running", durationMs, startedAt, endsAt };
+  return { status: "running", ...runOf(data), endsAt };
+}
+
+/** The whole time once more. */
+export function restartTimer(data: TimerData, nowMs: number): TimerData {
+  return { status: "running", ...runOf(data), endsAt: isoTime(nowMs + data.durationMs) };
 }
 
 export function stopTimer(data: TimerData, nowMs: number): TimerData {
-  const { durationMs, startedAt } = data;
-  return { status: "done", durationMs, startedAt, completedAt: isoTime(nowMs) };
+  return { status: "done", ...runOf(data), completedAt: isoTime(nowMs) };
 }

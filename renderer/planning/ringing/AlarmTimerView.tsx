@@ -9,6 +9,7 @@ import type { LastChimes } from "../../../shared/settings.ts";
 import {
   pauseTimer,
   remainingMs,
+  restartTimer,
   resumeTimer,
   startTimer as newTimer,
   stopTimer as stoppedTimer,
@@ -162,12 +163,7 @@ export function AlarmTimerView() {
           setSelection(null),
         )
       }
-      onRestart={() =>
-        void changeTimer(id, ({ durationMs, startedAt }) => ({
-          ...newTimer(durationMs, Date.now()),
-          startedAt,
-        }))
-      }
+      onRestart={() => void changeTimer(id, (data) => restartTimer(data, Date.now()))}
       onNew={() => setSelection(null)}
       onDelete={() => void remove(id)}
     />

@@ -69,8 +69,9 @@ test("a timer needs a length, and then is there at once", async () => {
   await page.click("+1 min");
   await page.click("Pause");
   expect(dataOf(page, timer!.id)).toMatchObject({ status: "paused", remainingMs: 1_560_000 });
+  await page.click("Resume");
   await page.click("Stop");
-  expect(dataOf(page, timer!.id)?.status).toBe("done");
+  expect(dataOf(page, timer!.id)).toMatchObject({ status: "done", sound: "bell" });
   expect(page.button("Start timer")).toBeTruthy();
 });
 
