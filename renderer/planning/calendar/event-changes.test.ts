@@ -63,3 +63,22 @@ test("on a connected calendar each undo takes back the last deed, also of an eve
   expect(await undo()).toEqual([["Team", "Garden"]]);
   expect(await undo()).toEqual([]);
 });
+
+test("an event saved as it was opened leaves nothing to undo, and stays in its series", async () => {
+  const data = { start: "2026-03-09T08:00:00.000Z", end: "2026-03-09T09:00:00.000Z" };
+  const lesson = aDocument({ type: "event", id: "l", title: "Lesson", data });
+  const series = { ...lesson, data: { ...data, recur: "weekly", recurZone: "UTC" } };
+  // Whatever is written fails here.
+  globalThis.assistant = createFakeBridge([]).api;
+  const before = calendarUndo.getSnapshot().length;
+  const cases = [
+    [lesson, "series"],
+    [series, "series"],
+    [{ ...series, id: "l::occ::3" }, "occurrence"],
+  ] as const;
+  for (const [editing, scope] of cases) {
+    const payload = eventPayload(eventFormInit(editing, "", ""), scope) as EventPayload;
+    await submitEvent({ target: "local", payload, editing, scope, newId: "n" });
+  }
+  expect(calendarUndo.getSnapshot()).toHaveLength(before);
+});

@@ -79,6 +79,8 @@ export async function submitEvent(submit: EventSubmit): Promise<void> {
   const home = parseTargetKey(target);
   if (!editing && home.kind === "mcp") return createConnected(payload, home);
 
+  // Saved as it was opened: nothing to take back, and no occurrence to part from its series.
+  if (editing && isSame(payload, eventPayload(eventFormInit(editing, "", ""), scope))) return;
   const own = (data: DocumentData) => withPayload(data, payload);
   if (!editing) {
     await writeNew(newId, title, notes, withEventRule(own({}), rule));
@@ -104,6 +106,8 @@ export async function submitEvent(submit: EventSubmit): Promise<void> {
   });
   calendarUndo.pushSteps(`Edited “${title}”`, step ? [step] : []);
 }
+
+const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
 
 async function createConnected(
   { title, start, end, location, notes, rule }: EventPayload,

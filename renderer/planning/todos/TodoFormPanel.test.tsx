@@ -4,6 +4,7 @@ import { mountPage } from "../../../tests/stand-ins/page.tsx";
 import type { Document } from "../../../shared/documents.ts";
 import type { TodoData } from "../../../shared/todos.ts";
 import { sendUnsaved } from "../../lib/leaving.ts";
+import { todosUndo } from "./todo-changes.ts";
 import { TodoFormPanel } from "./TodoFormPanel.tsx";
 
 const newTag = '[aria-label="New tag"]';
@@ -44,4 +45,11 @@ test("what was given up is not saved by whoever leaves while the form slides out
   await click("Cancel");
   await unmount();
   expect(storedTags()).toEqual([]);
+});
+
+test("a to-do saved as it was opened leaves nothing to undo", async () => {
+  const { click } = await openForm();
+  todosUndo.clear();
+  await click("Save");
+  expect(todosUndo.getSnapshot()).toEqual([]);
 });

@@ -199,6 +199,8 @@ async function writeEdited(
   state: TodoFormState,
   opened: TodoFormState,
 ): Promise<void> {
+  // Saved as it was opened, there is nothing to take back.
+  if (JSON.stringify(state) === JSON.stringify(opened)) return;
   const { id } = editing;
   const title = state.title.trim();
   const texts = {
