@@ -39,6 +39,17 @@ export function numbersIn(text: string): TakenNumber[] {
   });
 }
 
+/** The text with its stand-ins counted out. */
+export function withNumbers(text: string): string {
+  let result = "";
+  let done = 0;
+  for (const { at, length, number } of numbersIn(text)) {
+    result += text.slice(done, at) + number;
+    done = at + length;
+  }
+  return result + text.slice(done);
+}
+
 /** `numberOf` gets where the number stands in the result. */
 function renumbered(
   text: string,

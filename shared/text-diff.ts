@@ -157,8 +157,52 @@ export const STARTS_IN_WORD = new RegExp(`^${LETTER}`, "v");
 export const WORDS = new RegExp(`(?:${LETTER}|_){1,1000}|[^]`, "gv");
 const BLANK = /^\s$/;
 
-/** The differing ranges of two texts, found by their words and narrowed to the letters. */
+/** A price, a time, a day, or a picture made of several signs: half of each is another one. */
+const WHOLES =
+  /\d+(?:[.,:/ -]\d+)*|\p{RI}{2}|\p{ExtPict}(?:\p{EMod}|\u{FE0F}|\u{200D}\p{ExtPict})*/gu;
+
+/**
+ * The differing ranges of two texts, found by their words and narrowed to the letters, but for
+ * what changes only as a whole.
+ */
 export function changedLetters(a: string, b: string): Hunk[] {
+  const found = differingLetters(a, b);
+  if (!found.length) return found;
+  const [beyondA, beyondB] = [a, b].map(wholesIn);
+  const hunks: Hunk[] = [];
+  for (const { from, to, start, end } of found) {
+    const [inA, inB] = [beyondA!(from, to), beyondB!(start, end)];
+    const before = Math.max(inA.before, inB.before);
+    const after = Math.max(inA.after, inB.after);
+    const hunk = { from: from - before, to: to + after, start: start - before, end: end + after };
+    const last = hunks.at(-1);
+    if (last && (hunk.from < last.to || hunk.start < last.end)) {
+      Object.assign(last, { to: hunk.to, end: hunk.end });
+    } else {
+      hunks.push(hunk);
+    }
+  }
+  return hunks;
+}
+
+/** Tells of ranges, asked for in their order, how far what they cut into goes beyond them. */
+function wholesIn(text: string) {
+  const wholes = Array.from(text.matchAll(WHOLES), ({ index, 0: { length } }) => {
+    return { start: index, end: index + length };
+  });
+  let next = 0;
+  return (from: number, to: number) => {
+    while (next < wholes.length && wholes[next]!.end <= from) next++;
+    let [before, after] = [0, 0];
+    for (let at = next; at < wholes.length && wholes[at]!.start < to; at++) {
+      before = Math.max(before, from - wholes[at]!.start);
+      after = Math.max(after, wholes[at]!.end - to);
+    }
+    return { before, after };
+  };
+}
+
+function differingLetters(a: string, b: string): Hunk[] {
   const wordsOfA = a.match(WORDS) ?? [];
   const wordsOfB = b.match(WORDS) ?? [];
   const [atA, atB] = [offsetsOf(wordsOfA), offsetsOf(wordsOfB)];

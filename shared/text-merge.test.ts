@@ -20,6 +20,10 @@ test.each([
   expect(mergeKeepingAll("a\nb\nc", mine, theirs)).toBe(merged);
 });
 
+test("a number on its way back is no other one than what it has grown to here", () => {
+  expect(mergeKeepingAll("at 12.", "at 1234.", "at 123.")).toBe("at 1234.");
+});
+
 const broken = [
   { name: "broken in two here", mine: "x\none two m\nthree four\ny" },
   { name: "broken in three here", mine: "x\none two\nm\nthree four\ny" },

@@ -206,6 +206,8 @@ function withBrokenLines(hunks: Hunk[], was: string[], now: string[]): Hunk[] {
       const next = place ? before[0]! : hunk;
       if (!first || first.to !== next.from || first.end !== next.start) return false;
       if (place && (next.to !== hunk.from || next.end !== hunk.start)) return false;
+      // With as many lines as before, as the rows of a table, each was changed for itself.
+      if (hunk.to - first.from === hunk.end - first.start) return false;
       return haveSameEnds(was.slice(first.from, hunk.to), now.slice(first.start, hunk.end));
     });
     const first = before[at];
@@ -297,7 +299,7 @@ function mergeLetters(was: string, my: string, their: string): TextChange[] | un
     const inTheWay = myEdits.filter((mine) => collide(was, mine, theirs));
     if (inTheWay.length) {
       // Words that they deleted stay when somebody has written among them.
-      if (!theirs.insert || inTheWay.every((mine) => isSame(mine, theirs))) continue;
+      if (!theirs.insert || inTheWay.every((mine) => goesBeyond(mine, theirs))) continue;
       return undefined;
     }
 
@@ -308,6 +310,13 @@ function mergeLetters(was: string, my: string, their: string): TextChange[] | un
       if (mine.from === theirs.to) {
         // An earlier version of what was typed here, on its way back.
         isThere = mine.insert.startsWith(theirs.insert);
+        if (!isThere && areMarks(mine, theirs)) {
+          if (isLonger(theirs.insert, mine.insert)) {
+            changes.push({ from, to: from + mine.insert.length, insert: theirs.insert });
+          }
+          isThere = true;
+          break;
+        }
         if (!isThere && areOneWord(was, mine, theirs)) return undefined;
         if (!isThere && !goesOn(was, mine, theirs)) break;
       }
@@ -321,8 +330,9 @@ function mergeLetters(was: string, my: string, their: string): TextChange[] | un
 /** In the version that both sides started from. */
 type Edit = TextChange;
 
-const isSame = (a: Edit, b: Edit): boolean =>
-  a.from === b.from && a.to === b.to && a.insert === b.insert;
+/** Theirs is the same, or an earlier version of it on its way back. */
+const goesBeyond = (mine: Edit, theirs: Edit): boolean =>
+  mine.from === theirs.from && mine.to === theirs.to && mine.insert.startsWith(theirs.insert);
 
 /** Whether two edits change the same words. */
 function collide(was: string, a: Edit, b: Edit): boolean {
@@ -341,12 +351,23 @@ function collide(was: string, a: Edit, b: Edit): boolean {
 function areOneWord(was: string, mine: Edit, theirs: Edit): boolean {
   const [before, after] = [was.slice(0, mine.from), was.slice(mine.from)];
   if (!theirs.insert || STARTS_IN_WORD.test(after)) return false;
-  const isEmptyLine = before.endsWith("\n") && /^(?:\n|$)/.test(after);
+  // An empty line, item or cell of a table.
+  const isEmpty = /(?:^|\s)$/.test(before) && /^[^\S\n]*(?:[|\n]|$)/.test(after);
   const edits = [mine.insert, theirs.insert];
-  return isEmptyLine
+  return isEmpty
     ? edits.every((insert) => !insert.startsWith("\n"))
     : ENDS_IN_WORD.test(before) && edits.every((insert) => STARTS_IN_WORD.test(insert));
 }
+
+/** Whether both only put signs of markdown there. Those of both would be what neither meant. */
+const areMarks = (...edits: Edit[]): boolean =>
+  edits.every(
+    ({ from, to, insert }) => from === to && /^(?:[#>*_~`+-]|\[[ x]\]|[^\S\n])+$/.test(insert),
+  );
+
+/** Of two marks the same one must win on both sides. */
+const isLonger = (one: string, other: string): boolean =>
+  one.length === other.length ? one > other : one.length > other.length;
 
 /** Whether the words typed here go on with what stood there, so that nothing may come between. */
 function goesOn(was: string, mine: Edit, theirs: Edit): boolean {

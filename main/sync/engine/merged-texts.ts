@@ -1,8 +1,8 @@
 // Two versions of a text, merged by lines and words. Where both wrote the same words anew,
 // both stay.
 
-import { withoutNumbers } from "../../../shared/list-numbers.ts";
-import { matchItems, WORDS } from "../../../shared/text-diff.ts";
+import { withNumbers, withoutNumbers } from "../../../shared/list-numbers.ts";
+import { alignItems, matchItems, WORDS } from "../../../shared/text-diff.ts";
 import { mergeText } from "../../../shared/text-merge.ts";
 
 export function mergeBodies(base: string, one: string, other: string): string {
@@ -10,14 +10,16 @@ export function mergeBodies(base: string, one: string, other: string): string {
   if (one === base) return other;
   const [was, here, there] = [base, one, other].map(bare) as [string, string, string];
   const ways = [
-    () => mergeText(base, one, other),
-    () => mergeText(agreedBase(was, here, there), one, other),
-    () => mergeText(base, one, withoutTwins(was, here, there)),
+    () => mergeMoved(was, here, there),
+    () => joined(base, one, other),
+    () => joined(agreedBase(was, here, there), one, other),
+    () => joined(base, one, withoutTwins(was, here, there)),
   ];
   let best = one;
   let least = Infinity;
   for (const way of ways) {
-    const merged = way()?.text ?? one;
+    const merged = way();
+    if (merged === undefined) continue;
     const faults = faultsOf(bare(merged), was, here, there);
     if (faults < least) [best, least] = [merged, faults];
     if (faults === 0) break;
@@ -25,13 +27,72 @@ export function mergeBodies(base: string, one: string, other: string): string {
   return best;
 }
 
+const joined = (base: string, one: string, other: string): string =>
+  mergeText(base, one, other)?.text ?? one;
+
+/**
+ * A line cut out and put elsewhere is still that line: what the other side made of it goes
+ * along, and it stands there once. Undefined when nobody has moved any.
+ */
+function mergeMoved(was: string, here: string, there: string): string | undefined {
+  const sides = [was, here, there].map((text) => text.split("\n")) as [
+    string[],
+    string[],
+    string[],
+  ];
+  const [before, mine, theirs] = sides;
+  const isMovedHere = takeAlong(before, mine, theirs);
+  const isMovedThere = takeAlong(before, theirs, mine);
+  if (!isMovedHere && !isMovedThere) return undefined;
+  const [base, one, other] = sides.map((lines) => withNumbers(lines.join("\n")));
+  return joined(base!, one!, other!);
+}
+
+/** Leaves the lines that `mover` has moved only there, worded as the other side has them. */
+function takeAlong(before: string[], mover: string[], other: string[]): boolean {
+  const still = matchItems(before, mover, (line) => /\S/.test(line));
+  const [from, to] = [before, mover].map(placesOfSingle);
+  const moved = [...from!].flatMap(([line, at]) => {
+    const place = still.has(at) || !/[\p{L}\p{N}]/u.test(line) ? undefined : to!.get(line);
+    return place === undefined ? [] : { at, to: place };
+  });
+  if (!moved.length) return false;
+  const became = alignItems(before, other);
+  /** By where the other side has them. */
+  const taken = new Map<number, { at: number; to: number }>();
+  for (const line of moved) {
+    const same = other.indexOf(before[line.at]!);
+    const place = same >= 0 ? same : became.get(line.at);
+    if (place !== undefined && !taken.has(place)) taken.set(place, line);
+  }
+  for (const [place, { to }] of taken) mover[to] = other[place]!;
+  removeAt(
+    before,
+    [...taken.values()].map(({ at }) => at),
+  );
+  removeAt(other, [...taken.keys()]);
+  return taken.size > 0;
+}
+
+/** Where each line is that stands there once. */
+function placesOfSingle(lines: string[]): Map<string, number> {
+  const places = Map.groupBy(lines.keys(), (at) => lines[at]!);
+  return new Map(
+    [...places].flatMap(([line, [at, ...more]]) => (more.length ? [] : [[line, at!]])),
+  );
+}
+
+function removeAt(lines: string[], places: number[]): void {
+  for (const at of places.sort((a, b) => b - a)) lines.splice(at, 1);
+}
+
 /** An item that both have added, each at another place, is one: it stays where one side put it. */
 function withoutTwins(was: string, here: string, there: string): string {
-  const [before, mine] = [was, here].map((text) => new Set(text.split("\n")));
+  const [before, mine] = [was, here].map((text) => new Set(unticked(text).split("\n")));
   const isTwin = (line: string) => LIST_ITEM.test(line) && mine!.has(line) && !before!.has(line);
   return there
     .split("\n")
-    .filter((line) => !isTwin(line))
+    .filter((line) => !isTwin(unticked(line)))
     .join("\n");
 }
 
@@ -39,8 +100,13 @@ const LIST_ITEM = /^\s*(?:[-*+]|\S{1,9}[.)])\s.*[\p{L}\p{N}]/u;
 
 const bare = (text: string): string => withoutNumbers(text).text;
 
+/** A box that was ticked is the one that was there before. */
+const unticked = (text: string): string =>
+  text.replace(/^(\s*(?:[-*+]|\S{1,9}[.)]) \[)[xX]\]/gm, "$1 ]");
+
 /** Counts words that are missing, and lines that stand there too often or too seldom. */
-function faultsOf(merged: string, was: string, my: string, their: string): number {
+function faultsOf(...texts: [merged: string, was: string, my: string, their: string]): number {
+  const [merged, was, my, their] = texts.map(unticked) as typeof texts;
   // Most of a long text is the same in all of them.
   const linesOf = (text: string) => new Set(text.split("\n"));
   const same = linesOf(was).intersection(linesOf(my)).intersection(linesOf(their));

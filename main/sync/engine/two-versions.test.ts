@@ -19,6 +19,7 @@ const boxes = (ticked: string, ...names: string[]) =>
   names.map((name, at) => `- [${ticked[at] === "x" ? "x" : " "}] ${name}\n`).join("");
 const numbered = (...names: string[]) => names.map((name, at) => `${at + 1}. ${name}\n`).join("");
 const days = (...lines: string[]) => lines.map((line) => `${line}\n`).join("\n");
+const table = (rows: string) => `| What | How many |\n| --- | --- |\n${rows}\n`;
 const items = (...texts: string[]) => ({
   items: texts.map((text) => ({ text: text.replace(/^x /, ""), done: text.startsWith("x ") })),
 });
@@ -65,6 +66,69 @@ const cases: Case[] = [
       { body: "a() {\n}\n\nb() {\n  return x;\n}\n\nc() {\n  return x;\n}\n" },
     ],
     after: [{ body: "a() {\n  return x;\n}\n\nb() {\n  return x;\n}\n\nc() {\n  return x;\n}\n" }],
+  },
+  {
+    name: "each ticks a box that others are called like",
+    before: note(`Monday\n${boxes("", "Gym", "Read")}\nTuesday\n${boxes("", "Gym", "Read")}`),
+    edits: [
+      { body: `Monday\n${boxes("x", "Gym", "Read")}\nTuesday\n${boxes("", "Gym", "Read")}` },
+      { body: `Monday\n${boxes("", "Gym", "Read")}\nTuesday\n${boxes("x", "Gym", "Read")}` },
+    ],
+    after: [
+      { body: `Monday\n${boxes("x", "Gym", "Read")}\nTuesday\n${boxes("x", "Gym", "Read")}` },
+    ],
+  },
+  {
+    name: "one moves a paragraph, the other writes in it",
+    before: note(days("Monday soup", "Tuesday rice", "Wednesday fish")),
+    edits: [
+      { body: days("Tuesday rice", "Wednesday fish", "Monday soup") },
+      { body: days("Monday soup with bread", "Tuesday rice", "Wednesday fish") },
+    ],
+    after: [{ body: days("Tuesday rice", "Wednesday fish", "Monday soup with bread") }],
+  },
+  {
+    name: "both move an item of a numbered list, each to another place",
+    before: note(numbered("Bakery", "Market", "Pharmacy", "Library")),
+    edits: [
+      { body: numbered("Market", "Bakery", "Pharmacy", "Library") },
+      { body: numbered("Market", "Pharmacy", "Library", "Bakery") },
+    ],
+    after: [
+      { body: numbered("Market", "Bakery", "Pharmacy", "Library") },
+      { body: numbered("Market", "Pharmacy", "Library", "Bakery") },
+    ],
+  },
+  {
+    name: "both set another time",
+    before: note("We meet at 10:00\n"),
+    edits: [{ body: "We meet at 10:30\n" }, { body: "We meet at 11:00\n" }],
+    after: either("We meet at 10:30", "We meet at 11:00", "\n").map((body) => ({
+      body: `${body}\n`,
+    })),
+  },
+  {
+    name: "both fill the empty row of a table",
+    before: note(table("|  |  |")),
+    edits: [{ body: table("| Milk | 2 |") }, { body: table("| Eggs | 6 |") }],
+    after: either("| Milk | 2 |", "| Eggs | 6 |", "\n").map((rows) => ({ body: table(rows) })),
+  },
+  {
+    name: "one removes a column of a table, the other writes in it",
+    before: note("| A | B | C |\n| --- | --- | --- |\n| 1 | 2 | 3 |\n| 4 | 5 | 6 |\n"),
+    edits: [
+      { body: "| A | C |\n| --- | --- |\n| 1 | 3 |\n| 4 | 6 |\n" },
+      { body: "| A | B | C |\n| --- | --- | --- |\n| 1 | 2 | 3 |\n| 4 | 55 | 6 |\n" },
+    ],
+    after: ["", "| 4 | 6 |\n"].map((row) => ({
+      body: `| A | C |\n| --- | --- |\n| 1 | 3 |\n| 4 | 55 | 6 |\n${row}`,
+    })),
+  },
+  {
+    name: "both make a line a heading, of another level",
+    before: note("Trip\n"),
+    edits: [{ body: "# Trip\n" }, { body: "## Trip\n" }],
+    after: [{ body: "# Trip\n" }, { body: "## Trip\n" }],
   },
   {
     name: "both untick a box",
