@@ -563,7 +563,7 @@ export function eventTimesSummary(event: DocumentData): DocumentData {
   return {
     day: weekdayOf(start),
     start,
-    ...(end ? { end: isDateOnly(String(start)) ? said(end) : end } : {}),
+    ...(end ? { end: typeof start === "string" && isDateOnly(start) ? said(end) : end } : {}),
     ...(seriesStart !== undefined && { series_start: seriesStart }),
     ...(seriesEnd !== undefined && { series_end: said(seriesEnd) }),
   };

@@ -58,6 +58,19 @@ function aWeb() {
 }
 
 describe("a source that lists its documents", () => {
+  test("is searched though one of its documents can't be read", async () => {
+    note("Garden", "basil");
+    const source = documentStoreDatasource(store);
+    const bad = note("Bad", "basil");
+    note("Balcony", "basil");
+    const readDoc = async (id: string) => {
+      if (id === bad.id) throw new Error("no text");
+      return source.readDoc!(id);
+    };
+    await service.addDatasource({ ...source, readDoc });
+    expect((await titles("basil")).sort()).toEqual(["Balcony", "Garden"]);
+  });
+
   test("is searched from the start and followed from then on", async () => {
     const kept = note("Garden", "basil");
     const gone = note("Old", "basil");

@@ -174,7 +174,11 @@ export class SearchService {
         if (++unchanged % 1000 === 0) await pause();
         continue;
       }
-      const write = await this.#prepare(source, docId, known);
+      // One that can't be read must not keep all others out of the index.
+      const write = await this.#prepare(source, docId, known).catch((error: unknown) => {
+        if (this.#closed) return;
+        console.error(`[search] reading ${id} ${docId} failed: ${errorText(error)}`);
+      });
       const key = keyOf(id, docId);
       // One that changed meanwhile is read again in its turn.
       if (write && !this.#waitingChanges.has(key)) this.#swept.set(key, { source, write });
