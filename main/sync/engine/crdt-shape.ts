@@ -50,7 +50,9 @@ export function shapeOf(fields: CrdtFields): CrdtDocShape {
 // Peers may have written a string in the library's other form, an object around it.
 export function textOf(value: unknown): string {
   if (typeof value === "string") return value;
-  return value == null ? "" : (value as { toString(): string }).toString();
+  // A record or list is no text. One of them that can't be read would end every round.
+  const isData = Array.isArray(value) || Object.getPrototypeOf(value ?? {}) === Object.prototype;
+  return isData ? "" : String(value);
 }
 
 export function snapshotDigest(snapshot: DocSnapshot): string {

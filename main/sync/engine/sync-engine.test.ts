@@ -1,3 +1,4 @@
+import * as Automerge from "@automerge/automerge";
 import { expect, test } from "vitest";
 import { controlledClock } from "../../../tests/stand-ins/clock.ts";
 import {
@@ -48,6 +49,35 @@ test("what is written, changed and deleted here is so on the other device", asyn
   expect(a.store.get(kept.id)?.title).toBe("Oat milk");
   expect(b.store.list().map(({ id }) => id)).toEqual([kept.id]);
   expect(b.engine!.isDeleted(gone.id)).toBe(true);
+});
+
+test("a document whose fields are of no right kind keeps nobody from syncing", async () => {
+  const { server, a, b } = pair();
+  const odd = { toString: 1 };
+  for (const field of [
+    "space",
+    "type",
+    "title",
+    "body",
+    "data",
+    "tags",
+    "createdAt",
+    "updatedAt",
+  ]) {
+    for (const value of [odd, [odd]]) {
+      const made = Automerge.from({ ...aNote("Odd"), tags: [], data: {}, [field]: value });
+      const [change] = Automerge.getAllChanges(made);
+      const record = {
+        docId: `${field}${server.latest}`,
+        change: toBase64(change!),
+        log: "default",
+      };
+      server.push("other", [encryptJson(VAULT_KEY, record)]);
+    }
+  }
+  const { id } = a.store.create(aNote("Milk"));
+  await sync(a, b);
+  expect(b.store.get(id)?.title).toBe("Milk");
 });
 
 test("while the disk is full, whatever the moment, a round fails and nothing is skipped", async () => {
