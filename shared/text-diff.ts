@@ -64,7 +64,8 @@ export function alignItems(
   const aligned = matchItems(a, b, (item) => /\S/.test(item));
   // The same words with other signs around them.
   for (const { from, to, start, end } of hunksOf(a, b, aligned)) {
-    if (from === to || start === end) continue;
+    // One line that became one is found below without looking at its words.
+    if ((to - from) * (end - start) < 2) continue;
     const pairs = matchItems(a.slice(from, to).map(onlyWords), b.slice(start, end).map(onlyWords));
     for (const [row, column] of pairs) {
       if (canBecome(from + row, start + column)) aligned.set(from + row, start + column);
@@ -161,13 +162,31 @@ const BLANK = /^\s$/;
 const WHOLES =
   /\d+(?:[.,:/ -]\d+)*|\p{RI}{2}|\p{ExtPict}(?:\p{EMod}|\u{FE0F}|\u{200D}\p{ExtPict})*/gu;
 
+/** Further away from a difference nothing tells more about it: no word is as long. */
+const NEARBY = 1000;
+
 /**
  * The differing ranges of two texts, found by their words and narrowed to the letters, but for
  * what changes only as a whole.
  */
 export function changedLetters(a: string, b: string): Hunk[] {
+  const span = textSpan(a, b);
+  if (!span) return [];
+  const skipped = Math.max(0, span.start - NEARBY);
+  const hunks = changedNearby(
+    a.slice(skipped, span.endA + NEARBY),
+    b.slice(skipped, span.endB + NEARBY),
+  );
+  return hunks.map(({ from, to, start, end }) => ({
+    from: from + skipped,
+    to: to + skipped,
+    start: start + skipped,
+    end: end + skipped,
+  }));
+}
+
+function changedNearby(a: string, b: string): Hunk[] {
   const found = differingLetters(a, b);
-  if (!found.length) return found;
   const [beyondA, beyondB] = [a, b].map(wholesIn);
   const hunks: Hunk[] = [];
   for (const { from, to, start, end } of found) {

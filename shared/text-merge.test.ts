@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { cpuTimeMs } from "../tests/stand-ins/cpu-time.ts";
 import { mergeKeepingAll } from "./text-merge.ts";
 
 test.each([
@@ -82,4 +83,18 @@ test("of a paragraph that both have worded anew, only the disputed sentence stan
   expect(mergeKeepingAll(base, base.replace("Anna", "Mum"), base.replace("Anna", "Dad"))).toBe(
     "- [ ] We meet at five. Bring your own food. Dad has the tickets. Mum has the tickets.",
   );
+});
+
+test("a long paragraph costs about as much as the same words in many lines", () => {
+  const timeOf = (text: string) => {
+    const theirs = text.replace("one", "two");
+    const times = Array.from({ length: 7 }, () => {
+      const before = cpuTimeMs();
+      mergeKeepingAll(text, `${text} three`, theirs);
+      return cpuTimeMs() - before;
+    });
+    return Math.min(...times);
+  };
+  const line = "Just one more word and a few others";
+  expect(timeOf(`${line} `.repeat(8000))).toBeLessThan(6 * timeOf(`${line}\n`.repeat(8000)));
 });

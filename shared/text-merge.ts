@@ -347,9 +347,12 @@ function collide(was: string, a: Edit, b: Edit): boolean {
   return ENDS_IN_WORD.test(before) && STARTS_IN_WORD.test(after);
 }
 
+/** With more, the patterns for ends would go through all of it. */
+const letterBefore = (text: string, at: number): string => text.slice(Math.max(0, at - 2), at);
+
 /** Whether words written at one place, where nothing followed, would run into each other. */
 function areOneWord(was: string, mine: Edit, theirs: Edit): boolean {
-  const [before, after] = [was.slice(0, mine.from), was.slice(mine.from)];
+  const [before, after] = [letterBefore(was, mine.from), was.slice(mine.from)];
   if (!theirs.insert || STARTS_IN_WORD.test(after)) return false;
   // An empty line, item or cell of a table.
   const isEmpty = /(?:^|\s)$/.test(before) && /^[^\S\n]*(?:[|\n]|$)/.test(after);
@@ -371,7 +374,7 @@ const isLonger = (one: string, other: string): boolean =>
 
 /** Whether the words typed here go on with what stood there, so that nothing may come between. */
 function goesOn(was: string, mine: Edit, theirs: Edit): boolean {
-  const before = was.slice(0, mine.from);
+  const before = letterBefore(was, mine.from);
   const isAtLineEnd = /^(?:\n|$)/.test(was.slice(mine.from));
   if (isAtLineEnd && before && !before.endsWith("\n")) return !mine.insert.startsWith("\n");
   return (
