@@ -124,10 +124,10 @@ function SyncBootstrapActions() {
           <ImportBackupButton
             small
             label="Import backup file"
-            onImported={({ docs }) => {
+            onImported={() => {
               // The file counts as everything there was, and the warning goes, however old it is.
               setDoneText(
-                `Imported ${documentCount(docs)}. If something newer than the backup is missing, request a full sync from your other devices on the Account screen.`,
+                "The backup was imported. If something newer than it is missing, request a full sync from your other devices on the Account screen.",
               );
               refresh();
             }}

@@ -346,7 +346,7 @@ test("a device that missed what the server has forgotten catches up from another
   await laptop.page.getByLabel("Passphrase").waitFor();
   await laptop.page.keyboard.type("four small words");
   await laptop.page.keyboard.press("Enter");
-  await laptop.page.getByText(/^Imported \d+ documents\. If something newer/).waitFor();
+  await laptop.page.getByText(/^The backup was imported\. If something newer/).waitFor();
   await laptop.page.getByText("Hotel address").waitFor();
   await laptop.close();
 }, 120_000);
