@@ -29,6 +29,20 @@ test("a list is filled, checked off and emptied by what its items say", async ()
   expect(store.get(created.id)?.data.icon).toBe("🛒");
 });
 
+test("what was bought last week can be wanted, and bought, again", async () => {
+  const { call, store } = await openTools();
+  const { id } = await call("list_create", { title: "Shop", items: ["Milk", "Eggs"] });
+  await call("list_check", { title: "Shop", item: "milk" });
+  expect(await call("list_add", { title: "Shop", items: ["milk"] })).toMatchObject({
+    items: [{ text: "Milk", done: false }, { text: "Eggs" }],
+  });
+  // The screen puts a new one beside the old.
+  const [old, wanted] = [true, false].map((done) => ({ text: "Milk", done }));
+  store.update(id, { data: { items: [old, wanted] } });
+  const bought = await call("list_check", { title: "Shop", item: "milk" });
+  expect(bought).toMatchObject({ remaining: 0 });
+});
+
 test("an unclear item or a taken name is refused", async () => {
   const { call, refusal } = await openTools();
   await call("list_create", { title: "Drinks", items: ["Milk", "Silk tea"] });

@@ -99,12 +99,20 @@ function listView(list: Document) {
   });
 }
 
+/** Where the item stands with this text, rather one that is ticked, or open, as asked; else -1. */
+function placeOf(items: ListItem[], text: string, isTicked = false): number {
+  const isIt = (item: ListItem) => item.text.toLowerCase() === text.toLowerCase();
+  const meant = items.findIndex((item) => isIt(item) && !item.done === !isTicked);
+  return meant >= 0 ? meant : items.findIndex(isIt);
+}
+
 /** Where the item stands that a text names: the whole of it, or a part that only one has. */
-function findItem(items: ListItem[], text: string, listTitle: string): number {
+function findItem(items: ListItem[], text: string, listTitle: string, isTicked?: boolean): number {
+  const exact = placeOf(items, text, isTicked);
+  if (exact >= 0) return exact;
+
   const wanted = text.toLowerCase();
   const texts = items.map((item) => item.text.toLowerCase());
-  const exact = texts.indexOf(wanted);
-  if (exact >= 0) return exact;
 
   const [found, ...more] = texts.flatMap((itemText, at) => (itemText.includes(wanted) ? [at] : []));
   if (found === undefined) {
@@ -164,7 +172,7 @@ export const listsPlugin = definePlugin(
     },
     {
       name: "list_add",
-      description: "Add items to a list that exists. Those on it already stay as they are.",
+      description: "Add items to a list that exists. One that is ticked there is open again.",
       inputSchema: {
         type: "object",
         properties: {
@@ -177,12 +185,15 @@ export const listsPlugin = definePlugin(
         const list = resolveDoc(store, LIST_TYPE, referenceOf(input), "list");
         const texts = textsOf(input.items);
         if (!texts) throw new PluginError("provide the items to add");
-        const items = itemsOf(list);
-        const present = new Set(items.map((item) => item.text.toLowerCase()));
-        const added = texts
-          .filter((text) => !present.has(text.toLowerCase()))
-          .map((text) => ({ text, done: false }));
-        const data = { ...list.data, items: [...items, ...added] };
+        const before = itemsOf(list);
+        const items = [...before];
+        for (const text of texts) {
+          const at = placeOf(before, text);
+          if (at < 0) items.push({ text, done: false });
+          // Bought last week, the milk is wanted again.
+          else items[at] = { ...before[at]!, done: false };
+        }
+        const data = { ...list.data, items };
         return listView(store.update(list.id, { data }));
       },
     },
@@ -201,8 +212,8 @@ export const listsPlugin = definePlugin(
       run(input, { store }) {
         const list = resolveDoc(store, LIST_TYPE, referenceOf(input), "list");
         const items = itemsOf(list);
-        const found = findItem(items, requiredItem(input.item), list.title);
         const done = switchOf(input.done, true);
+        const found = findItem(items, requiredItem(input.item), list.title, !done);
         const checked = items.map((item, at) => (at === found ? { text: item.text, done } : item));
         return listView(store.update(list.id, { data: { ...list.data, items: checked } }));
       },
