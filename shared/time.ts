@@ -11,8 +11,12 @@ const DATE_ONLY = /^(\d{4})-(\d{2})-(\d{2})$/;
 const NAIVE = /^(\d{4})-(\d{2})-(\d{2})[T ](\d{2}):(\d{2})(?::(\d{2})(?:\.(\d{1,9}))?)?$/;
 const ZONED = /^\d{4}-\d{2}-\d{2}[Tt ]\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?(?:[Zz]|[+-]\d{2}:?\d{2})$/;
 
-/** Epoch milliseconds, or NaN for a text that names no time. */
+/**
+ * Epoch milliseconds, or NaN for a text that names no time. Scripts and other devices write
+ * documents too, and one wrong time in them must not cost the user a whole screen.
+ */
 export function timeMs(text: string): number {
+  if (typeof text !== "string") return Number.NaN;
   // As documents hold it: screens read thousands of these.
   if (STORED.test(text)) return Date.parse(text);
   const trimmed = text.trim();

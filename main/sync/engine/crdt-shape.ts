@@ -102,8 +102,12 @@ export function sameJson(one: unknown, other: unknown): boolean {
   );
 }
 
+/** A record with one of these can't be made a text, and fails whatever screen shows it. */
+const METHODS = ["toString", "valueOf"];
+
 function jsonOf(value: unknown): string | undefined {
-  return JSON.stringify(value, (_key, member: unknown) =>
-    typeof member === "bigint" ? Number(member) : member,
-  );
+  return JSON.stringify(value, (key, member: unknown) => {
+    if (METHODS.includes(key)) return undefined;
+    return typeof member === "bigint" ? Number(member) : member;
+  });
 }

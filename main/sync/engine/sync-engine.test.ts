@@ -54,6 +54,12 @@ test("what is written, changed and deleted here is so on the other device", asyn
 test("a document whose fields are of no right kind keeps nobody from syncing", async () => {
   const { server, a, b } = pair();
   const odd = { toString: 1 };
+  const write = (docId: string, fields: object) => {
+    const made = Automerge.from({ ...aNote("Odd"), tags: [], data: {}, ...fields });
+    const [change] = Automerge.getAllChanges(made);
+    const record = { docId, change: toBase64(change!), log: "default" };
+    server.push("other", [encryptJson(VAULT_KEY, record)]);
+  };
   for (const field of [
     "space",
     "type",
@@ -64,20 +70,15 @@ test("a document whose fields are of no right kind keeps nobody from syncing", a
     "createdAt",
     "updatedAt",
   ]) {
-    for (const value of [odd, [odd]]) {
-      const made = Automerge.from({ ...aNote("Odd"), tags: [], data: {}, [field]: value });
-      const [change] = Automerge.getAllChanges(made);
-      const record = {
-        docId: `${field}${server.latest}`,
-        change: toBase64(change!),
-        log: "default",
-      };
-      server.push("other", [encryptJson(VAULT_KEY, record)]);
-    }
+    write(field, { [field]: odd });
+    write(`${field}s`, { [field]: [odd] });
   }
+  write("due", { data: { due: odd } });
   const { id } = a.store.create(aNote("Milk"));
   await sync(a, b);
   expect(b.store.get(id)?.title).toBe("Milk");
+  // What can't be made a text fails every screen that tries.
+  expect(String(b.store.get("due")?.data.due)).toBe("[object Object]");
 });
 
 test("while the disk is full, whatever the moment, a round fails and nothing is skipped", async () => {

@@ -268,10 +268,16 @@ function secondOfDay({ data }: Alarm): number {
   return data.hour * 3600 + data.minute * 60 + data.second;
 }
 
-/** Another client may have left out what is 0 or empty. */
+/** Another client may have left out what is 0 or empty, and a script may have written anything. */
 function wholeTime(data: AlarmData): AlarmData {
-  const { hour = 0, minute = 0, second = 0, days = [] } = data as Partial<AlarmData>;
-  return { ...data, hour, minute, second, days };
+  const { hour, minute, second, days } = data;
+  return {
+    ...data,
+    hour: Number(hour) || 0,
+    minute: Number(minute) || 0,
+    second: Number(second) || 0,
+    days: Array.isArray(days) ? days : [],
+  };
 }
 
 function withMinute(data: TimerData): TimerData | undefined {

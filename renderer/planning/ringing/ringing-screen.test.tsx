@@ -137,6 +137,18 @@ test("a ringing alarm that rings once goes off for good when it is dismissed", a
   });
 });
 
+test("an alarm or a timer that a script wrote wrongly leaves the screen to the others", async () => {
+  const time = { status: "enabled", hour: 8, minute: 0, second: 0, nextFireAt: 5 };
+  const page = await open([
+    doc("alarm", "No days", { ...time, days: null }),
+    doc("alarm", "One day", { ...time, days: 5 }),
+    doc("timer", "Eggs", { status: "running", durationMs: 60_000, startedAt: 5, endsAt: 5 }),
+  ]);
+  for (const title of ["No days", "One day", "Eggs"]) {
+    expect(page.root.textContent).toContain(title);
+  }
+});
+
 test("one person's switch leaves the others' alone, and a preview ends with its menu", async () => {
   const running = { status: "running", durationMs: 60_000, endsAt: "2999-01-01T00:00:00Z" };
   const page = await open([doc("timer", "Eggs", { ...running, ringFor: [] })]);
