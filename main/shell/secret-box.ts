@@ -2,7 +2,10 @@
 // asked for once a run; a machine without one says so, and callers decide what then.
 
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
+import { existsSync } from "node:fs";
 import { createRequire } from "node:module";
+import { join } from "node:path";
+import { readIfThere, writeFileAtomic } from "../lib/files.ts";
 import type { SecretBox } from "./types.ts";
 
 /** One place in the system's keychain. Both calls throw when there is no keychain. */
@@ -81,23 +84,51 @@ export function createSecretBox(
   };
 }
 
+/**
+ * The profile's place in the keychain. It is named after the path that the profile had at first,
+ * and the profile remembers that name, so the key is still found once the folder was moved.
+ * Nothing is ever written under a second name: some keychains would not give it back.
+ */
+export function profileEntry(
+  profile: string,
+  entryOf: (name: string) => KeychainEntry,
+): KeychainEntry {
+  const file = join(profile, "keychain-entry");
+  let entry: KeychainEntry | undefined;
+  const open = () => (entry ??= entryOf(readIfThere(file)?.toString() || profile));
+  return {
+    read() {
+      const secret = open().read();
+      if (secret !== null && !existsSync(file)) {
+        try {
+          writeFileAtomic(file, profile, { mode: 0o600 });
+        } catch {
+          // The key counts all the same, and the next start tries again.
+        }
+      }
+      return secret;
+    },
+    write: (secret) => open().write(secret),
+  };
+}
+
 /** The keychain of this machine: loaded when first needed, since most starts need none. */
-export function systemSecretBox(account: string): SecretBox {
+export function systemSecretBox(profile: string): SecretBox {
   const backend =
     process.platform === "darwin"
       ? "keychain"
       : process.platform === "win32"
         ? "credential-manager"
         : "secret-service";
-  let entry: { getPassword(): string | null; setPassword(secret: string): void } | undefined;
-  const open = () => {
+  const entryOf = (name: string): KeychainEntry => {
     const { Entry } = createRequire(import.meta.url)(
       "@napi-rs/keyring",
     ) as typeof import("@napi-rs/keyring");
-    return (entry ??= new Entry("Velmora", account));
+    const entry = new Entry("Velmora", name);
+    return {
+      read: () => entry.getPassword(),
+      write: (secret) => entry.setPassword(secret),
+    };
   };
-  return createSecretBox(backend, {
-    read: () => open().getPassword(),
-    write: (secret) => open().setPassword(secret),
-  });
+  return createSecretBox(backend, profileEntry(profile, entryOf));
 }

@@ -116,6 +116,32 @@ test("whoever signs in while the keychain is locked has their key back once it o
   await host.quit();
 });
 
+test("a profile folder that was renamed or copied is still signed in, with its key", async () => {
+  const [first, renamed, copy] = ["first-name", "renamed", "copy"].map((name) =>
+    join(folder, name),
+  );
+  const host = await start(first!);
+  await host.page.accountSignInWithGoogle({ deviceName: "desk" });
+  await host.page.accountSetupVault();
+  await eventually(async () => expect((await host.page.workspaceState()).activeId).toBe("default"));
+  await host.page.docsCreate({ type: "note", title: "Moved along" });
+  await host.quit();
+
+  const expectAsBefore = async (profile: string) => {
+    const host = await start(profile);
+    expect(await host.page.accountStatus()).toMatchObject({ signedIn: true, vaultReady: true });
+    await eventually(async () => {
+      const notes = await host.page.docsList({ type: "note" });
+      expect(notes.map(({ title }) => title)).toContain("Moved along");
+    });
+    await host.quit();
+  };
+  await expectAsBefore(first!);
+  cpSync(first!, copy!, { recursive: true });
+  renameSync(first!, renamed!);
+  for (const profile of [renamed!, copy!, renamed!]) await expectAsBefore(profile);
+});
+
 test("killed at any write of a change of key, the computer ends up with one that counts", async () => {
   const old = join(folder, "old");
   const laptop = await start(old);

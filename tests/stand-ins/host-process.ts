@@ -7,7 +7,7 @@ import fs from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import type { DocumentPatch } from "../../shared/documents.ts";
-import { createSecretBox } from "../../main/shell/secret-box.ts";
+import { createSecretBox, profileEntry } from "../../main/shell/secret-box.ts";
 import type { HostCall, HostAnswer, TextEdit } from "./host-processes.ts";
 
 const [profile = "", email = ""] = process.argv.slice(2);
@@ -64,11 +64,16 @@ globalThis.Date = class extends TrueDate {
 const { MemoryShell } = await import("./memory-shell.ts");
 const { startHost } = await import("../../main/host/start.ts");
 
-const keychain = `${profile}-keychain`;
-const secrets = createSecretBox("memory", {
-  read: () => (fs.existsSync(keychain) ? fs.readFileSync(keychain, "utf8") : null),
-  write: (secret) => fs.writeFileSync(keychain, secret),
-});
+const secrets = createSecretBox(
+  "memory",
+  profileEntry(profile, (name) => {
+    const keychain = `${name}-keychain`;
+    return {
+      read: () => (fs.existsSync(keychain) ? fs.readFileSync(keychain, "utf8") : null),
+      write: (secret) => fs.writeFileSync(keychain, secret),
+    };
+  }),
+);
 const shell = Object.assign(new MemoryShell(), {
   secrets,
   openExternal: (url: string) => void consent(url).catch(() => {}),
