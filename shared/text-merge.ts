@@ -7,6 +7,7 @@
 
 import { numbersIn, withoutNumbers } from "./list-numbers.ts";
 import { LongAddresses } from "./long-addresses.ts";
+import { withoutPadding } from "./table-padding.ts";
 import {
   changedItems,
   changedLetters,
@@ -100,14 +101,18 @@ function withNumbers(
 
 /** Where both wrote anew at one place, the other side's words come first. */
 export function mergeKeepingAll(base: string, mine: string, theirs: string): string {
+  if (base === theirs || mine === theirs) return mine;
   const addresses = new LongAddresses();
   const [was, my, their] = [base, mine, theirs].map((text) => addresses.shorten(text)) as [
     string,
     string,
     string,
   ];
-  const merged = mergeText(was, my, their);
-  return merged ? addresses.restore(merged.text) : mine;
+  const merged = withoutPadding(
+    [was, their, my],
+    (was, their, my) => mergeText(was, my, their)?.text ?? my,
+  );
+  return addresses.restore(merged);
 }
 
 function withChanges(text: string, changes: readonly TextChange[]): string {
@@ -358,7 +363,7 @@ function areOneWord(was: string, mine: Edit, theirs: Edit): boolean {
   const isEmpty = /(?:^|\s)$/.test(before) && /^[^\S\n]*(?:[|\n]|$)/.test(after);
   const edits = [mine.insert, theirs.insert];
   return isEmpty
-    ? edits.every((insert) => !insert.startsWith("\n"))
+    ? edits.every((insert) => !insert.startsWith("\n") && /\S/.test(insert))
     : ENDS_IN_WORD.test(before) && edits.every((insert) => STARTS_IN_WORD.test(insert));
 }
 

@@ -3,11 +3,16 @@
 
 import { withNumbers, withoutNumbers } from "../../../shared/list-numbers.ts";
 import { alignItems, matchItems, WORDS } from "../../../shared/text-diff.ts";
+import { withoutPadding } from "../../../shared/table-padding.ts";
 import { mergeText } from "../../../shared/text-merge.ts";
 
 export function mergeBodies(base: string, one: string, other: string): string {
   if (one === other || other === base) return one;
   if (one === base) return other;
+  return withoutPadding([base, one, other], mergeChanged);
+}
+
+function mergeChanged(base: string, one: string, other: string): string {
   const [was, here, there] = [base, one, other].map(bare) as [string, string, string];
   const ways = [
     () => mergeMoved(was, here, there),

@@ -114,6 +114,17 @@ const cases: Case[] = [
     after: either("| Milk | 2 |", "| Eggs | 6 |", "\n").map((rows) => ({ body: table(rows) })),
   },
   {
+    name: "both write in a table that the editor keeps in shape",
+    before: note("| Who | What |\n| --- | ---- |\n| Ann | cake |\n| Ben | tea  |\n"),
+    edits: [
+      { body: "| Who | What    |\n| --- | ------- |\n| Ann | cake    |\n| Ben | tea ice |\n" },
+      { body: "| Who | What     |\n| --- | -------- |\n| Ann | cake pie |\n| Ben | tea      |\n" },
+    ],
+    after: ["----", "-------", "--------"].map((line) => ({
+      body: `| Who | ${"What".padEnd(line.length)} |\n| --- | ${line} |\n| Ann | cake pie |\n| Ben | tea ice |\n`,
+    })),
+  },
+  {
     name: "one removes a column of a table, the other writes in it",
     before: note("| A | B | C |\n| --- | --- | --- |\n| 1 | 2 | 3 |\n| 4 | 5 | 6 |\n"),
     edits: [
