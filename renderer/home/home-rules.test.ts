@@ -6,7 +6,7 @@ import { aDocument } from "../../tests/stand-ins/fake-bridge.ts";
 import { dueLabel, relative } from "../lib/time-labels.ts";
 import { dayLabel, homeAgenda, nextUpEvent } from "./agenda.ts";
 import { mergePanelSlots, type LivePanel } from "./panel-slots.ts";
-import { formatRemaining, timerToShow } from "./spotlight-choice.ts";
+import { actionLabel, formatRemaining, timerToShow } from "./spotlight-choice.ts";
 import { homeTodoOrder } from "./todo-order.ts";
 
 // Local times, so that the tests hold in every time zone.
@@ -153,4 +153,11 @@ test("panels that join grow, panels that leave shrink, and one that returns stay
   const third = mergePanelSlots(second, [b]);
   expect(shape(third)).toEqual(["a exits", "b enters"]);
   expect(shape(mergePanelSlots(third, [a]))).toEqual(["a", "b exits"]);
+});
+
+test("a card's button has words, whatever was written for them", () => {
+  const action = { type: "start-timer", minutes: 5, label: "Tea" } as const;
+  expect(actionLabel({ priority: 1, action, actionLabel: "Brew" })).toBe("Brew");
+  const odd = { a: 1 } as unknown as string;
+  expect(actionLabel({ priority: 1, action, actionLabel: odd })).toBe("Start 5-min timer");
 });

@@ -45,7 +45,8 @@ export function firstLine(body: string): string {
 }
 
 export function actionLabel({ actionLabel: label, action }: SpotlightData): string | undefined {
-  if (label) return label;
+  // Another device or a script may have written anything there.
+  if (label && typeof label === "string") return label;
   if (action?.type === "start-timer") return `Start ${action.minutes}-min timer`;
   return action?.type === "open-view" ? "Open" : undefined;
 }
