@@ -30,7 +30,7 @@ export class Notices {
         account.sessionEnded ? undefined : account.transport?.currentTokens().accessToken,
       onNotice: (notice) => this.handle(notice),
       onConnectionChange: (connected) => {
-        if (connected) account.rounds.catchUpSoon();
+        account.rounds.lineChanged(connected);
         options.onRealtimeChange?.(connected);
       },
       // Where no line can be had, changes come all the same, only later. And the rounds renew

@@ -4,13 +4,10 @@ import type { AccountContext } from "./context.ts";
 import { SyncRounds } from "./rounds.ts";
 
 test("what was missed while the line was down comes when it is back, however recent the last round", async () => {
-  const { now: steady, timers, advance } = controlledClock();
-  let aheadMs = 0;
-  const now = () => steady() + aheadMs;
+  const { timers, advance } = controlledClock();
   const round = vi.fn(async () => {});
   const notices = { connected: false };
   const rounds = new SyncRounds({
-    now,
     timers,
     notices,
     session: null,
@@ -18,21 +15,36 @@ test("what was missed while the line was down comes when it is back, however rec
     engines: { start() {}, refreshBackground() {}, all: () => [{ round }] },
     parked: { park: async () => {} },
   } as unknown as AccountContext);
+  const line = (connected: boolean) => {
+    notices.connected = connected;
+    rounds.lineChanged(connected);
+  };
 
   await rounds.syncAll();
-  notices.connected = true;
-  rounds.catchUpSoon();
+  line(true);
   await advance(2_000);
   expect(round).toHaveBeenCalledTimes(2);
 
-  // A line that only flickers costs no further rounds.
-  rounds.catchUpSoon();
+  // One just before the line went has not seen what came after.
+  await rounds.syncAll();
+  line(false);
+  line(true);
   await advance(2_000);
-  expect(round).toHaveBeenCalledTimes(2);
+  expect(round).toHaveBeenCalledTimes(4);
 
-  // A round that the clock says is still to come was long ago.
-  aheadMs = -3_600_000;
-  rounds.catchUpSoon();
+  // One since it came back has.
+  line(false);
+  line(true);
+  await rounds.syncAll();
   await advance(2_000);
-  expect(round).toHaveBeenCalledTimes(3);
+  expect(round).toHaveBeenCalledTimes(5);
+
+  // A line that only flickers costs no round each time.
+  for (let times = 0; times < 5; times++) {
+    line(false);
+    line(true);
+    await advance(300);
+  }
+  await advance(2_000);
+  expect(round).toHaveBeenCalledTimes(6);
 });

@@ -2,14 +2,13 @@
 // and once after each time the line was down. A burst costs one round.
 
 import { runAgainIfAsked } from "../lib/async.ts";
-import { isRecent, runSoon } from "../lib/clock.ts";
+import { runSoon } from "../lib/clock.ts";
 import type { AccountContext } from "./context.ts";
 import { sharedWorkspacesOf } from "./sharing.ts";
 
 const PUSH_DELAY_MS = 150;
 const NOTICE_DELAY_MS = 150;
 const CATCH_UP_DELAY_MS = 2_000;
-const CATCH_UP_FRESH_MS = 30_000;
 
 export class SyncRounds {
   /** Brings the shared workspaces in line with the server; true when that changed anything. */
@@ -20,7 +19,8 @@ export class SyncRounds {
   readonly #catchUp;
   /** Workspaces that the next coalesced round is for, the list of them among these. */
   readonly #named = new Set<string>();
-  #lastFullMs = 0;
+  /** A full round has begun since the line came back. */
+  #isCaughtUp = false;
 
   constructor(account: AccountContext) {
     this.#account = account;
@@ -44,9 +44,9 @@ export class SyncRounds {
 
   /** One round over every partition. Never fails: each engine keeps its own last error. */
   async syncAll(): Promise<void> {
-    const { engines, parked, notices, now, onError } = this.#account;
+    const { engines, parked, notices, onError } = this.#account;
     // One that begins with the line down misses what comes before the line is back.
-    if (notices.connected) this.#lastFullMs = now();
+    if (notices.connected) this.#isCaughtUp = true;
     await this.reconcileShared().catch(() => {});
     try {
       engines.start();
@@ -71,9 +71,10 @@ export class SyncRounds {
     this.#pull.ask();
   }
 
-  /** Notices sent while the line was down are lost. */
-  catchUpSoon(): void {
-    this.#catchUp.ask();
+  /** Notices sent while the line was down are lost, however recent the last round before it. */
+  lineChanged(connected: boolean): void {
+    this.#isCaughtUp = false;
+    if (connected) this.#catchUp.ask();
   }
 
   /** What waits to be pushed stays in its outbox. */
@@ -90,8 +91,6 @@ export class SyncRounds {
   }
 
   #catchUpNow(): void {
-    const { notices, now } = this.#account;
-    if (!notices.connected || isRecent(this.#lastFullMs, now(), CATCH_UP_FRESH_MS)) return;
-    void this.syncAll();
+    if (this.#account.notices.connected && !this.#isCaughtUp) void this.syncAll();
   }
 }

@@ -66,13 +66,18 @@ test("what happens during a round costs one more, and nothing after the end", as
   expect([rounds.length, clock.armed]).toEqual([2, 0]);
 });
 
-test("a line that comes and goes does not cost a round each time", async () => {
+test("a line that comes and goes costs one round, and what was missed meanwhile comes", async () => {
   reconciler.start();
   await clock.advance(10_000);
-  reconciler.catchUp();
-  await clock.advance(30_000);
+  for (let times = 0; times < 3; times++) {
+    reconciler.catchUp();
+    await clock.advance(1_000);
+  }
   expect(rounds).toHaveLength(1);
+  await clock.advance(20_000);
+  expect(rounds).toHaveLength(2);
+  await clock.advance(30_000);
   reconciler.catchUp();
   await clock.advance(0);
-  expect(rounds).toHaveLength(2);
+  expect(rounds).toHaveLength(3);
 });

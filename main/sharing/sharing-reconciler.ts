@@ -68,11 +68,16 @@ export class SharingReconciler {
     else void this.#run();
   }
 
-  /** Notices come through again; a line that comes and goes must not cost a round each time. */
+  /**
+   * Notices come through again, and those sent meanwhile are lost. A line that comes and goes
+   * must not cost a round each time: after a recent one the next waits.
+   */
   catchUp(): void {
-    const { now, freshMs } = this.#options;
-    if (isRecent(this.#lastRoundAt, now(), freshMs)) this.reschedule();
-    else this.kick();
+    const { now, freshMs, timers } = this.#options;
+    if (this.#stopped || !isRecent(this.#lastRoundAt, now(), freshMs)) return this.kick();
+    if (this.#running) return void (this.#again = true);
+    this.#cancelTimer?.();
+    this.#cancelTimer = timers.after(this.#lastRoundAt + freshMs - now(), () => this.kick());
   }
 
   /** Whether notices come through has changed. */
