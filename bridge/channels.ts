@@ -220,6 +220,7 @@ export interface BridgeCalls {
   workspaceSwitch(id: string): WorkspaceOpenResult;
   /** Sets the files here aside, whose password is not known any more. */
   workspaceFetchAnew(id: string): WorkspaceState;
+  workspaceNewsRead(text: string): void;
   workspaceUnlock(input: { id: string; password: string; remember?: boolean }): WorkspaceOpenResult;
   workspaceLock(): WorkspaceState;
   workspaceSetPassword(input: {
@@ -382,6 +383,7 @@ export const IPC_CHANNELS = {
   workspaceCreate: "workspaces:create",
   workspaceSwitch: "workspaces:switch",
   workspaceFetchAnew: "workspaces:fetch-anew",
+  workspaceNewsRead: "workspaces:news-read",
   workspaceUnlock: "workspaces:unlock",
   workspaceLock: "workspaces:lock",
   workspaceSetPassword: "workspaces:set-password",

@@ -55,6 +55,8 @@ export interface WorkspaceState {
   failure?: WorkspaceFailure;
   /** What the user should know of the open workspace: something of it was lost. */
   warning?: string;
+  /** What became of workspaces because of another device, until the user has put it aside. */
+  news?: readonly string[];
 }
 
 /** Another device has changed or removed the password, and the files here are under the old one. */

@@ -260,6 +260,7 @@ function handlersFor(
     workspaceCreate: (input) => workspaces.create(input),
     workspaceSwitch: (id) => workspaces.switch(id),
     workspaceFetchAnew: (id) => workspaces.fetchAnew(id),
+    workspaceNewsRead: (text) => workspaces.newsRead(text),
     workspaceUnlock: (input) => workspaces.unlock(input),
     workspaceLock: () => workspaces.lock(),
     workspaceSetPassword: (input) => workspaces.setPassword(input),

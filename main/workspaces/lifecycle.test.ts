@@ -398,11 +398,11 @@ test("deleting removes files and key, and refuses the open workspace first", asy
 });
 
 const deletions = [
-  { name: "follows", left: ["Next"], warning: "“Novel” was deleted on another of your devices." },
-  { name: "is refused by new words", newWords: true, left: ["Novel", "Next"], warning: "It stays" },
-  { name: "leaves the last one", alone: true, left: ["Novel"], warning: undefined },
+  { name: "follows", left: ["Next"], news: "“Novel” was deleted on another of your devices." },
+  { name: "is refused by new words", newWords: true, left: ["Novel", "Next"], news: "It stays" },
+  { name: "leaves the last one", alone: true, left: ["Novel"], news: undefined },
 ];
-for (const { name, left, warning, newWords = false, alone = false } of deletions) {
+for (const { name, left, news, newWords = false, alone = false } of deletions) {
   test(`a deletion on another device ${name}, and what happened is told`, async () => {
     const workspaces = await start();
     workspaces.rename("default", "Novel");
@@ -419,9 +419,11 @@ for (const { name, left, warning, newWords = false, alone = false } of deletions
       expect(scope.workspaceRegistry.list().map((known) => known.name)).toEqual(left);
       expect(workspaces.list().map((known) => known.name)).toEqual(left);
     });
-    const { activeId, warning: told } = workspaces.state();
+    const { activeId, news: [told] = [] } = workspaces.state();
     expect(workspaces.list().map(({ id }) => id)).toContain(activeId);
-    if (warning) expect(told).toContain(warning);
+    if (news) expect(told).toContain(news);
+    if (told) workspaces.newsRead(told);
+    expect(workspaces.state().news).toBeUndefined();
     expect(existsSync(join(profile, "accounts/ann/workspaces/default"))).toBe(left[0] === "Novel");
     // The others have it back.
     expect(heard).toEqual(left[0] === "Novel" ? [{ id: "default", kind: "update" }] : []);

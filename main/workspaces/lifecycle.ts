@@ -142,7 +142,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   #account: OpenAccount | undefined;
   #open: OpenWorkspace<Backend> | undefined;
   #failure: Failure | undefined;
-  /** What became of workspaces because of another device, until the user has moved on. */
+  /** What became of workspaces because of another device, until the user has put it aside. */
   #news: string[] = [];
   readonly #settleDeletions = runAgainIfAsked(() => this.#followDeletions());
   #cancelRetry = () => {};
@@ -211,8 +211,12 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   }
 
   state(): WorkspaceState {
+    return { ...this.#windowState(), ...(this.#news.length && { news: this.#news }) };
+  }
+
+  #windowState(): WorkspaceState {
     if (this.#open) {
-      const warning = [this.#open.backend.warning, ...this.#news].filter(Boolean).join(" ");
+      const { warning } = this.#open.backend;
       const state = { activeId: this.#open.id, locked: false, lockedId: null };
       return { ...state, ...(warning && { warning }) };
     }
@@ -242,6 +246,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       registry.setFilesAside(id);
       await settleKey(id, keys.forget(id));
       if (registry.getActiveId() === id) await this.#openActive(this.#requireAccount());
+      this.#options.emit({ type: "account-changed" });
       return this.state();
     });
   }
@@ -451,7 +456,12 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   }
 
   #tell(text: string): void {
-    this.#news.push(text);
+    this.#news = [...this.#news.filter((told) => told !== text), text];
+    this.#options.emit({ type: "account-changed" });
+  }
+
+  newsRead(text: string): void {
+    this.#news = this.#news.filter((told) => told !== text);
     this.#options.emit({ type: "account-changed" });
   }
 
@@ -586,6 +596,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     await this.#teardown();
     this.#account = undefined;
     this.#newKeys.clear();
+    // The next one to sign in may be somebody else.
+    this.#news = [];
   }
 
   /** Requests arriving while the backend closes find no open workspace already. */

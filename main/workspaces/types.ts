@@ -30,6 +30,7 @@ export interface WorkspaceRequests {
   switch(id: string): Promise<WorkspaceOpenResult>;
   unlock(input: { id: string; password: string; remember?: boolean }): Promise<WorkspaceOpenResult>;
   fetchAnew(id: string): Promise<WorkspaceState>;
+  newsRead(text: string): void;
   lock(): Promise<WorkspaceState>;
   setPassword(input: {
     currentPassword?: string;

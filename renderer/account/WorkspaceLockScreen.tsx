@@ -4,19 +4,21 @@ import { errorText } from "../lib/error-text.ts";
 import { Button } from "../parts/Button.tsx";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { RememberField } from "../workspaces/RememberField.tsx";
+import { WorkspaceNews } from "../workspaces/WorkspaceNews.tsx";
 import { OtherWorkspaces } from "./OtherWorkspaces.tsx";
 import "./lock-screen.css";
 
 interface WorkspaceLockScreenProps {
   lockedId: string;
   workspaces: PublicWorkspace[];
+  news: readonly string[] | undefined;
   onUnlocked: () => Promise<void>;
   onSwitch: (id: string) => Promise<void>;
 }
 
 /** Fills the window while a workspace waits for its password. */
 export function WorkspaceLockScreen(props: WorkspaceLockScreenProps) {
-  const { lockedId, workspaces, onUnlocked, onSwitch } = props;
+  const { lockedId, workspaces, news, onUnlocked, onSwitch } = props;
   const [password, setPassword] = useState("");
   const [remember, setRemember] = useState(false);
   const [busy, setBusy] = useState(false);
@@ -45,7 +47,8 @@ export function WorkspaceLockScreen(props: WorkspaceLockScreenProps) {
     setError(null);
     try {
       await assistant.workspaceFetchAnew(lockedId);
-      await onUnlocked();
+      // Opens it, or asks here for the password that it has now.
+      await onSwitch(lockedId);
     } catch (failure) {
       setError(errorText(failure));
     }
@@ -54,6 +57,7 @@ export function WorkspaceLockScreen(props: WorkspaceLockScreenProps) {
 
   return (
     <main className="lock-screen">
+      <WorkspaceNews news={news} />
       <form
         className="card lock-card"
         onSubmit={(event) => {
@@ -119,9 +123,10 @@ function whyEarlier({ isRemoved }: EarlierPassword): string {
   return `The password was ${deed} on another device. Enter the one that this computer last used, once.`;
 }
 
-function whatIsLost({ unsent }: EarlierPassword): string {
-  const fetched = "Your other devices have this workspace, and it comes from there again.";
+function whatIsLost({ isRemoved, unsent }: EarlierPassword): string {
+  const opens = isRemoved ? "without a password" : "with the password that it has there";
+  const fetched = `Your other devices have this workspace. It comes from there again, and opens ${opens}.`;
   if (unsent === 0) return fetched;
   const changes = unsent === 1 ? "One change" : `${unsent} changes`;
-  return `${fetched}\n\n${changes} made on this computer never reached them. They stay in the old files here, which open with the old password alone.`;
+  return `${fetched}\n\n${changes} made on this computer never reached them. ${unsent === 1 ? "It stays" : "They stay"} in the old files here, which open with the old password alone.`;
 }

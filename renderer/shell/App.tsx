@@ -6,6 +6,7 @@ import { WorkspaceFailureScreen } from "../account/WorkspaceFailureScreen.tsx";
 import { keepFocus } from "../lib/keep-focus.ts";
 import { EndedSharingNotices } from "../workspaces/EndedSharingNotices.tsx";
 import { useWorkspaceActions } from "../workspaces/use-workspace-actions.tsx";
+import { WorkspaceNews } from "../workspaces/WorkspaceNews.tsx";
 import { WorkspaceSwitcher } from "../workspaces/WorkspaceSwitcher.tsx";
 import { AppShell } from "./AppShell.tsx";
 import { QuestionDialog } from "./QuestionDialog.tsx";
@@ -36,6 +37,7 @@ export function App() {
         key={lockedId}
         lockedId={lockedId}
         workspaces={list}
+        news={state.news}
         onUnlocked={refresh}
         onSwitch={switchTo}
       />
@@ -58,6 +60,7 @@ export function App() {
     <>
       <AuthGate account={account}>
         <ShellNotices account={account} warning={state.warning} />
+        <WorkspaceNews news={state.news} />
         <EndedSharingNotices workspaces={list} account={account} onChanged={() => void refresh()} />
         <AppShell
           key={activeId ?? "boot"}

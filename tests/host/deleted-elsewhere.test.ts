@@ -42,11 +42,11 @@ for (const { name, writes } of cases) {
         await page.syncNow();
         expect((await page.workspacesList()).map((workspace) => workspace.name)).toEqual(names);
       }
-      const { warning } = await desk.page.workspaceState();
-      expect(warning).toContain(writes ? "It stays" : "was deleted on another");
+      const { news = [] } = await desk.page.workspaceState();
+      expect(news.join()).toContain(writes ? "It stays" : "was deleted on another");
     });
     expect(await desk.titles()).toEqual(writes ? ["Chapter 1", "Chapter 2"] : []);
-    const told = (await laptop.page.workspaceState()).warning;
+    const told = (await laptop.page.workspaceState()).news?.join();
     expect(told?.includes("is back") ?? false).toBe(writes);
     await home.close();
   });
