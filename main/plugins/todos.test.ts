@@ -108,6 +108,8 @@ test("an update combines a new due with a new rule, and clears what it is told t
   expect(await call("todo_update", { id, status: "done", repeat: null })).toMatchObject({
     repeat: everyMonday,
   });
+  // By this the screens count what was done today.
+  expect(store.get(id)?.data.completedAt).toBeTypeOf("string");
   const stopped = await call("todo_update", {
     id,
     status: "open",

@@ -377,6 +377,7 @@ export const todosPlugin = definePlugin(
 
         if (status) data.status = checkStatus(status);
         if (status === "open") delete data.completedAt;
+        if (status === "done" && isOpen(todo)) data.completedAt = new Date().toISOString();
 
         const repeatGiven = isGiven(input.repeat);
         if (repeatGiven) applyRepeat(data, input.repeat);
