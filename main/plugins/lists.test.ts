@@ -36,7 +36,7 @@ test("what was bought last week can be wanted, and bought, again", async () => {
   expect(await call("list_add", { title: "Shop", items: ["milk"] })).toMatchObject({
     items: [{ text: "Milk", done: false }, { text: "Eggs" }],
   });
-  // The screen puts a new one beside the old.
+  // Scripts may have put a new one beside the old.
   const [old, wanted] = [true, false].map((done) => ({ text: "Milk", done }));
   store.update(id, { data: { items: [old, wanted] } });
   const bought = await call("list_check", { title: "Shop", item: "milk" });

@@ -32,12 +32,17 @@ export function setDone(shown: ListItem, index: number, done: boolean): ItemEdit
   };
 }
 
+/** One that is there already, and ticked, is wanted again. */
 export function addItem(text: string): ItemEdit {
   const tidy = tidyLines(text);
-  return (items) =>
-    !tidy || items.some((item) => isSameText(textOf(item), tidy))
-      ? undefined
-      : [...keepAll(items), { item: { text: tidy, done: false } }];
+  return (items) => {
+    const at = items.findIndex((item) => isSameText(textOf(item), tidy));
+    if (!tidy || (at >= 0 && !items[at]!.done)) return undefined;
+    const kept = keepAll(items);
+    return at < 0
+      ? [...kept, { item: { text: tidy, done: false } }]
+      : kept.with(at, { item: { ...items[at]!, done: false }, from: at });
+  };
 }
 
 export function deleteItem(shown: ListItem, index: number): ItemEdit {
@@ -63,14 +68,13 @@ function retextItem(
 /** What was typed stands beside the item when others have renamed or deleted that meanwhile. */
 export function editItem(shown: ListItem, index: number, newText: string): ItemEdit {
   const was = textOf(shown);
+  const text = tidyLines(newText);
   return (items) => {
     const edited = retextItem(items, was, newText);
     if (edited) return keepAll(edited);
-    if (tidyLines(newText) === was || items.some((item) => textOf(item) === was)) return undefined;
-    const added = addItem(newText)(items)?.at(-1);
-    return (
-      added && keepAll(items).toSpliced(index, 0, { item: { ...shown, text: textOf(added.item) } })
-    );
+    const isThere = (item: ListItem) => textOf(item) === was || isSameText(textOf(item), text);
+    if (!text || text === was || items.some(isThere)) return undefined;
+    return keepAll(items).toSpliced(index, 0, { item: { ...shown, text } });
   };
 }
 

@@ -51,6 +51,13 @@ const cases: { name: string; edit: ItemEdit; after?: string; others: string; und
   },
   { name: "adding what is there in other letters", edit: addItem("MILK"), others: "", undone: "" },
   {
+    name: "adding what was ticked off last week",
+    edit: addItem("Bread"),
+    after: "milk, bread, eggs, x tea",
+    others: "x milk, bread, jam",
+    undone: "x milk, x bread, jam",
+  },
+  {
     name: "deleting",
     edit: deleteItem(...at(1)),
     after: "milk, eggs, x tea",
