@@ -55,6 +55,15 @@ test("an edit reschedules an alarm, and leaves a ringing one ringing", async () 
   expect(localNext(ringing)).toBe("2024-01-03T07:30:00");
 });
 
+test("whoever changes an alarm that is off, as after its ring, is told that it stays silent", async () => {
+  const { call } = await opened();
+  const { id } = await call("alarm_create", { title: "Up", hour: 7 });
+  expect(await call("alarm_update", { id, hour: 8 })).not.toHaveProperty("note");
+  await call("alarm_dismiss", { id });
+  const { status, note } = await call("alarm_update", { id, hour: 9 });
+  expect([status, note]).toEqual(["disabled", expect.stringContaining("NOT ring. alarm_toggle")]);
+});
+
 test("after a ring an alarm comes back at its next time, not the one just rung", async () => {
   const { call, refusal, store, clock } = await opened();
   const once = await call("alarm_create", { title: "Once", hour: 7 });

@@ -1,7 +1,13 @@
 // The agent's wall-clock alarms. The tools only write documents; the alarm watcher makes
 // them go off.
 
-import { alarmAfterRing, alarmOff, alarmOn, type AlarmData } from "../../shared/alarms.ts";
+import {
+  alarmAfterRing,
+  alarmOff,
+  alarmOn,
+  type AlarmData,
+  type AlarmStatus,
+} from "../../shared/alarms.ts";
 import { DAY_NAMES } from "../../shared/day-keys.ts";
 import type { Document } from "../../shared/documents.ts";
 import { initialRingFor } from "../../shared/ring.ts";
@@ -89,6 +95,12 @@ function alarmSummary(alarm: Document) {
   });
 }
 
+/** Told where another time alone makes no sound: "wake me at 7" may meet yesterday's alarm. */
+const SILENT_NOTES: Partial<Record<AlarmStatus, string>> = {
+  disabled: "It is off and will NOT ring. alarm_toggle with enabled true turns it on.",
+  ringing: "It is ringing now. To ring again later, set a new one with alarm_create.",
+};
+
 export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
   const { currentAccount, now = Date.now } = options;
 
@@ -161,7 +173,6 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           const alarm = resolveDoc(store, ALARM_TYPE, referenceOf(input), "alarm");
           const before = alarm.data as AlarmData;
           const time = readTime(input, before);
-          // A ringing alarm rings on, with the instant that fired.
           const { status } = before;
           const changed = { ...before, ...time };
           // A ringing alarm rings on, with the instant that fired.
@@ -172,7 +183,9 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
                 ? alarmOff(changed)
                 : changed;
           const title = filledText(input.title);
-          return alarmSummary(store.update(alarm.id, { data, title }));
+          const updated = alarmSummary(store.update(alarm.id, { data, title }));
+          const note = SILENT_NOTES[status];
+          return { ...updated, ...(note && { note }) };
         },
       },
       {
