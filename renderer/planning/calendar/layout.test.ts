@@ -3,7 +3,9 @@ import { aDocument } from "../../../tests/stand-ins/fake-bridge.ts";
 import { addDaysKey } from "../../../shared/day-keys.ts";
 import {
   agendaDays,
+  blockPlace,
   eventDayKeys,
+  HOUR_PX,
   packLanes,
   packWeekSegs,
   shownHours,
@@ -15,7 +17,8 @@ const event = (id: string, start: string, end?: string) =>
 
 test.each([
   ["an all-day entry ends the day before its end", "2026-03-02", "2026-03-03", 1],
-  ["a timed one covers the day its end falls on", "2026-03-02T22:00", "2026-03-03T00:00", 2],
+  ["a timed one covers the day its end falls on", "2026-03-02T22:00", "2026-03-03T00:01", 2],
+  ["midnight still belongs to the evening", "2026-03-02T22:00", "2026-03-03T00:00", 1],
   ["one that ends before it starts has its first day", "2026-03-02T22:00", "2026-03-01T10:00", 1],
   ["a very long one stops after a year", "2026-03-02", "2036-03-03", 366],
 ])("%s", (_, start, end, days) => {
@@ -98,4 +101,10 @@ test.each([
 ])("the week widens for what lies outside the day: %s to %s", (from, to, first, end) => {
   const entries = from ? [event("a", `2026-03-02T${from}`, `2026-03-02T${to}`)] : [];
   expect(shownHours(entries)).toEqual({ first, end });
+});
+
+test("in the week an evening until midnight reaches down to the day's end", () => {
+  const evening = event("a", "2026-03-02T20:00", "2026-03-03T00:00");
+  expect(shownHours([evening])).toEqual({ first: 8, end: 24 });
+  expect(blockPlace(evening, 8)).toEqual({ top: 12 * HOUR_PX, height: 4 * HOUR_PX });
 });

@@ -72,8 +72,10 @@ export function eventDayKeys(entry: Entry): DayKey[] {
   const end = endMs(entry);
   if (end === undefined) return [first];
 
-  const endDay = localDateKey(end);
-  const last = isAllDay(entry) ? addDaysKey(endDay, -1) : endDay;
+  // Midnight still belongs to the day before.
+  const last = isAllDay(entry)
+    ? addDaysKey(localDateKey(end), -1)
+    : localDateKey(Math.max(start, end - 1));
   const days = [first];
   while (days.length < MAX_DAYS && (days.at(-1) as DayKey) < last) {
     days.push(addDaysKey(days.at(-1) as DayKey, 1));
@@ -186,7 +188,7 @@ export function shownHours(entries: readonly Entry[]): { first: number; end: num
   for (const entry of entries) {
     const startHour = new Date(startMs(entry)).getHours();
     first = Math.min(first, startHour);
-    end = Math.max(end, new Date(endMs(entry) ?? startMs(entry)).getHours() + 1);
+    end = Math.max(end, Math.floor(endHour(entry) ?? startHour) + 1);
   }
   return { first, end: Math.min(24, Math.max(end, first + LEAST_HOURS)) };
 }
@@ -198,12 +200,19 @@ export function hourLabel(hour: number): string {
 /** Top and height of a timed block, in pixels below the first hour. */
 export function blockPlace(entry: Entry, firstHour: number): { top: number; height: number } {
   const top = hoursInto(startMs(entry), firstHour) * HOUR_PX;
-  const end = endMs(entry);
+  const end = endHour(entry);
   const height =
     end === undefined
       ? (ASSUMED_LENGTH_MS / 3_600_000) * HOUR_PX
-      : hoursInto(end, firstHour) * HOUR_PX - top;
+      : (end - firstHour) * HOUR_PX - top;
   return { top, height: Math.max(MIN_BLOCK_PX, height) };
+}
+
+/** Of an entry within one day; midnight is its 24th hour. */
+function endHour(entry: Entry): number | undefined {
+  const end = endMs(entry);
+  if (end === undefined) return undefined;
+  return hoursInto(end, 0) || (end > startMs(entry) ? 24 : 0);
 }
 
 /** By the clock on the wall, also on the day it is changed. */
