@@ -261,6 +261,8 @@ export function listedEvents(
   return { rows: rows.slice(0, limit), ...cut };
 }
 
+const WHOLE_SERIES = { type: "string", enum: ["series"], description: "All of its times" };
+
 /** One occurrence has the id of its series: what is done to all of them must be meant. */
 export function assertWholeMeant(event: Document, scope: unknown, deed: "delete" | "move"): void {
   if (!eventRuleOf(event.data) || filledText(scope) === "series") return;
@@ -342,7 +344,7 @@ export const eventsPlugin = definePlugin(
     {
       name: "event_update",
       description:
-        "Change an event. One that repeats changes as a whole, and start is its first time (series_start); a single one of its times the user changes in the Calendar.",
+        "Change an event. One that repeats changes as a whole, from its first time (series_start) on; a single one of its times the user changes in the Calendar.",
       inputSchema: {
         type: "object",
         properties: {
@@ -358,11 +360,7 @@ export const eventsPlugin = definePlugin(
             description: `Omit to keep the length; ${LAST_DAY}`,
           },
           location: { type: "string" },
-          scope: {
-            type: "string",
-            enum: ["series"],
-            description: "Moves a repeating event with all its times",
-          },
+          scope: WHOLE_SERIES,
         },
       },
       run(input, { store }) {
@@ -385,11 +383,7 @@ export const eventsPlugin = definePlugin(
         type: "object",
         properties: {
           ...docRefProps,
-          scope: {
-            type: "string",
-            enum: ["series"],
-            description: "Deletes a repeating event with all its times",
-          },
+          scope: WHOLE_SERIES,
         },
       },
       run(input, { store }) {

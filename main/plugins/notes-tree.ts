@@ -97,7 +97,7 @@ function folderAtPath(store: SyncableStore, path: string, space?: string): Docum
 
 function foldersThere(store: SyncableStore, wanted: string, space?: string): string {
   const there = insteadOf(wanted, store.list({ type: FOLDER_TYPE, space }));
-  return `${there} For a new one load folder_create; without a folder, leave it out.`;
+  return `${there} folder_create makes a new one; without a folder, leave it out.`;
 }
 
 function idsOf(documents: Document[]): string {

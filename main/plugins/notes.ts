@@ -48,7 +48,8 @@ const nestDataSchema = {
 const folderProp = {
   folder: {
     type: "string",
-    description: 'Title, id or path ("House/Garden") of a folder that exists; empty for none',
+    description:
+      'Title, id or path ("House/Garden") of a folder that exists (folder_create makes one)',
   },
 };
 
@@ -142,7 +143,7 @@ export const notesPlugin = definePlugin(
     {
       name: "note_create",
       description:
-        "Keep information to read later, as markdown: a recipe, a number, an idea, a draft. Something to do is a todo_add, things to tick off are a list_create. [[Title]] links to another note; a ```mermaid fence shows as a diagram.",
+        "Keep information to read later, as markdown: a recipe, a number, an idea. Something to do is a todo_add, things to tick off are a list_create. [[Title]] links to another note; a ```mermaid fence shows as a diagram.",
       inputSchema: {
         type: "object",
         properties: {
@@ -274,17 +275,15 @@ export const notesPlugin = definePlugin(
     },
     {
       name: "folder_create",
-      description:
-        "Create a notebook folder to organize notes. Optionally nest under another folder (id, title, or slash-path).",
+      description: "Make a folder for notes.",
       inputSchema: {
         type: "object",
         properties: {
           title: { type: "string" },
           parent: {
             type: "string",
-            description: 'Parent folder id/title/path, or empty/"root" for top-level',
+            description: "Title, id or path of the folder around it",
           },
-          ...createCommonProps,
         },
         required: ["title"],
       },

@@ -24,7 +24,7 @@ const FAMILIES: Record<string, ToolFamily> = {
     about: "delete or move notes",
     everyday: ["note_create", "note_get", "note_update", "note_list"],
   },
-  folder_: { about: "create, rename, move, delete folders of notes" },
+  folder_: { about: "rename, move, delete folders of notes", everyday: ["folder_create"] },
   alarm_: {
     about: "switch alarms off and on, end a ringing one",
     everyday: ["alarm_create", "alarm_list", "alarm_update", "alarm_delete"],
@@ -36,10 +36,10 @@ const FAMILIES: Record<string, ToolFamily> = {
   settings_: { about: "model, default calendar, other settings" },
   workspace_: { about: "workspaces and sharing" },
   spotlight_: { about: "cards on the home screen" },
-  script_: { about: "saved scripts for work on much data" },
+  script_: { about: "scripts for work on much data" },
   plugin_: { about: "new kinds of documents, with tools and a screen" },
-  chat_: { about: "earlier turns of this conversation" },
-  expand_: { about: "output that was cut out of this conversation" },
+  chat_: { about: "earlier turns of this chat" },
+  expand_: { about: "output that was cut out" },
 };
 
 const OUTSIDE_TOOL = "mcp__";
