@@ -130,7 +130,7 @@ export class AccountManager {
       ...(this.#account.isForgotten && { forgotten: true }),
       ...(this.#account.isKeyReplaced && { keyReplaced: true }),
       ...(pairing && { pairing }),
-      ...(otherKeys.names.length > 0 && { otherKeyDevices: [...otherKeys.names] }),
+      ...otherKeys.names,
     };
   }
 

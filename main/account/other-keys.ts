@@ -1,53 +1,60 @@
 // Which devices of the account hold another key than this one, so that neither receives what
-// the other writes. Only those that are still signed in count: nothing more comes from the rest.
+// the other writes, and which have to be updated before what they write is taken. Only those that are still signed in count: nothing more comes from the rest.
 
+import type { AccountStatus } from "../../shared/account.ts";
 import type { AccountContext } from "./context.ts";
 import { backfillSharingKey } from "./vault.ts";
 
+type Names = Pick<AccountStatus, "otherKeyDevices" | "outdatedDevices">;
+
 export class OtherKeys {
   readonly #account: AccountContext;
-  #names: string[] = [];
+  #names: Names = {};
 
   constructor(account: AccountContext) {
     this.#account = account;
   }
 
-  /** Of the devices, as the user knows them. */
-  get names(): readonly string[] {
+  /** Of the devices, as the user knows them; a list without any is absent. */
+  get names(): Names {
     return this.#names;
   }
 
   /** Whether the device seals what it writes under another key. */
   has(deviceId: string): boolean {
-    return this.#deviceIds().has(deviceId);
+    return this.#deviceIds("otherKeyDevices").has(deviceId);
   }
 
   /** Never fails. Called whenever an engine or the list of devices may have changed. */
   async refresh(): Promise<void> {
     const { transport, onError } = this.#account;
-    let names: string[] = [];
+    const lists = ["otherKeyDevices", "outdatedDevices"] as const;
+    const names: Names = {};
     try {
-      if (transport && this.#deviceIds().size > 0) {
+      if (transport && lists.some((list) => this.#deviceIds(list).size > 0)) {
         const devices = await transport.listDevices();
         if (this.#account.transport !== transport) return;
-        const ids = this.#deviceIds();
-        names = devices
-          .filter((device) => ids.has(device.id) && !device.current && device.refreshExpiresAt)
-          .map(({ name }) => name);
+        for (const list of lists) {
+          const ids = this.#deviceIds(list);
+          const found = devices.filter(
+            (device) => ids.has(device.id) && !device.current && device.refreshExpiresAt,
+          );
+          if (found.length) names[list] = found.map(({ name }) => name);
+        }
       }
     } catch (error) {
       // The end of the failing rounds asks again.
       return onError("devices with another key", error);
     }
-    if (names.join("\n") === this.#names.join("\n")) return;
+    if (JSON.stringify(names) === JSON.stringify(this.#names)) return;
     this.#names = names;
     this.#account.changed();
     // Which of the two keys the account goes by may have been decided on the other device.
     void backfillSharingKey(this.#account);
   }
 
-  #deviceIds(): Set<string> {
+  #deviceIds(list: keyof Names): Set<string> {
     const running = this.#account.engines.all();
-    return new Set(running.flatMap(({ engine }) => engine.status().otherKeyDevices));
+    return new Set(running.flatMap(({ engine }) => engine.status()[list]));
   }
 }

@@ -11,7 +11,7 @@ import { BlockedSenders } from "./BlockedSenders.tsx";
 import { DeviceRequestsPanel } from "./DeviceRequests.tsx";
 import { DevicesSection } from "./DevicesSection.tsx";
 import { BootstrapBanner, FullSyncRequest, useOnAccountScreen } from "./full-copy.tsx";
-import { hasOtherKey, OtherKeyBanner } from "./OtherKey.tsx";
+import { hasOtherKey, OtherKeyBanner, OutdatedBanner } from "./OtherKey.tsx";
 import { phaseLabel } from "./pairing-texts.ts";
 import { ReceivedShares } from "./ReceivedShares.tsx";
 import { ScheduledDeletionBanner } from "./ScheduledDeletionBanner.tsx";
@@ -78,6 +78,7 @@ function SignedIn({ account, status }: { account: FollowedStatus; status: Accoun
       )}
       {isStranded(status) && <BootstrapBanner />}
       {hasOtherKey(status) && <OtherKeyBanner status={status} />}
+      {status.outdatedDevices && <OutdatedBanner status={status} />}
       {notice && (
         <Notice
           tone="ok"

@@ -15,7 +15,7 @@ import { readSaved } from "./crdt-reading.ts";
 import { hasNewWords } from "./merged-versions.ts";
 import type { DocumentMerge } from "./open-documents.ts";
 import { checkKey, checkLog, openRecord } from "./log-records.ts";
-import { noteUnopened } from "./other-keys.ts";
+import { noteUnopened, type Opened } from "./other-keys.ts";
 import { PERSONAL, relay, route } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 import { isLong, type LongMerged } from "./engine-thread.ts";
@@ -57,22 +57,24 @@ export async function ingestChanges(
   keys?: EpochKeys,
 ): Promise<void> {
   const documents = new Map<string, Uint8Array[]>();
-  const opened = new Set<RemoteChange>();
+  const opened: Opened = new Map();
   let until = performance.now() + SLICE_MS;
   for (const change of changes) {
     const { seq, data, keyEpoch } = change;
     const record = attempt(engine, `decrypt change seq ${seq}`, () => {
       const key = keyEpoch === undefined ? engine.vaultKey : keys?.get(keyEpoch);
       if (!key) throw new Error(`no workspace key for epoch ${keyEpoch}`);
-      const opened = openRecord(key, data);
+      const record = openRecord(key, data);
       // Kept, a key that does not open would fail whoever needs it, the next round among them.
       if (keyEpoch === undefined) {
-        checkLog(engine, opened, seq);
-        checkKey(engine.vaultKey, opened);
+        // Whoever sealed it has this key, whatever becomes of it.
+        opened.set(change, record.log === undefined ? "unnamed" : "refused");
+        checkLog(engine, record, seq);
+        checkKey(engine.vaultKey, record);
       }
-      return opened;
+      return record;
     });
-    if (record) opened.add(change);
+    if (record) opened.set(change, "taken");
     if (record?.kind === "change") {
       const known = documents.get(record.docId);
       if (known) known.push(record.change);

@@ -111,6 +111,7 @@ const READ_POSITION = [
   "renumberedUntil",
   "ownUntil",
   "unopened",
+  "outdated",
 ];
 
 /** Names the log that a read position belongs to. */

@@ -298,6 +298,20 @@ test("a record carried over from another log of the account is refused", async (
   expect(a.store.list()).toHaveLength(1);
 });
 
+test("a device of an earlier version is named as such, and not as one with another key", async () => {
+  const { server, a, b } = pair();
+  a.store.create(aNote("One"));
+  await a.engine!.syncNow();
+  const record = decryptJson(VAULT_KEY, server.read("b", 0, false).changes[0]!.data) as object;
+  const unnamed = (docId: string) => encryptJson(VAULT_KEY, { ...record, docId, log: undefined });
+  server.push("a", [unnamed("x"), unnamed("y")]);
+  await b.engine!.syncNow();
+  expect(b.engine!.status()).toMatchObject({ otherKeyDevices: [], outdatedDevices: ["a"] });
+  a.store.create(aNote("Updated"));
+  await sync(a, b);
+  expect(b.engine!.status()).toMatchObject({ otherKeyDevices: [], outdatedDevices: [] });
+});
+
 test("a record that the server refuses holds up neither the rest nor the reading", async () => {
   const { a, b } = pair();
   b.store.create(aNote("From b"));

@@ -24,7 +24,7 @@ import {
 } from "./collections.ts";
 import { EngineContext, failureText } from "./context.ts";
 import { readSaved } from "./crdt-reading.ts";
-import { devicesWithOtherKey } from "./other-keys.ts";
+import { devicesWithOtherKey, outdatedDevices } from "./other-keys.ts";
 import { applySnapshotPayload, snapshotPayload } from "./partition-snapshot.ts";
 import { pull } from "./pull.ts";
 import {
@@ -138,6 +138,7 @@ export class SyncEngine implements Engine {
       bootstrapRequired: strandedFloor > changeCursor,
       strandedFloor,
       otherKeyDevices: devicesWithOtherKey(this.#engine),
+      outdatedDevices: outdatedDevices(this.#engine),
     };
   }
 
@@ -458,7 +459,7 @@ export class SyncEngine implements Engine {
 
   /** What a banner is raised on. */
   #stickySignature(): string {
-    const { bootstrapRequired, lastError, otherKeyDevices } = this.status();
-    return `${bootstrapRequired}|${lastError !== null}|${otherKeyDevices.join()}`;
+    const { bootstrapRequired, lastError, otherKeyDevices, outdatedDevices } = this.status();
+    return `${bootstrapRequired}|${lastError !== null}|${otherKeyDevices.join()}|${outdatedDevices.join()}`;
   }
 }

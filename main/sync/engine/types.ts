@@ -60,7 +60,7 @@ export interface SyncEngineOptions {
   onLocalChange?: (change?: DocumentChange) => void;
   /** A document of this title was deleted, and new words written elsewhere brought it back. */
   onReturn?: (title: string) => void;
-  /** `bootstrapRequired` or `otherKeyDevices` changed, or whether the last round failed. */
+  /** `bootstrapRequired` or one of the lists of devices changed, or whether the last round failed. */
   onStatusChange?: () => void;
   now?: Clock;
   timers?: Timers;
@@ -157,6 +157,8 @@ export interface SyncEngineStatus {
   strandedFloor: number;
   /** Devices whose changes are sealed under another key, and do not arrive. */
   otherKeyDevices: string[];
+  /** Devices of an earlier version, whose changes wait until they are updated. */
+  outdatedDevices: string[];
 }
 
 export type ReadToEnd = "read" | "stranded" | "failed";
