@@ -208,25 +208,25 @@ const wishes: Wish[] = [
     wish: "the lesson on Wednesdays",
     event: LESSON,
     byHand: [(s) => withFirstDay(s, "2027-01-06")],
-    asked: { start: "2027-01-06" },
+    asked: { start: "2027-01-06", scope: "series" },
   },
   {
     wish: "the lesson on Mondays",
     event: LESSON,
     byHand: [(s) => withFirstDay(s, "2027-01-04")],
-    asked: { start: "2027-01-04" },
+    asked: { start: "2027-01-04", scope: "series" },
   },
   {
     wish: "the lesson an hour later",
     event: LESSON,
     byHand: [(s) => withStartTime(s, "16:00")],
-    asked: { start: "2027-01-05T16:00" },
+    asked: { start: "2027-01-05T16:00", scope: "series" },
   },
   {
     wish: "the lesson of a series made in New York, an hour later",
     event: { ...LESSON, recurZone: "America/New_York" },
     byHand: [(s) => withStartTime(s, "16:00")],
-    asked: { start: "2027-01-05T16:00" },
+    asked: { start: "2027-01-05T16:00", scope: "series" },
   },
 ];
 
