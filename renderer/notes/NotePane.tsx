@@ -4,6 +4,7 @@ import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useSta
 import type { DocumentHead } from "../../shared/documents.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
+import { forEveryone } from "../lib/for-everyone.ts";
 import { useHostAnswer } from "../lib/use-host-answer.ts";
 import { useStore } from "../lib/store.ts";
 import { Button } from "../parts/Button.tsx";
@@ -62,7 +63,7 @@ export function NotePane({
   const [history, setHistory] = useState({ canUndo: false, canRedo: false });
   const [deleteError, setDeleteError] = useState<string | null>(null);
   const [asking, setAsking] = useState(false);
-  const [isWithOthers, setWithOthers] = useState(false);
+  const [whose, setWhose] = useState("");
   const editor = useRef<PMEditorHandle | NoteEditorHandle | null>(null);
   const titleField = useRef<HTMLInputElement>(null);
   useKeepDraft(draft, onGone);
@@ -92,7 +93,7 @@ export function NotePane({
     onMode(next);
   };
   const askToDelete = async () => {
-    setWithOthers(await assistant.shareIsWithOthers(draft.id).catch(() => false));
+    setWhose(await forEveryone(draft.id));
     setAsking(true);
   };
   const remove = async () => {
@@ -192,7 +193,7 @@ export function NotePane({
       {asking && (
         <ConfirmDialog
           title="Delete note"
-          text={`Delete "${note?.title ?? title}"?${dirty ? " Unsaved edits will also be deleted." : ""} ${isWithOthers ? "It is deleted for everyone who has it. " : ""}This cannot be undone.`}
+          text={`Delete "${note?.title ?? title}"${whose}?${dirty ? " Unsaved edits will also be deleted." : ""} This cannot be undone.`}
           action="Delete"
           onConfirm={() => void remove()}
           onClose={() => setAsking(false)}

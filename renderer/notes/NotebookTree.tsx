@@ -14,6 +14,7 @@ import { parentIdOf } from "../../shared/notes-order.ts";
 import { inlineCollectionId, ownerSharePeople } from "../account/shared-items.ts";
 import { LeaveShareDialog } from "../account/LeaveShareDialog.tsx";
 import { ShareDialog } from "../account/ShareDialog.tsx";
+import { forEveryone } from "../lib/for-everyone.ts";
 import { useStore } from "../lib/store.ts";
 import { relative, useMinuteTick } from "../lib/time-labels.ts";
 import { useWorkspaceShared } from "../lib/workspace-shared.ts";
@@ -55,7 +56,7 @@ export function NotebookTree(props: NotebookTreeProps) {
   const [leaving, setLeaving] = useState<ComponentProps<typeof LeaveShareDialog>["share"] | null>(
     null,
   );
-  const [deleting, setDeleting] = useState<DocumentHead | null>(null);
+  const [deleting, setDeleting] = useState<{ folder: DocumentHead; whose: string } | null>(null);
   const [sharing, setSharing] = useState<DocumentHead | null>(null);
   const isWorkspaceShared = useWorkspaceShared();
   const [newFolder, setNewFolder] = useState<{ parentId: string | undefined } | null>(null);
@@ -84,6 +85,8 @@ export function NotebookTree(props: NotebookTreeProps) {
   const addFolder = async (title: string) => {
     if (await notebook.createFolder(title, newFolder?.parentId)) setNewFolder(null);
   };
+  const askToDelete = async (folder: DocumentHead) =>
+    setDeleting({ folder, whose: await forEveryone(folder.id) });
   const deleteFolder = async (folder: DocumentHead) => {
     const deleted = await notebook.deleteFolder(folder.id);
     if (deleted && activeFolder === folder.id) onActivate(parentIdOf(folder));
@@ -233,7 +236,7 @@ export function NotebookTree(props: NotebookTreeProps) {
             {!isReadOnly && !collectionId && (
               <>
                 <MenuLine />
-                <MenuItem danger onClick={() => setDeleting(doc)}>
+                <MenuItem danger onClick={() => void askToDelete(doc)}>
                   <Sign text="🗑" /> Delete folder…
                 </MenuItem>
               </>
@@ -349,9 +352,9 @@ export function NotebookTree(props: NotebookTreeProps) {
       {deleting && (
         <ConfirmDialog
           title="Delete folder"
-          text={`Delete folder "${deleting.title}"? Notes and subfolders inside will move up one level.`}
+          text={`Delete folder "${deleting.folder.title}"${deleting.whose}? Notes and subfolders inside will move up one level.`}
           action="Delete"
-          onConfirm={() => void deleteFolder(deleting)}
+          onConfirm={() => void deleteFolder(deleting.folder)}
           onClose={() => setDeleting(null)}
         />
       )}

@@ -51,6 +51,8 @@ test("two people in one workspace see each other's words arrive, and part with a
   await ben.page.locator(".list-items", { hasText: "Tent" }).waitFor();
   await add(ben, "Lamp");
   await ada.page.locator(".list-items", { hasText: "Lamp" }).waitFor();
+  await button(ben, "Delete “Tent”").click();
+  await ben.page.getByText("Deleted “Tent” for everyone who has it").waitFor();
 
   // One note, both at once.
   for (const person of [ada, ben]) await button(person, "Notes").click();

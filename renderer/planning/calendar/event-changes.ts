@@ -12,6 +12,7 @@ import {
 import { EVENT_TYPE } from "../../../shared/events.ts";
 import { isDateOnly } from "../../../shared/time.ts";
 import { changeData, changeDocument } from "../../lib/document-changes.ts";
+import { forEveryone } from "../../lib/for-everyone.ts";
 import { createUndoStack } from "../../lib/undo-store.ts";
 import { parseTargetKey } from "./calendars.ts";
 import {
@@ -37,7 +38,9 @@ export interface EventSubmit {
 
 export async function deleteEvent(row: Document, scope: EditScope): Promise<void> {
   if (row.type !== EVENT_TYPE) return deleteConnected(row);
-  calendarUndo.pushSteps(`Deleted “${row.title}”`, await assistant.eventDelete(row.id, scope));
+  const whose = await forEveryone(masterEventId(row.id));
+  const steps = await assistant.eventDelete(row.id, scope);
+  calendarUndo.pushSteps(`Deleted “${row.title}”${whose}`, steps);
 }
 
 /** Brought back, a connected event has another id on its server. */

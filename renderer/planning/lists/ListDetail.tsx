@@ -79,6 +79,7 @@ export function ListDetail(props: ListDetailProps) {
         const count = before.filter((item) => item.done).length;
         return `Cleared ${count} checked item${count === 1 ? "" : "s"}`;
       },
+      deletes: "them",
     });
   const move = (from: number, to: number) =>
     onChangeItems({ edit: moveItem(items, from, to), label: () => "Reordered items" });
@@ -208,6 +209,7 @@ export function ListDetail(props: ListDetailProps) {
                 onChangeItems({
                   edit: deleteItem(item, index),
                   label: () => `Deleted ${named(textOf(item))}`,
+                  deletes: "it",
                 })
               }
               drag={{

@@ -3,6 +3,7 @@
 import type { DocumentData } from "../../../shared/documents.ts";
 import { LIST_TYPE, type ListData, type ListItem } from "../../../shared/lists.ts";
 import { changeData, changeDocument } from "../../lib/document-changes.ts";
+import { forEveryone } from "../../lib/for-everyone.ts";
 import { createUndoStack } from "../../lib/undo-store.ts";
 import { addItem, itemsAfter, takeBack, type ItemEdit } from "./item-edits.ts";
 import {
@@ -23,6 +24,8 @@ export interface ItemChange {
   edit: ItemEdit;
   /** Names the change, given the items before it. */
   label: (before: readonly ListItem[]) => string;
+  /** What it deletes: one item, or several. */
+  deletes?: "it" | "them";
 }
 
 export const adding = (text: string): ItemChange => ({
@@ -33,10 +36,11 @@ export const adding = (text: string): ItemChange => ({
 /** Answers the list as it is then stored; undefined when there was nothing to do. */
 export async function changeItems(
   list: ListDoc,
-  { edit, label }: ItemChange,
+  { edit, label, deletes }: ItemChange,
 ): Promise<ListDoc | undefined> {
   let before: ListItem[] = [];
   let kept: ReturnType<ItemEdit>;
+  const whose = deletes ? forEveryone(list.id, deletes) : "";
   const change = await changeData<Data>(
     list.id,
     (data) => {
@@ -49,7 +53,7 @@ export async function changeItems(
   if (!change || !kept) return undefined;
   const done = kept;
   listsUndoStore.push({
-    label: label(before),
+    label: `${label(before)}${await whose}`,
     revert: () =>
       changeData<Data>(list.id, (data) => ({
         ...data,
@@ -112,9 +116,10 @@ export async function renameList({ id, title: before }: ListDoc, text: string): 
 
 export async function deleteList({ id, title }: ListDoc): Promise<void> {
   const [list] = await assistant.docsList({ ids: [id] });
+  const whose = await forEveryone(id);
   if (!list || !(await assistant.docsDelete(id))) return;
   listsUndoStore.push({
-    label: `Deleted ${named(title)}`,
+    label: `Deleted ${named(title)}${whose}`,
     revert() {
       // It is made anew, and so stands among the youngest.
       const now = new Date().toISOString();

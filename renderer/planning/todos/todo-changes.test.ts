@@ -54,6 +54,15 @@ test("taking back that a repeating to-do is done takes its successor back, also 
   expect(dataOf("a")).toMatchObject({ status: "open" });
 });
 
+test("what others have too is deleted for them, which the message says", async () => {
+  bridge.answer({ shareIsWithOthers: (id) => id === "a" });
+  for (const one of shown().slice(0, 2)) await deleteOne({ ...one, title: one.id });
+  expect(todosUndo.getSnapshot().map(({ label }) => label)).toEqual([
+    "Deleted “a” for everyone who has it",
+    "Deleted “b”",
+  ]);
+});
+
 test("a drop moves one to-do, and leaves what others changed in the rest", async () => {
   const before = shown();
   await assistant.docsUpdate("b", { data: { ...dataOf("b"), priority: "high" } });

@@ -3,6 +3,7 @@
 
 import { isOpen, recurOf, type TodoData } from "../../../shared/todos.ts";
 import { changeData } from "../../lib/document-changes.ts";
+import { forEveryone } from "../../lib/for-everyone.ts";
 import { createUndoStack } from "../../lib/undo-store.ts";
 import { displayOrderFor, planReorder, PRIO, prioKeyOf, type PrioKey, type Todo } from "./order.ts";
 
@@ -23,13 +24,15 @@ export async function toggleDone(todo: Todo): Promise<void> {
 
 /** A repeating to-do comes back on its next date. */
 export async function deleteOne({ id, title }: Todo): Promise<void> {
-  todosUndo.pushSteps(`Deleted “${title}”`, await assistant.todoDelete(id, "occurrence"));
+  const whose = await forEveryone(id);
+  todosUndo.pushSteps(`Deleted “${title}”${whose}`, await assistant.todoDelete(id, "occurrence"));
 }
 
 /** Its done instances stay as history. */
 export async function deleteSeries({ id, title }: Todo): Promise<void> {
+  const whose = await forEveryone(id);
   const steps = await assistant.todoDelete(id, "series");
-  todosUndo.pushSteps(`Deleted the recurring “${title}”`, steps);
+  todosUndo.pushSteps(`Deleted the recurring “${title}”${whose}`, steps);
 }
 
 export async function reorderTodo(
