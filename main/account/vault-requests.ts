@@ -105,7 +105,9 @@ export class VaultKeyRequests {
     const { vaultKeyHex } = unsealPairingPayload(answer.sealedPayload, keyPair);
     if (vaultKeyHex.toLowerCase() === before) {
       drop();
-      throw new Error("That computer has the same key as this one. Ask the other one.");
+      throw new Error(
+        "The computer that answered has the same key as this one. Try again, and press “Send the key” on the other computer.",
+      );
     }
     account.bootstrapPending = true;
     try {

@@ -64,7 +64,7 @@ test("a sign-out that was held back is forced only after a second yes, and forge
     page.settle(() => document.querySelector<HTMLElement>(".dialog .danger")!.click());
   await confirm();
   await page.click("Sign out anyway");
-  expect(page.text()).toContain("nowhere else has them");
+  expect(page.text()).toContain("no other device has them");
   await confirm();
   expect(made(bridge, "accountSignOut").slice(1)).toEqual([
     [{ force: false, forgetKey: true }],

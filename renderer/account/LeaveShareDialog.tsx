@@ -19,7 +19,7 @@ export function LeaveShareDialog({ share, onError, onLeft, onClose }: LeaveShare
   return (
     <ConfirmDialog
       title={title ? `Leave “${title}”?` : "Leave what is shared?"}
-      text={`${what} from all your devices. Everybody else keeps it.\n\nTo see it again, you would need a new invitation.`}
+      text={`${what} from all your devices. Everybody else keeps it.\n\nTo see it again, you would need a new invite.`}
       action="Leave"
       onConfirm={() => void assistant.shareLeave(collectionId).then(onLeft, onError)}
       onClose={onClose}

@@ -88,7 +88,7 @@ export function OtherKeyBanner({ status, onDismiss }: OtherKeyBannerProps) {
     >
       {isAsking ? (
         <p role="status">
-          Now press “Send the key” on {other}. It shows the same fingerprint:{" "}
+          Now press “Send the key” on {other}, if it shows this same fingerprint:{" "}
           <code className="fingerprint">{ask.fingerprint}</code>
         </p>
       ) : (

@@ -152,8 +152,8 @@ function InviteRow({ invite, canAccept, onError, onAnswered, onReport }: InviteR
       </div>
       {asking === "decline" && (
         <ConfirmDialog
-          title="Decline this invitation?"
-          text={`It won't come back. To see what ${sender} shared, you would need a new invitation.`}
+          title="Decline this invite?"
+          text={`It won't come back. To see what ${sender} shared, you would need a new invite.`}
           action="Decline"
           onConfirm={() => void decline()}
           onClose={() => setAsking(null)}
@@ -162,7 +162,7 @@ function InviteRow({ invite, canAccept, onError, onAnswered, onReport }: InviteR
       {asking === "block" && fromEmail && (
         <ConfirmDialog
           title={`Block ${fromEmail}?`}
-          text="This invitation is turned down for good, and they can't send you another one until you unblock them. What they share with you already stays. They aren't told."
+          text="This invite is turned down for good, and they can't send you another one until you unblock them. What they share with you already stays. They aren't told."
           action="Block"
           onConfirm={() => void block(fromEmail)}
           onClose={() => setAsking(null)}

@@ -39,8 +39,9 @@ export function SignInScreen(props: SignInScreenProps) {
         <>
           <AuthTitle>Your keychain is locked</AuthTitle>
           <AuthText>
-            Your sign-in and your key are in it, and your data is still here. Unlock the keychain,
-            then start Velmora again. Sign in anew only if the keychain was reset.
+            This computer keeps its passwords there, and what Velmora needs to open your data. Your
+            data is still here. Unlock the keychain, then start Velmora again. Sign in below only if
+            the keychain was reset.
           </AuthText>
         </>
       ) : knownEmail ? (

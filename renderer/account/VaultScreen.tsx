@@ -206,8 +206,8 @@ function StartFresh({ busy, onStartFresh }: Pick<VaultScreenProps, "busy" | "onS
         everything that is shared.
       </AuthText>
       <AuthText>
-        If you start fresh, your account begins empty here. Everything you share, and everything
-        shared with you, ends on all your devices. You can be invited again.
+        If you start fresh, your account begins empty here. All sharing between you and other people
+        ends, on all your devices. To share again, you need new invites.
       </AuthText>
       <div className="auth-row">
         <AuthButton

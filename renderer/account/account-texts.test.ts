@@ -10,7 +10,7 @@ test("the question before everything is deleted says where else it is", () => {
   );
   expect(text([])).toContain("are nowhere else. Export a backup first, or they are gone for good.");
   expect(text(null)).toContain("If they are not, they are gone for good.");
-  expect(text([], true)).toContain("cancel and bring the two together first");
+  expect(text([], true)).toContain("do what the notice at the top says first");
 });
 
 test("unsent changes wait for the next sign-in, unless the key goes", () => {
@@ -18,7 +18,7 @@ test("unsent changes wait for the next sign-in, unless the key goes", () => {
     "1 change on this computer has not reached the server. It stays here and goes up the next time you sign in on this computer — nowhere else has it yet.",
   );
   expect(unsyncedSignOutMessage("computer", 2, true)).toBe(
-    "2 changes on this computer have not reached the server. They go with everything else here, and nowhere else has them.",
+    "2 changes on this computer have not reached the server. They are deleted with everything else here, and no other device has them.",
   );
 });
 

@@ -24,7 +24,7 @@ export function forgetKeyWarning(
     otherAccountsKept > 0 ? `\n\nWhat other accounts have on this ${device} stays.` : "";
   return {
     title: `Delete everything of this account from this ${device}?`,
-    message: `${whereElse(keyHolders, hasOtherKey)}\n\nConversations with the assistant and your connections are only on this ${device}, and go in any case.${others}`,
+    message: `${whereElse(keyHolders, hasOtherKey)}\n\nConversations with the assistant and your connections are only on this ${device}, and are deleted in any case.${others}`,
   };
 }
 
@@ -33,7 +33,7 @@ function whereElse(keyHolders: string[] | null, hasOtherKey: boolean): string {
     ? `Your notes, to-dos and calendars are also on ${quotedNames(keyHolders, "and")}.`
     : "";
   if (hasOtherKey) {
-    return `${elsewhere} Another computer of yours has a different key, and nothing of what was written here. To keep it, cancel and bring the two together first: the notice at the top says how.`.trim();
+    return `${elsewhere} Another computer of yours has a different key, so what you wrote here is not there. To keep it, press “Cancel” and do what the notice at the top says first.`.trim();
   }
   if (elsewhere) return elsewhere;
   if (keyHolders) {
@@ -59,7 +59,7 @@ export function unsyncedSignOutMessage(
   const held = `${pending} change${isOne ? "" : "s"} on this ${device} ${isOne ? "has" : "have"} not reached the server.`;
   const them = isOne ? "it" : "them";
   if (forgetKey) {
-    return `${held} ${isOne ? "It goes" : "They go"} with everything else here, and nowhere else has ${them}.`;
+    return `${held} ${isOne ? "It is" : "They are"} deleted with everything else here, and no other device has ${them}.`;
   }
   const stays = isOne ? "It stays here and goes" : "They stay here and go";
   return `${held} ${stays} up the next time you sign in on this ${device} — nowhere else has ${them} yet.`;

@@ -39,7 +39,7 @@ export function Sidebar({ panels, activeId, workspaceMenu, error, onOpen }: Side
     >
       <PanelIcon id={panel.id} fallback={panel.icon} />
       {open && <span className="ellipsis">{panel.label}</span>}
-      {panel.id === "account" && invites > 0 && <Waiting label="An invitation waits here" />}
+      {panel.id === "account" && invites > 0 && <Waiting label="An invite waits here" />}
     </button>
   );
 

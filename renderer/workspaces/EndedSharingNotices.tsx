@@ -100,9 +100,9 @@ function EndedNotice(props: { workspace: PublicWorkspace; onChanged: () => void 
 
 export function endedText(name: string, { role, emails }: EndedSharing): string {
   if (role === "owner") {
-    return `You shared “${name}” with ${listed(emails) || "other people"}. That has ended, because your account has a new key.`;
+    return `You shared “${name}” with ${listed(emails) || "other people"}. That has ended, because your account was set up anew.`;
   }
-  return `${emails[0] ?? "Its owner"} no longer shares “${name}” with you. This is your own copy: what you write here reaches nobody else. If you are invited again, what both of you wrote can come together.`;
+  return `${emails[0] ?? "Its owner"} no longer shares “${name}” with you. You keep a copy of your own: nobody else sees what you write in it. If you are invited again, you can put it back together with theirs.`;
 }
 
 /** a, b and c. */

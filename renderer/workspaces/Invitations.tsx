@@ -108,7 +108,7 @@ function JoinButton({ invite, onJoin }: JoinButtonProps) {
           }
         >
           <p>{copyText(name, copyWrittenSince)}</p>
-          <p>If you join without it, your copy stays a workspace of its own.</p>
+          <p>If you press “Join without it”, your copy stays private, as a workspace of its own.</p>
         </Dialog>
       )}
     </>
@@ -118,7 +118,7 @@ function JoinButton({ invite, onJoin }: JoinButtonProps) {
 function copyText(name: string, sinceMs = 0): string {
   const day = new Date(sinceMs).toLocaleDateString([], { month: "long", day: "numeric" });
   const since = sinceMs > 0 ? ` since ${day}` : "";
-  return `You have a copy of “${name}” from before. What you wrote in it${since} goes to everybody in “${name}”.`;
+  return `You have a copy of “${name}” from before. If you press “Join”, what you wrote in it${since} goes to everybody in “${name}”.`;
 }
 
 interface WaitingRowProps {

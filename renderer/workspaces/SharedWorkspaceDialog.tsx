@@ -55,7 +55,7 @@ export function SharedWorkspaceDialog(props: SharedWorkspaceDialogProps) {
   };
   const askTakeBack = ({ email: invitee }: InvitedPerson) =>
     setQuestion({
-      title: `Take back the invitation to ${invitee}?`,
+      title: `Take back the invite to ${invitee}?`,
       text: "They can't join with it any more.",
       action: "Take it back",
       run: async () => {

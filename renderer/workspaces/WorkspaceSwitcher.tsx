@@ -91,7 +91,7 @@ export function WorkspaceSwitcher(props: WorkspaceSwitcherProps) {
             "Workspace"
           )}
         </span>
-        {invites.length > 0 && <Waiting label="An invitation waits here" />}
+        {invites.length > 0 && <Waiting label="An invite waits here" />}
         <Sign text="▾" size={14} />
       </button>
       {place &&

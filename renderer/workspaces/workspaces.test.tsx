@@ -120,7 +120,7 @@ test("one thing at a time with members, and the dialog goes when the sharing has
   expect(page.text()).not.toContain("Unknown");
 
   await page.click("Remove li@example.org…");
-  expect(page.text()).toContain("Take back the invitation to li@example.org?");
+  expect(page.text()).toContain("Take back the invite to li@example.org?");
 
   workspaces = [HOME];
   await page.settle(() => bridge.push({ type: "account-changed" }));
