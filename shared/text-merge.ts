@@ -359,8 +359,8 @@ const letterBefore = (text: string, at: number): string => text.slice(Math.max(0
 function areOneWord(was: string, mine: Edit, theirs: Edit): boolean {
   const [before, after] = [letterBefore(was, mine.from), was.slice(mine.from)];
   if (!theirs.insert || STARTS_IN_WORD.test(after)) return false;
-  // An empty line, item or cell of a table.
-  const isEmpty = /(?:^|\s)$/.test(before) && /^[^\S\n]*(?:[|\n]|$)/.test(after);
+  const isEmptyCell = /\|\s*$/.test(before) && /^[^\S\n]*\|/.test(after);
+  const isEmpty = isEmptyCell || (/(?:^|\s)$/.test(before) && /^(?:\n|$)/.test(after));
   const edits = [mine.insert, theirs.insert];
   return isEmpty
     ? edits.every((insert) => !insert.startsWith("\n") && /\S/.test(insert))

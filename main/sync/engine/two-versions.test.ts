@@ -114,6 +114,12 @@ const cases: Case[] = [
     after: either("| Milk | 2 |", "| Eggs | 6 |", "\n").map((rows) => ({ body: table(rows) })),
   },
   {
+    name: "both add to one cell of a table",
+    before: note(table("| Milk | 2 |")),
+    edits: [{ body: table("| Milk oat | 2 |") }, { body: table("| Milk soy | 2 |") }],
+    after: either("oat", "soy", " ").map((added) => ({ body: table(`| Milk ${added} | 2 |`) })),
+  },
+  {
     name: "both write in a table that the editor keeps in shape",
     before: note("| Who | What |\n| --- | ---- |\n| Ann | cake |\n| Ben | tea  |\n"),
     edits: [
@@ -123,6 +129,18 @@ const cases: Case[] = [
     after: ["----", "-------", "--------"].map((line) => ({
       body: `| Who | ${"What".padEnd(line.length)} |\n| --- | ${line} |\n| Ann | cake pie |\n| Ben | tea ice |\n`,
     })),
+  },
+  {
+    name: "both add a column to a table",
+    before: note("| A |\n| --- |\n| 1 |\n"),
+    edits: [
+      { body: "| A | B |\n| --- | --- |\n| 1 | 2 |\n" },
+      { body: "| A | C |\n| --- | --- |\n| 1 | 3 |\n" },
+    ],
+    after: [
+      { body: "| A | B | C |\n| --- | --- | --- |\n| 1 | 2 | 3 |\n" },
+      { body: "| A | C | B |\n| --- | --- | --- |\n| 1 | 3 | 2 |\n" },
+    ],
   },
   {
     name: "one removes a column of a table, the other writes in it",
