@@ -14,7 +14,7 @@ import type {
   WorkspaceSharing,
 } from "../../shared/workspaces.ts";
 import { clearCalendarsOfAccounts, clearCalendarsOutside } from "../calendar/calendar-sources.ts";
-import { fromHex } from "../crypto/encodings.ts";
+import { fromHex, toHex } from "../crypto/encodings.ts";
 import type { OnError } from "../lib/errors.ts";
 import { isSafeId } from "../lib/files.ts";
 import { SyncApiError } from "../sync/client/net.ts";
@@ -344,7 +344,7 @@ export class SharedWorkspaces {
       if (shared?.status !== "unshared") {
         // Not by another device of this account, whose word would come with the list: with its
         // earlier key, the account has lost all that it shared.
-        const isNews = isKeyNew && shared?.status === "active";
+        const isNews = shared?.status === "active" && (isKeyNew || (await this.#isKeyReplaced()));
         const ended = isNews ? await this.#endedForOwner(id) : undefined;
         const sharing = { owner: accountId, workspace: id, role: "owner" } as const;
         this.#setBinding(id, { ...sharing, status: "unshared" }, ended);
@@ -567,7 +567,10 @@ export class SharedWorkspaces {
     const { registry, refreshEngines } = this.#deps;
     const id = memberWorkspaceId(owner, workspace, inviteId);
     if (!registry.get(id)) {
-      const into = keepsCopyApart ? undefined : await this.#keptCopy(join).catch(() => undefined);
+      const copy = await this.#keptCopy(join).catch(() => undefined);
+      // That it ended is no longer so.
+      if (copy) this.dismissEnded(copy);
+      const into = keepsCopyApart ? undefined : copy;
       const shared: WorkspaceSharing = {
         owner,
         workspace,
@@ -688,6 +691,13 @@ export class SharedWorkspaces {
 
   #isOwed(key: string): boolean {
     return this.#left(key).some((memo) => memo.key === key);
+  }
+
+  /** The account began anew on another device. */
+  async #isKeyReplaced(): Promise<boolean> {
+    const { transport, sharingPublicKey } = this.#deps;
+    const { publicKey } = await transport.getSharingKey();
+    return publicKey !== null && publicKey !== toHex(sharingPublicKey);
   }
 
   async #endedForOwner(id: string): Promise<EndedSharing> {

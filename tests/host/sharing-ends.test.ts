@@ -149,3 +149,43 @@ test.each(["left", "removed"])("words not sent yet outlive a share that was %s",
   await ben.laptop.page.shareEndedRead(collectionId);
   expect(await ben.laptop.page.sharesEnded()).toEqual([]);
 });
+
+test("who joins again beside the kept copy no longer reads that the sharing ended", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  await ada.laptop.page.sharedWorkspaceShare("default");
+  const join = async (keepsCopyApart: boolean) => {
+    await ada.laptop.page.sharedWorkspaceInvite("default", ben.email);
+    const invite = await first(() => ben.laptop.page.sharedWorkspaceInvites());
+    await ben.laptop.page.sharedWorkspaceAccept(invite.id, keepsCopyApart);
+    return memberOf(ben.laptop);
+  };
+  const news = async () => {
+    await ben.laptop.page.sharedWorkspaceReconcile();
+    return (await ben.laptop.page.workspacesList()).filter(({ ended }) => ended?.isNews);
+  };
+  await join(false);
+  const { accountId } = await ben.laptop.page.accountStatus();
+  await ada.laptop.page.sharedWorkspaceRemove("default", accountId!);
+  await first(news);
+  await join(true);
+  expect(await news()).toEqual([]);
+});
+
+test("a fresh start elsewhere is told on a computer that had its key from another", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const desktop = await ada.home.device("desktop");
+  await desktop.page.sharedWorkspaceShare("default");
+  await desktop.page.sharedWorkspaceInvite("default", ben.email);
+  const invite = await first(() => ben.laptop.page.sharedWorkspaceInvites());
+  await ben.laptop.page.sharedWorkspaceAccept(invite.id);
+  await memberOf(ben.laptop);
+  asleep(ada.laptop);
+
+  const anew = await ada.home.device("new", { withKey: false });
+  await anew.page.accountSetupVault();
+  const { ended } = await first(async () => {
+    await desktop.page.sharedWorkspaceReconcile();
+    return (await desktop.page.workspacesList()).filter(({ ended }) => ended);
+  });
+  expect(ended).toMatchObject({ role: "owner", emails: [ben.email], isNews: true });
+});

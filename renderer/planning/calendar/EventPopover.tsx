@@ -83,7 +83,10 @@ export function EventPopover(props: EventPopoverProps) {
       )}
       {!isLocal && <p>{textOf(calendarName) || "Synced calendar"}</p>}
       {props.isElsewhere && !editable && (
-        <p>Its calendar is connected on your other device. Connect it here too to change it.</p>
+        <p>
+          Its calendar is connected on your other device. To change it here, connect the calendar
+          here too, under Connections.
+        </p>
       )}
       {asking && <p>{asking} this event, or every event in the series?</p>}
       <div className="event-popover-buttons">
