@@ -397,6 +397,18 @@ test("deleting removes files and key, and refuses the open workspace first", asy
   expect(keyStore.entries.size).toBe(0);
 });
 
+test("a window whose workspace was deleted elsewhere goes on in one that needs no password", async () => {
+  const workspaces = await start();
+  await workspaces.create({ name: "Diary", password: "plum" });
+  const next = await workspaces.create({ name: "Next" });
+  await workspaces.switch("default");
+  scope.workspaceRegistry.removeRemote("default");
+  await workspaces.syncOpenAccount();
+  await vi.waitFor(() =>
+    expect(workspaces.state().activeId).toBe(next.status === "open" && next.activeId),
+  );
+});
+
 const deletions = [
   { name: "follows", left: ["Next"], news: "“Novel” was deleted on another of your devices." },
   { name: "is refused by new words", newWords: true, left: ["Novel", "Next"], news: "It stays" },

@@ -430,13 +430,16 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     const { registry, keys } = account;
     const { id, name } = meta;
     if (this.#account !== account || !registry.get(id)?.removedElsewhere) return;
-    const next = registry.entries().find((other) => !other.removedElsewhere);
+    const others = registry
+      .entries()
+      .filter(({ removedElsewhere, shared }) => !removedElsewhere && shared?.status !== "pending");
     // Each of two devices may have deleted the one that the other is in.
-    if (!next) return registry.keep(id);
+    if (!others[0]) return registry.keep(id);
     if (registry.getActiveId() === id) {
       // Something may have been written while we asked.
       if (await this.#hasNewWords(account, meta)) return registry.keep(id);
-      await this.#leaveFor(next);
+      // A lock screen only where nothing else is open to the user.
+      await this.#leaveFor(others.find((other) => this.#findOpening(other)) ?? others[0]);
     }
     await settleKey(id, keys.forget(id));
     registry.letGo(id);
