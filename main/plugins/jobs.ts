@@ -219,7 +219,10 @@ export const jobsPlugin = definePlugin(
             type: "string",
             description: `First or only time; 9:00 without one. ${isoDateTimeDesc}`,
           },
-          every_minutes: { type: "number", description: "Repeats: 1440 is daily, 10080 weekly" },
+          every_minutes: {
+            type: "number",
+            description: "Repeats: 1440 daily, 10080 weekly; no months",
+          },
           every_seconds: { type: "number" },
           effects: {
             type: "array",

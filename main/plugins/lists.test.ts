@@ -64,3 +64,11 @@ test("an unclear item or a taken name is refused", async () => {
     expect(await refusal(tool, args)).toContain(message);
   }
 });
+
+test("where there is only one list, it is meant", async () => {
+  const { call, refusal } = await openTools();
+  await call("list_create", { title: "Shopping", items: ["Milk"] });
+  expect(await call("list_check", { item: "milk" })).toMatchObject({ title: "Shopping" });
+  await call("list_create", { title: "Trip" });
+  expect(await refusal("list_check", { item: "milk" })).toMatch("provide id or title");
+});

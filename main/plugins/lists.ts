@@ -1,11 +1,11 @@
 // The agent's checklists. The tools write the items and carry the rest of a list's data
 // over: its place, icon and sharing belong to others.
 
-import type { Document } from "../../shared/documents.ts";
+import type { Document, SyncableStore } from "../../shared/documents.ts";
 import { LIST_TYPE, type ListData, type ListItem } from "../../shared/lists.ts";
 import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
-import { referenceOf, switchOf, textOf, textsOf } from "../tools/arguments.ts";
+import { referenceOf, switchOf, textOf, textsOf, type ToolArguments } from "../tools/arguments.ts";
 import {
   createCommonFields,
   createCommonProps,
@@ -131,6 +131,16 @@ function requiredItem(value: unknown): string {
   return text;
 }
 
+/** Where there is only one list, nobody names it. */
+function listOf(store: SyncableStore, input: ToolArguments): Document {
+  const reference = referenceOf(input);
+  const [only, ...others] = store.list({ type: LIST_TYPE });
+  const isNamed = reference.id || reference.title;
+  return !isNamed && only && others.length === 0
+    ? only
+    : resolveDoc(store, LIST_TYPE, reference, "list");
+}
+
 export const listsPlugin = definePlugin(
   {
     id: "lists",
@@ -182,7 +192,7 @@ export const listsPlugin = definePlugin(
         required: ["items"],
       },
       run(input, { store }) {
-        const list = resolveDoc(store, LIST_TYPE, referenceOf(input), "list");
+        const list = listOf(store, input);
         const texts = textsOf(input.items);
         if (!texts) throw new PluginError("provide the items to add");
         const before = itemsOf(list);
@@ -210,7 +220,7 @@ export const listsPlugin = definePlugin(
         required: ["item"],
       },
       run(input, { store }) {
-        const list = resolveDoc(store, LIST_TYPE, referenceOf(input), "list");
+        const list = listOf(store, input);
         const items = itemsOf(list);
         const done = switchOf(input.done, true);
         const found = findItem(items, requiredItem(input.item), list.title, !done);
@@ -227,7 +237,7 @@ export const listsPlugin = definePlugin(
         required: ["item"],
       },
       run(input, { store }) {
-        const list = resolveDoc(store, LIST_TYPE, referenceOf(input), "list");
+        const list = listOf(store, input);
         const items = itemsOf(list);
         const found = findItem(items, requiredItem(input.item), list.title);
         const data = { ...list.data, items: items.toSpliced(found, 1) };
@@ -239,7 +249,7 @@ export const listsPlugin = definePlugin(
       description: "Read a list.",
       inputSchema: { type: "object", properties: listRefProps },
       run(input, { store }) {
-        return listView(resolveDoc(store, LIST_TYPE, referenceOf(input), "list"));
+        return listView(listOf(store, input));
       },
     },
     {

@@ -143,7 +143,7 @@ export const notesPlugin = definePlugin(
     {
       name: "note_create",
       description:
-        "Keep information to read later, as markdown: a recipe, a number, an idea. Something to do is a todo_add, things to tick off are a list_create. [[Title]] links to another note; a ```mermaid fence shows as a diagram.",
+        "Keep information to read later, as markdown: a recipe, a number, an idea. Something to do is a todo_add, things to tick off a list_create. [[Title]] links to another note; a ```mermaid fence shows as a diagram.",
       inputSchema: {
         type: "object",
         properties: {

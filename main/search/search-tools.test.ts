@@ -24,6 +24,12 @@ const run = (
 
 beforeAll(async () => {
   for (let n = 0; n < 60; n++) store.create({ type: "note", title: `N${n}`, body: "basil" });
+  const times = "2027-01-12T16:30:00.000Z 2027-01-12T17:30:00.000Z";
+  for (let words = 0; words < 16; words++) {
+    const [before, after] = ["so ".repeat(words), " so".repeat(16)];
+    store.create({ type: "note", title: "A", body: `saffron ${before}${times}${after}` });
+    store.create({ type: "note", title: "B", body: `${after}${times} ${before}saffron` });
+  }
   await service.addDatasource(documentStoreDatasource(store));
   await service.addDatasource({
     id: "web",
@@ -50,6 +56,14 @@ describe("search", () => {
       expect((await run(createSearchTool(service), input)).results).toHaveLength(count);
     });
   }
+
+  test("shows no time by half, which would be read as another hour", async () => {
+    const { results } = await run(createSearchTool(service), { query: "saffron", limit: 50 });
+    expect(results).toHaveLength(32);
+    for (const { excerpt } of results as { excerpt: string }[]) {
+      expect(excerpt).not.toMatch(/T[\d:.]*\s*…$|^…\s*[\d:.]*Z/);
+    }
+  });
 
   test("reports what the model needs and no more", async () => {
     const { results } = await run(createSearchTool(service), { query: "N7", scope: "local" });

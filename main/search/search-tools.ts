@@ -204,12 +204,15 @@ export function createMemorySearchTool(
   };
 }
 
+/** An instant by half would be taken for a time on the user's clock. */
+const CUT_TIMES = /(?<=^…\s*)[\dT:.-]*\d\dZ|\d{4}-\d\d-\d\dT[\d:.]*(?=\s*…$)/g;
+
 function compactHit(hit: SearchHit) {
   return {
     // Other tools take the id; only a page is named by its citation.
     ...(hit.uri ? { citation: hit.citation } : { id: hit.docId }),
     title: hit.title,
-    excerpt: excerpt(hit.excerpt, EXCERPT_CHARS),
+    excerpt: excerpt(hit.excerpt.replace(CUT_TIMES, ""), EXCERPT_CHARS),
     ...(hit.type && { type: hit.type }),
     ...(hit.space && hit.space !== DEFAULT_SPACE && { space: hit.space }),
     ...(hit.uri && { uri: hit.uri }),
