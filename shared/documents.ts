@@ -87,6 +87,8 @@ export type ChangeOrigin = "device" | "sync";
 export interface ChangedDocuments {
   types: readonly string[];
   ids?: readonly string[];
+  /** Those of the ids in which sync has brought something, perhaps beside what was done here. */
+  syncedIds?: readonly string[];
 }
 
 export interface StoreSearchHit {

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { mountPage } from "../../tests/stand-ins/page.tsx";
 import { NoteEditor, type NoteEditorHandle } from "./NoteEditor.tsx";
 
-test("a change from elsewhere joins the text, and undo takes it back alone", async () => {
+test("undo takes back what the assistant changed alone, and nothing that others have typed", async () => {
   let editor!: NoteEditorHandle;
   let text = "";
   const page = await mountPage(
@@ -20,13 +20,16 @@ test("a change from elsewhere joins the text, and undo takes it back alone", asy
 
   editor.applyAction("bold");
   expect(text).toBe("**bold text**one\ntwo");
-  expect(editor.applyExternal("one\r\ntwo three", "one\r\ntwo")).toBe(true);
+  expect(editor.applyExternal("one\r\ntwo three", "one\r\ntwo", "device")).toBe(true);
   expect(text).toBe("**bold text**one\ntwo three");
   editor.undo();
   expect(text).toBe("**bold text**one\ntwo");
+  expect(editor.applyExternal("zero one\ntwo", "one\ntwo", "sync")).toBe(true);
   editor.undo();
-  expect(text).toBe("one\ntwo");
-  expect(editor.applyExternal("four", "one\ntwo")).toBe(false);
+  expect(text).toBe("zero one\ntwo");
+  editor.undo();
+  expect(text).toBe("zero one\ntwo");
+  expect(editor.applyExternal("four", "zero one\ntwo", "sync")).toBe(false);
   expect(text).toBe("four");
   await page.unmount();
 });

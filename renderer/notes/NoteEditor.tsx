@@ -14,10 +14,11 @@ import {
 } from "@codemirror/commands";
 import { markdown, markdownLanguage } from "@codemirror/lang-markdown";
 import { HighlightStyle, syntaxHighlighting } from "@codemirror/language";
-import { EditorState, type ChangeSpec, type Extension } from "@codemirror/state";
+import { EditorState, Transaction, type ChangeSpec, type Extension } from "@codemirror/state";
 import { EditorView, keymap } from "@codemirror/view";
 import { tags } from "@lezer/highlight";
 import { useEffect, useEffectEvent, useImperativeHandle, useRef, type Ref } from "react";
+import type { ChangeOrigin } from "../../shared/documents.ts";
 import { textSpan } from "../../shared/text-diff.ts";
 import { mergeText } from "../../shared/text-merge.ts";
 import { applyAction, type SourceAction } from "./source-actions.ts";
@@ -27,7 +28,7 @@ export interface NoteEditorHandle {
   undo(): void;
   redo(): void;
   /** Takes in a change from elsewhere; true when edits made here were kept beside it. */
-  applyExternal(incoming: string, base?: string): boolean;
+  applyExternal(incoming: string, base: string | undefined, origin: ChangeOrigin): boolean;
   isComposing(): boolean;
 }
 
@@ -78,8 +79,8 @@ export function NoteEditor({ docId, value, onChange, onHistory, onSave, ref }: N
     applyAction: (action) => void (view.current && runOnView(view.current, action)),
     undo: () => void (view.current && undo(view.current)),
     redo: () => void (view.current && redo(view.current)),
-    applyExternal: (incoming, base) =>
-      view.current ? takeIn(view.current, withPlainBreaks(incoming), base) : false,
+    applyExternal: (incoming, base, origin) =>
+      view.current ? takeIn(view.current, withPlainBreaks(incoming), base, origin) : false,
     isComposing: () => view.current?.compositionStarted ?? false,
   }));
 
@@ -107,7 +108,12 @@ function changeBetween(before: string, after: string): ChangeSpec {
     : [];
 }
 
-function takeIn(view: EditorView, incoming: string, base?: string): boolean {
+function takeIn(
+  view: EditorView,
+  incoming: string,
+  base: string | undefined,
+  origin: ChangeOrigin,
+): boolean {
   const current = view.state.doc.toString();
   const merged = mergeText(
     base === undefined ? undefined : withPlainBreaks(base),
@@ -123,8 +129,9 @@ function takeIn(view: EditorView, incoming: string, base?: string): boolean {
     view.dispatch({
       changes,
       selection: { anchor: moved(anchor), head: moved(head) },
-      // Undo takes the change from elsewhere back alone.
-      annotations: isolateHistory.of("full"),
+      // What the assistant did here is a step of its own to undo; what others type is none.
+      annotations:
+        origin === "device" ? isolateHistory.of("full") : Transaction.addToHistory.of(false),
     });
   }
   return (merged?.text ?? current) !== incoming;

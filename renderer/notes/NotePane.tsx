@@ -210,7 +210,7 @@ function useKeepDraft(draft: NoteDraft, onGone: () => void): void {
   };
   const catchUpFirst = useEffectEvent(catchUp);
   useBridgeEvent(["docs-changed"], ({ changed }) => {
-    if (!changed?.ids || changed.ids.includes(draft.id)) void catchUp();
+    if (draft.hear(changed)) void catchUp();
   });
 
   // Of the effects of a screen that goes, this one runs before its editor is gone.

@@ -162,6 +162,28 @@ test("edits in two places stay beside one made elsewhere between them", async ()
   expect(editor.text).toBe(store.note?.body);
 });
 
+test("undo is offered for what was changed here, and never for what sync may have brought", async () => {
+  const { store, draft, editor } = open();
+  const origins: string[] = [];
+  draft.attach({
+    ...editor,
+    applyExternal(_incoming, _base, origin) {
+      origins.push(origin);
+      return false;
+    },
+  });
+  const here = { types: ["note"], ids: ["n"] };
+  const synced = { ...here, syncedIds: ["n"] };
+  // The last: nobody has said anything about it.
+  for (const heard of [[here], [here, synced], [synced, here], [{ types: ["note"] }], [here], []]) {
+    for (const changed of heard) draft.hear(changed);
+    store.note = { ...store.note!, body: `${store.note!.body} more` };
+    await draft.catchUp();
+  }
+  expect(origins).toEqual(["device", "sync", "sync", "sync", "device", "sync"]);
+  expect(draft.hear({ types: ["note"], ids: ["another"] })).toBe(false);
+});
+
 test("another device may bring back the text that was saved here before", async () => {
   const { store, draft, editor } = open();
   editor.type("one");

@@ -6,9 +6,16 @@
 // - A write names the text it started from. The host keeps what others have changed since,
 //   and answers with the text that is then stored.
 // - Reads and writes take turns, so `stored` is always what both sides started from.
+// - Undo takes back nothing that sync has brought: somebody else may have typed it.
 // - A note that is deleted elsewhere while somebody writes in it comes back.
 
-import type { Document, DocumentEdit, DocumentInput } from "../../shared/documents.ts";
+import type {
+  ChangedDocuments,
+  ChangeOrigin,
+  Document,
+  DocumentEdit,
+  DocumentInput,
+} from "../../shared/documents.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import { errorText } from "../lib/error-text.ts";
 import { onLeaving } from "../lib/leaving.ts";
@@ -38,8 +45,8 @@ export interface DraftState extends NoteText {
 }
 
 export interface BodyEditor {
-  /** True when edits made here were kept beside the change. */
-  applyExternal(incoming: string, base?: string): boolean;
+  /** True when edits made here were kept beside the change. Undo takes back one of this device. */
+  applyExternal(incoming: string, base: string | undefined, origin: ChangeOrigin): boolean;
   /** An input method is at work on a word, which no change may touch until it is finished. */
   isComposing?(): boolean;
   /** Given by the editor that holds something else than text. */
@@ -110,6 +117,8 @@ export class NoteDraft {
   /** What the next write meets in the store: the text stored last, or on its way there. */
   #base: NoteText;
   #editor: BodyEditor | null = null;
+  /** Where the changes come from that the next text from the store brings, as far as is known. */
+  #origin: ChangeOrigin | undefined;
   /** The live editor has edits that `state.body` lacks. */
   #bodyInEditor = false;
   #deleted = false;
@@ -180,6 +189,15 @@ export class NoteDraft {
     this.readBody();
     this.#editor = null;
     this.#set({ onlySource: true });
+  }
+
+  /** Of the store's changes, before any text that has them. */
+  hear(changed: ChangedDocuments | undefined): boolean {
+    if (changed?.ids && !changed.ids.includes(this.id)) return false;
+    // Both may have changed it at once.
+    const isOfDevice = changed?.ids && !changed.syncedIds?.includes(this.id);
+    this.#origin = isOfDevice ? (this.#origin ?? "device") : "sync";
+    return true;
   }
 
   /** Takes in what others have written. False when the note is gone, and nothing keeps it. */
@@ -295,10 +313,12 @@ export class NoteDraft {
     // Titles are not merged: one that was changed here stays.
     const isChangedHere = cleaned(this.state.getSnapshot()).title !== base.title;
     if (incoming.title !== base.title && !isChangedHere) this.#set({ title: incoming.title });
-    if (incoming.body !== base.body) this.#mergeBody(incoming.body, base.body);
+    const origin = this.#origin ?? "sync";
+    this.#origin = undefined;
+    if (incoming.body !== base.body) this.#mergeBody(incoming.body, base.body, origin);
   }
 
-  #mergeBody(incoming: string, base: string): void {
+  #mergeBody(incoming: string, base: string, origin: ChangeOrigin): void {
     if (!this.#editor) {
       const { body } = this.state.getSnapshot();
       this.#set({ body: mergeKeepingAll(base, body, incoming) });
@@ -306,10 +326,10 @@ export class NoteDraft {
     }
     let isKept: boolean;
     try {
-      isKept = this.#editor.applyExternal(incoming, base);
+      isKept = this.#editor.applyExternal(incoming, base, origin);
     } catch {
       this.showSource();
-      this.#mergeBody(incoming, base);
+      this.#mergeBody(incoming, base, origin);
       return;
     }
     if (!isKept) {

@@ -302,6 +302,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     documents: store,
     currentAccountId: currentAccount,
     onChanged,
+    beforeRead: (ids) => events.tellSynced(ids),
   });
   const warning = [
     isLost && DOCUMENTS_LOST,

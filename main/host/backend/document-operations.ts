@@ -26,21 +26,27 @@ export interface DocumentOperationsOptions {
   documents: DocumentStore;
   currentAccountId: () => string | null;
   onChanged: () => void;
+  /** Called before these are read. */
+  beforeRead?: (ids: readonly string[]) => void;
 }
 
 export class DocumentOperations {
   readonly #documents: DocumentStore;
   readonly #currentAccountId: () => string | null;
   readonly #onChanged: () => void;
+  readonly #beforeRead: (ids: readonly string[]) => void;
 
-  constructor({ documents, currentAccountId, onChanged }: DocumentOperationsOptions) {
+  constructor(options: DocumentOperationsOptions) {
+    const { documents, currentAccountId, onChanged, beforeRead = () => {} } = options;
     this.#documents = documents;
     this.#currentAccountId = currentAccountId;
     this.#onChanged = onChanged;
+    this.#beforeRead = beforeRead;
   }
 
   /** Empty texts in the query count as left out. */
   list({ type, space, title, ids, limit, withoutBody }: DocumentQuery = {}): Document[] {
+    if (ids) this.#beforeRead(ids);
     return this.#documents.list({
       ...(type && { type }),
       ...(space && { space }),

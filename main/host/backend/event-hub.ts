@@ -30,6 +30,8 @@ export class EventHub {
   #cancelFeed: (() => void) | undefined;
   /** Types by document id, since the last event; undefined while no store is followed. */
   #changed: Map<string, string> | undefined;
+  /** Those of them that sync has changed. */
+  readonly #synced = new Set<string>();
 
   constructor(options: EventHubOptions = {}) {
     this.#beforeDocsChanged = options.beforeDocsChanged ?? (() => {});
@@ -83,6 +85,7 @@ export class EventHub {
     this.#changed = new Map();
     const unsubscribe = store.onChange((change) => {
       this.#changed?.set(change.id, change.docType);
+      if (change.origin === "sync") this.#synced.add(change.id);
       this.#cancelFeed ??= this.#timers.after(FEED_DELAY_MS, () => {
         this.#cancelFeed = undefined;
         this.emit({ type: "docs-changed" });
@@ -90,17 +93,26 @@ export class EventHub {
     });
     return () => {
       unsubscribe();
+      this.#takeChanged();
       this.#changed = undefined;
       this.#dropFeedEvent();
     };
+  }
+
+  /** Whoever reads these must know by then whether sync has changed them: undo depends on it. */
+  tellSynced(ids: readonly string[]): void {
+    if (ids.some((id) => this.#synced.has(id))) this.emit({ type: "docs-changed" });
   }
 
   #takeChanged(): ChangedDocuments | undefined {
     const changed = this.#changed;
     if (!changed) return undefined;
     this.#changed = new Map();
+    const syncedIds = [...this.#synced];
+    this.#synced.clear();
     const types = [...new Set(changed.values())];
-    return changed.size > MAX_CHANGED_IDS ? { types } : { types, ids: [...changed.keys()] };
+    if (changed.size > MAX_CHANGED_IDS) return { types };
+    return { types, ids: [...changed.keys()], ...(syncedIds.length && { syncedIds }) };
   }
 
   #dropFeedEvent(): void {

@@ -13,6 +13,7 @@ import { EditorState, NodeSelection, TextSelection, type Command } from "prosemi
 import { columnResizing, tableEditing } from "prosemirror-tables";
 import { EditorView } from "prosemirror-view";
 import { useEffect, useEffectEvent, useImperativeHandle, useRef, type Ref } from "react";
+import type { ChangeOrigin } from "../../../shared/documents.ts";
 import { isTooDeep } from "../nesting.ts";
 import { isOpenable } from "../render/links.ts";
 import { copyAsText, pasteText, tidyPastedHtml } from "./clipboard.ts";
@@ -44,7 +45,7 @@ export interface PMEditorHandle {
   redo(): void;
   getMarkdown(): string;
   /** Takes in a change from elsewhere; true when edits made here were kept beside it. */
-  applyExternal(incoming: string, base?: string): boolean;
+  applyExternal(incoming: string, base: string | undefined, origin: ChangeOrigin): boolean;
   isComposing(): boolean;
 }
 
@@ -98,7 +99,7 @@ export function PMEditor({ docId, value, ref, ...callbacks }: PMEditorProps) {
       undo: () => editor.current?.run(undo),
       redo: () => editor.current?.run(redo),
       getMarkdown: () => editor.current?.getMarkdown() ?? value,
-      applyExternal: (incoming, base) => editor.current?.applyExternal(incoming, base) ?? false,
+      applyExternal: (...change) => editor.current?.applyExternal(...change) ?? false,
       isComposing: () => editor.current?.view.composing ?? false,
     }),
     [value],
@@ -219,17 +220,17 @@ class LiveEditor {
     return this.#text.write(this.view.state.doc);
   }
 
-  applyExternal(markdown: string, base?: string): boolean {
+  applyExternal(markdown: string, base: string | undefined, origin: ChangeOrigin): boolean {
     if (isTooDeep(markdown)) throw new Error("no page can be made of it");
     this.#readRest();
     const baseDoc = base === undefined ? undefined : this.#text.docOf(base);
     const incoming = this.#text.read(markdown);
     const tr = externalChange(this.view.state, incoming, baseDoc);
-    if (tr) {
-      this.view.dispatch(tr);
-      // What is typed next is a step of its own.
+    if (tr && origin === "device") {
+      // What the assistant did here is a step of its own to undo.
+      this.view.dispatch(closeHistory(tr));
       this.view.dispatch(closeHistory(this.view.state.tr));
-    }
+    } else if (tr) this.view.dispatch(tr.setMeta("addToHistory", false));
     // A blank or an empty line just typed differs from it only on the page.
     return this.getMarkdown() !== markdown;
   }

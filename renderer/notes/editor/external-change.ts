@@ -2,7 +2,6 @@
 // text-merge.ts. Only what others have changed is touched, each place by a step of its own, so
 // the caret and everything typed meanwhile stay where they are.
 
-import { closeHistory } from "prosemirror-history";
 import { Fragment, Mark, Slice, type Node, type NodeType } from "prosemirror-model";
 import { TextSelection, type EditorState, type Transaction } from "prosemirror-state";
 import { ReplaceStep } from "prosemirror-transform";
@@ -28,7 +27,7 @@ export function externalChange(
   if (!tr.docChanged) return undefined;
   keepCaret(state, tr);
   tr.setStoredMarks(state.storedMarks);
-  return closeHistory(tr.setMeta(EXTERNAL, true));
+  return tr.setMeta(EXTERNAL, true);
 }
 
 /** Undefined when the two sides' blocks do not go together, such as half a table. */

@@ -1,7 +1,7 @@
 // A text in an editor and a document in the live editor take in changes by the same rules.
 
 import { EditorState, TextSelection } from "prosemirror-state";
-import { history, redo, undo } from "prosemirror-history";
+import { closeHistory, history, redo, undo } from "prosemirror-history";
 import { describe, expect, test } from "vitest";
 import { externalChange } from "./external-change.ts";
 import { mdToDoc } from "./from-markdown.ts";
@@ -161,13 +161,13 @@ test.each(["one two three four", "- one two three four", "- [ ] one two three fo
 const pick = <Item>(random: () => number, items: readonly Item[]): Item =>
   items[Math.floor(random() * items.length)]!;
 
-test("undo takes back a change from elsewhere, and then the words typed before it", () => {
+test("undo takes back a change of the assistant, and then the words typed before it", () => {
   const base = mdToDoc("one\n\ntwo\n");
   let state = EditorState.create({ doc: base, plugins: [history()] });
   const dispatch = (tr: EditorState["tr"]) => (state = state.apply(tr));
   const now = () => docToMarkdown(state.doc);
   dispatch(state.tr.insertText("my ", 1));
-  dispatch(externalChange(state, mdToDoc("one\n\ntwo three\n"), base)!);
+  dispatch(closeHistory(externalChange(state, mdToDoc("one\n\ntwo three\n"), base)!));
   expect(now()).toBe("my one\n\ntwo three\n");
   undo(state, dispatch);
   expect(now()).toBe("my one\n\ntwo\n");
