@@ -24,6 +24,8 @@ export interface SyncedWorkspace {
   kdf?: KdfParams;
   /** Proves a password right without opening a database. */
   verifier?: string;
+  /** Of the password that another device set at the same time, and that does not count. */
+  rival?: { kdf: KdfParams; verifier: string };
   shared?: WorkspaceSharing;
   ended?: EndedSharing;
   /** In the entry of a deleted workspace, for those who have more of it. */

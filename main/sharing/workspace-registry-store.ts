@@ -10,6 +10,7 @@ import type {
   DocumentPatch,
 } from "../../shared/documents.ts";
 import type { EndedSharing, WorkspaceSharing } from "../../shared/workspaces.ts";
+import { recordOf } from "../../shared/json.ts";
 import { isSafeId } from "../lib/files.ts";
 import type { SyncedStore } from "../sync/engine/types.ts";
 import type {
@@ -135,6 +136,7 @@ export function documentToWorkspace({
   const { icon, encrypted, kdf, verifier } = data;
   const shared = parseWorkspaceSharing(data.shared);
   const ended = parseEndedSharing(data.ended);
+  const rival = recordOf(data.rival);
   return {
     id,
     name: title,
@@ -143,6 +145,10 @@ export function documentToWorkspace({
     createdAt: instantOf(data.createdAt) ?? instantOf(Date.parse(createdAt)) ?? 0,
     ...(isRecord(kdf) && { kdf: kdf as unknown as KdfParams }),
     ...(typeof verifier === "string" && { verifier }),
+    ...(isRecord(rival.kdf) &&
+      typeof rival.verifier === "string" && {
+        rival: { kdf: rival.kdf as unknown as KdfParams, verifier: rival.verifier },
+      }),
     ...(shared && { shared }),
     ...(ended && { ended }),
   };

@@ -24,7 +24,8 @@ import {
   bufferedPartitions,
   materializeWorkspace,
 } from "./closed-workspaces.ts";
-import { createLock } from "./workspace-lock.ts";
+import { lockOf } from "./registry.ts";
+import { createLock, earlierKeys, unlock } from "./workspace-lock.ts";
 
 const scratch = mkdtempSync(join(tmpdir(), "lifecycle-"));
 afterAll(() => rmSync(scratch, { recursive: true }));
@@ -486,7 +487,7 @@ test("a password changed on another device takes over once both are known", asyn
   scope.workspaceRegistry.applyRemote({ ...synced, ...createLock("new").lock });
   await expect(workspaces.unlock({ id: "default", password: "bad" })).rejects.toThrow("Incorrect");
   await expect(workspaces.unlock({ id: "default", password: "new" })).rejects.toThrow(
-    "enter the one that this computer last used",
+    "the one that it last used",
   );
   await workspaces.unlock({ id: "default", password: "old" });
   expect(titles(workspaces)).toEqual(["kept"]);
@@ -494,6 +495,22 @@ test("a password changed on another device takes over once both are known", asyn
   await workspaces.lock();
   await workspaces.unlock({ id: "default", password: "new" });
   expect(titles(workspaces)).toEqual(["kept"]);
+});
+
+test("the new password alone opens a computer that missed two changes", async () => {
+  const workspaces = await start();
+  write(workspaces, "kept");
+  await workspaces.setPassword({ newPassword: "old" });
+  const synced = scope.workspaceRegistry.get("default")!;
+  await workspaces.lock();
+
+  const { lock, key } = createLock("between", [unlock(lockOf(synced)!, "old")!]);
+  const last = createLock("new", [key, ...earlierKeys(lock, key)]);
+  scope.workspaceRegistry.applyRemote({ ...synced, ...last.lock });
+  await workspaces.unlock({ id: "default", password: "new" });
+  expect(titles(workspaces)).toEqual(["kept"]);
+  await workspaces.lock();
+  await expect(workspaces.unlock({ id: "default", password: "old" })).rejects.toThrow("Incorrect");
 });
 
 test("whoever no longer knows the earlier password gets the workspace anew", async () => {

@@ -28,6 +28,7 @@ import type { OpenBackend, WorkspaceRequests } from "./types.ts";
 import { rekeyFolder, SETTINGS_FILE } from "./workspace-files.ts";
 import {
   createLock,
+  earlierKeys,
   keyFits,
   sameLock,
   settingsCipher,
@@ -129,8 +130,10 @@ const LAST_WORDS_PATIENCE_MS = 1_500;
  */
 const RETRY_PAUSES_MS = { first: 1_000, longest: 300_000 };
 
-const PASSWORD_CHANGED_ELSEWHERE =
-  "The password of this workspace was changed on another device. To open it here, enter the one that this computer last used, once.";
+const EARLIER_PASSWORD_NEEDED =
+  "That is the password that counts now. This computer still needs the one that it last used: enter it too, once.";
+const OTHER_PASSWORD_COUNTS =
+  "Different passwords were set on two of your devices. This one does not count: enter the other.";
 
 export class WorkspaceLifecycle<Backend extends OpenBackend> implements WorkspaceRequests {
   readonly #options: LifecycleOptions<Backend>;
@@ -142,8 +145,6 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   #account: OpenAccount | undefined;
   #open: OpenWorkspace<Backend> | undefined;
   #failure: Failure | undefined;
-  /** What became of workspaces because of another device, until the user has put it aside. */
-  #news: string[] = [];
   readonly #settleDeletions = runAgainIfAsked(() => this.#followDeletions());
   #cancelRetry = () => {};
   #ended = false;
@@ -211,7 +212,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   }
 
   state(): WorkspaceState {
-    return { ...this.#windowState(), ...(this.#news.length && { news: this.#news }) };
+    const news = this.#account?.registry.news();
+    return { ...this.#windowState(), ...(news?.length && { news }) };
   }
 
   #windowState(): WorkspaceState {
@@ -270,7 +272,10 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     return this.#exclusive(async ({ registry, keys }): Promise<WorkspaceOpenResult> => {
       const meta = requireMeta(registry, id);
       const opening = this.#isProtected(meta) && this.#findOpening(meta, password);
-      if (!opening) throw new Error("Incorrect password.");
+      if (!opening) {
+        const isRival = meta.rival && unlock(meta.rival, password);
+        throw new Error(isRival ? OTHER_PASSWORD_COUNTS : "Incorrect password.");
+      }
       await this.#moveTo(id, opening);
       if (remember && this.#open?.key) await settleKey(id, keys.remember(id, this.#open.key));
       return { status: "open", activeId: id };
@@ -326,11 +331,19 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
         key = opening.key;
       }
 
-      const next = createLock(newPassword);
+      const next = createLock(newPassword, this.#keysUntilNow(active, key));
       await this.#changeLock(active.id, key, next);
       const { id } = active;
       await settleKey(id, remember ? keys.remember(id, next.key) : keys.forget(id));
     });
+  }
+
+  /** So that the new password alone opens every computer that had one of them. */
+  #keysUntilNow(meta: WorkspaceMeta, key: Uint8Array | undefined): Uint8Array[] {
+    const locks = [lockOf(meta), this.#requireAccount().registry.fileLock(meta.id)];
+    return [key, this.#newKeys.get(meta.id)]
+      .filter((known) => known !== undefined)
+      .flatMap((known) => [known, ...locks.flatMap((lock) => earlierKeys(lock, known))]);
   }
 
   removePassword({ currentPassword }: { currentPassword: string }): Promise<void> {
@@ -400,19 +413,17 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     const account = this.#account;
     if (!account) return;
     const { registry } = account;
-    for (const id of registry.takeReturned()) {
-      this.#tell(`“${registry.get(id)?.name}” is back: another of your devices had written in it.`);
-    }
     for (const meta of registry.removedElsewhere()) {
       try {
         if (!(await this.#hasNewWords(account, meta))) {
           await this.#queue.run(() => this.#followDeletion(account, meta));
           continue;
         }
-        registry.keep(meta.id);
-        this.#tell(
+        registry.tell(
           `“${meta.name}” was deleted on another of your devices. It stays, for something new was written in it here.`,
         );
+        registry.keep(meta.id);
+        this.#options.emit({ type: "account-changed" });
       } catch (error) {
         // The next thing that the account says makes us look again.
         console.error(`[account] deleted workspace ${meta.id}: ${errorText(error)}`);
@@ -442,9 +453,10 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       await this.#leaveFor(others.find((other) => this.#findOpening(other)) ?? others[0]);
     }
     await settleKey(id, keys.forget(id));
+    registry.tell(`“${name}” was deleted on another of your devices.`);
     registry.letGo(id);
     this.#deleteFiles(registry, id);
-    this.#tell(`“${name}” was deleted on another of your devices.`);
+    this.#options.emit({ type: "account-changed" });
   }
 
   /** Without its password the next one shows its lock screen. */
@@ -458,13 +470,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     this.#options.emit({ type: "workspace-switched", activeId: next.id });
   }
 
-  #tell(text: string): void {
-    this.#news = [...this.#news.filter((told) => told !== text), text];
-    this.#options.emit({ type: "account-changed" });
-  }
-
   newsRead(text: string): void {
-    this.#news = this.#news.filter((told) => told !== text);
+    this.#account?.registry.newsRead(text);
     this.#options.emit({ type: "account-changed" });
   }
 
@@ -599,8 +606,6 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     await this.#teardown();
     this.#account = undefined;
     this.#newKeys.clear();
-    // The next one to sign in may be somebody else.
-    this.#news = [];
   }
 
   /** Requests arriving while the backend closes find no open workspace already. */
@@ -701,7 +706,9 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       return files && !key ? undefined : { key };
     }
 
-    const [oldKey, newKey] = [typed(files), typed(wanted)];
+    const newKey = typed(wanted);
+    const earlier = newKey ? earlierKeys(wanted, newKey) : [];
+    const oldKey = typed(files) ?? earlier.find((known) => files && keyFits(files, known));
     if (password !== undefined && !oldKey && !newKey) return undefined;
     if (newKey) this.#newKeys.set(meta.id, newKey);
 
@@ -712,7 +719,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       return { key, rekeyTo: { lock: wanted, key: nextKey } };
     }
     if (key) return { key };
-    if (newKey) throw new Error(PASSWORD_CHANGED_ELSEWHERE);
+    if (newKey) throw new Error(EARLIER_PASSWORD_NEEDED);
     return undefined;
   }
 

@@ -40,6 +40,8 @@ export interface WorkspaceRegistry {
   removed?: string[];
   /** Erased accounts whose workspaces these were. */
   earlierAccounts?: string[];
+  /** What became of workspaces because of another device, until the user has put it aside. */
+  news?: string[];
 }
 
 export interface WorkspaceMeta extends SyncedWorkspace {
@@ -50,8 +52,6 @@ export interface WorkspaceMeta extends SyncedWorkspace {
   pendingSetup?: true;
   /** Deleted by another device; it may hold words that are nowhere else. */
   removedElsewhere?: true;
-  /** Deleted here, and kept by another device that had written in it. */
-  returned?: true;
 }
 
 export const REGISTRY_SYNC_DB = "registry-sync.db";
@@ -114,14 +114,20 @@ export class WorkspaceManager {
     return this.#read().workspaces.filter((meta) => meta.removedElsewhere);
   }
 
-  /** Workspaces that were deleted here and came back, each told once. */
-  takeReturned(): string[] {
-    const returned = this.#read().workspaces.filter((meta) => meta.returned);
-    if (returned.length === 0) return [];
+  news(): readonly string[] {
+    return this.#read().news ?? [];
+  }
+
+  tell(text: string): void {
     const registry = this.#read();
-    for (const meta of registry.workspaces) delete meta.returned;
+    addNews(registry, text);
     this.#write(registry);
-    return returned.map(({ id }) => id);
+  }
+
+  newsRead(text: string): void {
+    const registry = this.#read();
+    registry.news = registry.news?.filter((told) => told !== text);
+    this.#write(registry);
   }
 
   /** Against a deletion made elsewhere; the account's other devices get it back. */
@@ -227,6 +233,7 @@ export class WorkspaceManager {
     this.#change(id, (meta) => {
       delete meta.kdf;
       delete meta.verifier;
+      delete meta.rival;
       delete meta.rememberOnDevice;
       Object.assign(meta, { encrypted: lock !== null }, lock);
     });
@@ -318,6 +325,9 @@ export class WorkspaceManager {
     const incoming = toSynced(workspace);
     const meta = registry.workspaces.find((known) => known.id === workspace.id);
     if (meta) {
+      const aboutPasswords = newsOfPasswords(meta, incoming);
+      if (aboutPasswords) addNews(registry, aboutPasswords);
+      if (!incoming.rival) delete meta.rival;
       if (!incoming.shared) delete meta.shared;
       if (!incoming.ended) delete meta.ended;
       delete meta.removedElsewhere;
@@ -327,8 +337,13 @@ export class WorkspaceManager {
       registry.workspaces.push({
         ...incoming,
         ...(!hasFiles && { pendingSetup: true }),
-        ...(registry.removed?.includes(workspace.id) && { returned: true }),
       });
+      if (registry.removed?.includes(workspace.id)) {
+        addNews(
+          registry,
+          `“${workspace.name}” is back: another of your devices had written in it.`,
+        );
+      }
       forgetRemoval(registry, workspace.id);
     }
     this.#write(registry);
@@ -438,6 +453,23 @@ export class WorkspaceManager {
   }
 }
 
+function addNews(registry: WorkspaceRegistry, text: string): void {
+  registry.news = [...(registry.news ?? []).filter((told) => told !== text), text];
+}
+
+/** Two devices set different passwords while apart: each still opens with its own. */
+function newsOfPasswords(known: SyncedWorkspace, incoming: SyncedWorkspace): string | undefined {
+  const { name, rival } = incoming;
+  const [before, now] = [lockOf(known), lockOf(incoming)];
+  if (!before || !now || !rival || sameLock(rival, known.rival ?? null)) return undefined;
+  const both = `“${name}” was given different passwords on two of your devices.`;
+  if (sameLock(before, now)) {
+    return `${both} The one that was set here counts. To use it there too, choose “Change password…” there and enter it as the new one.`;
+  }
+  if (!sameLock(before, rival)) return undefined;
+  return `${both} The one that was set on the other device counts, and this computer still opens with its own. To use the other one here too, choose “Change password…” and enter it as the new one.`;
+}
+
 function forgetRemoval(registry: WorkspaceRegistry, id: string): void {
   registry.removed = registry.removed?.filter((other) => other !== id);
 }
@@ -477,7 +509,7 @@ function publicSharing({ role, status, owner, ownerEmail }: WorkspaceSharing) {
 }
 
 function toSynced(meta: SyncedWorkspace): SyncedWorkspace {
-  const { id, name, icon, encrypted, createdAt, kdf, verifier, shared, ended } = meta;
+  const { id, name, icon, encrypted, createdAt, kdf, verifier, rival, shared, ended } = meta;
   return {
     id,
     name,
@@ -486,6 +518,7 @@ function toSynced(meta: SyncedWorkspace): SyncedWorkspace {
     createdAt,
     ...(kdf && { kdf }),
     ...(verifier && { verifier }),
+    ...(rival && { rival }),
     ...(shared && { shared }),
     ...(ended && { ended }),
   };

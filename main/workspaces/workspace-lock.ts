@@ -2,6 +2,7 @@
 // a password can be proved right without opening a database. The record travels to the
 // account's other devices, so all of them make the same key from the same password.
 
+import type { DocumentData } from "../../shared/documents.ts";
 import { recordOf } from "../../shared/json.ts";
 import type { KdfParams } from "../sharing/workspace-partitions.ts";
 import { fromBase64, fromHex, toBase64, toHex } from "../crypto/encodings.ts";
@@ -25,14 +26,20 @@ export function isLock(value: unknown): value is WorkspaceLock {
 
 const MARKER = "velmora workspace";
 
-/** A fresh lock; nothing uses it before the files are under its key. */
-export function createLock(password: string): { lock: WorkspaceLock; key: Uint8Array } {
+/**
+ * A fresh lock; nothing uses it before the files are under its key. It brings earlier keys
+ * along, for the computers whose files are still under one of them.
+ */
+export function createLock(
+  password: string,
+  earlier: readonly Uint8Array[] = [],
+): { lock: WorkspaceLock; key: Uint8Array } {
   const salt = generateSalt();
   const key = deriveKeyFromPassword(password, salt, DEFAULT_SCRYPT_PARAMS);
   return {
     lock: {
       kdf: { algo: "scrypt", salt: toHex(salt), ...DEFAULT_SCRYPT_PARAMS },
-      verifier: toBase64(encryptJson(key, { v: 1, marker: MARKER })),
+      verifier: toBase64(encryptJson(key, { v: 1, marker: MARKER, earlier: earlier.map(toHex) })),
     },
     key,
   };
@@ -52,11 +59,23 @@ export function unlock(lock: WorkspaceLock, password: string): Uint8Array | unde
 }
 
 export function keyFits(lock: WorkspaceLock, key: Uint8Array): boolean {
+  return openRecord(lock, key) !== undefined;
+}
+
+/** What the workspace was under before; nothing for a key that isn't the lock's. */
+export function earlierKeys(lock: WorkspaceLock | null, key: Uint8Array): Uint8Array[] {
+  const earlier = lock && openRecord(lock, key)?.earlier;
+  return Array.isArray(earlier)
+    ? earlier.filter((hex) => typeof hex === "string").map(fromHex)
+    : [];
+}
+
+function openRecord({ verifier }: WorkspaceLock, key: Uint8Array): DocumentData | undefined {
   try {
-    const record = decryptJson(key, fromBase64(lock.verifier)) as { marker?: unknown } | null;
-    return record?.marker === MARKER;
+    const record = recordOf(decryptJson(key, fromBase64(verifier)));
+    return record.marker === MARKER ? record : undefined;
   } catch {
-    return false;
+    return undefined;
   }
 }
 

@@ -91,7 +91,7 @@ export function WorkspaceLockScreen(props: WorkspaceLockScreenProps) {
         <Button type="submit" look="primary" disabled={busy || !password}>
           {busy ? "Unlocking…" : "Unlock"}
         </Button>
-        {earlierPassword && (
+        {earlierPassword && (earlierPassword.isRemoved || error) && (
           <Button look="quiet" disabled={busy} onClick={() => setForgotten(true)}>
             I don't know it any more
           </Button>
@@ -119,8 +119,9 @@ export function WorkspaceLockScreen(props: WorkspaceLockScreenProps) {
 }
 
 function whyEarlier({ isRemoved }: EarlierPassword): string {
-  const deed = isRemoved ? "removed" : "changed";
-  return `The password was ${deed} on another device. Enter the one that this computer last used, once.`;
+  return isRemoved
+    ? "The password was removed on another device. Enter the one that this computer last used, once."
+    : "The password was changed on another device. Enter the new one, or the one that this computer last used.";
 }
 
 function whatIsLost({ isRemoved, unsent }: EarlierPassword): string {

@@ -266,8 +266,12 @@ test.each(locks)("of a workspace's password: $name", async ({ one, other, kept }
     const found = devices.map(({ store }) => store.get(id)!.data);
     const { verifier } = found[0]!;
     expect(kept).toContain(verifier);
+    const rival = kept.find((other) => other !== verifier);
     for (const data of found) {
-      expect(data).toEqual(verifier === undefined ? open : lock(verifier as string));
+      expect(data).toEqual({
+        ...(verifier === undefined ? open : lock(verifier as string)),
+        ...(rival && { rival: { kdf: { salt: rival }, verifier: rival } }),
+      });
     }
   }
 });

@@ -71,15 +71,20 @@ function joinTodo(merged: DocumentData, { base, mine, theirs }: Sides): Document
     : merged;
 }
 
-/** Its password is one thing in three fields. Whoever set one wants it, whoever removes another. */
+/**
+ * Its password is one thing in three fields. Whoever set one wants it, whoever removes another.
+ * Of two new ones the other is noted, for people are told which counts.
+ */
 function joinWorkspace(merged: DocumentData, sides: Sides): DocumentData {
   const { base, mine, theirs } = sides;
   const lockOf = (side: DocumentData) => LOCK.map((field) => side[field]);
   const hasChanged = (side: DocumentData) => !isDeepStrictEqual(lockOf(side), lockOf(base));
   if (!hasChanged(mine) || !hasChanged(theirs)) return merged;
   const [locked, ...others] = [mine, theirs].filter(({ encrypted }) => encrypted === true);
-  if (!locked || others.length > 0) return withWhole(LOCK, merged, sides);
-  return withFieldsOf(merged, locked, LOCK);
+  if (!locked || others.length === 0) return locked ? withFieldsOf(merged, locked, LOCK) : merged;
+  const joined = withWhole(LOCK, merged, sides);
+  const { kdf, verifier } = isDeepStrictEqual(lockOf(joined), lockOf(mine)) ? theirs : mine;
+  return verifier === joined.verifier ? joined : { ...joined, rival: { kdf, verifier } };
 }
 
 const LOCK = ["encrypted", "kdf", "verifier"];
