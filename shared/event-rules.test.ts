@@ -183,10 +183,16 @@ const moves: { name: string; data: DocumentData; to: string; moved: DocumentData
     moved: { start: "2026-05-10", end: "2026-05-11", allDay: true },
   },
   {
-    name: "all-day to timed lasts an hour",
-    data: { start: "2026-05-01", end: "2026-05-03", allDay: true },
+    name: "a day that gets a time lasts an hour",
+    data: { start: "2026-05-01", end: "2026-05-02", allDay: true },
     to: nine,
     moved: { start: nine, end: "2026-05-01T10:00:00.000Z" },
+  },
+  {
+    name: "several days that get a time last until the end of the last",
+    data: { start: "2026-05-01", end: "2026-05-04", allDay: true },
+    to: nine,
+    moved: { start: nine, end: new Date(2026, 4, 4).toISOString() },
   },
   {
     name: "no end stays no end",

@@ -14,6 +14,7 @@ import {
   isDateOnly,
   localDateKey,
   timeMs,
+  toStoredTime,
   weekdayOf,
   type DayKey,
 } from "./time.ts";
@@ -223,11 +224,15 @@ export function bareAllDayEvent(document: Document): Document {
   return data === document.data ? document : { ...document, data };
 }
 
-/** Where an event without an end is taken to end: a day, or an hour, later. */
-function impliedEventEnd(start: string): string {
-  if (isDateOnly(start)) return addDaysKey(start, 1);
-  const ms = timeMs(start);
-  return Number.isNaN(ms) ? start : new Date(ms + HOUR_MS).toISOString();
+/**
+ * The end as it is stored, of times as they were entered. A start in the hour that the clocks
+ * skip moves on, and takes along an end that it would reach: the event keeps its length.
+ */
+export function endAsEntered(start: string, end: string): string | undefined {
+  const startMs = timeMs(start);
+  const lengthMs = Date.parse(`${end}Z`) - Date.parse(`${start}Z`);
+  if (isDateOnly(end) || timeMs(end) > startMs || !(lengthMs > 0)) return toStoredTime(end);
+  return new Date(startMs + lengthMs).toISOString();
 }
 
 /** As long after the new start as after the old one, by the clock on the wall. */
@@ -250,10 +255,18 @@ export function withMovedStart(data: DocumentData, newStart: string): DocumentDa
   if (oldMs === undefined || endMs === undefined || newMs === undefined) return moved;
 
   const wasDay = isDateOnly(oldStart as string);
-  if (wasDay !== isDateOnly(newStart)) moved.end = impliedEventEnd(newStart);
-  else if (wasDay)
-    moved.end = addDaysKey(newStart, daysBetweenKeys(oldStart as string, end as string));
-  else moved.end = new Date(movedEndMs(oldMs, endMs, newMs)).toISOString();
+  const isDay = isDateOnly(newStart);
+  if (!wasDay) {
+    moved.end = isDay
+      ? addDaysKey(newStart, 1)
+      : new Date(movedEndMs(oldMs, endMs, newMs)).toISOString();
+    return moved;
+  }
+  const days = daysBetweenKeys(oldStart as string, end as string);
+  const endDay = addDaysKey(localDateKey(newMs), days);
+  // A conference of three days that begins at nine still lasts three days.
+  if (isDay) moved.end = endDay;
+  else moved.end = new Date(days > 1 ? timeMs(endDay) : newMs + HOUR_MS).toISOString();
   return moved;
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { aDocument } from "../../../tests/stand-ins/fake-bridge.ts";
+import { inTimeZone } from "../../../tests/stand-ins/time-zone.ts";
 import {
   eventFormInit,
   eventFormTimes,
@@ -21,6 +22,27 @@ test("an all-day event keeps its days through the form", () => {
   const state = eventFormInit(aDocument({ type: "event", id: "a", data }), "local", "2026-01-01");
   expect(state).toMatchObject({ allDay: true, endDay: "2026-03-04" });
   expect(eventFormTimes(state)).toEqual(data);
+});
+
+test("an event without an end gets none by being changed", () => {
+  const event = aDocument({ type: "event", id: "a", data: { start: "2026-03-02T19:30" } });
+  const opened = eventFormInit(event, "", "");
+  const moved = withFirstDay(withStartTime(opened, "20:00"), "2026-03-04");
+  expect(eventFormTimes(moved)).toEqual({ start: new Date(2026, 2, 4, 20).toISOString() });
+  expect([day(moved), time(withEndTime(moved, "01:00"))]).toEqual(["04-04", "20:00-01:00"]);
+  expect(day(withEndTime(moved, "01:00"))).toBe("04-05");
+});
+
+test("an event in the hour that the clocks skip keeps its length", () => {
+  const night = (startTime: string, endTime: string) =>
+    inTimeZone("Europe/Berlin", () => {
+      const days = { startDay: "2027-03-28", endDay: "2027-03-28" };
+      const { start, end = "" } = eventFormTimes(form({ ...days, startTime, endTime }))!;
+      return (Date.parse(end) - Date.parse(start)) / 60_000;
+    });
+  expect([night("02:30", "03:30"), night("02:30", "03:00"), night("01:30", "03:30")]).toEqual([
+    60, 30, 60,
+  ]);
 });
 
 test("an event until midnight is one whole day, and comes back as it was", () => {

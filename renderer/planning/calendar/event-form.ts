@@ -5,6 +5,7 @@ import { addDaysKey } from "../../../shared/day-keys.ts";
 import type { Document } from "../../../shared/documents.ts";
 import {
   bareAllDayData,
+  endAsEntered,
   endsBeforeItStarts,
   eventOutlastsItsRepeat,
   eventRuleOf,
@@ -62,7 +63,6 @@ export interface EventPayload {
 
 export type EditScope = "series" | "occurrence";
 
-const HALF_HOUR_MS = 30 * 60_000;
 const DAY_MS = 24 * 60 * 60_000;
 
 export function eventFormInit(
@@ -112,7 +112,8 @@ export function eventFormInit(
   }
   const startMs = timeMs(start) || Date.now();
   const [startDay, startTime] = clockOf(startMs);
-  const [endDay, endTime] = clockOf(timeMs(end) || startMs + HALF_HOUR_MS);
+  const endMs = timeMs(end);
+  const [endDay, endTime] = endMs ? clockOf(endMs) : [startDay, ""];
   return { ...texts, startDay, startTime, endDay, endTime };
 }
 
@@ -151,14 +152,15 @@ function withEndAfter(
   if (Number.isNaN(newStart) || (isEndTyped && newStart <= end)) return moved;
   const lengthMs = Math.max(0, end - start) || 0;
   const [endDay = "", endTime = ""] = new Date(newStart + lengthMs).toISOString().split("T");
-  return { ...moved, endDay, ...(!moved.allDay && { endTime: endTime.slice(0, 5) }) };
+  const hasEnd = !moved.allDay && before.endTime !== "";
+  return { ...moved, endDay, ...(hasEnd && { endTime: endTime.slice(0, 5) }) };
 }
 
 /** An end earlier than the start is one of the next day, unless a day was typed. */
 export function withEndTime(state: EventFormState, endTime: string): EventFormState {
   const typed = { ...state, endTime, isEndTimeTyped: true };
-  const isShort = Math.abs(endOf(state) - startOf(state)) < DAY_MS;
-  if (!endTime || state.isEndDayTyped || !isShort) return typed;
+  const isLong = Math.abs(endOf(state) - startOf(state)) >= DAY_MS;
+  if (!endTime || state.isEndDayTyped || isLong) return typed;
   return { ...typed, endDay: addDaysKey(state.startDay, endTime < state.startTime ? 1 : 0) };
 }
 
@@ -174,12 +176,11 @@ export function eventFormTimes(
   const { allDay, startDay, startTime, endDay, endTime } = state;
   if (!startDay || (!allDay && !startTime)) return undefined;
   if (allDay) return { start: startDay, end: addDaysKey(endDay || startDay, 1) };
-  const stored = (day: string, time: string) => {
-    const text = `${day}T${time}`;
-    return toStoredTime(text) ?? text;
-  };
-  const start = stored(startDay, startTime);
-  return endTime ? { start, end: stored(endDay || startDay, endTime) } : { start };
+  const typed = `${startDay}T${startTime}`;
+  const start = toStoredTime(typed) ?? typed;
+  if (!endTime) return { start };
+  const typedEnd = `${endDay || startDay}T${endTime}`;
+  return { start, end: endAsEntered(typed, typedEnd) ?? typedEnd };
 }
 
 /** What to write; a text when something typed has to be put right, nothing while it is unfinished. */
