@@ -39,6 +39,14 @@ export function recurFromInput(input: unknown, anchorDay: DayKey): RecurRule | u
   const freq = readFreq(fields.freq);
   if (!freq) return undefined;
 
+  // "Daily" with five weekdays, or "monthly" with Monday, would come on other days than meant.
+  const named = Array.isArray(fields.weekdays) ? new Set(fields.weekdays).size : 0;
+  if (freq !== "weekly" && named > 0 && named < RECUR_WEEKDAY_IDS.length) {
+    throw new RecurInputError(
+      `repeat.weekdays goes with freq "weekly" alone; "${freq}" can't be on certain weekdays`,
+    );
+  }
+
   const count = readNumber(fields.count, 2);
   const until = readUntil(fields.until);
   const rule = normalizeRecur(
@@ -55,10 +63,14 @@ export function recurFromInput(input: unknown, anchorDay: DayKey): RecurRule | u
   );
   if (!rule?.until) return rule;
 
-  // An end before the first day would leave a series without a single instance.
   const { until: lastDay, ...endless } = rule;
   const first = firstOccurrence(endless, anchorDay);
-  return first !== undefined && first <= lastDay ? rule : endless;
+  if (first !== undefined && first > lastDay) {
+    throw new RecurInputError(
+      `repeat.until (${lastDay}) is before the first time (${first}); leave it out if there is no end`,
+    );
+  }
+  return rule;
 }
 
 function readFreq(value: unknown): Freq | undefined {

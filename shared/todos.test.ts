@@ -134,7 +134,10 @@ const inputs: [unknown, unknown][] = [
     { freq: "daily", count: 4, until: "2030-01-01" },
     { freq: "daily", count: 4 },
   ],
-  [{ freq: "daily", until: "2000-01-01" }, { freq: "daily" }],
+  [
+    { freq: "monthly", weekdays: [] },
+    { freq: "monthly", monthDay: 3 },
+  ],
   [
     { freq: "daily", until: "2030-01-01T10:00" },
     { freq: "daily", until: "2030-01-01" },
@@ -154,6 +157,8 @@ test.each([
   ["weekly", 'repeat must be an object like {"freq":"weekly","weekdays":["mon","fri"]}'],
   [{ freq: "hourly" }, 'repeat.freq must be one of none|daily|weekly|monthly|yearly, got "hourly"'],
   [{ freq: null }, 'repeat.freq must be one of none|daily|weekly|monthly|yearly, got "null"'],
+  [{ freq: "daily", until: "2000-01-01" }, "repeat.until (2000-01-01) is before the first time"],
+  [{ freq: "monthly", weekdays: ["mon"], monthDay: 1 }, '"monthly" can\'t be on certain weekdays'],
   [{ freq: "daily", until: " soon " }, 'repeat.until must be a YYYY-MM-DD date, got "soon"'],
 ])("the model's %j is refused", (input, message) => {
   expect(() => recurFromInput(input, "2024-01-03")).toThrow(message);
