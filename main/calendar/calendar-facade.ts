@@ -184,7 +184,7 @@ export class CalendarFacade {
 
   async update(input: EventChange): Promise<EventSummary> {
     const { store, host, sourceKeyOf, onDocsChanged } = this.#options;
-    const event = findEventDoc(store, input);
+    const event = findEventDoc(store, { ...input, part: true });
     const { new_title: title, start, end, location } = input;
     const data = editedEventData(event.data, { start, end, location });
     if (start || end) assertWholeMeant(event, input.scope, "move");
@@ -285,7 +285,7 @@ export class CalendarFacade {
 
 // ---- Finding and telling
 
-function findEventDoc(store: SyncableStore, reference: EventRef): Document {
+function findEventDoc(store: SyncableStore, reference: EventRef & { part?: boolean }): Document {
   const nowMs = Date.now();
   const isToCome = (event: Document) => eventsInRange([event], nowMs, undefined).length > 0;
   return resolveDoc(store, [EVENT_TYPE, CALENDAR_TYPE], reference, "event", isToCome);

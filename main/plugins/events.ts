@@ -8,6 +8,7 @@ import {
   assertStartIsTheSeries,
   bareAllDayData,
   editedSeriesData,
+  endAsEntered,
   endsBeforeItStarts,
   EVENT_RECUR_IDS,
   eventRuleFromInput,
@@ -31,6 +32,7 @@ import { PluginError } from "../lib/errors.ts";
 import {
   filledText,
   limitOf,
+  partOf,
   referenceOf,
   textOf,
   type ToolArguments,
@@ -101,8 +103,7 @@ const EVENT_RULE_TOOL_PROPS = {
   recur: {
     type: "string",
     enum: EVENT_RECUR_IDS,
-    description:
-      'On the start\'s weekday, day of the month or date. Nothing else, like "first Monday"',
+    description: 'On the start\'s weekday, day of the month or date, never "first Monday"',
   },
   recur_every: {
     type: "integer",
@@ -196,7 +197,7 @@ export interface EventFields {
 /** The data of a new event, checked. */
 export function newEventData({ start = "", end, location }: EventFields, rule?: EventRule) {
   const times: EventData = { start: parseIsoDate(start, "start") };
-  if (end) times.end = storedEnd(parseIsoDate(end, "end"), times.start);
+  if (end) times.end = storedEnd(enteredEnd(end, start), times.start);
   if (isDateOnly(times.start)) times.allDay = true;
   if (location) times.location = location;
   const data = withEventRule(times, rule);
@@ -208,7 +209,7 @@ export function newEventData({ start = "", end, location }: EventFields, rule?: 
 export function editedEventData(stored: DocumentData, changes: EventFields): DocumentData {
   const { location } = changes;
   const start = changes.start ? parseIsoDate(changes.start, "start") : undefined;
-  const end = changes.end ? parseIsoDate(changes.end, "end") : changes.end;
+  const end = changes.end && enteredEnd(changes.end, changes.start);
   let data: DocumentData = { ...bareAllDayData(stored) };
   if (start !== undefined) {
     // "On Thursday instead" leaves the hour. Whoever means whole days names the last one too.
@@ -229,6 +230,10 @@ export function editedEventData(stored: DocumentData, changes: EventFields): Doc
 
   if (start !== undefined || end !== undefined) assertTimes(data);
   return editedSeriesData(stored, data);
+}
+
+function enteredEnd(end: string, start = ""): string {
+  return endAsEntered(start, parseIsoDate(end, "end") && end) ?? end;
 }
 
 /** People name the last day; what is stored is the end of it. */
@@ -364,7 +369,7 @@ export const eventsPlugin = definePlugin(
         },
       },
       run(input, { store }) {
-        const event = resolveDoc(store, EVENT_TYPE, referenceOf(input), "event");
+        const event = resolveDoc(store, EVENT_TYPE, partOf(input), "event");
         const data = editedEventData(event.data, {
           start: filledText(input.start),
           end: textOf(input.end),

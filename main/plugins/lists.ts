@@ -5,7 +5,7 @@ import type { Document, SyncableStore } from "../../shared/documents.ts";
 import { LIST_TYPE, type ListData, type ListItem } from "../../shared/lists.ts";
 import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
-import { referenceOf, switchOf, textOf, textsOf, type ToolArguments } from "../tools/arguments.ts";
+import { partOf, switchOf, textOf, textsOf, type ToolArguments } from "../tools/arguments.ts";
 import {
   createCommonFields,
   createCommonProps,
@@ -133,7 +133,7 @@ function requiredItem(value: unknown): string {
 
 /** Where there is only one list, nobody names it. */
 function listOf(store: SyncableStore, input: ToolArguments): Document {
-  const reference = referenceOf(input);
+  const reference = partOf(input);
   const [only, ...others] = store.list({ type: LIST_TYPE });
   const isNamed = reference.id || reference.title;
   return !isNamed && only && others.length === 0

@@ -48,8 +48,7 @@ const nestDataSchema = {
 const folderProp = {
   folder: {
     type: "string",
-    description:
-      'Title, id or path ("House/Garden") of a folder that exists (folder_create makes one)',
+    description: 'Title, id or path ("House/Garden") of one that exists',
   },
 };
 
@@ -59,7 +58,7 @@ function noteSummary(note: Document) {
 }
 
 /** By id or title, also by the path under which a message names the open note. */
-function findNote(store: PluginContext["store"], input: ToolArguments): Document {
+function findNote(store: PluginContext["store"], input: ToolArguments, part = false): Document {
   const reference = referenceOf(input);
   const path = reference.title?.toLowerCase() ?? "";
   if (
@@ -73,7 +72,7 @@ function findNote(store: PluginContext["store"], input: ToolArguments): Document
       .filter((found) => pathOf(store, found).toLowerCase() === path);
     if (note && !others.length) return note;
   }
-  return resolveDoc(store, NOTE_TYPE, reference, "note");
+  return resolveDoc(store, NOTE_TYPE, { ...reference, part }, "note");
 }
 
 function folderSummary(folder: Document) {
@@ -171,7 +170,7 @@ export const notesPlugin = definePlugin(
       description: "Read a whole note.",
       inputSchema: { type: "object", properties: docRefProps },
       run(input, { store }, { taskId }) {
-        const note = findNote(store, input);
+        const note = findNote(store, input, true);
         store.rememberRead(taskId, note.id, note.body);
         return { ...note, folder: parentIdOf(note) ?? null, links: store.links(note.id) };
       },
@@ -179,7 +178,7 @@ export const notesPlugin = definePlugin(
     {
       name: "note_update",
       description:
-        "Change a note. To add something use `append`; to change its text, read it first with note_get.",
+        "Change a note. To add something use append; to change its text, note_get it first.",
       inputSchema: {
         type: "object",
         properties: {

@@ -26,7 +26,7 @@ import {
 } from "../../shared/todos.ts";
 import type { UiSource, UiToggle, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
-import { filledText, limitOf, referenceOf, textOf } from "../tools/arguments.ts";
+import { filledText, limitOf, partOf, referenceOf, textOf } from "../tools/arguments.ts";
 import {
   createCommonFields,
   createCommonProps,
@@ -336,7 +336,7 @@ export const todosPlugin = definePlugin(
       description: "Tick a to-do that the user has done.",
       inputSchema: { type: "object", properties: docRefProps },
       run(input, { store }) {
-        const todo = resolveDoc(store, TODO_TYPE, referenceOf(input), "todo", isOpen);
+        const todo = resolveDoc(store, TODO_TYPE, partOf(input), "todo", isOpen);
         const done = setDone(store, todo, true);
         return { ...todoSummary(done), ...nextDue(nextOpenOf(store, done)) };
       },
@@ -361,7 +361,7 @@ export const todosPlugin = definePlugin(
       run(input, { store }) {
         const status = filledText(input.status);
         const meant = status === "open" ? undefined : isOpen;
-        const todo = resolveDoc(store, TODO_TYPE, referenceOf(input), "todo", meant);
+        const todo = resolveDoc(store, TODO_TYPE, partOf(input), "todo", meant);
         const data = { ...todo.data } as TodoData;
 
         const due = textOf(input.due);

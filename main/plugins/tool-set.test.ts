@@ -64,6 +64,10 @@ test("a title that is not quite right is answered with the closest ones, current
       `Closest: ${closest} (Wed 2026-12-30, id ${id}). Use its id`,
     );
   }
+  expect(find({ title: "call weber", part: true })).toBe(call);
+  expect(() => find({ title: "die Gartenstuhle", part: true })).toThrow("Closest");
+  add("Call Weber's office");
+  expect(() => find({ title: "Call Weber", part: true })).toThrow("Closest");
   expect(() => find({ title: "Taxes" })).toThrow(/There is: .*Gartenst/);
   expect(find({ id: `docs:${call}` })).toBe(call);
 });

@@ -42,3 +42,8 @@ export function limitOf(value: unknown, byDefault: number): number {
 export function referenceOf(input: ToolArguments): { id?: string; title?: string } {
   return { id: textOf(input.id) || undefined, title: textOf(input.title) || undefined };
 }
+
+/** Like referenceOf, for a tool that may take "the dentist" for "Dentist Lea". */
+export function partOf(input: ToolArguments) {
+  return { ...referenceOf(input), part: true };
+}

@@ -37,6 +37,16 @@ function closest(documents: Document[], text: string): Document[] {
     .map(({ document }) => document);
 }
 
+/** The only document whose title has every word of the text. */
+export function onlyWithWords(text: string, documents: Document[]): Document | undefined {
+  const wanted = wordsOf(text);
+  const [found, ...others] = documents.filter(({ title }) => {
+    const words = wordsOf(title);
+    return wanted.length > 0 && wanted.every((word) => words.includes(word));
+  });
+  return others.length ? undefined : found;
+}
+
 /** `"Dentist Lea" (Wed 2026-12-30T09:00:00.000Z, id 54c2)`: enough to choose one and to name it. */
 export function named({ id, title, data }: Document): string {
   const times = [data.start, data.due, data.nextFireAt, data.nextRun, data.endsAt];

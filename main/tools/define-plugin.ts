@@ -11,7 +11,7 @@ import type { ToolContext } from "./tool-registry.ts";
 import { DEFAULT_SPACE, type DocumentStore } from "../documents/document-store.ts";
 import type { PluginContext, PluginDefinition } from "./plugin-host.ts";
 import { tagsOf } from "./arguments.ts";
-import { insteadOf, named } from "./closest-titles.ts";
+import { insteadOf, named, onlyWithWords } from "./closest-titles.ts";
 
 export type PluginMeta = Pick<PluginManifest, "id" | "name" | "version" | "description">;
 
@@ -65,23 +65,25 @@ export const isoDateTimeDesc = "Local date or time, like 2026-12-31T10:00";
 
 /**
  * The one document that a tool call names; `label` is the user's word for it. What has ended
- * keeps its title: of several, the only one that `isCurrent` is meant.
+ * keeps its title: of several, the only one that `isCurrent` is meant. What deletes or writes
+ * over something takes whole titles; anything else a `part` of one, where nothing else has it.
  */
 export function resolveDoc(
   store: Pick<DocumentStore, "get" | "list">,
   type: string | readonly string[],
-  reference: { id?: string; title?: string },
+  reference: { id?: string; title?: string; part?: boolean },
   label: string,
   isCurrent?: (document: Document) => boolean,
 ): Document {
   const types = [type].flat();
   const listed = (title?: string) =>
     types.flatMap((each) => store.list({ type: each, ...(title && { title }) }));
-  const choice = (text?: string) => {
+  const candidates = () => {
     const documents = listed();
     const current = isCurrent ? documents.filter(isCurrent) : documents;
-    return insteadOf(text, current.length ? current : documents);
+    return current.length ? current : documents;
   };
+  const choice = (text?: string) => insteadOf(text, candidates());
 
   const { id, title } = reference;
   if (id) {
@@ -94,7 +96,8 @@ export function resolveDoc(
 
   const titled = listed(title);
   const current = isCurrent && titled.length > 1 ? titled.filter(isCurrent) : [];
-  const [found, ...others] = current.length === 1 ? current : titled;
+  const [whole, ...others] = current.length === 1 ? current : titled;
+  const found = whole ?? (reference.part ? onlyWithWords(title, candidates()) : undefined);
   if (!found) throw new PluginError(`no ${label} titled "${title}". ${choice(title)}`);
   if (others.length) {
     const all = [found, ...others].map(named).join(", ");
