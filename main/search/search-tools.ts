@@ -62,6 +62,7 @@ export function createSearchTool(search: SearchService): ToolDefinition {
       const named = typeof scope === "string" && scope.trim();
       if (named) {
         const hits = await search.search({ ...request, scope: named });
+        if (named === "web") return webAnswerOf(hits, search);
         return answerOf(hits.filter(isOther));
       }
       // Questions are often most like the question; what they were about is wanted first.
@@ -79,6 +80,15 @@ export function createSearchTool(search: SearchService): ToolDefinition {
 function answerOf(hits: SearchHit[]) {
   const note = "Nothing has these words. Try others, or list the notes.";
   return { results: hits.map(compactHit), ...(hits.length === 0 && { note }) };
+}
+
+/** The model would take a web that can't be searched for one without an answer. */
+function webAnswerOf(hits: SearchHit[], search: SearchService) {
+  const isUnavailable = search.unavailableLiveSources().includes("web");
+  return {
+    results: hits.map(compactHit),
+    ...(isUnavailable && { unavailableSources: ["web"], note: NO_WEB }),
+  };
 }
 
 export function createWebsearchTool(
@@ -105,12 +115,7 @@ export function createWebsearchTool(
         filter: { sources: ["web"] },
         limit: limitOf(limit),
       });
-      // Else the model would take a web that can't be searched for one without an answer.
-      const isUnavailable = search.unavailableLiveSources().includes("web");
-      return {
-        results: hits.map(compactHit),
-        ...(isUnavailable && { unavailableSources: ["web"], note: NO_WEB }),
-      };
+      return webAnswerOf(hits, search);
     },
   };
 }

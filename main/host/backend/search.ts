@@ -32,6 +32,9 @@ export const HOST_SCOPES: Record<string, SearchFilter> = {
   memory: { types: typesIn("memory"), sources: ["docs"] },
 };
 
+/** Servers that have answered that they cannot search, whichever workspace asked. */
+const withoutSearch = new Set<string>();
+
 export interface SearchSetup {
   search: SearchService;
   documents: DocumentStore;
@@ -49,8 +52,6 @@ export async function startSearch(setup: SearchSetup): Promise<void> {
     { background: true },
   );
   await search.addDatasource(transcriptDatasource(tasks), { background: true });
-  /** Servers that have answered that they cannot search. */
-  const withoutSearch = new Set<string>();
   const webServer = () => resolveActiveServer(setup.settings.get())?.url ?? "";
   const searchesItself = () => setup.settings.get().webSearch.provider === "duckduckgo";
   await search.addDatasource({
