@@ -18,7 +18,7 @@ const CAPABILITY_RULES: { needs: string[]; line: string }[] = [
 ];
 
 const SCHEDULED =
-  "The message is no new wish: the user had it scheduled earlier, and its time is now. Do what it says at once and write what the user shall read. If it is a reminder, just remind; add no to-do, alarm or job for it. To wake somebody, also start a timer of one second: it rings until it is stopped.";
+  "The message is no new wish: the user had it scheduled earlier, and its time is now. Do what it says at once and write what the user shall read. If it is a reminder, just remind; add a to-do, alarm or job only where it says so. To schedule the next, give job_schedule this whole text again, with its effects. To wake somebody, also start a timer of one second: it rings until it is stopped.";
 
 const MEMORY_CLAIM_CHARS = 200;
 const MEMORY_BLOCK_CHAR_CAP = 12 * MEMORY_CLAIM_CHARS;

@@ -480,6 +480,14 @@ export function isUnreached(error: unknown): boolean {
   return [...linkedErrors(error)].some(({ message }) => message === "fetch failed");
 }
 
+/** For how long the server that refused asks to be left alone. */
+export function pauseAskedBy(error: unknown): number {
+  const pauses = [...linkedErrors(error)].map((link) =>
+    link instanceof ServerRefusal ? link.retryAfterMs : 0,
+  );
+  return Math.max(0, ...pauses);
+}
+
 /** Why a server could not be reached, from the most telling of the linked errors. */
 export function unreachable(baseUrl: string, error: unknown): string {
   if (!URL.canParse(baseUrl)) {

@@ -39,10 +39,17 @@ const effects = [
   { type: "timer", title: "", shown: ["Timer", "Timer finished."], sound: ["ding", true] },
   { type: "alarm", title: "Wake up", shown: ["Wake up", "Alarm"], sound: ["summit", true] },
   { type: "job", title: "Backup", shown: ["Backup", "Scheduled job ran."], sound: ["ding", false] },
+  {
+    type: "job",
+    title: "Ring the plumber",
+    data: { prompt: "Remind the user" },
+    shown: ["Ring the plumber", "Read more in Chat."],
+    sound: ["ding", false],
+  },
 ];
-for (const { type, title, shown, sound } of effects) {
+for (const { type, title, data = {}, shown, sound } of effects) {
   test(`a ${type} called "${title}" shows ${shown.join(", ")} and sounds`, () => {
-    const document = { type, title, body: "", data: {} } as unknown as Document;
+    const document = { type, title, body: "", data } as unknown as Document;
     options().fireEffects(["system-notification", "sound"], document);
     expect(shell.notifications).toEqual([{ title: shown[0], body: shown[1] }]);
     expect(played).toEqual([sound]);

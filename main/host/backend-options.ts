@@ -116,7 +116,7 @@ function fireEffects(
   if (effects.includes("system-notification") && shell.notificationsSupported()) {
     if (type === "timer") shell.notify("Timer", title || "Timer finished.");
     else if (type === "alarm") shell.notify(title || "Alarm", body || "Alarm");
-    else shell.notify(title, body || "Scheduled job ran.");
+    else shell.notify(title, body || (data.prompt ? "Read more in Chat." : "Scheduled job ran."));
   }
   if (effects.includes("sound")) {
     const use = type === "alarm" ? "alarm" : "timer";

@@ -221,7 +221,8 @@ export const jobsPlugin = definePlugin(
           },
           every_minutes: {
             type: "number",
-            description: "Repeats: 1440 daily, 10080 weekly; no months",
+            description:
+              'Repeats: 1440 daily, 10080 weekly. Months, years, first Mondays: without it, and prompt ends with "Then schedule the next"',
           },
           every_seconds: { type: "number" },
           effects: {

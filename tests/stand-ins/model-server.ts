@@ -25,6 +25,8 @@ export interface ScriptedReply {
 
   /** Refuses instead of answering. */
   status?: number;
+  /** In seconds, with a refusal. */
+  retryAfter?: number;
   /** Breaks the stream after the first half of the text: silence, an end without a mark, or an error chunk. */
   fault?: "stall" | "cut-off" | "error-chunk";
   /** Sends no headers for this long. */
@@ -118,6 +120,7 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
           : takeReply(script, chat.messages);
     if (reply.delayMs) await wait(reply.delayMs);
     if (reply.status) {
+      if (reply.retryAfter) response.setHeader("retry-after", reply.retryAfter);
       return sendJson(response, reply.status, { error: { message: "scripted refusal" } });
     }
     if (chat.stream) return stream(response, chat, reply);

@@ -81,9 +81,7 @@ test("what is sent before the first word leaves a small model its room", async (
 test("rare tools cost one line until the model loads them", async () => {
   server.reply(
     {
-      calls: [
-        { name: "load_tools", arguments: { names: ["timer_pause", "note_create", "nothing"] } },
-      ],
+      calls: [{ name: "load_tools", arguments: { names: ["timer", "note_create", "nothing"] } }],
     },
     { text: "Loaded." },
     { text: "Hidden again." },
@@ -97,7 +95,7 @@ test("rare tools cost one line until the model loads them", async () => {
   expect(offered.map((names) => names.includes("timer_pause"))).toEqual([false, true, false]);
   const result = backend.chat.transcript(id).messages.find((message) => message.role === "tool");
   expect(JSON.parse(result!.content!)).toEqual({
-    loaded: ["timer_pause", "note_create"],
+    loaded: ["timer_pause", "timer_resume", "note_create"],
     unknown: ["nothing"],
     note: "Now callable — invoke them on your next step.",
   });
@@ -125,6 +123,15 @@ test("a conversation answers one message at a time; stopping ends only the one u
   expect(() => backend.chat.delete(id)).toThrow(`conversation not found: ${id}`);
   expect(backend.chat.restore(id).id).toBe(id);
   expect(backend.chat.transcript(id).messages.filter((m) => m.role === "user")).toHaveLength(2);
+});
+
+test("a scheduled run waits for a server that asks to be left alone", async () => {
+  // More often than one answer tries again by itself.
+  const busy = { status: 429, retryAfter: 0.2 };
+  server.reply(busy, busy, busy, busy, { text: "Water the plants." });
+  const { id, status } = await backend.chat.startOrResume("job:plants", "Remind the user");
+  expect(status).toBe("completed");
+  expect(backend.chat.transcript(id).messages.at(-1)?.content).toBe("Water the plants.");
 });
 
 test("closing stops a run, keeps its message, and a retry after reopening answers it", async () => {

@@ -20,7 +20,7 @@ import { AgentRunner } from "../../agent/agent-runner.ts";
 import { chatSystemPrompt, openDocLabel } from "../../agent/chat-prompt.ts";
 import { compactionMode } from "../../agent/compaction.ts";
 import { listLocalModels, resolveLocalSpec } from "../../agent/local/catalogue.ts";
-import { isUnreached } from "../../agent/server-clients.ts";
+import { isUnreached, pauseAskedBy } from "../../agent/server-clients.ts";
 import type { SqliteTaskStore, TaskSnapshot } from "../../agent/task-store.ts";
 import type { ToolRegistry } from "../../tools/tool-registry.ts";
 import type { DocumentStore } from "../../documents/document-store.ts";
@@ -44,6 +44,8 @@ const CLOSE_LIMIT_MS = 3_000;
 const FIRST_LINE_PAUSE_MS = 2_000;
 const LAST_LINE_PAUSE_MS = 60_000;
 const LINE_LIMIT_MS = 3_600_000;
+/** What a scheduled run had to say is of no use later than that. */
+const LONGEST_LEAVE_MS = 24 * 3_600_000;
 
 export interface ChatRunsOptions {
   events: EventHub;
@@ -103,12 +105,12 @@ export class ChatRuns {
 
   /**
    * For a run that must happen once: one cut off goes on, one that has ended is left alone.
-   * Nobody is there to press "Retry", so it waits for a model server that cannot be reached:
-   * a computer that has just woken up has no network yet.
+   * Nobody is there to press "Retry", so it waits for a model server that cannot be reached,
+   * as when the computer has just woken up, and for one that asks to be left alone for a while.
    */
   async startOrResume(id: string, prompt: string): Promise<ConversationSummary> {
     let pauseMs = FIRST_LINE_PAUSE_MS;
-    for (let waitedMs = 0; ; waitedMs += pauseMs) {
+    for (let waitedMs = 0; ;) {
       let failure: unknown;
       const run = await this.#run(
         id,
@@ -118,8 +120,12 @@ export class ChatRuns {
             : runner.startTask(this.#newConversation(prompt, true), id),
         (error) => (failure = error),
       );
-      if (!isUnreached(failure) || waitedMs >= LINE_LIMIT_MS) return run;
-      await sleep(pauseMs);
+      const askedMs = pauseAskedBy(failure);
+      if (!askedMs && !isUnreached(failure)) return run;
+      if (waitedMs >= LINE_LIMIT_MS || askedMs > LONGEST_LEAVE_MS) return run;
+      const restMs = Math.max(pauseMs, askedMs);
+      await sleep(restMs, undefined, { ref: false });
+      waitedMs += restMs;
       // Deleted meanwhile, it must not begin anew.
       if (this.#closing || !this.has(id)) return run;
       pauseMs = Math.min(pauseMs * 2, LAST_LINE_PAUSE_MS);

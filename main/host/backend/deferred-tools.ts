@@ -128,8 +128,12 @@ class DisclosureRegistry extends ToolRegistry {
     const names = [given].flat().filter((name) => typeof name === "string");
 
     const known = this.list().map((tool) => tool.name);
-    const meant = (name: string) =>
-      Object.hasOwn(FAMILIES, name) ? known.filter((each) => familyOf(each) === name) : [name];
+    const meant = (name: string) => {
+      const family = name.replace(/_?$/, "_");
+      return !Object.hasOwn(FAMILIES, family) || this.has(name)
+        ? [name]
+        : known.filter((each) => familyOf(each) === family);
+    };
     const wanted = names.flatMap(meant);
     const loaded = wanted.filter((name) => this.has(name));
     const unknown = wanted.filter((name) => !this.has(name));
