@@ -81,6 +81,8 @@ test.runIf(process.platform === "linux")("what a hand drags lands where it is le
   await dragAround("list", cards, (row) => row.locator(".grip"));
   await dragAround("tags", page.locator(".side-tag"), (row) => row.locator(".grip"));
   await page.getByRole("radio", { name: "Board", exact: true }).click();
+  // All columns beside each other, and each as tall as the window.
+  await button("Collapse assistant").click();
   const boardCards = page.locator(".todo-card", { hasText: "Card" });
   await dragAround("board", boardCards, (row) => row.locator(".grip"));
   await button("Lists").first().click();

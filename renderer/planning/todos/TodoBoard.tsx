@@ -1,7 +1,7 @@
 // To-dos as cards in columns. By priority they can be dragged; by tag and by day the
 // columns follow from what the to-dos say.
 
-import { useMemo, useRef, type CSSProperties, type ReactNode } from "react";
+import { useMemo, useRef, type ReactNode } from "react";
 import type { DayKey } from "../../../shared/time.ts";
 import { isOpen } from "../../../shared/todos.ts";
 import { tagColor } from "../../lib/tags.ts";
@@ -178,7 +178,7 @@ function Columns(props: ColumnsProps) {
   const doneCards = useMemo(() => done.toSorted(byCompleted), [done]);
   const all = [...columns, { key: "done", label: "Done", color: "var(--ok)", todos: doneCards }];
   return (
-    <div className="board" style={{ "--columns": all.length } as CSSProperties}>
+    <div className="board">
       {all.map(({ key, label, color, todos }) => {
         const isDone = todos === doneCards;
         return (
