@@ -30,6 +30,8 @@ export type JobData = {
   /** End of the last run. */
   lastRun?: string;
   runs?: number;
+  /** The run of a script or hook that began last, by its id. */
+  begunRun?: string;
 };
 
 /**

@@ -197,6 +197,39 @@ test("a run cut off by closing goes on at the next start, even one that is skipp
   expect(data(id)).toMatchObject({ status: "cancelled", runs: 1 });
 });
 
+test.each<{ name: string; target: Partial<JobData> }>([
+  { name: "script", target: { script: { name: "pay" } } },
+  { name: "hook", target: { hook: { pluginId: "p", hook: "pay" } } },
+])("a $name that was cut off in the middle does its work once", async ({ target }) => {
+  const never = () => new Promise(() => {});
+  const killed = scheduling({ runScript: never, runHook: never });
+  const { clock, store, at, add, data } = killed;
+  const once = add(target);
+  const hourly = add({ ...target, everyMinutes: 60 });
+  killed.scheduler.start();
+  await clock.advance(2 * MINUTE);
+  killed.scheduler.stop();
+
+  const ran: unknown[] = [];
+  const run = async (...call: unknown[]) => ran.push(call);
+  const next = new JobScheduler({
+    store,
+    now: clock.now,
+    timers: clock.timers,
+    runPrompt: run,
+    runScript: run,
+    runHook: run,
+  });
+  next.start();
+  await clock.advance(MINUTE);
+  expect(ran).toEqual([]);
+  expect(data(once)).toMatchObject({ status: "cancelled", runs: 1 });
+  expect(data(hourly)).toMatchObject({ status: "scheduled", nextRun: at(61) });
+  await clock.advance(60 * MINUTE);
+  expect(ran).toHaveLength(1);
+  next.stop();
+});
+
 test("the day with 25 hours does not bring the next run forward", () =>
   inTimeZone("Europe/Berlin", () => {
     const { clock, scheduler, add, data } = scheduling();

@@ -6,6 +6,7 @@ import type { Document, SyncableStore } from "../../shared/documents.ts";
 import {
   JOB_TYPE,
   jobIntervalMs,
+  jobRunId,
   nextRunMs,
   plannedRunAfter,
   type JobData,
@@ -45,7 +46,7 @@ export interface JobSchedulerDeps {
    * notification; its run still tells why it was refused.
    */
   hookReady?: (pluginId: string, hook: string) => boolean;
-  /** Whether the run that is due began before and was cut off by the end of the application. */
+  /** Whether the prompt that is due began before and was cut off by the end of the application. */
   hasBegun?: (job: Document) => boolean;
   fireEffects?: (effects: readonly Effect[], job: Document) => void;
   scheduleEffects?: (effects: ScheduledEffects) => void;
@@ -109,7 +110,7 @@ export class JobScheduler {
 
     const dueAt = nextRunMs(data);
     const delayMs = dueAt - nowMs;
-    if (delayMs <= 0 && data.missedPolicy === "skip" && !this.#deps.hasBegun?.(job)) {
+    if (delayMs <= 0 && data.missedPolicy === "skip" && !this.#hasBegun(job)) {
       this.#skipMissed(job);
       return;
     }
@@ -153,7 +154,9 @@ export class JobScheduler {
     const report: JobRunReport = { job, ok: true };
     this.#running.add(id);
     try {
-      if (!this.#deps.hasBegun?.(job)) this.#fireEffects(job, data);
+      const hasBegun = this.#hasBegun(job);
+      if (!hasBegun) this.#fireEffects(job, data);
+      if (typeof data.prompt !== "string") this.#beginOnce(job, hasBegun);
       await this.#runTarget(job, data);
     } catch (error) {
       report.ok = false;
@@ -169,6 +172,16 @@ export class JobScheduler {
       // Deleted during the run, or the workspace has been closed.
     }
     this.#deps.onFired?.(report);
+  }
+
+  #hasBegun(job: Document): boolean {
+    return job.data.begunRun === jobRunId(job) || this.#deps.hasBegun?.(job) === true;
+  }
+
+  /** A conversation goes on where it was cut off; a script would do all its work a second time. */
+  #beginOnce(job: Document, hasBegun: boolean): void {
+    if (hasBegun) throw new Error("cut off by the end of the application; it may have acted");
+    this.#deps.store.update(job.id, { data: { ...job.data, begunRun: jobRunId(job) } });
   }
 
   /** A repeating job goes on at its next planned time; a one-shot is over. */
