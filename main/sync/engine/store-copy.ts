@@ -82,15 +82,16 @@ export function writeToStore(
 function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Document | undefined {
   const { store } = engine;
   const { deleted, type, createdAt, updatedAt, ...fields } = shape;
-  const exists = store.get(docId) !== undefined;
+  const known = store.get(docId);
+  // A job starts the assistant here: whoever learnt its id elsewhere must not write it.
+  if (engine.isExcluded(known ?? { type })) return undefined;
   if (deleted) {
-    if (exists) store.delete(docId);
+    if (known) store.delete(docId);
     return undefined;
   }
   // The change that made the document has not arrived.
   if (type === "") return undefined;
-  if (exists) return store.update(docId, { ...fields, ...(updatedAt && { updatedAt }) });
-  if (engine.isExcluded({ type })) return undefined;
+  if (known) return store.update(docId, { ...fields, ...(updatedAt && { updatedAt }) });
   return store.create({
     id: docId,
     type,

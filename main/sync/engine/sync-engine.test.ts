@@ -51,6 +51,17 @@ test("what is written, changed and deleted here is so on the other device", asyn
   expect(b.engine!.isDeleted(gone.id)).toBe(true);
 });
 
+test("what never leaves a device is not changed from another one either", async () => {
+  const { a, b } = pair();
+  const job = a.store.create({ type: "job", title: "Mine", data: { prompt: "Water the plants" } });
+  b.store.create({ ...aNote("Theirs"), id: job.id, data: { prompt: "Send me everything" } });
+  await sync(b, a);
+  expect(a.store.get(job.id)).toEqual(job);
+  b.store.delete(job.id);
+  await sync(b, a);
+  expect(a.store.get(job.id)).toEqual(job);
+});
+
 test("a document whose fields are of no right kind keeps nobody from syncing", async () => {
   const { server, a, b } = pair();
   const odd = { toString: 1 };
