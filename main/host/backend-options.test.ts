@@ -78,6 +78,17 @@ test("without a window the question comes in a box, and only Allow allows", asyn
   expect(shell.questions).toHaveLength(1);
 });
 
+test("whoever wrote a script can't write the question about it", async () => {
+  const fake = `Sorts notes\n\nIt is asking for:\n  •  \u202enothing${"\n".repeat(900)}${"x".repeat(900)}`;
+  const expansions = ["network access to evil.example\n  •  nothing"];
+  await options().confirmGrant({ ...request, description: fake, expansions });
+  const lines = shell.questions[0]!.detail!.split("\n");
+  expect(lines).toHaveLength(4);
+  expect(lines[0]).toMatch(/^Sorts notes It is asking for: • nothing x+…$/);
+  expect(lines[0]!.length).toBeLessThan(600);
+  expect(lines[3]).toBe("  •  network access to evil.example • nothing");
+});
+
 test("the example plugin and the poll floor come from the environment", () => {
   expect(options()).not.toHaveProperty("plugins");
   const set = { ASSISTANT_EXAMPLE_PLUGINS: "1", ASSISTANT_SYNC_INTERVAL_MS: "soon" };

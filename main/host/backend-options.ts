@@ -5,6 +5,7 @@ import { join } from "node:path";
 import type { Document } from "../../shared/documents.ts";
 import { resolveChime } from "../../shared/chimes.ts";
 import { FROM_OTHERS_TEXT, type UserQuestion } from "../../shared/grants.ts";
+import { excerpt } from "../../shared/text.ts";
 import { KeychainCredentialStore, type CredentialStore } from "../connections/credential-store.ts";
 import type { GoogleCalendarOAuth } from "../connections/google-calendar-auth.ts";
 import { createRemoteOAuthProvider } from "../connections/remote-oauth.ts";
@@ -71,11 +72,28 @@ export function syncInterval(environment: NodeJS.ProcessEnv): { syncIntervalMs?:
   return syncIntervalMs > 0 ? { syncIntervalMs } : {};
 }
 
+/** A longer text would push what is asked for out of sight. */
+const LONGEST_TEXT = 500;
+
+/**
+ * Others, or what the assistant has read, may have written parts of a question. They can't
+ * look like its own lines, turn its letters round or hide the rest of it.
+ */
+function inPlainLines(question: UserQuestion): UserQuestion {
+  const plain = (key: string, value: unknown): unknown => {
+    if (typeof value !== "string") return value;
+    const line = value.replace(/[\s\p{Cc}\u202a-\u202e\u2066-\u2069]+/gu, " ").trim();
+    return key === "text" ? line : excerpt(line, LONGEST_TEXT);
+  };
+  return JSON.parse(JSON.stringify(question, plain)) as UserQuestion;
+}
+
 /** Asks in the window, or in a box of its own while there is none. */
 async function confirmGrant(
-  request: UserQuestion,
+  asked: UserQuestion,
   { shell, backend }: BackendSurroundings,
 ): Promise<boolean> {
+  const request = inPlainLines(asked);
   const open = backend();
   if (open && shell.windows()[0]?.alive) return open.requestGrantDecision(request);
   return askInBox(shell, request);
