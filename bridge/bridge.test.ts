@@ -4,6 +4,7 @@ import { IPC_CHANNELS, type Channel } from "./channels.ts";
 import { decodeBridge, encodeBridge } from "./codec.ts";
 import { envelope } from "./envelope.ts";
 import type { BackendEvent } from "./events.ts";
+import { LongData } from "./long-data.ts";
 
 test("plain data crosses the bridge unchanged", () => {
   const data = {
@@ -17,6 +18,24 @@ test("plain data crosses the bridge unchanged", () => {
   expect(({} as { polluted?: boolean }).polluted).toBeUndefined();
   decodeBridge('{"$bridge":"object","value":{"__proto__":{"polluted":true}}}');
   expect(({} as { polluted?: boolean }).polluted).toBeUndefined();
+});
+
+test("a picture that was used long ago is let go of, and can be named again", () => {
+  const pictures = new LongData("page");
+  const nameOf = (data: string) => pictures.nameOf(data);
+  const { name: first } = nameOf("first");
+  const { name: second } = nameOf("second");
+  expect(nameOf("first")).toEqual({ name: first, isNew: false });
+
+  expect(pictures.leaveOut(6)).toEqual([second]);
+  expect(pictures.leaveOut(6)).toEqual([]);
+  // Named on the way here, before the other end had heard of it.
+  expect(pictures.dataOf(second)).toBe("second");
+  const again = nameOf("second");
+  expect(again).toEqual({ name: expect.not.stringMatching(second) as string, isNew: true });
+  pictures.forget(second);
+  expect(pictures.dataOf(second)).toBeUndefined();
+  expect(nameOf("second")).toEqual({ name: again.name, isNew: false });
 });
 
 function bridgeTo(handler: (channel: Channel, args: unknown[]) => unknown) {

@@ -1,6 +1,9 @@
 // The bridge travels as JSON text, which knows neither byte arrays nor undefined nor
 // the odd numbers. They cross as tagged objects; an object that happens to carry the
-// tag's key is wrapped, so that nothing a user wrote can be taken for one.
+// tag's key is wrapped, so that nothing a user wrote can be taken for one. The letters of
+// pictures are named, where the two ends have agreed on names.
+
+import { joinPieces, piecesOf } from "../shared/long-addresses.ts";
 
 const TAG = "$bridge";
 
@@ -8,19 +11,25 @@ type Tagged =
   | { [TAG]: "bytes"; base64: string }
   | { [TAG]: "undefined" }
   | { [TAG]: "number"; text: string }
+  /** At odd places, names of pictures' letters. */
+  | { [TAG]: "text"; pieces: string[] }
   | { [TAG]: "object"; value: Record<string, unknown> };
 
-export function encodeBridge(value: unknown): string {
-  return JSON.stringify(toWire(value));
+type NameOf = (data: string) => string;
+type DataOf = (name: string) => string;
+
+export function encodeBridge(value: unknown, nameOf?: NameOf): string {
+  return JSON.stringify(toWire(value, nameOf));
 }
 
-export function decodeBridge(text: string): unknown {
+export function decodeBridge(text: string, dataOf: DataOf = String): unknown {
   const value: unknown = JSON.parse(text);
   // Most messages hold no tag; looking at every part of a large one costs more than parsing it.
-  return text.includes(`"${TAG}"`) ? fromWire(value) : value;
+  return text.includes(`"${TAG}"`) ? fromWire(value, dataOf) : value;
 }
 
-function toWire(value: unknown): unknown {
+function toWire(value: unknown, nameOf: NameOf | undefined): unknown {
+  if (typeof value === "string") return nameOf ? textToWire(value, nameOf) : value;
   if (value === undefined) return { [TAG]: "undefined" } satisfies Tagged;
   if (typeof value === "number" && !Number.isFinite(value)) {
     return { [TAG]: "number", text: String(value) } satisfies Tagged;
@@ -28,17 +37,23 @@ function toWire(value: unknown): unknown {
   if (value === null || typeof value !== "object") return value;
   if (value instanceof Uint8Array)
     return { [TAG]: "bytes", base64: toBase64(value) } satisfies Tagged;
-  if (Array.isArray(value)) return value.map(toWire);
+  if (Array.isArray(value)) return value.map((part) => toWire(part, nameOf));
   const plain: Record<string, unknown> = {};
   for (const [key, part] of Object.entries(value)) {
-    if (part !== undefined) set(plain, key, toWire(part));
+    if (part !== undefined) set(plain, key, toWire(part, nameOf));
   }
   return TAG in value ? ({ [TAG]: "object", value: plain } satisfies Tagged) : plain;
 }
 
-function fromWire(value: unknown): unknown {
+function textToWire(text: string, nameOf: NameOf): string | Tagged {
+  const pieces = piecesOf(text);
+  if (pieces.length === 1) return text;
+  return { [TAG]: "text", pieces: pieces.map((piece, at) => (at % 2 ? nameOf(piece) : piece)) };
+}
+
+function fromWire(value: unknown, dataOf: DataOf): unknown {
   if (value === null || typeof value !== "object") return value;
-  if (Array.isArray(value)) return value.map(fromWire);
+  if (Array.isArray(value)) return value.map((part) => fromWire(part, dataOf));
   if (TAG in value) {
     const tagged = value as Tagged;
     switch (tagged[TAG]) {
@@ -48,16 +63,18 @@ function fromWire(value: unknown): unknown {
         return Number(tagged.text);
       case "bytes":
         return fromBase64(tagged.base64);
+      case "text":
+        return joinPieces(tagged.pieces.map((piece, at) => (at % 2 ? dataOf(piece) : piece)));
       case "object":
-        return plainFromWire(tagged.value);
+        return plainFromWire(tagged.value, dataOf);
     }
   }
-  return plainFromWire(value as Record<string, unknown>);
+  return plainFromWire(value as Record<string, unknown>, dataOf);
 }
 
-function plainFromWire(value: Record<string, unknown>): Record<string, unknown> {
+function plainFromWire(value: Record<string, unknown>, dataOf: DataOf): Record<string, unknown> {
   const plain: Record<string, unknown> = {};
-  for (const [key, part] of Object.entries(value)) set(plain, key, fromWire(part));
+  for (const [key, part] of Object.entries(value)) set(plain, key, fromWire(part, dataOf));
   return plain;
 }
 

@@ -1,17 +1,79 @@
-// A picture in a text is an address of millions of letters. What reads or compares texts letter
-// by letter would take seconds for it, so it gets a copy in which one sign stands for each.
+// A picture in a text is an address of millions of letters. What reads, compares or copies
+// them with every word that is typed beside it holds everybody up. So whoever handles texts
+// takes them in pieces, and passes the letters of a picture on as the one string they are.
 
 const START = /data:[\w/+.;=-]{0,99};base64,/g;
 const END = /[^A-Za-z\d+/=]|$/g;
+const IN_DATA = /[A-Za-z\d+/=]/;
 const LONG = 1000;
 /** For private use, and a whole letter to whoever cuts a text in pieces. */
 const SIGNS = /[\u{100000}-\u{10fffd}]/gu;
 const FIRST_SIGN = 0x100000;
 
+/** Words at even places, the letters of a picture at odd ones; a text without pictures is one. */
+export type Pieces = readonly string[];
+
+/** The texts with pictures that were handled last: a note is read many times for each edit. */
+const recent: { text: string; pieces: Pieces }[] = [];
+const MOST_RECENT = 6;
+
+export function piecesOf(text: string): Pieces {
+  if (text.length < LONG) return [text];
+  const known = recent.find((one) => one.text === text);
+  if (known) return known.pieces;
+  if (!text.includes(";base64,")) return [text];
+
+  const pieces: string[] = [];
+  let done = 0;
+  for (const { 0: start, index } of text.matchAll(START)) {
+    const from = index + start.length;
+    if (from < done) continue;
+    const data = dataAt(text, from);
+    if (data.length < LONG) continue;
+    pieces.push(text.slice(done, from), data);
+    done = from + data.length;
+  }
+  if (pieces.length === 0) return [text];
+  pieces.push(text.slice(done));
+  return remember(text, pieces).pieces;
+}
+
+/** Puts the pieces together without copying them. */
+export function joinPieces(pieces: Pieces): string {
+  if (pieces.length === 1) return pieces[0]!;
+  const known = recent.find(
+    (one) =>
+      one.pieces.length === pieces.length && one.pieces.every((piece, at) => piece === pieces[at]),
+  );
+  if (known) return known.text;
+  const text = pieces.reduce((whole, piece) => whole + piece, "");
+  return remember(text, pieces).text;
+}
+
+function remember(text: string, pieces: Pieces) {
+  const one = { text, pieces };
+  recent.unshift(one);
+  recent.length = Math.min(recent.length, MOST_RECENT);
+  return one;
+}
+
+function dataAt(text: string, from: number): string {
+  for (const { pieces } of recent) {
+    for (let at = 1; at < pieces.length; at += 2) {
+      const data = pieces[at]!;
+      const to = from + data.length;
+      if (text.slice(from, to) === data && !IN_DATA.test(text.charAt(to))) return data;
+    }
+  }
+  // Looking for its end, as one pattern could not take in so many letters.
+  END.lastIndex = from;
+  return text.slice(from, END.exec(text)!.index);
+}
+
 /** For who looks for words. */
 export function withoutData(text: string): string {
-  const short = new LongAddresses().shorten(text);
-  return short === text ? text : short.replace(SIGNS, "");
+  const pieces = piecesOf(text);
+  return pieces.length === 1 ? text : pieces.filter((_, at) => at % 2 === 0).join("");
 }
 
 export class LongAddresses {
@@ -19,19 +81,10 @@ export class LongAddresses {
   readonly #data = new Map<string, string>();
 
   shorten(text: string): string {
-    if (!text.includes(";base64,") || text.search(SIGNS) >= 0) return text;
-    let short = "";
-    let done = 0;
-    for (const { 0: start, index } of text.matchAll(START)) {
-      const from = index + start.length;
-      // Looking for its end, as one pattern could not take in so many letters.
-      END.lastIndex = from;
-      const to = END.exec(text)!.index;
-      if (to - from < LONG) continue;
-      short += text.slice(done, from) + this.#signFor(text.slice(from, to));
-      done = to;
-    }
-    return short + text.slice(done);
+    const pieces = piecesOf(text);
+    const isPlain = (piece: string, at: number) => at % 2 === 1 || piece.search(SIGNS) < 0;
+    if (pieces.length === 1 || !pieces.every(isPlain)) return text;
+    return pieces.map((piece, at) => (at % 2 ? this.#signFor(piece) : piece)).join("");
   }
 
   restore(text: string): string {

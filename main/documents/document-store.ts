@@ -20,6 +20,7 @@ import type {
 import { isAudienceKey } from "../../shared/ring.ts";
 import { type Clock, systemClock } from "../lib/clock.ts";
 import { quoteFullText, resolveDatabase, type SqlDriver, type SqlValue } from "../store/sqlite.ts";
+import { PictureStore, type StoredBody } from "./picture-store.ts";
 import { dataText, type MarkdownText, readMarkdown } from "./document-text.ts";
 
 export const DEFAULT_SPACE = "personal";
@@ -154,21 +155,22 @@ const columns = (
   body: string,
 ) => `rowid, id, space, type, title, ${body}, data_json, created_at, updated_at,
   (SELECT json_group_array(tag ORDER BY tag) FROM document_tags WHERE document_id = id) AS tags`;
-const COLUMNS = columns("body");
-const COLUMNS_WITHOUT_BODY = columns("'' AS body");
+const COLUMNS = columns(
+  "body, (SELECT places FROM document_pictures WHERE document_id = id) AS places",
+);
+const COLUMNS_WITHOUT_BODY = columns("'' AS body, NULL AS places");
 
 export interface ContentVersion {
   id: string;
   version: string;
 }
 
-interface Row {
+interface Row extends StoredBody {
   rowid: number;
   id: string;
   space: string;
   type: string;
   title: string;
-  body: string;
   data_json: string;
   created_at: string;
   updated_at: string;
@@ -177,6 +179,7 @@ interface Row {
 
 export class DocumentStore implements SyncableStore {
   readonly #database: SqlDriver;
+  readonly #pictures: PictureStore;
   readonly #now: Clock;
   readonly #listeners = new Set<(change: DocumentChange) => void>();
   #unannounced: DocumentChange[] = [];
@@ -195,6 +198,7 @@ export class DocumentStore implements SyncableStore {
     this.#database.exec("PRAGMA synchronous = FULL;");
     this.#database.exec("PRAGMA foreign_keys = ON;");
     this.#database.exec(SCHEMA);
+    this.#pictures = new PictureStore(this.#database);
     this.createSpace(DEFAULT_SPACE);
   }
 
@@ -323,6 +327,7 @@ export class DocumentStore implements SyncableStore {
       const space = input.space ?? DEFAULT_SPACE;
       const now = this.#stamp();
       this.createSpace(space);
+      const stored = this.#pictures.takeOut(input.body ?? "");
       const { lastInsertRowid } = this.#database
         .prepare(
           `INSERT INTO documents (id, space, type, title, body, data_json, created_at, updated_at)
@@ -333,11 +338,12 @@ export class DocumentStore implements SyncableStore {
           space,
           input.type,
           input.title,
-          input.body ?? "",
+          stored.body,
           JSON.stringify(input.data ?? {}),
           stampOr(input.createdAt, now),
           stampOr(input.updatedAt, now),
         );
+      this.#pictures.notePlaces(id, stored);
       this.#addTags(id, input.tags ?? []);
 
       const document = this.#read(id);
@@ -352,7 +358,7 @@ export class DocumentStore implements SyncableStore {
 
   get(id: string): Document | undefined {
     const row = this.#row(id);
-    return row && documentOf(row);
+    return row && this.#documentOf(row);
   }
 
   update(id: string, patch: DocumentPatch): Document {
@@ -361,16 +367,18 @@ export class DocumentStore implements SyncableStore {
       if (!old) throw new Error(`document not found: ${id}`);
 
       if (patch.space !== undefined) this.createSpace(patch.space);
+      const stored = patch.body === undefined ? old : this.#pictures.takeOut(patch.body);
       this.#run(
         `UPDATE documents SET space = ?, title = ?, body = ?, data_json = ?, updated_at = ?
          WHERE id = ?`,
         patch.space ?? old.space,
         patch.title ?? old.title,
-        patch.body ?? old.body,
+        stored.body,
         patch.data ? JSON.stringify(withAudienceKept(old, patch.data)) : old.data_json,
         stampOr(patch.updatedAt, this.#stamp()),
         id,
       );
+      this.#pictures.notePlaces(id, stored);
       if (patch.tags) {
         this.#run("DELETE FROM document_tags WHERE document_id = ?", id);
         this.#addTags(id, patch.tags);
@@ -442,7 +450,7 @@ export class DocumentStore implements SyncableStore {
          ORDER BY updated_at DESC, id ${query.limit === undefined ? "" : "LIMIT ?"}`,
       )
       .all(...values);
-    return (rows as Row[]).map(documentOf);
+    return (rows as Row[]).map((row) => this.#documentOf(row));
   }
 
   /**
@@ -557,7 +565,21 @@ export class DocumentStore implements SyncableStore {
   }
 
   #read(id: string): Document {
-    return documentOf(this.#row(id) as Row);
+    return this.#documentOf(this.#row(id) as Row);
+  }
+
+  #documentOf(row: Row): Document {
+    return {
+      id: row.id,
+      space: row.space,
+      type: row.type,
+      title: row.title,
+      body: this.#pictures.putBack(row),
+      data: JSON.parse(row.data_json) as DocumentData,
+      tags: row.tags === "[]" ? [] : (JSON.parse(row.tags) as string[]),
+      createdAt: row.created_at,
+      updatedAt: row.updated_at,
+    };
   }
 
   #addTags(id: string, tags: string[]): void {
@@ -634,20 +656,6 @@ export class DocumentStore implements SyncableStore {
   #stamp(): string {
     return new Date(this.#now()).toISOString();
   }
-}
-
-function documentOf(row: Row): Document {
-  return {
-    id: row.id,
-    space: row.space,
-    type: row.type,
-    title: row.title,
-    body: row.body,
-    data: JSON.parse(row.data_json) as DocumentData,
-    tags: row.tags === "[]" ? [] : (JSON.parse(row.tags) as string[]),
-    createdAt: row.created_at,
-    updatedAt: row.updated_at,
-  };
 }
 
 /** Who hears it is set on its own: a writer that knows nothing of that must not reset it. */

@@ -352,6 +352,52 @@ describe("a real window", () => {
     }
   });
 
+  test("a picture crosses once each way, however often its note does, and again for a new page", async () => {
+    const desk = await browserDesk();
+    const letters = (letter: string) => letter.repeat(1_000_000);
+    const here = `Here: ![](data:image/png;base64,${letters("A")}) é`;
+    const there = `There: ![](data:image/png;base64,${letters("B")})`;
+    const heard: unknown[] = [];
+    desk.shell.handle("docs:list", () => envelope(() => [there]));
+    desk.shell.handle("docs:delete", ([text]) => envelope(() => heard.push(text) > 0));
+    const window = await desk.shell.openWindow(windowOptions);
+    await new Promise<void>((resolve) => window.on("load", resolve));
+    let crossed = 0;
+    (await desk.shell.start()).listen((method, params) => {
+      if (method === "Runtime.bindingCalled") crossed += (params.payload as string).length;
+    });
+    const order = () =>
+      window.run(`(async () => {
+        const order = [];
+        await Promise.all([
+          assistant.docsList({}).then(([text]) => { globalThis.there = text; order.push("long"); }),
+          assistant.docsDelete("x").then(() => order.push("short")),
+        ]);
+        return order;
+      })()`);
+    try {
+      expect(await order()).toEqual(["long", "short"]);
+      expect(await window.run("there")).toBe(there);
+      crossed = 0;
+      // What came from the host goes back under its name as well.
+      await desk.call(window, "docsDelete", here);
+      await window.run("assistant.docsDelete(there + 1)");
+      expect(crossed).toBeLessThan(1_010_000);
+      crossed = 0;
+      for (const word of ["one", "two"]) await desk.call(window, "docsDelete", here + word);
+      expect(crossed).toBeLessThan(1000);
+      expect(heard).toEqual(["x", here, `${there}1`, `${here}one`, `${here}two`]);
+
+      await desk.reload(window);
+      await order();
+      expect(await window.run("there")).toBe(there);
+      await desk.call(window, "docsDelete", here);
+      expect(heard.at(-1)).toBe(here);
+    } finally {
+      await desk.shell.quit();
+    }
+  });
+
   test("ends the shell in order when its browser is killed", async () => {
     const desk = await browserDesk();
     await desk.shell.openWindow(windowOptions);

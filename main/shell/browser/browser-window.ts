@@ -4,6 +4,7 @@
 import { decodeBridge, encodeBridge } from "../../../bridge/codec.ts";
 import { envelope } from "../../../bridge/envelope.ts";
 import type { BackendEvent } from "../../../bridge/events.ts";
+import { LongData, partOf } from "../../../bridge/long-data.ts";
 import { debug } from "../../lib/debug.ts";
 import { errorText } from "../../lib/errors.ts";
 import { Emitter } from "../emitter.ts";
@@ -19,6 +20,8 @@ import { PAGE_ORIGIN } from "./profile.ts";
 const LONG_REPLY = 200_000;
 /** As a file a text grows by a third: what might not fit then goes the usual way. */
 const TOO_LONG_FOR_A_FILE = 25_000_000;
+
+type AboutData = Extract<PageMessage, { data: string } | { wants: string } | { forget: string }>;
 
 export interface BrowserWindowOptions {
   devTools: DevTools;
@@ -46,6 +49,9 @@ export class BrowserWindow implements ShellWindow {
   #onAccelerator: BrowserWindowOptions["onAccelerator"];
   #events = new Emitter<Record<WindowEvent, undefined>>();
   #context: number | undefined;
+  #longData = new LongData("host");
+  /** On its way here. */
+  #arriving = "";
   #focused = false;
   #closed = false;
 
@@ -138,6 +144,9 @@ export class BrowserWindow implements ShellWindow {
         const { isDefault, frameId } = context.auxData;
         if (isDefault && frameId === this.targetId && context.origin === this.origin) {
           this.#context = context.id;
+          // A page loaded anew has nothing yet.
+          this.#longData = new LongData("host");
+          this.#arriving = "";
         }
         return;
       }
@@ -162,8 +171,9 @@ export class BrowserWindow implements ShellWindow {
   }
 
   async #answer(context: number, payload: string): Promise<void> {
-    const message = decodeBridge(payload) as PageMessage;
+    const message = decodeBridge(payload, (name) => this.#dataOf(name)) as PageMessage;
     if ("tell" in message) return this.#told(message);
+    if (!("channel" in message)) return this.#exchange(context, message);
 
     const handler = this.#handlerFor(message.channel);
     const reply = handler
@@ -181,6 +191,29 @@ export class BrowserWindow implements ShellWindow {
       )
       // A page that has gone waits for nothing.
       .catch(() => {});
+  }
+
+  #exchange(context: number, message: AboutData): void {
+    if ("data" in message) {
+      this.#arriving += message.letters;
+      if (!message.isLast) return;
+      this.#longData.keep(message.data, this.#arriving);
+      this.#arriving = "";
+      return;
+    }
+    if ("forget" in message) this.#longData.forget(message.forget);
+    const answer =
+      "wants" in message
+        ? partOf(message.wants, this.#dataOf(message.wants), message.from)
+        : message;
+    // A page that has gone waits for nothing.
+    this.#deliver(context, answer).catch(() => {});
+  }
+
+  #dataOf(name: string): string {
+    const data = this.#longData.dataOf(name);
+    if (data === undefined) throw new Error(`The page named "${name}", which nobody has.`);
+    return data;
   }
 
   #told(message: Extract<PageMessage, { tell: string }>): void {
@@ -203,7 +236,7 @@ export class BrowserWindow implements ShellWindow {
   }
 
   async #deliver(context: number, message: HostMessage): Promise<void> {
-    let text = encodeBridge(message);
+    let text = encodeBridge(message, (data) => this.#longData.nameOf(data).name);
     const isLong = text.length > LONG_REPLY && text.length < TOO_LONG_FOR_A_FILE;
     if ("reply" in message && isLong) {
       text = encodeBridge({ id: message.id, address: this.#serveOnce(text) });

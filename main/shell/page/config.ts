@@ -1,3 +1,5 @@
+import type { DataPart } from "../../../bridge/long-data.ts";
+
 /** What the host tells the page's script. */
 export interface PageConfig {
   /** A name nobody can guess: the binding's, and with "r" behind it the receiver's. */
@@ -12,10 +14,17 @@ export type PageMessage =
   | { id: number; channel: string; args: unknown[] }
   | { tell: "focus" | "blur" }
   | { tell: "navigate"; url: string; newWindow: boolean }
-  | { tell: "accelerator"; accelerator: string };
+  | { tell: "accelerator"; accelerator: string }
+  | DataPart
+  /** The rest of letters that the page has only read the name of. */
+  | { wants: string; from: number }
+  | { forget: string };
 
 export type HostMessage =
   | { id: number; reply: unknown }
   /** The whole of a long message lies at this address, to be read once. */
   | { id: number; address: string }
-  | { event: unknown };
+  | { event: unknown }
+  | DataPart
+  /** Confirms it. */
+  | { forget: string };

@@ -6,6 +6,7 @@ import { IPC_CHANNELS, type Channel } from "../../../bridge/channels.ts";
 import { decodeBridge, encodeBridge } from "../../../bridge/codec.ts";
 import type { IpcEnvelope } from "../../../bridge/envelope.ts";
 import type { BackendEvent } from "../../../bridge/events.ts";
+import { LongData, partsOf, type DataPart } from "../../../bridge/long-data.ts";
 import type { HostMessage, PageConfig, PageMessage } from "./config.ts";
 
 declare const pageConfig: PageConfig;
@@ -22,8 +23,19 @@ const names = globalThis as unknown as Record<string, unknown>;
 const binding = names[key] as ((text: string) => void) | undefined;
 delete names[key];
 
+const longData = new LongData("page");
+/** About twenty large pictures. */
+const MOST_LETTERS = 100_000_000;
+
 if (binding && self === top && location.origin === origin) {
-  const post = (message: PageMessage) => binding(encodeBridge(message));
+  const post = (message: PageMessage) =>
+    binding(
+      encodeBridge(message, (data) => {
+        const { name, isNew } = longData.nameOf(data);
+        if (isNew) for (const part of partsOf(name, data)) post(part);
+        return name;
+      }),
+    );
   exposeBridge(post);
   reportFocus(post);
   keepLinksOut(post);
@@ -37,6 +49,8 @@ function exposeBridge(post: (message: PageMessage) => void): void {
   let deliver: (event: BackendEvent) => void = () => {};
 
   const accept = (message: WholeMessage) => {
+    if ("forget" in message) return longData.forget(message.forget);
+    for (const forget of longData.leaveOut(MOST_LETTERS)) post({ forget });
     if ("event" in message) {
       // What was answered before may hold no longer, and nobody may have been listening.
       asked.clear();
@@ -51,9 +65,11 @@ function exposeBridge(post: (message: PageMessage) => void): void {
 
   Object.defineProperty(globalThis, `${key}r`, {
     value(text: string) {
-      const message = decodeBridge(text) as HostMessage;
-      if (!arriving && !("address" in message)) return accept(message);
-      const whole = "address" in message ? readLong(message.id, message.address) : message;
+      const { message, missing } = read(text);
+      if ("data" in message) return waitingForPart.get(message.data)?.(message);
+      if (!arriving && !missing.length && !("address" in message)) return accept(message);
+      const whole =
+        "address" in message ? readLong(message.id, message.address) : withData(text, missing);
       const turn = Promise.all([whole, arriving])
         .then(([next]) => accept(next))
         .catch(reportError)
@@ -63,6 +79,41 @@ function exposeBridge(post: (message: PageMessage) => void): void {
       arriving = turn;
     },
   });
+
+  const onTheirWay = new Map<string, Promise<void>>();
+  const waitingForPart = new Map<string, (part: DataPart) => void>();
+  const fetchLetters = async (name: string) => {
+    let letters = "";
+    for (let isLast = false; !isLast;) {
+      const part = await new Promise<DataPart>((resolve) => {
+        waitingForPart.set(name, resolve);
+        post({ wants: name, from: letters.length });
+      });
+      letters += part.letters;
+      isLast = part.isLast;
+    }
+    longData.keep(name, letters);
+    onTheirWay.delete(name);
+  };
+  const want = (name: string) => {
+    const known = onTheirWay.get(name) ?? fetchLetters(name);
+    onTheirWay.set(name, known);
+    return known;
+  };
+  const withData = async (text: string, missing: string[]): Promise<WholeMessage> => {
+    await Promise.all(missing.map(want));
+    return read(text).message as WholeMessage;
+  };
+  const readLong = async (id: number, address: string): Promise<WholeMessage> => {
+    try {
+      const answer = await fetch(address);
+      if (!answer.ok) throw new Error(`status ${answer.status}`);
+      const text = await answer.text();
+      return await withData(text, read(text).missing);
+    } catch (error) {
+      return { id, reply: { ok: false, error: `The answer did not arrive: ${String(error)}` } };
+    }
+  };
 
   const request = (channel: Channel, args: unknown[]) =>
     new Promise<IpcEnvelope>((resolve) => {
@@ -98,16 +149,17 @@ function loadAhead(): void {
   document.addEventListener("readystatechange", load, { once: true });
 }
 
-type WholeMessage = Exclude<HostMessage, { address: string }>;
+type WholeMessage = Exclude<HostMessage, { address: string } | DataPart>;
 
-async function readLong(id: number, address: string): Promise<WholeMessage> {
-  try {
-    const answer = await fetch(address);
-    if (!answer.ok) throw new Error(`status ${answer.status}`);
-    return decodeBridge(await answer.text()) as WholeMessage;
-  } catch (error) {
-    return { id, reply: { ok: false, error: `The answer did not arrive: ${String(error)}` } };
-  }
+/** Without what is missing the message is not to be used. */
+function read(text: string): { message: HostMessage; missing: string[] } {
+  const missing = new Set<string>();
+  const message = decodeBridge(text, (name) => {
+    const data = longData.dataOf(name);
+    if (data === undefined) missing.add(name);
+    return data ?? "";
+  }) as HostMessage;
+  return { message, missing: [...missing] };
 }
 
 function reportFocus(post: (message: PageMessage) => void): void {

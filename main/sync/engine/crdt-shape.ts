@@ -4,6 +4,7 @@ import type * as Automerge from "@automerge/automerge";
 import { createHash } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
 import type { Document } from "../../../shared/documents.ts";
+import { piecesOf } from "../../../shared/long-addresses.ts";
 import { isRecord } from "../../../shared/json.ts";
 import type { DocSnapshot } from "./types.ts";
 
@@ -57,8 +58,15 @@ export function textOf(value: unknown): string {
 
 export function snapshotDigest(snapshot: DocSnapshot): string {
   const { space, type, title, body, data, tags, createdAt } = snapshot;
-  const text = JSON.stringify([space, type, title, body, data, tags, createdAt]);
-  return createHash("sha256").update(text).digest("base64");
+  const hash = createHash("sha256");
+  hash.update(`${JSON.stringify([space, type, title]).slice(0, -1)},"`);
+  // As one text it would be made of all the letters of its pictures, which need no escapes.
+  for (const [at, piece] of piecesOf(body).entries()) {
+    if (at % 2) hash.update(piece, "latin1");
+    else hash.update(JSON.stringify(piece).slice(1, -1));
+  }
+  hash.update(`",${JSON.stringify([data, tags, createdAt]).slice(1)}`);
+  return hash.digest("base64");
 }
 
 /**

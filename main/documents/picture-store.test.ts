@@ -1,0 +1,72 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { openDatabase, type SqlDriver, type SqlValue } from "../store/sqlite.ts";
+import { DocumentStore } from "./document-store.ts";
+
+const LETTERS = "iVBORw0K".repeat(10_000);
+const noteWith = (words: string, letters = LETTERS) =>
+  `é ${words}\n\n![](data:image/png;base64,${letters}) 😀 ![](data:image/png;base64,${letters}=)`;
+
+let database: SqlDriver;
+let store: DocumentStore;
+/** Letters that went into the database. */
+let written: number;
+
+beforeEach(() => {
+  written = 0;
+  const lengthOf = (value: SqlValue) => (typeof value === "string" ? value.length : 0);
+  database = openDatabase(":memory:");
+  const prepare: SqlDriver["prepare"] = (sql) => {
+    const statement = database.prepare(sql);
+    return {
+      run(...values) {
+        for (const value of values) written += lengthOf(value);
+        return statement.run(...values);
+      },
+      get: (...values) => statement.get(...values),
+      all: (...values) => statement.all(...values),
+      iterate: (...values) => statement.iterate(...values),
+    };
+  };
+  store = new DocumentStore(Object.create(database, { prepare: { value: prepare } }) as SqlDriver);
+});
+afterEach(() => database.close());
+
+const kept = () => database.prepare("SELECT id FROM pictures").all().length;
+
+test("a word typed beside pictures writes that word, and not the pictures again", () => {
+  const { id } = store.create({ type: "note", title: "Trip", body: noteWith("a") });
+  written = 0;
+  expect(store.update(id, { body: noteWith("a b") }).body).toBe(noteWith("a b"));
+  expect(store.update(id, { title: "Journey" }).body).toBe(noteWith("a b"));
+  expect(written).toBeLessThan(2000);
+  expect(new DocumentStore(database).get(id)?.body).toBe(noteWith("a b"));
+});
+
+test("a picture is kept for as long as a note has it", () => {
+  const { id } = store.create({ type: "note", title: "Trip", body: noteWith("a") });
+  const failing = () =>
+    store.transaction(() => {
+      store.update(id, { body: noteWith("a", `${LETTERS}new`) });
+      throw new Error("full");
+    });
+  expect(failing).toThrow("full");
+  // Known from before, and yet not in the file.
+  store.update(id, { body: noteWith("b", `${LETTERS}new`) });
+  expect(new DocumentStore(database).get(id)?.body).toBe(noteWith("b", `${LETTERS}new`));
+  expect(kept()).toBe(2);
+
+  store.delete(id);
+  const again = store.create({ id, type: "note", title: "Trip", body: noteWith("back") });
+  expect(new DocumentStore(database).get(id)).toEqual(again);
+  store.delete(id);
+  new DocumentStore(database);
+  expect(kept()).toBe(0);
+});
+
+test("notes of an earlier version keep their pictures, and so does what it writes later", () => {
+  const { id } = store.create({ type: "note", title: "Trip", body: noteWith("a") });
+  database.prepare("UPDATE documents SET body = ?").run(noteWith("earlier"));
+  expect(store.get(id)?.body).toBe(noteWith("earlier"));
+  store.update(id, { body: noteWith("later") });
+  expect(store.get(id)?.body).toBe(noteWith("later"));
+});
