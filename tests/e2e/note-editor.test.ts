@@ -38,7 +38,7 @@ const press = (keys: string) => page.keyboard.press(keys);
 test("typed markdown, code and formulas become what they stand for, without a lost letter", async () => {
   await openNote("");
   await clickInto(".ProseMirror");
-  await type("# Trip\n- [x] pack\nleave\n\n");
+  await type("# Trip\n- [x] pack\n- leave\n\n");
   await type("```js let a = 1;\n\nlet b;");
   await press("Shift+Enter");
   await type("$$ x^2\nand $y$ too");
@@ -75,6 +75,23 @@ test("a table grows by a row while it is filled in with the tab key", async () =
   }
   await type("f");
   expect(await markdown()).toContain("| c | d |\n| e | f |\n");
+});
+
+test("the arrow keys lead out of a table, and its menu is within reach behind escape", async () => {
+  await openNote("| a | b |\n| - | - |\n| c | d |\n");
+  await clickInto("td");
+  await press("ArrowDown");
+  await type("below");
+  await press("ArrowUp");
+  await press("Escape");
+  await press("Tab");
+  await press("Tab");
+  await press("Enter");
+  await page.waitForTimeout(250);
+  await press("Control+Home");
+  await press("ArrowUp");
+  await type("above");
+  expect(await markdown()).toMatch(/^above\n\n\| \w \|\n\| - \|\n\| \w \|\n\nbelow\n$/);
 });
 
 test("the end of a note is below a table or a formula that closes it", async () => {

@@ -133,6 +133,7 @@ class LiveEditor {
   #reading: Reading;
   #nextStep: ReturnType<typeof setTimeout> | undefined;
   #pressedAt = -Infinity;
+  #wasEscape = false;
 
   constructor(host: HTMLElement, markdown: string, callbacks: Callbacks) {
     this.#callbacks = callbacks;
@@ -183,6 +184,7 @@ class LiveEditor {
       },
       handleClick: (_view, _pos, event) => this.#openLink(event),
       handleDOMEvents: {
+        keydown: (_view, event) => this.#letTabLeave(event),
         click: (_view, event) => this.#onPageClick(event),
         auxclick: (_view, event) => this.#onPageClick(event),
         mousedown: (_view, event) => this.#onPressBelow(event),
@@ -266,6 +268,13 @@ class LiveEditor {
     const { tr, doc } = this.view.state;
     tr.insert(doc.content.size, blocks).setMeta(EXTERNAL, true).setMeta("addToHistory", false);
     this.view.dispatch(tr);
+  }
+
+  /** In lists and tables Tab has work to do: behind Escape it goes on to what floats beside them. */
+  #letTabLeave({ key }: KeyboardEvent): boolean {
+    const leaves = key === "Tab" && this.#wasEscape;
+    if (key !== "Shift") this.#wasEscape = key === "Escape";
+    return leaves;
   }
 
   /** Letters typed on a selected equation go into it instead of taking its place. */

@@ -31,6 +31,7 @@ function buildInputRules(): InputRule[] {
     codeMarker,
     rule,
     taskMarker,
+    secondMarker,
     wrappingInputRule(/^\s*[-*]\s$/, nodes["bullet_list"]!),
     wrappingInputRule(
       /^(\d+)\.\s$/,
@@ -69,6 +70,14 @@ const taskMarker = new InputRule(/^\[([ xX])\]\s$/, (state, match, start, end) =
   const item = findAround(state.doc.resolve(start), "list_item");
   if (!item) return null;
   return state.tr.delete(start, end).setNodeAttribute(item.pos, "checked", match[1] !== " ");
+});
+
+/** Many type the sign of every item, which it has already. */
+const secondMarker = new InputRule(/^(?:[-*]|\d+\.)\s$/, (state, [typed], start, end) => {
+  const $start = state.doc.resolve(start);
+  const isInItem = $start.node(-1).type === nodes["list_item"] && $start.index(-1) === 0;
+  const list = nodes[/\d/.test(typed) ? "ordered_list" : "bullet_list"];
+  return isInItem && $start.node(-2).type === list ? state.tr.delete(start, end) : null;
 });
 
 const calloutMarker = new InputRule(/^>?\s?\[!(\w+)\]\s$/, (state, match, start, end) => {

@@ -14,6 +14,7 @@ import {
 } from "prosemirror-commands";
 import { GapCursor } from "prosemirror-gapcursor";
 import { redo, undo } from "prosemirror-history";
+import type { Node } from "prosemirror-model";
 import { liftListItem, sinkListItem } from "prosemirror-schema-list";
 import { TextSelection, Selection, type Command } from "prosemirror-state";
 import { addRowAfter, goToNextCell, isInTable } from "prosemirror-tables";
@@ -69,9 +70,9 @@ export function buildKeymap({ onSave }: KeyMapDeps): Record<string, Command> {
     Tab: chainCommands(goToNextCell(1), intoNewRow, sinkListItem(listItem), stayInItem),
     "Shift-Tab": chainCommands(goToNextCell(-1), liftListItem(listItem)),
     "Mod-End": toEnd,
-    ArrowUp: intoCode("up", -1),
+    ArrowUp: chainCommands(intoCode("up", -1), outOfTable("up", -1)),
     ArrowLeft: intoCode("left", -1),
-    ArrowDown: intoCode("down", 1),
+    ArrowDown: chainCommands(intoCode("down", 1), outOfTable("down", 1)),
     ArrowRight: intoCode("right", 1),
   };
 }
@@ -132,12 +133,32 @@ const leaveCalloutTitle: Command = (state, dispatch) => {
 
 /** The browser stops before a table, code or a formula at the end, or stays where it is. */
 const toEnd: Command = ({ doc, tr }, dispatch) => {
-  const { lastChild } = doc;
-  const isClosed = lastChild?.isAtom || lastChild?.type.name === "table";
-  const end = isClosed ? new GapCursor(doc.resolve(doc.content.size)) : Selection.atEnd(doc);
+  const end = isClosed(doc.lastChild)
+    ? new GapCursor(doc.resolve(doc.content.size))
+    : Selection.atEnd(doc);
   dispatch?.(tr.setSelection(end).scrollIntoView());
   return true;
 };
+
+/** Where nothing can be written beside a table, the arrow would stay in its last cell. */
+function outOfTable(direction: "up" | "down", side: 1 | -1): Command {
+  return ({ selection: { $head, empty }, doc, tr }, dispatch, view) => {
+    const table = findAround($head, "table");
+    const lastRow = side > 0 ? (table?.node.childCount ?? 0) - 1 : 0;
+    if (!table || !empty || $head.index(table.depth) !== lastRow) return false;
+    if (!view?.endOfTextblock(direction)) return false;
+    const edge = doc.resolve(side > 0 ? $head.after(table.depth) : table.pos);
+    const beyond = side > 0 ? edge.nodeAfter : edge.nodeBefore;
+    if (beyond && !isClosed(beyond)) return false;
+    dispatch?.(tr.setSelection(new GapCursor(edge)).scrollIntoView());
+    return true;
+  };
+}
+
+/** It holds no text of its own, or none that goes on behind it. */
+function isClosed(node: Node | null): boolean {
+  return !!node && (node.isAtom || node.type.name === "table");
+}
 
 /** The browser would step over code: its text is hidden until the caret is in it. */
 function intoCode(direction: "up" | "down" | "left" | "right", side: 1 | -1): Command {

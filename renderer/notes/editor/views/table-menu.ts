@@ -39,9 +39,9 @@ class TableMenuView implements PluginView {
       sign.dataset["sign"] = PLAIN_SIGNS[sign.textContent];
       button.append(sign, label.slice(1));
       button.title = title;
-      // On the press: a click would come after the editor has lost its selection.
-      button.addEventListener("mousedown", (event) => {
-        event.preventDefault();
+      // The press must not take the editor's selection.
+      button.addEventListener("mousedown", (event) => event.preventDefault());
+      button.addEventListener("click", () => {
         command(view.state, view.dispatch);
         view.focus();
       });
