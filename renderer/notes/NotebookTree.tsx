@@ -316,7 +316,7 @@ export function NotebookTree(props: NotebookTreeProps) {
         className={dropTarget?.at === "root" ? "notebook-tree drop" : "notebook-tree"}
         role="tree"
         aria-label="Notebook folders and notes"
-        onKeyDown={moveFocus}
+        onKeyDown={(event) => moveFocus(event, lines)}
         onDragOver={(event) => dragOver(event, { at: "root" })}
         onDragLeave={dragLeave}
         onDragEnd={() => setDropTarget(null)}
@@ -389,7 +389,6 @@ function Row({ level, mark, ...rest }: RowProps) {
   );
 }
 
-/** The open note's row follows what is being typed. */
 /** The open note says so itself. */
 function NotStored({ open }: { open: NoteDraft | null }) {
   const drafts = useStore(notStored);
@@ -401,6 +400,7 @@ function NotStored({ open }: { open: NoteDraft | null }) {
   });
 }
 
+/** The open note's row follows what is being typed. */
 function DraftTitle({ draft }: { draft: NoteDraft }) {
   const { title, dirty } = useStore(draft.state);
   return (
@@ -506,13 +506,39 @@ function openMenu(event: MouseEvent): void {
   event.currentTarget.querySelector<HTMLElement>('[aria-haspopup][aria-expanded="false"]')?.click();
 }
 
-function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+function moveFocus(event: KeyboardEvent<HTMLElement>, lines: readonly TreeLine[]): void {
   const row = event.target as HTMLElement;
   if (row.role !== "treeitem") return;
-  if (event.key === "Enter" || event.key === " ") row.click();
-  else if (event.key === "ArrowDown" || event.key === "ArrowUp") {
-    const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="treeitem"]')];
-    rows[rows.indexOf(row) + (event.key === "ArrowDown" ? 1 : -1)]?.focus();
-  } else return;
+  if (event.key === "Enter" || event.key === " ") {
+    event.preventDefault();
+    return row.click();
+  }
+  const at = Number(row.closest<HTMLElement>("[data-index]")?.dataset["index"]);
+  const next = nextLine(event, lines, at);
+  if (next === undefined || !lines[next]) return;
   event.preventDefault();
+  const tree = event.currentTarget;
+  const focus = () => {
+    const found = tree.querySelector<HTMLElement>(`[data-index="${next}"] [role="treeitem"]`);
+    found?.focus();
+    return !!found;
+  };
+  if (focus()) return;
+  // Of a long notebook only what is in sight is drawn.
+  tree.scrollTop = next * ROW_HEIGHT;
+  requestAnimationFrame(focus);
+}
+
+function nextLine(event: KeyboardEvent, lines: readonly TreeLine[], at: number) {
+  const { key, ctrlKey, metaKey, altKey } = event;
+  if (ctrlKey || metaKey || altKey) return undefined;
+  if (key === "ArrowDown") return at + 1;
+  if (key === "ArrowUp") return at - 1;
+  if (key === "Home") return 0;
+  if (key === "End") return lines.length - 1;
+  if (key.length > 1) return undefined;
+  const begins = ({ kind, doc }: TreeLine) =>
+    kind !== "empty" && doc.title.toLowerCase().startsWith(key.toLowerCase());
+  const below = lines.findIndex((line, index) => index > at && begins(line));
+  return below < 0 ? lines.findIndex(begins) : below;
 }

@@ -20,7 +20,7 @@ export function RowsInSight<Row>(props: RowsInSightProps<Row>) {
   const { rows, keyOf, children, fewRows = 150 } = props;
   if (rows.length > fewRows) return <ManyRows {...props} />;
   return rows.map((row, index) => (
-    <div key={keyOf(row)} role="presentation">
+    <div key={keyOf(row)} data-index={index} role="presentation">
       {children(row, index)}
     </div>
   ));
