@@ -1,7 +1,7 @@
 // The three bodies of the calendar. A press on an entry opens it; a press on a day selects
 // that day for the next new event.
 
-import { useMemo, useRef, type CSSProperties, type MouseEvent } from "react";
+import { useMemo, useRef, type CSSProperties, type KeyboardEvent, type MouseEvent } from "react";
 import {
   addDaysKey,
   calendarMonth,
@@ -112,19 +112,38 @@ function SpanBar({ segment, color, baseTop, onOpen }: SpanBarProps) {
       }}
       onClick={opener(doc, onOpen)}
     >
-      {!multiDay && !isAllDay(doc) && <time>{shortTime(doc)}</time>}
+      {!multiDay && !isAllDay(doc) && <time>{shortTime(doc)} </time>}
       {doc.title}
       <DayAloud of={doc} />
     </button>
   );
 }
 
+const DAY_STEPS: Record<string, number> = {
+  ArrowLeft: -1,
+  ArrowRight: 1,
+  ArrowUp: -7,
+  ArrowDown: 7,
+};
+
+/** The days are one stop of the Tab key. */
+function moveAmongDays(event: KeyboardEvent): void {
+  const step = DAY_STEPS[event.key];
+  const days = [...event.currentTarget.querySelectorAll<HTMLElement>(".month-day > button")];
+  const at = days.indexOf(event.target as HTMLElement);
+  if (!step || at < 0) return;
+  event.preventDefault();
+  days[at + step]?.focus();
+}
+
 export function MonthGrid(props: CalendarBodyProps & { year: number; month: number }) {
   const { year, month, colorFor, selectedDay, onSelectDay, onOpen } = props;
   const rows = monthRows(props.entries, year, month);
   const today = localDateKey(useMinuteTick());
+  const days = rows.flatMap(({ columns }) => columns);
+  const stop = [selectedDay, today].find((day) => day && days.includes(day)) ?? days.find(Boolean);
   return (
-    <div className="month">
+    <div className="month" onKeyDown={moveAmongDays}>
       <div className="weekdays">
         {DAY_NAMES.map((name) => (
           <span key={name}>{name}</span>
@@ -143,6 +162,7 @@ export function MonthGrid(props: CalendarBodyProps & { year: number; month: numb
               >
                 <button
                   type="button"
+                  tabIndex={day === stop ? 0 : -1}
                   aria-label={spokenDay(day)}
                   aria-pressed={day === selectedDay}
                 >
