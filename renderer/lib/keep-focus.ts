@@ -30,10 +30,11 @@ export function keepFocus(): () => void {
     focused = target as Element;
     places = placesOf(focused);
   };
-  // A removed element loses the focus too. By the next task that is told from one that was left.
+  // A removed element loses the focus too, and one that is on its way out. By the next task that
+  // is told from one that was left.
   const onFocusOut = ({ target }: FocusEvent) => {
     setTimeout(() => {
-      if (focused === target) focused = null;
+      if (focused === target && !focused?.closest("[inert]")) focused = null;
     });
   };
   const observer = new MutationObserver(() => {
@@ -71,7 +72,9 @@ function stopNear(places: readonly Place[], gone: Element): HTMLElement | undefi
     for (const child of [...children.slice(at), ...children.slice(0, at).reverse()]) {
       const stops = [child, ...child.querySelectorAll(STOPS)].filter(isStop);
       const same = control && stops.find((stop) => stop.classList.contains(control));
-      if (same || stops[0]) return same || stops[0];
+      // A second press of Enter must not undo what the first has done.
+      const next = same ?? stops.find((stop) => !stop.matches(".danger"));
+      if (next) return next;
     }
   }
   return undefined;

@@ -40,10 +40,20 @@ export function Field({
   );
 }
 
+/** Without a last day the browser takes years of six digits: "2026" and one more key is no date. */
+export const LAST_DATE = "9999-12-31";
+
 export function TextField({ label, hint, error, ...input }: FieldProps & ComponentProps<"input">) {
   return (
     <Field label={label} hint={hint} error={error}>
-      {(control) => <input className="input" {...input} {...control} />}
+      {(control) => (
+        <input
+          className="input"
+          max={input.type === "date" ? LAST_DATE : undefined}
+          {...input}
+          {...control}
+        />
+      )}
     </Field>
   );
 }

@@ -24,6 +24,9 @@ interface SidePanelProps {
  */
 export function SidePanel({ label, onClosing, onClose, children }: SidePanelProps) {
   const [closing, setClosing] = useState(false);
+  // Read before what lies below is shut off.
+  const [before] = useState(() => document.activeElement);
+  const room = useRef<HTMLDivElement>(null);
   const panel = useRef<HTMLDivElement>(null);
   const onGone = useEffectEvent(onClose);
   const close = () => {
@@ -31,16 +34,27 @@ export function SidePanel({ label, onClosing, onClose, children }: SidePanelProp
     setClosing(true);
   };
 
+  // The scrim keeps the pointer from what lies below, and this the keyboard. As the panel goes,
+  // it ends before the focus returns there.
   useEffect(() => {
-    const before = document.activeElement;
+    if (closing) return;
+    const { current } = room;
+    const below = [...(current?.parentElement?.children ?? [])].filter((one) => one !== current);
+    for (const element of below) element.toggleAttribute("inert", true);
+    return () => {
+      for (const element of below) element.removeAttribute("inert");
+    };
+  }, [closing]);
+
+  useEffect(() => {
     const element = panel.current;
-    if (element && !element.contains(before)) {
+    if (element && !element.contains(document.activeElement)) {
       (element.querySelector<HTMLElement>("input, textarea, select") ?? element).focus();
     }
     return () => {
       if (before instanceof HTMLElement) before.focus();
     };
-  }, []);
+  }, [before]);
 
   useEffect(() => {
     if (!closing) return;
@@ -59,7 +73,12 @@ export function SidePanel({ label, onClosing, onClose, children }: SidePanelProp
   };
 
   return (
-    <div className="side-panel-room" data-closing={closing || undefined} onKeyDown={onKeyDown}>
+    <div
+      ref={room}
+      className="side-panel-room"
+      data-closing={closing || undefined}
+      onKeyDown={onKeyDown}
+    >
       <div className="side-panel-scrim" onClick={close} />
       <div ref={panel} className="side-panel" role="dialog" aria-label={label} tabIndex={-1}>
         {children(close)}

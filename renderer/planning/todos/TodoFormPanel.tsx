@@ -7,7 +7,7 @@ import { changeData } from "../../lib/document-changes.ts";
 import { draftOf, putDraft, useFormDraft } from "../../lib/form-drafts.ts";
 import { onLeaving } from "../../lib/leaving.ts";
 import { tagColor } from "../../lib/tags.ts";
-import { Field, TextField } from "../../parts/Field.tsx";
+import { Field, LAST_DATE, TextField } from "../../parts/Field.tsx";
 import { Segments } from "../../parts/Segments.tsx";
 import { Notice } from "../../parts/Notice.tsx";
 import { PRIO } from "./order.ts";
@@ -288,6 +288,7 @@ function RepeatFields({ freq, state, set }: RepeatFieldsProps) {
             type="date"
             aria-label="Last day"
             min={isDateOnly(state.dueDay) ? state.dueDay : localDateKey()}
+            max={LAST_DATE}
             value={state.until}
             onChange={(event) => set({ until: event.target.value })}
           />
