@@ -11,6 +11,8 @@ export interface Measured {
   ms: number;
   /** The most that `ms` should be, as a multiple of the floor. */
   aim: number;
+  /** What is measured, where it isn't time. */
+  unit?: string;
 }
 
 export async function timed(work: () => unknown): Promise<number> {

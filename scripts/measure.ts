@@ -16,18 +16,19 @@ process.env.DISPLAY = display.name;
 const files = readdirSync(FOLDER)
   .filter((file) => file.endsWith(".ts") && file !== "measure.ts")
   .filter((file) => !named.length || named.includes(file.replace(".ts", "")));
-const figure = (ms: number) => `${ms < 10 ? ms.toFixed(2) : ms.toFixed(0)} ms`.padStart(10);
+const figure = (size: number, unit = "ms") =>
+  `${size < 10 ? size.toFixed(2) : size.toFixed(0)} ${unit}`.padStart(10);
 
 console.log(`${"".padEnd(48)}${"measured".padStart(10)}${"floor".padStart(10)}   ratio    aim`);
 for (const file of files) {
   const { default: measure } = (await import(join(FOLDER, file))) as {
     default: () => Promise<Measured[]>;
   };
-  for (const { name, ms, floorMs, aim } of await measure()) {
+  for (const { name, ms, floorMs, aim, unit } of await measure()) {
     const ratio = ms / floorMs;
     const mark = ratio > aim ? "  over" : "";
     console.log(
-      `${name.padEnd(48)}${figure(ms)}${figure(floorMs)}  ${ratio.toFixed(2).padStart(6)} ${aim.toFixed(1).padStart(6)}${mark}`,
+      `${name.padEnd(48)}${figure(ms, unit)}${figure(floorMs, unit)}  ${ratio.toFixed(2).padStart(6)} ${aim.toFixed(1).padStart(6)}${mark}`,
     );
   }
 }
