@@ -14,6 +14,7 @@ import { isRecord } from "../../../shared/json.ts";
 import { alignItems } from "../../../shared/text-diff.ts";
 import { fromCrdtDoc } from "./crdt-reading.ts";
 import {
+  AS_READ,
   plain,
   sameContent,
   sameJson,
@@ -52,27 +53,28 @@ export function applySnapshot(state: CrdtDocument, snapshot: DocSnapshot): CrdtD
     const seen = fromCrdtDoc(state);
     if (!seen.deleted && sameContent(seen, snapshot)) return state;
   }
-  return asVersion(state, bringTo(state, snapshot, { isMerge }));
+  return bringTo(state, snapshot, { isMerge });
 }
 
 /**
  * Whoever edits a merged document saw its reading. Their version must be on record also when
  * it happens to be what plain merging had left there, where there is nothing to write.
  */
-function asVersion(before: CrdtDocument, after: CrdtDocument): CrdtDocument {
+function asVersion(before: CrdtDocument, after: CrdtDocument, options = AS_READ): CrdtDocument {
   const heads = headsOf(before);
   const isNew = heads.length < 2 || !sameStringArray(heads, headsOf(after));
-  return isNew ? after : Automerge.emptyChange(after);
+  return isNew ? after : Automerge.emptyChange(after, options);
 }
 
 /** One change that leaves the plain content equal to the snapshot. */
 export function bringTo(
   state: CrdtDocument,
   snapshot: DocSnapshot,
-  { isMerge = false, ...options }: { isMerge?: boolean; time?: number } = {},
+  { isMerge = false, ...time }: { isMerge?: boolean; time?: number } = {},
 ): CrdtDocument {
   const old = shapeOf(state);
-  return Automerge.change(state, options, (doc) => {
+  const options = { ...time, ...AS_READ };
+  const edited = Automerge.change(state, options, (doc) => {
     // Without its first change, or made by another writer, the document may have nothing there
     // that could be edited in place.
     if (!isRecord(doc.data)) doc.data = {};
@@ -103,10 +105,11 @@ export function bringTo(
       doc.updatedAt = snapshot.updatedAt;
     }
   });
+  return asVersion(state, edited, options);
 }
 
 export function markDeleted(state: CrdtDocument): CrdtDocument {
-  const deleted = Automerge.change(state, (doc) => {
+  const deleted = Automerge.change(state, AS_READ, (doc) => {
     doc.deleted = true;
   });
   return asVersion(state, deleted);
@@ -308,16 +311,9 @@ function* waitingChanges(saved: Uint8Array): Generator<Uint8Array> {
   }
 }
 
-/** Read from the bytes alone: the document begins with its writers, then come its heads. */
-export function countHeads(saved: Uint8Array): number {
-  if (saved[8] !== WHOLE_DOCUMENT) return 0;
-  const writers = numberAt(saved, numberAt(saved, 9).end);
-  let at = writers.end;
-  for (let writer = 0; writer < writers.value; writer++) {
-    const length = numberAt(saved, at);
-    at = length.end + length.value;
-  }
-  return numberAt(saved, at).value;
+/** Read from the bytes alone: the document begins with its writers. */
+export function countWriters(saved: Uint8Array): number {
+  return saved[8] === WHOLE_DOCUMENT ? numberAt(saved, numberAt(saved, 9).end).value : 0;
 }
 
 /** In groups of seven bits, the lowest first. */

@@ -13,6 +13,7 @@ import {
 } from "./crdt-document.ts";
 import { readerOf, type Backend } from "./crdt-reading.ts";
 import {
+  AS_READ,
   sameContent,
   sameStringArray,
   textOf,
@@ -122,6 +123,35 @@ export function mergeChanges(
     return result;
   } finally {
     if (!result.state) document.free();
+  }
+}
+
+/**
+ * What an earlier version left scrambled, since it could not read what this one wrote beside
+ * it, with the words put right. Undefined when there is nothing to put right.
+ */
+export function mended(
+  saved: Uint8Array,
+): { before: Heads; shape: CrdtDocShape; written: NewState } | undefined {
+  const state = Automerge.load<CrdtFields>(saved);
+  try {
+    const document = Automerge.getBackend(state);
+    const heads = document.getHeads();
+    /** What this version wrote, and all that builds on it. */
+    const after = new Set<string>();
+    const writtenPlainly = new Set<string>();
+    for (const { hash, deps, message } of document.getChangesMeta([])) {
+      if (message !== AS_READ.message && !deps.some((dep) => after.has(dep))) continue;
+      after.add(hash);
+      if (message !== AS_READ.message) writtenPlainly.add(hash);
+    }
+    if (writtenPlainly.size === 0) return undefined;
+    const shape = readerOf(document, writtenPlainly).read(heads);
+    if (shape.deleted || sameContent(shape, readerOf(document).read(heads))) return undefined;
+    const written = settled(state, shape);
+    return written && { before: heads, shape, written };
+  } finally {
+    release(state);
   }
 }
 

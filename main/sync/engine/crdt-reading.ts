@@ -46,7 +46,11 @@ export interface Reader {
   readPlainly: (heads: Heads) => CrdtDocShape;
 }
 
-export function readerOf(document: Backend): Reader {
+/**
+ * With `writtenPlainly`, those changes count as edits of what the library's own merge leaves:
+ * that is what their writers had on the screen.
+ */
+export function readerOf(document: Backend, writtenPlainly?: ReadonlySet<string>): Reader {
   const readings = new Map<string, CrdtDocShape>();
   const changeOf = changeFinder(document);
   const orderOf = (hash: string) => changeOf(hash).actor + hash;
@@ -61,9 +65,18 @@ export function readerOf(document: Backend): Reader {
     const key = [heads.length > 1 ? depth : "", ...heads.toSorted()].join();
     const known = readings.get(key);
     if (known) return known;
-    const shape = heads.length === 1 ? readPlainly(heads) : merge(heads, depth);
+    const shape = heads.length === 1 ? readVersion(heads[0]!) : merge(heads, depth);
     readings.set(key, shape);
     return shape;
+  };
+  const readVersion = (hash: string): CrdtDocShape => {
+    const version = readPlainly([hash]);
+    if (!writtenPlainly?.has(hash)) return version;
+    let { deps } = changeOf(hash);
+    while (deps.length === 1 && writtenPlainly.has(deps[0]!)) ({ deps } = changeOf(deps[0]!));
+    if (deps.length < 2) return version;
+    const base = readPlainly(deps);
+    return mergeVersions({ base, one: readAt(deps, 0), other: version, plainly: version });
   };
   const merge = (heads: Heads, depth: number): CrdtDocShape => {
     const [first, ...others] = heads.toSorted((a, b) => (orderOf(a) < orderOf(b) ? -1 : 1));

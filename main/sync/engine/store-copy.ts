@@ -11,10 +11,12 @@ import {
   onStoreChange,
 } from "./capture.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
-import { countHeads, loadCrdtDoc, release } from "./crdt-document.ts";
+import { countWriters, loadCrdtDoc, release } from "./crdt-document.ts";
+import { mended } from "./crdt-merge.ts";
 import { originOf } from "./crdt-past.ts";
 import { readSaved } from "./crdt-reading.ts";
 import { sameContent, snapshotDigest, toSnapshot, type CrdtDocShape } from "./crdt-shape.ts";
+import { route } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 
 export interface StoreWrite {
@@ -151,7 +153,8 @@ function settleDocument(engine: EngineContext, docId: string): CrdtDocShape | un
 
 /**
  * An earlier version of the application put documents with several newest versions into the
- * store as the library merges them. Those that nobody has edited since are read anew, once.
+ * store as the library merges them, and wrote on from there. They are read anew, once, but for
+ * those with an edit that was not taken up yet.
  */
 export async function readAnew(engine: EngineContext): Promise<void> {
   const { database, store, underWay } = engine;
@@ -164,12 +167,22 @@ export async function readAnew(engine: EngineContext): Promise<void> {
     }
     if (engine.isClosed) return;
     const saved = database.readState(docId);
-    if (!saved || countHeads(saved.state) < 2) continue;
+    if (!saved || countWriters(saved.state) < 2) continue;
     if (database.behind(docId) !== undefined || underWay.has(docId)) continue;
     const document = store.get(docId);
     const copy = document && toSnapshot(document);
     if (copy && database.readDigest(docId) !== snapshotDigest(copy)) continue;
 
+    const mend = mended(saved.state);
+    if (mend) {
+      database.transaction(() => {
+        database.saveState(docId, mend.written.saved, false);
+        database.setBehind(docId, copy ? mend.before : []);
+        route(engine, docId, mend.written);
+      });
+      writeToStore(engine, [{ docId, shape: mend.shape }]);
+      continue;
+    }
     const shape = readSaved(saved.state);
     if (copy ? !shape.deleted && sameContent(shape, copy) : shape.deleted) continue;
     database.saveState(docId, saved.state, shape.deleted);
