@@ -116,6 +116,8 @@ function createCalendarTargets(clock: () => number = Date.now): CalendarTargetsS
       const unsubscribe = store.subscribe(listener);
       listen();
       if (!reading && clock() - answeredAt >= FRESH_MS) void refresh();
+      // No server is asked for this, and another device may have connected one just now.
+      else readElsewhere(workspace).catch(() => {});
       return unsubscribe;
     },
     refresh: () => void refresh(),

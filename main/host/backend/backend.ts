@@ -105,7 +105,7 @@ export class DesktopBackend implements OpenBackend {
   }
 
   get warning(): string {
-    return this.#parts.warning;
+    return [this.#parts.warning, this.calendar.notice()].filter(Boolean).join(" ");
   }
 
   onEvent(listener: (event: BackendEvent) => void): () => void {

@@ -26,6 +26,7 @@ import {
   leaveCalendarSources,
   unconnectedCalendarSources,
 } from "../../calendar/calendar-sources.ts";
+import { EndedCalendars } from "../../calendar/ended-calendars.ts";
 import { findMirroredEvent } from "../../calendar/mirror-documents.ts";
 import {
   createRemoteEvent,
@@ -57,6 +58,7 @@ export class CalendarOperations implements CalendarFollower {
   readonly #options: CalendarOperationsOptions;
   readonly #mirror: CalendarMirror;
   readonly #refresher: CalendarRefresher;
+  readonly #ended: EndedCalendars;
 
   constructor(options: CalendarOperationsOptions) {
     const { store, host, settings, identity, now } = options;
@@ -66,6 +68,7 @@ export class CalendarOperations implements CalendarFollower {
       sync: () => this.#mirror.syncAllCalendars(),
       onChanged: () => this.#docsChanged(),
     });
+    this.#ended = new EndedCalendars(store, () => options.events.emit({ type: "account-changed" }));
     this.facade = new CalendarFacade({
       store,
       host,
@@ -84,11 +87,17 @@ export class CalendarOperations implements CalendarFollower {
   }
 
   close(): void {
+    this.#ended.stop();
     this.#refresher.stop();
     this.#mirror.close();
   }
 
   // ---- For the screens
+
+  /** What the user should know of the calendars; empty when there is nothing. */
+  notice(): string {
+    return this.#ended.notice();
+  }
 
   async targets(): Promise<CalendarTarget[]> {
     const answer = await writableCalendarTargets(this.#options.host, this.#mirror.sourceKeyOf);

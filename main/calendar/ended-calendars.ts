@@ -1,0 +1,43 @@
+// Calendars whose last connection has ended, on whichever device. Their events have gone from
+// here too, and an empty month alone wouldn't say why.
+
+import type { DocumentStore } from "../documents/document-store.ts";
+import { CALENDAR_SOURCE_TYPE } from "./calendar-sources.ts";
+
+export class EndedCalendars {
+  readonly #names = new Map<string, string>();
+  readonly #ended = new Set<string>();
+  readonly #unsubscribe: () => void;
+
+  constructor(store: Pick<DocumentStore, "get" | "list" | "onChange">, onEnded: () => void) {
+    for (const { id, title } of store.list({ type: CALENDAR_SOURCE_TYPE })) {
+      this.#names.set(id, title);
+    }
+    this.#unsubscribe = store.onChange(({ id, docType, kind }) => {
+      if (docType !== CALENDAR_SOURCE_TYPE) return;
+      const title = store.get(id)?.title;
+      if (title !== undefined) this.#names.set(id, title);
+      if (kind === "delete") this.#ended.add(id);
+      else if (!this.#ended.delete(id)) return;
+      onEnded();
+    });
+  }
+
+  /** What the user should know; empty when there is nothing. */
+  notice(): string {
+    const isThere = (name: string) =>
+      [...this.#names].some(([id, other]) => other === name && !this.#ended.has(id));
+    const names = new Set([...this.#ended].flatMap((id) => this.#names.get(id) ?? []));
+    return [...names]
+      .filter((name) => !isThere(name))
+      .map(
+        (name) =>
+          `“${name}” is not connected on any device any more, so its events have left the calendar. To see them again, connect it under Connections.`,
+      )
+      .join(" ");
+  }
+
+  stop(): void {
+    this.#unsubscribe();
+  }
+}
