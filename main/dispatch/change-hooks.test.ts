@@ -37,7 +37,7 @@ test("hooks hear of the types they ask for, and of deletions only when they ask 
   store.create({ type: "job", title: "Job" });
   store.delete(id);
   await settle();
-  stop();
+  await stop();
   store.create({ type: "todo", title: "Later" });
 
   const milk = { id, kind: "create", type: "todo", title: "Milk" };
@@ -47,6 +47,16 @@ test("hooks hear of the types they ask for, and of deletions only when they ask 
     ["all", expect.objectContaining({ type: "note" })],
     ["all", { id, kind: "delete" }],
   ]);
+});
+
+test("what was changed just before the end is still told", async () => {
+  const { store, told, stop } = dispatching([all]);
+  store.create({ type: "note", title: "One" });
+  store.create({ type: "note", title: "Two" });
+  await stop();
+  store.create({ type: "note", title: "Later" });
+  await settle();
+  expect(told.map(([, { title }]) => title)).toEqual(["One", "Two"]);
 });
 
 test("what a hook writes starts no hook, and one that fails does not stop the next", async () => {

@@ -5,7 +5,7 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import type { DocumentChange, SyncableStore } from "../../shared/documents.ts";
 import { JOB_TYPE } from "../../shared/jobs.ts";
-import { SerialQueue } from "../lib/async.ts";
+import { SerialQueue, settledWithin } from "../lib/async.ts";
 import { errorText } from "../lib/errors.ts";
 import { logFailure } from "./effects.ts";
 
@@ -36,8 +36,11 @@ export interface ChangeHookDeps {
 /** Set in all that a hook does, and in what follows from it later. */
 const insideHook = new AsyncLocalStorage<true>();
 
-/** Returns the way to stop it. */
-export function startChangeHookDispatcher(deps: ChangeHookDeps): () => void {
+/** No other time or computer would tell what was changed just before the end. */
+const LAST_HOOKS_LIMIT_MS = 2_000;
+
+/** Returns the way to stop it, which first tells of what has changed until then. */
+export function startChangeHookDispatcher(deps: ChangeHookDeps): () => Promise<void> {
   const waiting = new SerialQueue();
 
   const runAll = async (targets: ChangeHook[], params: ChangeHookParams) => {
@@ -69,8 +72,9 @@ export function startChangeHookDispatcher(deps: ChangeHookDeps): () => void {
       .run(() => (isStopped ? undefined : runAll(targets, params)))
       .catch((error: unknown) => logFailure("change hooks", error));
   });
-  return () => {
-    isStopped = true;
+  return async () => {
     unsubscribe();
+    await settledWithin(waiting.idle(), LAST_HOOKS_LIMIT_MS);
+    isStopped = true;
   };
 }

@@ -259,8 +259,8 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   await nextTurn();
   extensions.start(toolSet);
 
-  const stops: (() => void)[] = [];
-  closing.first("background", () => stops.forEach((stop) => stop()));
+  const stops: (() => unknown)[] = [];
+  closing.first("background", () => Promise.all(stops.map((stop) => stop())));
   startBackground(
     { documents: store, registry, settings, chat, events, account, fireEffects, extensions },
     (stop) => stops.push(stop),

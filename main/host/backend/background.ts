@@ -34,7 +34,10 @@ export interface BackgroundSetup {
 }
 
 /** Hands over the way to stop each part as soon as it runs, so a later failure leaves none behind. */
-export function startBackground(setup: BackgroundSetup, started: (stop: () => void) => void): void {
+export function startBackground(
+  setup: BackgroundSetup,
+  started: (stop: () => unknown) => void,
+): void {
   const { documents, settings, chat, events, account, fireEffects, extensions } = setup;
   const docsChanged = () => events.emit({ type: "docs-changed" });
 
