@@ -116,6 +116,7 @@ export interface CopyResult {
 export interface RelayRequest {
   id: string;
   requesterDeviceId: string;
+  requesterName?: string;
   createdAt: string;
   expiresAt: string;
   workspaceName?: string;

@@ -95,7 +95,11 @@ export class RelayCopies {
     const requests = await this.#openRequests();
     return requests
       .filter(({ id, targetDeviceId }) => !targetDeviceId && (this.#knownBefore?.has(id) ?? true))
-      .map((request) => ({ ...request, workspaceName: this.#nameOf(request.workspaceId) }));
+      .map((request) => ({
+        ...request,
+        requesterName: this.#account.devices.nameOf(request.requesterDeviceId),
+        workspaceName: this.#nameOf(request.workspaceId),
+      }));
   }
 
   /** Every request of another device that this one has the data for. */

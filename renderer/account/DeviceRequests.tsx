@@ -139,8 +139,8 @@ export function DeviceRequestsPanel() {
   );
 }
 
-function requesterLabel({ requesterDeviceId }: RelayRequest): string {
-  return `Device ${requesterDeviceId.slice(0, 8)}`;
+function requesterLabel({ requesterDeviceId, requesterName }: RelayRequest): string {
+  return requesterName ? `“${requesterName}”` : `Device ${requesterDeviceId.slice(0, 8)}`;
 }
 
 function wantedLabel({ workspaceName = "this workspace" }: RelayRequest): string {

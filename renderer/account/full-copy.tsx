@@ -114,7 +114,8 @@ function SyncBootstrapActions() {
       {waiting ? (
         <p role="status">
           Waiting for another device to respond… (request {waiting.id.slice(0, 8)}, expires{" "}
-          {timeOfDay(Date.parse(waiting.expiresAt))})
+          {timeOfDay(Date.parse(waiting.expiresAt))}) Open Velmora on one of your other devices and
+          press “Send my data”.
         </p>
       ) : (
         <div className="account-buttons">
