@@ -413,7 +413,7 @@ test("a window whose workspace was deleted elsewhere goes on in one that needs n
 const deletions = [
   { name: "follows", left: ["Next"], news: "“Novel” was deleted on another of your devices." },
   { name: "is refused by new words", newWords: true, left: ["Novel", "Next"], news: "It stays" },
-  { name: "leaves the last one", alone: true, left: ["Novel"], news: undefined },
+  { name: "leaves the last one", alone: true, left: ["Novel"], news: "the only one" },
 ];
 for (const { name, left, news, newWords = false, alone = false } of deletions) {
   test(`a deletion on another device ${name}, and what happened is told`, async () => {

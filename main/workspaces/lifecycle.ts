@@ -419,11 +419,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
           await this.#queue.run(() => this.#followDeletion(account, meta));
           continue;
         }
-        registry.tell(
-          `“${meta.name}” was deleted on another of your devices. It stays, for something new was written in it here.`,
-        );
-        registry.keep(meta.id);
-        this.#options.emit({ type: "account-changed" });
+        this.#keep(registry, meta, "something new was written in it here");
       } catch (error) {
         // The next thing that the account says makes us look again.
         console.error(`[account] deleted workspace ${meta.id}: ${errorText(error)}`);
@@ -445,10 +441,12 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       .entries()
       .filter(({ removedElsewhere, shared }) => !removedElsewhere && shared?.status !== "pending");
     // Each of two devices may have deleted the one that the other is in.
-    if (!others[0]) return registry.keep(id);
+    if (!others[0]) return this.#keep(registry, meta, "it is the only one on this computer");
     if (registry.getActiveId() === id) {
       // Something may have been written while we asked.
-      if (await this.#hasNewWords(account, meta)) return registry.keep(id);
+      if (await this.#hasNewWords(account, meta)) {
+        return this.#keep(registry, meta, "something new was written in it here");
+      }
       // A lock screen only where nothing else is open to the user.
       await this.#leaveFor(others.find((other) => this.#findOpening(other)) ?? others[0]);
     }
@@ -456,6 +454,12 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     registry.tell(`“${name}” was deleted on another of your devices.`);
     registry.letGo(id);
     this.#deleteFiles(registry, id);
+    this.#options.emit({ type: "account-changed" });
+  }
+
+  #keep(registry: WorkspaceManager, { id, name }: WorkspaceMeta, why: string): void {
+    registry.tell(`“${name}” was deleted on another of your devices. It stays, for ${why}.`);
+    registry.keep(id);
     this.#options.emit({ type: "account-changed" });
   }
 

@@ -339,10 +339,7 @@ export class WorkspaceManager {
         ...(!hasFiles && { pendingSetup: true }),
       });
       if (registry.removed?.includes(workspace.id)) {
-        addNews(
-          registry,
-          `“${workspace.name}” is back: another of your devices had written in it.`,
-        );
+        addNews(registry, `“${workspace.name}” is back: another of your devices still needed it.`);
       }
       forgetRemoval(registry, workspace.id);
     }

@@ -1,5 +1,6 @@
 // Three computers of one person make, fill, rename, lock, unlock and delete whole workspaces,
-// without a line, between kills, and one after a long absence. Set LIVES to try more seeds.
+// without a line, between kills, and one after a long absence. Every computer must say what became
+// of a workspace because of another. Set LIVES to try more seeds.
 
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -135,6 +136,19 @@ async function live(computers: Computer[], random: () => number, deeds: string[]
   /** What was said about folders that could not be deleted. */
   const refusals: string[] = [];
   let made = 0;
+  /** By workspace: what it was ever called. */
+  const called = new Map<string, Set<string>>();
+  /** What each computer had, and deleted itself. */
+  const had = new Map(computers.map((computer) => [computer, new Set<string>()]));
+  const deletedBy = new Map(computers.map((computer) => [computer, new Set<string>()]));
+  const look = async () => {
+    for (const computer of computers) {
+      for (const { id, name } of await computer.page.workspacesList()) {
+        called.set(id, (called.get(id) ?? new Set()).add(name));
+        had.get(computer)!.add(id);
+      }
+    }
+  };
 
   const open = async ({ page }: Computer, id: string): Promise<boolean> => {
     const { status } = await page.workspaceSwitch(id);
@@ -232,6 +246,7 @@ async function live(computers: Computer[], random: () => number, deeds: string[]
       const seen = await computer.titles();
       if (!(await open(computer, activeId))) return "locked out of the other";
       await computer.page.workspaceDelete(target.id);
+      deletedBy.get(computer)!.add(target.id);
       for (const word of seen) deleted.add(word);
       return `${target.id} with ${seen.join()}`;
     },
@@ -263,6 +278,7 @@ async function live(computers: Computer[], random: () => number, deeds: string[]
       (error: Error) => `refused: ${error.message}`,
     );
     deeds.push(`${step} ${computer.name} ${name} ${outcome}`);
+    await look();
   }
 
   for (const computer of computers) {
@@ -285,6 +301,22 @@ async function live(computers: Computer[], random: () => number, deeds: string[]
       encrypted,
     }));
   });
+  for (const computer of computers) {
+    const isListed = (id: string) => found.some((workspace) => workspace.id === id);
+    const isTold = async (id: string, what: string) => {
+      const { news = [] } = await computer.page.workspaceState();
+      return news.some((text) => {
+        return text.includes(what) && [...called.get(id)!].some((name) => text.includes(name));
+      });
+    };
+    for (const id of had.get(computer)!) {
+      const isOwnDeed = deletedBy.get(computer)!.has(id);
+      if (isOwnDeed === isListed(id)) {
+        const what = isOwnDeed ? "is back" : "was deleted on another";
+        expect(await isTold(id, what), `${computer.name} says that ${id} ${what}`).toBe(true);
+      }
+    }
+  }
 
   const everywhere = new Set<string>();
   for (const { id, encrypted } of found) {
