@@ -122,6 +122,12 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
   const step = (by: -1 | 1) =>
     setCursor(mode === "week" ? addDaysKey(cursor, 7 * by) : monthDayKey(year, month - 1 + by, 1));
 
+  const show = (next: Mode) => {
+    // From a month to the week of the day that was chosen in it.
+    if (mode === "month" && selectedDay?.startsWith(cursor.slice(0, 7))) setCursor(selectedDay);
+    setMode(next);
+  };
+
   const body = {
     entries,
     colorFor,
@@ -143,7 +149,7 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
       <div className="planning-main">
         <header className="planning-bar" onClick={(event) => event.stopPropagation()}>
           <ScreenTitle id="events">Calendar</ScreenTitle>
-          <Segments label="View" value={mode} options={MODES} onChange={setMode} />
+          <Segments label="View" value={mode} options={MODES} onChange={show} />
           <div className="calendar-title">
             {mode !== "agenda" && (
               <IconButton label="Previous" onClick={() => step(-1)}>

@@ -45,6 +45,17 @@ test("an event in the hour that the clocks skip keeps its length", () => {
   ]);
 });
 
+test("a new title moves no event in the hour that comes twice", () => {
+  inTimeZone("Europe/Berlin", () => {
+    // From 2:45 to 2:15, half an hour later.
+    const data = { start: "2027-10-31T00:45:00.000Z", end: "2027-10-31T01:15:00.000Z" };
+    const opened = eventFormInit(aDocument({ type: "event", id: "a", title: "Tea", data }), "", "");
+    expect(eventPayload(opened, "series")).toMatchObject(data);
+    const later = eventFormTimes(withEndTime(opened, "04:00"));
+    expect(later).toEqual({ start: data.start, end: "2027-10-31T03:00:00.000Z" });
+  });
+});
+
 test("an event until midnight is one whole day, and comes back as it was", () => {
   const night = form({ startTime: "22:00", endDay: "2026-03-03", endTime: "00:00" });
   const whole = withAllDay(night, true);

@@ -40,6 +40,11 @@ export interface EventFormState extends EventTimes {
   /** What was typed by hand stays when the start moves, as long as it lies behind it. */
   isEndDayTyped: boolean;
   isEndTimeTyped: boolean;
+  /**
+   * Of the event that is edited: its clock times still mean these, in the hour that comes
+   * twice when the clocks are set back too.
+   */
+  stored?: { start: string; end: string };
   /** Switching to all-day took a day off an end at midnight; switching back returns it. */
   endedAtMidnight: boolean;
   location: string;
@@ -114,7 +119,7 @@ export function eventFormInit(
   const [startDay, startTime] = clockOf(startMs);
   const endMs = timeMs(end);
   const [endDay, endTime] = endMs ? clockOf(endMs) : [startDay, ""];
-  return { ...texts, startDay, startTime, endDay, endTime };
+  return { ...texts, startDay, startTime, endDay, endTime, stored: { start, end } };
 }
 
 export function withAllDay(state: EventFormState, allDay: boolean): EventFormState {
@@ -177,11 +182,15 @@ export function eventFormTimes(
   if (!startDay || (!allDay && !startTime)) return undefined;
   if (allDay) return { start: startDay, end: addDaysKey(endDay || startDay, 1) };
   const typed = `${startDay}T${startTime}`;
-  const start = toStoredTime(typed) ?? typed;
+  const start = ifShownAs(state.stored?.start, typed) ?? toStoredTime(typed) ?? typed;
   if (!endTime) return { start };
   const typedEnd = `${endDay || startDay}T${endTime}`;
-  return { start, end: endAsEntered(typed, typedEnd) ?? typedEnd };
+  const end = ifShownAs(state.stored?.end, typedEnd) ?? endAsEntered(typed, typedEnd) ?? typedEnd;
+  return { start, end };
 }
+
+const ifShownAs = (stored: string | undefined, typed: string) =>
+  stored && clockOf(timeMs(stored)).join("T") === typed ? stored : undefined;
 
 /** What to write; a text when something typed has to be put right, nothing while it is unfinished. */
 export function eventPayload(
