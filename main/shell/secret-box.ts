@@ -14,6 +14,7 @@ export interface KeychainEntry {
   write(secret: string): void;
 }
 
+const SERVICE = "Velmora";
 const VERSION = 1;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
@@ -121,12 +122,18 @@ export function systemSecretBox(profile: string): SecretBox {
         ? "credential-manager"
         : "secret-service";
   const entryOf = (name: string): KeychainEntry => {
-    const { Entry } = createRequire(import.meta.url)(
+    const { Entry, findCredentials } = createRequire(import.meta.url)(
       "@napi-rs/keyring",
     ) as typeof import("@napi-rs/keyring");
-    const entry = new Entry("Velmora", name);
+    const entry = new Entry(SERVICE, name);
     return {
-      read: () => entry.getPassword(),
+      read() {
+        const secret = entry.getPassword();
+        // That is null for a locked keychain, too. The search fails there; a new key would take the
+        // old one's place as soon as the user unlocks.
+        if (secret === null && backend === "secret-service") findCredentials(SERVICE);
+        return secret;
+      },
       write: (secret) => entry.setPassword(secret),
     };
   };
