@@ -72,7 +72,7 @@ export function AuthGate({ account, children }: AuthGateProps) {
           ask={ask}
           hasExpired={status?.sessionEnded === true}
           email={status?.email ?? null}
-          keyClosed={status?.keyClosed === true}
+          lostKey={status?.keyClosed ? (status.encryptsAtRest ? "reset" : "locked") : null}
           link={gate.link}
           pairing={status?.pairing}
           busy={busy}

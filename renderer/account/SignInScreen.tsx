@@ -17,7 +17,7 @@ interface SignInScreenProps {
   knownEmail: string | null;
   /** Whether this computer can seal what it keeps. */
   encryptsAtRest: boolean;
-  /** The account's key lies here, in a keychain that does not open. */
+  /** The account's key lies here and does not open: the keychain is locked, or was reset. */
   keyClosed: boolean;
   busy: boolean;
   failure: SignInFailure | null;
@@ -35,16 +35,16 @@ export function SignInScreen(props: SignInScreenProps) {
       <AuthSign>
         <BrandMark />
       </AuthSign>
-      {keyClosed ? (
+      {keyClosed && !encryptsAtRest ? (
         <>
           <AuthTitle>Your keychain is locked</AuthTitle>
           <AuthText>
-            This computer keeps its passwords there, and what Velmora needs to open your data. Your
-            data is still here. Unlock the keychain, then start Velmora again. Sign in below only if
-            the keychain was reset.
+            The keychain is where this computer keeps passwords, and the key to your data is in it,
+            too. Your data is still here. Unlock the keychain, then start Velmora again. Sign in
+            below only if you can’t unlock it.
           </AuthText>
         </>
-      ) : knownEmail ? (
+      ) : keyClosed || knownEmail ? (
         <>
           <AuthTitle>Welcome back</AuthTitle>
           <AuthText>Your data is still here. Sign in to open it.</AuthText>

@@ -23,8 +23,8 @@ interface VaultScreenProps {
   hasExpired: boolean;
   /** Whose account it is; not known at once after joining by a link. */
   email: string | null;
-  /** The key may lie here, in a keychain that does not open. */
-  keyClosed: boolean;
+  /** The key may lie here and not open: the keychain is locked, or opens and was reset. */
+  lostKey: "locked" | "reset" | null;
   link: DeviceLink;
   pairing: PairingProgress | undefined;
   busy: boolean;
@@ -94,7 +94,7 @@ export function VaultScreen(props: VaultScreenProps) {
 
 function AddThisDevice(props: VaultScreenProps) {
   const { ask, link, pairing, busy, failure, onRestored, onStartFresh } = props;
-  const { email, keyClosed, onSignInAgain } = props;
+  const { email, lostKey, onSignInAgain } = props;
   const joining = isJoining(useStore(link));
   const [usesLink, setUsesLink] = useState(joining);
   if (usesLink) {
@@ -131,10 +131,15 @@ function AddThisDevice(props: VaultScreenProps) {
           You are signed in as <b>{email}</b>.
         </AuthText>
       )}
-      {keyClosed && (
+      {lostKey === "locked" && (
         <AuthText>
           Your key may be on this computer, in a keychain that is locked. Unlock the keychain and
           start Velmora again, before you do anything else here.
+        </AuthText>
+      )}
+      {lostKey === "reset" && (
+        <AuthText>
+          Your notes are still on this computer, but its keychain was reset, and your key was in it.
         </AuthText>
       )}
       <AuthText>
@@ -147,7 +152,7 @@ function AddThisDevice(props: VaultScreenProps) {
       <AuthError failure={failure} />
       <AuthButton title="Use a setup link instead" kind="ghost" onClick={() => setUsesLink(true)} />
       <AuthButton title="Sign out" kind="ghost" disabled={busy} onClick={onSignInAgain} />
-      <StartFresh busy={busy} onStartFresh={onStartFresh} />
+      <StartFresh busy={busy} hasNotes={lostKey !== null} onStartFresh={onStartFresh} />
     </AuthScreen>
   );
 }
@@ -188,7 +193,11 @@ function KeyRequest({ ask, hasExpired, busy, onAsk, onSignInAgain }: VaultScreen
   }
 }
 
-function StartFresh({ busy, onStartFresh }: Pick<VaultScreenProps, "busy" | "onStartFresh">) {
+interface StartFreshProps extends Pick<VaultScreenProps, "busy" | "onStartFresh"> {
+  hasNotes: boolean;
+}
+
+function StartFresh({ busy, hasNotes, onStartFresh }: StartFreshProps) {
   const [isAsking, setIsAsking] = useState(false);
   if (!isAsking) {
     return (
@@ -206,8 +215,11 @@ function StartFresh({ busy, onStartFresh }: Pick<VaultScreenProps, "busy" | "onS
         everything that is shared.
       </AuthText>
       <AuthText>
-        If you start fresh, your account begins empty here. All sharing between you and other people
-        ends, on all your devices. To share again, you need new invites.
+        {hasNotes
+          ? "If you start fresh, you keep only what is on this computer."
+          : "If you start fresh, your account begins empty here."}{" "}
+        All sharing between you and other people ends, on all your devices. To share again, you need
+        new invites.
       </AuthText>
       <div className="auth-row">
         <AuthButton
