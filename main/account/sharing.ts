@@ -10,7 +10,7 @@ import type { AccountContext } from "./context.ts";
 
 /** Items of the open workspace. */
 export function sharingOf(account: AccountContext): SharingManager {
-  const { binding, engines, transport } = account;
+  const { binding, engines, session, transport } = account;
   const running = engines.open;
   if (!binding || !running || !transport) {
     throw new Error("sign in and unlock your vault to share");
@@ -21,6 +21,7 @@ export function sharingOf(account: AccountContext): SharingManager {
     engine: running.engine,
     transport,
     workspaceId,
+    ownEmail: session?.email,
     isWorkspaceShared: () => isWorkspaceShared(account.registry()?.get(workspaceId) ?? {}),
     queue: account.sharingQueue,
   });

@@ -38,6 +38,8 @@ export interface SharingManagerOptions {
   engine: Engine;
   transport: SyncTransport;
   workspaceId: string;
+  /** The address that others invite this account by, as far as it is known. */
+  ownEmail?: string | null;
   /** Whether the workspace as a whole has other people in it. */
   isWorkspaceShared: () => boolean;
   /** One for all managers of a workspace: two changes of one share must not cross. */
@@ -120,11 +122,14 @@ export class SharingManager {
     });
   }
 
-  addPerson(collectionId: string, person: SharePersonInput): Promise<ShareView> {
-    return this.#alone(async () => {
-      this.#refuseWhereAllIsShared();
-      return this.#invite(this.#requireShare(collectionId), [person]);
-    });
+  /** Under an earlier key of this account the collection is lost; the item then gets a new one. */
+  async addPerson(collectionId: string, person: SharePersonInput): Promise<ShareView> {
+    this.#refuseWhereAllIsShared();
+    const { kind, docId } = this.#requireShare(collectionId);
+    if (kind === "folder") return this.shareFolder(docId, [person]);
+    if (kind === "list") return this.shareList(docId, [person]);
+    const { data, space } = this.#options.store.get(docId)!;
+    return this.shareTag(data.tag as string, [person], space);
   }
 
   changeRole(collectionId: string, email: string, role: ShareRole): Promise<ShareView> {
@@ -311,7 +316,7 @@ export class SharingManager {
   receivedShares(): ReceivedShare[] {
     const { engine, store } = this.#options;
     const named = this.listShares();
-    return this.sharedWithMe().map(({ collectionId, role }) => {
+    return this.sharedWithMe().flatMap(({ collectionId, role }) => {
       const share = named.find((candidate) => candidate.collectionId === collectionId);
       if (share) {
         const title = store.get(share.docId)?.title ?? "";
@@ -324,7 +329,10 @@ export class SharingManager {
           (common, own) => common?.intersection(own) ?? own,
           undefined,
         );
-      return { collectionId, role, kind: "tag", title: [...(tags ?? [])].join(", ") };
+      const title = [...(tags ?? [])].join(", ");
+      // Its owner shares the same things anew, and the next look at the grants forgets this one.
+      const isReplaced = !title && engine.memo(`ended:${collectionId}`) !== undefined;
+      return isReplaced ? [] : { collectionId, role, kind: "tag", title };
     });
   }
 
@@ -517,11 +525,18 @@ export class SharingManager {
       if (error instanceof SyncApiError && error.status === 404) return undefined;
       throw error;
     });
-    if (!grants) return;
+    if (!grants && !this.#isOfErasedAccount(share)) return;
     for (const { inviteId } of inside) {
-      const isIn = grants.some((one) => one.inviteId === inviteId && one.status === "active");
+      const isIn = grants?.some((one) => one.inviteId === inviteId && one.status === "active");
       if (!isIn) this.#edit(share, inviteId, { status: "revoked" });
     }
+  }
+
+  /** Otherwise it is somebody else's, who has a say in it. */
+  #isOfErasedAccount({ docId, people }: ShareView): boolean {
+    const { engine, ownEmail, isWorkspaceShared } = this.#options;
+    const isGuest = !ownEmail || people.some(({ email }) => email === normalizeEmail(ownEmail));
+    return !isGuest && !engine.isReceived(docId) && !isWorkspaceShared();
   }
 
   // Grants

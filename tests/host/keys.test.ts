@@ -99,7 +99,10 @@ const kinds: Kind[] = [
         const data = { parentId: garden.id };
         await page.docsCreate({ type: "note", title: "Beds", body: "", data });
       }
-      await page.shareFolder(garden.id, [{ email, role: "editor" }]);
+      const person = { email, role: "editor" } as const;
+      const [known] = await page.sharesList();
+      if (known) await page.shareAddPerson(known.collectionId, person);
+      else await page.shareFolder(garden.id, [person]);
     },
     async join({ device: { page } }) {
       const invite = await waiting(() => page.sharesIncoming());

@@ -1,8 +1,12 @@
 // Sharing that ends, or never began, while one of somebody's computers does not look.
 
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
+import { HostProcess } from "../stand-ins/host-processes.ts";
 
 const server = await startTestServer();
 // The host reads its address while it loads.
@@ -188,4 +192,35 @@ test("a fresh start elsewhere is told on a computer that had its key from anothe
     return (await desktop.page.workspacesList()).filter(({ ended }) => ended);
   });
   expect(ended).toMatchObject({ role: "owner", emails: [ben.email], isNews: true });
+});
+
+test("whoever signs in anew after their account was erased shares a folder with nobody", async () => {
+  const ben = await person("ben");
+  const email = "erased@home.example";
+  const profile = mkdtempSync(join(tmpdir(), "erased-"));
+  const host = await HostProcess.start({ profile, email, environment: server.settings });
+  const { page } = host;
+  const signIn = async () => {
+    await page.accountSignInWithGoogle({ deviceName: "desk" });
+    await page.accountSetupVault();
+    await eventually(async () => expect((await page.workspaceState()).activeId).toBe("default"));
+  };
+  const status = async () => {
+    await page.sharesReconcile();
+    return (await page.sharesList())[0]!.people[0]!.status;
+  };
+  await signIn();
+  const { id } = await page.docsCreate({ type: "folder", title: "Recipes" });
+  await page.shareFolder(id, [{ email: ben.email, role: "editor" }]);
+  const invite = await first(() => ben.laptop.page.sharesIncoming());
+  await ben.laptop.page.shareAcceptInvite(invite.id);
+  await eventually(async () => expect(await status()).toBe("accepted"));
+
+  const { transport } = await server.signIn(email);
+  await transport.deleteAccount();
+  await page.accountSignOut({ force: true });
+  await signIn();
+  await eventually(async () => expect(await status()).toBe("revoked"));
+  await host.quit();
+  rmSync(profile, { recursive: true });
 });
