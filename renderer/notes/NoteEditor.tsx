@@ -3,8 +3,6 @@
 
 import {
   defaultKeymap,
-  history,
-  historyKeymap,
   indentWithTab,
   isolateHistory,
   redo,
@@ -21,6 +19,7 @@ import { useEffect, useEffectEvent, useImperativeHandle, useRef, type Ref } from
 import type { ChangeOrigin } from "../../shared/documents.ts";
 import { textSpan } from "../../shared/text-diff.ts";
 import { mergeText } from "../../shared/text-merge.ts";
+import { sourceHistory } from "./source-history.ts";
 import { applyAction, type SourceAction } from "./source-actions.ts";
 
 export interface NoteEditorHandle {
@@ -174,9 +173,9 @@ const editorTheme = EditorView.theme(
 );
 
 const EDITING: Extension = [
-  history(),
+  sourceHistory,
   // Tab nests list items, as on the live page; after Escape it leaves the text.
-  keymap.of([...historyKeymap, ...defaultKeymap, indentWithTab]),
+  keymap.of([...defaultKeymap, indentWithTab]),
   markdown({ base: markdownLanguage }),
   EditorView.lineWrapping,
   EditorView.contentAttributes.of({ "aria-label": "Note source", spellcheck: "true" }),

@@ -109,3 +109,59 @@ test("two people type on while each other's words come in, and every letter is w
     await laptop.screenshot(`writing-together-${here}-${there}`);
   }
 });
+
+test("each takes back and brings back only their own words, and what a tool changed here", async () => {
+  await using server = await startServer();
+  const environment = server.settings;
+  await using laptop = await openApplication({ environment });
+  await laptop.signIn();
+  await laptop.page.getByText("Recent notes").waitFor();
+  await using desktop = await openSecondComputer(laptop, environment);
+  const windows = [laptop, desktop];
+
+  for (const editor of ["Live", "Source"]) {
+    const title = `Undo in ${editor}`;
+    const body = noteWith(["Milk"], STOPS);
+    await laptop.page.evaluate(
+      ([title, body]) => assistant.notesCreate({ type: "note", title, body }, null),
+      [title, body] as const,
+    );
+    await expect.poll(() => storedIn(desktop, title)).toBe(body);
+    for (const window of windows) await openIn(window, title, editor);
+    const shows = async (line: string) => {
+      for (const { page } of windows) {
+        const text = () => page.getByRole("textbox", { name: TEXT_BOX }).innerText();
+        await expect
+          .poll(async () => (await text()).replace(/[^\S\n]+/g, " "), { timeout: 20_000 })
+          .toMatch(new RegExp(`^${line} ?$`, "m"));
+      }
+    };
+
+    await goTo(laptop, "Milk");
+    await laptop.page.keyboard.type(" a1 a2", { delay: 30 });
+    await shows("Milk a1 a2");
+    await goTo(desktop, "Milk");
+    for (let step = 0; step < " a2".length; step++) await desktop.page.keyboard.press("ArrowLeft");
+    await desktop.page.keyboard.type(" b1", { delay: 30 });
+    await shows("Milk a1 b1 a2");
+
+    for (const [{ page }, left] of [
+      [laptop, "Milk b1"],
+      [desktop, "Milk a1 a2"],
+    ] as const) {
+      for (let step = 0; step < 3; step++) await page.keyboard.press("Control+z");
+      await shows(left);
+      for (let step = 0; step < 3; step++) await page.keyboard.press("Control+Shift+Z");
+      await shows("Milk a1 b1 a2");
+    }
+
+    await laptop.page.evaluate(async (title) => {
+      const [note] = await assistant.docsList({ type: "note", title });
+      await assistant.docsUpdate(note!.id, { body: note!.body.replace("Back by", "Home by") });
+    }, title);
+    await shows("Home by noon.");
+    await laptop.page.keyboard.press("Control+z");
+    await shows("Back by noon.");
+    await shows("Milk a1 b1 a2");
+  }
+});

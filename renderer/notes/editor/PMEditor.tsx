@@ -6,7 +6,6 @@
 import { baseKeymap } from "prosemirror-commands";
 import { dropCursor } from "prosemirror-dropcursor";
 import { gapCursor } from "prosemirror-gapcursor";
-import { closeHistory, history, redo, redoDepth, undo, undoDepth } from "prosemirror-history";
 import { keymap } from "prosemirror-keymap";
 import type { Node } from "prosemirror-model";
 import { EditorState, NodeSelection, TextSelection, type Command } from "prosemirror-state";
@@ -26,6 +25,7 @@ import {
 } from "./commands.ts";
 import { EXTERNAL, externalChange } from "./external-change.ts";
 import { typeAfterFormula, zuravuInputRules } from "./input-rules.ts";
+import { canRedo, canUndo, closeHistory, history, redo, undo } from "./own-history.ts";
 import { buildKeymap } from "./key-map.ts";
 import { docOf, NoteText } from "./note-text.ts";
 import type { Reading } from "./reading.ts";
@@ -173,7 +173,7 @@ class LiveEditor {
         const state = this.view.state.apply(tr);
         this.view.updateState(state);
         if (tr.docChanged && !tr.getMeta(EXTERNAL)) callbacks.onDocChanged();
-        callbacks.onHistory(undoDepth(state) > 0, redoDepth(state) > 0);
+        callbacks.onHistory(canUndo(state), canRedo(state));
       },
       handleTextInput: (view, _from, _to, text) =>
         this.#typeIntoFormula(text) || typeAfterFormula(view, text),

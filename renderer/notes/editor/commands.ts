@@ -2,7 +2,7 @@
 // change as one transaction, and so as one step to undo.
 
 import { selectNodeBackward, setBlockType, toggleMark, wrapIn } from "prosemirror-commands";
-import { closeHistory } from "prosemirror-history";
+import { closeHistory } from "./own-history.ts";
 import { NodeRange, type Node, type ResolvedPos } from "prosemirror-model";
 import { splitListItem, wrapInList } from "prosemirror-schema-list";
 import {

@@ -13,7 +13,6 @@ import {
   splitBlock,
 } from "prosemirror-commands";
 import { GapCursor } from "prosemirror-gapcursor";
-import { redo, undo } from "prosemirror-history";
 import type { Node } from "prosemirror-model";
 import { liftListItem, sinkListItem } from "prosemirror-schema-list";
 import { TextSelection, Selection, type Command } from "prosemirror-state";
@@ -32,6 +31,7 @@ import {
   splitListItemTask,
   type FormatAction,
 } from "./commands.ts";
+import { redo, undo } from "./own-history.ts";
 import { noteSchema } from "./schema.ts";
 
 interface KeyMapDeps {
@@ -49,7 +49,8 @@ export function buildKeymap({ onSave }: KeyMapDeps): Record<string, Command> {
       return true;
     },
     "Mod-z": undo,
-    "Shift-Mod-z": redo,
+    // With nothing left and the capitals locked, the key would be taken for the one without Shift.
+    "Shift-Mod-z": chainCommands(redo, () => true),
     "Mod-y": redo,
     Enter: chainCommands(
       newlineInCode,

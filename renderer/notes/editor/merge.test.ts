@@ -1,7 +1,7 @@
 // A text in an editor and a document in the live editor take in changes by the same rules.
 
 import { EditorState, TextSelection } from "prosemirror-state";
-import { closeHistory, history, redo, undo } from "prosemirror-history";
+import { closeHistory, history, redo, undo } from "./own-history.ts";
 import { describe, expect, test } from "vitest";
 import { externalChange } from "./external-change.ts";
 import { mdToDoc } from "./from-markdown.ts";

@@ -3,7 +3,7 @@
 
 import { defaultKeymap, indentWithTab } from "@codemirror/commands";
 import { EditorView as CodeView, keymap, type ViewUpdate } from "@codemirror/view";
-import { redo, undo } from "prosemirror-history";
+import { redo, undo } from "../own-history.ts";
 import type { Command } from "prosemirror-state";
 import type { EditorView } from "prosemirror-view";
 

@@ -1,0 +1,191 @@
+// Undo and redo beside others who write in the same note: each takes back, and brings back,
+// what was typed here and nothing else.
+
+import { redo as sourceRedo, undo as sourceUndo } from "@codemirror/commands";
+import { Transaction } from "@codemirror/state";
+import { EditorView } from "@codemirror/view";
+import { EditorState, TextSelection } from "prosemirror-state";
+import { describe, expect, onTestFinished, test } from "vitest";
+import { mergeText } from "../../../shared/text-merge.ts";
+import { externalChange } from "./external-change.ts";
+import { sourceHistory } from "../source-history.ts";
+import { mdToDoc } from "./from-markdown.ts";
+import { history, redo, undo } from "./own-history.ts";
+import { docToMarkdown } from "./to-markdown.ts";
+
+interface Editor {
+  text(): string;
+  /** In the line with these words, behind them. */
+  type(text: string, behind: string): void;
+  /** A new paragraph or list item begins there. */
+  break(behind: string): void;
+  remove(words: string): void;
+  takeIn(incoming: string, base: string): void;
+  undo(): boolean;
+  redo(): boolean;
+}
+
+function sourceEditor(start: string): Editor {
+  const view = new EditorView({ doc: start, extensions: [sourceHistory] });
+  onTestFinished(() => view.destroy());
+  const text = () => view.state.doc.toString();
+  return {
+    text,
+    type(typed, behind) {
+      const from = text().indexOf(behind) + behind.length;
+      view.dispatch({ changes: { from, insert: typed }, userEvent: "input.type" });
+    },
+    break(behind) {
+      const isItem = text()
+        .split("\n")
+        .find((line) => line.includes(behind))!
+        .startsWith("-");
+      this.type(isItem ? "\n- " : "\n\n", behind);
+    },
+    remove(words) {
+      const from = text().indexOf(words);
+      view.dispatch({ changes: { from, to: from + words.length }, userEvent: "delete" });
+    },
+    takeIn(incoming, base) {
+      const changes = mergeText(base, text(), incoming)?.changes ?? [];
+      view.dispatch({ changes, annotations: Transaction.addToHistory.of(false) });
+    },
+    undo: () => sourceUndo(view),
+    redo: () => sourceRedo(view),
+  };
+}
+
+function liveEditor(start: string): Editor {
+  let state = EditorState.create({ doc: mdToDoc(start), plugins: [history()] });
+  const dispatch = (tr: EditorState["tr"]) => void (state = state.apply(tr));
+  const find = (words: string) => {
+    let found = -1;
+    state.doc.descendants((node, pos) => {
+      const at = node.isTextblock ? node.textContent.indexOf(words) : -1;
+      if (at >= 0 && found < 0) found = pos + 1 + at;
+    });
+    if (found < 0) throw new Error(`no ${words} in ${docToMarkdown(state.doc)}`);
+    return found;
+  };
+  return {
+    text: () => docToMarkdown(state.doc),
+    type(typed, behind) {
+      const at = find(behind) + behind.length;
+      dispatch(state.tr.setSelection(TextSelection.create(state.doc, at)).insertText(typed));
+    },
+    break(behind) {
+      const at = find(behind) + behind.length;
+      dispatch(state.tr.split(at, state.doc.resolve(at).depth > 1 ? 2 : 1));
+    },
+    remove(words) {
+      const from = find(words);
+      dispatch(state.tr.delete(from, from + words.length));
+    },
+    takeIn(incoming, base) {
+      const tr = externalChange(state, mdToDoc(incoming), mdToDoc(base));
+      if (tr) dispatch(tr.setMeta("addToHistory", false));
+    },
+    undo: () => undo(state, dispatch),
+    redo: () => redo(state, dispatch),
+  };
+}
+
+describe.each([
+  { name: "source", open: sourceEditor },
+  { name: "live", open: liveEditor },
+])("the $name editor", ({ open }) => {
+  test("what others write into words typed here stays when those are taken back", () => {
+    const editor = open("one two\n");
+    editor.type(" mine is here", "one");
+    editor.takeIn("one mine theirs is here two\n", "one mine is here two\n");
+    editor.undo();
+    const words = () => editor.text().replace(/ +/g, " ");
+    expect(words()).toBe("one theirs two\n");
+    editor.redo();
+    expect(words()).toBe("one mine theirs is here two\n");
+  });
+
+  test("no word of others goes or comes twice, whatever is taken back and done again", () => {
+    for (let seed = 1; seed <= Number(process.env.SEEDS ?? 300); seed++) {
+      const random = randomFrom(seed);
+      const upTo = (limit: number) => Math.floor(random() * limit);
+      const pick = <Item>(items: readonly Item[]) => items[upTo(items.length)]!;
+      const wordsIn = (text: string) => (text.match(/\b[a-emt]\d+/g) ?? []) as string[];
+      const start = "a0 a1 a2 a3\n\n- b0 b1 b2\n- c0 c1 c2\n- d0 d1\n\ne0 e1 e2 e3\n";
+      const editor = open(start);
+      const log: string[] = [];
+      /** By the person who takes that back, and does it again. */
+      const removed = new Set<string>();
+      for (let step = 0; step < 25; step++) {
+        const before = editor.text();
+        const words = wordsIn(before);
+        const deed = random();
+        let mayGo: string[] = [];
+        if (deed < 0.35) {
+          const behind = pick(words);
+          const typed = Array.from({ length: 1 + upTo(3) }, (_, at) => ` m${step + 10}${at}`).join(
+            "",
+          );
+          log.push(`type${typed} behind ${behind}`);
+          editor.type(typed, behind);
+        } else if (deed < 0.38) {
+          const behind = pick(words);
+          log.push(`break behind ${behind}`);
+          editor.break(behind);
+        } else if (deed < 0.42) {
+          const word = pick(words);
+          removed.add(word);
+          log.push(`remove ${word}`);
+          editor.remove(word);
+        } else if (deed < 0.7) {
+          const behind = pick(words);
+          const word = `t${step + 10}`;
+          const line = before.split("\n").find((line) => line.includes(behind))!;
+          const isNewItem = line.startsWith("-") && random() < 0.3;
+          const incoming = isNewItem
+            ? before.replace(line, `${line}\n- ${word}`)
+            : before.replace(new RegExp(`${behind}\\b`), `${behind} ${word}`);
+          log.push(`others write ${word} ${isNewItem ? "below" : "behind"} ${behind}`);
+          editor.takeIn(incoming, before);
+        } else {
+          const isUndo = random() < 0.6;
+          log.push(isUndo ? "undo" : "redo");
+          if (isUndo) editor.undo();
+          else editor.redo();
+          mayGo = words.filter((word) => !word.startsWith("t"));
+        }
+        const after = wordsIn(editor.text());
+        const message = `seed ${seed}\n${log.join("\n")}\n${before}---\n${editor.text()}`;
+        expect(
+          words.filter(
+            (word) => !after.includes(word) && !mayGo.includes(word) && !removed.has(word),
+          ),
+          message,
+        ).toEqual([]);
+        expect(
+          after.filter((word, at) => after.indexOf(word) !== at),
+          message,
+        ).toEqual([]);
+      }
+      while (editor.redo());
+      const all = editor.text();
+      while (editor.undo());
+      const theirs = editor.text();
+      while (editor.redo());
+      const message = `seed ${seed}\n${log.join("\n")}\n${all}---\n${theirs}---\n${editor.text()}`;
+      expect(
+        wordsIn(theirs).filter((word) => word.startsWith("m")),
+        message,
+      ).toEqual([]);
+      expect(wordsIn(editor.text()), message).toEqual(wordsIn(all));
+    }
+  });
+});
+
+function randomFrom(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (Math.imul(state, 1103515245) + 12345) & 0x7fffffff;
+    return (state >> 8) / 0x7fffff;
+  };
+}
