@@ -107,7 +107,7 @@ export class EngineRun {
   #replies: CallReply[] = [];
   #wake = () => {};
   #cpuMs = 0;
-  #sliceAt = 0;
+  #sliceAtMs = 0;
   #limit: Limit | undefined;
   #harness: { describe: QuickJSHandle; result: QuickJSHandle } | undefined;
 
@@ -286,11 +286,11 @@ export class EngineRun {
 
   /** Every entry into the engine goes through here, and is counted. */
   #slice<T>(enter: () => T): T {
-    this.#sliceAt = performance.now();
+    this.#sliceAtMs = threadMs();
     try {
       return enter();
     } finally {
-      this.#cpuMs += performance.now() - this.#sliceAt;
+      this.#cpuMs += threadMs() - this.#sliceAtMs;
     }
   }
 
@@ -300,7 +300,7 @@ export class EngineRun {
 
   #mustStop(): boolean {
     if (this.#limit) return true;
-    const usedMs = this.#cpuMs + (performance.now() - this.#sliceAt);
+    const usedMs = this.#cpuMs + (threadMs() - this.#sliceAtMs);
     if (this.#isLate()) this.#limit = "wall-limit";
     else if (usedMs > this.#order.limits.cpuMs) this.#limit = "cpu-limit";
     return this.#limit !== undefined;
@@ -332,6 +332,12 @@ export class EngineRun {
     }
     return new RunFailure("runtime", name === "Error" ? message : `${name}: ${message}`, rest);
   }
+}
+
+/** What a busy computer gives to other programs is not the script's. */
+function threadMs(): number {
+  const { user, system } = process.threadCpuUsage();
+  return (user + system) / 1000;
 }
 
 /** The engine itself gave up, which it does when it cannot even make an error. */

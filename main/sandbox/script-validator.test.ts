@@ -89,7 +89,7 @@ const bad = [
   {
     name: "a loop does not end",
     source: "for (;;) {}",
-    problems: ["dry-run failed (cpu-limit): CPU limit exceeded"],
+    problems: [expect.stringMatching(/-limit\): .* limit exceeded/)],
   },
   {
     name: "files of this computer stay unread",

@@ -188,7 +188,7 @@ test("saves of one name wait for each other, and a run meanwhile is counted", as
     call("script_save", { ...report, note: "a" }),
     call("script_save", { ...report, name: "REPORT", note: "b" }),
   ];
-  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  await expect.poll(() => asked).toHaveLength(1);
   expect(await call("script_run", { name: "report" })).toMatchObject({ result: 0 });
   decide(true);
   await Promise.all(both);
@@ -219,7 +219,9 @@ test("a plugin's tool is offered and answers in the run that installed it", asyn
     tools!.some((tool) => tool.function.name === "habit_add"),
   );
   expect(offered.slice(-3)).toEqual([false, true, true]);
-  expect(backend.documents.list({ type: "habit" })).toMatchObject([{ title: "Teeth" }]);
+  // Its timer may have run by now, too.
+  const made = backend.documents.list({ type: "habit" }).map(({ title }) => title);
+  expect(made).toContain("Teeth");
 });
 
 test("a plugin brings its tool, its screen, its search and its hooks, and takes them along", async () => {
