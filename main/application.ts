@@ -5,8 +5,7 @@ import { accessSync, constants, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { readAppearance } from "./host/appearance-file.ts";
 import { developmentPage } from "./host/environment.ts";
-import { makePrivateFolder, profileFolder } from "./host/profile-folder.ts";
-import { errorText } from "./lib/errors.ts";
+import { explainStart, makePrivateFolder, profileFolder } from "./host/profile-folder.ts";
 import { findBrowser, missingBrowserMessage } from "./shell/browser/find-browser.ts";
 import { launchBrowser, type BrowserLaunch } from "./shell/browser/launch.ts";
 import { PAGE_ORIGIN } from "./shell/browser/profile.ts";
@@ -45,15 +44,8 @@ export async function runApplication(folder: string): Promise<void> {
     const { runDesktop } = await import("./desktop.ts");
     await runDesktop({ folder, manifest, argv, claim, launch: launching, launched });
   } catch (error) {
-    fail(explain(error, profile));
+    fail(explainStart(error, profile));
   }
-}
-
-function explain(error: unknown, profile: string): string {
-  const code = (error as NodeJS.ErrnoException | null)?.code ?? "";
-  const isDisk = ["ENOSPC", "EDQUOT", "EROFS", "EACCES", "EPERM", "ENOENT"].includes(code);
-  if (!isDisk) return errorText(error);
-  return `Velmora cannot write to its folder ${profile}. Make room there, or name another folder in ASSISTANT_DATA_DIR. (${errorText(error)})`;
 }
 
 function fail(message: string): void {

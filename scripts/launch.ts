@@ -9,7 +9,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { clientSettings } from "../account-server/client-settings.ts";
-import { profileFolder } from "../main/host/profile-folder.ts";
+import { explainStart, profileFolder } from "../main/host/profile-folder.ts";
 import { buildIfChanged, buildPageScript } from "./build.ts";
 import { startLocalServer } from "./local-server.ts";
 
@@ -53,7 +53,10 @@ if (isDevelopment) {
 }
 if (!environment.ASSISTANT_SERVER_URL) {
   const profile = environment.ASSISTANT_DATA_DIR ?? profileFolder(false);
-  const server = await startLocalServer(join(profile, "account-server"));
+  const server = await startLocalServer(join(profile, "account-server")).catch((error: unknown) => {
+    console.error(explainStart(error, profile));
+    process.exit(1);
+  });
   endings.push(() => server.close());
   Object.assign(environment, server.settings);
   console.log(`Your account server: ${server.url}`);

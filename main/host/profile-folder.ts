@@ -3,6 +3,7 @@
 import { chmodSync, mkdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
+import { errorText } from "../lib/errors.ts";
 
 export function profileFolder(packaged: boolean): string {
   const named = process.env.ASSISTANT_DATA_DIR;
@@ -19,6 +20,14 @@ export function makePrivateFolder(path: string): void {
   } catch {
     // Some drives know no such rights, and the user chose to keep the profile there.
   }
+}
+
+/** For whoever started it and sees nothing open. */
+export function explainStart(error: unknown, profile: string): string {
+  const code = (error as NodeJS.ErrnoException | null)?.code ?? "";
+  const isDisk = ["ENOSPC", "EDQUOT", "EROFS", "EACCES", "EPERM", "ENOENT"].includes(code);
+  if (!isDisk) return errorText(error);
+  return `Velmora cannot write to its folder ${profile}. Make room there, or name another folder in ASSISTANT_DATA_DIR. (${errorText(error)})`;
 }
 
 function applicationData(): string {
