@@ -59,6 +59,15 @@ function days(from = "2026-01-01", to = "2027-03-01") {
   });
 }
 
+test.each([
+  { status: 404, advice: "take it out of your list" },
+  { status: 410, advice: "tried again" },
+])("a calendar that answers $status is named, with what to do", async ({ status, advice }) => {
+  google.state.fault = (_, path) => (path.includes("team@") ? status : undefined);
+  await call("list-events", { calendarId: ["primary", "team@group.calendar"] });
+  expect(calendar.error).toContain(advice);
+});
+
 test("reads calendars by the names the user gave them, page by page", async () => {
   google.state.pageSize = 2;
   for (const day of ["01", "02", "03", "04", "05"]) {

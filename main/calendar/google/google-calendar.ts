@@ -247,7 +247,9 @@ export class GoogleCalendarConnection implements McpConnectionLike {
 }
 
 function reasonOf(error: unknown): string {
-  return error instanceof GoogleRefusal && !error.isBusy
+  // Other refusals pass, such as that of a page that was asked for too late.
+  const isGone = error instanceof GoogleRefusal && [403, 404].includes(error.status);
+  return isGone && !error.isBusy
     ? "It was deleted, or is no longer shared with you: take it out of your list in Google Calendar."
     : "It is tried again every few minutes.";
 }
