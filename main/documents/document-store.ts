@@ -363,7 +363,8 @@ export class DocumentStore implements SyncableStore {
 
   update(id: string, patch: DocumentPatch): Document {
     return this.transaction(() => {
-      const old = this.#row(id);
+      // A long text takes its time to be read, and the new one is at hand.
+      const old = this.#row(id, patch.body === undefined ? COLUMNS : COLUMNS_WITHOUT_BODY);
       if (!old) throw new Error(`document not found: ${id}`);
 
       if (patch.space !== undefined) this.createSpace(patch.space);
@@ -384,7 +385,11 @@ export class DocumentStore implements SyncableStore {
         this.#addTags(id, patch.tags);
       }
 
-      const document = this.#read(id);
+      const document = this.#documentOf({
+        ...this.#row(id, COLUMNS_WITHOUT_BODY)!,
+        body: stored.body,
+        places: stored.places,
+      });
       const text = readMarkdown(document.body);
       this.#removeFullText(old.rowid, id);
       this.#addFullText(old.rowid, document, text.text);
@@ -559,8 +564,8 @@ export class DocumentStore implements SyncableStore {
     }
   }
 
-  #row(id: string): Row | undefined {
-    const row = this.#database.prepare(`SELECT ${COLUMNS} FROM documents WHERE id = ?`).get(id);
+  #row(id: string, columns = COLUMNS): Row | undefined {
+    const row = this.#database.prepare(`SELECT ${columns} FROM documents WHERE id = ?`).get(id);
     return row as Row | undefined;
   }
 

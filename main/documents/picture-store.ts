@@ -55,14 +55,15 @@ export class PictureStore {
   /** Keeps the pictures of the text, within the transaction that writes it. */
   takeOut(text: string): StoredBody {
     const pieces = piecesOf(text);
-    if (pieces.length === 1) return { body: text, places: null };
+    // As the database would give it back.
+    if (pieces.length === 1) return { body: text.toWellFormed(), places: null };
     const places: Place[] = [];
     let body = "";
     for (const [at, piece] of pieces.entries()) {
       if (at % 2) places.push([body.length, this.#keep(piece)]);
       else body += piece;
     }
-    return { body, places: JSON.stringify(places) };
+    return { body: body.toWellFormed(), places: JSON.stringify(places) };
   }
 
   /** Belongs behind every write of a body. */

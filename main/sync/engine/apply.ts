@@ -156,7 +156,13 @@ function isLongMerge(
   docId: string,
   changes: Uint8Array[],
 ): boolean {
-  return underWay.has(docId) || isLong(database.stateSize(docId), store.get(docId)?.body, changes);
+  const savedBytes = database.stateSize(docId);
+  // Its text need not be read where the rest says enough.
+  return (
+    underWay.has(docId) ||
+    isLong(savedBytes, "", changes) ||
+    isLong(savedBytes, store.get(docId)?.body, changes)
+  );
 }
 
 const SHARED_SINGLY = typesWhere((rules) => rules.isSharedSingly);
