@@ -36,7 +36,7 @@ export function chatSystemPrompt(options: ChatPromptOptions): string {
   const tools = new Set(options.tools);
 
   const sentences = [
-    "You are the user's personal assistant inside their local-first desktop app.",
+    "You are the user's personal assistant in their own app.",
     "Use tools to read or change the user's data; answer directly when no data is involved.",
   ];
   for (const { needs, line } of CAPABILITY_RULES) {
@@ -45,7 +45,7 @@ export function chatSystemPrompt(options: ChatPromptOptions): string {
   if (scheduled) sentences.push(SCHEDULED);
   sentences.push(
     // The day would be wrong tomorrow, and a text that stays the same stays in a server's cache.
-    'Each user message ends with the user\'s local time: "today" is the day in the newest one. Write times the same way, without a zone: 2026-12-31T10:00, or 2026-12-31 for a whole day.',
+    'Each user message ends with the user\'s local time: "today" is the day in the newest one. Write times as there: 2026-12-31T10:00, or 2026-12-31 for a whole day. Never convert one of another place: add its offset (T18:40-05:00).',
     "Be concise, and name the day and time that a tool's answer gives.",
   );
 

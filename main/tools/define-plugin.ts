@@ -61,7 +61,7 @@ export const docRefProps = {
   title: { type: "string", description: "Present title" },
 };
 
-export const isoDateTimeDesc = "Local date or time, like 2026-12-31T10:00";
+export const isoDateTimeDesc = "Date or time, like 2026-12-31T10:00";
 
 /**
  * The one document that a tool call names; `label` is the user's word for it. What has ended

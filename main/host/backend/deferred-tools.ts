@@ -65,7 +65,7 @@ function describe(waiting: ToolDefinition[]): string {
     return family ? `${family}: ${FAMILIES[family]?.about}` : `${tool.name}: ${toolSummary(tool)}`;
   });
   return [
-    "More tools. Load one by its name, or all whose names begin alike, then call them in your next step.",
+    "More tools. Load one by its name, or all that begin alike, then call them in your next step.",
     ...new Set(lines),
   ].join("\n");
 }
