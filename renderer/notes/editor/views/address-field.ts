@@ -1,9 +1,16 @@
 // The address of the link that the caret is in, or of the picture that is selected: to be seen
-// and changed below it. For a wiki link, which the caret stands next to, that is a note's title. Enter and leaving the field keep what was typed, Escape does not.
+// and changed at the foot of the editor, away from the lines around the link. For a wiki link,
+// which the caret stands next to, that is a note's title. Enter and leaving the field keep what
+// was typed, Escape does not.
 
 import type { Mark, Node } from "prosemirror-model";
-import { NodeSelection, Plugin, TextSelection, type EditorState } from "prosemirror-state";
-import type { PluginView } from "prosemirror-state";
+import {
+  NodeSelection,
+  Plugin,
+  TextSelection,
+  type EditorState,
+  type PluginView,
+} from "prosemirror-state";
 import type { EditorView } from "prosemirror-view";
 import { NEW_TARGET } from "../commands.ts";
 import { noteSchema, textAttr } from "../schema.ts";
@@ -11,8 +18,7 @@ import { element } from "./panel-view.ts";
 
 /** What a new link or picture has until somebody names its place. */
 const NOT_GIVEN = new Set(["", "url", NEW_TARGET]);
-const GAP_PX = 4;
-const EDGE_PX = 8;
+const ROOM_PX = 48;
 
 export const addressField: Plugin = new Plugin({
   view: (view) => new AddressField(view),
@@ -88,15 +94,14 @@ class AddressField implements PluginView {
   }
 
   update(view: EditorView, before?: EditorState): void {
-    const host = view.dom.parentElement;
-    const found = host && view.editable ? addressedAt(view.state) : undefined;
+    const found = view.editable ? addressedAt(view.state) : undefined;
     this.#dom.hidden = !found;
-    if (!host || !found) return;
+    if (!found) return;
     const isNote = found.attr === "target";
     this.#label.textContent = isNote ? "Note" : "Address";
     this.#field.placeholder = isNote ? "Title of the note" : "https://…";
     if (document.activeElement !== this.#field) this.#field.value = found.address;
-    this.#place(host, found);
+    this.#place(found);
     const isNew = before && !addressedAt(before) && !before.doc.eq(view.state.doc);
     // The words of a link made without a selection are still being typed.
     const isTyped = noteSchema.marks["link"]!.isInSet(before?.storedMarks ?? []);
@@ -108,13 +113,11 @@ class AddressField implements PluginView {
     this.#dom.remove();
   }
 
-  #place(host: HTMLElement, { from, to }: Addressed): void {
-    const hostBox = host.getBoundingClientRect();
-    const [start, end] = [this.#view.coordsAtPos(from), this.#view.coordsAtPos(to, -1)];
-    const left = end.top > start.top ? this.#view.dom.getBoundingClientRect().left : start.left;
-    const most = host.clientWidth - this.#dom.offsetWidth - EDGE_PX;
-    this.#dom.style.top = `${end.bottom - hostBox.top + host.scrollTop + GAP_PX}px`;
-    this.#dom.style.left = `${Math.max(EDGE_PX, Math.min(left - hostBox.left, most))}px`;
+  /** A link down at the foot gets it at the top. */
+  #place({ to }: Addressed): void {
+    const page = this.#dom.parentElement?.getBoundingClientRect();
+    const isLow = page && this.#view.coordsAtPos(to, -1).bottom > page.bottom - ROOM_PX;
+    this.#dom.style.bottom = isLow ? `calc(100% - ${ROOM_PX}px)` : "";
   }
 
   #edit(): void {
