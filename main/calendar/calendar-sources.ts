@@ -17,6 +17,8 @@ export type CalendarSourceData = {
   serverId: string;
   /** Who announced it; empty when announced while signed out, which claims nothing. */
   accountId: string;
+  /** Some connection has ended. A source from before they were named has none either. */
+  hasLeft?: true;
   /**
    * A connection, and whose it is. Each has a field of its own: two that come or go at the same
    * time change nothing for each other.
@@ -152,7 +154,16 @@ function keepConnections(store: SyncableStore, source: SourceDocument, kept: Con
     !field.startsWith("on:") || kept.some((other) => other.field === field);
   const rest = Object.fromEntries(Object.entries(data).filter(([field]) => isKept(field)));
   const isClaimed = kept.some(({ accountId }) => accountId === data.accountId);
-  store.update(id, { data: { ...rest, ...(!isClaimed && { accountId: kept[0]!.accountId }) } });
+  const claim = !isClaimed && { accountId: kept[0]!.accountId };
+  store.update(id, { data: { ...rest, hasLeft: true, ...claim } });
+}
+
+/** Of two that leave without hearing of each other, each takes the other for the last. */
+export function clearAbandonedSources(store: SyncableStore): void {
+  for (const source of sources(store)) {
+    const { hasLeft, sourceKey } = source.data;
+    if (hasLeft && connectionsOf(source).length === 0) clearCalendarSource(store, sourceKey);
+  }
 }
 
 export function clearCalendarSource(store: SyncableStore, sourceKey: string): void {

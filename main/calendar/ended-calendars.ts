@@ -1,26 +1,37 @@
 // Calendars whose last connection has ended, on whichever device. Their events have gone from
 // here too, and an empty month alone wouldn't say why.
 
-import type { DocumentStore } from "../documents/document-store.ts";
-import { CALENDAR_SOURCE_TYPE } from "./calendar-sources.ts";
+import type { SyncableStore } from "../../shared/documents.ts";
+import { CALENDAR_SOURCE_TYPE, clearAbandonedSources } from "./calendar-sources.ts";
 
 export class EndedCalendars {
   readonly #names = new Map<string, string>();
   readonly #ended = new Set<string>();
+  readonly #store: SyncableStore;
   readonly #unsubscribe: () => void;
+  #look: NodeJS.Immediate | undefined;
 
-  constructor(store: Pick<DocumentStore, "get" | "list" | "onChange">, onEnded: () => void) {
+  constructor(store: SyncableStore, onEnded: () => void) {
+    this.#store = store;
     for (const { id, title } of store.list({ type: CALENDAR_SOURCE_TYPE })) {
       this.#names.set(id, title);
     }
     this.#unsubscribe = store.onChange(({ id, docType, kind }) => {
       if (docType !== CALENDAR_SOURCE_TYPE) return;
+      this.#lookSoon();
       const title = store.get(id)?.title;
       if (title !== undefined) this.#names.set(id, title);
       if (kind === "delete") this.#ended.add(id);
       else if (!this.#ended.delete(id)) return;
       onEnded();
     });
+    this.#lookSoon();
+  }
+
+  /** Once all that came with a change is here. */
+  #lookSoon(): void {
+    clearImmediate(this.#look);
+    this.#look = setImmediate(() => clearAbandonedSources(this.#store));
   }
 
   /** What the user should know; empty when there is nothing. */
@@ -39,5 +50,6 @@ export class EndedCalendars {
 
   stop(): void {
     this.#unsubscribe();
+    clearImmediate(this.#look);
   }
 }
