@@ -59,16 +59,16 @@ function open(store = aStore()) {
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test("someone who never pauses loses at most a few seconds", async () => {
+test("someone who never pauses loses at most the last second or two", async () => {
   const { store, editor } = open();
   for (let i = 1; i <= 50; i++) {
     editor.type(`typed ${i}`);
     await vi.advanceTimersByTimeAsync(100);
   }
-  expect(store.note?.body).toBe("typed 40");
+  expect(store.note?.body).toBe("typed 45");
   await vi.advanceTimersByTimeAsync(2000);
   expect(store.note?.body).toBe("typed 50");
-  expect(store.writes).toBe(2);
+  expect(store.writes).toBe(4);
 });
 
 test("no change from elsewhere touches a word that an input method is still composing", async () => {

@@ -24,9 +24,11 @@ import { isTooDeep } from "./nesting.ts";
 
 export const UNTITLED = "Untitled note";
 
-const SAVE_PAUSE_MS = 1200;
+const SAVE_PAUSE_MS = 400;
 /** Someone who never pauses loses no more than this, whatever happens. */
-const SAVE_LIMIT_MS = 4000;
+const SAVE_LIMIT_MS = 1500;
+/** A very long note is not at it all the time. */
+const PAUSES_PER_SAVE = 5;
 const RETRY_MS = 5000;
 const COMPOSING_PAUSE_MS = 500;
 
@@ -129,6 +131,7 @@ export class NoteDraft {
   #turn: Promise<unknown> = Promise.resolve();
   #timer: ReturnType<typeof setTimeout> | undefined;
   #unsavedSince: number | undefined;
+  #lastSaveMs = 0;
 
   constructor(note: Document, access: NoteAccess = bridgeAccess) {
     this.id = note.id;
@@ -256,6 +259,7 @@ export class NoteDraft {
   }
 
   async #write(): Promise<void> {
+    const startedAt = Date.now();
     this.readBody();
     const written = cleaned(this.state.getSnapshot());
     const edit = this.#edit();
@@ -266,6 +270,7 @@ export class NoteDraft {
         this.#base = written;
         this.#isOnItsWay = true;
         stored = await this.#access.write(this.id, edit);
+        this.#lastSaveMs = Date.now() - startedAt;
       } catch (failure) {
         this.#base = textOf(this.#stored);
         if (!(await this.#isGone())) throw failure;
@@ -355,8 +360,9 @@ export class NoteDraft {
 
   #saveSoon(): void {
     this.#unsavedSince ??= Date.now();
-    const left = this.#unsavedSince + SAVE_LIMIT_MS - Date.now();
-    this.#saveIn(Math.max(0, Math.min(SAVE_PAUSE_MS, left)));
+    const leastMs = PAUSES_PER_SAVE * this.#lastSaveMs;
+    const left = this.#unsavedSince + Math.max(SAVE_LIMIT_MS, leastMs) - Date.now();
+    this.#saveIn(Math.max(0, Math.min(Math.max(SAVE_PAUSE_MS, leastMs), left)));
   }
 
   #saveIn(delayMs: number): void {

@@ -198,9 +198,9 @@ const endings = [
     end: (app: OpenApplication) => app.close(),
   },
   {
-    name: "the application is killed a few seconds later",
+    name: "the application is killed a second later",
     end: async (app: OpenApplication) => {
-      await app.page.waitForTimeout(3000);
+      await app.page.waitForTimeout(1500);
       app.process.kill("SIGKILL");
     },
   },
