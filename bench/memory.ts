@@ -109,14 +109,14 @@ async function useEverything(page: Page): Promise<void> {
   await chat.getByRole("textbox", { name: "Message the assistant" }).fill("Hello");
   await keyboard.press("Enter");
   await chat.getByText("You said: Hello").waitFor();
+  await open("Chat");
+  await main.getByLabel("Delete chat").first().click();
   await page.evaluate(async () => {
     for (const type of ["todo", "event", "timer"]) {
       for (const { id } of await assistant.docsList({ type })) await assistant.docsDelete(id);
     }
     const [list] = await assistant.docsList({ type: "list" });
     await assistant.docsUpdate(list!.id, { data: { ...list!.data, items: [] } });
-    for (const { id } of await assistant.conversationsList())
-      await assistant.conversationDelete(id);
   });
 }
 

@@ -15,6 +15,9 @@ export interface UndoStore<Entry> extends Pick<
   clear: () => void;
 }
 
+/** Each step holds documents as they were: a window that stays open for weeks collects many. */
+const MOST_STEPS = 100;
+
 const all = new Set<{ clear(): void }>();
 
 /** The state is the stack, newest last. */
@@ -23,7 +26,7 @@ export function createUndoStore<Entry>(): UndoStore<Entry> {
   const undo: UndoStore<Entry> = {
     getSnapshot: store.getSnapshot,
     subscribe: store.subscribe,
-    push: (entry) => store.set((entries) => [...entries, entry]),
+    push: (entry) => store.set((entries) => [...entries, entry].slice(-MOST_STEPS)),
     remove: (matches) =>
       store.set((entries) => {
         const kept = entries.filter((entry) => !matches(entry));
