@@ -87,7 +87,7 @@ export class PictureStore {
 
   #keep(data: string): string {
     const known = this.#known.find((one) => one.data === data);
-    const id = known?.id ?? createHash("sha256").update(data).digest("base64");
+    const id = known?.id ?? createHash("sha256").update(data, "latin1").digest("base64");
     this.#remember(id, data);
     // Known here, it may still be gone from the file, as when its transaction failed.
     const isKept = this.#database.prepare("SELECT 1 FROM pictures WHERE id = ?").get(id);
