@@ -158,9 +158,12 @@ export const STARTS_IN_WORD = new RegExp(`^${LETTER}`, "v");
 export const WORDS = new RegExp(`(?:${LETTER}|_){1,1000}|[^]`, "gv");
 const BLANK = /^\s$/;
 
-/** A price, a time, a day, or a picture made of several signs: half of each is another one. */
+/**
+ * An address, a link to a note, a price, a time, a day, or a picture made of several
+ * signs: half of each is another one.
+ */
 const WHOLES =
-  /\d+(?:[.,:/ -]\d+)*|\p{RI}{2}|\p{ExtPict}(?:\p{EMod}|\u{FE0F}|\u{200D}\p{ExtPict})*/gu;
+  /(?<![\w.+-])[\w.+-]{1,64}@[\w.-]{1,255}\w|https?:\/\/[^\s()<>]{1,2000}|\[\[[^[\]\n]{1,500}\]\]|\d+(?:[.,:/ -]\d+)*|\p{RI}{2}|\p{ExtPict}(?:\p{EMod}|\u{FE0F}|\u{200D}\p{ExtPict})*/gu;
 
 /** Further away from a difference nothing tells more about it: no word is as long. */
 const NEARBY = 1000;

@@ -253,7 +253,9 @@ function followLines(changed: Hunk[]) {
 function mergeLines(was: string, my: string, their: string): TextChange[] {
   const sentences = [was, my, their].map(sentencesOf) as [string[], string[], string[]];
   // Of a long paragraph that both have worded anew somewhere, only that sentence stays twice.
-  return sentences.every(({ length }) => length > 2) && !mergeLetters(was, my, their)
+  // Letter by letter, a very long one would take too long.
+  return sentences.every(({ length }) => length > 2) &&
+    (was.length > LONG_LINE || !mergeLetters(was, my, their))
     ? mergePieces(...sentences, mergeSentences)
     : mergePlace(was, my, their);
 }
@@ -265,8 +267,9 @@ function sentencesOf(line: string): string[] {
   return [mark, ...line.slice(mark.length).split(SENTENCE_START)];
 }
 
+export const LONG_LINE = 10_000;
 const LINE_START = /^\n\s*(?:(?:[-*+>]|#+|\S{1,9}[.)]) +(?:\[[ xX]\] +)?)*/;
-const SENTENCE_START = /(?<=[.!?…]["”’)]* +)(?=\S)/;
+export const SENTENCE_START = /(?<=[.!?…]["”’)]* +)(?=\S)/;
 
 function mergeSentences(was: string, my: string, their: string): TextChange[] {
   return mergePlace(was, my, their).map((change) => {
@@ -299,8 +302,13 @@ function mergeLetters(was: string, my: string, their: string): TextChange[] | un
       insert: text.slice(start, end),
     }));
   const myEdits = edits(my);
-  const changes: TextChange[] = [];
-  for (const theirs of edits(their)) {
+  const { theirs: theirEdits, left } = joinMarks(myEdits, edits(their));
+  const changes: TextChange[] = left.map((mine) => {
+    const before = myEdits.slice(0, myEdits.indexOf(mine));
+    const from = before.reduce((at, edit) => at + growthOf(edit), mine.from);
+    return { from, to: from + mine.insert.length, insert: "" };
+  });
+  for (const theirs of theirEdits) {
     const inTheWay = myEdits.filter((mine) => collide(was, mine, theirs));
     if (inTheWay.length) {
       // Words that they deleted stay when somebody has written among them.
@@ -325,11 +333,48 @@ function mergeLetters(was: string, my: string, their: string): TextChange[] | un
         if (!isThere && areOneWord(was, mine, theirs)) return undefined;
         if (!isThere && !goesOn(was, mine, theirs)) break;
       }
-      from += mine.insert.length - (mine.to - mine.from);
+      from += growthOf(mine);
     }
     if (!isThere) changes.push({ from, to: from + theirs.to - theirs.from, insert: theirs.insert });
   }
-  return changes;
+  return changes.sort(byPlace);
+}
+
+const growthOf = ({ from, to, insert }: Edit): number => insert.length - (to - from);
+
+/**
+ * Both can have set words in bold, or in the like, that overlap: then all of them are. Answers
+ * what is still to be done of theirs, and which of my marks are left inside.
+ */
+function joinMarks(mine: Edit[], theirs: Edit[]): { theirs: Edit[]; left: Edit[] } {
+  const done = new Set<Edit>();
+  for (const [myStart, myEnd] of markedRanges(mine)) {
+    for (const [start, end] of markedRanges(theirs)) {
+      if (start.insert !== myStart.insert) continue;
+      if (start.from >= myEnd.from || end.from <= myStart.from) continue;
+      done.add(start.from < myStart.from ? myStart : start);
+      done.add(end.from > myEnd.from ? myEnd : end);
+    }
+  }
+  return {
+    theirs: theirs.filter((edit) => !done.has(edit)),
+    left: mine.filter((edit) => done.has(edit)),
+  };
+}
+
+function markedRanges(edits: Edit[]): [start: Edit, end: Edit][] {
+  const marks = edits.filter(
+    ({ from, to, insert }) => from === to && /^(?:[*_]{1,3}|~~|`)$/.test(insert),
+  );
+  const ranges: [Edit, Edit][] = [];
+  for (let at = 0; at + 1 < marks.length; at++) {
+    const [start, end] = [marks[at]!, marks[at + 1]!];
+    if (start.insert === end.insert) {
+      ranges.push([start, end]);
+      at++;
+    }
+  }
+  return ranges;
 }
 
 /** In the version that both sides started from. */

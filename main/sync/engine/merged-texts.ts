@@ -4,7 +4,7 @@
 import { withNumbers, withoutNumbers } from "../../../shared/list-numbers.ts";
 import { alignItems, matchItems, WORDS } from "../../../shared/text-diff.ts";
 import { withoutPadding } from "../../../shared/table-padding.ts";
-import { mergeText } from "../../../shared/text-merge.ts";
+import { LONG_LINE, mergeText, SENTENCE_START } from "../../../shared/text-merge.ts";
 
 export function mergeBodies(base: string, one: string, other: string): string {
   if (one === other || other === base) return one;
@@ -113,15 +113,11 @@ const unticked = (text: string): string =>
 function faultsOf(...texts: [merged: string, was: string, my: string, their: string]): number {
   const [merged, was, my, their] = texts.map(unticked) as typeof texts;
   // Most of a long text is the same in all of them.
-  const linesOf = (text: string) => new Set(text.split("\n"));
-  const same = linesOf(was).intersection(linesOf(my)).intersection(linesOf(their));
-  const newWords = (text: string) => wordsOf([...linesOf(text).difference(same)].join("\n"));
-  const [all, base, one, other] = [merged, was, my, their].map(newWords) as [
-    Words,
-    Words,
-    Words,
-    Words,
-  ];
+  const pieces = [merged, was, my, their].map(piecesOf);
+  const same = pieces[1]!.intersection(pieces[2]!).intersection(pieces[3]!);
+  const [all, base, one, other] = pieces.map((set) =>
+    wordsOf([...set.difference(same)].join("\n")),
+  ) as [Words, Words, Words, Words];
   const wanted = one.difference(base).union(other.difference(base)).union(one.intersection(other));
   // Of a word that both have changed, the letters of both are in the new one.
   const joined = [...all].filter((word) => !one.has(word) && !other.has(word));
@@ -151,6 +147,14 @@ function faultsOf(...texts: [merged: string, was: string, my: string, their: str
     faults += Math.max(0, count - most);
   }
   return faults;
+}
+
+/** The lines, and the sentences of very long ones. */
+function piecesOf(text: string): Set<string> {
+  const lines = text.split("\n");
+  return new Set(
+    lines.flatMap((line) => (line.length > LONG_LINE ? line.split(SENTENCE_START) : line)),
+  );
 }
 
 /** Whether the letters of the word stand in the whole one, in their order. */

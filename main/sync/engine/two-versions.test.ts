@@ -154,6 +154,28 @@ const cases: Case[] = [
     })),
   },
   {
+    name: "both set overlapping words in bold",
+    before: note("one two three four\n"),
+    edits: [{ body: "one **two three** four\n" }, { body: "one two **three four**\n" }],
+    after: [{ body: "one **two three four**\n" }],
+  },
+  {
+    name: "both change an address, each another half of it",
+    before: note("Ask ann@home.example now\n"),
+    edits: [{ body: "Ask ben@home.example now\n" }, { body: "Ask ann@work.example now\n" }],
+    after: either("Ask ben@home.example now", "Ask ann@work.example now", "\n").map((body) => ({
+      body: `${body}\n`,
+    })),
+  },
+  {
+    name: "both change a link to a note, each another word of it",
+    before: note("See [[Summer trip]]\n"),
+    edits: [{ body: "See [[Winter trip]]\n" }, { body: "See [[Summer plan]]\n" }],
+    after: either("See [[Winter trip]]", "See [[Summer plan]]", "\n").map((body) => ({
+      body: `${body}\n`,
+    })),
+  },
+  {
     name: "both make a line a heading, of another level",
     before: note("Trip\n"),
     edits: [{ body: "# Trip\n" }, { body: "## Trip\n" }],
