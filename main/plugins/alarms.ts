@@ -122,7 +122,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
       {
         name: "alarm_create",
         description:
-          "Ring at a clock time within the next 24 hours, once. `days` repeats EVERY week. To wake on a later date, have job_schedule tell you and the user (effects) the day before to set it.",
+          "Ring at a clock time within the next 24 hours, once. `days` repeats EVERY week. To wake on a later date, job_schedule with effects tells you to set it the day before.",
         inputSchema: {
           type: "object",
           properties: {

@@ -204,7 +204,7 @@ export const jobsPlugin = definePlugin(
         properties: {
           prompt: {
             type: "string",
-            description: "What you will be told then",
+            description: "What you are told then",
           },
           script_name: {
             type: "string",
