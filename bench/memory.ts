@@ -63,7 +63,6 @@ export default async function measureMemory(): Promise<Measured[]> {
   return [
     row("memory of the host", "MB", "host"),
     row("memory of the page", "MB", "page"),
-    row("elements held by the page", "", "elements"),
     row("listeners held by the page", "", "listeners"),
   ];
 }
@@ -109,8 +108,10 @@ async function useEverything(page: Page): Promise<void> {
   await chat.getByRole("textbox", { name: "Message the assistant" }).fill("Hello");
   await keyboard.press("Enter");
   await chat.getByText("You said: Hello").waitFor();
+  await chat.getByRole("button", { name: "Send" }).waitFor();
   await open("Chat");
   await main.getByLabel("Delete chat").first().click();
+  await main.getByLabel("Delete chat").waitFor({ state: "detached" });
   await page.evaluate(async () => {
     for (const type of ["todo", "event", "timer"]) {
       for (const { id } of await assistant.docsList({ type })) await assistant.docsDelete(id);
@@ -128,7 +129,6 @@ async function sizesOf(session: CDPSession) {
   const valueOf = (name: string) => metrics.find((metric) => metric.name === name)?.value ?? NaN;
   return {
     page: valueOf("JSHeapUsedSize") / 2 ** 20,
-    elements: valueOf("Nodes"),
     listeners: valueOf("JSEventListeners"),
   };
 }
