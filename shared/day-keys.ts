@@ -2,7 +2,7 @@
 // text. It counts on the calendar and not in hours, so the short and long days of a
 // daylight-saving change are days like any other.
 
-import { daysInMonth, isDateOnly, timeMs, type DayKey } from "./time.ts";
+import { DAY_MS, daysInMonth, isDateOnly, timeMs, type DayKey } from "./time.ts";
 
 export const DAY_NAMES = ["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"] as const;
 export const MONTH_NAMES = [
@@ -19,8 +19,6 @@ export const MONTH_NAMES = [
   "Nov",
   "Dec",
 ] as const;
-
-const DAY_MS = 24 * 60 * 60 * 1000;
 
 /** Local midnight of the day. */
 export function fromKey(key: DayKey): Date {

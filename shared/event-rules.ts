@@ -9,10 +9,13 @@ import type { Document, DocumentData } from "./documents.ts";
 import { EVENT_RECURS, EVENT_TYPE, type EventRecur } from "./events.ts";
 import { RecurInputError } from "./repeat-input.ts";
 import {
+  DAY_MS,
   daysInMonth,
   deviceTimeZone,
+  HOUR_MS,
   isDateOnly,
   localDateKey,
+  readMs,
   timeMs,
   toStoredTime,
   weekdayOf,
@@ -41,8 +44,6 @@ const STEP_DAYS: Record<EventRecur, number> = {
 const RULE_FIELDS = ["recur", "recurInterval", "recurUntil", "repeat"];
 /** What only a repeating event has beside them. */
 const SERIES_FIELDS = ["recurSkip", "recurZone"];
-const DAY_MS = 24 * 60 * 60 * 1000;
-const HOUR_MS = 60 * 60 * 1000;
 
 export interface EventRule {
   recur: EventRecur;
@@ -287,12 +288,6 @@ export function eventOverAt(data: DocumentData): number | undefined {
   const startDayOver = laterOnCalendar(startOfDay(startMs), 1) - 1;
   if (endMs === undefined) return startDayOver;
   return Math.max(startDayOver, isDateOnly(data.end as string) ? endMs - 1 : endMs);
-}
-
-/** Undefined for anything but a readable time. */
-function readMs(value: unknown): number | undefined {
-  const ms = typeof value === "string" ? timeMs(value) : Number.NaN;
-  return Number.isNaN(ms) ? undefined : ms;
 }
 
 /** The local day of a stored time. */

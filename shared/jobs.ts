@@ -2,7 +2,7 @@
 // them, so each runs in one place.
 
 import type { Document } from "./documents.ts";
-import { timeMs } from "./time.ts";
+import { DAY_MS, timeMs } from "./time.ts";
 
 export const JOB_TYPE = "job";
 
@@ -46,8 +46,6 @@ export function jobIntervalMs(
   return Number.isFinite(ms) && ms > 0 ? ms : undefined;
 }
 
-const DAY_MS = 86_400_000;
-
 /**
  * The first planned run after a moment, counted from the stored one. However late a run was,
  * the next one keeps its time; whole days are days of the calendar, so "every morning at 7"
@@ -86,7 +84,7 @@ export function jobRunId({ id, data }: Pick<Document, "id" | "data">): string {
 
 /** NaN when it cannot be read. Scripts write jobs too, and may leave the time out. */
 export function nextRunMs({ nextRun }: { nextRun?: unknown }): number {
-  return typeof nextRun === "string" ? timeMs(nextRun) : Number.NaN;
+  return timeMs(nextRun);
 }
 
 export function isDueJob(job: JobData, nowMs: number): boolean {

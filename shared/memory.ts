@@ -3,7 +3,7 @@
 // differs is the user's own edit on screen, and becomes the claim.
 
 import type { Document, DocumentData, DocumentInput, DocumentPatch } from "./documents.ts";
-import { localDateKey, timeMs, type DayKey } from "./time.ts";
+import { localDateKey, readMs, type DayKey } from "./time.ts";
 
 export const MEMORY_TYPE = "memory";
 export const MEMORY_TYPES = ["user", "gotcha", "project", "reference"] as const;
@@ -51,8 +51,7 @@ export function migrateMemoryDoc(document: Document): MemoryData | undefined {
   const claim = document.body.trim() || document.title.trim();
   if (claim === "" || claim === EMPTY_TITLE) return undefined;
 
-  const editedMs = timeMs(document.updatedAt);
-  const trueAsOf = localDateKey(Number.isNaN(editedMs) ? Date.now() : editedMs);
+  const trueAsOf = localDateKey(readMs(document.updatedAt));
   return { claim, type: "user", trueAsOf, provenance: "migrated" };
 }
 

@@ -22,5 +22,5 @@ export type SpotlightData = {
 
 export function spotlightExpired(card: Document, nowMs: number = Date.now()): boolean {
   const { expiresAt } = card.data;
-  return typeof expiresAt === "string" && timeMs(expiresAt) <= nowMs;
+  return timeMs(expiresAt) <= nowMs;
 }

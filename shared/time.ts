@@ -6,16 +6,21 @@
 export type Moment = Date | number;
 export type DayKey = string;
 
+export const MINUTE_MS = 60_000;
+export const HOUR_MS = 60 * MINUTE_MS;
+/** Of one without a clock change. */
+export const DAY_MS = 24 * HOUR_MS;
+
 const STORED = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}:\d{2}\.\d{3}Z$/;
 const DATE_ONLY = /^(\d{4})-(\d{2})-(\d{2})$/;
 const NAIVE = /^(\d{4})-(\d{2})-(\d{2})[T ](\d{2}):(\d{2})(?::(\d{2})(?:\.(\d{1,9}))?)?$/;
 const ZONED = /^\d{4}-\d{2}-\d{2}[Tt ]\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?(?:[Zz]|[+-]\d{2}:?\d{2})$/;
 
 /**
- * Epoch milliseconds, or NaN for a text that names no time. Scripts and other devices write
+ * Epoch milliseconds, or NaN for what names no time. Scripts and other devices write
  * documents too, and one wrong time in them must not cost the user a whole screen.
  */
-export function timeMs(text: string): number {
+export function timeMs(text: unknown): number {
   if (typeof text !== "string") return Number.NaN;
   // As documents hold it: screens read thousands of these.
   if (STORED.test(text)) return Date.parse(text);
@@ -34,6 +39,12 @@ export function timeMs(text: string): number {
       .replace(" ", "T")
       .replace(/([+-]\d{2})(\d{2})$/, "$1:$2"),
   );
+}
+
+/** Like timeMs, but undefined for what names no time. */
+export function readMs(text: unknown): number | undefined {
+  const ms = timeMs(text);
+  return Number.isNaN(ms) ? undefined : ms;
 }
 
 // The platform reads a wall time in a daylight-saving gap with the offset before it,
@@ -112,7 +123,7 @@ export function localDateKey(moment: Moment = Date.now()): DayKey {
 
 /** "Wed": a model that has miscounted a date sees it by the day. */
 export function weekdayOf(time: unknown): string | undefined {
-  const date = new Date(typeof time === "string" ? timeMs(time) : Number.NaN);
+  const date = new Date(timeMs(time));
   return Number.isNaN(date.getTime()) ? undefined : date.toDateString().slice(0, 3);
 }
 

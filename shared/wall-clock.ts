@@ -1,9 +1,7 @@
 // Date and time as calendar and clock show them in a time zone, held as if they were a UTC
 // time: so they are counted on without a thought of clock changes.
 
-import { deviceTimeZone } from "./time.ts";
-
-const DAY_MS = 24 * 60 * 60 * 1000;
+import { DAY_MS, deviceTimeZone } from "./time.ts";
 
 export interface WallClock {
   /** What the wall shows at an instant. */

@@ -4,7 +4,7 @@
 
 import type { Document, DocumentChange, SyncableStore } from "../../shared/documents.ts";
 import { RING_FOR_KEY, RING_FOR_PERSON_PREFIX } from "../../shared/ring.ts";
-import { timeMs } from "../../shared/time.ts";
+import { readMs } from "../../shared/time.ts";
 import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import type { OnError } from "../lib/errors.ts";
 
@@ -116,11 +116,11 @@ function timerRelayBody(
     const left = typeof data.remainingMs === "number" ? Math.max(0, data.remainingMs) : 0;
     return { ...timer, status, remainingMs: left, ...audience };
   }
-  const endsAt = instantOf(data.endsAt);
+  const endsAt = readMs(data.endsAt);
   if (status === "running" && endsAt !== undefined) {
     return { ...timer, status, endsAt, remainingMs: Math.max(0, endsAt - nowMs), ...audience };
   }
-  const endedAt = instantOf(data.completedAt);
+  const endedAt = readMs(data.completedAt);
   return { ...timer, status: "ringing", ...(endedAt !== undefined && { endedAt }), ...audience };
 }
 
@@ -140,9 +140,4 @@ function audienceOf(data: Document["data"]): Pick<TimerRelayBody, "heard" | "sil
 /** The time left of a running timer changes by itself. */
 function fingerprintOf(body: TimerRelayBody): string {
   return JSON.stringify(body.status === "running" ? { ...body, remainingMs: undefined } : body);
-}
-
-function instantOf(value: unknown): number | undefined {
-  const ms = typeof value === "string" ? timeMs(value) : NaN;
-  return Number.isNaN(ms) ? undefined : ms;
 }

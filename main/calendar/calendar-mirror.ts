@@ -2,7 +2,7 @@
 
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 import type { RemoteCalendar } from "../../shared/calendar.ts";
-import { timeMs, toLocalNaive } from "../../shared/time.ts";
+import { DAY_MS, timeMs, toLocalNaive } from "../../shared/time.ts";
 import type { Connections, McpConnectionLike } from "../connections/types.ts";
 import { nextTurn } from "../lib/async.ts";
 import { isRecent, systemClock, type Clock, type Timers } from "../lib/clock.ts";
@@ -29,7 +29,6 @@ import {
 import { calendarSourceKey, earlierSourceKey, type ConnectedHere } from "./mirror-ids.ts";
 import { acquireMirrorLease } from "./mirror-lease.ts";
 
-const DAY_MS = 24 * 60 * 60_000;
 const WINDOW_BEHIND_MS = 31 * DAY_MS;
 const WINDOW_AHEAD_MS = 365 * DAY_MS;
 /** A server that cuts long lists short is asked for this much at a time. */

@@ -12,7 +12,7 @@ import type {
   RemoteEventUpdate,
 } from "../../shared/calendar.ts";
 import { addDaysKey } from "../../shared/day-keys.ts";
-import { deviceTimeZone, isDateOnly, timeMs, toLocalNaive } from "../../shared/time.ts";
+import { deviceTimeZone, HOUR_MS, isDateOnly, timeMs, toLocalNaive } from "../../shared/time.ts";
 import { parseJson, recordOf } from "../../shared/json.ts";
 import type { Connections, McpConnectionLike } from "../connections/types.ts";
 import { PluginError } from "../lib/errors.ts";
@@ -31,7 +31,6 @@ import {
 const UPDATE_TOOLS = ["update_event", "update-event"] as const;
 const DELETE_TOOLS = ["delete_event", "delete-event"] as const;
 
-const HOUR_MS = 60 * 60_000;
 const CALENDAR_WRITE_TOOL = /^mcp__.+__(create|update|delete)[-_]event$/;
 
 /** Whether an agent's tool changes events on an outside server. */

@@ -1,6 +1,7 @@
 import { afterEach, expect, test } from "vitest";
 import { ringDismissal } from "../../shared/alarms.ts";
 import { ringsFor } from "../../shared/ring.ts";
+import { DAY_MS } from "../../shared/time.ts";
 import { startTimer, type TimerData } from "../../shared/timers.ts";
 import { controlledClock } from "../../tests/stand-ins/clock.ts";
 import { DocumentStore } from "../documents/document-store.ts";
@@ -8,7 +9,6 @@ import { AlarmWatcher } from "./alarm-watcher.ts";
 import type { WatcherDeps } from "./ring-watcher.ts";
 import { TimerWatcher } from "./timer-watcher.ts";
 
-const DAY_MS = 24 * 3_600_000;
 const stops: (() => void)[] = [];
 afterEach(() => stops.splice(0).forEach((stop) => stop()));
 

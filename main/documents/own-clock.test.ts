@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { AFTER_RING_MS, alarmAfterRing, computeNextFireAt } from "../../shared/alarms.ts";
 import type { AlarmData } from "../../shared/alarms.ts";
+import { HOUR_MS } from "../../shared/time.ts";
 import { remainingMs, startTimer, type TimerData } from "../../shared/timers.ts";
 import { DocumentStore } from "./document-store.ts";
 import { onOwnClock } from "./own-clock.ts";
 
-const HOUR_MS = 3_600_000;
 const SEVEN = new Date(2026, 4, 4, 7).getTime();
 
 beforeEach(() => void vi.useFakeTimers());

@@ -4,7 +4,7 @@
 
 import { AFTER_RING_MS, computeNextFireAt, type AlarmData } from "../../shared/alarms.ts";
 import type { Document, DocumentData } from "../../shared/documents.ts";
-import { timeMs } from "../../shared/time.ts";
+import { readMs, timeMs } from "../../shared/time.ts";
 import type { DocumentStore } from "./document-store.ts";
 
 const INSTANTS: Record<string, readonly string[]> = {
@@ -52,8 +52,8 @@ function shifted(type: string, data: DocumentData, byMs: number): DocumentData {
   if (byMs === 0) return data;
   const next = { ...data };
   for (const field of INSTANTS[type] ?? []) {
-    const ms = typeof data[field] === "string" ? timeMs(data[field]) : Number.NaN;
-    if (!Number.isNaN(ms)) next[field] = new Date(ms + byMs).toISOString();
+    const ms = readMs(data[field]);
+    if (ms !== undefined) next[field] = new Date(ms + byMs).toISOString();
   }
   return next;
 }

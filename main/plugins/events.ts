@@ -25,7 +25,7 @@ import {
 } from "../../shared/event-rules.ts";
 import { CALENDAR_TYPE, EVENT_RECURS, EVENT_TYPE, type EventData } from "../../shared/events.ts";
 import { RecurInputError } from "../../shared/repeat-input.ts";
-import { isDateOnly, localDateKey, timeMs } from "../../shared/time.ts";
+import { isDateOnly, localDateKey, readMs, timeMs } from "../../shared/time.ts";
 import { withDueDay } from "../../shared/todos.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
@@ -407,6 +407,5 @@ export const eventsPlugin = definePlugin(
 );
 
 function startMsOrLast(event: Document): number {
-  const ms = timeMs(String(event.data.start));
-  return Number.isNaN(ms) ? Number.MAX_VALUE : ms;
+  return readMs(event.data.start) ?? Number.MAX_VALUE;
 }

@@ -8,7 +8,7 @@ import {
   RecurInputError,
   recurToInput,
 } from "../../shared/repeat-input.ts";
-import { isDateOnly, localDateKey, timeMs } from "../../shared/time.ts";
+import { isDateOnly, localDateKey, readMs, timeMs } from "../../shared/time.ts";
 import {
   isOpen,
   describeRecur,
@@ -189,8 +189,7 @@ function todoSummary(todo: Document) {
 
 /** Those without a day come last. */
 function dueMs({ data }: Document): number {
-  const ms = typeof data.due === "string" ? timeMs(data.due) : Number.NaN;
-  return Number.isNaN(ms) ? Number.MAX_VALUE : ms;
+  return readMs(data.due) ?? Number.MAX_VALUE;
 }
 
 /** The stored rule in words, so the model reports what really landed. */
@@ -321,11 +320,7 @@ export const todosPlugin = definePlugin(
         const todos = store
           .list({ type: TODO_TYPE, tag: filledText(input.tag) })
           .filter(({ data }) => status === "all" || data.status === status)
-          .filter(
-            ({ data }) =>
-              beforeMs === undefined ||
-              (typeof data.due === "string" && timeMs(data.due) < beforeMs),
-          );
+          .filter(({ data }) => beforeMs === undefined || timeMs(data.due) < beforeMs);
         if (status === "open") todos.sort((a, b) => dueMs(a) - dueMs(b));
         const { rows, more } = firstRows(todos, limitOf(input.limit, 50));
         return { todos: rows.map(todoSummary), ...more };

@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import { JOB_TYPE } from "../../shared/jobs.ts";
+import { HOUR_MS } from "../../shared/time.ts";
 import { DocumentStore } from "../documents/document-store.ts";
 import { settleTimerJobs, takeOverTimers } from "./hook-jobs.ts";
 import type { TimerHook, TimersOn } from "./installed-plugins.ts";
 
-const HOUR_MS = 3_600_000;
 const on = (device: string, account = "ann"): TimersOn => ({ device, account });
 const grant = { tools: [], docTypes: ["cup"], network: [], spaces: [], effects: [] };
 

@@ -1,10 +1,7 @@
 // When a device was last heard of, and when it will drop off the account.
 
 import type { DeviceInfo } from "../../shared/account.ts";
-
-const MINUTE_MS = 60_000;
-const HOUR_MS = 60 * MINUTE_MS;
-const DAY_MS = 24 * HOUR_MS;
+import { DAY_MS, HOUR_MS, MINUTE_MS } from "../../shared/time.ts";
 
 export function lastActiveLabel(
   { lastSeenAt, enrolledAt }: Pick<DeviceInfo, "lastSeenAt" | "enrolledAt">,

@@ -30,15 +30,11 @@ export function midnight(ms: number, days = 0): number {
 }
 
 export function startOf(event: Document): number {
-  return readMs(event.data.start);
+  return timeMs(event.data.start);
 }
 
 export function endOf(event: Document): number {
-  return readMs(event.data.end);
-}
-
-function readMs(value: unknown): number {
-  return typeof value === "string" ? timeMs(value) : Number.NaN;
+  return timeMs(event.data.end);
 }
 
 /** The events of the next days, grouped; those under way count for today. */

@@ -2,9 +2,8 @@
 
 import { useEffect, useState } from "react";
 import { daysBetweenKeys } from "../../shared/day-keys.ts";
-import { isDateOnly, localDateKey, timeMs } from "../../shared/time.ts";
+import { isDateOnly, localDateKey, MINUTE_MS, timeMs } from "../../shared/time.ts";
 
-const MINUTE_MS = 60_000;
 const REFRESH_MS = 30_000;
 
 /** "in 2 hours", "3 days ago", "now"; empty for a text that names no time. */

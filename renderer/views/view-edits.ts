@@ -7,9 +7,9 @@ import type {
   DocumentInput,
   DocumentPatch,
 } from "../../shared/documents.ts";
-import { isDateOnly, toLocalNaive, toStoredTime } from "../../shared/time.ts";
+import { isDateOnly, readMs, toLocalNaive, toStoredTime } from "../../shared/time.ts";
 import type { UiExpansion, UiForm, UiFormField, UiPath, UiToggle } from "../../shared/ui-views.ts";
-import { getPath, instantOf, plainText } from "./view-values.ts";
+import { getPath, plainText } from "./view-values.ts";
 
 export type UiChecklist = Extract<UiExpansion, { kind: "checklist" }>;
 
@@ -109,7 +109,7 @@ export function formValue(doc: Document | undefined, field: UiFormField): string
   const stored = field.target === "title" ? doc.title : doc.data[field.key];
   const text = plainText(stored);
   if (field.input !== "date" && field.input !== "datetime") return text;
-  const ms = isDateOnly(text) ? undefined : instantOf(text);
+  const ms = isDateOnly(text) ? undefined : readMs(text);
   const local = ms === undefined ? text : toLocalNaive(ms);
   return local.slice(0, field.input === "date" ? 10 : 16);
 }

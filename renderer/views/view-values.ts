@@ -3,7 +3,7 @@
 // empty text, an empty list or no match. Callers pass the time.
 
 import type { Document } from "../../shared/documents.ts";
-import { localDateKey, timeMs, type DayKey } from "../../shared/time.ts";
+import { localDateKey, readMs, type DayKey } from "../../shared/time.ts";
 import type {
   UiChart,
   UiFilter,
@@ -28,12 +28,6 @@ export function getPath(doc: Document, path: UiPath): unknown {
   return value;
 }
 
-/** Epoch milliseconds of a time written as text. */
-export function instantOf(value: unknown): number | undefined {
-  const ms = typeof value === "string" && value !== "" ? timeMs(value) : Number.NaN;
-  return Number.isNaN(ms) ? undefined : ms;
-}
-
 export function renderTemplate(template: UiTemplate, doc: Document, nowMs: number): string {
   return template
     .replace(TEMPLATE_RE, (_, path: string, formatter?: string) =>
@@ -52,7 +46,7 @@ type Formatter = (value: unknown, nowMs: number) => string;
 const ofInstant =
   (format: (ms: number, nowMs: number) => string): Formatter =>
   (value, nowMs) => {
-    const ms = instantOf(value);
+    const ms = readMs(value);
     return ms === undefined ? "" : format(ms, nowMs);
   };
 const ofList =
@@ -190,7 +184,7 @@ export function chartGroups(
 export function docsByDay(docs: readonly Document[], startField: UiPath): Map<DayKey, Document[]> {
   const days = new Map<DayKey, Document[]>();
   for (const doc of docs) {
-    const ms = instantOf(getPath(doc, startField));
+    const ms = readMs(getPath(doc, startField));
     if (ms === undefined) continue;
     const day = localDateKey(ms);
     days.set(day, [...(days.get(day) ?? []), doc]);

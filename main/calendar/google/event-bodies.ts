@@ -1,12 +1,10 @@
 // What is sent to Google for an event, made from the model's loose input. Everything here
 // runs before any request: whatever it throws, nothing has happened yet.
 
-import { hasZone, isDateOnly, timeMs } from "../../../shared/time.ts";
+import { hasZone, HOUR_MS, isDateOnly, timeMs } from "../../../shared/time.ts";
 import { filled, stringList, type Query } from "./google-api.ts";
 import type { GoogleAttendee, GoogleEvent, GoogleTime, ToolInput } from "./types.ts";
 import { addDays, instantMs, naiveMs, utcText, wallText } from "./zones.ts";
-
-const HOUR_MS = 3_600_000;
 
 export type EventBody = GoogleEvent & Record<string, unknown>;
 

@@ -1,6 +1,6 @@
 // The tools that write to Google Calendar.
 
-import { deviceTimeZone, isDateOnly, hasZone, timeMs } from "../../../shared/time.ts";
+import { DAY_MS, deviceTimeZone, hasZone, isDateOnly, timeMs } from "../../../shared/time.ts";
 import { systemClock, type Clock } from "../../lib/clock.ts";
 import { errorText, PluginError } from "../../lib/errors.ts";
 import {
@@ -48,7 +48,6 @@ import { instantMs, utcText, zonedInstant } from "./zones.ts";
 const BATCH_LIMIT = 50;
 /** So many equal failures in a row, and the rest of a batch would fail the same way. */
 const SAME_FAILURES = 3;
-const DAY_MS = 86_400_000;
 
 const RESPONSES = ["accepted", "declined", "tentative", "needsAction"];
 

@@ -2,6 +2,7 @@
 // calendar shows some of the same events, one calendar is gone, and every fifth request fails.
 
 import { expect, test } from "vitest";
+import { DAY_MS } from "../../../shared/time.ts";
 import { connectionsOf } from "../../../tests/stand-ins/calendar-server.ts";
 import { startGoogleCalendar, type Fault } from "../../../tests/stand-ins/google-calendar.ts";
 import { randomFrom } from "../../../tests/stand-ins/random.ts";
@@ -10,7 +11,6 @@ import { CalendarFacade } from "../calendar-facade.ts";
 import { CalendarMirror } from "../calendar-mirror.ts";
 import { GoogleCalendarConnection } from "./google-calendar.ts";
 
-const DAY_MS = 86_400_000;
 const OWN = "ann@example.org";
 const PARTNER = "ben@example.org";
 const GONE = "holidays@group.calendar";

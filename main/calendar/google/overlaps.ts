@@ -1,7 +1,7 @@
 // What the model is told before it puts a second event where one stands: likely duplicates
 // and overlapping events. Advice only, except that a near-certain duplicate is refused.
 
-import { deviceTimeZone, localDateKey } from "../../../shared/time.ts";
+import { deviceTimeZone, localDateKey, MINUTE_MS } from "../../../shared/time.ts";
 import { errorText, PluginError } from "../../lib/errors.ts";
 import { eventsPath, filled, GoogleRefusal, invalid, type GoogleApi } from "./google-api.ts";
 import type { GoogleEvent, ToolInput } from "./types.ts";
@@ -12,7 +12,6 @@ const DEFAULT_DUPLICATE_THRESHOLD = 0.7;
 
 const CHECKED_EVENTS = "250";
 const FREE_BUSY_DAYS = 90;
-const MINUTE_MS = 60_000;
 
 interface EventBrief {
   id: string;

@@ -2,6 +2,7 @@
 // the wall clock of its own zone: "one day earlier" is a step on that clock, which on the
 // days of a clock change is not 24 hours.
 
+import { DAY_MS } from "../../../shared/time.ts";
 import { wallClockMs } from "../../../shared/wall-clock.ts";
 import { PluginError } from "../../lib/errors.ts";
 import type { GoogleTime } from "./types.ts";
@@ -9,7 +10,6 @@ import { addDays, instantMs, naiveMs, utcText, wallText, zonedInstant } from "./
 
 const RULE = "RRULE:";
 const WEEKDAYS = ["SU", "MO", "TU", "WE", "TH", "FR", "SA"];
-const DAY_MS = 86_400_000;
 
 /** "20260701T140000Z" */
 export function basicUtc(ms: number): string {

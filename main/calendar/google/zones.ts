@@ -1,10 +1,15 @@
 // Wall times in any zone of the world, and the forms in which Google reads them.
 
-import { deviceTimeZone, hasZone, isDateOnly, timeMs, toLocalIso } from "../../../shared/time.ts";
+import {
+  DAY_MS,
+  deviceTimeZone,
+  hasZone,
+  isDateOnly,
+  timeMs,
+  toLocalIso,
+} from "../../../shared/time.ts";
 import { wallClockMs } from "../../../shared/wall-clock.ts";
 import type { GoogleTime } from "./types.ts";
-
-const DAY_MS = 86_400_000;
 
 const WALL_TIME = /^(\d{4}-\d{2}-\d{2})T(\d{2}:\d{2})(?::(\d{2}))?/;
 

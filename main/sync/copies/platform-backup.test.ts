@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { HOUR_MS } from "../../../shared/time.ts";
 import {
   startTestServer,
   type TestDevice,
@@ -6,7 +7,6 @@ import {
 } from "../../../tests/stand-ins/account-server.ts";
 import { BackupForgetError, PlatformBackup, type SnapshotPlan } from "./platform-backup.ts";
 
-const HOUR_MS = 3_600_000;
 let nowMs: number;
 let server: TestServer;
 let ada: TestDevice;

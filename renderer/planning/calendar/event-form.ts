@@ -15,6 +15,7 @@ import {
 } from "../../../shared/event-rules.ts";
 import { EVENT_TYPE, type EventRecur } from "../../../shared/events.ts";
 import {
+  DAY_MS,
   isDateOnly,
   localDateKey,
   timeMs,
@@ -67,8 +68,6 @@ export interface EventPayload {
 }
 
 export type EditScope = "series" | "occurrence";
-
-const DAY_MS = 24 * 60 * 60_000;
 
 export function eventFormInit(
   editing: Document | null,

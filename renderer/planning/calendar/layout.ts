@@ -4,7 +4,7 @@
 import { addDaysKey, fromKey, weekdayOfKey } from "../../../shared/day-keys.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { expandEventRecurrences } from "../../../shared/event-rules.ts";
-import { isDateOnly, localDateKey, timeMs, type DayKey } from "../../../shared/time.ts";
+import { isDateOnly, localDateKey, readMs, type DayKey } from "../../../shared/time.ts";
 import { timeOfDay } from "../../lib/time-labels.ts";
 
 export const LANE_H = 20;
@@ -28,14 +28,10 @@ export function textOf(value: unknown): string {
 
 /** Epoch milliseconds; infinite for an entry without a start, so that it comes last. */
 export function startMs({ data }: Entry): number {
-  const ms = typeof data.start === "string" ? timeMs(data.start) : Number.NaN;
-  return Number.isNaN(ms) ? Infinity : ms;
+  return readMs(data.start) ?? Infinity;
 }
 
-function endMs({ data }: Entry): number | undefined {
-  const ms = typeof data.end === "string" ? timeMs(data.end) : Number.NaN;
-  return Number.isNaN(ms) ? undefined : ms;
-}
+const endMs = ({ data }: Entry): number | undefined => readMs(data.end);
 
 export function isAllDay({ data }: Entry): boolean {
   return typeof data.start === "string" && isDateOnly(data.start);

@@ -6,6 +6,7 @@ import { alarmAfterRing, alarmOff, alarmOn, type AlarmData } from "../../../shar
 import { isChimeId, resolveChime } from "../../../shared/chimes.ts";
 import type { Document } from "../../../shared/documents.ts";
 import type { LastChimes } from "../../../shared/settings.ts";
+import { MINUTE_MS } from "../../../shared/time.ts";
 import {
   pauseTimer,
   remainingMs,
@@ -47,7 +48,6 @@ export interface Selection {
 }
 
 const RECENT_TIMERS = 12;
-const MINUTE_MS = 60_000;
 
 export function AlarmTimerView() {
   const timers = useDocs<TimerData>("timer").docs;

@@ -1,13 +1,12 @@
 import { useContext, useMemo, type ReactNode } from "react";
 import { daysBetweenKeys } from "../../../shared/day-keys.ts";
-import { localDateKey, type DayKey } from "../../../shared/time.ts";
+import { DAY_MS, localDateKey, type DayKey } from "../../../shared/time.ts";
 import { Button } from "../../parts/Button.tsx";
 import { Empty } from "../../parts/Empty.tsx";
 import { dueKey, dueMs, PRIO, prioKeyOf, type Todo } from "./order.ts";
 import { ReadOnlyTodos, ViewOnlyMark } from "./read-only.tsx";
 import { TodoRow, type TodoActions } from "./TodoRow.tsx";
 
-const DAY_MS = 24 * 3_600_000;
 const SOON = 5;
 const TOP_TAGS = 5;
 

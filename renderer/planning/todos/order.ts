@@ -3,7 +3,7 @@
 // among those that are alike in all the rest.
 
 import type { DocumentHead } from "../../../shared/documents.ts";
-import { isDateOnly, localDateKey, timeMs, type DayKey } from "../../../shared/time.ts";
+import { isDateOnly, localDateKey, readMs, timeMs, type DayKey } from "../../../shared/time.ts";
 import { isOpen, type Priority, type TodoData } from "../../../shared/todos.ts";
 
 export type Todo = DocumentHead<TodoData>;
@@ -31,8 +31,7 @@ const dueTimes = new WeakMap<TodoData, number>();
 export function dueMs({ data }: Todo): number {
   const known = dueTimes.get(data);
   if (known !== undefined) return known;
-  const read = typeof data.due === "string" && data.due ? timeMs(data.due) : Number.NaN;
-  const ms = Number.isNaN(read) ? Infinity : read;
+  const ms = readMs(data.due) ?? Infinity;
   dueTimes.set(data, ms);
   return ms;
 }
