@@ -629,11 +629,19 @@ export class SharedWorkspaces {
 
   /** Brings what was edited in the copy meanwhile back to the others; false without a copy. */
   #goBackInto(joinId: string, { into, ...sharing }: WorkspaceSharing): boolean {
-    const { registry } = this.#deps;
+    const { registry, memos } = this.#deps;
+    const join = registry.get(joinId);
     const copy = into && registry.get(into);
-    if (!copy || copy.shared || !registry.removeJoined(joinId)) return false;
-    this.#setBinding(copy.id, { ...sharing, status: "active", rejoined: true });
-    return true;
+    if (!join || !copy || copy.shared) return false;
+    const { owner, ownerEmail, workspace, inviteId = "" } = sharing;
+    const { name, icon } = join;
+    const key = JOIN + inviteId;
+    // Killed between the two steps, the next start joins once more.
+    memos.keepMemo(key, JSON.stringify({ owner, ownerEmail, workspace, inviteId, name, icon }));
+    const isBack = registry.removeJoined(joinId);
+    if (isBack) this.#setBinding(copy.id, { ...sharing, status: "active", rejoined: true });
+    memos.keepMemo(key);
+    return isBack;
   }
 
   async #goOut(id: string, { owner, workspace, status }: WorkspaceSharing): Promise<void> {
