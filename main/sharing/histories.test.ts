@@ -1,11 +1,14 @@
 // Random lives of three accounts: notes move between folders that are shared and folders that
 // are not, and rights are given, changed and taken. In the end each guest has what lies in the
 // folders open to them, has never got a word written elsewhere, and no word is missing. Computers
-// are lost and replaced, and guests begin anew with another key.
+// are lost and replaced, and guests and the owner begin anew with another key.
 //
 //   SHARING_SEED=12 npx vitest run main/sharing/histories.test.ts
 //   SHARING_HISTORIES=300 npx vitest run main/sharing/histories.test.ts
 
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { startTestServer, type TestServer } from "../../tests/stand-ins/account-server.ts";
 import { contentOf } from "../../tests/stand-ins/sync-devices.ts";
@@ -21,9 +24,13 @@ const SEED = process.env.SHARING_SEED;
 const HISTORIES = Number(process.env.SHARING_HISTORIES ?? 12);
 const SEEDS = SEED ? [Number(SEED)] : Array.from({ length: HISTORIES }, (_, at) => at + 1);
 
+const folder = mkdtempSync(join(tmpdir(), "sharing-histories-"));
 let server: TestServer;
 beforeAll(async () => void (server = await startTestServer()));
-afterAll(() => server.close());
+afterAll(async () => {
+  await server.close();
+  rmSync(folder, { recursive: true });
+});
 
 type Device = Awaited<ReturnType<typeof device>>;
 
@@ -36,13 +43,17 @@ interface Guest extends Device {
   open: Map<string, Set<string>>;
 }
 
-async function device(email: string, vaultKey: Uint8Array) {
+async function device(
+  email: string,
+  vaultKey: Uint8Array,
+  store = new DocumentStore(":memory:"),
+  dbPath = ":memory:",
+) {
   const { session, transport } = await server.signIn(email);
   await transport.publishSharingKey(toHex(sharingPublicKey(deriveSharingPrivateKey(vaultKey))));
-  const store = new DocumentStore(":memory:");
   const reports: string[] = [];
   const engine = new SyncEngine({
-    dbPath: ":memory:",
+    dbPath,
     store,
     transport,
     vaultKey,
@@ -56,6 +67,7 @@ async function device(email: string, vaultKey: Uint8Array) {
     engine,
     transport,
     workspaceId: "default",
+    ownEmail: email,
     isWorkspaceShared: () => false,
     queue: new SerialQueue(),
   });
@@ -138,14 +150,48 @@ test("an invite lets in nobody but the person it was sent to, whoever rewrote th
   for (const { engine } of [owner, fay]) engine.close();
 });
 
+test("what a guest writes reaches an owner who began anew, whatever keys the note had before", async () => {
+  const [email, guestEmail] = ["anew@home.example", "hal@home.example"];
+  const dbPath = join(folder, "anew.db");
+  let owner = await device(email, generateVaultKey(), undefined, dbPath);
+  const hal = await device(guestEmail, generateVaultKey());
+  owner.store.create({ id: "F", type: "folder", title: "Garden" });
+  owner.store.create({ id: "N", type: "note", title: "Beds", data: { parentId: "F" } });
+  const share = async () => {
+    await owner.engine.syncNow();
+    const person = { email: guestEmail, role: "editor" } as const;
+    const { collectionId } = await owner.sharing.shareFolder("F", [person]);
+    const [invite] = await hal.sharing.listIncomingInvites();
+    await hal.sharing.acceptInvite(invite!.id);
+    await owner.sharing.reconcileShares();
+    await owner.engine.syncNow();
+    await hal.sharing.refreshShared();
+    await hal.engine.syncNow();
+    return collectionId;
+  };
+  await owner.sharing.removePerson(await share(), guestEmail);
+  await share();
+
+  owner.engine.close();
+  owner = await device(email, generateVaultKey(), owner.store, dbPath);
+  await hal.sharing.refreshShared();
+  await share();
+  hal.store.update("N", { body: "Beans" });
+  await hal.engine.syncNow();
+  await owner.engine.syncNow();
+  expect(owner.store.get("N")?.body).toBe("Beans");
+  for (const { engine } of [owner, hal]) engine.close();
+});
+
 async function liveThrough(seed: number, devices: Device[]): Promise<void> {
   const random = randomOf(seed);
   const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!;
   const chance = (share: number) => random() < share;
 
-  const ownerKey = generateVaultKey();
+  let ownerKey = generateVaultKey();
   const owner = `owner-${seed}@home.example`;
-  const laptop = await device(owner, ownerKey);
+  const laptopDb = join(folder, `${seed}.db`);
+  const laptop = await device(owner, ownerKey, undefined, laptopDb);
   const desktop = await device(owner, ownerKey);
   const guests: Guest[] = [];
   for (const name of ["ben", "cleo"]) {
@@ -210,7 +256,10 @@ async function liveThrough(seed: number, devices: Device[]): Promise<void> {
       // The time of an edit that changed nothing stays on its device.
       if (mine.store.get(id)?.data.parentId !== data.parentId) mine.store.update(id, { data });
     } else if (dice < 0.65) {
-      const known = guest.store.list({ type: "note" }).map(({ id }) => id);
+      // Beside copies of their own, of what was not sent when a share ended.
+      const known = guest.store
+        .list({ type: "note" })
+        .flatMap(({ id }) => (words.has(id) ? id : []));
       if (known.length === 0) continue;
       const id = pick(known);
       // Edits of what this guest may not edit (any more) stay with them; those of a note that
@@ -228,6 +277,8 @@ async function liveThrough(seed: number, devices: Device[]): Promise<void> {
       await replace(pick([desktop, guest]));
     } else if (dice < 0.88) {
       await beginAnew(guest);
+    } else if (dice < 0.9) {
+      await ownerBeginsAnew();
     } else {
       await sync(pick([laptop, desktop, ...guests]));
     }
@@ -255,6 +306,22 @@ async function liveThrough(seed: number, devices: Device[]): Promise<void> {
     for (const one of [laptop, desktop]) {
       await one.sharing.reconcileShares();
       await sync(laptop, desktop);
+    }
+  }
+
+  /** Where the notes still are, as after a keychain was reset. The other computer takes the key. */
+  async function ownerBeginsAnew() {
+    await sync(...guests, laptop, desktop, laptop);
+    for (const { engine } of [laptop, desktop]) engine.close();
+    ownerKey = generateVaultKey();
+    Object.assign(laptop, await device(owner, ownerKey, laptop.store, laptopDb));
+    Object.assign(desktop, await device(owner, ownerKey));
+    await sync(laptop, desktop);
+    await laptop.sharing.reconcileShares();
+    await sync(laptop, desktop);
+    for (const guest of guests) {
+      guest.rights.clear();
+      await guest.sharing.refreshShared();
     }
   }
 

@@ -21,6 +21,7 @@ import {
 import type { EngineContext } from "./context.ts";
 import { pushOutbox } from "./push.ts";
 import { changesOf, hashOf } from "./crdt-document.ts";
+import { beginKeysAnew } from "./received-collections.ts";
 import { collectionsForDoc, documentsIn, routedTo, sendAgain } from "./routing.ts";
 import { inSlices, SLICE_MS } from "./slices.ts";
 import { nextTurn } from "../../lib/async.ts";
@@ -405,6 +406,7 @@ async function takeKeys(engine: EngineContext): Promise<void> {
     try {
       const dk = unwrapDocumentKey(fromBase64(payload), loadCk(engine, collectionId));
       database.transaction(() => {
+        beginKeysAnew(engine, { docId, gen }, collectionId);
         storeVaultWrappedDk(engine, docId, gen, wrapDocumentKey(dk, vaultKey));
         // With it go those before it that did not open: this is the same key, sealed anew.
         database.run(

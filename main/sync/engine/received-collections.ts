@@ -80,7 +80,28 @@ function isReplaced(engine: EngineContext, id: string, entries: SharedWithMe[]):
   const covered = new Set(
     others.filter((row) => live.has(row.collection_id)).map((row) => row.doc_id),
   );
-  return ids.length > 0 && ids.every((docId) => covered.has(docId));
+  return ids.every((docId) => covered.has(docId));
+}
+
+/**
+ * An owner who began anew shares the document again, and counts its keys from the beginning. Under
+ * a later one of the earlier time, nothing written here could be opened.
+ */
+export function beginKeysAnew(
+  { database }: EngineContext,
+  { docId, gen }: { docId: string; gen: number },
+  collectionId: string,
+): void {
+  const left = database.run(
+    `DELETE FROM doc_membership WHERE doc_id = ? AND collection_id <> ?
+     AND '${ENDED}' || collection_id IN (SELECT key FROM meta)`,
+    docId,
+    collectionId,
+  );
+  if (left === 0) return;
+  for (const table of ["doc_keys", "doc_key_spares"]) {
+    database.run(`DELETE FROM ${table} WHERE doc_id = ? AND gen > ?`, docId, gen);
+  }
 }
 
 const LEAVING = "leaving:";
