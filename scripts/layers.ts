@@ -16,7 +16,7 @@ interface Layer {
 }
 
 /** The first folder that holds a file decides. Tests may also import tests/. */
-export const LAYERS: Record<string, Layer> = {
+const LAYERS: Record<string, Layer> = {
   "shared/": { imports: [] },
   "bridge/": { imports: ["shared/"] },
   "tour/": { imports: ["shared/"], packages: true },

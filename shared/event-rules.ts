@@ -237,7 +237,7 @@ export function endAsEntered(start: string, end: string): string | undefined {
 }
 
 /** As long after the new start as after the old one, by the clock on the wall. */
-export function movedEndMs(startMs: number, endMs: number, newStartMs: number): number {
+function movedEndMs(startMs: number, endMs: number, newStartMs: number): number {
   const lengthMs = deviceClock.wallAt(endMs) - deviceClock.wallAt(startMs);
   return deviceClock.instantOf(deviceClock.wallAt(newStartMs) + lengthMs);
 }

@@ -204,7 +204,7 @@ const PUBLIC_NAME =
   /^([a-z0-9-]+\.)+(?!(local|lan|home|internal|localdomain|arpa)\b)[a-z]{2,}(\/|$)/i;
 
 /** Servers publish their address with what clients add to it, and people leave out its beginning. */
-export function cleanServerAddress(text: string): string {
+function cleanServerAddress(text: string): string {
   const address = text
     .trim()
     .replace(/\/+$/, "")

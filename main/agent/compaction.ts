@@ -54,7 +54,7 @@ export function compactionMode(
 }
 
 /** Four letters a token in English, and a token for each sign where a sign is a word. */
-export function estimateTextTokens(text: string): number {
+function estimateTextTokens(text: string): number {
   return text.length / 4 + ((Buffer.byteLength(text) - text.length) * 3) / 8;
 }
 

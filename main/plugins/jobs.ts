@@ -14,7 +14,14 @@ import {
 import { isDateOnly, timeMs } from "../../shared/time.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
-import { referenceOf, switchOf, textOf, textsOf, type ToolArguments } from "../tools/arguments.ts";
+import {
+  isGiven,
+  referenceOf,
+  switchOf,
+  textOf,
+  textsOf,
+  type ToolArguments,
+} from "../tools/arguments.ts";
 import {
   createCommonFields,
   createCommonProps,
@@ -115,8 +122,6 @@ export function recordJobRun(store: SyncableStore, id: string, ranAtMs = Date.no
   const lastRun = new Date(ranAtMs).toISOString();
   return store.update(id, { data: { ...data, lastRun, runs: (data.runs ?? 0) + 1, ...next } });
 }
-
-const isGiven = (value: unknown) => value !== undefined && value !== null;
 
 const isScheduled = (job: Document) => job.data.status === "scheduled";
 

@@ -26,7 +26,7 @@ import {
 } from "../../shared/todos.ts";
 import type { UiSource, UiToggle, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
-import { filledText, limitOf, partOf, referenceOf, textOf } from "../tools/arguments.ts";
+import { filledText, isGiven, limitOf, partOf, referenceOf, textOf } from "../tools/arguments.ts";
 import {
   createCommonFields,
   createCommonProps,
@@ -240,8 +240,6 @@ function readRepeat(repeat: unknown, startDay: string) {
     throw error;
   }
 }
-
-const isGiven = (value: unknown) => value !== undefined && value !== null;
 
 export const todosPlugin = definePlugin(
   {

@@ -6,6 +6,7 @@ import type { CapabilityGrant, GrantRequest } from "../../shared/grants.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { SerialQueue } from "../lib/async.ts";
 import { PluginError } from "../lib/errors.ts";
+import { isGiven } from "../tools/arguments.ts";
 import { type ConfirmGrant, EMPTY_GRANT, grantExpansions, RUN_HERE, unapproved } from "./grants.ts";
 import type { SandboxError } from "./types.ts";
 
@@ -56,10 +57,6 @@ export function isAbsentOr(kind: "string" | "number", value: unknown): boolean {
 export function isTextList(value: unknown): boolean {
   if (!isGiven(value)) return true;
   return Array.isArray(value) && value.every((entry) => typeof entry === "string");
-}
-
-function isGiven(value: unknown): boolean {
-  return value !== undefined && value !== null;
 }
 
 export function withVersion<Entry extends Version>(

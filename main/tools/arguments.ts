@@ -3,9 +3,13 @@
 
 export type ToolArguments = Record<string, unknown>;
 
+export function isGiven(value: unknown): boolean {
+  return value !== undefined && value !== null;
+}
+
 /** Undefined when the argument was left out. */
 export function textOf(value: unknown): string | undefined {
-  if (value === undefined || value === null) return undefined;
+  if (!isGiven(value)) return undefined;
   return typeof value === "string" ? value : JSON.stringify(value);
 }
 
@@ -15,7 +19,7 @@ export function filledText(value: unknown): string | undefined {
 }
 
 export function textsOf(value: unknown): string[] | undefined {
-  if (value === undefined || value === null) return undefined;
+  if (!isGiven(value)) return undefined;
   return (Array.isArray(value) ? value : [value]).map((entry) => textOf(entry) ?? "");
 }
 

@@ -12,6 +12,7 @@ import {
   UI_THEME_TOKENS,
 } from "../../shared/ui-views.ts";
 import { isRecord } from "../../shared/json.ts";
+import { isGiven } from "./arguments.ts";
 
 type Fields = Record<string, unknown>;
 
@@ -321,10 +322,6 @@ function formProblems(form: unknown): string[] {
     problems.push("at most one form field may target the title");
   }
   return problems;
-}
-
-function isGiven(value: unknown): boolean {
-  return value !== undefined && value !== null;
 }
 
 function isOneOf(known: readonly string[], value: unknown): boolean {

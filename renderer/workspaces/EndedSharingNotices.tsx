@@ -98,7 +98,7 @@ function EndedNotice(props: { workspace: PublicWorkspace; onChanged: () => void 
   );
 }
 
-export function endedText(name: string, { role, emails }: EndedSharing): string {
+function endedText(name: string, { role, emails }: EndedSharing): string {
   if (role === "owner") {
     return `You shared “${name}” with ${listed(emails) || "other people"}. That has ended, because your account was set up anew.`;
   }

@@ -11,7 +11,7 @@
 import * as Automerge from "@automerge/automerge";
 import type { DocumentData } from "../../../shared/documents.ts";
 import { isRecord } from "../../../shared/json.ts";
-import { alignItems } from "../../../shared/text-diff.ts";
+import { alignItems, textSpan } from "../../../shared/text-diff.ts";
 import { fromCrdtDoc } from "./crdt-reading.ts";
 import {
   AS_READ,
@@ -117,7 +117,10 @@ export function markDeleted(state: CrdtDocument): CrdtDocument {
 
 /** One splice, as late as repeated letters allow. */
 function spliceInto(doc: CrdtFields, path: Automerge.Prop[], old: string, next: string): void {
-  let { start, tail } = commonEnds(old, next);
+  const span = textSpan(old, next);
+  if (!span) return;
+  let { start } = span;
+  let tail = old.length - span.endA;
 
   // What readers see as one character may be many units long. Half of one, merged with half
   // of another device's, would be a character that nobody typed.
@@ -135,21 +138,6 @@ function spliceInto(doc: CrdtFields, path: Automerge.Prop[], old: string, next: 
   const removed = old.length - tail - start;
   const added = next.slice(start, next.length - tail);
   Automerge.splice(doc as CrdtDocument, path, start, removed, added);
-}
-
-/** The beginning is taken as long as possible first. */
-function commonEnds(old: string, next: string): { start: number; tail: number } {
-  const shorter = Math.min(old.length, next.length);
-  let start = 0;
-  while (start < shorter && old.charCodeAt(start) === next.charCodeAt(start)) start++;
-  let tail = 0;
-  while (
-    tail < shorter - start &&
-    old.charCodeAt(old.length - 1 - tail) === next.charCodeAt(next.length - 1 - tail)
-  ) {
-    tail++;
-  }
-  return { start, tail };
 }
 
 const characters = new Intl.Segmenter(undefined, { granularity: "grapheme" });

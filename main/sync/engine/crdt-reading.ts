@@ -119,7 +119,7 @@ const BUILT_ON = 4;
  * The newest changes that both know. Goes back from both sides at once, newest first, and so
  * no further than where they parted: a note can have years of history.
  */
-export function commonHeads(changeOf: (hash: string) => Change, one: Heads, other: Heads): Heads {
+function commonHeads(changeOf: (hash: string) => Change, one: Heads, other: Heads): Heads {
   const knownBy = new Map<string, number>();
   const waiting = new Set<string>();
   const common = new Set<string>();
