@@ -21,20 +21,13 @@ import { runAgainIfAsked, SerialQueue, settledWithin } from "../lib/async.ts";
 import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import { errorText } from "../lib/errors.ts";
 import { isSafeId } from "../lib/files.ts";
-import { lockOf, REGISTRY_SYNC_DB, WorkspaceManager, type WorkspaceMeta } from "./registry.ts";
+import { Openings, type NewLock, type Opening } from "./openings.ts";
+import { REGISTRY_SYNC_DB, WorkspaceManager, type WorkspaceMeta } from "./registry.ts";
 import { RememberedKeys } from "./remembered-keys.ts";
 import { SettingsStore } from "./settings-store.ts";
 import type { OpenBackend, WorkspaceRequests } from "./types.ts";
 import { rekeyFolder, SETTINGS_FILE } from "./workspace-files.ts";
-import {
-  createLock,
-  earlierKeys,
-  keyFits,
-  sameLock,
-  settingsCipher,
-  unlock,
-  type WorkspaceLock,
-} from "./workspace-lock.ts";
+import { createLock, keyFits, sameLock, settingsCipher, unlock } from "./workspace-lock.ts";
 
 export interface LifecycleOptions<Backend extends OpenBackend> {
   profile: string;
@@ -83,6 +76,7 @@ export interface OpenAccount {
   id: string;
   registry: WorkspaceManager;
   keys: RememberedKeys;
+  openings: Openings;
   /** The workspace in the window: open, on its way there, or locked. The account leaves its files alone. */
   frontId?: string;
 }
@@ -99,17 +93,6 @@ interface Failure extends WorkspaceFailure {
   accountId: string | null;
   retryAtMs: number;
   pauseMs: number;
-}
-
-/** How a workspace opens: the key its files are under, and the lock they still have to get. */
-interface Opening {
-  key?: Uint8Array;
-  rekeyTo?: NewLock;
-}
-
-interface NewLock {
-  lock: WorkspaceLock | null;
-  key?: Uint8Array;
 }
 
 /**
@@ -130,16 +113,12 @@ const LAST_WORDS_PATIENCE_MS = 1_500;
  */
 const RETRY_PAUSES_MS = { first: 1_000, longest: 300_000 };
 
-const EARLIER_PASSWORD_NEEDED =
-  "That is the password that counts now. This computer still needs the one that it last used: enter it too, once.";
 const OTHER_PASSWORD_COUNTS =
   "Different passwords were set on two of your devices. This one does not count: enter the other.";
 
 export class WorkspaceLifecycle<Backend extends OpenBackend> implements WorkspaceRequests {
   readonly #options: LifecycleOptions<Backend>;
   readonly #queue = new SerialQueue();
-  /** Keys of new passwords that were entered while the files are still under the old one. */
-  readonly #newKeys = new Map<string, Uint8Array>();
   /** One for each account and run: sync listens to the one it was given first. */
   readonly #registries = new Map<string, WorkspaceManager>();
   #account: OpenAccount | undefined;
@@ -227,17 +206,15 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       return { activeId: null, locked: false, lockedId: null, failure: { id, message } };
     }
     const active = this.#account?.registry.getActive();
-    const locked = active !== undefined && this.#isProtected(active);
-    return { activeId: null, locked, lockedId: locked ? active.id : null };
+    const isLocked = active !== undefined && this.#account?.openings.isProtected(active) === true;
+    return { activeId: null, locked: isLocked, lockedId: isLocked ? active.id : null };
   }
 
   #earlierPassword(id: string): EarlierPassword | undefined {
-    const { registry } = this.#requireAccount();
-    const wanted = lockOf(registry.get(id));
-    const files = registry.fileLock(id);
-    if (files === null || sameLock(wanted, files)) return undefined;
-    const unsent = this.#options.account.unsentIn(id, () => registry.pendingDb(id));
-    return { isRemoved: wanted === null, unsent };
+    const { registry, openings } = this.#requireAccount();
+    const earlier = openings.earlierPassword(id);
+    const unsentIn = () => this.#options.account.unsentIn(id, () => registry.pendingDb(id));
+    return earlier && { ...earlier, unsent: unsentIn() };
   }
 
   /** For a user who no longer knows the password that only this computer still has. */
@@ -254,13 +231,13 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   }
 
   switch(id: string): Promise<WorkspaceOpenResult> {
-    return this.#exclusive(async ({ registry }) => {
+    return this.#exclusive(async ({ registry, openings }) => {
       const meta = requireMeta(registry, id);
       if (this.#open?.id === id) return { status: "open", activeId: id };
       if (meta.shared?.status === "pending") {
         throw new Error("You can open it once the owner lets you in.");
       }
-      const opening = this.#findOpening(meta);
+      const opening = openings.find(meta);
       if (!opening) return { status: "needs-password", id };
       await this.#moveTo(id, opening);
       return { status: "open", activeId: id };
@@ -269,9 +246,9 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
 
   unlock(input: { id: string; password: string; remember?: boolean }) {
     const { id, password, remember } = input;
-    return this.#exclusive(async ({ registry, keys }): Promise<WorkspaceOpenResult> => {
+    return this.#exclusive(async ({ registry, keys, openings }): Promise<WorkspaceOpenResult> => {
       const meta = requireMeta(registry, id);
-      const opening = this.#isProtected(meta) && this.#findOpening(meta, password);
+      const opening = openings.isProtected(meta) && openings.find(meta, password);
       if (!opening) {
         const isRival = meta.rival && unlock(meta.rival, password);
         throw new Error(isRival ? OTHER_PASSWORD_COUNTS : "Incorrect password.");
@@ -307,11 +284,12 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   }
 
   lock(): Promise<WorkspaceState> {
-    return this.#exclusive(async ({ registry, keys }) => {
+    return this.#exclusive(async ({ registry, keys, openings }) => {
       const active = registry.getActive();
-      if (!this.#isProtected(active)) throw new Error("This workspace is not password-protected.");
+      if (!openings.isProtected(active))
+        throw new Error("This workspace is not password-protected.");
       await keys.forget(active.id);
-      this.#newKeys.delete(active.id);
+      openings.forgetNewKey(active.id);
       await this.#teardown();
       this.#options.emit({ type: "workspace-locked", id: active.id });
       return this.state();
@@ -320,37 +298,30 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
 
   setPassword(input: { currentPassword?: string; newPassword: string; remember?: boolean }) {
     const { currentPassword, newPassword, remember } = input;
-    return this.#exclusive(async ({ registry, keys }) => {
+    return this.#exclusive(async ({ registry, keys, openings }) => {
       const active = registry.getActive();
       if (!newPassword) throw new Error("A password is required.");
       let key: Uint8Array | undefined;
-      if (this.#isProtected(active)) {
+      if (openings.isProtected(active)) {
         if (!currentPassword) throw new Error("Enter the current password.");
-        const opening = this.#findOpening(active, currentPassword);
+        const opening = openings.find(active, currentPassword);
         if (!opening) throw new Error("Incorrect current password.");
         key = opening.key;
       }
 
-      const next = createLock(newPassword, this.#keysUntilNow(active, key));
+      const next = createLock(newPassword, openings.keysUntilNow(active, key));
       await this.#changeLock(active.id, key, next);
       const { id } = active;
       await settleKey(id, remember ? keys.remember(id, next.key) : keys.forget(id));
     });
   }
 
-  /** So that the new password alone opens every computer that had one of them. */
-  #keysUntilNow(meta: WorkspaceMeta, key: Uint8Array | undefined): Uint8Array[] {
-    const locks = [lockOf(meta), this.#requireAccount().registry.fileLock(meta.id)];
-    return [key, this.#newKeys.get(meta.id)]
-      .filter((known) => known !== undefined)
-      .flatMap((known) => [known, ...locks.flatMap((lock) => earlierKeys(lock, known))]);
-  }
-
   removePassword({ currentPassword }: { currentPassword: string }): Promise<void> {
-    return this.#exclusive(async ({ registry, keys }) => {
+    return this.#exclusive(async ({ registry, keys, openings }) => {
       const active = registry.getActive();
-      if (!this.#isProtected(active)) throw new Error("This workspace is not password-protected.");
-      const opening = this.#findOpening(active, currentPassword);
+      if (!openings.isProtected(active))
+        throw new Error("This workspace is not password-protected.");
+      const opening = openings.find(active, currentPassword);
       if (!opening) throw new Error("Incorrect password.");
       await this.#changeLock(active.id, opening.key, { lock: null });
       await settleKey(active.id, keys.forget(active.id));
@@ -434,7 +405,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   }
 
   async #followDeletion(account: OpenAccount, meta: WorkspaceMeta): Promise<void> {
-    const { registry, keys } = account;
+    const { registry, keys, openings } = account;
     const { id, name } = meta;
     if (this.#account !== account || !registry.get(id)?.removedElsewhere) return;
     const others = registry
@@ -448,7 +419,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
         return this.#keep(registry, meta, "something new was written in it here");
       }
       // A lock screen only where nothing else is open to the user.
-      await this.#leaveFor(others.find((other) => this.#findOpening(other)) ?? others[0]);
+      await this.#leaveFor(others.find((other) => openings.find(other)) ?? others[0]);
     }
     await settleKey(id, keys.forget(id));
     registry.tell(`“${name}” was deleted on another of your devices.`);
@@ -465,8 +436,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
 
   /** Without its password the next one shows its lock screen. */
   async #leaveFor(next: WorkspaceMeta): Promise<void> {
-    const { registry } = this.#requireAccount();
-    const opening = this.#findOpening(next);
+    const { registry, openings } = this.#requireAccount();
+    const opening = openings.find(next);
     if (opening) return this.#moveTo(next.id, opening);
     await this.#teardown();
     this.#requireAccount().frontId = next.id;
@@ -561,7 +532,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     await settledWithin(account.syncWorkspaceRegistry(), LIST_PATIENCE_MS);
     const ids = registry.list().map(({ id }) => id);
     const keys = await RememberedKeys.load(keyStore, accountId, ids);
-    this.#account = { id: accountId, registry, keys };
+    this.#account = { id: accountId, registry, keys, openings: new Openings(registry, keys) };
     // A new computer begins with a workspace that the account may have deleted long ago.
     const { id } = registry.getActive();
     const gone = registry.removedElsewhere().some((meta) => meta.id === id);
@@ -592,10 +563,10 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   }
 
   /** Never another one in its place: the user would take it for the one they know, emptied. */
-  async #openActive({ registry }: OpenAccount): Promise<void> {
+  async #openActive({ registry, openings }: OpenAccount): Promise<void> {
     const active = registry.getActive();
     try {
-      const opening = this.#findOpening(active);
+      const opening = openings.find(active);
       if (opening) await this.#activate(active.id, opening);
       else this.#failure = undefined;
     } catch (error) {
@@ -609,7 +580,6 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     if (!this.#account) return;
     await this.#teardown();
     this.#account = undefined;
-    this.#newKeys.clear();
   }
 
   /** Requests arriving while the backend closes find no open workspace already. */
@@ -659,7 +629,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
 
   async #activate(id: string, { key, rekeyTo }: Opening): Promise<void> {
     const account = this.#requireAccount();
-    const { registry } = account;
+    const { registry, openings } = account;
     account.frontId = id;
     this.#options.account.releaseWorkspace(id);
     const dataDir = registry.prepareFolder(id);
@@ -671,7 +641,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
         record: (lock) => registry.setLock(id, lock),
       });
       key = rekeyTo.key;
-      this.#newKeys.delete(id);
+      openings.forgetNewKey(id);
       registry.prepareFolder(id);
     }
 
@@ -690,43 +660,6 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     }
   }
 
-  /**
-   * Undefined when a password is needed, or the given one is wrong. Another device may
-   * have changed the password while the files here kept theirs: then they open with the
-   * old key and move to the new lock as soon as both keys are known.
-   */
-  #findOpening(meta: WorkspaceMeta, password?: string): Opening | undefined {
-    const { registry, keys } = this.#requireAccount();
-    registry.settleFiles(meta.id);
-    const wanted = lockOf(registry.get(meta.id));
-    const files = registry.fileLock(meta.id);
-    const typed = (lock: WorkspaceLock | null) =>
-      lock && password !== undefined ? unlock(lock, password) : undefined;
-
-    const kept = keys.get(meta.id);
-    const remembered = files && kept && keyFits(files, kept) ? kept : undefined;
-    if (sameLock(wanted, files)) {
-      const key = password === undefined ? remembered : typed(files);
-      return files && !key ? undefined : { key };
-    }
-
-    const newKey = typed(wanted);
-    const earlier = newKey ? earlierKeys(wanted, newKey) : [];
-    const oldKey = typed(files) ?? earlier.find((known) => files && keyFits(files, known));
-    if (password !== undefined && !oldKey && !newKey) return undefined;
-    if (newKey) this.#newKeys.set(meta.id, newKey);
-
-    const key = oldKey ?? remembered;
-    const nextKey = this.#newKeys.get(meta.id);
-    const isNextKnown = wanted === null || nextKey !== undefined;
-    if ((files === null || key) && isNextKnown) {
-      return { key, rekeyTo: { lock: wanted, key: nextKey } };
-    }
-    if (key) return { key };
-    if (newKey) throw new Error(EARLIER_PASSWORD_NEEDED);
-    return undefined;
-  }
-
   #settingsOf(dataDir: string, key?: Uint8Array): SettingsStore {
     const { accountServerUrl } = this.#options;
     return new SettingsStore(
@@ -734,10 +667,6 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       accountServerUrl,
       key && settingsCipher(key),
     );
-  }
-
-  #isProtected(meta: WorkspaceMeta): boolean {
-    return meta.encrypted || this.#requireAccount().registry.fileLock(meta.id) !== null;
   }
 
   #now(): number {
