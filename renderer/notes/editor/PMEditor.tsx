@@ -16,17 +16,12 @@ import type { ChangeOrigin } from "../../../shared/documents.ts";
 import { isTooDeep } from "../nesting.ts";
 import { isOpenable } from "../render/links.ts";
 import { copyAsText, pasteText, tidyPastedHtml } from "./clipboard.ts";
-import {
-  applyPmAction,
-  findAround,
-  keepTypingLink,
-  leaveLinkedCode,
-  type FormatAction,
-} from "./commands.ts";
+import { applyPmAction, findAround, type FormatAction } from "./commands.ts";
 import { EXTERNAL, externalChange } from "./external-change.ts";
 import { typeAfterFormula, zuravuInputRules } from "./input-rules.ts";
 import { canRedo, canUndo, closeHistory, history, redo, undo } from "./own-history.ts";
 import { buildKeymap } from "./key-map.ts";
+import { keepTypingLink, leaveLinkedCode } from "./link-typing.ts";
 import { docOf, NoteText } from "./note-text.ts";
 import type { Reading } from "./reading.ts";
 import { noteSchema, textAttr } from "./schema.ts";

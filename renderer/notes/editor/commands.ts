@@ -1,22 +1,21 @@
-// What the toolbar and the keys do to a note in the live editor. Each command makes its
+// What the toolbar's actions do to a note in the live editor. Each command makes its
 // change as one transaction, and so as one step to undo.
 
-import { selectNodeBackward, setBlockType, toggleMark, wrapIn } from "prosemirror-commands";
-import { closeHistory } from "./own-history.ts";
+import { setBlockType, toggleMark, wrapIn } from "prosemirror-commands";
 import { NodeRange, type Node, type ResolvedPos } from "prosemirror-model";
-import { splitListItem, wrapInList } from "prosemirror-schema-list";
+import { wrapInList } from "prosemirror-schema-list";
 import {
   NodeSelection,
-  Plugin,
   Selection,
   TextSelection,
   type Command,
   type EditorState,
   type Transaction,
 } from "prosemirror-state";
-import { writeAsText } from "./as-text.ts";
 import { calloutDefaultTitle } from "../markdown-kit.ts";
 import type { SourceAction } from "../source-actions.ts";
+import { writeAsText } from "./as-text.ts";
+import { closeHistory } from "./own-history.ts";
 import { noteSchema } from "./schema.ts";
 
 const { nodes, marks } = noteSchema;
@@ -197,130 +196,7 @@ function taskAction(state: EditorState, dispatch?: (tr: Transaction) => void): b
   );
 }
 
-/** Enter in a list. What follows a task, ticked or not, is a task still to do. */
-export const splitListItemTask: Command = (state, dispatch) => {
-  const item = findAround(state.selection.$from, "list_item");
-  if (!item) return false;
-  const isTask = item.node.attrs["checked"] !== null;
-  return splitListItem(nodes["list_item"]!, isTask ? { checked: false } : undefined)(
-    state,
-    dispatch &&
-      ((tr) => {
-        // Out of an empty nested item, the new one belongs to the list around it.
-        const added = findAround(tr.selection.$from, "list_item");
-        const before = added && tr.doc.resolve(added.pos).nodeBefore;
-        if (added?.node.attrs["checked"] === null && before && before.attrs["checked"] !== null) {
-          tr.setNodeAttribute(added.pos, "checked", false);
-        }
-        dispatch(tr);
-      }),
-  );
-};
-
-function emptyCursor(state: EditorState): ResolvedPos | undefined {
-  const { selection } = state;
-  const $cursor = selection instanceof TextSelection ? selection.$cursor : undefined;
-  return $cursor?.parentOffset === 0 ? $cursor : undefined;
-}
-
-/** Backspace in an empty item removes the item rather than the bullet alone. */
-export const deleteEmptyListItemAtStart: Command = (state, dispatch) => {
-  const $cursor = emptyCursor(state);
-  if (!$cursor || $cursor.parent.content.size > 0) return false;
-  const item = findAround($cursor, "list_item");
-  if (!item || item.depth !== $cursor.depth - 1 || item.node.childCount > 1) return false;
-  if (!dispatch) return true;
-
-  const { tr, doc } = state;
-  const isOnlyItem = $cursor.node(item.depth - 1).childCount === 1;
-  const depth = isOnlyItem ? item.depth - 1 : item.depth;
-  const from = $cursor.before(depth);
-  const to = $cursor.after(depth);
-  const parent = $cursor.node(depth - 1);
-  if (isOnlyItem && parent.childCount === 1) {
-    // Nothing else is there to hold the cursor.
-    tr.replaceWith(from, to, nodes["paragraph"]!.create());
-    tr.setSelection(TextSelection.create(tr.doc, from + 1));
-  } else {
-    tr.delete(from, to);
-    tr.setSelection(Selection.near(tr.doc.resolve(Math.min(from, doc.content.size)), -1));
-  }
-  dispatch(tr.scrollIntoView());
-  return true;
-};
-
-/** Backspace after a list moves the text onto the end of its last item. */
-export const joinOverListBoundary: Command = (state, dispatch) => {
-  const $cursor = emptyCursor(state);
-  if (!$cursor || $cursor.depth === 0) return false;
-  const from = $cursor.before();
-  const list = state.doc.resolve(from).nodeBefore;
-  if (list?.type !== nodes["bullet_list"] && list?.type !== nodes["ordered_list"]) return false;
-
-  const content = $cursor.parent.content;
-  const tr = state.tr.delete(from, $cursor.after());
-  const end = Selection.findFrom(tr.doc.resolve(from), -1, true);
-  if (!end?.$from.parent.isTextblock || !end.$from.parent.type.validContent(content)) return false;
-  if (!dispatch) return true;
-  tr.insert(end.from, content);
-  tr.setSelection(TextSelection.create(tr.doc, end.from));
-  dispatch(tr.scrollIntoView());
-  return true;
-};
-
-/**
- * Backspace where two blocks cannot be joined. A drawing is selected, but text never is as a
- * whole: the next letter would take its place.
- */
-export const goToNodeBefore: Command = (state, dispatch, view) => {
-  const $cursor = emptyCursor(state);
-  if (!$cursor) return selectNodeBackward(state, dispatch, view);
-  let { depth } = $cursor;
-  const isFirst = () => $cursor.index(depth - 1) === 0 && !$cursor.node(depth).type.spec.isolating;
-  while (depth > 1 && isFirst()) depth--;
-  const edge = state.doc.resolve($cursor.before(depth));
-  if (!edge.nodeBefore?.isTextblock) return selectNodeBackward(state, dispatch, view);
-  dispatch?.(state.tr.setSelection(Selection.near(edge, -1)).scrollIntoView());
-  return true;
-};
-
-/** A formula or a drawing next to the text is selected by the first press, and goes by the next. */
-export function selectDrawing(side: -1 | 1): Command {
-  return (state, dispatch) => {
-    const { $from, empty } = state.selection;
-    const isAtEdge = $from.parentOffset === (side < 0 ? 0 : $from.parent.content.size);
-    if (!empty || !isAtEdge || $from.depth === 0) return false;
-    const edge = side < 0 ? $from.before() : $from.after();
-    const next = state.doc.resolve(edge)[side < 0 ? "nodeBefore" : "nodeAfter"];
-    if (next?.type !== nodes["math_block"] && next?.type !== nodes["html_block"]) return false;
-    const start = side < 0 ? edge - next!.nodeSize : edge;
-    dispatch?.(state.tr.setSelection(NodeSelection.create(state.doc, start)).scrollIntoView());
-    return true;
-  };
-}
-
-/** A link made without a selection goes on over the words typed next, until it is ended. */
-export const keepTypingLink = new Plugin({
-  appendTransaction(transactions, before, { selection, tr }) {
-    const link = before.storedMarks && marks["link"]!.isInSet(before.storedMarks);
-    const isTyping = transactions.some(({ docChanged }) => docChanged) && selection.empty;
-    if (!link || !isTyping || !link.isInSet(selection.$from.nodeBefore?.marks ?? [])) return null;
-    return tr.addStoredMark(link);
-  },
-});
-
-/** Behind a link whose text is code, writing goes on as text. */
-export const leaveLinkedCode = new Plugin({
-  appendTransaction(_transactions, _before, { selection, storedMarks, tr }) {
-    const { nodeBefore, nodeAfter } = selection.$from;
-    if (storedMarks || !selection.empty || !nodeBefore?.isText) return null;
-    const link = marks["link"]!.isInSet(nodeBefore.marks);
-    const isCode = marks["code"]!.isInSet(nodeBefore.marks);
-    return link && isCode && !link.isInSet(nodeAfter?.marks ?? []) ? tr.setStoredMarks([]) : null;
-  },
-});
-
-// Callouts, tables and breaks
+// Callouts and tables
 
 function calloutAction(state: EditorState, dispatch?: (tr: Transaction) => void): boolean {
   const type = nodes["callout"]!;
@@ -383,27 +259,3 @@ function insertTable(state: EditorState, dispatch?: (tr: Transaction) => void): 
   dispatch(tr.scrollIntoView());
   return true;
 }
-
-export const insertHardBreak: Command = (state, dispatch) => {
-  dispatch?.(state.tr.replaceSelectionWith(noteSchema.node("hard_break")).scrollIntoView());
-  return true;
-};
-
-/** A cell is one paragraph, which cannot be split. */
-export const breakInCell: Command = (state, dispatch) => {
-  const { $from, $to } = state.selection;
-  // Around the whole note, which can be selected too, there is nothing.
-  const isInCell = $from.depth > 0 && $from.node(-1).type.spec["tableRole"] !== undefined;
-  return isInCell && $from.sameParent($to) && insertHardBreak(state, dispatch);
-};
-
-export const exitCallout: Command = (state, dispatch) => {
-  const callout = findAround(state.selection.$from, "callout");
-  if (!callout) return false;
-  if (dispatch) {
-    const after = callout.pos + callout.node.nodeSize;
-    const tr = state.tr.insert(after, nodes["paragraph"]!.create());
-    dispatch(tr.setSelection(TextSelection.create(tr.doc, after + 1)).scrollIntoView());
-  }
-  return true;
-};

@@ -1,0 +1,227 @@
+// What single keys do in lists, tables, callouts and beside drawings, where the framework's own
+// commands would lose words or leave the caret behind.
+
+import { selectNodeBackward } from "prosemirror-commands";
+import { GapCursor } from "prosemirror-gapcursor";
+import type { Node, ResolvedPos } from "prosemirror-model";
+import { splitListItem } from "prosemirror-schema-list";
+import {
+  NodeSelection,
+  Selection,
+  TextSelection,
+  type Command,
+  type EditorState,
+} from "prosemirror-state";
+import { addRowAfter, goToNextCell, isInTable } from "prosemirror-tables";
+import { findAround } from "./commands.ts";
+import { noteSchema } from "./schema.ts";
+
+const { nodes } = noteSchema;
+
+// Enter
+
+/** Enter in a list. What follows a task, ticked or not, is a task still to do. */
+export const splitListItemTask: Command = (state, dispatch) => {
+  const item = findAround(state.selection.$from, "list_item");
+  if (!item) return false;
+  const isTask = item.node.attrs["checked"] !== null;
+  return splitListItem(nodes["list_item"]!, isTask ? { checked: false } : undefined)(
+    state,
+    dispatch &&
+      ((tr) => {
+        // Out of an empty nested item, the new one belongs to the list around it.
+        const added = findAround(tr.selection.$from, "list_item");
+        const before = added && tr.doc.resolve(added.pos).nodeBefore;
+        if (added?.node.attrs["checked"] === null && before && before.attrs["checked"] !== null) {
+          tr.setNodeAttribute(added.pos, "checked", false);
+        }
+        dispatch(tr);
+      }),
+  );
+};
+
+/** In code a line ending is a character like any other, and two of them end no block. */
+export const newlineInCode: Command = (state, dispatch) => {
+  const { $head, $anchor } = state.selection;
+  if (!$head.parent.type.spec.code || !$head.sameParent($anchor)) return false;
+  dispatch?.(state.tr.insertText("\n").scrollIntoView());
+  return true;
+};
+
+/** An empty line under the title is there to be written on, not to be pushed down. */
+export const leaveCalloutTitle: Command = (state, dispatch) => {
+  const { $head, empty } = state.selection;
+  if ($head.parent.type.name !== "callout_title" || !empty) return false;
+  const below = $head.node(-1).maybeChild(1);
+  if ($head.parentOffset < $head.parent.content.size || !below?.isTextblock || below.content.size) {
+    return false;
+  }
+  dispatch?.(state.tr.setSelection(Selection.near(state.doc.resolve($head.after()), 1)));
+  return true;
+};
+
+export const insertHardBreak: Command = (state, dispatch) => {
+  dispatch?.(state.tr.replaceSelectionWith(noteSchema.node("hard_break")).scrollIntoView());
+  return true;
+};
+
+/** A cell is one paragraph, which cannot be split. */
+export const breakInCell: Command = (state, dispatch) => {
+  const { $from, $to } = state.selection;
+  // Around the whole note, which can be selected too, there is nothing.
+  const isInCell = $from.depth > 0 && $from.node(-1).type.spec["tableRole"] !== undefined;
+  return isInCell && $from.sameParent($to) && insertHardBreak(state, dispatch);
+};
+
+export const exitCallout: Command = (state, dispatch) => {
+  const callout = findAround(state.selection.$from, "callout");
+  if (!callout) return false;
+  if (dispatch) {
+    const after = callout.pos + callout.node.nodeSize;
+    const tr = state.tr.insert(after, nodes["paragraph"]!.create());
+    dispatch(tr.setSelection(TextSelection.create(tr.doc, after + 1)).scrollIntoView());
+  }
+  return true;
+};
+
+// Backspace and Delete
+
+function emptyCursor(state: EditorState): ResolvedPos | undefined {
+  const { selection } = state;
+  const $cursor = selection instanceof TextSelection ? selection.$cursor : undefined;
+  return $cursor?.parentOffset === 0 ? $cursor : undefined;
+}
+
+/** Backspace in an empty item removes the item rather than the bullet alone. */
+export const deleteEmptyListItemAtStart: Command = (state, dispatch) => {
+  const $cursor = emptyCursor(state);
+  if (!$cursor || $cursor.parent.content.size > 0) return false;
+  const item = findAround($cursor, "list_item");
+  if (!item || item.depth !== $cursor.depth - 1 || item.node.childCount > 1) return false;
+  if (!dispatch) return true;
+
+  const { tr, doc } = state;
+  const isOnlyItem = $cursor.node(item.depth - 1).childCount === 1;
+  const depth = isOnlyItem ? item.depth - 1 : item.depth;
+  const from = $cursor.before(depth);
+  const to = $cursor.after(depth);
+  const parent = $cursor.node(depth - 1);
+  if (isOnlyItem && parent.childCount === 1) {
+    // Nothing else is there to hold the cursor.
+    tr.replaceWith(from, to, nodes["paragraph"]!.create());
+    tr.setSelection(TextSelection.create(tr.doc, from + 1));
+  } else {
+    tr.delete(from, to);
+    tr.setSelection(Selection.near(tr.doc.resolve(Math.min(from, doc.content.size)), -1));
+  }
+  dispatch(tr.scrollIntoView());
+  return true;
+};
+
+/** Backspace after a list moves the text onto the end of its last item. */
+export const joinOverListBoundary: Command = (state, dispatch) => {
+  const $cursor = emptyCursor(state);
+  if (!$cursor || $cursor.depth === 0) return false;
+  const from = $cursor.before();
+  const list = state.doc.resolve(from).nodeBefore;
+  if (list?.type !== nodes["bullet_list"] && list?.type !== nodes["ordered_list"]) return false;
+
+  const content = $cursor.parent.content;
+  const tr = state.tr.delete(from, $cursor.after());
+  const end = Selection.findFrom(tr.doc.resolve(from), -1, true);
+  if (!end?.$from.parent.isTextblock || !end.$from.parent.type.validContent(content)) return false;
+  if (!dispatch) return true;
+  tr.insert(end.from, content);
+  tr.setSelection(TextSelection.create(tr.doc, end.from));
+  dispatch(tr.scrollIntoView());
+  return true;
+};
+
+/**
+ * Backspace where two blocks cannot be joined. A drawing is selected, but text never is as a
+ * whole: the next letter would take its place.
+ */
+export const goToNodeBefore: Command = (state, dispatch, view) => {
+  const $cursor = emptyCursor(state);
+  if (!$cursor) return selectNodeBackward(state, dispatch, view);
+  let { depth } = $cursor;
+  const isFirst = () => $cursor.index(depth - 1) === 0 && !$cursor.node(depth).type.spec.isolating;
+  while (depth > 1 && isFirst()) depth--;
+  const edge = state.doc.resolve($cursor.before(depth));
+  if (!edge.nodeBefore?.isTextblock) return selectNodeBackward(state, dispatch, view);
+  dispatch?.(state.tr.setSelection(Selection.near(edge, -1)).scrollIntoView());
+  return true;
+};
+
+/** A formula or a drawing next to the text is selected by the first press, and goes by the next. */
+export function selectDrawing(side: -1 | 1): Command {
+  return (state, dispatch) => {
+    const { $from, empty } = state.selection;
+    const isAtEdge = $from.parentOffset === (side < 0 ? 0 : $from.parent.content.size);
+    if (!empty || !isAtEdge || $from.depth === 0) return false;
+    const edge = side < 0 ? $from.before() : $from.after();
+    const next = state.doc.resolve(edge)[side < 0 ? "nodeBefore" : "nodeAfter"];
+    if (next?.type !== nodes["math_block"] && next?.type !== nodes["html_block"]) return false;
+    const start = side < 0 ? edge - next!.nodeSize : edge;
+    dispatch?.(state.tr.setSelection(NodeSelection.create(state.doc, start)).scrollIntoView());
+    return true;
+  };
+}
+
+// Tab
+
+/** After the last cell the browser would leave the note, and what is typed next be lost. */
+export const intoNewRow: Command = (state, dispatch, view) => {
+  if (!isInTable(state) || !addRowAfter(state, dispatch)) return false;
+  if (dispatch && view) goToNextCell(1)(view.state, dispatch);
+  return true;
+};
+
+/** An item that goes no deeper: here too the browser would take the next letters elsewhere. */
+export const stayInItem: Command = ({ selection }) => !!findAround(selection.$from, "list_item");
+
+// Arrows and End
+
+/** The browser stops before a table, code or a formula at the end, or stays where it is. */
+export const toEnd: Command = ({ doc, tr }, dispatch) => {
+  const end = isClosed(doc.lastChild)
+    ? new GapCursor(doc.resolve(doc.content.size))
+    : Selection.atEnd(doc);
+  dispatch?.(tr.setSelection(end).scrollIntoView());
+  return true;
+};
+
+/** Where nothing can be written beside a table, the arrow would stay in its last cell. */
+export function outOfTable(direction: "up" | "down", side: 1 | -1): Command {
+  return ({ selection: { $head, empty }, doc, tr }, dispatch, view) => {
+    const table = findAround($head, "table");
+    const lastRow = side > 0 ? (table?.node.childCount ?? 0) - 1 : 0;
+    if (!table || !empty || $head.index(table.depth) !== lastRow) return false;
+    if (!view?.endOfTextblock(direction)) return false;
+    const edge = doc.resolve(side > 0 ? $head.after(table.depth) : table.pos);
+    const beyond = side > 0 ? edge.nodeAfter : edge.nodeBefore;
+    if (beyond && !isClosed(beyond)) return false;
+    dispatch?.(tr.setSelection(new GapCursor(edge)).scrollIntoView());
+    return true;
+  };
+}
+
+/** It holds no text of its own, or none that goes on behind it. */
+function isClosed(node: Node | null): boolean {
+  return !!node && (node.isAtom || node.type.name === "table");
+}
+
+/** The browser would step over code: its text is hidden until the caret is in it. */
+export function intoCode(direction: "up" | "down" | "left" | "right", side: 1 | -1): Command {
+  return (state, dispatch, view) => {
+    const { selection } = state;
+    if (!(selection instanceof TextSelection) || !selection.empty) return false;
+    if (!view?.endOfTextblock(direction)) return false;
+    const { $head } = selection;
+    const edge = state.doc.resolve(side > 0 ? $head.after() : $head.before());
+    const next = Selection.near(edge, side);
+    if (!next.$head.parent.type.spec.code || next.$head.sameParent($head)) return false;
+    dispatch?.(state.tr.setSelection(next).scrollIntoView());
+    return true;
+  };
+}
