@@ -3,9 +3,9 @@ import type { AccountStatus, DeviceInfo, RelayRequest } from "../../shared/accou
 import { createFakeBridge, type FakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
 import { held, mountPage } from "../../tests/stand-ins/page.tsx";
 import { AccountView } from "./AccountView.tsx";
-import { DeviceRequestBar } from "./DeviceRequests.tsx";
+import { DeviceRequestBar } from "./devices/DeviceRequests.tsx";
 import { CatchingUp, SyncBootstrapBar } from "./full-copy.tsx";
-import { VaultKeyRequests } from "./VaultKeyRequests.tsx";
+import { VaultKeyRequests } from "./devices/VaultKeyRequests.tsx";
 
 const device = (fields: Partial<DeviceInfo>): DeviceInfo => ({
   id: "device-1",

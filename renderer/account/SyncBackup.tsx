@@ -5,7 +5,7 @@ import { ErrorBanner } from "../parts/Notice.tsx";
 import { AccountSection } from "./AccountSection.tsx";
 import { Notice } from "../parts/Notice.tsx";
 import { ImportBackupButton, type ImportedBackup } from "./ImportBackupButton.tsx";
-import { documentCount } from "./pairing-texts.ts";
+import { documentCount } from "./devices/pairing-texts.ts";
 
 /** Everything in one file, out and in again. */
 export function SyncBackup() {

@@ -11,7 +11,7 @@ import { BannerDismiss } from "../parts/InterruptButtons.tsx";
 import { Notice } from "../parts/Notice.tsx";
 import { AccountBar } from "./AccountBar.tsx";
 import { ImportBackupButton } from "./ImportBackupButton.tsx";
-import { documentCount } from "./pairing-texts.ts";
+import { documentCount } from "./devices/pairing-texts.ts";
 import { isStranded, useAccountStatus } from "./use-account-status.ts";
 
 /** Asks for the open workspace, or for every one, and waits until another device has answered. */

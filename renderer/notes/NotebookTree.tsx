@@ -11,9 +11,9 @@ import {
 } from "react";
 import type { DocumentHead } from "../../shared/documents.ts";
 import { parentIdOf } from "../../shared/notes-order.ts";
-import { inlineCollectionId, ownerSharePeople } from "../account/shared-items.ts";
-import { LeaveShareDialog } from "../account/LeaveShareDialog.tsx";
-import { ShareDialog } from "../account/ShareDialog.tsx";
+import { inlineCollectionId, ownerSharePeople } from "../account/people/shared-items.ts";
+import { LeaveShareDialog } from "../account/people/LeaveShareDialog.tsx";
+import { ShareDialog } from "../account/people/ShareDialog.tsx";
 import { forEveryone } from "../lib/for-everyone.ts";
 import { useStore } from "../lib/store.ts";
 import { relative, useMinuteTick } from "../lib/time-labels.ts";

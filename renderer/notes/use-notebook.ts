@@ -10,7 +10,7 @@ import {
   liesInReceived,
   receivedAs,
   useSharedWithMe,
-} from "../account/shared-items.ts";
+} from "../account/people/shared-items.ts";
 import { errorText } from "../lib/error-text.ts";
 import { createStore, useStore } from "../lib/store.ts";
 import { readStored, writeStored } from "../lib/stored.ts";

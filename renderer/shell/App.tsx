@@ -1,8 +1,8 @@
 import { useEffect } from "react";
-import { AuthGate } from "../account/AuthGate.tsx";
-import { BrowserConsentNotice } from "../account/BrowserConsentNotice.tsx";
-import { WorkspaceLockScreen } from "../account/WorkspaceLockScreen.tsx";
-import { WorkspaceFailureScreen } from "../account/WorkspaceFailureScreen.tsx";
+import { AuthGate } from "../account/sign-in/AuthGate.tsx";
+import { BrowserConsentNotice } from "../account/sign-in/BrowserConsentNotice.tsx";
+import { WorkspaceLockScreen } from "../workspaces/WorkspaceLockScreen.tsx";
+import { WorkspaceFailureScreen } from "../workspaces/WorkspaceFailureScreen.tsx";
 import { keepFocus } from "../lib/keep-focus.ts";
 import { EndedSharingNotices } from "../workspaces/EndedSharingNotices.tsx";
 import { useWorkspaceActions } from "../workspaces/use-workspace-actions.tsx";

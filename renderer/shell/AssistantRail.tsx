@@ -1,5 +1,5 @@
 import { useRef, useState, type KeyboardEvent, type PointerEvent } from "react";
-import { PairingProgressBar } from "../account/PairingProgressBar.tsx";
+import { PairingProgressBar } from "../account/devices/PairingProgressBar.tsx";
 import type { ChatSession } from "../chat/chat-session.ts";
 import { ChatView } from "../chat/ChatView.tsx";
 import { readStored, writeStored } from "../lib/stored.ts";

@@ -9,7 +9,7 @@ import { useAction } from "../lib/use-action.ts";
 import { Button } from "../parts/Button.tsx";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
-import "../account/people.css";
+import "../account/people/people.css";
 
 interface SharedWorkspaceDialogProps {
   /** As it is now: the members are read again with each new one. */

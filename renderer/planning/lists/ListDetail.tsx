@@ -1,8 +1,8 @@
 import { useRef, useState, type CSSProperties, type RefObject } from "react";
 import type { ListItem } from "../../../shared/lists.ts";
-import { inlineCollectionId, ownerSharePeople } from "../../account/shared-items.ts";
-import { LeaveShareDialog } from "../../account/LeaveShareDialog.tsx";
-import { ShareDialog } from "../../account/ShareDialog.tsx";
+import { inlineCollectionId, ownerSharePeople } from "../../account/people/shared-items.ts";
+import { LeaveShareDialog } from "../../account/people/LeaveShareDialog.tsx";
+import { ShareDialog } from "../../account/people/ShareDialog.tsx";
 import { useFlip } from "../../lib/use-flip.ts";
 import { useWorkspaceShared } from "../../lib/workspace-shared.ts";
 import { Button } from "../../parts/Button.tsx";

@@ -4,7 +4,7 @@ import {
   isViewOnly,
   receivedAs,
   useSharedWithMe,
-} from "../../account/shared-items.ts";
+} from "../../account/people/shared-items.ts";
 import { errorText } from "../../lib/error-text.ts";
 import { publishSelection } from "../../lib/open-doc.ts";
 import { Button } from "../../parts/Button.tsx";

@@ -2,7 +2,7 @@ import { useMemo, useState } from "react";
 import type { Document } from "../../../shared/documents.ts";
 import type { SharePerson } from "../../../shared/sharing.ts";
 import { TAG_SHARE_TYPE, type TagShareData } from "../../../shared/todos.ts";
-import { ShareDialog } from "../../account/ShareDialog.tsx";
+import { ShareDialog } from "../../account/people/ShareDialog.tsx";
 import { useDocs } from "../../lib/use-docs.ts";
 import { Button } from "../../parts/Button.tsx";
 import { Dialog } from "../../parts/Dialog.tsx";

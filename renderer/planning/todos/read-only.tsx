@@ -2,7 +2,7 @@
 // and look as if it counted, so the screens offer none.
 
 import { createContext, useContext, useMemo } from "react";
-import { useSharedWithMe } from "../../account/shared-items.ts";
+import { useSharedWithMe } from "../../account/people/shared-items.ts";
 import { Sign } from "../../parts/Glyph.tsx";
 
 export const VIEW_ONLY = "Shared with you as view-only";

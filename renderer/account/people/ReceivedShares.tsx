@@ -1,10 +1,10 @@
 import { useState } from "react";
-import type { ReceivedShare } from "../../shared/sharing.ts";
-import { errorText } from "../lib/error-text.ts";
-import { useHostAnswer } from "../lib/use-host-answer.ts";
-import { Button } from "../parts/Button.tsx";
-import { ErrorBanner } from "../parts/Notice.tsx";
-import { AccountSection } from "./AccountSection.tsx";
+import type { ReceivedShare } from "../../../shared/sharing.ts";
+import { errorText } from "../../lib/error-text.ts";
+import { useHostAnswer } from "../../lib/use-host-answer.ts";
+import { Button } from "../../parts/Button.tsx";
+import { ErrorBanner } from "../../parts/Notice.tsx";
+import { AccountSection } from "../AccountSection.tsx";
 import { LeaveShareDialog } from "./LeaveShareDialog.tsx";
 import { ROLE_TEXT } from "./SharedWithYou.tsx";
 

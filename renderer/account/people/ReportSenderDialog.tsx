@@ -1,8 +1,8 @@
 import { useState } from "react";
-import { useAction } from "../lib/use-action.ts";
-import { Button } from "../parts/Button.tsx";
-import { Dialog } from "../parts/Dialog.tsx";
-import { Field, SelectField, TextField } from "../parts/Field.tsx";
+import { useAction } from "../../lib/use-action.ts";
+import { Button } from "../../parts/Button.tsx";
+import { Dialog } from "../../parts/Dialog.tsx";
+import { Field, SelectField, TextField } from "../../parts/Field.tsx";
 import { EXAMPLE_EMAIL, looksLikeEmail } from "./email-address.ts";
 
 const REASON_LABELS = {

@@ -1,9 +1,9 @@
 // What other people may do with a folder or list, and what this account may do with theirs.
 // An item is governed by its own share, else by that of the nearest folder around it.
 
-import type { Document } from "../../shared/documents.ts";
-import type { SharedCollection, SharePerson } from "../../shared/sharing.ts";
-import { useHostAnswer } from "../lib/use-host-answer.ts";
+import type { Document } from "../../../shared/documents.ts";
+import type { SharedCollection, SharePerson } from "../../../shared/sharing.ts";
+import { useHostAnswer } from "../../lib/use-host-answer.ts";
 
 type Item = Pick<Document, "data">;
 export type FoldersById = ReadonlyMap<string, Item>;

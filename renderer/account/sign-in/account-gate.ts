@@ -2,12 +2,12 @@
 // key. A key is made here only after the server has said that there is none elsewhere,
 // and never on the word of an answer that belongs to an earlier question.
 
-import type { AccountStatus, VaultKeyRequestHandle } from "../../shared/account.ts";
-import { onBridgeEvent } from "../lib/bridge.ts";
-import { latestOnly } from "../lib/latest-only.ts";
-import { createStore, type Store } from "../lib/store.ts";
-import { createDeviceLink, type DeviceLink } from "./device-link.ts";
-import { isConsentCancellation, signInFailure, type SignInFailure } from "./failures.ts";
+import type { AccountStatus, VaultKeyRequestHandle } from "../../../shared/account.ts";
+import { onBridgeEvent } from "../../lib/bridge.ts";
+import { latestOnly } from "../../lib/latest-only.ts";
+import { createStore, type Store } from "../../lib/store.ts";
+import { createDeviceLink, type DeviceLink } from "../devices/device-link.ts";
+import { isConsentCancellation, signInFailure, type SignInFailure } from "../failures.ts";
 
 /** Where the account's key is. */
 export type VaultProbe =

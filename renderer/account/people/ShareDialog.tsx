@@ -4,10 +4,10 @@ import {
   type SharePerson,
   type ShareRole,
   type ShareView,
-} from "../../shared/sharing.ts";
-import { errorText } from "../lib/error-text.ts";
-import { Button } from "../parts/Button.tsx";
-import { Dialog } from "../parts/Dialog.tsx";
+} from "../../../shared/sharing.ts";
+import { errorText } from "../../lib/error-text.ts";
+import { Button } from "../../parts/Button.tsx";
+import { Dialog } from "../../parts/Dialog.tsx";
 import { EXAMPLE_EMAIL, looksLikeEmail } from "./email-address.ts";
 import "./people.css";
 

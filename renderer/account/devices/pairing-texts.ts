@@ -1,6 +1,6 @@
 // What both sides of a pairing show in the same words.
 
-import type { PairingProgress } from "../../shared/account.ts";
+import type { PairingProgress } from "../../../shared/account.ts";
 
 export type PairingPhase = PairingProgress["phase"];
 

@@ -1,5 +1,5 @@
-import type { ReceivedShare } from "../../shared/sharing.ts";
-import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
+import type { ReceivedShare } from "../../../shared/sharing.ts";
+import { ConfirmDialog } from "../../parts/ConfirmDialog.tsx";
 
 interface LeaveShareDialogProps {
   share: Omit<ReceivedShare, "role">;

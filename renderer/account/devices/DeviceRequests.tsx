@@ -2,17 +2,17 @@
 // above the application shows one request at a time; the account screen lists them all.
 
 import { useState } from "react";
-import type { RelayRequest } from "../../shared/account.ts";
-import { errorText } from "../lib/error-text.ts";
-import { dismissInterrupt, useVisibleInterrupts } from "../lib/interrupts.ts";
-import { timeOfDay } from "../lib/time-labels.ts";
-import { Button } from "../parts/Button.tsx";
-import { BannerDismiss } from "../parts/InterruptButtons.tsx";
-import { ErrorBanner } from "../parts/Notice.tsx";
-import { AccountBar } from "./AccountBar.tsx";
-import { AccountSection } from "./AccountSection.tsx";
+import type { RelayRequest } from "../../../shared/account.ts";
+import { errorText } from "../../lib/error-text.ts";
+import { dismissInterrupt, useVisibleInterrupts } from "../../lib/interrupts.ts";
+import { timeOfDay } from "../../lib/time-labels.ts";
+import { Button } from "../../parts/Button.tsx";
+import { BannerDismiss } from "../../parts/InterruptButtons.tsx";
+import { ErrorBanner } from "../../parts/Notice.tsx";
+import { AccountBar } from "../AccountBar.tsx";
+import { AccountSection } from "../AccountSection.tsx";
 import { sentText } from "./pairing-texts.ts";
-import { useNoticedList } from "./use-noticed-list.ts";
+import { useNoticedList } from "../use-noticed-list.ts";
 
 interface ServedRequest {
   request: RelayRequest;

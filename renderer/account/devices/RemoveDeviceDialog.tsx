@@ -1,7 +1,7 @@
-import type { DeviceInfo } from "../../shared/account.ts";
-import { useAction } from "../lib/use-action.ts";
-import { Button } from "../parts/Button.tsx";
-import { Dialog } from "../parts/Dialog.tsx";
+import type { DeviceInfo } from "../../../shared/account.ts";
+import { useAction } from "../../lib/use-action.ts";
+import { Button } from "../../parts/Button.tsx";
+import { Dialog } from "../../parts/Dialog.tsx";
 
 interface RemoveDeviceDialogProps {
   device: DeviceInfo;

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import type { IncomingInvite } from "../../shared/sharing.ts";
-import { createFakeBridge, type FakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
-import { mountPage } from "../../tests/stand-ins/page.tsx";
+import type { IncomingInvite } from "../../../shared/sharing.ts";
+import { createFakeBridge, type FakeBridge } from "../../../tests/stand-ins/fake-bridge.ts";
+import { mountPage } from "../../../tests/stand-ins/page.tsx";
 import { BlockedSenders } from "./BlockedSenders.tsx";
 import { SharedWithYou } from "./SharedWithYou.tsx";
 

@@ -1,14 +1,14 @@
 // What other people have shared with this account and what is still to be answered.
 
 import { useState } from "react";
-import type { IncomingInvite, ShareRole } from "../../shared/sharing.ts";
-import { errorText } from "../lib/error-text.ts";
-import { useHostAnswer } from "../lib/use-host-answer.ts";
-import { useWorkspaceShared } from "../lib/workspace-shared.ts";
-import { Button } from "../parts/Button.tsx";
-import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
-import { ErrorBanner } from "../parts/Notice.tsx";
-import { AccountSection } from "./AccountSection.tsx";
+import type { IncomingInvite, ShareRole } from "../../../shared/sharing.ts";
+import { errorText } from "../../lib/error-text.ts";
+import { useHostAnswer } from "../../lib/use-host-answer.ts";
+import { useWorkspaceShared } from "../../lib/workspace-shared.ts";
+import { Button } from "../../parts/Button.tsx";
+import { ConfirmDialog } from "../../parts/ConfirmDialog.tsx";
+import { ErrorBanner } from "../../parts/Notice.tsx";
+import { AccountSection } from "../AccountSection.tsx";
 import { ReportSenderDialog } from "./ReportSenderDialog.tsx";
 import "./people.css";
 

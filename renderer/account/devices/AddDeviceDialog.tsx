@@ -1,8 +1,8 @@
 import { useEffect, useState, type ReactNode } from "react";
-import type { DeviceApproval, PairingInvite, PairingProgress } from "../../shared/account.ts";
-import { useStore } from "../lib/store.ts";
-import { Button } from "../parts/Button.tsx";
-import { Dialog } from "../parts/Dialog.tsx";
+import type { DeviceApproval, PairingInvite, PairingProgress } from "../../../shared/account.ts";
+import { useStore } from "../../lib/store.ts";
+import { Button } from "../../parts/Button.tsx";
+import { Dialog } from "../../parts/Dialog.tsx";
 import { ConfirmationCode } from "./ConfirmationCode.tsx";
 import { createDeviceInvite, type DeviceInviteState } from "./device-invite.ts";
 import { HandoverSteps } from "./HandoverSteps.tsx";

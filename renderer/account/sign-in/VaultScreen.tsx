@@ -1,6 +1,6 @@
 import { useState } from "react";
-import type { PairingProgress } from "../../shared/account.ts";
-import { useStore } from "../lib/store.ts";
+import type { PairingProgress } from "../../../shared/account.ts";
+import { useStore } from "../../lib/store.ts";
 import type { VaultAsk, VaultProbe } from "./account-gate.ts";
 import {
   AuthButton,
@@ -11,10 +11,10 @@ import {
   AuthText,
   AuthTitle,
 } from "./auth-kit.tsx";
-import { isJoining, type DeviceLink } from "./device-link.ts";
-import type { SignInFailure } from "./failures.ts";
-import { ImportBackupButton } from "./ImportBackupButton.tsx";
-import { LinkDeviceCard } from "./LinkDeviceCard.tsx";
+import { isJoining, type DeviceLink } from "../devices/device-link.ts";
+import type { SignInFailure } from "../failures.ts";
+import { ImportBackupButton } from "../ImportBackupButton.tsx";
+import { LinkDeviceCard } from "../devices/LinkDeviceCard.tsx";
 
 interface VaultScreenProps {
   probe: VaultProbe;

@@ -1,4 +1,4 @@
-import { LegalLink } from "../parts/LegalLink.tsx";
+import { LegalLink } from "../../parts/LegalLink.tsx";
 import {
   AuthButton,
   AuthError,
@@ -9,7 +9,7 @@ import {
   GoogleMark,
 } from "./auth-kit.tsx";
 import { BrandMark } from "./BrandMark.tsx";
-import type { SignInFailure } from "./failures.ts";
+import type { SignInFailure } from "../failures.ts";
 
 interface SignInScreenProps {
   googleAvailable: boolean;

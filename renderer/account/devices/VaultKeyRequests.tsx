@@ -1,12 +1,12 @@
 import { useEffect, useState } from "react";
-import type { VaultKeyAnswer, VaultKeyRequest } from "../../shared/account.ts";
-import { useBridgeEvent } from "../lib/bridge.ts";
-import { dismissInterrupt, useVisibleInterrupts } from "../lib/interrupts.ts";
-import { useAction } from "../lib/use-action.ts";
-import { Button } from "../parts/Button.tsx";
-import { BannerDismiss } from "../parts/InterruptButtons.tsx";
-import { AccountBar } from "./AccountBar.tsx";
-import { useNoticedList } from "./use-noticed-list.ts";
+import type { VaultKeyAnswer, VaultKeyRequest } from "../../../shared/account.ts";
+import { useBridgeEvent } from "../../lib/bridge.ts";
+import { dismissInterrupt, useVisibleInterrupts } from "../../lib/interrupts.ts";
+import { useAction } from "../../lib/use-action.ts";
+import { Button } from "../../parts/Button.tsx";
+import { BannerDismiss } from "../../parts/InterruptButtons.tsx";
+import { AccountBar } from "../AccountBar.tsx";
+import { useNoticedList } from "../use-noticed-list.ts";
 
 /** Without a line for notices nobody tells of a new request. */
 const POLL_MS = 8_000;

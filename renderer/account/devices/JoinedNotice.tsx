@@ -1,6 +1,6 @@
-import { useStore } from "../lib/store.ts";
-import { Button } from "../parts/Button.tsx";
-import { Notice } from "../parts/Notice.tsx";
+import { useStore } from "../../lib/store.ts";
+import { Button } from "../../parts/Button.tsx";
+import { Notice } from "../../parts/Notice.tsx";
 import type { DeviceLink, DeviceLinkState } from "./device-link.ts";
 import { documentCount, phaseLabel } from "./pairing-texts.ts";
 

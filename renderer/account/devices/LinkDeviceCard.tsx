@@ -1,9 +1,9 @@
 import { useEffect } from "react";
-import type { PairingProgress } from "../../shared/account.ts";
-import { useStore } from "../lib/store.ts";
-import { Field, TextField } from "../parts/Field.tsx";
-import { Notice } from "../parts/Notice.tsx";
-import { AuthButton } from "./auth-kit.tsx";
+import type { PairingProgress } from "../../../shared/account.ts";
+import { useStore } from "../../lib/store.ts";
+import { Field, TextField } from "../../parts/Field.tsx";
+import { Notice } from "../../parts/Notice.tsx";
+import { AuthButton } from "../sign-in/auth-kit.tsx";
 import { ConfirmationCode } from "./ConfirmationCode.tsx";
 import { isJoining, type DeviceLink } from "./device-link.ts";
 import { HandoverSteps } from "./HandoverSteps.tsx";

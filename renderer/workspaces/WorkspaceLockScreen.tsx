@@ -3,8 +3,8 @@ import type { EarlierPassword, PublicWorkspace } from "../../shared/workspaces.t
 import { errorText } from "../lib/error-text.ts";
 import { Button } from "../parts/Button.tsx";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
-import { RememberField } from "../workspaces/RememberField.tsx";
-import { WorkspaceNews } from "../workspaces/WorkspaceNews.tsx";
+import { RememberField } from "./RememberField.tsx";
+import { WorkspaceNews } from "./WorkspaceNews.tsx";
 import { OtherWorkspaces } from "./OtherWorkspaces.tsx";
 import "./lock-screen.css";
 

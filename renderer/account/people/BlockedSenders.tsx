@@ -1,9 +1,9 @@
 import { useState } from "react";
-import { useAction } from "../lib/use-action.ts";
-import { useHostAnswer } from "../lib/use-host-answer.ts";
-import { Button } from "../parts/Button.tsx";
-import { ErrorBanner } from "../parts/Notice.tsx";
-import { AccountSection } from "./AccountSection.tsx";
+import { useAction } from "../../lib/use-action.ts";
+import { useHostAnswer } from "../../lib/use-host-answer.ts";
+import { Button } from "../../parts/Button.tsx";
+import { ErrorBanner } from "../../parts/Notice.tsx";
+import { AccountSection } from "../AccountSection.tsx";
 import { EXAMPLE_EMAIL, looksLikeEmail } from "./email-address.ts";
 import { ReportSenderDialog } from "./ReportSenderDialog.tsx";
 import "./people.css";

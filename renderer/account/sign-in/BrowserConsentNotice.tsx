@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
-import type { PendingConsent } from "../../shared/account.ts";
-import { useBridgeEvent } from "../lib/bridge.ts";
-import { Button } from "../parts/Button.tsx";
-import { Dialog } from "../parts/Dialog.tsx";
+import type { PendingConsent } from "../../../shared/account.ts";
+import { useBridgeEvent } from "../../lib/bridge.ts";
+import { Button } from "../../parts/Button.tsx";
+import { Dialog } from "../../parts/Dialog.tsx";
 import { GoogleMark } from "./auth-kit.tsx";
 
 /** Stands over everything while a sign-in page waits in the browser; the host says when it ends. */

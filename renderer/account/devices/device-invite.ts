@@ -2,10 +2,10 @@
 // minutes; whoever leaves without approving takes it back, so that no link left lying about
 // still opens the account.
 
-import type { DeviceApproval, PairingInvite, PairingPollState } from "../../shared/account.ts";
-import { errorText } from "../lib/error-text.ts";
-import { latestOnly } from "../lib/latest-only.ts";
-import { createStore, type Store } from "../lib/store.ts";
+import type { DeviceApproval, PairingInvite, PairingPollState } from "../../../shared/account.ts";
+import { errorText } from "../../lib/error-text.ts";
+import { latestOnly } from "../../lib/latest-only.ts";
+import { createStore, type Store } from "../../lib/store.ts";
 import { isExpired } from "./pairing-texts.ts";
 
 const POLL_MS = 2_000;

@@ -1,10 +1,10 @@
 // What the screens before the application share: one centred column on the whole window.
 
 import type { ReactNode } from "react";
-import { Button } from "../parts/Button.tsx";
-import { Sign } from "../parts/Glyph.tsx";
-import { Notice } from "../parts/Notice.tsx";
-import type { SignInFailure } from "./failures.ts";
+import { Button } from "../../parts/Button.tsx";
+import { Sign } from "../../parts/Glyph.tsx";
+import { Notice } from "../../parts/Notice.tsx";
+import type { SignInFailure } from "../failures.ts";
 import { Hillside } from "./Hillside.tsx";
 import "./auth.css";
 

@@ -1,20 +1,20 @@
 import { useEffect, useState, type ReactNode } from "react";
-import type { AccountStatus } from "../../shared/account.ts";
-import { useStore } from "../lib/store.ts";
-import { Button } from "../parts/Button.tsx";
-import { RingingBar } from "../planning/RingingBar.tsx";
-import { TourHost } from "../shell/TourHost.tsx";
-import { AccountBar } from "./AccountBar.tsx";
+import type { AccountStatus } from "../../../shared/account.ts";
+import { useStore } from "../../lib/store.ts";
+import { Button } from "../../parts/Button.tsx";
+import { RingingBar } from "../../planning/RingingBar.tsx";
+import { TourHost } from "../../shell/TourHost.tsx";
+import { AccountBar } from "../AccountBar.tsx";
 import { createAccountGate, gateStep } from "./account-gate.ts";
 import { AuthScreen, AuthText, AuthTitle } from "./auth-kit.tsx";
 import { BrandMark } from "./BrandMark.tsx";
-import { DeviceRequestBar } from "./DeviceRequests.tsx";
-import { CatchingUp, SyncBootstrapBar } from "./full-copy.tsx";
-import { JoinedNotice } from "./JoinedNotice.tsx";
-import { LinkDeviceCard } from "./LinkDeviceCard.tsx";
-import { OtherKeyBar } from "./OtherKey.tsx";
+import { DeviceRequestBar } from "../devices/DeviceRequests.tsx";
+import { CatchingUp, SyncBootstrapBar } from "../full-copy.tsx";
+import { JoinedNotice } from "../devices/JoinedNotice.tsx";
+import { LinkDeviceCard } from "../devices/LinkDeviceCard.tsx";
+import { OtherKeyBar } from "../OtherKey.tsx";
 import { SignInScreen } from "./SignInScreen.tsx";
-import { VaultKeyRequests } from "./VaultKeyRequests.tsx";
+import { VaultKeyRequests } from "../devices/VaultKeyRequests.tsx";
 import { VaultScreen } from "./VaultScreen.tsx";
 
 interface AuthGateProps {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createFakeBridge, type FakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
+import { createFakeBridge, type FakeBridge } from "../../../tests/stand-ins/fake-bridge.ts";
 import { createDeviceInvite, type DeviceInvite } from "./device-invite.ts";
 
 let bridge: FakeBridge;

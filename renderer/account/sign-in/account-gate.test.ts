@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createFakeBridge, type FakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
+import { createFakeBridge, type FakeBridge } from "../../../tests/stand-ins/fake-bridge.ts";
 import { createAccountGate, gateStep, type AccountGate } from "./account-gate.ts";
 
 let bridge: FakeBridge;

@@ -1,5 +1,5 @@
 import { formatBytes } from "./pairing-texts.ts";
-import { useAccountStatus } from "./use-account-status.ts";
+import { useAccountStatus } from "../use-account-status.ts";
 import "./pairing.css";
 
 /** A new device is being handed the key and the data; shown wherever the user goes meanwhile. */

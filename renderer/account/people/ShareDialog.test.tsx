@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import type { SharePerson } from "../../shared/sharing.ts";
-import { createFakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
-import { mountPage } from "../../tests/stand-ins/page.tsx";
+import type { SharePerson } from "../../../shared/sharing.ts";
+import { createFakeBridge } from "../../../tests/stand-ins/fake-bridge.ts";
+import { mountPage } from "../../../tests/stand-ins/page.tsx";
 import { ShareDialog, shareErrorText } from "./ShareDialog.tsx";
 
 const lee: SharePerson = {

@@ -2,9 +2,9 @@
 // screens: as soon as the key is here the application opens, while the first copy of the
 // data is still on its way and may yet fail.
 
-import { errorText } from "../lib/error-text.ts";
-import { latestOnly } from "../lib/latest-only.ts";
-import { createStore, type Store } from "../lib/store.ts";
+import { errorText } from "../../lib/error-text.ts";
+import { latestOnly } from "../../lib/latest-only.ts";
+import { createStore, type Store } from "../../lib/store.ts";
 
 export interface DeviceLinkState {
   stage: "input" | "redeeming" | "waiting" | "done" | "failed";
