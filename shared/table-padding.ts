@@ -15,7 +15,7 @@ const cellsIn = (row: string): number => row.match(/(?<!\\)\|/g)!.length - 1;
  * Merges texts without their padding. Rows that come out as they were have it again, that of
  * the last text before others.
  */
-export function withoutPadding<Texts extends string[]>(
+export function mergeUnpadded<Texts extends string[]>(
   texts: Texts,
   merge: (...bare: Texts) => string,
 ): string {

@@ -7,7 +7,7 @@
 
 import { numbersIn, withoutNumbers } from "./list-numbers.ts";
 import { LongAddresses } from "./long-addresses.ts";
-import { withoutPadding } from "./table-padding.ts";
+import { mergeUnpadded } from "./table-padding.ts";
 import {
   changedItems,
   changedLetters,
@@ -108,7 +108,7 @@ export function mergeKeepingAll(base: string, mine: string, theirs: string): str
     string,
     string,
   ];
-  const merged = withoutPadding(
+  const merged = mergeUnpadded(
     [was, their, my],
     (was, their, my) => mergeText(was, my, their)?.text ?? my,
   );

@@ -1,6 +1,6 @@
 // The state that the account's modules share: the session, the server client made from
-// it, what the host attached, and what runs for it. The session holds the only copy of the vault key on
-// this device, so it is written whole, one write at a time, and is in the store before
+// it, what the host attached, and what runs for it. The session holds the only copy of the vault
+// key on this device, so it is written whole, one write at a time, and is in the store before
 // anything counts on it.
 
 import { randomUUID } from "node:crypto";

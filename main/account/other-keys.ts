@@ -1,5 +1,6 @@
 // Which devices of the account hold another key than this one, so that neither receives what
-// the other writes, and which have to be updated before what they write is taken. Only those that are still signed in count: nothing more comes from the rest.
+// the other writes, and which have to be updated before what they write is taken. Only those
+// that are still signed in count: nothing more comes from the rest.
 
 import type { AccountStatus } from "../../shared/account.ts";
 import type { AccountContext } from "./context.ts";

@@ -1,6 +1,7 @@
 // A signed-in device asks the account's others for the vault key, and any of them that holds
-// it answers with one tap. One that has another key can ask as well, to take theirs. Both show a fingerprint of the asking key, each its own reckoning:
-// whoever compares them would notice a key that the server put there.
+// it answers with one tap. One that has another key can ask as well, to take theirs. Both show a
+// fingerprint of the asking key, each its own reckoning: whoever compares them would notice a
+// key that the server put there.
 
 import type { VaultKeyRequest, VaultKeyRequestHandle } from "../../shared/account.ts";
 import {

@@ -89,8 +89,9 @@ function picturesOf(results: readonly TaskMessage[]): ProviderMessage[] {
 
 /**
  * A run that failed leaves a question without an answer, and the next one follows it; a summary
- * brings a second system message, and an answer that was cut off goes on in the next. Many models are told the conversation only in turns after
- * one system message, and their servers refuse it otherwise.
+ * brings a second system message, and an answer that was cut off goes on in the next. Many
+ * models are told the conversation only in turns after one system message, and their servers
+ * refuse it otherwise.
  */
 function withJoinedTurns(messages: ProviderMessage[]): ProviderMessage[] {
   const joined: ProviderMessage[] = [];

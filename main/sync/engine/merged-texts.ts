@@ -3,13 +3,13 @@
 
 import { withNumbers, withoutNumbers } from "../../../shared/list-numbers.ts";
 import { alignItems, matchItems, WORDS } from "../../../shared/text-diff.ts";
-import { withoutPadding } from "../../../shared/table-padding.ts";
+import { mergeUnpadded } from "../../../shared/table-padding.ts";
 import { LONG_LINE, mergeText, SENTENCE_START } from "../../../shared/text-merge.ts";
 
 export function mergeBodies(base: string, one: string, other: string): string {
   if (one === other || other === base) return one;
   if (one === base) return other;
-  return withoutPadding([base, one, other], mergeChanged);
+  return mergeUnpadded([base, one, other], mergeChanged);
 }
 
 function mergeChanged(base: string, one: string, other: string): string {

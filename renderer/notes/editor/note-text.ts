@@ -11,7 +11,7 @@ import { cutPassages, type Passage } from "./passages.ts";
 import { PieceReader, type Piece } from "./pieces.ts";
 import { Reading } from "./reading.ts";
 import { noteSchema } from "./schema.ts";
-import { withoutPadding, withPaddingOf } from "./table-padding.ts";
+import { withoutPadding, withPaddingOf } from "./cell-padding.ts";
 import { docToMarkdown, docToPlainMarkdown } from "./to-markdown.ts";
 import { drawsIn, follow, isBlank, isCodeBefore, untouchedPlaces } from "./untouched.ts";
 

@@ -1,6 +1,7 @@
 // People line up the columns of their tables with blanks, or leave all blanks out. To compare
-// and change the words, each cell gets one blank on either side; afterwards the cells get back
-// what they had.
+// and change the words of a table, each cell gets one blank on either side; afterwards the cells
+// get back what they had. Only for text that is known to be a table: elsewhere a bar is a letter
+// like any other, and `mergeUnpadded` looks past the padding of whole notes.
 
 import { alignItems } from "../../../shared/text-diff.ts";
 
