@@ -136,7 +136,8 @@ export async function openApplication(options: StartOptions = {}): Promise<OpenA
 
   const openedLinks = () => {
     const file = join(running.profile, "opened-links");
-    return existsSync(file) ? readFileSync(file, "utf8").trim().split("\n") : [];
+    // What follows the last line's end is not written yet.
+    return existsSync(file) ? readFileSync(file, "utf8").split("\n").slice(0, -1) : [];
   };
   const close = async () => {
     if (!ended) running.process.kill("SIGTERM");
