@@ -1,18 +1,53 @@
 // Undo and redo of a note's text. Others' words stay when those typed around them are taken
-// back, and do not run into the next ones.
+// back or come again, with one blank between them and their neighbours.
 
-import { history, historyKeymap } from "@codemirror/commands";
-import { Prec, Transaction, type ChangeSpec, type Extension } from "@codemirror/state";
+import { history, historyKeymap, redo } from "@codemirror/commands";
+import {
+  Prec,
+  RangeSet,
+  RangeValue,
+  StateField,
+  Transaction,
+  type ChangeSpec,
+  type Range,
+} from "@codemirror/state";
 import { EditorView, keymap } from "@codemirror/view";
 
-export const sourceHistory: Extension = [
+const THEIRS = new (class extends RangeValue {})();
+
+const othersWords = StateField.define<RangeSet<RangeValue>>({
+  create: () => RangeSet.empty,
+  update(words, tr) {
+    const add: Range<RangeValue>[] = [];
+    if (tr.annotation(Transaction.addToHistory) === false) {
+      tr.changes.iterChanges((_fromA, _toA, from, to) => {
+        if (from < to) add.push(THEIRS.range(from, to));
+      });
+    }
+    return words.map(tr.changes).update({ add });
+  },
+});
+
+export const sourceHistory = [
   history(),
+  othersWords,
+  // With the capitals locked, the key map would take this for the key without Shift.
+  Prec.high(
+    EditorView.domEventHandlers({
+      keydown(event, view) {
+        const isRedo = event.shiftKey && (event.ctrlKey || event.metaKey) && !event.altKey;
+        if (!isRedo || event.key.toLowerCase() !== "z") return false;
+        redo(view);
+        return true;
+      },
+    }),
+  ),
   keymap.of(historyKeymap),
   // After the listeners that tell of the undo itself.
   Prec.lowest(
     EditorView.updateListener.of(({ view, transactions }) => {
       const last = transactions.at(-1);
-      const changes = last?.isUserEvent("undo") ? missingBlanks(last) : [];
+      const changes = last?.isUserEvent("undo") || last?.isUserEvent("redo") ? blanksOf(last) : [];
       if (changes.length) {
         view.dispatch({ changes, annotations: Transaction.addToHistory.of(false) });
       }
@@ -20,12 +55,27 @@ export const sourceHistory: Extension = [
   ),
 ];
 
-function missingBlanks({ changes, newDoc }: Transaction): ChangeSpec[] {
-  const emptied: number[] = [];
-  changes.iterChanges((_fromA, _toA, from, to) => void (from === to && emptied.push(from)), true);
-  // In one place, nobody has written in between.
-  if (emptied.length < 2) return [];
-  return emptied
-    .filter((from) => /^\S\S$/.test(newDoc.sliceString(from - 1, from + 1)))
-    .map((from) => ({ from, insert: " " }));
+/** What leaves one blank between others' words and those beside them. */
+function blanksOf(tr: Transaction): ChangeSpec[] {
+  const places = new Set<number>();
+  let isDeletion = true;
+  tr.changes.iterChanges((_fromA, _toA, from, to) => {
+    isDeletion &&= from === to;
+    places.add(from).add(to);
+  }, true);
+  const hasTheirs = (from: number, to: number) => {
+    let has = false;
+    tr.state.field(othersWords).between(from, to, () => void (has = true));
+    return has;
+  };
+  const isAroundTheirs = hasTheirs(Math.min(...places) - 1, Math.max(...places) + 1);
+  return [...places].flatMap((from): ChangeSpec[] => {
+    const around = tr.newDoc.sliceString(from - 1, from + 1);
+    if (around === "  ") {
+      // Deleted again, a word leaves what it left before.
+      const wasThere = isDeletion && tr.isUserEvent("redo");
+      return !wasThere && hasTheirs(from - 1, from + 1) ? [{ from, to: from + 1 }] : [];
+    }
+    return /^\S\S$/.test(around) && isAroundTheirs ? [{ from, insert: " " }] : [];
+  });
 }

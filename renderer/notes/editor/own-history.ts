@@ -14,9 +14,18 @@ import {
   type SelectionBookmark,
   type Transaction,
 } from "prosemirror-state";
-import { Mapping, replaceStep, ReplaceStep, type Step, type StepMap } from "prosemirror-transform";
+import {
+  Mapping,
+  ReplaceAroundStep,
+  replaceStep,
+  ReplaceStep,
+  type Step,
+  type StepMap,
+} from "prosemirror-transform";
 
 const MAX_EVENTS = 100;
+/** What others write all day must not pile up behind a step. */
+const MAX_ITEMS = 5_000;
 /** What is typed after a longer pause is taken back by itself. */
 const PAUSE_MS = 500;
 
@@ -40,7 +49,6 @@ interface Range {
 interface History extends Record<Side, readonly Item[]> {
   /** The event that may go on. */
   last?: { places: readonly Range[]; time: number; composition: unknown } | undefined;
-  hasCaretMoved: boolean;
 }
 
 /** What undo or redo leave, and the side that can take them back. */
@@ -67,7 +75,7 @@ export const history = (): Plugin =>
   new Plugin<History>({
     key,
     state: {
-      init: () => ({ done: [], undone: [], hasCaretMoved: false }),
+      init: () => ({ done: [], undone: [] }),
       apply: remember,
     },
     props: {
@@ -87,7 +95,7 @@ function remember(tr: Transaction, before: History, state: EditorState): History
   const outcome = tr.getMeta(key) as Outcome | undefined;
   if (outcome) return outcome.history;
   const was = tr.getMeta(CLOSE) ? { ...before, last: undefined } : before;
-  if (!tr.docChanged) return tr.selectionSet ? { ...was, hasCaretMoved: true } : was;
+  if (!tr.docChanged) return was;
 
   const { maps } = tr.mapping;
   const cause = tr.getMeta("appendedTransaction") as Transaction | undefined;
@@ -99,17 +107,12 @@ function remember(tr: Transaction, before: History, state: EditorState): History
 
   const { last } = was;
   if ([tr, cause].some((one) => one?.getMeta("addToHistory") === false)) {
-    const places = last?.places.map(({ from, to }) => ({
-      from: tr.mapping.map(from, 1),
-      to: tr.mapping.map(to, -1),
-    }));
-    const add = (items: readonly Item[]) =>
-      hasEvent(items) ? [...items, ...maps.map((map) => ({ map }))] : [];
+    const add = (items: readonly Item[]) => latest([...items, ...maps.map((map) => ({ map }))]);
     return {
       ...was,
       done: add(was.done),
       undone: add(was.undone),
-      last: last && { ...last, places: places! },
+      last: last && { ...last, places: moved(last.places, tr.mapping) },
     };
   }
 
@@ -124,13 +127,16 @@ function remember(tr: Transaction, before: History, state: EditorState): History
     done: withSteps(was.done, tr, selection),
     undone: [],
     last: {
-      places: placesOf(maps),
+      // What a plugin adds may lie elsewhere, and the next letter still goes on with the last.
+      places: goesOn && cause ? moved(last.places, tr.mapping) : placesOf(maps),
       time: tr.time,
       composition: composition ?? last?.composition,
     },
-    hasCaretMoved: false,
   };
 }
+
+const moved = (places: readonly Range[], mapping: Mapping): Range[] =>
+  places.map(({ from, to }) => ({ from: mapping.map(from, 1), to: mapping.map(to, -1) }));
 
 function isBeside(map: StepMap, places: readonly Range[]): boolean {
   return rangesOf(map).some(({ start, end }) =>
@@ -159,8 +165,13 @@ function withSteps(
     if (both) items[items.length - 1] = { ...last, step: both, map: both.getMap().invert() };
     else items.push({ step, map: tr.mapping.maps[index]!, ...(!index && { selection }) });
   }
+  return latest(items);
+}
+
+function latest(items: Item[]): Item[] {
   const events = items.flatMap((item, index) => (item.selection ? [index] : []));
-  return events.length > MAX_EVENTS ? items.slice(events.at(-MAX_EVENTS)) : items;
+  const first = events.slice(-MAX_EVENTS).find((start) => items.length - start <= MAX_ITEMS);
+  return items.slice(first ?? items.length);
 }
 
 function takeBack(state: EditorState, side: Side, dispatch?: (tr: Transaction) => void): boolean {
@@ -168,39 +179,61 @@ function takeBack(state: EditorState, side: Side, dispatch?: (tr: Transaction) =
   if (!was || !hasEvent(was[side])) return false;
   if (!dispatch) return true;
 
-  const tr = state.tr;
-  let items = was[side];
-  let selection: SelectionBookmark | undefined;
-  // Of some events others have left nothing.
-  while (!tr.docChanged && hasEvent(items)) ({ items, selection } = takeEventBack(items, tr));
+  let taken = takeEventBack(was[side], state);
+  // Of some events others have left nothing, or nothing that can be taken back.
+  while (!taken.tr.docChanged && hasEvent(taken.items)) taken = takeEventBack(taken.items, state);
+  const { tr, items } = taken;
 
   const other = side === "done" ? "undone" : "done";
-  const caret = was.hasCaretMoved ? placeOfChange(tr) : state.selection;
   const history: History = {
     ...was,
     [side]: items,
-    [other]: tr.docChanged ? withSteps(was[other], tr, caret.getBookmark()) : was[other],
+    [other]: tr.docChanged
+      ? withSteps(was[other], tr, placeOfChange(tr, state.selection))
+      : was[other],
     last: undefined,
-    hasCaretMoved: true,
   };
-  if (tr.docChanged) tr.setSelection(selection!.resolve(tr.doc)).scrollIntoView();
   dispatch(tr.setMeta(key, { history, side: other } satisfies Outcome));
   return true;
 }
 
-/** Where the caret would be, had it not gone elsewhere. */
-function placeOfChange({ mapping, before }: Transaction): Selection {
-  const first = mapping.maps.flatMap(rangesOf)[0];
-  return Selection.near(before.resolve(first?.end ?? 0));
+/** Where the caret is, or would be, had it not gone elsewhere. */
+function placeOfChange(tr: Transaction, caret: Selection): SelectionBookmark {
+  const changed = tr.changedRange();
+  // Where only marks have changed, every place is as it was.
+  if (!changed) return tr.selection.getBookmark();
+  const back = tr.mapping.invert();
+  const [from, to] = [back.map(changed.from, -1), back.map(changed.to)];
+  const isThere = caret.from <= to && caret.to >= from;
+  return (isThere ? caret : Selection.near(tr.before.resolve(to), -1)).getBookmark();
 }
 
-/** Gives the items before the event, with what those need to find their place. */
-function takeEventBack(
-  all: readonly Item[],
-  tr: Transaction,
-): { items: readonly Item[]; selection: SelectionBookmark } {
+interface Attempt {
+  tr: Transaction;
+  /** Those before the event, with what they need to find their place. */
+  items: readonly Item[];
+}
+
+/** All of the last event, or nothing: a part of it might leave words twice. */
+function takeEventBack(all: readonly Item[], state: EditorState): Attempt {
   const start = all.findLastIndex(({ selection }) => selection);
-  const event = all.slice(start);
+  const [before, event] = [all.slice(0, start), all.slice(start)];
+  const { tr } = state;
+  let taken: readonly Item[] = [];
+  try {
+    taken = takeStepsBack(event, tr);
+    if (event.every(({ step }) => step)) return { tr, items: before };
+  } catch {
+    // Others have made something else of the place.
+    return { tr: state.tr, items: hasEvent(before) ? [...before, ...mapsOf(event)] : [] };
+  }
+  return { tr, items: hasEvent(before) ? [...before, ...mapsOf(event), ...taken] : [] };
+}
+
+const mapsOf = (items: readonly Item[]): Item[] =>
+  items.map(({ map, mirror }) => ({ map, mirror }));
+
+function takeStepsBack(event: readonly Item[], tr: Transaction): Item[] {
   const mapping = new Mapping();
   for (const [at, { map, mirror }] of event.entries()) {
     mapping.appendMap(map, mirror && mirror <= at ? at - mirror : undefined);
@@ -211,50 +244,52 @@ function takeEventBack(
     if (!step) continue;
     const pieces = isAlone ? [step] : piecesOf(step, mapping.slice(at + 1), tr.doc);
     for (const piece of pieces) {
-      if (!isTaken(tr, piece)) continue;
-      const map = tr.mapping.maps.at(-1)!;
+      const map = tr.step(piece).mapping.maps.at(-1)!;
       // What was deleted stands again, and so does what was written in it.
-      const isMirror = !(piece instanceof ReplaceStep) || piece.slice.size > 0;
+      const isMirror = sizeOf(piece) > 0 && sizeOf(piece) === sizeOf(step);
       mapping.appendMap(map, isMirror ? at : undefined);
       taken.push({ map, mirror: isMirror ? event.length + taken.length - at : undefined });
     }
   }
-  const before = all.slice(0, start);
-  const left = isAlone ? [] : [...event.map(({ map, mirror }) => ({ map, mirror })), ...taken];
-  return {
-    items: hasEvent(before) ? [...before, ...left] : [],
-    selection: event[0]!.selection!.map(mapping),
-  };
+  const selection = event[0]!.selection!.map(mapping).resolve(tr.doc);
+  if (tr.docChanged) tr.setSelection(selection).scrollIntoView();
+  return taken;
 }
 
-function isTaken(tr: Transaction, step: Step): boolean {
-  try {
-    return !tr.maybeStep(step).failed;
-  } catch {
-    // What others have made of the place does not go with it.
-    return false;
-  }
-}
+const sizeOf = (step: Step): number => (step instanceof ReplaceStep ? step.slice.size : Infinity);
 
 /** What is left of a step, from the end: each piece leaves the places before it as they are. */
 function piecesOf(step: Step, mapping: Mapping, doc: Node): Step[] {
-  const ranges = step instanceof ReplaceStep ? standing(step, mapping) : [];
-  if (!(step instanceof ReplaceStep) || !ranges.length) {
-    const moved = step.map(mapping);
+  const moved = step.map(mapping);
+  if (!(step instanceof ReplaceStep)) {
+    if (edgeOf(step) !== edgeOf(moved)) throw new Error("others have written in what goes");
     return moved ? [moved] : [];
   }
+  const { slice } = step;
+  const ranges = standing(step, mapping);
+  // Nothing is left that it would take away.
+  if (!ranges.length) {
+    const at = mapping.map(step.from);
+    return slice.size ? [new ReplaceStep(at, at, slice)] : [];
+  }
+  if (ranges.length === 1) return [new ReplaceStep(ranges[0]!.from, ranges[0]!.to, slice)];
   const pieces = ranges.map((range, index) => {
-    const { from, to } = ranges.length > 1 ? withoutGap(range, doc) : range;
-    return index || !step.slice.size
-      ? replaceStep(doc, from, to)
-      : new ReplaceStep(from, to, step.slice);
+    const { from, to } = withoutGap(range, doc);
+    return replaceStep(doc, from, to, index ? undefined : slice);
   });
   return pieces.filter((piece) => !!piece).toReversed();
 }
 
+/** How much goes around what a step leaves in its place. */
+function edgeOf(step: Step | null): number {
+  if (!(step instanceof ReplaceAroundStep)) return 0;
+  return step.to - step.from - (step.gapTo - step.gapFrom);
+}
+
 /** With a blank less, or one more, so that one is left between the words around. */
 function withoutGap({ from, to }: Range, doc: Node): Range {
-  const letters = (start: number, end: number) => doc.textBetween(start, end, "\n", "\n");
+  const letters = (start: number, end: number) =>
+    doc.textBetween(start, Math.min(end, doc.content.size), "\n", "\n");
   const around = letters(from - 1, from) + letters(to, to + 1);
   if (around === "  ") return { from, to: to + 1 };
   if (!/^\S\S$/.test(around)) return { from, to };

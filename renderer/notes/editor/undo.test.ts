@@ -1,16 +1,18 @@
 // Undo and redo beside others who write in the same note: each takes back, and brings back,
 // what was typed here and nothing else.
 
-import { redo as sourceRedo, undo as sourceUndo } from "@codemirror/commands";
 import { Transaction } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
-import { EditorState, TextSelection } from "prosemirror-state";
+import { toggleMark } from "prosemirror-commands";
+import { AllSelection, EditorState, TextSelection } from "prosemirror-state";
 import { describe, expect, onTestFinished, test } from "vitest";
 import { mergeText } from "../../../shared/text-merge.ts";
 import { externalChange } from "./external-change.ts";
+import { redo as sourceRedo, undo as sourceUndo } from "@codemirror/commands";
 import { sourceHistory } from "../source-history.ts";
 import { mdToDoc } from "./from-markdown.ts";
 import { history, redo, undo } from "./own-history.ts";
+import { noteSchema } from "./schema.ts";
 import { docToMarkdown } from "./to-markdown.ts";
 
 interface Editor {
@@ -89,6 +91,38 @@ function liveEditor(start: string): Editor {
     redo: () => redo(state, dispatch),
   };
 }
+
+test("a text written anew comes back beside what others have written in the new one", () => {
+  let state = EditorState.create({ doc: mdToDoc("one\n\n- two\n"), plugins: [history()] });
+  const dispatch = (tr: EditorState["tr"]) => void (state = state.apply(tr));
+  dispatch(state.tr.setSelection(new AllSelection(state.doc)));
+  dispatch(state.tr.insertText("mine"));
+  dispatch(state.tr.insertText("! theirs", 5).setMeta("addToHistory", false));
+  undo(state, dispatch);
+  expect(docToMarkdown(state.doc)).toBe("one\n\n- two\n\n! theirs\n");
+});
+
+test("redo leaves the caret at what it has changed", () => {
+  let state = EditorState.create({ doc: mdToDoc("a word\n\nend\n"), plugins: [history()] });
+  const dispatch = (tr: EditorState["tr"]) => void (state = state.apply(tr));
+  dispatch(state.tr.setSelection(TextSelection.create(state.doc, 3, 7)));
+  toggleMark(noteSchema.marks["strong"]!)(state, dispatch);
+  dispatch(state.tr.setSelection(TextSelection.create(state.doc, 10)));
+  undo(state, dispatch);
+  redo(state, dispatch);
+  expect(state.selection).toMatchObject({ from: 3, to: 7 });
+});
+
+test("what others write all day long does not pile up", () => {
+  let state = EditorState.create({ doc: mdToDoc("a\n"), plugins: [history()] });
+  const dispatch = (tr: EditorState["tr"]) => void (state = state.apply(tr));
+  dispatch(state.tr.insertText("mine", 1));
+  const piled = () => (state as unknown as { "own-history$": { done: [] } })["own-history$"].done;
+  for (let word = 0; word < 6_000; word++) {
+    dispatch(state.tr.insertText("b", 1).setMeta("addToHistory", false));
+  }
+  expect(piled().length).toBeLessThan(6_000);
+});
 
 describe.each([
   { name: "source", open: sourceEditor },
