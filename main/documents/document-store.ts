@@ -361,6 +361,11 @@ export class DocumentStore implements SyncableStore {
     return row && this.#documentOf(row);
   }
 
+  /** For texts with large new pictures, which would hold everybody up if written at once. */
+  keepPictures(body: string): Promise<void> {
+    return this.#pictures.keepAhead(body);
+  }
+
   update(id: string, patch: DocumentPatch): Document {
     return this.transaction(() => {
       // A long text takes its time to be read, and the new one is at hand.

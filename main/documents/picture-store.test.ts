@@ -1,3 +1,4 @@
+import { randomBytes } from "node:crypto";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { openDatabase, type SqlDriver, type SqlValue } from "../store/sqlite.ts";
 import { DocumentStore } from "./document-store.ts";
@@ -40,6 +41,19 @@ test("a word typed beside pictures writes that word, and not the pictures again"
   expect(store.update(id, { title: "Journey" }).body).toBe(noteWith("a b"));
   expect(written).toBeLessThan(2000);
   expect(new DocumentStore(database).get(id)?.body).toBe(noteWith("a b"));
+});
+
+test("a large picture is written in parts, ahead of its note, and read whole", async () => {
+  const body = noteWith("a", randomBytes(1_000_000).toString("base64").replace(/=+$/, ""));
+  let turns = 0;
+  const others = setInterval(() => turns++, 0);
+  await store.keepPictures(body);
+  clearInterval(others);
+  expect(turns).toBeGreaterThan(1);
+  written = 0;
+  const { id } = store.create({ type: "note", title: "Trip", body });
+  expect(written).toBeLessThan(2000);
+  expect(new DocumentStore(database).get(id)?.body).toBe(body);
 });
 
 test("a picture is kept for as long as a note has it", () => {

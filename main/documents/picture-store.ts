@@ -1,11 +1,14 @@
 // The letters of pictures, apart from the texts they stand in: a note is written and read
 // with every few words that are typed in it, and would carry megabytes along each time.
 //
+// A large picture lies there in parts, which can be written one by one ahead of their text.
+//
 // A text's row says where its pictures belong. Whoever writes a body without knowing of that,
 // as an earlier version of the application does, removes the note of it by the same write.
 
 import { createHash } from "node:crypto";
 import { joinPieces, piecesOf } from "../../shared/long-addresses.ts";
+import { nextTurn } from "../lib/async.ts";
 import type { SqlDriver } from "../store/sqlite.ts";
 
 const SCHEMA = `
@@ -36,15 +39,18 @@ export interface StoredBody {
 type Place = [at: number, id: string];
 
 interface Picture {
+  /** Of its parts. */
+  ids: string[];
   data: string;
 }
 
 const MOST_KNOWN = 6;
+const PART_LETTERS = 500_000;
 
 export class PictureStore {
   readonly #database: SqlDriver;
   /** Those used last. */
-  #known: (Picture & { id: string })[] = [];
+  #known: Picture[] = [];
 
   constructor(database: SqlDriver) {
     this.#database = database;
@@ -60,10 +66,17 @@ export class PictureStore {
     const places: Place[] = [];
     let body = "";
     for (const [at, piece] of pieces.entries()) {
-      if (at % 2) places.push([body.length, this.#keep(piece)]);
-      else body += piece;
+      if (at % 2 === 0) body += piece;
+      else for (const id of this.#keep(piece)) places.push([body.length, id]);
     }
     return { body: body.toWellFormed(), places: JSON.stringify(places) };
+  }
+
+  /** Keeps them before the text is written, and lets others have their turn meanwhile. */
+  async keepAhead(text: string): Promise<void> {
+    for (const [at, piece] of piecesOf(text).entries()) {
+      if (at % 2) for (const _ of this.#keep(piece)) await nextTurn();
+    }
   }
 
   /** Belongs behind every write of a body. */
@@ -78,33 +91,47 @@ export class PictureStore {
     if (places === null) return body;
     const pieces: string[] = [];
     let done = 0;
-    for (const [at, id] of JSON.parse(places) as Place[]) {
-      pieces.push(body.slice(done, at), this.#read(id));
+    for (const [at, parts] of Map.groupBy(JSON.parse(places) as Place[], ([at]) => at)) {
+      pieces.push(body.slice(done, at), this.#read(parts.map(([, id]) => id)));
       done = at;
     }
     return joinPieces([...pieces, body.slice(done)]);
   }
 
-  #keep(data: string): string {
+  /** Answers the parts, each once it is kept. */
+  *#keep(data: string): Generator<string> {
     const known = this.#known.find((one) => one.data === data);
-    const id = known?.id ?? createHash("sha256").update(data, "latin1").digest("base64");
-    this.#remember(id, data);
     // Known here, it may still be gone from the file, as when its transaction failed.
-    const isKept = this.#database.prepare("SELECT 1 FROM pictures WHERE id = ?").get(id);
-    if (!isKept) this.#database.prepare("INSERT INTO pictures VALUES (?, ?)").run(id, data);
-    return id;
+    if (known?.ids.every((id) => this.#isKept(id))) return yield* known.ids;
+    const ids: string[] = [];
+    for (let at = 0; at < data.length; at += PART_LETTERS) {
+      const letters = data.slice(at, at + PART_LETTERS);
+      const id = createHash("sha256").update(letters, "latin1").digest("base64");
+      this.#database.prepare("INSERT OR IGNORE INTO pictures VALUES (?, ?)").run(id, letters);
+      ids.push(id);
+      yield id;
+    }
+    this.#remember({ ids, data });
   }
 
-  #read(id: string): string {
-    const known =
-      this.#known.find((one) => one.id === id) ??
-      (this.#database.prepare("SELECT data FROM pictures WHERE id = ?").get(id) as Picture);
-    this.#remember(id, known.data);
-    return known.data;
+  #read(ids: string[]): string {
+    const known = this.#known.find((one) => one.ids.join() === ids.join());
+    const data = known?.data ?? ids.map((id) => this.#lettersOf(id)).join("");
+    this.#remember({ ids, data });
+    return data;
   }
 
-  #remember(id: string, data: string): void {
-    const others = this.#known.filter((one) => one.id !== id);
-    this.#known = [{ id, data }, ...others].slice(0, MOST_KNOWN);
+  #isKept(id: string): boolean {
+    return this.#database.prepare("SELECT 1 FROM pictures WHERE id = ?").get(id) !== undefined;
+  }
+
+  #lettersOf(id: string): string {
+    const row = this.#database.prepare("SELECT data FROM pictures WHERE id = ?").get(id);
+    return (row as { data: string }).data;
+  }
+
+  #remember(picture: Picture): void {
+    const others = this.#known.filter((one) => one.data !== picture.data);
+    this.#known = [picture, ...others].slice(0, MOST_KNOWN);
   }
 }

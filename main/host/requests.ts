@@ -121,8 +121,10 @@ function handlersFor(
     grantRespond: (id, approved) => backend().grants.respond(id, approved),
 
     docsList: (query) => backend().documents.list(query),
-    docsCreate: (input) => backend().documents.create(input),
-    docsUpdate: (id, patch) => backend().documents.update(id, patch),
+    docsCreate: (input) =>
+      backend().documents.withPictures(input.body, (documents) => documents.create(input)),
+    docsUpdate: (id, patch) =>
+      backend().documents.withPictures(patch.body, (documents) => documents.update(id, patch)),
     docsChange: (id, before, patch) => backend().documents.change(id, before, patch),
     docsDelete: (id) => backend().documents.delete(id),
     docsTakeBack: (steps) => backend().planning.docsTakeBack(steps),
@@ -132,7 +134,10 @@ function handlersFor(
     eventReplaceOccurrence: (rowId, single) =>
       backend().planning.eventReplaceOccurrence(rowId, single),
     docsSearch: (query) => backend().documents.search(query),
-    notesCreate: (input, parentId) => backend().documents.createNote(input, parentId),
+    notesCreate: (input, parentId) =>
+      backend().documents.withPictures(input.body, (documents) =>
+        documents.createNote(input, parentId),
+      ),
     notesMove: (id, parentId, sortKey) => backend().documents.moveNote(id, parentId, sortKey),
     notesFolderDelete: (id) => backend().documents.deleteFolder(id),
 

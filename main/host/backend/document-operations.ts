@@ -30,6 +30,8 @@ export interface DocumentOperationsOptions {
   beforeRead?: (ids: readonly string[]) => void;
 }
 
+const LONG_TEXT = 500_000;
+
 export class DocumentOperations {
   readonly #documents: DocumentStore;
   readonly #currentAccountId: () => string | null;
@@ -59,6 +61,15 @@ export class DocumentOperations {
 
   search(query: string): StoreSearchHit[] {
     return this.#documents.search(query);
+  }
+
+  /** For a write whose text may hold a large new picture. Any other happens at once. */
+  withPictures<Result>(
+    body: string | undefined,
+    write: (documents: this) => Result,
+  ): Result | Promise<Result> {
+    if (body === undefined || body.length < LONG_TEXT) return write(this);
+    return this.#documents.keepPictures(body).then(() => write(this));
   }
 
   /** A new timer or alarm rings for the account that made it. */
