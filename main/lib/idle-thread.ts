@@ -67,3 +67,14 @@ export class IdleThread<Task, Answer> {
     await thread?.terminate();
   }
 }
+
+const LONG_BYTES = 500_000;
+
+/** To be handed over with an answer and not copied, when the thread has no more use for them. */
+export function longBytesIn(value: unknown): ArrayBuffer[] {
+  if (value instanceof Uint8Array) {
+    const { buffer, length } = value;
+    return buffer instanceof ArrayBuffer && length > LONG_BYTES ? [buffer] : [];
+  }
+  return value && typeof value === "object" ? Object.values(value).flatMap(longBytesIn) : [];
+}

@@ -10,6 +10,7 @@ export const REQUEST_TIMEOUT_MS = 20_000;
 const SLOWEST_BYTES_PER_MS = 16;
 /** More than any honest answer has; one without an end would fill the memory. */
 const MAX_ANSWER_BYTES = 256 * 1024 * 1024;
+const LONG_ANSWER_BYTES = 500_000;
 /** Fifteen seconds in all. */
 const DROP_RETRIES = { retries: 4, baseDelayMs: 1_000 };
 
@@ -70,7 +71,8 @@ export async function netFetch(
   silenceMs = REQUEST_TIMEOUT_MS,
   maxBytes = MAX_ANSWER_BYTES,
 ): Promise<Response> {
-  const sentBytes = typeof init.body === "string" ? init.body.length : 0;
+  const { body } = init;
+  const sentBytes = typeof body === "string" || body instanceof Uint8Array ? body.length : 0;
   const timeoutMs = silenceMs + sentBytes / SLOWEST_BYTES_PER_MS;
   const limit = new AbortController();
   const timer = setTimeout(() => limit.abort(), timeoutMs);
@@ -89,12 +91,23 @@ export async function netFetch(
       pieces.push(piece);
     }
     const { status, statusText, headers } = response;
-    return new Response(Buffer.concat(pieces), { status, statusText, headers });
+    // Whoever reads a long one takes it piece by piece.
+    const whole = bytes > LONG_ANSWER_BYTES ? streamOf(pieces) : Buffer.concat(pieces);
+    return new Response(whole, { status, statusText, headers });
   } catch (error) {
     throw networkError(url, error, limit.signal.aborted ? timeoutMs : null);
   } finally {
     clearTimeout(timer);
   }
+}
+
+function streamOf(pieces: Uint8Array[]): ReadableStream {
+  return new ReadableStream({
+    start(stream) {
+      for (const piece of pieces) stream.enqueue(piece);
+      stream.close();
+    },
+  });
 }
 
 /** For the calls of something long, which a moment without a line must not undo. */
@@ -182,10 +195,12 @@ export async function answerOf<Answer>(
   } catch {
     // Not JSON.
   }
-  throw new SyncApiError(
-    response.status,
-    "The account server's answer made no sense. Try again in a moment.",
-  );
+  throw senseless(response);
+}
+
+export function senseless({ status }: Response): SyncApiError {
+  const message = "The account server's answer made no sense. Try again in a moment.";
+  return new SyncApiError(status, message);
 }
 
 /**

@@ -4,7 +4,7 @@
 
 import type { BlockedSender, SenderReport } from "../../../shared/sharing.ts";
 import { fromBase64, fromHex, toBase64 } from "../../crypto/encodings.ts";
-import { answerOf, hasTexts, leadsOn } from "./net.ts";
+import { answerOf, hasTexts } from "./net.ts";
 import { DEFAULT_WORKSPACE, workspaceQuery } from "./partitions.ts";
 import { jsonPost, SignedInCalls } from "./signed-in-calls.ts";
 
@@ -201,8 +201,7 @@ export abstract class SharingCalls extends SignedInCalls {
   }
 
   async pushCollectionChanges(collectionId: string, blobs: Uint8Array[]): Promise<unknown> {
-    const push = jsonPost({ changes: blobs.map(toBase64) });
-    return (await this.request(collectionPath(collectionId, "changes"), push)).json();
+    return (await this.postRecords(collectionPath(collectionId, "changes"), blobs)).json();
   }
 
   async pullCollectionChanges(
@@ -211,16 +210,9 @@ export abstract class SharingCalls extends SignedInCalls {
     limit?: number,
   ): Promise<CollectionPage> {
     const query = limit ? `since=${since}&limit=${limit}` : `since=${since}`;
-    const page = await this.read<{
-      changes: (Omit<CollectionChange, "data"> & { data: string })[];
-      latest: number;
-      epoch?: number;
-    }>(`${collectionPath(collectionId, "changes")}?${query}`, (body) => leadsOn(body, since));
-    return {
-      changes: page.changes.map((change) => ({ ...change, data: fromBase64(change.data) })),
-      latest: page.latest,
-      epoch: page.epoch ?? 0,
-    };
+    const path = `${collectionPath(collectionId, "changes")}?${query}`;
+    const page = await this.readRecords<CollectionPage>(path, since);
+    return { ...page, epoch: page.epoch ?? 0 };
   }
 
   /** Empties the log and raises its epoch, so that the owner can push all anew. */

@@ -5,6 +5,7 @@
 
 import { singleFlight } from "../../lib/async.ts";
 import { systemClock, type Clock } from "../../lib/clock.ts";
+import { gathered, onRecords, sendRecords } from "../records/long-records.ts";
 import { isSessionTokens, type SessionTokens } from "./account-client.ts";
 import {
   answerOf,
@@ -12,6 +13,7 @@ import {
   errorMessage,
   netFetch,
   REQUEST_TIMEOUT_MS,
+  senseless,
   SyncApiError,
 } from "./net.ts";
 
@@ -50,6 +52,7 @@ export abstract class SignedInCalls {
     retried = false,
     timeoutMs = this.#options.timeoutMs ?? REQUEST_TIMEOUT_MS,
     allow: number[] = [],
+    send = netFetch,
   ): Promise<Response> {
     const headers = new Headers({ "content-type": "application/json" });
     new Headers(init.headers).forEach((value, name) => headers.set(name, value));
@@ -57,12 +60,12 @@ export abstract class SignedInCalls {
 
     const { baseUrl, onAnswer, now = systemClock } = this.#options;
     const sentMs = now();
-    const response = await netFetch(baseUrl + path, { ...init, headers }, timeoutMs);
+    const response = await send(baseUrl + path, { ...init, headers }, timeoutMs);
     checkWhoAnswers(response);
     onAnswer?.(response.headers.get("date"), sentMs);
     if (response.status === 401 && !retried) {
       await this.refresh();
-      return this.request(path, init, true, timeoutMs, allow);
+      return this.request(path, init, true, timeoutMs, allow, send);
     }
     if (!response.ok && !allow.includes(response.status)) {
       throw new SyncApiError(response.status, await errorMessage(response));
@@ -109,6 +112,26 @@ export abstract class SignedInCalls {
     isAnswer: (body: Record<string, unknown>) => boolean,
   ): Promise<Answer> {
     return answerOf(await this.request(path), isAnswer);
+  }
+
+  /** Records travel as base64; their pages and parcels can be long. */
+  protected async readRecords<Page>(path: string, since: number): Promise<Page> {
+    const response = await this.request(path);
+    const answer = await gathered(response);
+    const page = await onRecords(answer.length, "unpack", answer, since);
+    if (page) return page as Page;
+    throw senseless(response);
+  }
+
+  protected async postRecords(
+    path: string,
+    records: Uint8Array[],
+    members?: object,
+    allow?: number[],
+  ): Promise<Response> {
+    const send = (url: string, { headers }: RequestInit, timeoutMs?: number) =>
+      sendRecords(records, { url, headers: [...new Headers(headers)], members, timeoutMs });
+    return this.request(path, { method: "POST" }, false, undefined, allow, send);
   }
 
   protected async list<Row>(path: string, name: string): Promise<Row[]> {

@@ -2,7 +2,7 @@
 // pairing, devices and the account itself. Its calls for sharing stand in a file of their own.
 
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
-import { answerOf, hasTexts, KeyRotatedError, leadsOn, SyncApiError } from "./net.ts";
+import { answerOf, hasTexts, KeyRotatedError, SyncApiError } from "./net.ts";
 import {
   DEFAULT_WORKSPACE,
   partitionMembers,
@@ -83,8 +83,7 @@ export class SyncTransport extends SharingCalls {
     { owner, keyEpoch }: PartitionAddress = {},
   ): Promise<unknown> {
     const path = `/v1/sync/changes${partitionQuery(workspaceId, owner)}`;
-    const push = jsonPost({ changes: blobs.map(toBase64), keyEpoch });
-    const response = await this.request(path, push, false, undefined, [409]);
+    const response = await this.postRecords(path, blobs, { keyEpoch }, [409]);
     const body = (await response.json()) as {
       error?: { type?: string; message?: string };
       keyEpoch?: number;
@@ -109,16 +108,9 @@ export class SyncTransport extends SharingCalls {
     if (limit) query.push(`limit=${limit}`);
     query.push(...partitionMembers(workspaceId, owner));
 
-    const page = await this.read<{
-      changes: (Omit<RemoteChange, "data"> & { data: string })[];
-      latest: number;
-      floor?: number;
-    }>(`/v1/sync/changes?${query.join("&")}`, (body) => leadsOn(body, since));
-    return {
-      changes: page.changes.map((change) => ({ ...change, data: fromBase64(change.data) })),
-      latest: page.latest,
-      floor: page.floor ?? 0,
-    };
+    const path = `/v1/sync/changes?${query.join("&")}`;
+    const page = await this.readRecords<ChangePage>(path, since);
+    return { ...page, floor: page.floor ?? 0 };
   }
 
   // Copies from device to device. Their ids are the server's own and need no escaping.

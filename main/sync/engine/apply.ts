@@ -6,6 +6,7 @@ import { typesWhere } from "../../../shared/document-types.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { nextTurn } from "../../lib/async.ts";
 import type { RemoteChange } from "../client/transport.ts";
+import { LONG_RECORD_BYTES, onRecords } from "../records/long-records.ts";
 import { captureDocument, captureFound, sameBytes } from "./capture.ts";
 import { followNewKey, storeVaultWrappedDk } from "./collection-keys.ts";
 import { followLeaving } from "./received-collections.ts";
@@ -14,7 +15,7 @@ import type { NewState } from "./crdt-document.ts";
 import { readSaved } from "./crdt-reading.ts";
 import { hasNewWords } from "./merged-versions.ts";
 import type { DocumentMerge } from "./open-documents.ts";
-import { checkKey, checkLog, openRecord } from "./log-records.ts";
+import { checkKey, checkLog, openRecord, type OpenedRecord } from "./log-records.ts";
 import { noteUnopened, type Opened } from "./other-keys.ts";
 import { PERSONAL, relay, route } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
@@ -55,25 +56,32 @@ export async function ingestChanges(
   engine: EngineContext,
   changes: RemoteChange[],
   keys?: EpochKeys,
+  takeOut?: (documents: Map<string, Uint8Array[]>) => void,
 ): Promise<void> {
   const documents = new Map<string, Uint8Array[]>();
   const opened: Opened = new Map();
   let until = performance.now() + SLICE_MS;
   for (const change of changes) {
     const { seq, data, keyEpoch } = change;
-    const record = attempt(engine, `decrypt change seq ${seq}`, () => {
+    let record: OpenedRecord | undefined;
+    try {
       const key = keyEpoch === undefined ? engine.vaultKey : keys?.get(keyEpoch);
       if (!key) throw new Error(`no workspace key for epoch ${keyEpoch}`);
-      const record = openRecord(key, data);
+      const found =
+        data.length < LONG_RECORD_BYTES
+          ? openRecord(key, data)
+          : await onRecords(data.length, "open", key, data);
       // Kept, a key that does not open would fail whoever needs it, the next round among them.
       if (keyEpoch === undefined) {
         // Whoever sealed it has this key, whatever becomes of it.
-        opened.set(change, record.log === undefined ? "unnamed" : "refused");
-        checkLog(engine, record, seq);
-        checkKey(engine.vaultKey, record);
+        opened.set(change, found.log === undefined ? "unnamed" : "refused");
+        checkLog(engine, found, seq);
+        checkKey(engine.vaultKey, found);
       }
-      return record;
-    });
+      record = found;
+    } catch (error) {
+      engine.report(`decrypt change seq ${seq}`, error);
+    }
     if (record) opened.set(change, "taken");
     if (record?.kind === "change") {
       const known = documents.get(record.docId);
@@ -92,17 +100,9 @@ export async function ingestChanges(
       until = performance.now() + SLICE_MS;
     }
   }
+  takeOut?.(documents);
   await applyRemote(engine, documents, [PERSONAL]);
   noteUnopened(engine, changes, opened);
-}
-
-function attempt<T>(engine: EngineContext, context: string, work: () => T): T | undefined {
-  try {
-    return work();
-  } catch (error) {
-    engine.report(context, error);
-    return undefined;
-  }
 }
 
 /**
@@ -120,6 +120,7 @@ export async function applyRemote(
     const ahead = isLongMerge(engine, ...next.value)
       ? await mergeAhead(engine, ...next.value, sources)
       : undefined;
+    if (ahead?.merged) await engine.store.keepPictures?.(ahead.merged.shape.body);
     if (engine.isClosed) throw new Error("the sync engine was closed");
     const until = performance.now() + SLICE_MS;
     const writes: MergedWrite[] = [];

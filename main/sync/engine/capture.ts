@@ -108,10 +108,10 @@ function take(
   if (!edit || !edited) return;
   const { database } = engine;
   const { docId, digest, older } = edit;
-  const { saved, changes, heads, isDeleted } = edited;
+  const { saved, changes, sealed, heads, isDeleted } = edited;
   if (changes.length > 0) {
     database.saveState(docId, saved, isDeleted);
-    route(engine, docId, { saved, changes });
+    route(engine, docId, { saved, changes, sealed });
   }
   if (older) {
     if (changes.length > 0) database.setBehind(docId, heads);
@@ -163,7 +163,7 @@ async function editOnThread(
   work.isDueAgain = false;
   const edit = editOf(engine, docId, store.get(docId));
   if (!edit) return;
-  const edited = await thread.edit(edit);
+  const edited = await thread.edit(edit, engine.vaultKey);
   if (engine.isClosed) return;
   database.transaction(() => {
     const isAsBefore =

@@ -73,12 +73,20 @@ export async function pushCollection(engine: EngineContext, id: string): Promise
     }
   };
   const { refused } = await pushOutbox(engine, {
-    read: (after) =>
+    next: (after) =>
       database.all(
-        `SELECT id, data FROM collection_outbox WHERE collection_id = ? AND id > ?
+        `SELECT id, length(data) AS bytes FROM collection_outbox WHERE collection_id = ? AND id > ?
          ORDER BY id LIMIT ${BATCH_RECORDS}`,
         id,
         after,
+      ),
+    read: (first, last) =>
+      database.all(
+        `SELECT id, data FROM collection_outbox
+         WHERE collection_id = ? AND id BETWEEN ? AND ? ORDER BY id`,
+        id,
+        first,
+        last,
       ),
     remove: (first, last) =>
       database.run(

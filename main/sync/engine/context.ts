@@ -75,6 +75,13 @@ export class EngineContext {
   /** Edits of long documents that the thread is taking, by document. */
   readonly underWay = new Map<string, EditUnderWay>();
 
+  /** Documents whose long changes are being merged while the log is read on. */
+  readonly late = new Map<string, Promise<void>>();
+  /** Where the reading stands then; the kept position follows when all before it is merged. */
+  readAhead: number | undefined;
+  /** Ends the next reading, which then begins again from the kept position. */
+  lateFailure: Error | undefined;
+
   #marks = 0;
 
   constructor(options: SyncEngineOptions) {

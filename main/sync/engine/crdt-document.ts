@@ -30,6 +30,8 @@ export interface NewState {
   saved: Uint8Array;
   /** What it has more than the one before. */
   changes: Uint8Array[];
+  /** The same as records of the partition's log, where a thread has sealed them. */
+  sealed?: Uint8Array[];
 }
 
 export function initCrdtDoc(snapshot: DocSnapshot, actor?: string): CrdtDocument {

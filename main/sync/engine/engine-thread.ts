@@ -13,7 +13,8 @@ const LONG_BYTES = 20_000;
 
 const THREAD_FILE = new URL(`./document-thread${extname(import.meta.url)}`, import.meta.url);
 
-export type ThreadTask = { kind: "edit"; edit: Edit } | { kind: "merge"; merge: DocumentMerge };
+export type ThreadTask =
+  { kind: "edit"; edit: Edit; vaultKey: Uint8Array } | { kind: "merge"; merge: DocumentMerge };
 
 export interface LongMerged {
   merged: MergedDocument | undefined;
@@ -36,8 +37,8 @@ export class EngineThread {
     closed: "the sync engine was closed",
   });
 
-  async edit(edit: Edit): Promise<Edited> {
-    const answer = await this.#thread.run({ kind: "edit", edit });
+  async edit(edit: Edit, vaultKey: Uint8Array): Promise<Edited> {
+    const answer = await this.#thread.run({ kind: "edit", edit, vaultKey });
     return (answer as ThreadAnswer & { kind: "edit" }).edited;
   }
 

@@ -13,8 +13,21 @@ import type {
   ShareRule,
 } from "./types.ts";
 
-export function emitPersonal(engine: EngineContext, docId: string, changes: Uint8Array[]): void {
-  for (const change of changes) queue(engine, docId, { docId, change: toBase64(change) });
+export function emitPersonal(
+  { database, vaultKey }: EngineContext,
+  docId: string,
+  changes: Uint8Array[],
+  sealed = sealChanges(vaultKey, docId, changes),
+): void {
+  for (const record of sealed) database.queue(docId, record);
+}
+
+export function sealChanges(
+  vaultKey: Uint8Array,
+  docId: string,
+  changes: Uint8Array[],
+): Uint8Array[] {
+  return changes.map((change) => encryptJson(vaultKey, { docId, change: toBase64(change) }));
 }
 
 export function emitCkRecord(
@@ -43,18 +56,10 @@ function queue({ database, vaultKey }: EngineContext, id: string, record: LogRec
   database.queue(id, encryptJson(vaultKey, record));
 }
 
-/**
- * One key seals all logs of the account. Each record names the one it is for, or the server
- * could carry it into another: from a private workspace into one that is shared.
- */
-export function forLog({ vaultKey, workspaceId }: EngineContext, row: Uint8Array): Uint8Array {
-  return encryptJson(vaultKey, { ...(decryptJson(vaultKey, row) as LogRecord), log: workspaceId });
-}
-
 /** Records of earlier versions name no log; those up to this place in it count all the same. */
 export const UNNAMED = "unnamedUntil";
 
-type OpenedRecord = { log: unknown } & (
+export type OpenedRecord = { log: unknown } & (
   | { kind: "change"; docId: string; change: Uint8Array }
   | { kind: "ck"; collectionId: string; ckWrap: Uint8Array; rule: ShareRule }
   | { kind: "dk"; docId: string; gen: number; dkWrap: Uint8Array }

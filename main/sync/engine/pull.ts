@@ -1,16 +1,22 @@
 // Reads the partition's log from where this device stands. The position moves only when all
-// before it is kept here: the server may forget what it believes to be read.
+// before it is kept here: the server may forget what it believes to be read. What takes long
+// to merge, as a picture does, is no reason to wait: the reading goes on ahead of it.
 
-import { epochKeys, ingestChanges } from "./apply.ts";
+import { applyRemote, epochKeys, ingestChanges } from "./apply.ts";
 import type { ChangePage } from "../client/transport.ts";
+import { bytesOf, LONG_RECORD_BYTES } from "../records/long-records.ts";
 import type { EngineContext } from "./context.ts";
+import { PERSONAL } from "./routing.ts";
 import { requestReemit, settleUnnamed } from "./resend.ts";
 
 export async function pull(engine: EngineContext): Promise<void> {
   const { database, transport, workspaceId, shared } = engine;
   let hasSkipped = false;
   while (!engine.isClosed) {
-    const cursor = database.getCursor("changeCursor");
+    const { lateFailure } = engine;
+    engine.lateFailure = undefined;
+    if (lateFailure) throw lateFailure;
+    const cursor = engine.readAhead ?? database.getCursor("changeCursor");
     const ownUntil = database.getMeta("ownUntil");
     // A database that never read the log lacks this device's own earlier changes too, and so
     // does one put back from a backup, which nobody can tell: the first reading takes them.
@@ -30,6 +36,7 @@ export async function pull(engine: EngineContext): Promise<void> {
     settleUnnamed(engine, page.latest);
 
     if (page.floor > cursor || page.latest < cursor) {
+      await Promise.all(engine.late.values());
       if (hasSkipped) throw new Error("the account server's log does not hold still");
       hasSkipped = true;
       if (page.latest < cursor) beginAnew(engine, page);
@@ -46,7 +53,7 @@ export async function pull(engine: EngineContext): Promise<void> {
       engine.sentSince -= end - cursor - page.changes.length;
       if (engine.sentSince < 0) {
         // Another computer goes under this one's name, as after its profile was copied there.
-        database.setCursor("changeCursor", Math.max(hasReadUntil ?? 0, page.floor));
+        moveTo(engine, Math.max(hasReadUntil ?? 0, page.floor));
         engine.hasReadUntil = undefined;
         continue;
       }
@@ -56,15 +63,46 @@ export async function pull(engine: EngineContext): Promise<void> {
       }
     }
     if (!last) {
-      if (page.latest > cursor) database.setCursor("changeCursor", page.latest);
+      if (page.latest > cursor) moveTo(engine, page.latest);
       return;
     }
-    await ingestChanges(engine, page.changes, await epochKeys(engine, page.changes));
+    const keys = await epochKeys(engine, page.changes);
+    await ingestChanges(engine, page.changes, keys, (documents) => takeOutLate(engine, documents));
     if (engine.isClosed) return;
     // A parked batch may have come further meanwhile.
     const reached = Math.max(last.seq, database.getCursor("changeCursor"));
-    database.setCursor("changeCursor", reached);
+    moveTo(engine, reached);
     if (reached >= page.latest) return;
+  }
+}
+
+function moveTo(engine: EngineContext, position: number): void {
+  if (engine.lateFailure) return;
+  if (engine.late.size > 0) engine.readAhead = position;
+  else engine.database.setCursor("changeCursor", position);
+}
+
+/** Leaves the others. Before the log was read to its end, all of them wait for each other. */
+function takeOutLate(engine: EngineContext, documents: Map<string, Uint8Array[]>): void {
+  if (!engine.isLogRead) return;
+  const { late } = engine;
+  for (const [docId, changes] of documents) {
+    const before = late.get(docId);
+    if (!before && bytesOf(changes) < LONG_RECORD_BYTES) continue;
+    documents.delete(docId);
+    const merged = Promise.resolve(before)
+      .then(() => applyRemote(engine, [[docId, changes]], [PERSONAL]))
+      .catch((error: Error) => {
+        engine.readAhead = undefined;
+        engine.lateFailure = error;
+      })
+      .finally(() => {
+        if (late.get(docId) === merged) late.delete(docId);
+        if (late.size > 0 || engine.readAhead === undefined || engine.isClosed) return;
+        engine.database.setCursor("changeCursor", engine.readAhead);
+        engine.readAhead = undefined;
+      });
+    late.set(docId, merged);
   }
 }
 

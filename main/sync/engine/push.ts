@@ -1,10 +1,9 @@
 // Sends what waits in the outboxes, oldest first. A row leaves the outbox only when the
 // server has it; sent twice it does no harm.
 
-import { decryptJson, encryptJson } from "../../crypto/envelope.ts";
 import { KeyRotatedError, SyncApiError, SyncNetworkError } from "../client/net.ts";
+import { bytesOf, onRecords } from "../records/long-records.ts";
 import type { EngineContext } from "./context.ts";
-import { forLog } from "./log-records.ts";
 import type { OutboxRow } from "./engine-store.ts";
 
 const BATCH_RECORDS = 200;
@@ -25,10 +24,16 @@ export async function pushPersonal(
 ): Promise<PushOutcome> {
   return pushOutbox(engine, {
     readMeanwhile,
-    read: (after) =>
+    next: (after) =>
       engine.database.all(
-        `SELECT id, data FROM outbox WHERE id > ? ORDER BY id LIMIT ${BATCH_RECORDS}`,
+        `SELECT id, length(data) AS bytes FROM outbox WHERE id > ? ORDER BY id LIMIT ${BATCH_RECORDS}`,
         after,
+      ),
+    read: (first, last) =>
+      engine.database.all(
+        "SELECT id, data FROM outbox WHERE id BETWEEN ? AND ? ORDER BY id",
+        first,
+        last,
       ),
     remove: (first, last) =>
       engine.database.run("DELETE FROM outbox WHERE id BETWEEN ? AND ?", first, last),
@@ -39,18 +44,24 @@ export async function pushPersonal(
   });
 }
 
+interface WaitingRecord {
+  id: number;
+  bytes: number;
+}
+
 interface Outbox {
-  read(after: number): OutboxRow[];
+  next(after: number): WaitingRecord[];
+  read(first: number, last: number): OutboxRow[];
   remove(first: number, last: number): void;
   send(blobs: Uint8Array[]): Promise<void>;
   readMeanwhile?(): Promise<void>;
 }
 
 /** At least one, however large. */
-function upTo(bytes: number, rows: OutboxRow[]): OutboxRow[] {
+function upTo(most: number, waiting: WaitingRecord[]): WaitingRecord[] {
   let sum = 0;
-  const end = rows.findIndex(({ data }, at) => (sum += data.length) > bytes && at > 0);
-  return end < 0 ? rows : rows.slice(0, end);
+  const end = waiting.findIndex(({ bytes }, at) => (sum += bytes) > most && at > 0);
+  return end < 0 ? waiting : waiting.slice(0, end);
 }
 
 /** A record that the server refuses stays queued, and those behind it go all the same. */
@@ -77,8 +88,9 @@ export async function pushOutbox(engine: EngineContext, outbox: Outbox): Promise
 
   let readAt = performance.now();
   for (let after = 0; !engine.isClosed;) {
-    const rows = upTo(engine.batchBytes, outbox.read(after));
-    if (rows.length === 0) break;
+    const batch = upTo(engine.batchBytes, outbox.next(after));
+    if (batch.length === 0) break;
+    const rows = outbox.read(batch[0]!.id, batch.at(-1)!.id);
     // What others have, this device must not forget: made anew, the same edit counts twice.
     engine.database.flush();
     try {
@@ -108,7 +120,7 @@ async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void
   // server then offers could be its own.
   if (!engine.shared || engine.shared.isPrivate) {
     try {
-      const named = rows.map((row) => forLog(engine, row));
+      const named = await forLog(engine, rows);
       await engine.transport.pushChanges(named, engine.workspaceId);
     } catch (error) {
       if (error instanceof KeyRotatedError && error.keyEpoch !== null) {
@@ -140,10 +152,22 @@ async function pushShared(engine: EngineContext, rows: Uint8Array[]): Promise<vo
   const current = await shared?.keyring.current();
   if (!current) {
     if (owner) throw new Error(`no longer a member of ${workspaceId}`);
-    const named = rows.map((row) => forLog(engine, row));
+    const named = await forLog(engine, rows);
     await transport.pushChanges(named, workspaceId);
     return;
   }
-  const sealed = rows.map((row) => encryptJson(current.key, decryptJson(vaultKey, row)));
+  const sealed = await onRecords(bytesOf(rows), "reseal", rows, vaultKey, current.key);
   await transport.pushChanges(sealed, workspaceId, { owner, keyEpoch: current.epoch });
+}
+
+/**
+ * One key seals all logs of the account. Each record names the one it is for, or the server
+ * could carry it into another: from a private workspace into one that is shared.
+ */
+function forLog(
+  { vaultKey, workspaceId }: EngineContext,
+  rows: Uint8Array[],
+): Promise<Uint8Array[]> {
+  const members = { log: workspaceId };
+  return onRecords(bytesOf(rows), "reseal", rows, vaultKey, vaultKey, members);
 }

@@ -47,7 +47,8 @@ export function route(engine: EngineContext, docId: string, state: NewState): vo
     routeReceived(engine, docId, state, collections);
   } else {
     const wasShared = leaveShares(engine, docId);
-    emitPersonal(engine, docId, wasShared ? changesOf(state.saved) : state.changes);
+    if (wasShared) emitPersonal(engine, docId, changesOf(state.saved));
+    else emitPersonal(engine, docId, state.changes, state.sealed);
   }
 }
 

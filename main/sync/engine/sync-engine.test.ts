@@ -1,4 +1,5 @@
 import * as Automerge from "@automerge/automerge";
+import { randomBytes } from "node:crypto";
 import { expect, test } from "vitest";
 import { controlledClock } from "../../../tests/stand-ins/clock.ts";
 import {
@@ -9,6 +10,7 @@ import {
 } from "../../../tests/stand-ins/sync-devices.ts";
 import { toBase64 } from "../../crypto/encodings.ts";
 import { decryptJson, encryptJson, wrapDocumentKey } from "../../crypto/envelope.ts";
+import { nextTurn } from "../../lib/async.ts";
 import { KeyRotatedError, SyncApiError, SyncNetworkError } from "../client/net.ts";
 import { parkPartition, PendingChangeStore } from "../parking/pending-changes.ts";
 import type { EngineTransport, SyncEngineOptions, WorkspaceKeyring } from "./types.ts";
@@ -49,6 +51,24 @@ test("what is written, changed and deleted here is so on the other device", asyn
   expect(a.store.get(kept.id)?.title).toBe("Oat milk");
   expect(b.store.list().map(({ id }) => id)).toEqual([kept.id]);
   expect(b.engine!.isDeleted(gone.id)).toBe(true);
+});
+
+test("a large picture that arrives holds no other note up, and is not lost when the application ends meanwhile", async () => {
+  const { a, b } = pair();
+  await sync(a, b);
+  const letters = randomBytes(500_000).toString("base64");
+  const picture = a.store.create(aNote("Beach", `![](data:image/png;base64,${letters})`));
+  const arrived = (title: string) => b.store.list().some((note) => note.title === title);
+  await a.engine!.syncNow();
+  a.store.create(aNote("After it"));
+  await a.engine!.syncNow();
+  void b.engine!.syncNow();
+  while (!arrived("After it")) await nextTurn();
+  expect(arrived("Beach")).toBe(false);
+  b.kill();
+  b.start();
+  await sync(b);
+  expect(b.store.get(picture.id)?.body).toBe(picture.body);
 });
 
 test("what never leaves a device is not changed from another one either", async () => {

@@ -3,7 +3,7 @@
 // database.
 
 import type { DocumentData } from "../../../shared/documents.ts";
-import { SerialQueue } from "../../lib/async.ts";
+import { SerialQueue, settledWithin } from "../../lib/async.ts";
 import { systemTimers } from "../../lib/clock.ts";
 import { debug } from "../../lib/debug.ts";
 import {
@@ -54,6 +54,7 @@ import type {
 const MEMO = "memo:";
 const FIRST_RETRY_MS = 5000;
 const LONGEST_RETRY_MS = 5 * 60_000;
+const PATIENCE_MS = 1000;
 
 export class SyncEngine implements Engine {
   readonly #engine: EngineContext;
@@ -192,8 +193,7 @@ export class SyncEngine implements Engine {
     return this.#chain.run(async () => {
       if (this.#engine.isClosed) return "failed";
       try {
-        await this.#settled();
-        await pull(this.#engine);
+        await this.#whileMerging(() => pull(this.#engine));
         if (this.#engine.isClosed) return "failed";
         const { bootstrapRequired } = this.status();
         if (!bootstrapRequired) await settleStore(this.#engine, { isLogRead: true });
@@ -385,8 +385,7 @@ export class SyncEngine implements Engine {
 
   #readPartition(): Promise<void> {
     return this.#chain.run(async () => {
-      await this.#settled();
-      await pull(this.#engine);
+      await this.#whileMerging(() => pull(this.#engine));
     });
   }
 
@@ -396,8 +395,7 @@ export class SyncEngine implements Engine {
     if (engine.isClosed) return;
     this.#cancelRetry?.();
     try {
-      await this.#settled();
-      await syncRound(engine);
+      await this.#whileMerging(() => syncRound(engine));
       if (engine.isClosed) return;
       this.#lastSyncAt = new Date(engine.now()).toISOString();
       this.#lastError = null;
@@ -441,9 +439,19 @@ export class SyncEngine implements Engine {
     return ended;
   }
 
-  async #settled(): Promise<void> {
-    const edits = [...this.#engine.underWay.values()].map(({ ended }) => ended);
-    await Promise.allSettled([...this.#ahead, ...edits]);
+  /**
+   * Ends when all is in that was written here and all has arrived that was read. A picture takes
+   * its time for that; what else there is goes out and comes in meanwhile.
+   */
+  async #whileMerging(exchange: () => Promise<void>): Promise<void> {
+    const { late, underWay } = this.#engine;
+    await Promise.allSettled(this.#ahead);
+    for (let isWhole = false; !isWhole;) {
+      const edits = [...underWay.values()].map(({ ended }) => ended);
+      const hasMerged = await settledWithin(Promise.all([...edits, ...late.values()]), PATIENCE_MS);
+      await exchange();
+      isWhole = hasMerged && late.size === 0;
+    }
   }
 
   #reportUnlessClosed(context: string, error: unknown): void {

@@ -78,6 +78,8 @@ export interface SyncedStore extends SyncableStore {
   forgetDeletion?(id: string): void;
   /** Every id, in pages; without it `list` is asked once. */
   contentVersions?(): Iterable<{ id: string }[]>;
+  /** Ahead of a write, so that it holds nobody up. */
+  keepPictures?(body: string): Promise<void>;
   /**
    * A mark that is committed with the transaction it is set in. It tells, after a crash,
    * whether a change from elsewhere had reached the store before somebody edited it there.

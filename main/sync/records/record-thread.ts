@@ -1,0 +1,16 @@
+import { parentPort } from "node:worker_threads";
+import { longBytesIn } from "../../lib/idle-thread.ts";
+import type { RecordAnswer, RecordTask } from "./long-records.ts";
+import { recordWork } from "./record-work.ts";
+
+parentPort!.on("message", (task: RecordTask) => {
+  void answerTo(task).then((answer) => parentPort!.postMessage(answer, longBytesIn(answer)));
+});
+
+async function answerTo({ name, args }: RecordTask): Promise<RecordAnswer> {
+  try {
+    return { value: await (recordWork[name] as (...args: unknown[]) => unknown)(...args) };
+  } catch (error) {
+    return { error: (error as Error).message };
+  }
+}

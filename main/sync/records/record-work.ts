@@ -1,0 +1,61 @@
+// What the records of a log go through on their way to the server and back.
+
+import { fromBase64, toBase64, utf8Decode } from "../../crypto/encodings.ts";
+import { decryptJson, encryptJson } from "../../crypto/envelope.ts";
+import { isRecord } from "../../../shared/json.ts";
+import { causeCode, leadsOn, netFetch, SyncNetworkError } from "../client/net.ts";
+import { openRecord } from "../engine/log-records.ts";
+
+export interface Parcel {
+  url: string;
+  headers: [string, string][];
+  /** Beside the records. */
+  members: object | undefined;
+  timeoutMs: number | undefined;
+}
+
+/** What crosses from thread to thread of a response, or of a failure to get one. */
+export type Reply =
+  | { text: string; status: number; headers: [string, string][] }
+  | { failure: ConstructorParameters<typeof SyncNetworkError> };
+
+export const recordWork = {
+  /** Under another key, or with further members. */
+  reseal: (records: Uint8Array[], from: Uint8Array, to: Uint8Array, members: object = {}) =>
+    records.map((record) =>
+      encryptJson(to, { ...(decryptJson(from, record) as object), ...members }),
+    ),
+
+  open: openRecord,
+
+  async send(records: Uint8Array[], { url, headers, members, timeoutMs }: Parcel): Promise<Reply> {
+    const body = JSON.stringify({ changes: records.map(toBase64), ...members });
+    try {
+      const response = await netFetch(url, { method: "POST", headers, body }, timeoutMs);
+      const { status, headers: answered } = response;
+      return { text: await response.text(), status, headers: [...answered] };
+    } catch (error) {
+      if (!(error instanceof SyncNetworkError)) throw error;
+      const { kind, host, message, cause } = error;
+      return { failure: [kind, host, message, causeCode(cause)] };
+    }
+  },
+
+  /** Undefined when it is no page that leads on from `since`. */
+  unpack(answer: Uint8Array, since: number): object | undefined {
+    let page: unknown;
+    try {
+      page = JSON.parse(utf8Decode(answer));
+    } catch {
+      return undefined;
+    }
+    if (!isRecord(page) || !leadsOn(page, since)) return undefined;
+    const changes = page.changes as { data: string }[];
+    return {
+      ...page,
+      changes: changes.map((change) => ({ ...change, data: fromBase64(change.data) })),
+    };
+  },
+};
+
+export type RecordWork = typeof recordWork;
