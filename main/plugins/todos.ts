@@ -214,8 +214,8 @@ function checkStatus(text: string): TodoData["status"] {
  * "every Monday" on a Wednesday's to-do begins on the Monday after. The caller sets the
  * series id.
  */
-function applyRepeat(data: TodoData, repeat: unknown, today = localDateKey()): void {
-  const startDay = data.due ? dueDayKey(data.due) : today;
+function applyRepeat(data: TodoData, repeat: unknown): void {
+  const startDay = data.due ? dueDayKey(data.due) : localDateKey();
   const rule = readRepeat(repeat, startDay);
   if (!rule) {
     delete data.recur;

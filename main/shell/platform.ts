@@ -77,7 +77,8 @@ export function launch(command: Command, onFailure: () => void = () => {}): void
   child.unref();
 }
 
-export function isInstalled(program: string, path = process.env.PATH ?? ""): boolean {
+export function isInstalled(program: string): boolean {
+  const path = process.env.PATH ?? "";
   return path.split(delimiter).some((folder) => folder && existsSync(join(folder, program)));
 }
 

@@ -23,8 +23,8 @@ const { nodes, marks } = noteSchema;
 /** The editor knows its actions by the same names as the source editor. */
 export type FormatAction = SourceAction;
 
-const mark = (name: string, attrs?: object): Command =>
-  toggleMark(marks[name]!, attrs ?? null, { removeWhenPresent: false });
+const mark = (name: string): Command =>
+  toggleMark(marks[name]!, null, { removeWhenPresent: false });
 
 /** What a new wiki link leads to until somebody names a note. */
 export const NEW_TARGET = "Note title";

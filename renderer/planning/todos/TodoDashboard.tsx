@@ -130,7 +130,8 @@ function Bars({ rows }: { rows: readonly { label: string; count: number; color: 
 }
 
 /** On time is by the end of the day for a whole day, and within a day of the moment for a time. */
-function onTimeRate(done: readonly Todo[], nowMs = Date.now()): string {
+function onTimeRate(done: readonly Todo[]): string {
+  const nowMs = Date.now();
   const judged = done.flatMap((todo) => {
     const completed = Date.parse(todo.data.completedAt ?? "");
     const due = dueMs(todo);
