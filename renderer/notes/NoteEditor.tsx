@@ -19,6 +19,7 @@ import { useEffect, useEffectEvent, useImperativeHandle, useRef, type Ref } from
 import type { ChangeOrigin } from "../../shared/documents.ts";
 import { textSpan } from "../../shared/text-diff.ts";
 import { mergeText } from "../../shared/text-merge.ts";
+import { isTooDeep } from "./nesting.ts";
 import { sourceHistory } from "./source-history.ts";
 import { applyAction, type SourceAction } from "./source-actions.ts";
 
@@ -61,6 +62,8 @@ export function NoteEditor({ docId, value, onChange, onHistory, onSave, ref }: N
           { key: "Mod-s", preventDefault: true, run: () => (save(), true) },
         ]),
         EDITING,
+        // What is too much for a page would be too much for its colours as well.
+        isTooDeep(startText()) ? [] : LANGUAGE,
         EditorView.updateListener.of(({ docChanged, state }) => {
           if (docChanged) changed(state.doc.toString());
           historyChanged(undoDepth(state) > 0, redoDepth(state) > 0);
@@ -172,11 +175,12 @@ const editorTheme = EditorView.theme(
   { dark: true },
 );
 
+const LANGUAGE = markdown({ base: markdownLanguage });
+
 const EDITING: Extension = [
   sourceHistory,
   // Tab nests list items, as on the live page; after Escape it leaves the text.
   keymap.of([...defaultKeymap, indentWithTab]),
-  markdown({ base: markdownLanguage }),
   EditorView.lineWrapping,
   EditorView.contentAttributes.of({ "aria-label": "Note source", spellcheck: "true" }),
   EditorState.tabSize.of(4),

@@ -10,6 +10,10 @@ test("only what nobody writes by hand is too deep for a page", () => {
     "> - ".repeat(60) + "x",
     stairs(800),
     "![".repeat(200) + "x" + "](y)".repeat(200),
+    "some words ".repeat(100_000),
+    "[a](".repeat(10_000),
+    "*a_ ".repeat(10_000),
+    "| a | b |\n".repeat(10_000),
   ];
   const flat = [
     stairs(30),
@@ -17,6 +21,10 @@ test("only what nobody writes by hand is too deep for a page", () => {
     "> a\n".repeat(2000),
     "[a](b) ![c](d)\n".repeat(2000),
     "[a](".repeat(2000),
+    "- [ ] some *words*\n".repeat(10_000),
+    "| [a](b) | some *words* |\n".repeat(3000),
+    "```\n" + "x".repeat(1_000_000) + "\n```\n",
+    `![a](data:image/png;base64,${"x".repeat(1_000_000)})`,
     "```\n" + "\u001b[1m x\n".repeat(2000) + "```\n\n[a](b)",
   ];
   expect(deep.map(isTooDeep)).toEqual(deep.map(() => true));

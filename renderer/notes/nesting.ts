@@ -1,11 +1,43 @@
 // Whoever reads, writes or draws a page goes down into it level by level, and a note of some
-// thousand levels, which no one has written by hand, would be too much. Counting them is cheap.
+// thousand levels, which no one has written by hand, would be too much. So would a paragraph as
+// long as a book, or of many thousand signs, and as large a table: they are read and drawn in one
+// go, and the window would stand still. Counting them is cheap.
+
+import { withoutData } from "../../shared/long-addresses.ts";
 
 const MOST_LEVELS = 100;
+const MOST_LETTERS = 100_000;
+const MOST_SIGNS = 10_000;
+const MOST_CELLS = 10_000;
 const BLOCK_MARKER = /[ \t]*(?:>|[-+*](?=\s|$)|\d{1,9}[.)](?=\s|$))/y;
 
 export function isTooDeep(markdown: string): boolean {
-  return hasDeepBlocks(markdown) || hasDeepLinks(markdown);
+  return hasDeepBlocks(markdown) || hasDeepLinks(markdown) || hasEndlessBlock(markdown);
+}
+
+function hasEndlessBlock(markdown: string): boolean {
+  let letters = 0;
+  let signs = 0;
+  let cells = 0;
+  let fence: string | undefined;
+  for (const line of withoutData(markdown).split(/\r\n|\r|\n/)) {
+    const [, mark] = /^[\s>]*(`{3,}|~{3,}|\${2,})/.exec(line) ?? [];
+    if (fence ? mark?.startsWith(fence) : mark) fence = fence ? undefined : mark;
+    BLOCK_MARKER.lastIndex = 0;
+    // Each item, heading and row is read by itself.
+    if (fence || !line.trim() || /^\s*#|\|/.test(line) || BLOCK_MARKER.test(line)) {
+      letters = signs = 0;
+    }
+    const bars = line.split("|").length - 1;
+    cells = bars && !fence ? cells + bars : 0;
+    if (cells > MOST_CELLS) return true;
+    if (fence) continue;
+    letters += line.length;
+    // Emphasis costs most, as each of its signs may go with any other.
+    for (const [sign] of line.matchAll(/[[\]*_]/g)) signs += sign === "*" || sign === "_" ? 2 : 1;
+    if (letters > MOST_LETTERS || signs > MOST_SIGNS) return true;
+  }
+  return false;
 }
 
 /** A quote or an item lies within the ones above it that begin further left. */

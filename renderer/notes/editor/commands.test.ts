@@ -1,12 +1,14 @@
 import type { Node } from "prosemirror-model";
 import { AllSelection, EditorState, TextSelection, type Command } from "prosemirror-state";
 import type { EditorView } from "prosemirror-view";
+import { deleteColumn, deleteRow } from "prosemirror-tables";
 import { describe, expect, test } from "vitest";
 import { ACTIONS, applyPmAction, type FormatAction } from "./commands.ts";
 import { mdToDoc } from "./from-markdown.ts";
 import { typeAfterFormula, zuravuInputRules } from "./input-rules.ts";
 import { buildKeymap } from "./key-map.ts";
 import { docToMarkdown } from "./to-markdown.ts";
+import { stayingInTable } from "./views/table-menu.ts";
 
 const CARET = "¦";
 
@@ -227,4 +229,15 @@ describe("typed markdown", () => {
     const markdown = isText ? markdownWithCaret(state) : docToMarkdown(state.doc).trimEnd();
     expect(markdown).toBe(after);
   });
+});
+
+test("the caret stays in the table whose last column or row is deleted", () => {
+  const table = "| a | b |\n| - | - |\n| c | d¦ |\n\nbelow\n";
+  const cases = [
+    { command: deleteColumn, after: "| a  |\n| -- |\n| ¦c |\n\nbelow" },
+    { command: deleteRow, after: "| a | ¦b |\n| - | -- |\n\nbelow" },
+  ];
+  for (const { command, after } of cases) {
+    expect(markdownWithCaret(run(stateOf(table), stayingInTable(command)))).toBe(after);
+  }
 });

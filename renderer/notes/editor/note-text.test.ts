@@ -123,3 +123,34 @@ function randomFrom(seed: number): () => number {
   let state = seed * 7919;
   return () => (state = (Math.imul(state, 1103515245) + 12345) & 0x7fffffff) / 0x80000000;
 }
+
+test("in a table only the rows that were touched are written anew, and read as what stands there", () => {
+  const rows = [
+    "| a  | bb |",
+    "| --- | :--: |",
+    "| c | d |",
+    "|e|f|",
+    "| `g` | [x](y) |",
+    "h | i",
+    "| k | l |",
+  ];
+  for (const newline of ["\n", "\r\n"]) {
+    const text = ["x", "", ...rows, "", "end", ""].join(newline);
+    for (let row = 0; row < rows.length - 1; row++) {
+      for (const change of ["z", "|", "*", "row", "gone"]) {
+        const note = new NoteText();
+        const { tr, doc } = EditorState.create({ doc: note.read(text) });
+        const table = doc.child(1);
+        const start = table.children.slice(0, row).reduce((pos, { nodeSize }) => pos + nodeSize, 4);
+        const { nodeSize } = table.child(row);
+        if (change === "row") tr.insert(start + nodeSize, table.child(2));
+        else if (change === "gone") tr.delete(start, start + nodeSize);
+        else tr.insertText(change, start + 3);
+        const written = note.write(tr.doc);
+        expect(docToMarkdown(mdToDoc(written)), written).toBe(docToMarkdown(tr.doc));
+        const others = rows.filter((_, line) => line > 1 && line !== row + 1);
+        if (row) expect(written.split(newline)).toEqual(expect.arrayContaining(others));
+      }
+    }
+  }
+});

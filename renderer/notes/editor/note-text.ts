@@ -102,7 +102,9 @@ export class NoteText {
     const touched = before.slice(first, end);
     return [
       ...before.slice(0, first),
-      ...(this.#changedItems(touched, blocks) ?? this.#changed(touched, blocks, around)),
+      ...(this.#changedItems(touched, blocks) ??
+        this.#changedRows(touched, blocks, around) ??
+        this.#changed(touched, blocks, around)),
       ...before.slice(end),
     ];
   }
@@ -122,6 +124,46 @@ export class NoteText {
     if (isRight) return adopted(read, blocks);
     const written = [markdownOf(blocks), ...addresses].filter(Boolean).join("\n\n");
     return adopted(this.#read(written, before), blocks);
+  }
+
+  /** Of a table only the rows concerned, below its head: a pasted one can have thousands. */
+  #changedRows(
+    [piece, ...others]: readonly Piece[],
+    [now, ...more]: readonly Node[],
+    around: Around,
+  ): Piece[] | undefined {
+    const was = piece?.blocks[0];
+    if (!piece || !now || others.length || more.length) return undefined;
+    if (was?.type.name !== "table" || now.type !== was.type) return undefined;
+    const lines = piece.source.split(this.#newline);
+    // Between the head and the other rows there is the line that sets them apart.
+    if (lines.length !== was.childCount + 1) return undefined;
+
+    const least = Math.min(was.childCount, now.childCount);
+    let above = 1;
+    while (above < least && was.child(above) === now.child(above)) above++;
+    let below = 0;
+    const isSameBelow = () => was.children.at(-1 - below) === now.children.at(-1 - below);
+    while (below < least - above && isSameBelow()) below++;
+    if (above === 1 && !below) return undefined;
+
+    const part = (table: Node) =>
+      table.copy(
+        Fragment.from([table.child(0), ...table.children.slice(above, table.childCount - below)]),
+      );
+    const concerned = [...lines.slice(0, 2), ...lines.slice(above + 1, lines.length - below)];
+    const source = concerned.join(this.#newline);
+    const small = { ...piece, source, text: plainBreaks(source), blocks: [part(was)] };
+    const [written, another] = this.#changed([small], [part(now)], around);
+    const rows = written?.source.split(this.#newline) ?? [];
+    if (another || rows.length !== now.childCount - (above - 1) - below + 1) return undefined;
+    const whole = [
+      ...rows.slice(0, 2),
+      ...lines.slice(2, above + 1),
+      ...rows.slice(2),
+      ...lines.slice(lines.length - below),
+    ].join(this.#newline);
+    return [{ ...piece, source: whole, text: plainBreaks(whole), blocks: [now] }];
   }
 
   /** Where a list was touched, only the items concerned. Undefined when more has to change. */

@@ -1,6 +1,6 @@
 // A row of buttons that floats above the table the caret is in.
 
-import { Plugin, type Command, type PluginView } from "prosemirror-state";
+import { Plugin, Selection, type Command, type PluginView } from "prosemirror-state";
 import {
   addColumnAfter,
   addRowAfter,
@@ -8,15 +8,17 @@ import {
   deleteRow,
   deleteTable,
   isInTable,
+  selectedRect,
+  TableMap,
 } from "prosemirror-tables";
 import type { EditorView } from "prosemirror-view";
 import { element } from "./panel-view.ts";
 
 const BUTTONS: readonly { label: string; title: string; command: Command }[] = [
   { label: "＋ col", title: "Insert column after", command: addColumnAfter },
-  { label: "－ col", title: "Delete column", command: deleteColumn },
+  { label: "－ col", title: "Delete column", command: stayingInTable(deleteColumn) },
   { label: "＋ row", title: "Insert row below", command: addRowAfter },
-  { label: "－ row", title: "Delete row", command: deleteRow },
+  { label: "－ row", title: "Delete row", command: stayingInTable(deleteRow) },
   { label: "✕ table", title: "Delete table", command: deleteTable },
 ];
 
@@ -26,6 +28,28 @@ const ABOVE_TABLE_PX = 34;
 const LEAST_TOP_PX = 4;
 
 export const tableMenu = new Plugin({ view: (view) => new TableMenuView(view) });
+
+/** With the last column or row the caret would leave the table. */
+export function stayingInTable(command: Command): Command {
+  return (state, dispatch) => {
+    if (!isInTable(state)) return false;
+    const { left, top, tableStart } = selectedRect(state);
+    return command(
+      state,
+      dispatch &&
+        ((tr) => {
+          const table = tr.doc.nodeAt(tableStart - 1);
+          if (table?.type.name === "table") {
+            const map = TableMap.get(table);
+            const row = Math.min(top, map.height - 1);
+            const cell = map.map[row * map.width + Math.min(left, map.width - 1)]!;
+            tr.setSelection(Selection.near(tr.doc.resolve(tableStart + cell + 1)));
+          }
+          dispatch(tr);
+        }),
+    );
+  };
+}
 
 class TableMenuView implements PluginView {
   readonly #dom = element("div", "zuravu-pm-tablemenu");
