@@ -11,7 +11,7 @@ import {
 } from "react";
 import type { DocumentHead } from "../../shared/documents.ts";
 import { parentIdOf } from "../../shared/notes-order.ts";
-import { inlineCollectionId, ownerSharePeople } from "../account/people/shared-items.ts";
+import { inlineCollectionId } from "../account/people/shared-items.ts";
 import { LeaveShareDialog } from "../account/people/LeaveShareDialog.tsx";
 import { ShareDialog } from "../account/people/ShareDialog.tsx";
 import { forEveryone } from "../lib/for-everyone.ts";
@@ -337,7 +337,7 @@ export function NotebookTree(props: NotebookTreeProps) {
           target={{ kind: "folder", docId: sharing.id }}
           label={sharing.title}
           collectionId={inlineCollectionId(sharing)}
-          people={ownerSharePeople(sharing)}
+          people={notebook.sharePeople(sharing)}
           onChanged={notebook.refresh}
           onClose={() => setSharing(null)}
         />

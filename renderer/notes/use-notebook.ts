@@ -4,11 +4,14 @@
 import { useMemo, useState } from "react";
 import type { Document, DocumentHead } from "../../shared/documents.ts";
 import { FOLDER_TYPE, NOTE_TYPE, parentIdOf } from "../../shared/notes-order.ts";
+import type { SharePerson } from "../../shared/sharing.ts";
 import {
   hasShareIndicator,
   isViewOnly,
   liesInReceived,
   receivedAs,
+  ownerSharePeople,
+  useOwnEmail,
   useSharedWithMe,
 } from "../account/people/shared-items.ts";
 import { errorText } from "../lib/error-text.ts";
@@ -40,6 +43,7 @@ export interface Notebook {
   refresh: () => void;
   fail: (failure: unknown) => void;
   isShared: (doc: DocumentHead) => boolean;
+  sharePeople: (doc: DocumentHead) => SharePerson[];
   /** In a folder that somebody else shares. */
   liesInReceived: (doc: DocumentHead | undefined) => boolean;
   /** The share of somebody else that a folder is. */
@@ -53,6 +57,7 @@ export function useNotebook(): Notebook {
   const [actionError, setActionError] = useState<string | null>(null);
   const { collapsed, setOpen } = useCollapsed();
   const sharedWithMe = useSharedWithMe();
+  const ownEmail = useOwnEmail();
 
   const docs = useMemo(() => {
     const found = stored.filter(({ type }) => type === FOLDER_TYPE);
@@ -122,7 +127,8 @@ export function useNotebook(): Notebook {
     move,
     refresh,
     fail: (failure) => setActionError(errorText(failure)),
-    isShared: (doc) => hasShareIndicator(doc, folders, sharedWithMe),
+    isShared: (doc) => hasShareIndicator(doc, folders, sharedWithMe, ownEmail),
+    sharePeople: (doc) => ownerSharePeople(doc, ownEmail),
     liesInReceived: (doc) => doc !== undefined && liesInReceived(doc, folders, sharedWithMe),
     receivedAs: (doc) => receivedAs(doc, sharedWithMe),
     isReadOnly,

@@ -154,10 +154,11 @@ export async function openApplication(options: StartOptions = {}): Promise<OpenA
       await page.screenshot({ path: join(folder, `${name}.png`) });
     },
     async signIn(email) {
+      const earlier = openedLinks().length;
       const signedIn = page.evaluate(() =>
         assistant.accountSignInWithGoogle({ deviceName: "Test desk" }),
       );
-      if (email) await consentAs(email, await waitFor(async () => openedLinks().at(-1)));
+      if (email) await consentAs(email, await waitFor(async () => openedLinks()[earlier]));
       await signedIn;
       // The page sets up the vault by itself.
       await waitFor(async () => {
@@ -209,6 +210,14 @@ async function consentAs(email: string, link: string): Promise<void> {
   const form = await (await fetch(link)).text();
   const page = /name="page" value="([^"]+)"/.exec(form)![1]!;
   await fetch(link, { method: "POST", body: new URLSearchParams({ page, email }) });
+}
+
+/** On the server's own page, as its people do it. */
+export async function eraseAccount(server: string, email: string): Promise<void> {
+  const url = `${server}/account`;
+  const entries = (await (await fetch(url)).text()).split("<section>");
+  const page = /name="page" value="([^"]+)"/.exec(entries.find((one) => one.includes(email))!)![1]!;
+  await fetch(url, { method: "POST", body: new URLSearchParams({ page, confirm: email }) });
 }
 
 /**

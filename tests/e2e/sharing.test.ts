@@ -2,7 +2,7 @@
 
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
-import { openApplication, startServer, type OpenApplication } from "./application.ts";
+import { eraseAccount, openApplication, startServer, type OpenApplication } from "./application.ts";
 
 declare const assistant: AssistantBridge;
 
@@ -149,6 +149,65 @@ test("an owner who lost everything begins anew, and the other one reads what it 
       },
     )
     .toBe(1);
+});
+
+test("a guest whose account was erased keeps the folder, and joins it again with both sides' words", async () => {
+  await using server = await startServer({ ACCOUNT_SERVER_SIGN_IN_AS: "" });
+  const environment = server.settings;
+  await using ada = await openApplication({ environment });
+  await using ben = await openApplication({ environment });
+  await Promise.all([ada.signIn("ada@home.example"), ben.signIn("ben@home.example")]);
+  await ada.page.evaluate(async () => {
+    const folder = { type: "folder", title: "Recipes", body: "" };
+    const { id } = await assistant.notesCreate(folder, null);
+    await assistant.notesCreate({ type: "note", title: "Plum cake", body: "500 g plums" }, id);
+  });
+  const text = ({ page }: OpenApplication) => page.locator(".note-body [contenteditable=true]");
+  const write = async (person: OpenApplication, line: string) => {
+    await button(person, "Notes").click();
+    await person.page.getByRole("treeitem", { name: /Plum cake/ }).click();
+    await text(person).click();
+    await person.page.keyboard.press("ControlOrMeta+End");
+    await person.page.keyboard.press("Enter");
+    await person.page.keyboard.type(line);
+    await person.page.keyboard.press("ControlOrMeta+s");
+  };
+  const inviteAndAccept = async () => {
+    await button(ada, "Notes").click();
+    await ada.page.getByLabel("Options for Recipes").click();
+    await ada.page.getByRole("menuitem", { name: /Share folder/ }).click();
+    await ada.page.getByLabel("Recipient email address").fill("ben@home.example");
+    await button(ada, "Invite").click();
+    await ada.page.getByText("Invited", { exact: true }).waitFor();
+    await button(ada, "Done").click();
+    await button(ben, "Account").click();
+    await button(ben, "Accept").click();
+  };
+  await inviteAndAccept();
+  await write(ben, "200 g butter");
+  await ada.page.getByRole("treeitem", { name: /Plum cake/ }).click();
+  await text(ada).getByText("200 g butter").waitFor();
+
+  await eraseAccount(server.url, "ben@home.example");
+  await ben.page.getByText("You are no longer signed in on this computer.").waitFor();
+  await write(ben, "a pinch of salt");
+  await write(ada, "3 eggs");
+  await button(ben, "Sign in again").click();
+  await button(ben, "Continue as ben@home.example").waitFor();
+  await ben.signIn("ben@home.example");
+  await button(ben, "Notes").click();
+  await ben.page.getByRole("treeitem", { name: /Recipes/ }).waitFor();
+  await ben.page.getByLabel("Shared folder").waitFor({ state: "detached" });
+  await ada.page.getByLabel("Shared folder").waitFor({ state: "detached" });
+
+  await inviteAndAccept();
+  await button(ben, "Notes").click();
+  await ben.page.getByRole("treeitem", { name: /Plum cake/ }).click();
+  for (const person of [ada, ben]) {
+    for (const line of ["200 g butter", "a pinch of salt", "3 eggs"]) {
+      await text(person).getByText(line).waitFor();
+    }
+  }
 });
 
 test("whoever may only read is told so, sees changes arrive, and can make none", async () => {

@@ -2,8 +2,13 @@
 // An item is governed by its own share, else by that of the nearest folder around it.
 
 import type { Document } from "../../../shared/documents.ts";
-import type { SharedCollection, SharePerson } from "../../../shared/sharing.ts";
+import {
+  normalizeEmail,
+  type SharedCollection,
+  type SharePerson,
+} from "../../../shared/sharing.ts";
 import { useHostAnswer } from "../../lib/use-host-answer.ts";
+import { useAccountStatus } from "../use-account-status.ts";
 
 type Item = Pick<Document, "data">;
 export type FoldersById = ReadonlyMap<string, Item>;
@@ -19,19 +24,29 @@ export function useSharedWithMe(): readonly SharedCollection[] {
   return answer ?? NONE;
 }
 
+export function useOwnEmail(): string | null {
+  return useAccountStatus().status?.email ?? null;
+}
+
 /** The collection of the item's own share. */
 export function inlineCollectionId({ data }: Item): string | null {
   const { collectionId } = shareOf(data);
   return typeof collectionId === "string" ? collectionId : null;
 }
 
-export function ownerSharePeople({ data }: Item): SharePerson[] {
+/**
+ * Whom this account shares the item with. A guest who began anew keeps a copy of their own, in
+ * which the owner's list still stands, with the guest in it.
+ */
+export function ownerSharePeople({ data }: Item, ownEmail: string | null): SharePerson[] {
   const { people } = shareOf(data);
   if (!Array.isArray(people)) return [];
-  return (people as (Partial<SharePerson> | null)[]).filter(
+  const named = (people as (Partial<SharePerson> | null)[]).filter(
     (person): person is SharePerson =>
       typeof person?.email === "string" && typeof person.inviteId === "string",
   );
+  const isGuest = named.some(({ email }) => email === normalizeEmail(ownEmail ?? ""));
+  return isGuest ? [] : named;
 }
 
 function governingCollectionId(item: Item, folders: FoldersById): string | null {
@@ -78,9 +93,10 @@ export function hasShareIndicator(
   item: Item,
   folders: FoldersById,
   sharedWithMe: readonly SharedCollection[],
+  ownEmail: string | null,
 ): boolean {
   return (
-    ownerSharePeople(item).some(({ status }) => status !== "revoked") ||
+    ownerSharePeople(item, ownEmail).some(({ status }) => status !== "revoked") ||
     liesInReceived(item, folders, sharedWithMe)
   );
 }

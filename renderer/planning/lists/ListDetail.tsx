@@ -1,6 +1,7 @@
 import { useRef, useState, type CSSProperties, type RefObject } from "react";
 import type { ListItem } from "../../../shared/lists.ts";
-import { inlineCollectionId, ownerSharePeople } from "../../account/people/shared-items.ts";
+import type { SharePerson } from "../../../shared/sharing.ts";
+import { inlineCollectionId } from "../../account/people/shared-items.ts";
 import { LeaveShareDialog } from "../../account/people/LeaveShareDialog.tsx";
 import { ShareDialog } from "../../account/people/ShareDialog.tsx";
 import { useFlip } from "../../lib/use-flip.ts";
@@ -37,6 +38,8 @@ interface ListDetailProps {
   isReadOnly: boolean;
   /** The share of somebody else that the list is. */
   receivedAs: string | null;
+  /** Whom this account shares it with. */
+  people: readonly SharePerson[];
   onChangeItems: (change: ItemChange) => void;
   onCreated: (list: ListDoc) => void;
   onShared: () => void;
@@ -52,6 +55,7 @@ export function ListDetail(props: ListDetailProps) {
     isBegun,
     isReadOnly,
     receivedAs,
+    people,
     onChangeItems,
     onCreated,
     onShared,
@@ -236,7 +240,7 @@ export function ListDetail(props: ListDetailProps) {
           target={{ kind: "list", docId: list.id }}
           label={itemLines(list.title).head}
           collectionId={inlineCollectionId(list)}
-          people={ownerSharePeople(list)}
+          people={people}
           onChanged={onShared}
           onClose={() => setSharing(false)}
         />

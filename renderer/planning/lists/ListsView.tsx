@@ -3,6 +3,8 @@ import {
   hasShareIndicator,
   isViewOnly,
   receivedAs,
+  ownerSharePeople,
+  useOwnEmail,
   useSharedWithMe,
 } from "../../account/people/shared-items.ts";
 import { errorText } from "../../lib/error-text.ts";
@@ -27,6 +29,7 @@ const NO_FOLDERS = new Map<string, never>();
 export function ListsView() {
   const { lists, loaded, error: readError, refresh, change } = useLists();
   const sharedWithMe = useSharedWithMe();
+  const ownEmail = useOwnEmail();
   const [chosenId, setChosen] = useState<string | null>(null);
   /** Just made; the column has not been read again yet. */
   const [made, setMade] = useState<ListDoc | null>(null);
@@ -103,7 +106,7 @@ export function ListsView() {
               <ListRow
                 list={list}
                 isSelected={list === selected}
-                isShared={hasShareIndicator(list, NO_FOLDERS, sharedWithMe)}
+                isShared={hasShareIndicator(list, NO_FOLDERS, sharedWithMe, ownEmail)}
                 isOver={drag?.over === index && drag.from !== index}
                 onSelect={() => setChosen(list.id)}
                 {...(!sought && {
@@ -132,6 +135,7 @@ export function ListsView() {
             isBegun={selected.id === begunId}
             isReadOnly={isReadOnly(selected)}
             receivedAs={receivedAs(selected, sharedWithMe)}
+            people={ownerSharePeople(selected, ownEmail)}
             onChangeItems={(itemChange) =>
               void storing.current.then(() => change(selected, itemChange)).catch(fail)
             }
