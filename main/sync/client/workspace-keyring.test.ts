@@ -56,7 +56,9 @@ test("a failed load is not kept, and a damaged key fails it whole", async () => 
   await expect(keyring.key(1)).rejects.toThrow("busy");
   await expect(keyring.key(1)).rejects.toThrow("The key of this workspace doesn’t open here");
   expect(await keyring.key(1)).toEqual(keys[0]);
-  await expect(keyring.current()).rejects.toThrow("no key for the current epoch 3 of home");
+  await expect(keyring.current()).rejects.toThrow(
+    "The newest key of this workspace has not arrived yet.",
+  );
 });
 
 test("a workspace key is no collection key, and each stay has an id of its own", () => {

@@ -101,7 +101,7 @@ export class ServerWorkspaceKeyring implements WorkspaceKeyring {
     const { currentEpoch: epoch, keys } = await this.#load();
     if (epoch === null) return null;
     const key = keys.get(epoch);
-    if (!key) throw new Error(`no key for the current epoch ${epoch} of ${this.#workspace}`);
+    if (!key) throw new Error("The newest key of this workspace has not arrived yet.");
     return { epoch, key };
   }
 

@@ -27,13 +27,14 @@ export type EpochKeys = Map<number, Uint8Array>;
 
 /** The keys of shared epochs that a batch needs; all of them, or it must not be applied. */
 export async function epochKeys(
-  engine: Pick<EngineContext, "shared" | "workspaceId">,
+  engine: Pick<EngineContext, "shared">,
   changes: RemoteChange[],
 ): Promise<EpochKeys | undefined> {
   const epochs = new Set(changes.flatMap((change) => change.keyEpoch ?? []));
   if (epochs.size === 0) return undefined;
-  const { shared, workspaceId } = engine;
-  if (!shared) throw new Error(`workspace-key records in ${workspaceId}, which is not shared here`);
+  const { shared } = engine;
+  if (!shared)
+    throw new Error("This workspace is shared, and this computer has yet to learn of it.");
 
   const keys: EpochKeys = new Map();
   let isRefreshed = false;
@@ -45,7 +46,7 @@ export async function epochKeys(
       key = await shared.keyring.key(epoch);
     }
     if (!key && (await shared.keyring.isLost?.(epoch))) continue;
-    if (!key) throw new Error(`no workspace key for epoch ${epoch} of ${workspaceId}`);
+    if (!key) throw new Error("A key of this workspace has not arrived yet.");
     keys.set(epoch, key);
   }
   return keys;

@@ -19,7 +19,7 @@ export async function documentsChangedSince(
     });
     if (page.floor > since || page.latest < since) return "pruned";
     const theirs = page.changes.filter(({ deviceId }) => deviceId !== by);
-    const keys = await epochKeys({ shared, workspaceId }, theirs);
+    const keys = await epochKeys({ shared }, theirs);
     for (const { data, keyEpoch } of theirs) {
       const key = keyEpoch === undefined ? vaultKey : keys?.get(keyEpoch);
       if (!key) return undefined;

@@ -115,6 +115,9 @@ function isAboutContent(error: unknown): error is SyncApiError {
   return error instanceof SyncApiError && [400, 413, 422].includes(error.status);
 }
 
+const STILL_SHARED =
+  "This workspace is private here, but the server still has it as shared, so nothing new leaves this computer. To go on, choose “Share this workspace…”.";
+
 async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void> {
   // What the user has made private again is sealed for this account alone. A key that the
   // server then offers could be its own.
@@ -125,6 +128,8 @@ async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void
     } catch (error) {
       if (error instanceof KeyRotatedError && error.keyEpoch !== null) {
         engine.refusedAsShared = true;
+        // A server that once said otherwise, by mistake, made it private here.
+        if (engine.shared) throw new KeyRotatedError(error.keyEpoch, STILL_SHARED);
       }
       throw error;
     }
@@ -151,7 +156,7 @@ async function pushShared(engine: EngineContext, rows: Uint8Array[]): Promise<vo
   const owner = shared?.owner;
   const current = await shared?.keyring.current();
   if (!current) {
-    if (owner) throw new Error(`no longer a member of ${workspaceId}`);
+    if (owner) throw new Error("You are no longer a member of this workspace.");
     const named = await forLog(engine, rows);
     await transport.pushChanges(named, workspaceId);
     return;

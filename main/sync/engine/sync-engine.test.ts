@@ -577,7 +577,7 @@ test("a shared workspace gets what was written before a rotation under the newes
   isLetIn = isMember = false;
   a.store.create(aNote("Two"));
   await a.engine!.syncNow();
-  expect(a.engine!.status().lastError).toBe("Error: no longer a member of default");
+  expect(a.engine!.status().lastError).toBe("Error: You are no longer a member of this workspace.");
   isLetIn = true;
   await sync(a, b);
   expect(b.store.list()).toHaveLength(2);
