@@ -6,7 +6,7 @@ import { typesWhere } from "../../../shared/document-types.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { nextTurn } from "../../lib/async.ts";
 import type { RemoteChange } from "../client/transport.ts";
-import { LONG_RECORD_BYTES, onRecords } from "../records/long-records.ts";
+import { bytesOf, LONG_RECORD_BYTES, onRecords } from "../records/long-records.ts";
 import { captureDocument, captureFound, sameBytes } from "./capture.ts";
 import { followNewKey, storeVaultWrappedDk } from "./collection-keys.ts";
 import { followLeaving } from "./received-collections.ts";
@@ -121,7 +121,6 @@ export async function applyRemote(
     const ahead = isLongMerge(engine, ...next.value)
       ? await mergeAhead(engine, ...next.value, sources)
       : undefined;
-    if (ahead?.merged) await engine.store.keepPictures?.(ahead.merged.shape.body);
     if (engine.isClosed) throw new Error("the sync engine was closed");
     const until = performance.now() + SLICE_MS;
     const writes: MergedWrite[] = [];
@@ -206,8 +205,13 @@ async function mergeAhead(
       const saved = engine.database.readState(docId)?.state;
       const merge = mergeOf(engine, docId, saved, changes, sources);
       const ahead = { saved, ...(await engine.thread.merge(merge)) };
+      if (ahead.merged) await engine.store.keepPictures?.(ahead.merged.shape.body);
+      if (engine.isClosed) return undefined;
       // Edited here meanwhile, the document is merged once more.
-      if (!engine.underWay.has(docId) || tries === MOST_TRIES) return ahead;
+      const isEdited =
+        engine.underWay.has(docId) || !sameBytes(engine.database.readState(docId)?.state, saved);
+      const isOverdue = tries >= MOST_TRIES && bytesOf(changes) < LONG_RECORD_BYTES;
+      if (!isEdited || isOverdue) return ahead;
     }
   } catch (error) {
     engine.report(`merge ahead ${docId}`, error);
@@ -215,7 +219,10 @@ async function mergeAhead(
   }
 }
 
-/** For somebody who types on and on. */
+/**
+ * For somebody who types on and on: the last time it is done here. Only a picture, which would
+ * keep everybody waiting for many seconds, comes in when there is a pause.
+ */
 const MOST_TRIES = 10;
 
 /** Keeps the merged state; what it answers is still to be written into the store. */

@@ -2,6 +2,7 @@ import * as Automerge from "@automerge/automerge";
 import { randomBytes } from "node:crypto";
 import { expect, test } from "vitest";
 import { controlledClock } from "../../../tests/stand-ins/clock.ts";
+import { cpuTimeMs } from "../../../tests/stand-ins/cpu-time.ts";
 import {
   contentOf,
   LogServer,
@@ -69,6 +70,32 @@ test("a large picture that arrives holds no other note up, and is not lost when 
   b.start();
   await sync(b);
   expect(b.store.get(picture.id)?.body).toBe(picture.body);
+});
+
+test("words written in a note while a large picture for it arrives stay, and nobody waits", async () => {
+  const { a, b } = pair();
+  const { id } = a.store.create(aNote("Beach", "sun"));
+  await sync(a, b);
+  const picture = `![](data:image/png;base64,${randomBytes(500_000).toString("base64")})`;
+  a.store.update(id, { body: `sun\n\n${picture}` });
+  await a.engine!.syncNow();
+
+  let isRead = false;
+  void b.engine!.syncNow().then(() => (isRead = true));
+  let written = "sun";
+  const writing = setInterval(() => {
+    if (written.length < 15) b.store.update(id, { body: (written += "!") });
+  }, 100);
+  let longestMs = 0;
+  for (let last = cpuTimeMs(); !isRead;) {
+    await new Promise((resolve) => setTimeout(resolve, 1));
+    longestMs = Math.max(longestMs, cpuTimeMs() - last);
+    last = cpuTimeMs();
+  }
+  clearInterval(writing);
+  expect(longestMs).toBeLessThan(300);
+  await sync(b, a);
+  for (const { store } of [a, b]) expect(store.get(id)?.body).toBe(`${written}\n\n${picture}`);
 });
 
 test("what never leaves a device is not changed from another one either", async () => {
