@@ -124,6 +124,26 @@ test("what others write all day long does not pile up", () => {
   expect(piled().length).toBeLessThan(6_000);
 });
 
+test("with the capitals locked, Ctrl+Shift+Z brings back in the source as well", () => {
+  const view = new EditorView({ doc: "one", extensions: [sourceHistory] });
+  onTestFinished(() => view.destroy());
+  const press = (shiftKey: boolean) =>
+    view.contentDOM.dispatchEvent(
+      new KeyboardEvent("keydown", {
+        key: shiftKey ? "z" : "Z",
+        keyCode: 90,
+        ctrlKey: true,
+        shiftKey,
+        cancelable: true,
+      }),
+    );
+  view.dispatch({ changes: { from: 3, insert: " two" }, userEvent: "input.type" });
+  press(false);
+  expect(view.state.doc.toString()).toBe("one");
+  press(true);
+  expect(view.state.doc.toString()).toBe("one two");
+});
+
 describe.each([
   { name: "source", open: sourceEditor },
   { name: "live", open: liveEditor },
