@@ -25,10 +25,12 @@ const ROOMS = "main, nav, aside.rail, [role=dialog], body";
 export function keepFocus(): () => void {
   let focused: Element | null = null;
   let places: Place[] = [];
+  let byKeyboard = false;
 
   const onFocusIn = ({ target }: FocusEvent) => {
     focused = target as Element;
     places = placesOf(focused);
+    byKeyboard = focused.matches(":focus-visible");
   };
   // A removed element loses the focus too, and one that is on its way out. By the next task that
   // is told from one that was left.
@@ -39,8 +41,10 @@ export function keepFocus(): () => void {
   };
   const observer = new MutationObserver(() => {
     if (!focused || focused.isConnected || document.activeElement !== document.body) return;
-    const next = stopNear(places, focused);
-    focused = null;
+    const isScreenGone = byKeyboard && !places.some(({ parent }) => parent.isConnected);
+    const next = isScreenGone ? firstStopInstead(focused) : stopNear(places, focused);
+    // The new screen may still be on its way.
+    if (next || !isScreenGone) focused = null;
     next?.focus();
   });
   document.addEventListener("focusin", onFocusIn);
@@ -78,6 +82,12 @@ function stopNear(places: readonly Place[], gone: Element): HTMLElement | undefi
     }
   }
   return undefined;
+}
+
+/** Another screen, or another workspace, has taken the place of the one it was on. */
+function firstStopInstead(gone: Element): HTMLElement | undefined {
+  const room = document.querySelector(gone.closest("main") ? "main" : "nav");
+  return room ? [...room.querySelectorAll(STOPS)].find(isStop) : undefined;
 }
 
 function isStop(element: Element): element is HTMLElement {

@@ -107,9 +107,14 @@ function moveFocus(event: KeyboardEvent, all: HTMLElement[]): void {
   else if (event.key.length === 1 && event.key !== " ") {
     const letter = event.key.toLowerCase();
     const rest = [...all.slice(at + 1), ...all.slice(0, at + 1)];
-    next = rest.find((item) => item.textContent.trim().toLowerCase().startsWith(letter));
+    next = rest.find((item) => firstLetter(item) === letter);
   }
   if (!next) return;
   event.preventDefault();
   next.focus();
+}
+
+/** Behind the entry's sign. */
+function firstLetter({ textContent }: HTMLElement): string | undefined {
+  return /[\p{L}\p{N}]/u.exec(textContent)?.[0].toLowerCase();
 }

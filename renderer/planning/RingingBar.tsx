@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useLayoutEffect, useRef, useState, type ReactNode } from "react";
 import { ringDismissal } from "../../shared/alarms.ts";
 import { ringsFor } from "../../shared/ring.ts";
 import { errorText } from "../lib/error-text.ts";
@@ -49,7 +49,7 @@ export function RingingBar() {
 
   const others = shown.length - 1;
   return (
-    <div className={first.quiet ? "ringing quiet" : "ringing"} role="alert">
+    <Bar isQuiet={first.quiet}>
       <Glyph name={first.kind === "timer" ? "timers" : "jobs"} size={22} />
       <div className="ringing-text">
         <div>
@@ -72,6 +72,30 @@ export function RingingBar() {
           Dismiss all {shown.length}
         </Button>
       )}
+    </Bar>
+  );
+}
+
+/** Once it goes, the keyboard is back where it was when the ringing began. */
+function Bar({ isQuiet, children }: { isQuiet: boolean; children: ReactNode }) {
+  const bar = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const element = bar.current;
+    const before = document.activeElement;
+    return () => {
+      if (before instanceof HTMLElement && element?.contains(document.activeElement))
+        before.focus();
+    };
+  }, []);
+  return (
+    <div
+      ref={bar}
+      className={isQuiet ? "ringing quiet" : "ringing"}
+      role="alert"
+      // Whoever is writing and silences it with the pointer can write on.
+      onMouseDown={(event) => event.preventDefault()}
+    >
+      {children}
     </div>
   );
 }

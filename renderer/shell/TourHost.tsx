@@ -11,12 +11,16 @@ export function TourHost() {
   useEffect(greetWithTour, []);
   useEffect(() => {
     if (!open) return;
+    const before = document.activeElement;
     const onMessage = (event: MessageEvent<{ type?: unknown } | null>) => {
       if (event.source !== frame.current?.contentWindow) return;
       if (event.data?.type === TOUR_DONE) closeTour();
     };
     window.addEventListener("message", onMessage);
-    return () => window.removeEventListener("message", onMessage);
+    return () => {
+      window.removeEventListener("message", onMessage);
+      if (before instanceof HTMLElement) before.focus();
+    };
   }, [open]);
 
   if (!open) return null;
