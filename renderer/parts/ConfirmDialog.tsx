@@ -7,12 +7,15 @@ interface ConfirmDialogProps {
   text: string;
   /** What the button will do: "Delete". */
   action: string;
+  /** Nothing is lost by it. */
+  isHarmless?: boolean;
   onConfirm: () => void;
   onClose: () => void;
 }
 
 /** Asks before something that cannot simply be taken back. */
-export function ConfirmDialog({ title, text, action, onConfirm, onClose }: ConfirmDialogProps) {
+export function ConfirmDialog(props: ConfirmDialogProps) {
+  const { title, text, action, isHarmless, onConfirm, onClose } = props;
   const confirm = () => {
     onClose();
     onConfirm();
@@ -20,7 +23,7 @@ export function ConfirmDialog({ title, text, action, onConfirm, onClose }: Confi
   const foot = (
     <>
       <Button onClick={onClose}>Cancel</Button>
-      <Button look="danger" type="submit">
+      <Button look={isHarmless ? "primary" : "danger"} type="submit">
         {action}
       </Button>
     </>

@@ -9,7 +9,7 @@ export const MCP_CATALOG: McpCatalogEntry[] = [
     label: "Google Calendar",
     source: "curated",
     description:
-      "Click Connect to sign in with Google. The assistant can then read and manage your calendars, and the sign-in stays encrypted on this computer.",
+      "Click Connect to sign in with Google. The assistant can then read and manage your calendars.",
     oauthFlow: "google-calendar",
     template: googleCalendarConfig(),
   },
