@@ -53,7 +53,7 @@ const at = (offsetMs: number) => new Date(now + offsetMs).toISOString();
 test("a device's last contact and end are told in whole units, rounded down", () => {
   const seen = (ms: number) =>
     lastActiveLabel({ lastSeenAt: at(-ms), enrolledAt: at(-9 * DAY) }, now);
-  expect(seen(HOUR - 1000)).toBe("Last active 59 minutes ago");
+  expect(seen(HOUR - 1000)).toBe("Last active 59 min ago");
   expect(seen(HOUR)).toBe("Last active 1 hour ago");
   expect(seen(47 * HOUR)).toBe("Last active 1 day ago");
   expect(seen(-MINUTE)).toBe("Last active just now");
@@ -62,8 +62,8 @@ test("a device's last contact and end are told in whole units, rounded down", ()
   );
 
   const left = (ms: number) => expiryLabel(at(ms), now);
-  expect(left(30 * MINUTE)).toBe("Expires in 1h unless it connects");
-  expect(left(47 * HOUR)).toBe("Expires in 1d unless it connects");
+  expect(left(30 * MINUTE)).toBe("Expires in 1 hour unless it connects");
+  expect(left(47 * HOUR)).toBe("Expires in 1 day unless it connects");
   expect(left(-1)).toBe("Expired — it will drop off the account");
   expect(expiryLabel("soon", now)).toBe("");
 });

@@ -44,6 +44,16 @@ export function timeOfDay(ms: number): string {
   return label;
 }
 
+/** "Dec 26, 2026". */
+export function dateLabel(time: string | number): string {
+  return new Date(time).toLocaleDateString(undefined, { dateStyle: "medium" });
+}
+
+/** "Dec 26, 2026, 9:37 PM". */
+export function momentLabel(time: string | number): string {
+  return new Date(time).toLocaleString(undefined, { dateStyle: "medium", timeStyle: "short" });
+}
+
 /** "1 h 5 min"; seconds only under an hour. */
 export function durationLabel(ms: number): string {
   const total = Math.max(0, Math.round((Number.isFinite(ms) ? ms : 0) / 1000));

@@ -3,6 +3,7 @@ import type { PluginRow } from "../../shared/grants.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
 import { useLatestOnly } from "../lib/latest-only.ts";
+import { momentLabel } from "../lib/time-labels.ts";
 import { Button } from "../parts/Button.tsx";
 import { Disclosure } from "../parts/Disclosure.tsx";
 import { Empty } from "../parts/Empty.tsx";
@@ -148,7 +149,7 @@ function PluginCard({ plugin, busy, run }: PluginCardProps) {
             {versions.toReversed().map((kept) => (
               <li key={kept.version}>
                 <span>
-                  {`v${kept.version} · ${new Date(kept.savedAt).toLocaleString()}`}
+                  {`v${kept.version} · ${momentLabel(kept.savedAt)}`}
                   {kept.note && ` — ${kept.note}`}
                 </span>
                 {kept.version !== version && (

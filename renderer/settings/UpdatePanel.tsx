@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import type { UpdateStatus } from "../../shared/app.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
+import { momentLabel } from "../lib/time-labels.ts";
 import { Button } from "../parts/Button.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
 
@@ -89,18 +90,18 @@ export function UpdatePanel() {
         <PhaseNote phase={phase} latest={latest} current={currentVersion} />
       )}
       {checkedAt && phase !== "unsupported" && (
-        <p className="field-hint">Last checked {new Date(checkedAt).toLocaleString()}</p>
+        <p className="field-hint">Last checked {momentLabel(checkedAt)}</p>
       )}
       <div className="form-buttons">
+        <Button onClick={() => void run(() => assistant.updateOpenDownloadPage())}>
+          Open download page
+        </Button>
         <Button
           look="primary"
           disabled={busy || !step.run}
           onClick={() => step.run && void run(step.run)}
         >
           {step.label}
-        </Button>
-        <Button onClick={() => void run(() => assistant.updateOpenDownloadPage())}>
-          Open download page
         </Button>
       </div>
     </section>

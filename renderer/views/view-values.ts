@@ -3,6 +3,7 @@
 // empty text, an empty list or no match. Callers pass the time.
 
 import type { Document } from "../../shared/documents.ts";
+import { dateLabel, momentLabel } from "../lib/time-labels.ts";
 import { localDateKey, readMs, type DayKey } from "../../shared/time.ts";
 import type {
   UiChart,
@@ -55,10 +56,8 @@ const ofList =
     Array.isArray(value) ? format(value) : "";
 
 const FORMATTERS: Record<UiFormatter, Formatter> = {
-  date: ofInstant((ms) => new Date(ms).toLocaleDateString()),
-  datetime: ofInstant((ms) =>
-    new Date(ms).toLocaleString(undefined, { dateStyle: "medium", timeStyle: "short" }),
-  ),
+  date: ofInstant(dateLabel),
+  datetime: ofInstant(momentLabel),
   time: ofInstant((ms) => new Date(ms).toLocaleTimeString(undefined, { timeStyle: "short" })),
   relative: ofInstant(relative),
   countdown: ofInstant((ms, nowMs) =>

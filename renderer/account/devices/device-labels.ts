@@ -16,22 +16,19 @@ function agoLabel(instant: string, nowMs: number): string {
   const ms = nowMs - Date.parse(instant);
   if (Number.isNaN(ms)) return "at an unknown time";
   if (ms < MINUTE_MS) return "just now";
-  if (ms < HOUR_MS) return ago(ms / MINUTE_MS, "minute");
-  return ms < DAY_MS ? ago(ms / HOUR_MS, "hour") : ago(ms / DAY_MS, "day");
+  return `${ms < HOUR_MS ? `${Math.floor(ms / MINUTE_MS)} min` : length(ms)} ago`;
 }
 
-function ago(exact: number, unit: string): string {
-  const count = Math.floor(exact);
-  return `${count} ${unit}${count === 1 ? "" : "s"} ago`;
+/** In whole hours or days, and at least an hour. */
+function length(ms: number): string {
+  const [unitMs, unit] = ms < DAY_MS ? [HOUR_MS, "hour"] : [DAY_MS, "day"];
+  const count = Math.max(1, Math.floor(ms / unitMs));
+  return `${count} ${unit}${count === 1 ? "" : "s"}`;
 }
 
 export function expiryLabel(expiresAt: string, nowMs: number): string {
   const leftMs = Date.parse(expiresAt) - nowMs;
   if (Number.isNaN(leftMs)) return "";
   if (leftMs <= 0) return "Expired — it will drop off the account";
-  const left =
-    leftMs >= DAY_MS
-      ? `${Math.floor(leftMs / DAY_MS)}d`
-      : `${Math.max(1, Math.floor(leftMs / HOUR_MS))}h`;
-  return `Expires in ${left} unless it connects`;
+  return `Expires in ${length(leftMs)} unless it connects`;
 }

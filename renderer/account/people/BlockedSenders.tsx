@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { dateLabel } from "../../lib/time-labels.ts";
 import { useAction } from "../../lib/use-action.ts";
 import { useHostAnswer } from "../../lib/use-host-answer.ts";
 import { Button } from "../../parts/Button.tsx";
@@ -52,7 +53,7 @@ export function BlockedSenders() {
             <li key={email}>
               <div className="card-row-text">
                 <span>{email}</span>
-                <small>Blocked {new Date(createdAt).toLocaleDateString()}</small>
+                <small>Blocked {dateLabel(createdAt)}</small>
               </div>
               <Button
                 small

@@ -1,6 +1,7 @@
 // What other people have shared with this account and what is still to be answered.
 
 import { useState } from "react";
+import { dateLabel } from "../../lib/time-labels.ts";
 import type { IncomingInvite, ShareRole } from "../../../shared/sharing.ts";
 import { errorText } from "../../lib/error-text.ts";
 import { useHostAnswer } from "../../lib/use-host-answer.ts";
@@ -106,27 +107,10 @@ function InviteRow({ invite, canAccept, onError, onAnswered, onReport }: InviteR
       <div className="card-row-text">
         <span>{sender} shared content with you</span>
         <small>
-          {role ? ROLE_TEXT[role] : "Shared collection"} · invited{" "}
-          {new Date(createdAt).toLocaleDateString()}
+          {role ? ROLE_TEXT[role] : "Shared collection"} · invited {dateLabel(createdAt)}
         </small>
       </div>
       <div className="person-actions">
-        <Button
-          small
-          look="primary"
-          disabled={busy || !canAccept}
-          onClick={() => void answer(() => assistant.shareAcceptInvite(id))}
-        >
-          {busy ? "Working…" : "Accept"}
-        </Button>
-        <Button
-          small
-          disabled={busy}
-          title="Turn this invite down. It won't come back."
-          onClick={() => setAsking("decline")}
-        >
-          Decline
-        </Button>
         {fromEmail && (
           <>
             <Button
@@ -149,6 +133,22 @@ function InviteRow({ invite, canAccept, onError, onAnswered, onReport }: InviteR
             </Button>
           </>
         )}
+        <Button
+          small
+          disabled={busy}
+          title="Turn this invite down. It won't come back."
+          onClick={() => setAsking("decline")}
+        >
+          Decline
+        </Button>
+        <Button
+          small
+          look="primary"
+          disabled={busy || !canAccept}
+          onClick={() => void answer(() => assistant.shareAcceptInvite(id))}
+        >
+          {busy ? "Working…" : "Accept"}
+        </Button>
       </div>
       {asking === "decline" && (
         <ConfirmDialog

@@ -40,14 +40,14 @@ export function clamp(value: number, min: number, max: number): number {
   return Math.max(min, Math.min(max, value));
 }
 
-/** "7:30:00 AM" or "07:30:00". */
+/** "7:30 AM" or "07:30", and the seconds where some are set. */
 export function formatAlarmTime(
   h24: number,
   minute: number,
   second: number,
   use24h: boolean,
 ): string {
-  const rest = `${two(minute)}:${two(second)}`;
+  const rest = second ? `${two(minute)}:${two(second)}` : two(minute);
   const { hour, ampm } = to12(h24);
   return use24h ? `${two(h24)}:${rest}` : `${hour}:${rest} ${ampm}`;
 }

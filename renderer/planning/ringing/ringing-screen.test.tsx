@@ -25,9 +25,9 @@ const dataOf = (page: Page, id: string) => page.bridge.docs.get(id)?.data;
 test("lengths, times and days", () => {
   expect([1, 0, 360_000_000].map(formatHMS)).toEqual(["0:00:01", "0:00:00", "100:00:00"]);
   expect([to24(12, "AM"), to24(12, "PM"), to24(0, "PM")]).toEqual([0, 12, 13]);
-  expect([formatAlarmTime(0, 0, 0, false), formatAlarmTime(7, 30, 0, true)]).toEqual([
-    "12:00:00 AM",
-    "07:30:00",
+  expect([formatAlarmTime(0, 0, 0, false), formatAlarmTime(7, 30, 5, true)]).toEqual([
+    "12:00 AM",
+    "07:30:05",
   ]);
   const days = [[], [1, 2, 3, 4, 5], [0, 6], [3], [5, 1, 3], [0, 1], [0, 1, 2, 3, 4, 5, 6]];
   expect(days.map(formatAlarmDays)).toEqual([
@@ -80,7 +80,7 @@ test("an hour typed with a leading zero is that hour", async () => {
   await page.click("Alarm");
   // Over the 7 that stands there, key by key.
   for (const text of ["0", "05"]) await page.type(".wheel input", text);
-  expect(page.text()).toContain("Fires at 5:30:00 AM");
+  expect(page.text()).toContain("Fires at 5:30 AM");
 });
 
 test("an alarm is set with the last chime, edited, and turned off and on", async () => {
