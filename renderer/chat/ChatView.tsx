@@ -46,7 +46,7 @@ export function ChatView({ session, compact = false }: ChatViewProps) {
     <div className={compact ? "chat compact" : "chat"}>
       {!compact && <ConversationList session={session} state={state} onNew={begin} />}
       <div className="chat-main">
-        <ConversationBar session={session} state={state} onNew={begin} />
+        <ConversationBar session={session} state={state} compact={compact} onNew={begin} />
         <Conversation session={session} state={state} compact={compact} />
         <Composer session={session} state={state} field={field} />
       </div>

@@ -21,10 +21,12 @@ export function ConversationList({ session, state, onNew }: ConversationsProps) 
   const scroller = useRef<HTMLDivElement>(null);
   return (
     <nav className="column chat-list" aria-label="Conversations">
-      <ScreenTitle id="chat">Chat</ScreenTitle>
-      <Button disabled={busy} onClick={onNew}>
-        + New chat
-      </Button>
+      <header className="chat-head">
+        <ScreenTitle id="chat">Chat</ScreenTitle>
+        <Button small disabled={busy} onClick={onNew}>
+          + New chat
+        </Button>
+      </header>
       <div ref={scroller} className="chat-rows" role="list">
         <RowsInSight
           rows={conversations}
@@ -83,13 +85,15 @@ const ConversationRow = memo(function ConversationRow(props: ConversationRowProp
 });
 
 /** In place of the list where there is no room for it. */
-export function ConversationBar({ session, state, onNew }: ConversationsProps) {
+export function ConversationBar(props: ConversationsProps & { compact: boolean }) {
+  const { session, state, compact, onNew } = props;
   const { conversations, activeId, busy } = state;
   // It is there all the time, and opened now and then: the long list waits for the hand.
   const [near, setNear] = useState(false);
   const offered = near ? conversations : conversations.slice(0, USUAL_CHOICES);
   return (
     <div className="chat-bar">
+      {!compact && <ScreenTitle id="chat">Chat</ScreenTitle>}
       <Button small disabled={busy} onClick={onNew}>
         + New
       </Button>

@@ -36,7 +36,7 @@ export function Dialog({
   onSubmit,
 }: DialogProps) {
   const titleId = useId();
-  const box = useRef<HTMLFormElement>(null);
+  const box = useRef<HTMLDivElement>(null);
 
   // Read before a control of the dialog takes the focus by itself.
   const [before] = useState(() => document.activeElement);
@@ -75,27 +75,30 @@ export function Dialog({
         if (event.target === event.currentTarget && !staysOnPress) onClose?.();
       }}
     >
-      <form
+      <div
         ref={box}
         className={wide ? "dialog wide" : "dialog"}
         role="dialog"
         aria-modal="true"
         aria-labelledby={titleId}
         tabIndex={-1}
-        noValidate
-        onSubmit={(event) => {
-          event.preventDefault();
-          // A dialog that asked this one also hears it, through the component tree.
-          event.stopPropagation();
-          onSubmit?.();
-        }}
       >
-        <h2 id={titleId} className="dialog-title">
-          {title}
-        </h2>
-        <div className="dialog-body">{children}</div>
-        {foot && <div className="dialog-foot">{foot}</div>}
-      </form>
+        <form
+          noValidate
+          onSubmit={(event) => {
+            event.preventDefault();
+            // A dialog that asked this one also hears it, through the component tree.
+            event.stopPropagation();
+            onSubmit?.();
+          }}
+        >
+          <h2 id={titleId} className="dialog-title">
+            {title}
+          </h2>
+          <div className="dialog-body">{children}</div>
+          {foot && <div className="dialog-foot">{foot}</div>}
+        </form>
+      </div>
     </div>,
     document.body,
   );

@@ -16,7 +16,7 @@ interface SidebarProps {
 }
 
 export function Sidebar({ panels, activeId, workspaceMenu, error, onOpen }: SidebarProps) {
-  const { open, setOpen } = useFramePart("assistant-sidebar-open", 640);
+  const { open, setOpen } = useFramePart("assistant-sidebar-open", 760);
   const [groupOpen, setGroupOpen] = useStoredFlag("assistant-nav-group-open", false);
 
   const foot = [...ASSISTANT_GROUP_IDS, ...FOOT_IDS];

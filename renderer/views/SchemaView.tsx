@@ -2,7 +2,7 @@ import { useState } from "react";
 import type { Document } from "../../shared/documents.ts";
 import type { HostedUiView } from "../../shared/ui-views.ts";
 import { Button } from "../parts/Button.tsx";
-import { TitleGlyph } from "../parts/Glyph.tsx";
+import { PanelIcon, TitleGlyph } from "../parts/Glyph.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
 import { SchemaForm } from "./SchemaForm.tsx";
 import { UiComponentView } from "./UiComponentView.tsx";
@@ -17,7 +17,7 @@ export function SchemaView({ view }: { view: HostedUiView }) {
   const [error, setError] = useState<string | null>(null);
   const noun = label.replace(/s$/, "").toLowerCase();
   const context: UiViewContext = {
-    icon,
+    icon: <PanelIcon id={id} fallback={icon} />,
     editingId: editing?.id,
     onError: setError,
     ...(form && { onEdit: setEditing, formDocType: docType }),

@@ -232,7 +232,11 @@ function TableView({ component, context }: ComponentProps<UiTable>) {
                 {columns.map(({ header }, index) => (
                   <th key={index}>{header}</th>
                 ))}
-                {allowDelete && <th />}
+                {allowDelete && (
+                  <th>
+                    <span className="sr-only">Actions</span>
+                  </th>
+                )}
               </tr>
             </thead>
             <tbody>

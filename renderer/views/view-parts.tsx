@@ -14,7 +14,7 @@ import { Loading } from "../parts/Loading.tsx";
 import { templateTicks } from "./view-values.ts";
 
 export interface UiViewContext {
-  icon: string;
+  icon: ReactNode;
   /** The document that is open in the form. */
   editingId: string | undefined;
   onError: (message: string) => void;
@@ -66,7 +66,7 @@ export function Block({ component, context, children }: BlockProps) {
   );
 }
 
-function SourceBadge({ source, icon }: { source: UiSource; icon: string }) {
+function SourceBadge({ source, icon }: { source: UiSource; icon: ReactNode }) {
   const types = [source.docType].flat().join(" + ");
   return (
     <span className="schema-source" title={`Data source: ${types} documents`}>

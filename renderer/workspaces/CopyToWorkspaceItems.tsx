@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { isWorkspaceShared, type PublicWorkspace } from "../../shared/workspaces.ts";
 import { errorText } from "../lib/error-text.ts";
+import { Sign } from "../parts/Glyph.tsx";
 import { MenuItem } from "../parts/Menu.tsx";
 
 interface CopyToWorkspaceItemsProps {
@@ -48,7 +49,7 @@ export function CopyToWorkspaceItems({ docId, title }: CopyToWorkspaceItemsProps
     case "closed":
       return (
         <MenuItem keepOpen onClick={() => void choose()}>
-          📋 Copy to workspace…
+          <Sign text="📋" /> Copy to workspace…
         </MenuItem>
       );
     case "working":

@@ -139,7 +139,7 @@ test("a copy goes only where this device can write, and says what came along", a
     docsCopyToWorkspace: () => ({ copied: 3 }),
   });
   const page = await mountPage(<CopyToWorkspaceItems docId="f" title="Recipes" />, bridge);
-  await page.click("📋 Copy to workspace…");
+  await page.click("Copy to workspace…");
   expect(page.text()).toBe(
     "Copy “Recipes” to…🌱 Diary · Locked — open it once to unlock it🌱 Choir · shared",
   );

@@ -80,11 +80,11 @@ function VaultKeyBar(props: VaultKeyBarProps) {
       error={error}
       actions={
         <>
-          <Button small look="primary" disabled={isBlocked} onClick={onSend}>
-            {isSending ? "Sending…" : "Send the key"}
-          </Button>
           <Button small disabled={isBlocked} onClick={onDeny}>
             Not me
+          </Button>
+          <Button small look="primary" disabled={isBlocked} onClick={onSend}>
+            {isSending ? "Sending…" : "Send the key"}
           </Button>
           {outcome ? (
             <Button small look="quiet" onClick={onForget}>

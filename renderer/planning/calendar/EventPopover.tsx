@@ -54,7 +54,7 @@ export function EventPopover(props: EventPopoverProps) {
     const y = (at.clientY - place.top) / zoom + 8;
     element.style.left = `${within(x, room.offsetWidth - element.offsetWidth - 8)}px`;
     element.style.top = `${within(y, room.offsetHeight - element.offsetHeight - 8)}px`;
-    element.querySelector("button")?.focus({ preventScroll: true });
+    element.querySelector<HTMLElement>("button:not(.quiet)")?.focus({ preventScroll: true });
   }, [at, asking]);
 
   const isLocal = doc.type === EVENT_TYPE;
@@ -92,6 +92,9 @@ export function EventPopover(props: EventPopoverProps) {
       <div className="event-popover-buttons">
         {editable && asking && (
           <>
+            <Button small look="quiet" onClick={() => setAsking(null)}>
+              Cancel
+            </Button>
             {(["occurrence", "series"] as const).map((scope) => (
               <Button
                 key={scope}
@@ -102,9 +105,6 @@ export function EventPopover(props: EventPopoverProps) {
                 {scope === "occurrence" ? "This event" : "All events"}
               </Button>
             ))}
-            <Button small look="quiet" onClick={() => setAsking(null)}>
-              Cancel
-            </Button>
           </>
         )}
         {editable && !asking && (

@@ -165,6 +165,7 @@ export function MonthGrid(props: CalendarBodyProps & { year: number; month: numb
                   tabIndex={day === stop ? 0 : -1}
                   aria-label={spokenDay(day)}
                   aria-pressed={day === selectedDay}
+                  aria-current={day === today ? "date" : undefined}
                 >
                   {dayParts(day).day}
                 </button>
@@ -225,6 +226,7 @@ export function WeekGrid(props: CalendarBodyProps & { day: DayKey }) {
             type="button"
             title={spokenDay(key)}
             aria-pressed={key === selectedDay}
+            aria-current={key === today ? "date" : undefined}
             data-today={key === today || undefined}
             data-selected={key === selectedDay || undefined}
             onClick={selector(key, onSelectDay)}
@@ -316,6 +318,7 @@ export function AgendaList(props: CalendarBodyProps) {
               className="agenda-label"
               title="Select this day for a new event"
               aria-pressed={day === selectedDay}
+              aria-current={day === today ? "date" : undefined}
               data-today={day === today || undefined}
               data-selected={day === selectedDay || undefined}
               onClick={selector(day, onSelectDay)}

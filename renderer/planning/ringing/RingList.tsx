@@ -57,7 +57,7 @@ export function RingList(props: RingListProps) {
           + New
         </Button>
       </header>
-      <h3>Active</h3>
+      <h2>Active</h2>
       {active.length === 0 && <p className="ring-none">No live timers</p>}
       {active.map((doc) =>
         row(
@@ -67,14 +67,14 @@ export function RingList(props: RingListProps) {
           <SoundToggle doc={doc} me={me} />,
         ),
       )}
-      <h3>Alarms</h3>
+      <h2>Alarms</h2>
       {alarms.length === 0 && <p className="ring-none">No alarms</p>}
       {alarms.map((doc) => {
         const { hour, minute, second, days } = doc.data;
         const line = `${formatAlarmTime(hour, minute, second, use24h)} ${formatAlarmDays(days)}`;
         return row("alarm", doc, line, <SoundToggle doc={doc} me={me} />);
       })}
-      {recent.length > 0 && <h3>Recent timers</h3>}
+      {recent.length > 0 && <h2>Recent timers</h2>}
       {recent.map((doc) =>
         row(
           "timer",

@@ -102,7 +102,7 @@ export function CustomServer(props: CustomServerProps) {
               {props.hasKeychain ? "the keychain" : "a file that only you can read"}.
             </p>
           )}
-          <div className="wide">
+          <div className="wide form-buttons">
             <Button type="submit" look="primary" disabled={isBusy}>
               {isBusy ? "Working…" : "Add & connect"}
             </Button>
