@@ -74,3 +74,21 @@ test("the oldest ring is named; dismissing hides it at once, and a refusal bring
   expect(page.text()).toContain("Wake up is ringing");
   expect(page.text()).toContain("The workspace is closed");
 });
+
+test("silenced from the keyboard, it gives the focus back to where somebody was writing", async () => {
+  const bridge = createFakeBridge([]);
+  const page = await mountPage(
+    <>
+      <input />
+      <RingingBar />
+    </>,
+    bridge,
+  );
+  const field = document.querySelector("input")!;
+  field.focus();
+  const { type, title, data } = timer("Tea");
+  await page.settle(() => bridge.api.docsCreate({ type, title, data }));
+  page.button("Dismiss").focus();
+  await page.click("Dismiss");
+  expect(document.activeElement).toBe(field);
+});
