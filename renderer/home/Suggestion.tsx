@@ -55,7 +55,7 @@ export function Suggestion(props: SuggestionProps) {
   if (single) {
     return (
       <div className="suggestion" data-accent={doc.data.accent}>
-        <h3>{doc.title}</h3>
+        <h2>{doc.title}</h2>
         {doc.body && <Markdown text={doc.body} />}
         <div className="suggestion-actions">
           {label && (

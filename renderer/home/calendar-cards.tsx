@@ -80,7 +80,7 @@ export function CalendarCard(props: CardProps & { firstStep: FirstStep | undefin
     >
       {days.map(({ day, events: ofDay }) => (
         <section key={day} className="coming-day">
-          <h3>{dayLabel(day, nowMs)}</h3>
+          <h2>{dayLabel(day, nowMs)}</h2>
           {ofDay.map((event) => (
             <AgendaRow key={event.id} event={event} day={day} />
           ))}
