@@ -10,8 +10,8 @@ import {
   applySnapshot,
   initCrdtDoc,
   saveCrdtDoc,
-} from "../main/sync/engine/crdt-document.ts";
-import { mergeChanges } from "../main/sync/engine/crdt-merge.ts";
+} from "../main/sync/merging/crdt-document.ts";
+import { mergeChanges } from "../main/sync/merging/crdt-merge.ts";
 import { cpuTimeMs } from "../tests/stand-ins/cpu-time.ts";
 import { LogServer, TestDevice } from "../tests/stand-ins/sync-devices.ts";
 import { median, timed, type Measured } from "./measure.ts";

@@ -12,7 +12,7 @@ import type { SyncedWorkspace } from "../sharing/workspace-partitions.ts";
 import { documentToWorkspace } from "../sharing/workspace-registry-store.ts";
 import { REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
 import { SnapshotError } from "../sync/copies/snapshot-file.ts";
-import { headsOf, loadCrdtDoc, release } from "../sync/engine/crdt-document.ts";
+import { headsOf, loadCrdtDoc, release } from "../sync/merging/crdt-document.ts";
 import type { SnapshotPayload } from "../sync/engine/types.ts";
 
 export interface AccountSnapshotPayload {

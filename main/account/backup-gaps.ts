@@ -4,9 +4,9 @@
 import type { SyncableStore } from "../../shared/documents.ts";
 import { fromBase64 } from "../crypto/encodings.ts";
 import { nextTurn } from "../lib/async.ts";
-import { loadCrdtDoc, release } from "../sync/engine/crdt-document.ts";
-import { fromCrdtDoc } from "../sync/engine/crdt-reading.ts";
-import type { CrdtDocShape } from "../sync/engine/crdt-shape.ts";
+import { loadCrdtDoc, release } from "../sync/merging/crdt-document.ts";
+import { fromCrdtDoc } from "../sync/merging/crdt-reading.ts";
+import type { CrdtDocShape } from "../sync/merging/crdt-shape.ts";
 import type { SnapshotPayload } from "../sync/engine/types.ts";
 
 /** What people write themselves. Timers would ring again, and calendars bring their own events. */

@@ -7,17 +7,17 @@ import { isDeepStrictEqual } from "node:util";
 import { nextTurn } from "../../lib/async.ts";
 import type { EditUnderWay, EngineContext } from "./context.ts";
 import { isLong } from "./engine-thread.ts";
-import type { Edit } from "./open-documents.ts";
-import { loadCrdtDoc, release } from "./crdt-document.ts";
-import { hasBeenAt, hasHeld, hasLainAt } from "./crdt-past.ts";
-import { fromCrdtDoc } from "./crdt-reading.ts";
+import type { Edit } from "../merging/open-documents.ts";
+import { loadCrdtDoc, release } from "../merging/crdt-document.ts";
+import { hasBeenAt, hasHeld, hasLainAt } from "../merging/crdt-past.ts";
+import { fromCrdtDoc } from "../merging/crdt-reading.ts";
 import {
   sameContent,
   snapshotDigest,
   toSnapshot,
   type CrdtDocument,
   type Heads,
-} from "./crdt-shape.ts";
+} from "../merging/crdt-shape.ts";
 import { route } from "./routing.ts";
 
 /** Hears every write to the store. */

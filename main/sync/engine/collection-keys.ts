@@ -11,7 +11,7 @@ import {
 } from "../../crypto/envelope.ts";
 import { generateDocumentKey } from "../../crypto/keys.ts";
 import type { EngineContext } from "./context.ts";
-import { changesOf } from "./crdt-document.ts";
+import { changesOf } from "../merging/crdt-document.ts";
 import { emitDkRecord } from "./log-records.ts";
 import type { ShareRule } from "./types.ts";
 

@@ -20,7 +20,7 @@ import {
 } from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
 import { pushOutbox } from "./push.ts";
-import { changesOf, hashOf } from "./crdt-document.ts";
+import { changesOf, hashOf } from "../merging/crdt-document.ts";
 import { beginKeysAnew } from "./received-collections.ts";
 import { collectionsForDoc, documentsIn, routedTo, sendAgain } from "./routing.ts";
 import { inSlices, SLICE_MS } from "./slices.ts";

@@ -8,7 +8,7 @@ import { systemClock, type Clock } from "../../lib/clock.ts";
 import { DEFAULT_WORKSPACE } from "../client/partitions.ts";
 import { EngineStore } from "./engine-store.ts";
 import { EngineThread } from "./engine-thread.ts";
-import { OpenDocuments } from "./open-documents.ts";
+import { OpenDocuments } from "../merging/open-documents.ts";
 import type { EngineTransport, SharedPartition, SyncedStore, SyncEngineOptions } from "./types.ts";
 
 const MOST_BATCH_BYTES = 512 * 1024;

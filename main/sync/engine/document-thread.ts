@@ -2,7 +2,7 @@ import { parentPort } from "node:worker_threads";
 import { longBytesIn } from "../../lib/idle-thread.ts";
 import type { ThreadAnswer, ThreadTask } from "./engine-thread.ts";
 import { sealChanges } from "./log-records.ts";
-import { OpenDocuments } from "./open-documents.ts";
+import { OpenDocuments } from "../merging/open-documents.ts";
 
 const documents = new OpenDocuments({ keepsMerged: true });
 

@@ -9,8 +9,8 @@
 
 import { createHash } from "node:crypto";
 import { resolveDatabase, type SqlDriver, type SqlValue } from "../../store/sqlite.ts";
-import { loadCrdtDoc, release } from "./crdt-document.ts";
-import type { Heads } from "./crdt-shape.ts";
+import { loadCrdtDoc, release } from "../merging/crdt-document.ts";
+import type { Heads } from "../merging/crdt-shape.ts";
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS crdt_docs (

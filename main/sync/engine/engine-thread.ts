@@ -4,8 +4,8 @@
 
 import { extname } from "node:path";
 import { IdleThread } from "../../lib/idle-thread.ts";
-import type { MergedDocument } from "./crdt-merge.ts";
-import type { DocumentMerge, Edit, Edited } from "./open-documents.ts";
+import type { MergedDocument } from "../merging/crdt-merge.ts";
+import type { DocumentMerge, Edit, Edited } from "../merging/open-documents.ts";
 
 const IDLE_MS = 30_000;
 /** About as much as the library reads in 15 ms. */

@@ -16,7 +16,7 @@ import {
 } from "./collection-keys.ts";
 import { SyncApiError } from "../client/net.ts";
 import type { EngineContext } from "./context.ts";
-import { changesOf } from "./crdt-document.ts";
+import { changesOf } from "../merging/crdt-document.ts";
 import { emitLeftRecord } from "./log-records.ts";
 import { routeGrantee } from "./routing.ts";
 

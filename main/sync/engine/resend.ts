@@ -4,7 +4,7 @@
 
 import { nextTurn } from "../../lib/async.ts";
 import type { EngineContext } from "./context.ts";
-import { changesOf } from "./crdt-document.ts";
+import { changesOf } from "../merging/crdt-document.ts";
 import { emitPersonal, UNNAMED } from "./log-records.ts";
 import { pushPersonal } from "./push.ts";
 import { receivedThrough } from "./routing.ts";

@@ -25,9 +25,9 @@ import {
   loadCrdtDoc,
   release,
   type NewState,
-} from "./crdt-document.ts";
-import { fromCrdtDoc } from "./crdt-reading.ts";
-import type { Heads } from "./crdt-shape.ts";
+} from "../merging/crdt-document.ts";
+import { fromCrdtDoc } from "../merging/crdt-reading.ts";
+import type { Heads } from "../merging/crdt-shape.ts";
 import { emitPersonal } from "./log-records.ts";
 import { inSlices } from "./slices.ts";
 import type { ShareRule } from "./types.ts";

@@ -11,11 +11,16 @@ import {
   onStoreChange,
 } from "./capture.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
-import { countWriters, loadCrdtDoc, release } from "./crdt-document.ts";
-import { mended } from "./crdt-merge.ts";
-import { originOf } from "./crdt-past.ts";
-import { readSaved } from "./crdt-reading.ts";
-import { sameContent, snapshotDigest, toSnapshot, type CrdtDocShape } from "./crdt-shape.ts";
+import { countWriters, loadCrdtDoc, release } from "../merging/crdt-document.ts";
+import { mended } from "../merging/crdt-merge.ts";
+import { originOf } from "../merging/crdt-past.ts";
+import { readSaved } from "../merging/crdt-reading.ts";
+import {
+  sameContent,
+  snapshotDigest,
+  toSnapshot,
+  type CrdtDocShape,
+} from "../merging/crdt-shape.ts";
 import { route } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 

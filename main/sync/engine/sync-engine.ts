@@ -23,7 +23,7 @@ import {
   stopSharing,
 } from "./collections.ts";
 import { EngineContext, failureText } from "./context.ts";
-import { readSaved } from "./crdt-reading.ts";
+import { readSaved } from "../merging/crdt-reading.ts";
 import { devicesWithOtherKey, outdatedDevices } from "./other-keys.ts";
 import { applySnapshotPayload, snapshotPayload } from "./partition-snapshot.ts";
 import { pull } from "./pull.ts";

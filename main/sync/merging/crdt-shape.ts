@@ -6,7 +6,7 @@ import { isDeepStrictEqual } from "node:util";
 import type { Document } from "../../../shared/documents.ts";
 import { piecesOf } from "../../../shared/long-addresses.ts";
 import { isRecord } from "../../../shared/json.ts";
-import type { DocSnapshot } from "./types.ts";
+import type { DocSnapshot } from "../engine/types.ts";
 
 export type CrdtDocument = Automerge.Doc<CrdtFields>;
 export type Heads = Automerge.Heads;

@@ -21,7 +21,7 @@ import {
 import { mergeChanges, type Merge, type MergedDocument } from "./crdt-merge.ts";
 import { isDeleted } from "./crdt-reading.ts";
 import type { CrdtDocument, Heads } from "./crdt-shape.ts";
-import type { DocSnapshot } from "./types.ts";
+import type { DocSnapshot } from "../engine/types.ts";
 
 export interface Edit {
   docId: string;

@@ -24,7 +24,7 @@ import {
   type CrdtFields,
   type Heads,
 } from "./crdt-shape.ts";
-import type { DocSnapshot } from "./types.ts";
+import type { DocSnapshot } from "../engine/types.ts";
 
 export interface NewState {
   saved: Uint8Array;

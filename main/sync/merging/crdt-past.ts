@@ -11,7 +11,7 @@ import {
   type CrdtDocument,
   type Heads,
 } from "./crdt-shape.ts";
-import type { DocSnapshot } from "./types.ts";
+import type { DocSnapshot } from "../engine/types.ts";
 
 /** How far back a document is searched; older copies than that are taken for edits. */
 const HISTORY = 300;
