@@ -32,20 +32,22 @@ export function keepFocus(): () => void {
     places = placesOf(focused);
     byKeyboard = focused.matches(":focus-visible");
   };
-  // A removed element loses the focus too, and one that is on its way out. By the next task that
-  // is told from one that was left.
+  // One that is removed, or on its way out, loses the focus too. By the next task that is told
+  // from one that was left.
   const onFocusOut = ({ target }: FocusEvent) => {
     setTimeout(() => {
-      if (focused === target && !focused?.closest("[inert]")) focused = null;
+      if (focused !== target || focused === document.activeElement) return;
+      if (focused?.isConnected && !focused.closest("[inert]")) focused = null;
     });
   };
   const observer = new MutationObserver(() => {
     if (!focused || focused.isConnected || document.activeElement !== document.body) return;
     const isScreenGone = byKeyboard && !places.some(({ parent }) => parent.isConnected);
     const next = isScreenGone ? firstStopInstead(focused) : stopNear(places, focused);
-    // The new screen may still be on its way.
-    if (next || !isScreenGone) focused = null;
-    next?.focus();
+    // What takes the place may still be on its way.
+    if (!next) return;
+    focused = null;
+    next.focus();
   });
   document.addEventListener("focusin", onFocusIn);
   document.addEventListener("focusout", onFocusOut);
