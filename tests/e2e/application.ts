@@ -173,22 +173,29 @@ export async function openApplication(options: StartOptions = {}): Promise<OpenA
   };
 }
 
-/** Another computer of the same account, which gets the key from the first. */
-export async function openSecondComputer(
-  first: OpenApplication,
-  environment: Record<string, string | undefined>,
-): Promise<OpenApplication> {
-  const second = await openApplication({ environment });
-  await second.page.evaluate(() => assistant.accountSignInWithGoogle({ deviceName: "Desktop" }));
+/** Two computers of one account; the second has got the key from the first. */
+export async function openTwoComputers(): Promise<
+  AsyncDisposable & { laptop: OpenApplication; desktop: OpenApplication }
+> {
+  await using opened = new AsyncDisposableStack();
+  const server = opened.use(await startServer());
+  const environment = server.settings;
+  const laptop = opened.use(await openApplication({ environment }));
+  await laptop.signIn();
+  await laptop.page.getByText("Recent notes").waitFor();
+
+  const desktop = opened.use(await openApplication({ environment }));
+  await desktop.page.evaluate(() => assistant.accountSignInWithGoogle({ deviceName: "Desktop" }));
   // The new device asks for the key by itself.
   await waitFor(() =>
-    first.page.evaluate(async () => {
+    laptop.page.evaluate(async () => {
       const [request] = await assistant.vaultRequestsList();
       return request && (await assistant.vaultRequestApprove(request.id)).ok ? true : undefined;
     }),
   );
-  await second.page.getByText("Recent notes").waitFor();
-  return second;
+  await desktop.page.getByText("Recent notes").waitFor();
+  const all = opened.move();
+  return { laptop, desktop, [Symbol.asyncDispose]: () => all.disposeAsync() };
 }
 
 /**

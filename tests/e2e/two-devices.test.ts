@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import {
   openApplication,
-  openSecondComputer,
+  openTwoComputers,
   startServer,
   waitFor,
   type OpenApplication,
@@ -13,13 +13,8 @@ import {
 declare const assistant: AssistantBridge;
 
 test("a second computer gets the key from the first, and shows what is written there", async () => {
-  await using server = await startServer();
-  const environment = server.settings;
-  await using laptop = await openApplication({ environment });
-  await laptop.signIn();
-  await laptop.page.getByText("Recent notes").waitFor();
-
-  await using desktop = await openSecondComputer(laptop, environment);
+  await using computers = await openTwoComputers();
+  const { laptop, desktop } = computers;
 
   const write = (title: string) =>
     laptop.page.evaluate(

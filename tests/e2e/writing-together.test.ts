@@ -2,12 +2,7 @@
 
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
-import {
-  openApplication,
-  openSecondComputer,
-  startServer,
-  type OpenApplication,
-} from "./application.ts";
+import { openTwoComputers, type OpenApplication } from "./application.ts";
 
 declare const assistant: AssistantBridge;
 
@@ -50,12 +45,8 @@ async function goTo({ page }: OpenApplication, words: string): Promise<void> {
 const wordsOf = (name: string) => Array.from({ length: 45 }, (_, at) => `${name}${at}`).join(" ");
 
 test("two people type on while each other's words come in, and every letter is where it was meant", async () => {
-  await using server = await startServer();
-  const environment = server.settings;
-  await using laptop = await openApplication({ environment });
-  await laptop.signIn();
-  await laptop.page.getByText("Recent notes").waitFor();
-  await using desktop = await openSecondComputer(laptop, environment);
+  await using computers = await openTwoComputers();
+  const { laptop, desktop } = computers;
 
   for (const [here, there] of [
     ["Live", "Live"],
@@ -111,12 +102,8 @@ test("two people type on while each other's words come in, and every letter is w
 });
 
 test("each takes back and brings back only their own words, and what a tool changed here", async () => {
-  await using server = await startServer();
-  const environment = server.settings;
-  await using laptop = await openApplication({ environment });
-  await laptop.signIn();
-  await laptop.page.getByText("Recent notes").waitFor();
-  await using desktop = await openSecondComputer(laptop, environment);
+  await using computers = await openTwoComputers();
+  const { laptop, desktop } = computers;
   const windows = [laptop, desktop];
 
   for (const editor of ["Live", "Source"]) {
