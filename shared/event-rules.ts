@@ -337,7 +337,7 @@ export function assertStartIsTheSeries(stored: DocumentData, newStart: string): 
   throw new EventRuleError(
     `${newStart} is on or past this series' next occurrence, and start is the series' own time, ` +
       "not one occurrence's: this would lose every occurrence before it and move the rest. " +
-      "To change one occurrence, the user does that in the Calendar. To begin the series later " +
+      "To change one occurrence, give its day as scope. To begin the series later " +
       "instead, ask the user first: it means deleting the series, along with any occurrences " +
       "edited out of it, and creating it again.",
   );

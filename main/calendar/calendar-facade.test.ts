@@ -163,11 +163,15 @@ test("a title that two events share names neither", async () => {
   );
 });
 
-test("a series goes only when that is said", async () => {
+test("a series goes only when that is said, one of its times by its day", async () => {
   const { facade } = aCalendar();
   const rule = { recur: "weekly" as const, interval: 1 };
   const { id } = await facade.create({ title: "Lesson", ...DAY, rule });
   await expect(facade.delete({ id })).rejects.toThrow('"Lesson" repeats');
+  await facade.delete({ id, scope: "2026-05-11" });
+  const moved = await facade.update({ id, scope: "2026-05-18", start: "2026-05-20" });
+  expect(store.get(moved.id)?.data).toMatchObject({ start: "2026-05-20", seriesOf: id });
+  expect(store.get(id)?.data.recurSkip).toEqual([1, 2]);
   expect(await facade.delete({ id, scope: "series" })).toMatchObject({ deleted: id });
 });
 

@@ -21,9 +21,9 @@ import type { Settings } from "../../shared/settings.ts";
 import type { Connections } from "../connections/types.ts";
 import { settledWithin } from "../lib/async.ts";
 import { PluginError, type OnError } from "../lib/errors.ts";
-import { deleteEvent } from "../plugins/event-series.ts";
 import {
-  assertWholeMeant,
+  changeOwnEvent,
+  deleteOwnEvent,
   editedEventData,
   listedEvents,
   newEventData,
@@ -86,7 +86,7 @@ export interface EventChange extends EventRef {
   start?: string;
   end?: string;
   location?: string;
-  /** "series" moves all times of a repeating event. */
+  /** Of a repeating event: the day of one of its times, or "series". */
   scope?: string;
 }
 
@@ -186,15 +186,13 @@ export class CalendarFacade {
     const { store, host, sourceKeyOf, onDocsChanged } = this.#options;
     const event = findEventDoc(store, { ...input, part: true });
     const { new_title: title, start, end, location } = input;
-    const data = editedEventData(event.data, { start, end, location });
-    if (start || end) assertWholeMeant(event, input.scope, "move");
-
     if (event.type === EVENT_TYPE) {
-      const updated = store.update(event.id, { data, ...(title && { title }) });
+      const updated = store.transaction(() => changeOwnEvent(store, event, input));
       onDocsChanged();
       return summarizeEvent(updated);
     }
 
+    const data = editedEventData(event.data, { start, end, location });
     const ref = this.#refHere(event);
     // Its server keeps no length: the end has to move along.
     const [newStart, newEnd] = [asString(data.start), asString(data.end)];
@@ -215,6 +213,7 @@ export class CalendarFacade {
     deleted: string;
     title: string;
     also_deleted?: string[];
+    note?: string;
   }> {
     const { store, host, sourceKeyOf, onDocsChanged } = this.#options;
     const event = findEventDoc(store, input);
@@ -226,10 +225,9 @@ export class CalendarFacade {
       return { deleted: id, title };
     }
 
-    assertWholeMeant(event, input.scope, "delete");
-    const members = store.transaction(() => deleteEvent(store, id));
+    const deleted = store.transaction(() => deleteOwnEvent(store, event, input.scope));
     onDocsChanged();
-    return { deleted: id, title, ...(members.length && { also_deleted: members }) };
+    return deleted;
   }
 
   /** Takes in what the calendars have just answered; gives it with the gaps filled. */

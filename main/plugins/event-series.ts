@@ -1,14 +1,27 @@
 // What is done to a repeating event: the tools, the calendar screen and the calendars' own
 // facade all do it here.
 
+import { daysBetweenKeys } from "../../shared/day-keys.ts";
 import type { Document, DocumentInput, DocumentWriter } from "../../shared/documents.ts";
 import {
+  expandEventRecurrences,
   masterEventId,
   occurrenceIndex,
   seriesMemberIds,
   skippedOccurrences,
 } from "../../shared/event-rules.ts";
 import { EVENT_TYPE } from "../../shared/events.ts";
+import { DAY_MS, localDateKey, timeMs, type DayKey } from "../../shared/time.ts";
+
+/** The occurrences within a year of the day, the nearest first. */
+export function occurrencesNear(series: Document, day: DayKey): Document[] {
+  const [dayMs, yearMs] = [timeMs(day), 366 * DAY_MS];
+  const daysFrom = ({ data }: Document) =>
+    Math.abs(daysBetweenKeys(day, localDateKey(timeMs(data.start))));
+  return expandEventRecurrences([series], dayMs - yearMs, dayMs + yearMs).sort(
+    (a, b) => daysFrom(a) - daysFrom(b),
+  );
+}
 
 /** Deletes an event; a series goes with what was edited out of it, which this names. */
 export function deleteEvent(store: DocumentWriter, id: string): string[] {
@@ -30,9 +43,9 @@ export function replaceOccurrence(
   store: DocumentWriter,
   rowId: string,
   single: DocumentInput,
-): void {
+): Document {
   skipOccurrence(store, rowId);
-  store.create(single);
+  return store.create(single);
 }
 
 function seriesWith(store: DocumentWriter, rowId: string): Document {

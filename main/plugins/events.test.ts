@@ -68,7 +68,7 @@ test("an event moves with its length, and a deleted series takes its members alo
   const [later, sunday] = ["2026-05-01T18:00", "2026-05-03T18:00"];
   // Asked to move the next lesson, a model names the series.
   expect(await refusal("event_update", { id, start: later })).toMatch(
-    'call this again with scope "series"',
+    /Fri 2026-.*"series" for all/,
   );
   expect(await call("event_update", { id, start: later, scope })).toMatchObject({
     end: local("2026-05-01T19:00"),
@@ -84,8 +84,8 @@ test("an event moves with its length, and a deleted series takes its members alo
   });
 
   // A listed occurrence has the id of its series.
-  expect(await refusal("event_delete", { id })).toContain('with scope "series"');
-  expect(await refusal("event_delete", { id, scope: "occurrence" })).toContain("in the Calendar");
+  expect(await refusal("event_delete", { id })).toContain('"series" for all');
+  expect(await refusal("event_delete", { id, scope: "occurrence" })).toContain('"series" for all');
   expect(store.list()).toHaveLength(2);
   expect(await call("event_delete", { id, scope: "series" })).toEqual({
     deleted: id,
@@ -93,6 +93,25 @@ test("an event moves with its length, and a deleted series takes its members alo
     also_deleted: [member.id],
   });
   expect(store.list()).toEqual([]);
+});
+
+test("one lesson of a series is cancelled or moved by its day, and the others stay", async () => {
+  const { call, refusal } = await openTools();
+  const lesson = { title: "Lesson", start: "2026-12-01T15:00", end: "2026-12-01T16:00" };
+  const { id } = await call("event_create", { ...lesson, recur: "weekly" });
+  const days = async () => {
+    const { events } = await call("event_list", { from: "2026-12-01", to: "2026-12-31" });
+    return events.map(({ day, start }: Record<string, string>) => `${day} ${start!.slice(5, 13)}`);
+  };
+  await call("event_delete", { title: "Lesson", scope: "2026-12-01" });
+  expect(await call("event_delete", { id, scope: "2026-12-22T15:00" })).toMatchObject({
+    deleted: `Tue ${local("2026-12-22T15:00")}`,
+  });
+  expect(await refusal("event_delete", { id, scope: "2026-12-22" })).toContain("not on 2026-12-22");
+  const moved = await call("event_update", { id, scope: "2026-12-29", start: "2026-12-31" });
+  expect(moved).toMatchObject({ day: "Thu", end: local("2026-12-31T16:00") });
+  expect(moved).not.toHaveProperty("recur");
+  expect(await days()).toEqual(["Tue 12-08T15", "Tue 12-15T15", "Thu 12-31T15"]);
 });
 
 const ten = { start: "2026-12-30T10:00", end: "2026-12-30T10:30" };
@@ -203,8 +222,12 @@ test("impossible times and rules are refused, and nothing changes", async () => 
       { title: "X", start, end: "2026-05-09", recur: "weekly" },
       "last longer than the repeat",
     ],
-    ["event_update", { id, start: "2026-08-10" }, "is on or past this series' next occurrence"],
-    ["event_update", { id, end: "2026-08-20" }, "last longer than the repeat"],
+    [
+      "event_update",
+      { id, scope: "series", start: "2026-08-10" },
+      "is on or past this series' next occurrence",
+    ],
+    ["event_update", { id, scope: "series", end: "2026-08-20" }, "last longer than the repeat"],
     ["event_update", { id: "mirrored", location: "Z" }, "no event with id mirrored"],
     ["event_list", { from: "then" }, 'from must be an ISO-8601 date/datetime, got "then"'],
   ];

@@ -2,7 +2,7 @@
 // connected calendars keeps their names and schemas and puts bodies of its own in place.
 
 import { addDaysKey } from "../../shared/day-keys.ts";
-import type { Document, DocumentData } from "../../shared/documents.ts";
+import type { Document, DocumentData, DocumentWriter } from "../../shared/documents.ts";
 import {
   assertEventFitsItsRepeat,
   assertStartIsTheSeries,
@@ -19,13 +19,14 @@ import {
   isAllDayEvent,
   MAX_EVENT_INTERVAL,
   MAX_LISTED_EVENTS,
+  SERIES_FIELD,
   withEventRule,
   withMovedStart,
   type EventRule,
 } from "../../shared/event-rules.ts";
 import { CALENDAR_TYPE, EVENT_RECURS, EVENT_TYPE, type EventData } from "../../shared/events.ts";
 import { RecurInputError } from "../../shared/repeat-input.ts";
-import { isDateOnly, localDateKey, readMs, timeMs } from "../../shared/time.ts";
+import { isDateOnly, localDateKey, readMs, timeMs, weekdayOf } from "../../shared/time.ts";
 import { withDueDay } from "../../shared/todos.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
@@ -49,7 +50,7 @@ import {
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
-import { deleteEvent } from "./event-series.ts";
+import { deleteEvent, occurrencesNear, replaceOccurrence, skipOccurrence } from "./event-series.ts";
 
 const eventDataSchema = {
   type: "object",
@@ -266,15 +267,60 @@ export function listedEvents(
   return { rows: rows.slice(0, limit), ...cut };
 }
 
-const WHOLE_SERIES = { type: "string", enum: ["series"], description: "All of its times" };
+const scopeProp = {
+  type: "string",
+  description: 'Of one that repeats: the day of the one time meant, or "series"',
+};
 
-/** One occurrence has the id of its series: what is done to all of them must be meant. */
-export function assertWholeMeant(event: Document, scope: unknown, deed: "delete" | "move"): void {
-  if (!eventRuleOf(event.data) || filledText(scope) === "series") return;
+/**
+ * The one time of a repeating event that a call is about, by its day; undefined for all of the
+ * event. A listing gives each the id of the series, so what is done to all must be meant.
+ */
+function singleMeant(event: Document, scope: unknown): Document | undefined {
+  const said = filledText(scope);
+  if (!eventRuleOf(event.data) || said === "series") return undefined;
+  const meantMs = readMs(said);
+  const day = localDateKey(meantMs);
+  const dayOf = ({ data }: Document) => localDateKey(timeMs(data.start));
+  const near = occurrencesNear(event, day).slice(0, 3);
+  if (meantMs !== undefined && near[0] && dayOf(near[0]) === day) return near[0];
+  const days = near.map(dayOf).sort();
   throw new PluginError(
-    `"${event.title}" repeats. To ${deed} all of its occurrences, call this again with scope ` +
-      `"series". To ${deed} a single one, the user clicks it in the Calendar.`,
+    `"${event.title}" repeats${meantMs === undefined ? "" : `, but not on ${day}`}. Call this again ` +
+      `with scope: the day of the one time meant (${days.map((each) => `${weekdayOf(each)} ${each}`).join(", ")} …), ` +
+      'or "series" for all of them.',
   );
+}
+
+/** As a call to change or delete an event gives it. */
+export interface EventEdit extends EventFields {
+  new_title?: string | undefined;
+  scope?: string | undefined;
+}
+
+/** Changes an event of the application's own, or one of its times; answers what was changed. */
+export function changeOwnEvent(store: DocumentWriter, event: Document, edit: EventEdit): Document {
+  const title = edit.new_title || event.title;
+  const isSeries = !edit.start && !edit.end && !filledText(edit.scope);
+  const single = isSeries ? undefined : singleMeant(event, edit.scope);
+  if (!single) return store.update(event.id, { title, data: editedEventData(event.data, edit) });
+  const data = editedEventData(withEventRule(single.data, undefined), edit);
+  const { type, body, tags, space } = event;
+  const member = { type, title, body, tags, space, data: { ...data, [SERIES_FIELD]: event.id } };
+  return replaceOccurrence(store, single.id, member);
+}
+
+/** Deletes an event of the application's own, or one of its times; tells the model which. */
+export function deleteOwnEvent(store: DocumentWriter, event: Document, scope: unknown) {
+  const { id, title } = event;
+  const single = singleMeant(event, scope);
+  if (single) {
+    skipOccurrence(store, single.id);
+    const { day, start } = eventTimesSummary(single.data);
+    return { deleted: `${String(day)} ${String(start)}`, title, note: "Its other times stay." };
+  }
+  const members = deleteEvent(store, id);
+  return { deleted: id, title, ...(members.length && { also_deleted: members }) };
 }
 
 export const eventsPlugin = definePlugin(
@@ -348,8 +394,7 @@ export const eventsPlugin = definePlugin(
     },
     {
       name: "event_update",
-      description:
-        "Change an event. One that repeats changes as a whole, from its first time (series_start) on; a single one of its times the user changes in the Calendar.",
+      description: 'Change an event. With scope "series", start is its first time (series_start).',
       inputSchema: {
         type: "object",
         properties: {
@@ -365,41 +410,34 @@ export const eventsPlugin = definePlugin(
             description: `Omit to keep the length; ${LAST_DAY}`,
           },
           location: { type: "string" },
-          scope: WHOLE_SERIES,
+          scope: scopeProp,
         },
       },
       run(input, { store }) {
         const event = resolveDoc(store, EVENT_TYPE, partOf(input), "event");
-        const data = editedEventData(event.data, {
+        const changed = changeOwnEvent(store, event, {
+          new_title: filledText(input.new_title),
           start: filledText(input.start),
           end: textOf(input.end),
           location: textOf(input.location),
+          scope: textOf(input.scope),
         });
-        if (filledText(input.start) || filledText(input.end))
-          assertWholeMeant(event, input.scope, "move");
-        return eventSummary(store.update(event.id, { data, title: filledText(input.new_title) }));
+        return eventSummary(changed);
       },
     },
     {
       name: "event_delete",
-      description:
-        "Delete an event. A single one of a repeating event's times the user deletes in the Calendar.",
+      description: "Delete an event.",
       inputSchema: {
         type: "object",
         properties: {
           ...docRefProps,
-          scope: WHOLE_SERIES,
+          scope: scopeProp,
         },
       },
       run(input, { store }) {
         const event = resolveDoc(store, EVENT_TYPE, referenceOf(input), "event");
-        assertWholeMeant(event, input.scope, "delete");
-        const members = deleteEvent(store, event.id);
-        return {
-          deleted: event.id,
-          title: event.title,
-          ...(members.length && { also_deleted: members }),
-        };
+        return deleteOwnEvent(store, event, input.scope);
       },
     },
   ],
