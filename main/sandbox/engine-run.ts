@@ -34,6 +34,7 @@ const CALLS_AT_ONCE = 32;
 /** Callers show the last lines only. */
 const CONSOLE_LINES = 100;
 const JOBS_AT_ONCE = 1_000;
+const WAIT = "setTimeout";
 
 /** The engine's own memory limit counts a fraction of what is taken; the end of this memory holds. */
 export async function newEngine(
@@ -187,7 +188,11 @@ export class EngineRun {
     return vm.typeof(written.value) === "string" ? vm.getString(written.value) : undefined;
   }
 
-  /** Runs the script's pending work until its promise has an end, or nothing can give it one. */
+  /**
+   * Runs the script's pending work until its promise has an end, or nothing can give it one.
+   * Many scripts start a function of their own and don't wait for it, or loop with "forEach":
+   * that work goes on after the script's last line, and would otherwise be done by half.
+   */
   async #settle(promise: QuickJSHandle): Promise<QuickJSHandle> {
     const { runtime } = this.#vm;
     for (;;) {
@@ -196,11 +201,12 @@ export class EngineRun {
       this.#sendCalls();
       const state = this.#vm.getPromiseState(promise);
       // What the script asked for is done, also when it does not wait for the answer.
-      if (this.#waiting.length === 0) {
-        if (state.type === "fulfilled") return state.value;
-        if (state.type === "rejected") throw this.#failure(state.error);
-      }
+      if (state.type === "rejected" && this.#waiting.length === 0) throw this.#failure(state.error);
+      const result = state.type === "fulfilled" ? state.value : undefined;
+      const isAnswered = result !== undefined && this.#vm.typeof(result) !== "undefined";
       if (this.#isLate()) {
+        // It did not wait for the tool that still hasn't answered.
+        if (isAnswered) return result;
         const { wallMs } = this.#order.limits;
         throw new RunFailure("wall-limit", `wall-clock limit exceeded (${wallMs}ms)`);
       }
@@ -208,11 +214,12 @@ export class EngineRun {
       const jobs = this.#slice(() => runtime.executePendingJobs(JOBS_AT_ONCE));
       if (jobs.error) throw this.#failure(jobs.error);
       if (jobs.value > 0 || this.#replies.length > 0 || this.#limit) continue;
+      // Beside an answer, what waits for the time alone is a limit that was not reached.
+      const open = [...this.#open.values()].filter(({ name }) => !isAnswered || name !== WAIT);
       // Only a tool's answer, or the end of a wait, can still move anything.
-      if (this.#open.size > 0) await this.#nextReply();
-      else if (this.#vm.getPromiseState(promise).type === "pending") {
-        throw new RunFailure("runtime", "script is waiting on a promise that can never settle");
-      }
+      if (open.length > 0) await this.#nextReply();
+      else if (result) return result;
+      else throw new RunFailure("runtime", "script is waiting on a promise that can never settle");
     }
   }
 
@@ -235,7 +242,7 @@ export class EngineRun {
   #wait(delayMs: number): QuickJSHandle {
     const promise = this.#vm.newPromise();
     const call = this.#hostCalls++;
-    this.#open.set(call, { name: "setTimeout", promise });
+    this.#open.set(call, { name: WAIT, promise });
     this.#sent++;
     const longestMs = this.#order.limits.hostCallTimeoutMs;
     setTimeout(() => this.reply({ call }), Math.min(delayMs, longestMs)).unref();

@@ -278,6 +278,29 @@ test("what a script asks for is done, also when it doesn't wait for it", async (
   }
 });
 
+const unawaited = [
+  "async function main() { for (const n of [1, 2, 3]) await tools.make(n); } main();",
+  "[1, 2, 3].forEach(async (n) => { await tools.echo(n); await tools.make(n); }); return 'made';",
+  "const pause = () => new Promise((end) => setTimeout(end, 50)); (async () => { for (const n of [1, 2, 3]) { await pause(); await tools.make(n); } })();",
+];
+for (const source of unawaited) {
+  test(`no half of the work is left out: ${source.slice(0, 40)}`, async () => {
+    const made: unknown[] = [];
+    const own = new Map([...api, ["make", async (n: unknown) => void made.push(n)] as const]);
+    expect(await run(source, { api: own })).toMatchObject({ ok: true });
+    expect(made).toEqual([1, 2, 3]);
+  });
+}
+
+test("a limit on time that was not reached holds nobody up", async () => {
+  const source = `
+    const late = new Promise((_, reject) => setTimeout(() => reject(new Error("late")), 20_000));
+    return Promise.race([tools.echo(1), late]);`;
+  const result = await run(source);
+  expect(result).toMatchObject({ value: 1 });
+  expect(result.stats.wallMs).toBeLessThan(10_000);
+});
+
 test("an answer that comes after its script's end reaches no other script", async () => {
   const alone = new QuickJsSandbox();
   const answers: ((value: string) => void)[] = [];
@@ -286,7 +309,8 @@ test("an answer that comes after its script's end reaches no other script", asyn
     ["ask", () => new Promise((resolve) => answers.push(resolve))],
   ]);
   const first = "return Promise.race([tools.ask(), tools.echo(1)])";
-  expect(await alone.run({ source: first, api: asking })).toMatchObject({ value: 1 });
+  const limits = { wallMs: 1_000 };
+  expect(await alone.run({ source: first, api: asking, limits })).toMatchObject({ value: 1 });
   const second = alone.run({ source: "return tools.ask()", api: asking });
   await vi.waitFor(() => expect(answers).toHaveLength(2));
   answers[0]!("for the first");

@@ -51,7 +51,10 @@ export function createScriptValidator(options: ScriptValidatorOptions): Validate
     if (problems.length) return { problems, warnings: [] };
 
     const result = await dryRun(draft, compiledSource ?? draft.source, options);
-    if (result.ok) return { problems: [], warnings: [], ...compiled(compiledSource) };
+    if (result.ok) {
+      const isIdle = result.value === undefined && result.stats.hostCalls === 0;
+      return { problems: [], warnings: isIdle ? [IDLE] : [], ...compiled(compiledSource) };
+    }
     const failure = failureText(result);
     if (isCertain(result.error)) return { problems: [failure], warnings: [] };
     return { problems: [], warnings: [`${failure}\n${FALSE_ALARM}`], ...compiled(compiledSource) };
@@ -61,6 +64,9 @@ export function createScriptValidator(options: ScriptValidatorOptions): Validate
 const compiled = (compiledSource: string | undefined) => ({
   ...(compiledSource !== undefined && { compiledSource }),
 });
+
+const IDLE =
+  "It is saved, but the trial used no tool and returned nothing. If the work stands in a function, end with a call of it, such as: return main();";
 
 const FALSE_ALARM =
   "It is saved. The trial had made-up params, made-up answers and no documents: if it should end like this with those, all is well.";

@@ -40,7 +40,9 @@ export function checkScript(source: string, globalsDts: string): CheckedScript {
     (file) => () => findings(file, source, globalsDts),
   );
   const plain = asWritten!();
-  const found = plain.some(({ code }) => code >= 8000 && code < 9000) ? withTypes!() : plain;
+  const hasTypes = plain.some(({ code }) => code >= 8000 && code < 9000);
+  // Where there are no types, the compiler takes this for a module and its names for given.
+  const found = hasTypes || /\bexports\b/.test(source) ? withTypes!() : plain;
   const problems = found.filter(cannotWork).map(describe);
   return problems.length ? { problems } : transpile(source);
 }
@@ -148,12 +150,16 @@ function describe(found: ts.Diagnostic): string {
 
 const NO_MODULES =
   "a script has no modules, files or processes: use plain JavaScript and the tools it is granted";
+const NO_EXPORTS =
+  "a script is no module but the body of a function: write its steps as they are, and end with return";
 const NO_PAGE = "there is no page here: return the result instead";
 const HINTS = new Map([
   ["fetch", "call tools.fetch({ url }), with the host under the grant's network"],
-  ...["require", "process", "module", "exports", "Buffer", "__dirname"].map(
-    (name): [string, string] => [name, NO_MODULES],
-  ),
+  ...["require", "process", "Buffer", "__dirname"].map((name): [string, string] => [
+    name,
+    NO_MODULES,
+  ]),
+  ...["module", "exports", "export", "default"].map((name): [string, string] => [name, NO_EXPORTS]),
   ...["window", "document", "localStorage", "alert"].map((name): [string, string] => [
     name,
     NO_PAGE,

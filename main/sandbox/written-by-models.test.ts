@@ -94,6 +94,8 @@ const hopeless: [source: string, advice: RegExp][] = [
     'const { readFile } = await import("node:fs/promises"); return readFile("x");',
     /no modules, files/,
   ],
+  ["export default async function main() { return 1; }", /body of a function/],
+  ["module.exports = async () => 1;", /body of a function/],
   ["return process.env.HOME;", /no modules, files/],
   ['return Buffer.from("a").toString("base64");', /no modules, files/],
   ['const r = await fetch("https://api.example.com"); return r.json();', /tools\.fetch\(/],
@@ -131,3 +133,8 @@ for (const [source, advice] of hopeless) {
     expect((await save(source)).problems.join("\n")).toMatch(advice);
   });
 }
+
+test("a function that nobody calls is saved with advice", async () => {
+  const [advice] = (await save("async function main() { return 1; }")).warnings;
+  expect(advice).toContain("return main()");
+});
