@@ -16,6 +16,7 @@ import { readSaved } from "../merging/crdt-reading.ts";
 import { hasNewWords } from "../merging/merged-versions.ts";
 import type { DocumentMerge } from "../merging/open-documents.ts";
 import { checkKey, checkLog, openRecord, type OpenedRecord } from "./log-records.ts";
+import { openCircle } from "./folder-circles.ts";
 import { noteUnopened, type Opened } from "./other-keys.ts";
 import { PERSONAL, relay, route } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
@@ -127,8 +128,7 @@ export async function applyRemote(
     const mark = engine.database.transaction(() => {
       let isFirst = true;
       while (!next.done && (isFirst || !isLongMerge(engine, ...next.value))) {
-        const write = mergeRemote(engine, ...next.value, sources, isFirst ? ahead : undefined);
-        if (write) writes.push(write);
+        writes.push(...mergeRemote(engine, ...next.value, sources, isFirst ? ahead : undefined));
         isFirst = false;
         next = waiting.next() as Next;
         if (performance.now() > until) break;
@@ -232,7 +232,7 @@ function mergeRemote(
   changes: Uint8Array[],
   sources: readonly string[] | undefined,
   ahead?: MergedAhead,
-): MergedWrite | undefined {
+): MergedWrite[] {
   const { database, store } = engine;
   const document = store.get(docId);
   const known = database.readState(docId);
@@ -246,10 +246,14 @@ function mergeRemote(
   const merged = isAhead
     ? ahead.merged
     : engine.documents.merge(mergeOf(engine, docId, saved, changes, sources), onRefused);
-  if (!merged) return undefined;
+  if (!merged) return [];
   database.saveState(docId, merged.saved, merged.shape.deleted);
-  if (sources) relay(engine, docId, { ...merged, changes, sources });
-  if (!merged.isChanged) return undefined;
+  const movedBack = merged.isChanged ? openCircle(engine, docId, merged.shape) : undefined;
+  const isMovedBack = movedBack?.docId === docId;
+  const { shape, settled } = isMovedBack ? { ...movedBack, settled: undefined } : merged;
+  if (sources) relay(engine, docId, { ...merged, shape, changes, sources });
+  if (movedBack) route(engine, movedBack.docId, movedBack.written);
+  if (!merged.isChanged) return [];
 
   let behind = database.behind(docId);
   if (behind === undefined) {
@@ -261,12 +265,14 @@ function mergeRemote(
     database.setBehind(docId, behind);
   }
   // Copies that have yet to be compared wait for the document's whole history.
-  if (!behind || !isCaptured) return undefined;
-  const { shape, settled } = merged;
+  const others = movedBack && !isMovedBack && database.behind(movedBack.docId) ? [movedBack] : [];
+  const writes = others.map((write) => ({ ...write, isBack: false, isNews: true }));
+  if (!behind || !isCaptured) return writes;
   // Whoever only takes a deletion back needs to be told nothing.
   const isBack =
     known?.isDeleted === true && !shape.deleted && hasNewWords(readSaved(known.state), shape);
-  return { docId, shape, isBack, isNews: settle(engine, docId, settled) };
+  const isNews = settle(engine, docId, settled) || isMovedBack;
+  return [...writes, { docId, shape, isBack, isNews }];
 }
 
 /** Nothing depends on it: if it fails, the document is merged all the same. */

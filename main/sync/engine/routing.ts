@@ -329,7 +329,7 @@ export function receivedThrough({ database }: EngineContext, docId: string): str
 }
 
 /** A deleted document keeps its place, so that its deletion reaches who shares it. */
-function subjectOf({ database, store }: EngineContext, docId: string): Subject | undefined {
+export function subjectOf({ database, store }: EngineContext, docId: string): Subject | undefined {
   const saved = database.readState(docId);
   if (!saved) return store.get(docId);
   const state = loadCrdtDoc(saved.state);

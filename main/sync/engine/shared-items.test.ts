@@ -427,6 +427,28 @@ test("with a folder, everything in it comes into the share and leaves it", async
   expect(titles(ben)).toContain("Beans");
 });
 
+test("two folders moved into each other on two devices stay in the share, with what a guest writes in them", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const desktop = await join("ada", ada.vaultKey);
+  for (const id of ["x", "y"]) {
+    ada.store.create({ id, type: "folder", title: id, data: { parentId: FOLDER } });
+    ada.store.create(aNote(`in ${id}`, id, id));
+  }
+  await sync(ada, desktop, ben);
+  ada.store.update("x", { data: { parentId: "y" } });
+  desktop.store.update("y", { data: { parentId: "x" } });
+  ben.store.update("in x", { body: "Beans" });
+  ben.store.update("in y", { body: "Peas" });
+  await sync(ada, desktop, ben, ada, desktop);
+  for (const { store, engine } of [ada, desktop, ben]) {
+    const [x, y] = ["x", "y"].map((id) => store.get(id)!.data.parentId);
+    expect([x, y]).toEqual([FOLDER, "x"]);
+    expect([store.get("in x")?.body, store.get("in y")?.body]).toEqual(["Beans", "Peas"]);
+    expect(engine.collectionsOf("in y")).toEqual(["c"]);
+  }
+  expect([ada, desktop, ben].flatMap(({ reports }) => reports)).toEqual([]);
+});
+
 test("an editor cannot turn a shared note into something that runs at its owner's", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   const exchange = async () => {

@@ -188,7 +188,7 @@ function isToSettle(document: Backend, shape: CrdtDocShape, actorId: string): bo
 const SETTLER = "00000000";
 
 /** Whoever does it from the same state makes the same change, byte for byte: it counts once. */
-function settled(state: CrdtDocument, shape: CrdtDocShape): NewState | undefined {
+export function settled(state: CrdtDocument, shape: CrdtDocShape): NewState | undefined {
   const before = Automerge.getHeads(state);
   const writeAs = (actor: string) => bringTo(Automerge.clone(state, { actor }), shape, { time: 0 });
 

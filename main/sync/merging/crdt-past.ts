@@ -2,11 +2,13 @@
 
 import * as Automerge from "@automerge/automerge";
 import type { DocumentData } from "../../../shared/documents.ts";
+import { parentIdOf } from "../../../shared/notes-order.ts";
 import { readerOf } from "./crdt-reading.ts";
 import {
   sameContent,
   sameJson,
   sameStringArray,
+  shapeOf,
   textOf,
   type CrdtDocument,
   type Heads,
@@ -47,6 +49,13 @@ export function hasLainAt(state: CrdtDocument, place: DocumentData): boolean {
     if (isThere("parentId") && isThere("sortKey")) return true;
   }
   return false;
+}
+
+/** The folders that it has lain in, newest first; undefined for none. */
+export function* parentsOf(state: CrdtDocument): Generator<string | undefined> {
+  for (const heads of standingsOf(state)) {
+    yield parentIdOf(shapeOf(Automerge.view(state, heads)));
+  }
 }
 
 /** Whether the document ever was exactly this. */
