@@ -16,6 +16,7 @@ import { readSaved } from "../merging/crdt-reading.ts";
 import { hasNewWords } from "../merging/merged-versions.ts";
 import type { DocumentMerge } from "../merging/open-documents.ts";
 import { checkKey, checkLog, openRecord, type OpenedRecord } from "./log-records.ts";
+import { readEarlierCopy } from "./earlier-copies.ts";
 import { openCircle } from "./folder-circles.ts";
 import { noteUnopened, type Opened } from "./other-keys.ts";
 import { PERSONAL, relay, route } from "./routing.ts";
@@ -234,6 +235,7 @@ function mergeRemote(
   ahead?: MergedAhead,
 ): MergedWrite[] {
   const { database, store } = engine;
+  readEarlierCopy(engine, docId);
   const document = store.get(docId);
   const known = database.readState(docId);
   const isKnown = known !== undefined;

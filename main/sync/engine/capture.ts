@@ -6,6 +6,7 @@ import type { Document, DocumentChange } from "../../../shared/documents.ts";
 import { isDeepStrictEqual } from "node:util";
 import { nextTurn } from "../../lib/async.ts";
 import type { EditUnderWay, EngineContext } from "./context.ts";
+import { readEarlierCopy } from "./earlier-copies.ts";
 import { isLong } from "./engine-thread.ts";
 import type { Edit } from "../merging/open-documents.ts";
 import { loadCrdtDoc, release } from "../merging/crdt-document.ts";
@@ -82,6 +83,7 @@ function editOf(
   document: Document | undefined,
 ): FoundEdit | undefined {
   const { database, actor } = engine;
+  readEarlierCopy(engine, docId);
   const known = database.readState(docId);
   const saved = known?.state;
   const behind = database.behind(docId);

@@ -16,7 +16,8 @@ const SCHEMA = `
   CREATE TABLE IF NOT EXISTS crdt_docs (
     doc_id TEXT PRIMARY KEY,
     state BLOB NOT NULL,
-    is_deleted INTEGER NOT NULL DEFAULT 0
+    is_deleted INTEGER NOT NULL DEFAULT 0,
+    is_earlier INTEGER NOT NULL DEFAULT 0
   );
   CREATE TABLE IF NOT EXISTS doc_digests (doc_id TEXT PRIMARY KEY, digest TEXT NOT NULL);
   CREATE TABLE IF NOT EXISTS outbox (
@@ -124,6 +125,13 @@ export interface OutboxRow {
   data: Uint8Array;
 }
 
+export interface SavedState {
+  state: Uint8Array;
+  isDeleted: boolean;
+  /** An earlier version kept it, and nothing was done with it since. */
+  isEarlier: boolean;
+}
+
 export interface PartitionIdentity {
   accountId?: string;
   workspaceId: string;
@@ -154,6 +162,9 @@ export class EngineStore {
   #addColumns(): void {
     const has = (table: string, column: string) =>
       this.get("SELECT 1 FROM pragma_table_info(?) WHERE name = ?", table, column) !== undefined;
+    if (!has("crdt_docs", "is_earlier")) {
+      this.run("ALTER TABLE crdt_docs ADD COLUMN is_earlier INTEGER NOT NULL DEFAULT 1");
+    }
     if (!has("crdt_docs", "is_deleted")) {
       this.run("ALTER TABLE crdt_docs ADD COLUMN is_deleted INTEGER NOT NULL DEFAULT 0");
       for (const id of this.stateIds()) {
@@ -292,12 +303,18 @@ export class EngineStore {
 
   // Documents
 
-  readState(docId: string): { state: Uint8Array; isDeleted: boolean } | undefined {
-    const row = this.get<{ state: Uint8Array; is_deleted: number }>(
-      "SELECT state, is_deleted FROM crdt_docs WHERE doc_id = ?",
+  readState(docId: string): SavedState | undefined {
+    const row = this.get<{ state: Uint8Array; is_deleted: number; is_earlier: number }>(
+      "SELECT state, is_deleted, is_earlier FROM crdt_docs WHERE doc_id = ?",
       docId,
     );
-    return row && { state: row.state, isDeleted: row.is_deleted === 1 };
+    return (
+      row && {
+        state: row.state,
+        isDeleted: row.is_deleted === 1,
+        isEarlier: row.is_earlier === 1,
+      }
+    );
   }
 
   /** How many bytes are kept of it. */
@@ -308,7 +325,7 @@ export class EngineStore {
 
   saveState(docId: string, state: Uint8Array, isDeleted: boolean): void {
     this.run(
-      "INSERT OR REPLACE INTO crdt_docs (doc_id, state, is_deleted) VALUES (?, ?, ?)",
+      "INSERT OR REPLACE INTO crdt_docs (doc_id, state, is_deleted, is_earlier) VALUES (?, ?, ?, 0)",
       docId,
       state,
       isDeleted ? 1 : 0,

@@ -4,8 +4,9 @@
 
 import { captureDeletion, captureFound, isUnknown } from "./capture.ts";
 import type { EngineContext } from "./context.ts";
+import { readEarlierCopies } from "./earlier-copies.ts";
 import { inSlices } from "./slices.ts";
-import { isDeletedHere, readAnew, settleStore } from "./store-copy.ts";
+import { isDeletedHere, settleStore } from "./store-copy.ts";
 
 /** A small store is done when the call returns; a large one gives way between slices. */
 export async function reconcile(engine: EngineContext): Promise<void> {
@@ -43,8 +44,8 @@ export async function reconcile(engine: EngineContext): Promise<void> {
       else database.setBehind(id, []);
     });
   });
+  await readEarlierCopies(engine);
   await settleStore(engine, { isLogRead: true });
-  await readAnew(engine);
   if (!engine.isClosed) database.setMeta("storeId", store.storeId());
 }
 

@@ -126,14 +126,13 @@ class Life {
       const dice = this.#random();
       if (dice < 0.6) {
         if (this.#random() < 0.3) [place, word] = [this.#random(), this.#newWord()];
-        const deed = this.#pick([...NOTE_DEEDS, ...LIST_DEEDS]);
-        this.#do(device, deed, place, this.#random() < 0.3 ? word : this.#newWord());
+        this.#doAnything(device, place, this.#random() < 0.3 ? word : this.#newWord());
       } else if (dice < 0.9) {
         this.deeds.push(`${device.name} syncs`);
         await device.engine!.syncNow();
       } else if (dice < 0.95) {
         this.deeds.push(`${device.name} is killed`);
-        await this.#restart(device);
+        this.#restart(device);
       } else {
         const cursors = this.#devices.map(({ engine }) => engine!.status().changeCursor);
         this.#server.prune(Math.min(...cursors));
@@ -159,22 +158,22 @@ class Life {
   async update(): Promise<void> {
     for (const device of [...this.#devices]) {
       device.reports.length = 0;
-      if (!(device instanceof TestDevice)) await this.#restart(device);
+      if (!(device instanceof TestDevice)) this.#restart(device);
     }
     this.deeds.push("all are updated");
     await this.rest();
   }
 
   /** One of the earlier version comes back as one of this, on the same disks. */
-  async #restart(old: TestDevice): Promise<void> {
+  #restart(old: TestDevice): void {
     old.kill();
     const { name, documents, syncState } = old;
     const device = old instanceof TestDevice ? old : this.#newDevice(name);
     Object.assign(device, { documents, syncState }).openStore();
     device.start();
     this.#devices[this.#devices.indexOf(old)] = device;
-    // It looks through its documents before anybody writes.
-    if (device !== old) await device.engine!.readToEnd();
+    // Somebody writes in it at once, before it has looked through its documents.
+    if (device !== old) this.#doAnything(device, this.#random(), this.#newWord());
   }
 
   check(): void {
@@ -233,6 +232,10 @@ class Life {
     const items = ITEMS.map((text) => ({ text, done: false }));
     store.create({ id: LIST, type: "list", title: "Shop", data: { items } });
     await this.rest();
+  }
+
+  #doAnything(device: TestDevice, place: number, word: string): void {
+    this.#do(device, this.#pick([...NOTE_DEEDS, ...LIST_DEEDS]), place, word);
   }
 
   #do(device: TestDevice, deed: Deed, place: number, word: string): void {

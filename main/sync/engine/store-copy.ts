@@ -11,8 +11,7 @@ import {
   onStoreChange,
 } from "./capture.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
-import { countWriters, loadCrdtDoc, release } from "../merging/crdt-document.ts";
-import { mended } from "../merging/crdt-merge.ts";
+import { loadCrdtDoc, release } from "../merging/crdt-document.ts";
 import { originOf } from "../merging/crdt-past.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
 import {
@@ -21,7 +20,6 @@ import {
   toSnapshot,
   type CrdtDocShape,
 } from "../merging/crdt-shape.ts";
-import { route } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 
 export interface StoreWrite {
@@ -154,46 +152,6 @@ function settleDocument(engine: EngineContext, docId: string): CrdtDocShape | un
   const saved = database.readState(docId);
   if (!saved) return void database.clearBehind(docId);
   return readSaved(saved.state);
-}
-
-/**
- * An earlier version of the application put documents with several newest versions into the
- * store as the library merges them, and wrote on from there. They are read anew, once, but for
- * those with an edit that was not taken up yet.
- */
-export async function readAnew(engine: EngineContext): Promise<void> {
-  const { database, store, underWay } = engine;
-  if (database.getMeta("readAnew") !== undefined) return;
-  let until = performance.now() + SLICE_MS;
-  for (const docId of database.stateIds()) {
-    if (performance.now() > until) {
-      await nextTurn();
-      until = performance.now() + SLICE_MS;
-    }
-    if (engine.isClosed) return;
-    const saved = database.readState(docId);
-    if (!saved || countWriters(saved.state) < 2) continue;
-    if (database.behind(docId) !== undefined || underWay.has(docId)) continue;
-    const document = store.get(docId);
-    const copy = document && toSnapshot(document);
-    if (copy && database.readDigest(docId) !== snapshotDigest(copy)) continue;
-
-    const mend = mended(saved.state);
-    if (mend) {
-      database.transaction(() => {
-        database.saveState(docId, mend.written.saved, false);
-        database.setBehind(docId, copy ? mend.before : []);
-        route(engine, docId, mend.written);
-      });
-      writeToStore(engine, [{ docId, shape: mend.shape }]);
-      continue;
-    }
-    const shape = readSaved(saved.state);
-    if (copy ? !shape.deleted && sameContent(shape, copy) : shape.deleted) continue;
-    database.saveState(docId, saved.state, shape.deleted);
-    writeToStore(engine, [{ docId, shape }]);
-  }
-  database.setMeta("readAnew", "");
 }
 
 /** Whether the store has had the document, though the note of it was lost. */

@@ -11,8 +11,8 @@ import {
   saveCrdtDoc,
   withChanges,
 } from "./crdt-document.ts";
-import { mended, mergeChanges } from "./crdt-merge.ts";
-import { fromCrdtDoc } from "./crdt-reading.ts";
+import { mergeChanges, readAnew } from "./crdt-merge.ts";
+import { fromCrdtDoc, readSaved } from "./crdt-reading.ts";
 import type { CrdtDocument } from "./crdt-shape.ts";
 
 interface Item {
@@ -62,13 +62,13 @@ test("what an earlier version wrote on a plain merge gets back the words that we
     doc.body = "Pack the tent";
   });
   expect(fromCrdtDoc(edited).data).toEqual({ items: [] });
-  const { shape, written } = mended(saveCrdtDoc(edited))!;
-  expect(shape).toMatchObject({
+  const { written } = readAnew(saveCrdtDoc(edited))!;
+  expect(readSaved(written.saved)).toMatchObject({
     title: expect.stringMatching(/^(Greek summer \/ Holiday|Holiday \/ Greek summer)$/) as string,
     body: "Pack the tent",
     data: { items: [open("Milk for Anna")] },
   });
-  expect(mended(written.saved)).toBeUndefined();
+  expect(readAnew(written.saved)).toBeUndefined();
 });
 
 test("what two people do to one checklist at once is all there", () => {

@@ -6,6 +6,7 @@ import {
   bringTo,
   changesSince,
   hashOf,
+  loadCrdtDoc,
   release,
   saveCrdtDoc,
   withChanges,
@@ -127,13 +128,13 @@ export function mergeChanges(
 }
 
 /**
- * What an earlier version left scrambled, since it could not read what this one wrote beside
- * it, with the words put right. Undefined when there is nothing to put right.
+ * An earlier version showed several newest versions as the library merges them, and wrote on
+ * from there, since it could not read what this one wrote beside it. Writes down what it
+ * showed, as a version of its own for edits of that to count from, and after it what the
+ * document says. Undefined when that is the same.
  */
-export function mended(
-  saved: Uint8Array,
-): { before: Heads; shape: CrdtDocShape; written: NewState } | undefined {
-  const state = Automerge.load<CrdtFields>(saved);
+export function readAnew(saved: Uint8Array): { shown: Heads; written: NewState } | undefined {
+  let state = stateOf(saved);
   try {
     const document = Automerge.getBackend(state);
     const heads = document.getHeads();
@@ -145,11 +146,21 @@ export function mended(
       after.add(hash);
       if (message !== AS_READ.message) writtenPlainly.add(hash);
     }
-    if (writtenPlainly.size === 0) return undefined;
-    const shape = readerOf(document, writtenPlainly).read(heads);
-    if (shape.deleted || sameContent(shape, readerOf(document).read(heads))) return undefined;
-    const written = settled(state, shape);
-    return written && { before: heads, shape, written };
+    if (heads.length < 2 && writtenPlainly.size === 0) return undefined;
+    const reader = readerOf(document, writtenPlainly);
+    const shape = reader.read(heads);
+    const plainly = reader.readPlainly(heads);
+    if (shape.deleted || (!plainly.deleted && sameContent(shape, plainly))) return undefined;
+
+    document.resetDiffCursor();
+    state = withChanges(state, []);
+    const version = plainly.deleted ? undefined : settled(state, plainly);
+    const shown = version ? loadCrdtDoc(version.saved) : state;
+    const written = settled(shown, shape)!;
+    const changes = [...(version?.changes ?? []), ...written.changes];
+    const result = { shown: Automerge.getHeads(shown), written: { ...written, changes } };
+    if (version) release(shown);
+    return result;
   } finally {
     release(state);
   }
