@@ -12,6 +12,7 @@ export {
   CallToolResultSchema,
   ErrorCode,
   McpError,
+  ResultSchema,
   ToolListChangedNotificationSchema,
 } from "@modelcontextprotocol/sdk/types.js";
 export { buildStdioTransport } from "./local-command.ts";

@@ -16,18 +16,17 @@ import {
   type SoonRun,
   type Timers,
 } from "../lib/clock.ts";
-import { errorText, failureOfAction, RepeatableError, PluginError } from "../lib/errors.ts";
+import { failureOfAction, RepeatableError, PluginError } from "../lib/errors.ts";
 import { ownServerFetch } from "./own-server-fetch.ts";
 import { SignInNeeded, type RemoteOAuthProvider } from "./remote-oauth.ts";
+import { serverFailureText } from "./server-failure.ts";
 import { answerOf, textOf } from "./tool-answer.ts";
+import { listTools } from "./tool-list.ts";
 import type { McpConnectionLike, McpToolInfo } from "./types.ts";
 
 const CLIENT_INFO = { name: "assistant", version: "0.1.0" };
 
 const STDERR_TAIL = 2_000;
-/** The name and first sentence of every tool go along with each chat request. */
-const TOOL_LIMIT = 256;
-const TOOL_PAGES = 20;
 /** For one call; each sign of progress begins it anew, up to the end. */
 const CALL_TIMEOUT_MS = 60_000;
 const LONGEST_CALL_MS = 30 * 60_000;
@@ -117,7 +116,7 @@ export class McpConnection implements McpConnectionLike {
     } catch (error) {
       // Lost on the way, with a better reason than the request that was cut off by it.
       if (this.#status === "connecting")
-        this.#fail(errorText(error), { mayPass: !this.#isRefusal(error) });
+        this.#fail(serverFailureText(error), { mayPass: !this.#isRefusal(error) });
       throw error;
     } finally {
       // From here on a page would open without anybody having asked for it.
@@ -149,18 +148,15 @@ export class McpConnection implements McpConnectionLike {
       this.#fail(error.message, { mayPass: false });
       return new PluginError(error.message);
     }
-    // The library tells of each rule that the answer breaks, on pages.
-    const isMalformed = Array.isArray((error as { issues?: unknown }).issues);
-    const clean = isMalformed
-      ? new Error("The server's answer doesn't have the form of one")
-      : this.#withoutSecrets(error);
+    const text = this.#redact(serverFailureText(error));
     const { InvalidParams, InvalidRequest, MethodNotFound } = ErrorCode;
     if (
       error instanceof McpError &&
       [InvalidParams, InvalidRequest, MethodNotFound].includes(error.code)
     ) {
-      return new PluginError(error.message);
+      return new PluginError(text);
     }
+    const clean = new Error(text, { cause: error });
     const onlyReads = this.#tools.find((tool) => tool.name === name)?.onlyReads;
     return onlyReads ? clean : failureOfAction(clean, name);
   }
@@ -205,7 +201,7 @@ export class McpConnection implements McpConnectionLike {
       this.#relist.ask();
       return revived;
     } catch (error) {
-      this.#fail(errorText(error));
+      this.#fail(serverFailureText(error));
       throw error;
     } finally {
       this.#revival = undefined;
@@ -262,7 +258,7 @@ export class McpConnection implements McpConnectionLike {
       return buildStdioTransport({
         config: transport,
         ...(apiKey && { secret, secretEnvVar: apiKey.envVar || "API_KEY" }),
-        onStderr: (text) => (this.#stderr = (this.#stderr + text).slice(-STDERR_TAIL)),
+        onStderr: (text) => (this.#stderr = this.#redact(this.#stderr + text).slice(-STDERR_TAIL)),
       });
     }
 
@@ -353,11 +349,6 @@ export class McpConnection implements McpConnectionLike {
     if (mayPass) this.#returnLater();
   }
 
-  #withoutSecrets(error: unknown): unknown {
-    if (error instanceof Error) error.message = this.#redact(error.message);
-    return error;
-  }
-
   /** A server may repeat the key it was given, in an error or to the model. */
   #redact(text: string): string {
     const { secret, oauthProvider } = this.#auth;
@@ -365,26 +356,6 @@ export class McpConnection implements McpConnectionLike {
       .filter((hidden) => hidden !== undefined && hidden.length > 3)
       .reduce<string>((clean, hidden) => clean.replaceAll(hidden!, "•••"), text);
   }
-}
-
-async function listTools(client: Client): Promise<McpToolInfo[]> {
-  const tools: McpToolInfo[] = [];
-  let cursor: string | undefined;
-  for (let page = 0; page < TOOL_PAGES && tools.length < TOOL_LIMIT; page++) {
-    const answer = await client.listTools(cursor === undefined ? undefined : { cursor });
-    for (const { name, description = "", inputSchema, outputSchema, annotations } of answer.tools) {
-      tools.push({
-        name,
-        description,
-        inputSchema,
-        ...(outputSchema && { outputSchema }),
-        ...(annotations?.readOnlyHint && { onlyReads: true }),
-      });
-    }
-    cursor = answer.nextCursor;
-    if (!cursor) break;
-  }
-  return tools.slice(0, TOOL_LIMIT);
 }
 
 function redactAll(value: unknown, redact: (text: string) => string): unknown {

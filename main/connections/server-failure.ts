@@ -1,0 +1,50 @@
+// Why a tool server could not be reached or used, in a sentence for the user and the model.
+// The client library tells what it did, with a number, and adds the server's answer, which
+// may be a whole web page.
+
+import { isRecord } from "../../shared/json.ts";
+import { errorText } from "../lib/errors.ts";
+
+const LONGEST_ANSWER = 300;
+
+const NO_TOOL_SERVER = "There is no tool server at this address";
+const REFUSED = "The server refuses the sign-in. Check the connection's key";
+const BY_STATUS: Record<number, string> = {
+  401: REFUSED,
+  403: REFUSED,
+  404: NO_TOOL_SERVER,
+  405: NO_TOOL_SERVER,
+  429: "The server asks to be called less often",
+};
+
+export function serverFailureText(error: unknown): string {
+  // The library tells of each rule that an answer breaks, on pages.
+  if (isRecord(error) && Array.isArray(error.issues)) error = new SyntaxError();
+  if (error instanceof SyntaxError) return "The server's answer doesn't have the form of one";
+  const text = errorText(error).replace(
+    /^((MCP error -?\d+|Streamable HTTP error|SSE error): )+/,
+    "",
+  );
+  if (/^(terminated|Connection closed)$/.test(text)) return "The server ended the connection";
+  const [, target] = /Redirect to (\S+) not followed/.exec(text) ?? [];
+  if (target) return `The server sends on to ${target}. Connect to that address if you trust it`;
+  const [, contentType] = /^Unexpected content type: (.*)/.exec(text) ?? [];
+  if (contentType)
+    return `${NO_TOOL_SERVER}: what comes is ${contentType === "null" ? "empty" : contentType}`;
+
+  const status = statusOf(error, text);
+  if (!status) return text;
+  const answer = text.replace(/^Error POSTing to endpoint[^:]*: /, "").trim();
+  const isReadable = answer !== "" && answer !== text.trim() && !answer.startsWith("<");
+  const reason = BY_STATUS[status] ?? "The server couldn't do it";
+  return `${reason} (HTTP ${status})${isReadable ? `: ${answer.slice(0, LONGEST_ANSWER)}` : ""}`;
+}
+
+/** One way of sending has it as a field, the other in its text. */
+function statusOf(error: unknown, text: string): number | undefined {
+  const code = isRecord(error) ? error.code : undefined;
+  if (typeof code === "number" && code >= 100) return code;
+  const [, status] =
+    /\(HTTP (\d+)\)|^Non-200 status code \((\d+)\)/.exec(text)?.filter(Boolean) ?? [];
+  return status ? Number(status) : undefined;
+}
