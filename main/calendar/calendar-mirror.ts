@@ -143,6 +143,7 @@ export class CalendarMirror {
     const sourceKey = calendarSourceKey(calendars, connection.config, here);
     const source = { ...here, serverId: this.#keeperOf(serverId, sourceKey), sourceKey };
     const named = new Map(calendars.map((calendar) => [calendar.id, calendar]));
+    publishCalendarSource(store, { ...here, serverId, sourceKey, calendars }, { isKeeper: false });
     mirrorNewEvents(store, source, [tagged({ ...event, title, start }, named)]);
   }
 
@@ -228,6 +229,9 @@ export class CalendarMirror {
     const covers = ({ data: { start, end = start, uid, calendarId } }: Document) =>
       !this.#isFresh(serverId, uid) &&
       (isGone(calendarId) || !(momentOf(start) >= untilMs || momentOf(end) < fromMs));
+    // First, or others would take the events for those of an ended connection.
+    const prune = acquireMirrorLease(store, { sourceKey, deviceId, now: this.#now() });
+    publishCalendarSource(store, { ...source, calendars }, { isKeeper: prune });
     let hasNew = false;
     for (let at = 0; at < events.length; at += WRITTEN_AT_ONCE) {
       const piece = events.slice(at, at + WRITTEN_AT_ONCE);
@@ -238,8 +242,6 @@ export class CalendarMirror {
     }
 
     return store.transaction(() => {
-      const prune = acquireMirrorLease(store, { sourceKey, deviceId, now: this.#now() });
-      publishCalendarSource(store, { ...source, calendars }, { isKeeper: prune });
       const earlierKey = earlierSourceKey(calendars, serverId);
       const { written, removed, adopted } = mirrorCalendarEvents(
         store,

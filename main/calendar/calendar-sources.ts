@@ -1,11 +1,13 @@
 // Which calendar accounts are connected, told to all devices by a document for each. It names
 // every connection that brings the events, so that they go with the last of these, and no
-// earlier. In a shared workspace every member sees them all.
+// earlier. The document itself stays: whoever left without hearing of the others learns from it
+// that nobody is connected any more, whichever way the news come together. In a shared workspace
+// every member sees them all.
 
 import type { RemoteCalendar } from "../../shared/calendar.ts";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 import { CALENDAR_TYPE } from "../../shared/events.ts";
-import { primaryOf, stableDocId } from "./mirror-ids.ts";
+import { primaryOf, stableDocId, type ConnectedHere } from "./mirror-ids.ts";
 import { mirrorLeaseId, releaseMirrorLease } from "./mirror-lease.ts";
 
 export const CALENDAR_SOURCE_TYPE = "calendar-source";
@@ -20,16 +22,16 @@ export type CalendarSourceData = {
   /** Some connection has ended. A source from before they were named has none either. */
   hasLeft?: true;
   /**
-   * A connection, and whose it is. Each has a field of its own: two that come or go at the same
-   * time change nothing for each other.
+   * A connection of an installation, and the account and device that this is at present. Each
+   * has a field of its own: two that come or go at the same time change nothing for each other.
    */
   [connection: `on:${string}`]: string;
 };
 
 /** A connection to it on this device. */
-export interface ConnectionHere {
+export interface ConnectionHere extends ConnectedHere {
   serverId: string;
-  accountId: string;
+  /** Empty while signed out; another one after each sign-in. */
   deviceId: string;
 }
 
@@ -51,12 +53,13 @@ export function publishCalendarSource(
   const id = sourceId(sourceKey);
   const stored = store.get(id) as SourceDocument | undefined;
   const label = calendar?.name || calendar?.id || stored?.title || serverId;
-  const isClaimed = stored && isAccount(stored.data.accountId);
+  const isOpen = stored !== undefined && !hasEnded(stored);
+  const isClaimed = isOpen && isAccount(stored.data.accountId);
   const data: CalendarSourceData = {
     ...stored?.data,
-    ...((isKeeper || !stored) && { sourceKey, provider: providerOf(serverId), label, serverId }),
+    ...((isKeeper || !isOpen) && { sourceKey, provider: providerOf(serverId), label, serverId }),
     ...(!isClaimed && { accountId }),
-    [fieldOf(source)]: accountId,
+    [fieldOf(source)]: `${accountId} ${source.deviceId}`,
   } as CalendarSourceData;
   if (!stored) {
     store.create({ id, type: CALENDAR_SOURCE_TYPE, title: label, data });
@@ -86,43 +89,44 @@ export function calendarSourceLabel(store: SyncableStore, sourceKey: unknown): s
 
 // ---- Its connections
 
-const fieldOf = ({ deviceId, serverId }: Omit<ConnectionHere, "accountId">) =>
-  `on:${deviceId}:${serverId}` as const;
+const fieldOf = ({ installId, serverId }: Pick<ConnectionHere, "installId" | "serverId">) =>
+  `on:${installId}:${serverId}` as const;
 
 interface Connection {
   field: string;
-  deviceId: string;
+  installId: string;
   accountId: string;
+  deviceId: string;
 }
 
-function connectionsOf({ data }: SourceDocument): Connection[] {
-  return Object.entries(data).flatMap(([field, accountId]) => {
-    const deviceId = /^on:([^:]*):/.exec(field)?.[1];
-    const isWhole = deviceId !== undefined && typeof accountId === "string";
-    return isWhole ? [{ field, deviceId, accountId }] : [];
+function connectionsOf({ data }: Document): Connection[] {
+  return Object.entries(data).flatMap(([field, value]) => {
+    const installId = /^on:([^:]*):/.exec(field)?.[1];
+    const [accountId, deviceId] = typeof value === "string" ? value.split(" ") : [];
+    const isWhole = installId !== undefined && accountId !== undefined && deviceId !== undefined;
+    return isWhole ? [{ field, installId, accountId, deviceId }] : [];
   });
 }
 
-/** The devices of an account that have something connected. */
-export function connectedDevices(store: SyncableStore, accountId: string): string[] {
-  const all = sources(store).flatMap(connectionsOf);
-  return all
-    .filter((connection) => connection.accountId === accountId)
+/** The other devices of this account that have something connected. */
+export function connectedDevices(store: SyncableStore, here: ConnectedHere): string[] {
+  return sources(store)
+    .flatMap(connectionsOf)
+    .filter((other) => other.accountId === here.accountId && other.installId !== here.installId)
     .map(({ deviceId }) => deviceId);
 }
 
-/**
- * A connection of this device has ended. Whatever nobody else is connected to goes; devices
- * that are `gone` from the account don't count.
- */
-export function leaveCalendarSources(
-  store: SyncableStore,
-  connection: ConnectionHere,
-  gone: ReadonlySet<string> = new Set(),
-): void {
+/** Nobody is connected any more. */
+export function hasEnded(source: Document): boolean {
+  return source.data.hasLeft === true && connectionsOf(source).length === 0;
+}
+
+/** A connection of this device has ended. Whatever nobody else is connected to goes. */
+export function leaveCalendarSources(store: SyncableStore, connection: ConnectionHere): void {
   const { serverId, accountId, deviceId } = connection;
   const isFromBefore = (source: SourceDocument) =>
     connectionsOf(source).length === 0 &&
+    !hasEnded(source) &&
     source.data.serverId === serverId &&
     !(isAccount(source.data.accountId) && source.data.accountId !== accountId);
   store.transaction(() => {
@@ -130,10 +134,11 @@ export function leaveCalendarSources(
       const field = fieldOf(connection);
       if (!Object.hasOwn(source.data, field) && !isFromBefore(source)) continue;
       releaseMirrorLease(store, source.data.sourceKey, deviceId);
-      const left = connectionsOf(source).filter(
-        (other) => other.field !== field && !gone.has(other.deviceId),
+      keepConnections(
+        store,
+        source,
+        connectionsOf(source).filter((other) => other.field !== field),
       );
-      keepConnections(store, source, left);
     }
     // Copies from before there were source keys.
     const loose = store
@@ -146,46 +151,66 @@ export function leaveCalendarSources(
   });
 }
 
-/** Without any connection the source goes, and its events with it. */
+/** A device that is gone from its account never disconnects anything. */
+export function leaveWithDevices(store: SyncableStore, gone: ReadonlySet<string>): void {
+  store.transaction(() => {
+    for (const source of sources(store)) {
+      const connections = connectionsOf(source);
+      const kept = connections.filter(({ deviceId }) => !gone.has(deviceId));
+      if (kept.length < connections.length) keepConnections(store, source, kept);
+    }
+  });
+}
+
 function keepConnections(store: SyncableStore, source: SourceDocument, kept: Connection[]): void {
   const { id, data } = source;
-  if (kept.length === 0) return clearCalendarSource(store, data.sourceKey);
   const isKept = (field: string) =>
     !field.startsWith("on:") || kept.some((other) => other.field === field);
   const rest = Object.fromEntries(Object.entries(data).filter(([field]) => isKept(field)));
   const isClaimed = kept.some(({ accountId }) => accountId === data.accountId);
-  const claim = !isClaimed && { accountId: kept[0]!.accountId };
+  const claim = kept[0] && !isClaimed && { accountId: kept[0].accountId };
   store.update(id, { data: { ...rest, hasLeft: true, ...claim } });
+  if (kept.length === 0) deleteAll(store, copiesFrom(store, [data.sourceKey]));
 }
 
-/** Of two that leave without hearing of each other, each takes the other for the last. */
-export function clearAbandonedSources(store: SyncableStore): void {
-  for (const source of sources(store)) {
-    const { hasLeft, sourceKey } = source.data;
-    if (hasLeft && connectionsOf(source).length === 0) clearCalendarSource(store, sourceKey);
-  }
+/** What the last to leave did not know of, or what nobody has taken for the last. */
+export function clearEndedSources(store: SyncableStore): void {
+  const ended = sources(store).filter(hasEnded);
+  if (ended.length === 0) return;
+  deleteAll(
+    store,
+    copiesFrom(
+      store,
+      ended.map(({ data }) => data.sourceKey),
+    ),
+  );
 }
 
+/** Under this name nothing is connected any more, nor will be. */
 export function clearCalendarSource(store: SyncableStore, sourceKey: string): void {
+  deleteAll(store, [...copiesFrom(store, [sourceKey]), sourceId(sourceKey)]);
+}
+
+/** The ids of their events and leases. */
+function copiesFrom(store: SyncableStore, sourceKeys: readonly string[]): string[] {
   const events = store
     .list({ type: CALENDAR_TYPE })
-    .filter(({ data }) => sourceKeyOf(data) === sourceKey);
-  const ids = events.map(({ id }) => id);
-  deleteAll(store, [...ids, sourceId(sourceKey), mirrorLeaseId(sourceKey)]);
+    .filter(({ data }) => sourceKeys.includes(sourceKeyOf(data)));
+  return [...events.map(({ id }) => id), ...sourceKeys.map(mirrorLeaseId)];
 }
 
 /** What this account has connected on another device and not here. */
 export function unconnectedCalendarSources(
   store: SyncableStore,
   connectedServerIds: readonly string[],
-  { accountId, deviceId }: Omit<ConnectionHere, "serverId">,
+  { accountId, installId }: ConnectedHere,
 ): CalendarSourceData[] {
   if (!accountId) return [];
-  const all = sources(store);
+  const all = sources(store).filter((source) => !hasEnded(source));
   // One that has just been added has not announced its calendar yet.
   const isSilent = (serverId: string) =>
     connectedServerIds.includes(serverId) &&
-    !all.some(({ data }) => Object.hasOwn(data, fieldOf({ deviceId, serverId })));
+    !all.some(({ data }) => Object.hasOwn(data, fieldOf({ installId, serverId })));
   return all
     .filter((source) => {
       const connections = connectionsOf(source);
@@ -194,7 +219,7 @@ export function unconnectedCalendarSources(
         : [source.data.accountId];
       return (
         accounts.includes(accountId) &&
-        !connections.some((each) => each.deviceId === deviceId) &&
+        !connections.some((each) => each.installId === installId) &&
         !isSilent(source.data.serverId)
       );
     })

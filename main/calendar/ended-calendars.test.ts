@@ -1,25 +1,26 @@
 import { expect, test } from "vitest";
 import { DocumentStore } from "../documents/document-store.ts";
-import { clearCalendarSource, publishCalendarSource } from "./calendar-sources.ts";
+import {
+  clearCalendarSource,
+  leaveCalendarSources,
+  publishCalendarSource,
+} from "./calendar-sources.ts";
 import { EndedCalendars } from "./ended-calendars.ts";
 
 test("says which calendar nobody is connected to any more, until somebody is again", () => {
   const store = new DocumentStore(":memory:");
-  const connect = (sourceKey: string, name: string) =>
-    publishCalendarSource(store, {
-      sourceKey,
-      calendars: [{ id: name, name, primary: true }],
-      serverId: "google-calendar",
-      accountId: "ann",
-      deviceId: "laptop",
-    });
+  const here = { accountId: "ann", deviceId: "laptop", installId: "laptop" };
+  const connect = (sourceKey: string, name: string) => {
+    const calendars = [{ id: name, name, primary: true }];
+    publishCalendarSource(store, { ...here, serverId: sourceKey, sourceKey, calendars });
+  };
   connect("work", "Work");
   let told = 0;
   const ended = new EndedCalendars(store, () => told++);
   connect("club", "Club");
   expect(ended.notice()).toBe("");
 
-  clearCalendarSource(store, "work");
+  leaveCalendarSources(store, { ...here, serverId: "work" });
   expect(told).toBe(1);
   expect(ended.notice()).toContain("“Work” is not connected");
   // The same calendar under another key is not gone.

@@ -2,7 +2,7 @@
 // here too, and an empty month alone wouldn't say why.
 
 import type { SyncableStore } from "../../shared/documents.ts";
-import { CALENDAR_SOURCE_TYPE, clearAbandonedSources } from "./calendar-sources.ts";
+import { CALENDAR_SOURCE_TYPE, clearEndedSources, hasEnded } from "./calendar-sources.ts";
 
 export class EndedCalendars {
   readonly #names = new Map<string, string>();
@@ -13,16 +13,18 @@ export class EndedCalendars {
 
   constructor(store: SyncableStore, onEnded: () => void) {
     this.#store = store;
-    for (const { id, title } of store.list({ type: CALENDAR_SOURCE_TYPE })) {
-      this.#names.set(id, title);
+    for (const source of store.list({ type: CALENDAR_SOURCE_TYPE })) {
+      if (!hasEnded(source)) this.#names.set(source.id, source.title);
     }
-    this.#unsubscribe = store.onChange(({ id, docType, kind }) => {
+    this.#unsubscribe = store.onChange(({ id, docType }) => {
       if (docType !== CALENDAR_SOURCE_TYPE) return;
       this.#lookSoon();
-      const title = store.get(id)?.title;
-      if (title !== undefined) this.#names.set(id, title);
-      if (kind === "delete") this.#ended.add(id);
-      else if (!this.#ended.delete(id)) return;
+      const source = store.get(id);
+      const isOver = !source || hasEnded(source);
+      if (!isOver) this.#names.set(id, source.title);
+      if (isOver === this.#ended.has(id) || !this.#names.has(id)) return;
+      if (isOver) this.#ended.add(id);
+      else this.#ended.delete(id);
       onEnded();
     });
     this.#lookSoon();
@@ -31,7 +33,7 @@ export class EndedCalendars {
   /** Once all that came with a change is here. */
   #lookSoon(): void {
     clearImmediate(this.#look);
-    this.#look = setImmediate(() => clearAbandonedSources(this.#store));
+    this.#look = setImmediate(() => clearEndedSources(this.#store));
   }
 
   /** What the user should know; empty when there is nothing. */

@@ -6,6 +6,7 @@ import {
   clearCalendarsOfAccounts,
   clearCalendarsOutside,
   leaveCalendarSources,
+  leaveWithDevices,
   publishCalendarSource,
   type ConnectionHere,
   unconnectedCalendarSources,
@@ -146,6 +147,7 @@ function twoMembers() {
       calendars,
       accountId: account,
       deviceId: `${account}s`,
+      installId: `${account}s`,
     });
     mirrorCalendarEvents(store, source(account), [event(`${account} 1`), event(`${account} 2`)]);
   }
@@ -155,10 +157,11 @@ function twoMembers() {
 
 test("a member who removes a connection takes along only the events that came from it", () => {
   const titles = twoMembers();
-  leaveCalendarSources(store, { serverId: "google-calendar", accountId: "ann", deviceId: "anns" });
+  const anns = { accountId: "ann", deviceId: "anns", installId: "anns" };
+  leaveCalendarSources(store, { serverId: "google-calendar", ...anns });
   expect(titles()).toEqual(["ben 1", "ben 2"]);
 
-  const bens = { accountId: "ben", deviceId: "bens desk" };
+  const bens = { accountId: "ben", installId: "bens desk" };
   expect(unconnectedCalendarSources(store, [], bens)).toMatchObject([
     { label: "ben's", provider: "google", serverId: "google-calendar" },
   ]);
@@ -172,7 +175,11 @@ test("one calendar stays until the last device that is connected to it lets go",
     { accountId: "ann", deviceId: "desk" },
     { accountId: "ann", deviceId: "lost" },
     { accountId: "ben", deviceId: "bens" },
-  ].map((device) => ({ ...device, serverId: "google-calendar" }));
+  ].map((device) => ({
+    ...device,
+    installId: `${device.deviceId}'s`,
+    serverId: "google-calendar",
+  }));
   const { sourceKey } = source("family");
   for (const device of devices) {
     publishCalendarSource(store, { ...device, sourceKey, calendars: [] });
@@ -183,8 +190,11 @@ test("one calendar stays until the last device that is connected to it lets go",
   expect(mirrored()).toHaveLength(1);
   clearCalendarsOfAccounts(store, ["ben"]);
   expect(mirrored()).toHaveLength(1);
-  leaveCalendarSources(store, desk, new Set(["lost"]));
-  expect([mirrored(), store.list()]).toEqual([[], []]);
+  leaveCalendarSources(store, desk);
+  expect(mirrored()).toHaveLength(1);
+  leaveWithDevices(store, new Set(["lost"]));
+  expect(mirrored()).toEqual([]);
+  expect(unconnectedCalendarSources(store, [], desk)).toEqual([]);
 });
 
 test("calendars leave a workspace with their account", () => {

@@ -19,14 +19,50 @@ const [first = 19, count = 2] = (process.env.LIVES ?? "").split("+").filter(Bool
 const SERVER = "google-calendar";
 const CALENDARS = ["ann@example.org", "team@group.calendar"];
 
+const environmentOf = (google: { url: string }) => ({
+  GOOGLE_CALENDAR_OAUTH_CLIENT_ID: "app",
+  GOOGLE_CALENDAR_OAUTH_CLIENT_SECRET: "app-secret",
+  GOOGLE_STAND_IN_URL: google.url,
+});
+
+test("what a computer brought while the others took its calendar for ended goes as well", async () => {
+  await using google = await startGoogleCalendar();
+  const home = household(server, startHost);
+  try {
+    const environment = environmentOf(google);
+    const laptop = await home.device("laptop", { environment });
+    const desk = await home.device("desk", { environment });
+    const sync = async () => {
+      for (const { page } of [laptop, desk, laptop]) await page.syncNow();
+    };
+    await laptop.page.mcpOAuthConnect(SERVER);
+    await sync();
+
+    const fault = { status: 503 };
+    const mend = server.fail(/\/v1\//, fault, { times: 1e9, device: desk.deviceId });
+    await desk.page.mcpOAuthConnect(SERVER);
+    const start = new Date(Date.now() + 3_600_000).toISOString();
+    const event = { serverId: SERVER, calendarId: CALENDARS[0]!, title: "Dinner", start };
+    await desk.page.calendarCreate(event);
+    await laptop.page.mcpRemove(SERVER);
+    await desk.page.mcpRemove(SERVER);
+    mend();
+    await eventually(async () => {
+      await sync();
+      for (const device of [laptop, desk]) {
+        expect(await device.titles("calendar-event")).toEqual([]);
+        expect(await device.page.mcpPendingCalendars()).toEqual([]);
+      }
+    });
+  } finally {
+    await home.close();
+  }
+});
+
 for (let seed = first; seed < first + count; seed++) {
   test(`a calendar that comes and goes, life ${seed}`, { timeout: 600_000 }, async () => {
     await using google = await startGoogleCalendar();
-    const environment = {
-      GOOGLE_CALENDAR_OAUTH_CLIENT_ID: "app",
-      GOOGLE_CALENDAR_OAUTH_CLIENT_SECRET: "app-secret",
-      GOOGLE_STAND_IN_URL: google.url,
-    };
+    const environment = environmentOf(google);
     const [ann, ben] = ["ann", "ben"].map((name) =>
       household(server, startHost, `${name}-${seed}@home.example`),
     ) as [ReturnType<typeof household>, ReturnType<typeof household>];

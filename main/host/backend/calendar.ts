@@ -24,6 +24,7 @@ import { CalendarRefresher } from "../../calendar/calendar-refresher.ts";
 import {
   connectedDevices,
   leaveCalendarSources,
+  leaveWithDevices,
   unconnectedCalendarSources,
 } from "../../calendar/calendar-sources.ts";
 import { EndedCalendars } from "../../calendar/ended-calendars.ts";
@@ -59,13 +60,18 @@ export class CalendarOperations implements CalendarFollower {
   readonly #mirror: CalendarMirror;
   readonly #refresher: CalendarRefresher;
   readonly #ended: EndedCalendars;
+  #closed = false;
 
   constructor(options: CalendarOperationsOptions) {
     const { store, host, settings, identity, now } = options;
     this.#options = options;
     this.#mirror = new CalendarMirror({ store, host, identity, now, onError: logFailure });
     this.#refresher = new CalendarRefresher({
-      sync: () => this.#mirror.syncAllCalendars(),
+      sync: async () => {
+        const hasChanged = await this.#mirror.syncAllCalendars();
+        await this.#followDevices();
+        return hasChanged;
+      },
       onChanged: () => this.#docsChanged(),
     });
     this.#ended = new EndedCalendars(store, () => options.events.emit({ type: "account-changed" }));
@@ -87,6 +93,7 @@ export class CalendarOperations implements CalendarFollower {
   }
 
   close(): void {
+    this.#closed = true;
     this.#ended.stop();
     this.#refresher.stop();
     this.#mirror.close();
@@ -150,10 +157,9 @@ export class CalendarOperations implements CalendarFollower {
   }
 
   async forget(serverId: string): Promise<void> {
-    const { store, identity, devices } = this.#options;
-    // One that was removed or wiped never disconnects anything.
-    const gone = await devices.gone(connectedDevices(store, identity().accountId));
-    leaveCalendarSources(store, { ...identity(), serverId }, gone);
+    const { store, identity } = this.#options;
+    leaveCalendarSources(store, { ...identity(), serverId });
+    await this.#followDevices();
   }
 
   pending(connections: readonly McpServerConfig[]): PendingCalendar[] {
@@ -174,6 +180,12 @@ export class CalendarOperations implements CalendarFollower {
     this.#docsChanged();
     const sourceKey = this.#mirror.sourceKeyOf(serverId);
     return written ? findMirroredEvent(store, serverId, written.id, sourceKey) : null;
+  }
+
+  async #followDevices(): Promise<void> {
+    const { store, identity, devices } = this.#options;
+    const gone = await devices.gone(connectedDevices(store, identity()));
+    if (gone.size > 0 && !this.#closed) leaveWithDevices(store, gone);
   }
 
   #docsChanged(): void {

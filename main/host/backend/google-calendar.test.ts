@@ -93,10 +93,7 @@ test("a removal that is cut short leaves the connection to be removed again", as
   await openWorkspace();
   expect(await rows()).toMatchObject([{ id: "google-calendar" }]);
   expect(await backend.connections.remove("google-calendar")).toEqual([]);
-  const left = ["calendar-event", "calendar-source"].flatMap((type) =>
-    backend.documents.list({ type }),
-  );
-  expect(left).toEqual([]);
+  expect(backend.documents.list({ type: "calendar-event" })).toEqual([]);
 });
 
 test("a declined consent, or a computer without a keyring, saves nothing", async () => {
