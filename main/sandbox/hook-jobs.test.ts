@@ -1,30 +1,19 @@
 import { expect, test } from "vitest";
 import { JOB_TYPE } from "../../shared/jobs.ts";
 import { HOUR_MS } from "../../shared/time.ts";
+import { teaPlugin } from "../../tests/stand-ins/tea-plugin.ts";
 import { DocumentStore } from "../documents/document-store.ts";
-import { settleTimerJobs, takeOverTimers } from "./hook-jobs.ts";
+import { noteTimerRun, settleTimerJobs, takeOverTimers } from "./hook-jobs.ts";
 import type { TimerHook, TimersOn } from "./installed-plugins.ts";
 
 const on = (device: string, account = "ann"): TimersOn => ({ device, account });
-const grant = { tools: [], docTypes: ["cup"], network: [], spaces: [], effects: [] };
 
 function storeWith(timers: TimerHook[], timersOn?: TimersOn) {
   const store = new DocumentStore(":memory:");
   const data = {
-    manifest: {
-      id: "tea",
-      name: "Tea",
-      version: "1",
-      docTypes: [{ type: "cup" }],
-      tools: [{ name: "pour", description: "Pours", inputSchema: { type: "object" } }],
-    },
-    impls: {},
+    ...teaPlugin({}),
     hooks: { timers },
-    grant,
-    approvedGrant: grant,
     enabled: true,
-    version: 1,
-    versions: [],
     ...(timersOn && { timersOn }),
   };
   const { id } = store.create({ type: "plugin", title: "tea", data });
@@ -55,6 +44,39 @@ test("only the device that a plugin names has its jobs, also when it learns so b
   expect(jobs()).toEqual([]);
 });
 
+const at = new Date(HOUR_MS).toISOString();
+const lost = [
+  {
+    name: "one-time, not run",
+    timer: { at },
+    hasRun: false,
+    next: new Date(2 * HOUR_MS + 10_000).toISOString(),
+  },
+  { name: "one-time, run", timer: { at }, hasRun: true, next: undefined },
+  {
+    name: "daily, run",
+    timer: { at, everySeconds: 86_400 },
+    hasRun: true,
+    next: new Date(25 * HOUR_MS).toISOString(),
+  },
+];
+for (const { name, timer, hasRun, next } of lost) {
+  test(`a timer whose device was lost after its time runs once: ${name}`, () => {
+    const { store, jobs, change } = storeWith([{ impl: "boil", ...timer }], on("lost"));
+    if (hasRun) noteTimerRun(store, "tea", "boil", at);
+    const from = new Date(2 * HOUR_MS + 10_000).toISOString();
+    change({ timersOn: { ...on("laptop"), from } });
+    for (let times = 0; times < 2; times++) {
+      settleTimerJobs(store, on("laptop"), 2 * HOUR_MS);
+      expect(jobs().map(({ data }) => data.nextRun)).toEqual(next ? [next] : []);
+    }
+    noteTimerRun(store, "tea", "boil", from);
+    change({ timersOn: on("desk") });
+    settleTimerJobs(store, on("desk"), 2 * HOUR_MS);
+    expect(jobs(), "nor on the next").toHaveLength("everySeconds" in timer ? 1 : 0);
+  });
+}
+
 test("a plugin from before any device was named stays where its jobs are", () => {
   const { store, jobs, timersOn, change } = storeWith(
     [{ impl: "boil", everySeconds: 60 }],
@@ -84,9 +106,10 @@ for (const { name, from, to, shared = false } of cases) {
     await takeOverTimers(store, {
       here: on("laptop"),
       gone: async (devices) => new Set(devices.filter((device) => device === "lost")),
+      nowMs: 0,
       mayRun: () => true,
       isShared: () => shared,
     });
-    expect(timersOn()).toEqual(to);
+    expect(timersOn()).toMatchObject(to);
   });
 }

@@ -3,10 +3,11 @@
 // both follow from the documents, whoever changed them.
 
 import { isDeepStrictEqual } from "node:util";
-import { JOB_TYPE, type JobData } from "../../shared/jobs.ts";
+import { JOB_TYPE, plannedRunAfter, type JobData } from "../../shared/jobs.ts";
 import { timeMs } from "../../shared/time.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import {
+  findPlugin,
   installedPlugins,
   type PluginDocument,
   type TimerHook,
@@ -16,15 +17,18 @@ import {
 /** A hundred years; the time of a later run could not be written. */
 const LONGEST_SECONDS = 3.2e9;
 
-interface HookJob {
-  pluginId: string;
+/** By then each of two devices that took over at the same time has heard which one it is. */
+const NEWS_DELAY_MS = 10_000;
+
+interface PluginTimer {
+  plugin: PluginDocument;
   timer: TimerHook;
 }
 
 /** Every interval counts from now, and what was due in the past runs again. */
 export function restartTimerJobs(
   store: DocumentStore,
-  { data: { manifest } }: PluginDocument,
+  { id: documentId, data: { manifest } }: PluginDocument,
   here: TimersOn,
   nowMs: number,
 ): void {
@@ -32,17 +36,51 @@ export function restartTimerJobs(
     for (const { id, data } of store.list({ type: JOB_TYPE })) {
       if ((data as JobData).hook?.pluginId === manifest.id) store.delete(id);
     }
-    settleTimerJobs(store, here, nowMs, manifest.id);
+    const { begun, ...data } = store.get(documentId)?.data ?? {};
+    if (begun) store.update(documentId, { data });
+    settleTimerJobs(store, here, nowMs);
   });
 }
 
-/** Jobs for the timers that run on this device, and for no others. Those that wait go on waiting. */
-export function settleTimerJobs(
+/** Before the run: should this device be lost, whoever takes over must not repeat it. */
+export function noteTimerRun(
   store: DocumentStore,
-  here: TimersOn,
-  nowMs: number,
-  restarted?: string,
+  pluginId: string,
+  hook: string,
+  scheduledFor: string,
 ): void {
+  const plugin = findPlugin(store, pluginId);
+  const timer = plugin?.data.hooks?.timers?.find(
+    (each) => each.impl === hook && ownTimeOf({ plugin, timer: each }) === scheduledFor,
+  );
+  if (!plugin || !timer || hasBegun({ plugin, timer })) return;
+  const begun = [...(plugin.data.begun ?? []), runOf(timer)];
+  store.update(plugin.id, { data: { ...plugin.data, begun } });
+}
+
+const runOf = ({ impl, at }: TimerHook) => `${impl} ${at}`;
+
+/** Its first run, here or on a device that was named before. */
+function hasBegun({ plugin, timer }: PluginTimer): boolean {
+  const { begun } = plugin.data;
+  return Array.isArray(begun) && begun.includes(runOf(timer));
+}
+
+/** Undefined for a timer that only has an interval. */
+function ownTimeOf({ plugin, timer: { at } }: PluginTimer): string | undefined {
+  const from = plugin.data.timersOn?.from;
+  return at && typeof from === "string" && timeMs(at) < timeMs(from) ? from : at;
+}
+
+/** Undefined when it has had its only run. */
+function nextRunOf(wanted: PluginTimer, nowMs: number): string | undefined {
+  const { at, everySeconds } = wanted.timer;
+  if (at && hasBegun(wanted)) return plannedRunAfter({ nextRun: at, everySeconds }, nowMs);
+  return ownTimeOf(wanted) ?? new Date(nowMs + (everySeconds ?? 0) * 1000).toISOString();
+}
+
+/** Jobs for the timers that run on this device, and for no others. Those that wait go on waiting. */
+export function settleTimerJobs(store: DocumentStore, here: TimersOn, nowMs: number): void {
   store.transaction(() => {
     const jobs = store.list({ type: JOB_TYPE });
     const plugins = installedPlugins(store).map((plugin) => {
@@ -59,15 +97,15 @@ export function settleTimerJobs(
       if (at === -1) store.delete(id);
       else missing.splice(at, 1);
     }
-    for (const { pluginId, timer } of missing) {
-      const { impl, at, everySeconds, effects } = timer;
-      // It has run, here or on the device that was named before.
-      const isOver = everySeconds === undefined && at !== undefined && timeMs(at) <= nowMs;
-      if (isOver && pluginId !== restarted) continue;
+    for (const wanted of missing) {
+      const nextRun = nextRunOf(wanted, nowMs);
+      if (!nextRun) continue;
+      const { impl, everySeconds, effects } = wanted.timer;
+      const pluginId = wanted.plugin.data.manifest.id;
       const data: JobData = {
         hook: { pluginId, hook: impl },
         status: "scheduled",
-        nextRun: at ?? new Date(nowMs + (everySeconds ?? 0) * 1000).toISOString(),
+        nextRun,
         ...(everySeconds !== undefined && { everySeconds }),
         ...(effects?.length && { effects }),
       };
@@ -80,12 +118,12 @@ function runTimersHere(store: DocumentStore, { id, data }: PluginDocument, here:
   return store.update(id, { data: { ...data, timersOn: here } }) as PluginDocument;
 }
 
-function timersOf({ data }: PluginDocument, here: TimersOn): HookJob[] {
-  const { manifest, hooks, disabled, enabled, timersOn } = data;
+function timersOf(plugin: PluginDocument, here: TimersOn): PluginTimer[] {
+  const { hooks, disabled, enabled, timersOn } = plugin.data;
   if (!enabled || timersOn?.device !== here.device) return [];
   return (hooks?.timers ?? [])
     .filter((timer) => !disabled?.hooks?.includes(timer.impl) && hasTime(timer))
-    .map((timer) => ({ pluginId: manifest.id, timer }));
+    .map((timer) => ({ plugin, timer }));
 }
 
 /** Another device may have written anything. */
@@ -95,12 +133,12 @@ function hasTime({ at, everySeconds }: TimerHook): boolean {
   return typeof everySeconds === "number" && everySeconds > 0 && everySeconds < LONGEST_SECONDS;
 }
 
-function isJobOf({ pluginId, timer }: HookJob, { hook, ...job }: JobData): boolean {
-  const { impl, at, everySeconds, effects = [] } = timer;
+function isJobOf(wanted: PluginTimer, { hook, ...job }: JobData): boolean {
+  const { impl, everySeconds, effects = [] } = wanted.timer;
   return (
-    isDeepStrictEqual(hook, { pluginId, hook: impl }) &&
+    isDeepStrictEqual(hook, { pluginId: wanted.plugin.data.manifest.id, hook: impl }) &&
     job.everySeconds === everySeconds &&
-    (everySeconds !== undefined || job.nextRun === at) &&
+    (everySeconds !== undefined || job.nextRun === ownTimeOf(wanted)) &&
     isDeepStrictEqual(job.effects ?? [], effects)
   );
 }
@@ -109,13 +147,15 @@ export interface TakeOver {
   here: TimersOn;
   /** Those of them that the account has let go. */
   gone: (devices: string[]) => Promise<ReadonlySet<string>>;
+  nowMs: number;
   mayRun: (plugin: PluginDocument) => boolean;
   isShared: () => boolean;
 }
 
 /** From devices that have left the account. One that is only off keeps its timers. */
 export async function takeOverTimers(store: DocumentStore, options: TakeOver): Promise<void> {
-  const { here, gone, mayRun, isShared } = options;
+  const { here, gone, nowMs, mayRun, isShared } = options;
+  const from = new Date(nowMs + NEWS_DELAY_MS).toISOString();
   const isOurs = (on: TimersOn) => on.account === here.account;
   const elsewhere = () =>
     installedPlugins(store).flatMap((plugin) => {
@@ -128,6 +168,6 @@ export async function takeOverTimers(store: DocumentStore, options: TakeOver): P
   for (const { plugin, timersOn } of elsewhere()) {
     // Of other people's devices one only knows whether they still share the workspace.
     const isFree = isOurs(timersOn) ? left.has(timersOn.device) : !isShared();
-    if (isFree) runTimersHere(store, plugin, here);
+    if (isFree) runTimersHere(store, plugin, { ...here, from });
   }
 }

@@ -47,6 +47,8 @@ export interface PluginHooks {
 export interface TimersOn {
   device: string;
   account: string;
+  /** When it took over; what was due before runs then. */
+  from?: string;
 }
 
 export interface PluginVersion extends Version {
@@ -68,6 +70,8 @@ export type PluginData = {
   disabled?: { tools?: string[]; hooks?: string[] };
   enabled: boolean;
   timersOn?: TimersOn;
+  /** Timers with a time of their own that have run for it. */
+  begun?: string[];
   version: number;
   versions: PluginVersion[];
 };

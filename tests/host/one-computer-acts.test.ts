@@ -3,6 +3,7 @@
 import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
+import { teaPlugin } from "../stand-ins/tea-plugin.ts";
 
 // The host reads its address while it loads.
 const server = await startTestServer();
@@ -14,30 +15,13 @@ let home: Household;
 beforeEach(() => void (home = household(server, startHost)));
 afterEach(() => home.close());
 
-const grant = { tools: [], docTypes: ["cup"], network: [], effects: [] };
-const tea = {
-  manifest: {
-    id: "tea",
-    name: "Tea",
-    version: "1",
-    docTypes: [{ type: "cup" }],
-    tools: [{ name: "tea_pour", description: "Pours", inputSchema: { type: "object" } }],
-  },
-  impls: {
-    tea_pour: { source: "return 1;" },
-    drink: { source: 'await tools.store_create({ type: "cup", title: "Drink" });' },
-  },
-  hooks: { timers: [{ impl: "drink", everySeconds: 0.5 }] },
-  grant,
-  approvedGrant: grant,
-  enabled: false,
-  version: 1,
-  versions: [],
-};
-
 test("a plugin's timer runs on the computer that switched it on, until that leaves the account", async () => {
   const [laptop, desk] = [await home.device("laptop"), await home.device("desk")];
-  await laptop.page.docsCreate({ type: "plugin", title: "tea", data: tea });
+  await laptop.page.docsCreate({
+    type: "plugin",
+    title: "tea",
+    data: teaPlugin({ everySeconds: 0.5 }),
+  });
   await laptop.page.pluginSetEnabled("tea", true);
   await expectTimersOn(laptop, desk, "laptop");
 
@@ -51,6 +35,29 @@ test("a plugin's timer runs on the computer that switched it on, until that leav
   await eventually(async () => expect(await desk.titles("job")).toHaveLength(1));
   const { length } = await desk.titles("cup");
   await eventually(async () => expect((await desk.titles("cup")).length).toBeGreaterThan(length));
+});
+
+test("a one-time timer of a computer that is lost after its time runs on another, and only once", async () => {
+  const [laptop, desk] = [await home.device("laptop"), await home.device("desk")];
+  const at = new Date(Date.now() + 4000).toISOString();
+  await laptop.page.docsCreate({ type: "plugin", title: "tea", data: teaPlugin({ at }) });
+  await laptop.page.pluginSetEnabled("tea", true);
+  await expectTimersOn(laptop, desk, "laptop");
+  await laptop.quit();
+  await new Promise((resolve) => setTimeout(resolve, Date.parse(at) - Date.now() + 500));
+  expect(await desk.titles("cup"), "it could still come back").toEqual([]);
+
+  const attic = await home.device("attic");
+  await desk.page.devicesRemove(laptop.deviceId);
+  await eventually(async () => expect(await attic.titles("cup")).toEqual(["Drink"]));
+  // Now the runner is lost in its turn.
+  const [runner, last] = (await desk.titles("job")).length ? [desk, attic] : [attic, desk];
+  await runner.quit();
+  await last.page.devicesRemove(runner.deviceId);
+  await eventually(async () =>
+    expect(await last.page.pluginsList()).toMatchObject([{ timersOn: null }]),
+  );
+  expect([await last.titles("job"), await last.titles("cup")]).toEqual([[], ["Drink"]]);
 });
 
 /** Each computer says so too. */

@@ -10,30 +10,13 @@ import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually } from "../stand-ins/device.ts";
 import { HostProcess } from "../stand-ins/host-processes.ts";
 import { randomFrom } from "../stand-ins/random.ts";
+import { teaPlugin } from "../stand-ins/tea-plugin.ts";
 
 const server = await startTestServer();
 afterAll(() => server.close());
 
 const [first = 1, count = 2] = (process.env.LIVES ?? "").split("+").filter(Boolean).map(Number);
 const STEPS = 30;
-
-const grant = { tools: [], docTypes: ["cup"], network: [], effects: [] };
-const TEA = {
-  manifest: {
-    id: "tea",
-    name: "Tea",
-    version: "1",
-    docTypes: [{ type: "cup" }],
-    tools: [{ name: "tea_pour", description: "Pours", inputSchema: { type: "object" } }],
-  },
-  impls: { tea_pour: { source: "return 1;" }, drink: { source: "return 1;" } },
-  hooks: { timers: [{ impl: "drink", everySeconds: 600 }] },
-  grant,
-  approvedGrant: grant,
-  enabled: false,
-  version: 1,
-  versions: [],
-};
 
 class Computer {
   host!: HostProcess;
@@ -196,7 +179,11 @@ async function live(computers: Computer[], random: () => number, deeds: string[]
     },
     async plugin({ page }) {
       if ((await page.pluginsList()).length === 0) {
-        await page.docsCreate({ type: "plugin", title: "tea", data: TEA });
+        await page.docsCreate({
+          type: "plugin",
+          title: "tea",
+          data: teaPlugin({ everySeconds: 600 }),
+        });
       }
       await page.pluginSetEnabled("tea", random() < 0.7);
       return "";

@@ -13,6 +13,7 @@ import type { DocumentStore } from "../../documents/document-store.ts";
 import { followTimeZone } from "../../lib/time-zone.ts";
 import { migrateMemoryDocs } from "../../plugins/memory.ts";
 import { startRecurringTodos } from "../../plugins/todo-series.ts";
+import { noteTimerRun } from "../../sandbox/hook-jobs.ts";
 import type { SettingsStore } from "../../workspaces/settings-store.ts";
 import type { ChatRuns } from "./chat-runs.ts";
 import type { EventHub } from "./event-hub.ts";
@@ -52,7 +53,10 @@ export function startBackground(
       if (status === "failed") throw new Error(error ?? "the run failed");
     },
     runScript: (name, params) => runScript(setup.registry, name, params),
-    runHook,
+    runHook: (pluginId, hook, params) => {
+      noteTimerRun(documents, pluginId, hook, params.scheduledFor);
+      return runHook(pluginId, hook, params);
+    },
     hookReady: (pluginId, hook) => extensions.hookReady(pluginId, hook),
     fireEffects,
     onFired: docsChanged,

@@ -267,6 +267,7 @@ export class Extensions {
       await takeOverTimers(documents, {
         here: this.#here(),
         gone: (devices) => account.devices.gone(devices),
+        nowMs: Date.now(),
         mayRun: (plugin) => unapproved(plugin.data).length === 0 && this.#trust.isTrusted(plugin),
         isShared,
       });
