@@ -38,6 +38,13 @@ export function piecesOf(text: string): Pieces {
   return remember(text, pieces).pieces;
 }
 
+const PART_LETTERS = 250_000;
+
+/** For who can't take it at once. */
+export function* partsOfText(text: string): Generator<string> {
+  for (let at = 0; at < text.length; at += PART_LETTERS) yield text.slice(at, at + PART_LETTERS);
+}
+
 /** Puts the pieces together without copying them. */
 export function joinPieces(pieces: Pieces): string {
   if (pieces.length === 1) return pieces[0]!;

@@ -7,7 +7,7 @@
 // as an earlier version of the application does, removes the note of it by the same write.
 
 import { createHash } from "node:crypto";
-import { joinPieces, piecesOf } from "../../shared/long-addresses.ts";
+import { joinPieces, partsOfText, piecesOf } from "../../shared/long-addresses.ts";
 import { nextTurn } from "../lib/async.ts";
 import type { SqlDriver } from "../store/sqlite.ts";
 
@@ -45,7 +45,6 @@ interface Picture {
 }
 
 const MOST_KNOWN = 6;
-const PART_LETTERS = 500_000;
 
 export class PictureStore {
   readonly #database: SqlDriver;
@@ -104,8 +103,7 @@ export class PictureStore {
     // Known here, it may still be gone from the file, as when its transaction failed.
     if (known?.ids.every((id) => this.#isKept(id))) return yield* known.ids;
     const ids: string[] = [];
-    for (let at = 0; at < data.length; at += PART_LETTERS) {
-      const letters = data.slice(at, at + PART_LETTERS);
+    for (const letters of partsOfText(data)) {
       const id = createHash("sha256").update(letters, "latin1").digest("base64");
       this.#database.prepare("INSERT OR IGNORE INTO pictures VALUES (?, ?)").run(id, letters);
       ids.push(id);

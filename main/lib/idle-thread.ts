@@ -70,11 +70,20 @@ export class IdleThread<Task, Answer> {
 
 const LONG_BYTES = 500_000;
 
-/** To be handed over with an answer and not copied, when the thread has no more use for them. */
-export function longBytesIn(value: unknown): ArrayBuffer[] {
+/** For an answer: long bytes lie where the host reads them too, and need not be copied there. */
+export function withBytesShared<Value>(value: Value): Value {
   if (value instanceof Uint8Array) {
-    const { buffer, length } = value;
-    return buffer instanceof ArrayBuffer && length > LONG_BYTES ? [buffer] : [];
+    if (value.length < LONG_BYTES || value.buffer instanceof SharedArrayBuffer) return value;
+    const shared = new Uint8Array(new SharedArrayBuffer(value.length));
+    shared.set(value);
+    return shared as Value & Uint8Array;
   }
-  return value && typeof value === "object" ? Object.values(value).flatMap(longBytesIn) : [];
+  if (Array.isArray(value)) return (value as unknown[]).map(withBytesShared) as Value;
+  // Errors and the like are no plain records.
+  if (Object.getPrototypeOf(value ?? 0) !== Object.prototype) return value;
+  const members = Object.entries(value as Record<string, unknown>).map(([key, member]) => [
+    key,
+    withBytesShared(member),
+  ]);
+  return Object.fromEntries(members) as Value;
 }

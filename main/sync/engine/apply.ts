@@ -5,6 +5,7 @@
 import { typesWhere } from "../../../shared/document-types.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { nextTurn } from "../../lib/async.ts";
+import type { StoredBytes } from "../../store/long-values.ts";
 import type { RemoteChange } from "../client/transport.ts";
 import { bytesOf, LONG_RECORD_BYTES, onRecords } from "../records/long-records.ts";
 import { captureDocument, captureFound, sameBytes } from "./capture.ts";
@@ -189,7 +190,7 @@ function mergeOf(
 }
 
 interface MergedAhead extends LongMerged {
-  saved: Uint8Array | undefined;
+  before: StoredBytes | undefined;
 }
 
 /** Undefined when the thread could not do it: then it is done here. */
@@ -199,18 +200,25 @@ async function mergeAhead(
   changes: Uint8Array[],
   sources: readonly string[] | undefined,
 ): Promise<MergedAhead | undefined> {
+  const { database } = engine;
   try {
     for (let tries = 1; ; tries++) {
       await engine.underWay.get(docId)?.ended;
       if (engine.isClosed) return undefined;
-      const saved = engine.database.readState(docId)?.state;
+      const before = database.storedState(docId);
+      const saved = before === undefined ? before : await database.readInTurns(before);
+      if (before !== undefined && !saved) continue;
       const merge = mergeOf(engine, docId, saved, changes, sources);
-      const ahead = { saved, ...(await engine.thread.merge(merge)) };
-      if (ahead.merged) await engine.store.keepPictures?.(ahead.merged.shape.body);
+      const ahead = { before, ...(await engine.thread.merge(merge)) };
+      if (ahead.merged) {
+        const { shape, saved, settled } = ahead.merged;
+        await engine.store.keepPictures?.(shape.body);
+        await database.keepAhead(docId, settled ? [saved, settled.saved] : [saved]);
+      }
       if (engine.isClosed) return undefined;
       // Edited here meanwhile, the document is merged once more.
       const isEdited =
-        engine.underWay.has(docId) || !sameBytes(engine.database.readState(docId)?.state, saved);
+        engine.underWay.has(docId) || !sameBytes(database.storedState(docId), before);
       const isOverdue = tries >= MOST_TRIES && bytesOf(changes) < LONG_RECORD_BYTES;
       if (!isEdited || isOverdue) return ahead;
     }
@@ -237,17 +245,19 @@ function mergeRemote(
   const { database, store } = engine;
   readEarlierCopy(engine, docId);
   const document = store.get(docId);
-  const known = database.readState(docId);
-  const isKnown = known !== undefined;
+  const isKnown = database.storedState(docId) !== undefined;
+  const deleted = database.isDeleted(docId) ? database.readState(docId) : undefined;
   const isCaptured = !document || !isKnown || captureFirst(engine, document);
 
   const onRefused = (error: unknown) => engine.report(`apply remote ${docId}`, error);
-  const saved = database.readState(docId)?.state;
-  const isAhead = ahead && sameBytes(ahead.saved, saved);
+  const isAhead = ahead && sameBytes(ahead.before, database.storedState(docId));
   if (isAhead) ahead.refused.forEach(onRefused);
   const merged = isAhead
     ? ahead.merged
-    : engine.documents.merge(mergeOf(engine, docId, saved, changes, sources), onRefused);
+    : engine.documents.merge(
+        mergeOf(engine, docId, database.readState(docId)?.state, changes, sources),
+        onRefused,
+      );
   if (!merged) return [];
   database.saveState(docId, merged.saved, merged.shape.deleted);
   const movedBack = merged.isChanged ? openCircle(engine, docId, merged.shape) : undefined;
@@ -272,7 +282,7 @@ function mergeRemote(
   if (!behind || !isCaptured) return writes;
   // Whoever only takes a deletion back needs to be told nothing.
   const isBack =
-    known?.isDeleted === true && !shape.deleted && hasNewWords(readSaved(known.state), shape);
+    deleted !== undefined && !shape.deleted && hasNewWords(readSaved(deleted.state), shape);
   const isNews = settle(engine, docId, settled) || isMovedBack;
   return [...writes, { docId, shape, isBack, isNews }];
 }

@@ -5,6 +5,7 @@
 import type { Document, DocumentChange } from "../../../shared/documents.ts";
 import { isDeepStrictEqual } from "node:util";
 import { nextTurn } from "../../lib/async.ts";
+import type { StoredBytes } from "../../store/long-values.ts";
 import type { EditUnderWay, EngineContext } from "./context.ts";
 import { readEarlierCopy } from "./earlier-copies.ts";
 import { isLong } from "./engine-thread.ts";
@@ -54,7 +55,7 @@ function captureLocalChange(
 
 /** Notes the document when only the log can tell whether it has a history. */
 export function isUnknown(engine: EngineContext, docId: string): boolean {
-  if (engine.isLogRead || engine.database.readState(docId)) return false;
+  if (engine.isLogRead || engine.database.storedState(docId)) return false;
   engine.unknown.add(docId);
   return true;
 }
@@ -70,6 +71,11 @@ export function captureDocument(engine: EngineContext, document: Document): void
   engine.database.transaction(() => take(engine, editOf(engine, document.id, document)));
 }
 
+function newestState(engine: EngineContext, docId: string): Uint8Array | undefined {
+  readEarlierCopy(engine, docId);
+  return engine.database.readState(docId)?.state;
+}
+
 interface FoundEdit extends Edit {
   /** Of the store's copy, and where that stood. */
   digest?: string;
@@ -81,14 +87,12 @@ function editOf(
   engine: EngineContext,
   docId: string,
   document: Document | undefined,
+  saved = newestState(engine, docId),
 ): FoundEdit | undefined {
   const { database, actor } = engine;
-  readEarlierCopy(engine, docId);
-  const known = database.readState(docId);
-  const saved = known?.state;
   const behind = database.behind(docId);
   if (!document) {
-    const isGone = !known || known.isDeleted;
+    const isGone = !saved || database.isDeleted(docId);
     return isGone ? undefined : { docId, saved, snapshot: undefined, actor, behind };
   }
   if (behind === null) return undefined;
@@ -162,22 +166,30 @@ async function editOnThread(
   // Whoever writes the document goes on at once.
   await nextTurn();
   if (engine.isClosed) return;
-  work.isDueAgain = false;
-  const edit = editOf(engine, docId, store.get(docId));
+  readEarlierCopy(engine, docId);
+  const before = database.storedState(docId);
+  const saved = before === undefined ? before : await database.readInTurns(before);
+  if (engine.isClosed) return;
+  work.isDueAgain = before !== undefined && !saved;
+  if (work.isDueAgain) return;
+  const edit = editOf(engine, docId, store.get(docId), saved);
   if (!edit) return;
   const edited = await thread.edit(edit, engine.vaultKey);
   if (engine.isClosed) return;
+  await database.keepAhead(docId, [edited.saved, ...(edited.sealed ?? [])]);
+  if (engine.isClosed) return;
   database.transaction(() => {
     const isAsBefore =
-      sameBytes(database.readState(docId)?.state, edit.saved) &&
+      sameBytes(database.storedState(docId), before) &&
       isDeepStrictEqual(database.behind(docId), edit.behind);
     if (isAsBefore) take(engine, edit, edited);
     else work.isDueAgain = true;
   });
 }
 
-export function sameBytes(one: Uint8Array | undefined, other: Uint8Array | undefined): boolean {
-  return one && other ? Buffer.compare(one, other) === 0 : one === other;
+export function sameBytes(one: StoredBytes | undefined, other: StoredBytes | undefined): boolean {
+  const areBytes = one instanceof Uint8Array && other instanceof Uint8Array;
+  return areBytes ? Buffer.compare(one, other) === 0 : one === other;
 }
 
 /**

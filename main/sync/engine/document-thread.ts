@@ -1,22 +1,30 @@
 import { parentPort } from "node:worker_threads";
-import { longBytesIn } from "../../lib/idle-thread.ts";
+import { withBytesShared } from "../../lib/idle-thread.ts";
 import type { ThreadAnswer, ThreadTask } from "./engine-thread.ts";
 import { sealChanges } from "./log-records.ts";
 import { OpenDocuments } from "../merging/open-documents.ts";
 
 const documents = new OpenDocuments({ keepsMerged: true });
+/** Texts on their way here, by document. */
+const arriving = new Map<string, string>();
 
 parentPort!.on("message", (task: ThreadTask) => {
-  const answer = answerTo(task);
-  // The saved bytes stay here as well.
-  const sent = answer.kind === "edit" && [answer.edited.changes, answer.edited.sealed];
-  parentPort!.postMessage(answer, longBytesIn(sent));
+  parentPort!.postMessage(withBytesShared(answerTo(task)));
 });
 
 function answerTo(task: ThreadTask): ThreadAnswer {
+  if (task.kind === "letters") {
+    arriving.set(task.docId, (arriving.get(task.docId) ?? "") + task.letters);
+    return { kind: "letters" };
+  }
   if (task.kind === "edit") {
-    const edited = documents.edit(task.edit);
-    const sealed = sealChanges(task.vaultKey, task.edit.docId, edited.changes);
+    const { edit, bodyLength, vaultKey } = task;
+    const { docId, snapshot } = edit;
+    const body = arriving.get(docId) ?? "";
+    arriving.delete(docId);
+    if (body.length !== bodyLength) throw new Error("a part of the text is missing");
+    const edited = documents.edit({ ...edit, snapshot: snapshot && { ...snapshot, body } });
+    const sealed = sealChanges(vaultKey, docId, edited.changes);
     return { kind: "edit", edited: { ...edited, sealed } };
   }
   const refused: unknown[] = [];

@@ -13,8 +13,8 @@ const META = "readAnew";
 
 export function readEarlierCopy(engine: EngineContext, docId: string): void {
   const { database } = engine;
-  const known = database.readState(docId);
-  if (!known?.isEarlier || countWriters(known.state) < 2) return;
+  const known = database.isEarlier(docId) ? database.readState(docId) : undefined;
+  if (!known || countWriters(known.state) < 2) return;
   const anew = readAnew(known.state);
   if (!anew) return;
   database.transaction(() => {

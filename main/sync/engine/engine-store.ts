@@ -8,6 +8,7 @@
 // newest state: without that, an older copy would read as an edit that takes others' back.
 
 import { createHash } from "node:crypto";
+import { LongValues, sizeOf, type StoredBytes } from "../../store/long-values.ts";
 import { resolveDatabase, type SqlDriver, type SqlValue } from "../../store/sqlite.ts";
 import { loadCrdtDoc, release } from "../merging/crdt-document.ts";
 import type { Heads } from "../merging/crdt-shape.ts";
@@ -125,13 +126,6 @@ export interface OutboxRow {
   data: Uint8Array;
 }
 
-export interface SavedState {
-  state: Uint8Array;
-  isDeleted: boolean;
-  /** An earlier version kept it, and nothing was done with it since. */
-  isEarlier: boolean;
-}
-
 export interface PartitionIdentity {
   accountId?: string;
   workspaceId: string;
@@ -141,6 +135,7 @@ export interface PartitionIdentity {
 
 export class EngineStore {
   readonly #database: SqlDriver;
+  readonly #long: LongValues;
 
   constructor(database: string | SqlDriver) {
     this.#database = resolveDatabase(database);
@@ -152,10 +147,9 @@ export class EngineStore {
     // What was pushed must not be forgotten by a power cut: captured once more, the same
     // edit would count twice.
     this.#database.exec("PRAGMA synchronous = FULL;");
-    this.transaction(() => {
-      this.#database.exec(SCHEMA);
-      this.#addColumns();
-    });
+    this.transaction(() => this.#database.exec(SCHEMA));
+    this.#long = new LongValues(this.#database, { crdt_docs: "state", outbox: "data" });
+    this.transaction(() => this.#addColumns());
   }
 
   /** Tables that an earlier version made know less. */
@@ -303,33 +297,57 @@ export class EngineStore {
 
   // Documents
 
-  readState(docId: string): SavedState | undefined {
-    const row = this.get<{ state: Uint8Array; is_deleted: number; is_earlier: number }>(
-      "SELECT state, is_deleted, is_earlier FROM crdt_docs WHERE doc_id = ?",
+  /** For what a long edit leaves, which would hold everybody up if written at once. */
+  keepAhead(docId: string, values: Uint8Array[]): Promise<void> {
+    return this.#long.keepAhead(docId, values);
+  }
+
+  readState(docId: string): { state: Uint8Array; isDeleted: boolean } | undefined {
+    const row = this.get<{ state: StoredBytes; is_deleted: number }>(
+      "SELECT state, is_deleted FROM crdt_docs WHERE doc_id = ?",
       docId,
     );
-    return (
-      row && {
-        state: row.state,
-        isDeleted: row.is_deleted === 1,
-        isEarlier: row.is_earlier === 1,
-      }
+    return row && { state: this.#long.read(row.state), isDeleted: row.is_deleted === 1 };
+  }
+
+  /** As it lies here: no other state of the document has the same. */
+  storedState(docId: string): StoredBytes | undefined {
+    const sql = "SELECT state FROM crdt_docs WHERE doc_id = ?";
+    return this.get<{ state: StoredBytes }>(sql, docId)?.state;
+  }
+
+  readInTurns(stored: StoredBytes): Promise<Uint8Array | undefined> {
+    return this.#long.readInTurns(stored);
+  }
+
+  *states(): Generator<{ docId: string; state: Uint8Array }> {
+    const rows = this.all<{ docId: string; state: StoredBytes }>(
+      "SELECT doc_id AS docId, state FROM crdt_docs",
     );
+    for (const { docId, state } of rows) yield { docId, state: this.#long.read(state) };
   }
 
   /** How many bytes are kept of it. */
   stateSize(docId: string): number {
-    const sql = "SELECT length(state) AS size FROM crdt_docs WHERE doc_id = ?";
+    const sql = `SELECT ${sizeOf("state")} AS size FROM crdt_docs WHERE doc_id = ?`;
     return this.get<{ size: number }>(sql, docId)?.size ?? 0;
   }
 
   saveState(docId: string, state: Uint8Array, isDeleted: boolean): void {
     this.run(
-      "INSERT OR REPLACE INTO crdt_docs (doc_id, state, is_deleted, is_earlier) VALUES (?, ?, ?, 0)",
+      `INSERT INTO crdt_docs (doc_id, state, is_deleted, is_earlier) VALUES (?, ?, ?, 0)
+       ON CONFLICT (doc_id) DO UPDATE SET
+         state = excluded.state, is_deleted = excluded.is_deleted, is_earlier = 0`,
       docId,
-      state,
+      this.#long.stored(docId, state),
       isDeleted ? 1 : 0,
     );
+  }
+
+  /** Whether an earlier version of the application wrote its state. */
+  isEarlier(docId: string): boolean {
+    const sql = "SELECT 1 FROM crdt_docs WHERE doc_id = ? AND is_earlier = 1";
+    return this.get(sql, docId) !== undefined;
   }
 
   isDeleted(docId: string): boolean {
@@ -407,7 +425,22 @@ export class EngineStore {
   // Outboxes
 
   queue(docId: string, data: Uint8Array): void {
-    this.run("INSERT INTO outbox (doc_id, data) VALUES (?, ?)", docId, data);
+    const stored = this.#long.stored(docId, data);
+    this.run("INSERT INTO outbox (doc_id, data) VALUES (?, ?)", docId, stored);
+  }
+
+  async readOutbox(first: number, last: number): Promise<OutboxRow[]> {
+    const rows = this.all<{ id: number; data: StoredBytes }>(
+      "SELECT id, data FROM outbox WHERE id BETWEEN ? AND ? ORDER BY id",
+      first,
+      last,
+    );
+    const read: OutboxRow[] = [];
+    for (const { id, data } of rows) {
+      const bytes = await this.#long.readInTurns(data);
+      if (bytes) read.push({ id, data: bytes });
+    }
+    return read;
   }
 
   queueForCollection(collectionId: string, data: Uint8Array): void {

@@ -3,6 +3,7 @@
 // work runs on a thread.
 
 import { extname } from "node:path";
+import { partsOfText, piecesOf } from "../../../shared/long-addresses.ts";
 import { IdleThread } from "../../lib/idle-thread.ts";
 import type { MergedDocument } from "../merging/crdt-merge.ts";
 import type { DocumentMerge, Edit, Edited } from "../merging/open-documents.ts";
@@ -14,14 +15,18 @@ const LONG_BYTES = 20_000;
 const THREAD_FILE = new URL(`./document-thread${extname(import.meta.url)}`, import.meta.url);
 
 export type ThreadTask =
-  { kind: "edit"; edit: Edit; vaultKey: Uint8Array } | { kind: "merge"; merge: DocumentMerge };
+  | { kind: "letters"; docId: string; letters: string }
+  /** The text has come before it. */
+  | { kind: "edit"; edit: Edit; bodyLength: number; vaultKey: Uint8Array }
+  | { kind: "merge"; merge: DocumentMerge };
 
 export interface LongMerged {
   merged: MergedDocument | undefined;
   refused: unknown[];
 }
 
-export type ThreadAnswer = { kind: "edit"; edited: Edited } | ({ kind: "merge" } & LongMerged);
+export type ThreadAnswer =
+  { kind: "letters" } | { kind: "edit"; edited: Edited } | ({ kind: "merge" } & LongMerged);
 
 /** Goes by what the library has to read: the kept history, the text, and what is new. */
 export function isLong(savedBytes: number, text = "", changes: Uint8Array[] = []): boolean {
@@ -38,7 +43,20 @@ export class EngineThread {
   });
 
   async edit(edit: Edit, vaultKey: Uint8Array): Promise<Edited> {
-    const answer = await this.#thread.run({ kind: "edit", edit, vaultKey });
+    const { docId, snapshot } = edit;
+    const body = snapshot?.body ?? "";
+    // Handed over at once, a picture would keep the host waiting.
+    for (const piece of piecesOf(body)) {
+      for (const letters of partsOfText(piece)) {
+        await this.#thread.run({ kind: "letters", docId, letters });
+      }
+    }
+    const answer = await this.#thread.run({
+      kind: "edit",
+      edit: { ...edit, snapshot: snapshot && { ...snapshot, body: "" } },
+      bodyLength: body.length,
+      vaultKey,
+    });
     return (answer as ThreadAnswer & { kind: "edit" }).edited;
   }
 

@@ -31,9 +31,6 @@ export function snapshotPayload(
   readable: boolean,
 ): SnapshotPayload {
   const { database, store, now } = engine;
-  const states = database.all<{ doc_id: string; state: Uint8Array }>(
-    "SELECT doc_id, state FROM crdt_docs",
-  );
   const members = (table: "doc_membership" | "doc_cols") =>
     database
       .all<MemberRow>(`SELECT doc_id, collection_id FROM ${table}`)
@@ -43,8 +40,8 @@ export function snapshotPayload(
     accountId,
     upToSeq: database.getCursor("changeCursor"),
     createdAt: new Date(now()).toISOString(),
-    docs: [...states, ...uncapturedStates(engine)].map((row) => {
-      return { docId: row.doc_id, state: toBase64(row.state) };
+    docs: [...database.states(), ...uncapturedStates(engine)].map(({ docId, state }) => {
+      return { docId, state: toBase64(state) };
     }),
     sharing: {
       registry: collectionRows(engine).map(
@@ -66,16 +63,14 @@ export function snapshotPayload(
  * A device that lost its sync state and is behind the log waits for a copy before it captures
  * anything. A backup made until then must hold its documents all the same.
  */
-function* uncapturedStates(
-  engine: EngineContext,
-): Generator<{ doc_id: string; state: Uint8Array }> {
+function* uncapturedStates(engine: EngineContext): Generator<{ docId: string; state: Uint8Array }> {
   const { database, store, actor } = engine;
   if (database.getCursor("strandedFloor") <= database.getCursor("changeCursor")) return;
   for (const id of storeIds(engine)) {
     const document = store.get(id);
     if (!document || engine.isExcluded(document) || database.readState(id)) continue;
     const state = initCrdtDoc(toSnapshot(document), actor);
-    yield { doc_id: id, state: saveCrdtDoc(state) };
+    yield { docId: id, state: saveCrdtDoc(state) };
     release(state);
   }
 }

@@ -2,6 +2,7 @@
 // server has it; sent twice it does no harm.
 
 import { KeyRotatedError, SyncApiError, SyncNetworkError } from "../client/net.ts";
+import { sizeOf } from "../../store/long-values.ts";
 import { bytesOf, onRecords } from "../records/long-records.ts";
 import type { EngineContext } from "./context.ts";
 import type { OutboxRow } from "./engine-store.ts";
@@ -26,15 +27,11 @@ export async function pushPersonal(
     readMeanwhile,
     next: (after) =>
       engine.database.all(
-        `SELECT id, length(data) AS bytes FROM outbox WHERE id > ? ORDER BY id LIMIT ${BATCH_RECORDS}`,
+        `SELECT id, ${sizeOf("data")} AS bytes FROM outbox
+         WHERE id > ? ORDER BY id LIMIT ${BATCH_RECORDS}`,
         after,
       ),
-    read: (first, last) =>
-      engine.database.all(
-        "SELECT id, data FROM outbox WHERE id BETWEEN ? AND ? ORDER BY id",
-        first,
-        last,
-      ),
+    read: (first, last) => engine.database.readOutbox(first, last),
     remove: (first, last) =>
       engine.database.run("DELETE FROM outbox WHERE id BETWEEN ? AND ?", first, last),
     async send(blobs) {
@@ -51,7 +48,7 @@ interface WaitingRecord {
 
 interface Outbox {
   next(after: number): WaitingRecord[];
-  read(first: number, last: number): OutboxRow[];
+  read(first: number, last: number): OutboxRow[] | Promise<OutboxRow[]>;
   remove(first: number, last: number): void;
   send(blobs: Uint8Array[]): Promise<void>;
   readMeanwhile?(): Promise<void>;
@@ -90,7 +87,9 @@ export async function pushOutbox(engine: EngineContext, outbox: Outbox): Promise
   for (let after = 0; !engine.isClosed;) {
     const batch = upTo(engine.batchBytes, outbox.next(after));
     if (batch.length === 0) break;
-    const rows = outbox.read(batch[0]!.id, batch.at(-1)!.id);
+    after = batch.at(-1)!.id;
+    const rows = await outbox.read(batch[0]!.id, after);
+    if (rows.length === 0 || engine.isClosed) continue;
     // What others have, this device must not forget: made anew, the same edit counts twice.
     engine.database.flush();
     try {
@@ -102,7 +101,6 @@ export async function pushOutbox(engine: EngineContext, outbox: Outbox): Promise
       }
       throw error;
     }
-    after = rows.at(-1)!.id;
     if (performance.now() - readAt < LONGEST_WITHOUT_READING_MS) continue;
     await outbox.readMeanwhile?.();
     readAt = performance.now();

@@ -4,7 +4,7 @@ import type * as Automerge from "@automerge/automerge";
 import { createHash } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
 import type { Document } from "../../../shared/documents.ts";
-import { piecesOf } from "../../../shared/long-addresses.ts";
+import { partsOfText, piecesOf } from "../../../shared/long-addresses.ts";
 import { isRecord } from "../../../shared/json.ts";
 import type { DocSnapshot } from "../engine/types.ts";
 
@@ -65,8 +65,9 @@ export function snapshotDigest(snapshot: DocSnapshot): string {
   hash.update(`${JSON.stringify([space, type, title]).slice(0, -1)},"`);
   // As one text it would be made of all the letters of its pictures, which need no escapes.
   for (const [at, piece] of piecesOf(body).entries()) {
-    if (at % 2) hash.update(piece, "latin1");
-    else hash.update(JSON.stringify(piece).slice(1, -1));
+    if (at % 2 === 0) hash.update(JSON.stringify(piece).slice(1, -1));
+    // All at once they would be copied first, into new memory.
+    else for (const letters of partsOfText(piece)) hash.update(letters, "latin1");
   }
   hash.update(`",${JSON.stringify([data, tags, createdAt]).slice(1)}`);
   return hash.digest("base64");

@@ -1,10 +1,10 @@
 import { parentPort } from "node:worker_threads";
-import { longBytesIn } from "../../lib/idle-thread.ts";
+import { withBytesShared } from "../../lib/idle-thread.ts";
 import type { RecordAnswer, RecordTask } from "./long-records.ts";
 import { recordWork } from "./record-work.ts";
 
 parentPort!.on("message", (task: RecordTask) => {
-  void answerTo(task).then((answer) => parentPort!.postMessage(answer, longBytesIn(answer)));
+  void answerTo(task).then((answer) => parentPort!.postMessage(withBytesShared(answer)));
 });
 
 async function answerTo({ name, args }: RecordTask): Promise<RecordAnswer> {

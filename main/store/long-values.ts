@@ -1,0 +1,118 @@
+// Bytes by the megabyte, such as what a note with a picture leaves for sync. Whoever wrote or
+// read them in one step would keep everybody waiting, so they lie in parts, in a table of
+// their own; the column that they belong into names them.
+
+import { randomUUID } from "node:crypto";
+import { nextTurn } from "../lib/async.ts";
+import type { SqlDriver } from "./sqlite.ts";
+
+/** What a column holds: the bytes, or the name of long ones. */
+export type StoredBytes = Uint8Array | string;
+
+const LONG_BYTES = 500_000;
+const PART_BYTES = 250_000;
+
+export class LongValues {
+  readonly #database: SqlDriver;
+  /** Written, and not yet in their column: by whom they are for. */
+  readonly #ahead = new Map<string, Map<Uint8Array, string>>();
+
+  /** For these columns, each the only one of its table. */
+  constructor(database: SqlDriver, columns: Record<string, string>) {
+    this.#database = database;
+    const places = Object.entries(columns);
+    const inUse = places.map(
+      ([table, column]) => `SELECT ${column} FROM ${table} WHERE typeof(${column}) = 'text'`,
+    );
+    database.exec(`
+      CREATE TABLE IF NOT EXISTS long_values (
+        name TEXT NOT NULL,
+        at INTEGER NOT NULL,
+        part BLOB NOT NULL,
+        PRIMARY KEY (name, at)
+      );
+      DELETE FROM long_values WHERE name NOT IN (${inUse.join(" UNION ALL ")});
+      ${places.map(([table, column]) => letGo(table, column)).join("")}
+    `);
+  }
+
+  /**
+   * Writes long ones before the transaction that they belong to, in turns. What this owner never
+   * came to use of the ones before goes.
+   */
+  async keepAhead(owner: string, values: Uint8Array[]): Promise<void> {
+    this.#drop(owner);
+    const names = new Map<Uint8Array, string>();
+    this.#ahead.set(owner, names);
+    for (const value of values) {
+      if (value.length < LONG_BYTES) continue;
+      const name = randomUUID();
+      for (let at = 0; at < value.length; at += PART_BYTES) {
+        this.#database
+          .prepare("INSERT INTO long_values VALUES (?, ?, ?)")
+          .run(name, at, value.subarray(at, at + PART_BYTES));
+        await nextTurn();
+      }
+      names.set(value, name);
+    }
+  }
+
+  /** What to write into the column. */
+  stored(owner: string, value: Uint8Array): StoredBytes {
+    const names = this.#ahead.get(owner);
+    const name = names?.get(value);
+    names?.delete(value);
+    return name ?? value;
+  }
+
+  read(stored: StoredBytes): Uint8Array {
+    return typeof stored === "string" ? Buffer.concat([...this.#partsOf(stored)]) : stored;
+  }
+
+  /** Where every thread can read them; undefined when they went meanwhile. */
+  async readInTurns(stored: StoredBytes): Promise<Uint8Array | undefined> {
+    if (typeof stored !== "string") return stored;
+    const size = "SELECT sum(length(part)) AS bytes FROM long_values WHERE name = ?";
+    const { bytes } = this.#database.prepare(size).get(stored) as { bytes: number | null };
+    const whole = new Uint8Array(new SharedArrayBuffer(bytes ?? 0));
+    let at = 0;
+    for (const part of this.#partsOf(stored)) {
+      whole.set(part, at);
+      at += part.length;
+      await nextTurn();
+    }
+    return at > 0 && at === bytes ? whole : undefined;
+  }
+
+  *#partsOf(name: string): Generator<Uint8Array> {
+    const next = this.#database.prepare("SELECT part FROM long_values WHERE name = ? AND at = ?");
+    for (let at = 0; ;) {
+      const row = next.get(name, at) as { part: Uint8Array } | undefined;
+      if (!row) return;
+      yield row.part;
+      at += row.part.length;
+    }
+  }
+
+  #drop(owner: string): void {
+    for (const name of this.#ahead.get(owner)?.values() ?? []) {
+      this.#database.prepare("DELETE FROM long_values WHERE name = ?").run(name);
+    }
+    this.#ahead.delete(owner);
+  }
+}
+
+/** SQL for how many bytes a column stands for. */
+export function sizeOf(column: string): string {
+  return `iif(typeof(${column}) = 'text',
+    (SELECT sum(length(part)) FROM long_values WHERE name = ${column}), length(${column}))`;
+}
+
+function letGo(table: string, column: string): string {
+  const long = `WHEN typeof(old.${column}) = 'text'`;
+  const go = `BEGIN DELETE FROM long_values WHERE name = old.${column}; END;`;
+  return `
+    CREATE TRIGGER IF NOT EXISTS ${table}_deleted AFTER DELETE ON ${table} ${long} ${go}
+    CREATE TRIGGER IF NOT EXISTS ${table}_replaced AFTER UPDATE OF ${column} ON ${table}
+      ${long} AND new.${column} IS NOT old.${column} ${go}`;
+}
