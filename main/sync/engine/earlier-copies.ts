@@ -5,7 +5,7 @@
 
 import { countWriters } from "../merging/crdt-document.ts";
 import { readAnew } from "../merging/crdt-merge.ts";
-import type { EngineContext } from "./context.ts";
+import { isDeviceFailure, type EngineContext } from "./context.ts";
 import { route } from "./routing.ts";
 import { inSlices } from "./slices.ts";
 
@@ -30,6 +30,13 @@ export function readEarlierCopy(engine: EngineContext, docId: string): void {
 export async function readEarlierCopies(engine: EngineContext): Promise<void> {
   const { database } = engine;
   if (database.getMeta(META) !== undefined) return;
-  await inSlices(engine, database.stateIds(), (docId) => readEarlierCopy(engine, docId));
+  await inSlices(engine, database.stateIds(), (docId) => {
+    try {
+      readEarlierCopy(engine, docId);
+    } catch (error) {
+      if (isDeviceFailure(error)) throw error;
+      engine.report(`read anew ${docId}`, error);
+    }
+  });
   if (!engine.isClosed) database.setMeta(META, "");
 }

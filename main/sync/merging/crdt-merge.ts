@@ -150,15 +150,21 @@ export function readAnew(saved: Uint8Array): { shown: Heads; written: NewState }
     const reader = readerOf(document, writtenPlainly);
     const shape = reader.read(heads);
     const plainly = reader.readPlainly(heads);
-    if (shape.deleted || (!plainly.deleted && sameContent(shape, plainly))) return undefined;
+    const isAsShown = !plainly.deleted && sameContent(shape, plainly);
+    // Other devices may read it without putting anything right.
+    const isAsRead = sameContent(shape, readerOf(document).read(heads));
+    if (shape.deleted || (isAsShown && isAsRead)) return undefined;
 
     document.resetDiffCursor();
     state = withChanges(state, []);
     const version = plainly.deleted ? undefined : settled(state, plainly);
     const shown = version ? loadCrdtDoc(version.saved) : state;
-    const written = settled(shown, shape)!;
-    const changes = [...(version?.changes ?? []), ...written.changes];
-    const result = { shown: Automerge.getHeads(shown), written: { ...written, changes } };
+    const mended = isAsShown ? undefined : settled(shown, shape);
+    const written = {
+      saved: (mended ?? version)!.saved,
+      changes: [version, mended].flatMap((step) => step?.changes ?? []),
+    };
+    const result = { shown: Automerge.getHeads(shown), written };
     if (version) release(shown);
     return result;
   } finally {
