@@ -123,6 +123,8 @@ class Page {
     const { variant } = this.#item;
     const scene = document.createElement("div");
     scene.className = "scene";
+    // A picture of the application. The steps beside it say what it shows.
+    scene.inert = true;
     scene.style.width = `${variant.size[0]}px`;
     scene.style.height = `${variant.size[1]}px`;
     scene.innerHTML = variant.build();

@@ -179,15 +179,15 @@ function ThisComputer({ status, leaving, onError, onSynced, onCopied }: ThisComp
           {!isStranded(status) && <FullSyncRequest onDone={onCopied} />}
         </dd>
       </dl>
-      <div className="account-buttons">
-        <Button look="primary" disabled={isSyncing} onClick={() => void syncNow()}>
-          {isSyncing ? "Syncing…" : "Sync now"}
+      <div className="form-buttons">
+        <Button disabled={isBusy} onClick={() => leaving.forgetKey("forget")}>
+          {work === "checking" ? "Checking devices…" : "Sign out and forget key"}
         </Button>
         <Button disabled={isBusy} onClick={leaving.signOut}>
           {work === "signing-out" ? "Syncing…" : "Sign out"}
         </Button>
-        <Button disabled={isBusy} onClick={() => leaving.forgetKey("forget")}>
-          {work === "checking" ? "Checking devices…" : "Sign out and forget key"}
+        <Button look="primary" disabled={isSyncing} onClick={() => void syncNow()}>
+          {isSyncing ? "Syncing…" : "Sync now"}
         </Button>
       </div>
       <p className="field-hint">{signOutChoicesHint("computer")}</p>

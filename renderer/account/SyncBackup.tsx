@@ -33,7 +33,7 @@ export function SyncBackup() {
     <AccountSection title="Backup">
       <p className="field-hint">A copy of everything, protected however you choose.</p>
       {error && <ErrorBanner message={error} onDismiss={() => setError(null)} />}
-      <p>
+      <p className="field-hint">
         A backup you give a passphrase to can be opened on <em>any</em> device that knows it — even
         one that has never held your key. It brings your key back too, so you stay in everything
         that is shared. Whoever has the file, its passphrase and your sign-in can read what you
@@ -72,11 +72,11 @@ export function SyncBackup() {
           text={missingText(missing.missing)}
           actions={
             <>
-              <Button small look="primary" disabled={busy} onClick={() => void bringBack(missing)}>
-                Bring back
-              </Button>
               <Button small disabled={busy} onClick={() => setMissing(null)}>
                 Leave it
+              </Button>
+              <Button small look="primary" disabled={busy} onClick={() => void bringBack(missing)}>
+                Bring back
               </Button>
             </>
           }

@@ -58,14 +58,14 @@ export function Suggestion(props: SuggestionProps) {
         <h2>{doc.title}</h2>
         {doc.body && <Markdown text={doc.body} />}
         <div className="suggestion-actions">
+          <Button look="quiet" disabled={busy} onClick={() => void dismiss()}>
+            Dismiss
+          </Button>
           {label && (
             <Button look="primary" disabled={busy} onClick={() => void act()}>
               {label}
             </Button>
           )}
-          <Button look="quiet" disabled={busy} onClick={() => void dismiss()}>
-            Dismiss
-          </Button>
         </div>
       </div>
     );

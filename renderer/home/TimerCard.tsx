@@ -35,6 +35,28 @@ export function TimerCard({ doc, onError }: TimerCardProps) {
       <div className="timer-clock" role="timer">
         {formatRemaining(left)}
       </div>
+      <div className="timer-actions">
+        {status === "ringing" ? (
+          <Button look="primary" onClick={end}>
+            Dismiss
+          </Button>
+        ) : (
+          <>
+            <Button look="quiet" onClick={end}>
+              Stop
+            </Button>
+            {status === "running" ? (
+              <Button onClick={() => write(pauseTimer(doc.data, Date.now()))}>
+                <Sign text="⏸" /> Pause
+              </Button>
+            ) : (
+              <Button look="primary" onClick={() => write(resumeTimer(doc.data, Date.now()))}>
+                <Sign text="▶" /> Resume
+              </Button>
+            )}
+          </>
+        )}
+      </div>
       <div className="timer-title ellipsis">{doc.title}</div>
       <div
         className="timer-bar"
@@ -48,28 +70,6 @@ export function TimerCard({ doc, onError }: TimerCardProps) {
             ...(durationMs > MAX_GLIDING_MS && { transition: "none" }),
           }}
         />
-      </div>
-      <div className="timer-actions">
-        {status === "ringing" ? (
-          <Button look="primary" onClick={end}>
-            Dismiss
-          </Button>
-        ) : (
-          <>
-            {status === "running" ? (
-              <Button onClick={() => write(pauseTimer(doc.data, Date.now()))}>
-                <Sign text="⏸" /> Pause
-              </Button>
-            ) : (
-              <Button look="primary" onClick={() => write(resumeTimer(doc.data, Date.now()))}>
-                <Sign text="▶" /> Resume
-              </Button>
-            )}
-            <Button look="quiet" onClick={end}>
-              Stop
-            </Button>
-          </>
-        )}
       </div>
     </div>
   );

@@ -64,14 +64,14 @@ export function RingingBar() {
         </div>
         {error && <div className="field-error">{error}</div>}
       </div>
-      <Button look="primary" disabled={busy} onClick={() => void dismiss([first])}>
-        Dismiss
-      </Button>
       {others > 0 && (
         <Button disabled={busy} onClick={() => void dismiss(shown)}>
           Dismiss all {shown.length}
         </Button>
       )}
+      <Button look="primary" disabled={busy} onClick={() => void dismiss([first])}>
+        Dismiss
+      </Button>
     </Bar>
   );
 }

@@ -18,6 +18,7 @@ export function SchemaView({ view }: { view: HostedUiView }) {
   const noun = label.replace(/s$/, "").toLowerCase();
   const context: UiViewContext = {
     icon: <PanelIcon id={id} fallback={icon} />,
+    docType,
     editingId: editing?.id,
     onError: setError,
     ...(form && { onEdit: setEditing, formDocType: docType }),

@@ -4,7 +4,7 @@
 import { useEffect, useState, type ReactNode } from "react";
 import type { BackendEventType } from "../../bridge/events.ts";
 import type { Document, DocumentEdit } from "../../shared/documents.ts";
-import type { UiComponent, UiSource, UiTemplate } from "../../shared/ui-views.ts";
+import type { UiComponent, UiTemplate } from "../../shared/ui-views.ts";
 import { changeDocument } from "../lib/document-changes.ts";
 import { errorText } from "../lib/error-text.ts";
 import { useDocs } from "../lib/use-docs.ts";
@@ -15,6 +15,8 @@ import { templateTicks } from "./view-values.ts";
 
 export interface UiViewContext {
   icon: ReactNode;
+  /** What the screen is named after. */
+  docType: string;
   /** The document that is open in the form. */
   editingId: string | undefined;
   onError: (message: string) => void;
@@ -55,19 +57,23 @@ export function Block({ component, context, children }: BlockProps) {
     context.refreshOn as readonly BackendEventType[] | undefined,
   );
   if (error) return <p className="field-hint">{error}</p>;
+  const types = [source.docType].flat();
+  // That a list of jobs holds jobs is said by the screen's name.
+  const isMixed = types.some((type) => type !== context.docType);
   return (
     <section className="schema-block" data-kind={component.kind}>
-      <header>
-        {heading && <h2>{heading}</h2>}
-        <SourceBadge source={source} icon={context.icon} />
-      </header>
+      {(heading || isMixed) && (
+        <header>
+          {heading && <h2>{heading}</h2>}
+          {isMixed && <SourceBadge types={types.join(" + ")} icon={context.icon} />}
+        </header>
+      )}
       {loaded ? children(docs) : <Loading />}
     </section>
   );
 }
 
-function SourceBadge({ source, icon }: { source: UiSource; icon: ReactNode }) {
-  const types = [source.docType].flat().join(" + ");
+function SourceBadge({ types, icon }: { types: string; icon: ReactNode }) {
   return (
     <span className="schema-source" title={`Data source: ${types} documents`}>
       {icon} {types}

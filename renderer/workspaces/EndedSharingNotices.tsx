@@ -81,11 +81,11 @@ function EndedNotice(props: { workspace: PublicWorkspace; onChanged: () => void 
       actions={
         isOwner ? (
           <>
-            <Button small look="primary" disabled={busy} onClick={shareAgain}>
-              {ended?.emails.length ? "Share again and invite them" : "Share again"}
-            </Button>
             <Button small disabled={busy} onClick={() => close()}>
               Keep it private
+            </Button>
+            <Button small look="primary" disabled={busy} onClick={shareAgain}>
+              {ended?.emails.length ? "Share again and invite them" : "Share again"}
             </Button>
           </>
         ) : (

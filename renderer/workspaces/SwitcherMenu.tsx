@@ -104,10 +104,7 @@ export function SwitcherMenu(props: SwitcherMenuProps) {
       </div>
       {listed.length > 0 && <div className="menu-line" role="separator" />}
       <Entry onClick={then(props.onNew)}>
-        <span className="sign-room">
-          <WidePlus />
-        </span>{" "}
-        New workspace
+        <WidePlus /> New workspace
       </Entry>
       {active &&
         (isWorkspaceShared(active) ? (

@@ -44,6 +44,20 @@ test("a repeating event is changed once, deleted once and as a whole, and all of
   const bars = page.locator(".span-bar");
   await expect.poll(() => bars.count()).toBe(31);
 
+  // What was opened at the right edge follows it when the window gets smaller.
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await bars.nth(5).click();
+  await page.setViewportSize({ width: 640, height: 400 });
+  const opened = page.getByRole("dialog", { name: "Standup" });
+  await expect
+    .poll(async () => {
+      const { x, y, width, height } = (await opened.boundingBox())!;
+      return x + width <= 640 && y + height <= 400;
+    })
+    .toBe(true);
+  await page.keyboard.press("Escape");
+  await page.setViewportSize({ width: 1280, height: 800 });
+
   await bars.nth(2).click();
   await button("Edit").click();
   await button("This event").click();

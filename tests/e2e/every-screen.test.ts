@@ -10,7 +10,7 @@ import { openApplication, startServer } from "./application.ts";
 
 declare const assistant: AssistantBridge;
 
-/** What is serious or worse, as axe finds it in the window as it stands. */
+/** What axe finds in the window as it stands. */
 async function barriers(page: Page | Frame): Promise<string[]> {
   if (!(await page.evaluate("'axe' in globalThis"))) await page.evaluate(axe.source);
   return page.evaluate(async () => {
@@ -24,11 +24,9 @@ async function barriers(page: Page | Frame): Promise<string[]> {
       // This browser lets the keyboard into whatever scrolls.
       rules: { "scrollable-region-focusable": { enabled: false } },
     });
-    return violations
-      .filter(({ impact }) => impact === "serious" || impact === "critical")
-      .flatMap(({ id, nodes }) =>
-        nodes.map(({ html, any }) => `${id}: ${html.slice(0, 160)} ${any[0]?.message ?? ""}`),
-      );
+    return violations.flatMap(({ id, nodes }) =>
+      nodes.map(({ html, any }) => `${id}: ${html.slice(0, 160)} ${any[0]?.message ?? ""}`),
+    );
   });
 }
 

@@ -45,7 +45,7 @@ function wsMenu({ family = true, active = "personal" } = {}): string {
   return `<div class="drop hid" data-k="wm">
     ${item("personal", "🏠 Personal")}${item("work", "💼 Work", "🔒")}
     ${family ? item("family", "👪 Family", "👥") : ""}
-    <hr />${item("new", "＋ New workspace")}${item("members", "👥 Members…")}</div>`;
+    <hr />${item("new", "+ New workspace")}${item("members", "👥 Members…")}</div>`;
 }
 
 /** The menu opens right under the switcher, wherever the window stands. */

@@ -44,9 +44,7 @@ export function BrowserConsentNotice() {
       }
       foot={
         <>
-          <Button look="quiet" onClick={cancel}>
-            Cancel
-          </Button>
+          <Button onClick={cancel}>Cancel</Button>
           <Button look="primary" onClick={() => void assistant.consentReopen().catch(() => {})}>
             Open the page again
           </Button>

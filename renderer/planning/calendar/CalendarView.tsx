@@ -145,7 +145,6 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
   return (
     <div className="calendar" onClick={() => setSelectedDay(null)}>
       <UndoMessage stack={calendarUndo} onError={fail} />
-      <CalendarList calendars={calendars} hidden={hidden} onHidden={setHidden} />
       <div className="planning-main">
         <header className="planning-bar" onClick={(event) => event.stopPropagation()}>
           <ScreenTitle id="events">Calendar</ScreenTitle>
@@ -172,16 +171,19 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
         </header>
         <ErrorLine message={error} onHide={() => setError(null)} />
         {readError && <p className="field-hint">{readError}</p>}
-        <div className="calendar-body">
-          {!loaded ? (
-            <Loading />
-          ) : mode === "month" ? (
-            <MonthGrid {...body} year={year} month={month - 1} />
-          ) : mode === "week" ? (
-            <WeekGrid {...body} day={cursor} />
-          ) : (
-            <AgendaList {...body} />
-          )}
+        <div className="calendar-room">
+          <CalendarList calendars={calendars} hidden={hidden} onHidden={setHidden} />
+          <div className="calendar-body">
+            {!loaded ? (
+              <Loading />
+            ) : mode === "month" ? (
+              <MonthGrid {...body} year={year} month={month - 1} />
+            ) : mode === "week" ? (
+              <WeekGrid {...body} day={cursor} />
+            ) : (
+              <AgendaList {...body} />
+            )}
+          </div>
         </div>
       </div>
       {opened && (

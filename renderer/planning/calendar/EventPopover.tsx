@@ -47,14 +47,20 @@ export function EventPopover(props: EventPopoverProps) {
     const element = box.current;
     const room = element?.offsetParent as HTMLElement | null;
     if (!element || !room) return;
-    const place = room.getBoundingClientRect();
-    const zoom = place.width / room.offsetWidth || 1;
-    const within = (value: number, most: number) => Math.max(8, Math.min(value, most));
-    const x = (at.clientX - place.left) / zoom + 8;
-    const y = (at.clientY - place.top) / zoom + 8;
-    element.style.left = `${within(x, room.offsetWidth - element.offsetWidth - 8)}px`;
-    element.style.top = `${within(y, room.offsetHeight - element.offsetHeight - 8)}px`;
+    const stand = () => {
+      const place = room.getBoundingClientRect();
+      const zoom = place.width / room.offsetWidth || 1;
+      const within = (value: number, most: number) => Math.max(8, Math.min(value, most));
+      const x = (at.clientX - place.left) / zoom + 8;
+      const y = (at.clientY - place.top) / zoom + 8;
+      element.style.left = `${within(x, room.offsetWidth - element.offsetWidth - 8)}px`;
+      element.style.top = `${within(y, room.offsetHeight - element.offsetHeight - 8)}px`;
+    };
+    stand();
     element.querySelector<HTMLElement>("button:not(.quiet)")?.focus({ preventScroll: true });
+    const observer = new ResizeObserver(stand);
+    observer.observe(room);
+    return () => observer.disconnect();
   }, [at, asking]);
 
   const isLocal = doc.type === EVENT_TYPE;

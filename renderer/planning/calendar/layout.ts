@@ -46,9 +46,6 @@ export function timeLabel(entry: Entry): string {
 }
 
 /** "9am", "9:30pm". */
-export function shortTime(entry: Entry): string {
-  return timeLabel(entry).replace(/:00(?=\s)/, "");
-}
 
 /** With the occurrences from the month before the anchor's to the third after it. */
 export function expandAround(entries: readonly Document[], anchor: Date): Document[] {
@@ -187,10 +184,6 @@ export function shownHours(entries: readonly Entry[]): { first: number; end: num
     end = Math.max(end, Math.floor(endHour(entry) ?? startHour) + 1);
   }
   return { first, end: Math.min(24, Math.max(end, first + LEAST_HOURS)) };
-}
-
-export function hourLabel(hour: number): string {
-  return `${hour % 12 || 12} ${hour < 12 ? "AM" : "PM"}`;
 }
 
 /** Top and height of a timed block, in pixels below the first hour. */

@@ -14,7 +14,7 @@ import type { Document } from "../../../shared/documents.ts";
 import { EVENT_TYPE } from "../../../shared/events.ts";
 import { localDateKey, type DayKey } from "../../../shared/time.ts";
 import { keptWithList } from "../../lib/kept-work.ts";
-import { useMinuteTick } from "../../lib/time-labels.ts";
+import { timeOfDay, useMinuteTick } from "../../lib/time-labels.ts";
 import { RowsInSight } from "../../parts/RowsInSight.tsx";
 import {
   agendaDays,
@@ -22,7 +22,6 @@ import {
   entriesIn,
   eventDayKeys,
   HOUR_PX,
-  hourLabel,
   hoursInto,
   isAllDay,
   isConfirmed,
@@ -31,7 +30,6 @@ import {
   MONTH_MAX_LANES,
   packLanes,
   packWeekSegs,
-  shortTime,
   shownHours,
   textOf,
   timeLabel,
@@ -112,7 +110,7 @@ function SpanBar({ segment, color, baseTop, onOpen }: SpanBarProps) {
       }}
       onClick={opener(doc, onOpen)}
     >
-      {!multiDay && !isAllDay(doc) && <time>{shortTime(doc)} </time>}
+      {!multiDay && !isAllDay(doc) && <time>{timeLabel(doc)} </time>}
       {doc.title}
       <DayAloud of={doc} />
     </button>
@@ -255,7 +253,7 @@ export function WeekGrid(props: CalendarBodyProps & { day: DayKey }) {
         <div className="gutter">
           {Array.from({ length: shown }, (_, i) => (
             <span key={i} style={{ height: HOUR_PX }}>
-              {hourLabel(hours.first + i)}
+              {timeOfDay(new Date(2000, 0, 1, hours.first + i).getTime())}
             </span>
           ))}
         </div>

@@ -105,7 +105,7 @@ export function SoundMenu({ kind, value, lastUsed, onChange }: SoundMenuProps) {
           <div className="sound-list">
             {chimeSections(side).map(({ group, chimes }) => (
               <section key={group}>
-                <h4>{group}</h4>
+                <h3>{group}</h3>
                 {chimes.map(row)}
               </section>
             ))}

@@ -73,28 +73,28 @@ export function TimerHero({ doc, use24h, ...on }: TimerHeroProps) {
       <div className="hero-actions">
         {!isOver && (
           <>
+            <Button onClick={on.onAddMin}>+1 min</Button>
             <Button look="primary" onClick={on.onPauseResume}>
               {status === "running" ? "Pause" : "Resume"}
             </Button>
-            <Button onClick={on.onAddMin}>+1 min</Button>
           </>
         )}
         {status === "ringing" && (
           <>
+            <Button onClick={on.onRestart}>Restart</Button>
             <Button look="primary" onClick={on.onStop}>
               Dismiss
             </Button>
-            <Button onClick={on.onRestart}>Restart</Button>
           </>
         )}
         {status === "done" && (
           <>
-            <Button look="primary" onClick={on.onRestart}>
-              Restart
-            </Button>
-            <Button onClick={on.onNew}>New timer</Button>
             <Button look="danger" onClick={on.onDelete}>
               Delete
+            </Button>
+            <Button onClick={on.onNew}>New timer</Button>
+            <Button look="primary" onClick={on.onRestart}>
+              Restart
             </Button>
           </>
         )}
@@ -130,21 +130,21 @@ export function AlarmHero({ doc, use24h, ...on }: AlarmHeroProps) {
       <DayPicker days={days} onChange={on.onDays} />
       <RepeatSummary days={days} />
       <div className="hero-actions">
+        <Button look="danger" onClick={on.onDelete}>
+          Delete
+        </Button>
         {isRinging ? (
           <Button look="primary" onClick={on.onDismiss}>
             Dismiss
           </Button>
         ) : (
           <>
+            <Button onClick={on.onEdit}>Edit</Button>
             <Button look="primary" onClick={on.onToggle}>
               {isOn ? "Turn off" : "Turn on"}
             </Button>
-            <Button onClick={on.onEdit}>Edit</Button>
           </>
         )}
-        <Button look="danger" onClick={on.onDelete}>
-          Delete
-        </Button>
       </div>
     </>
   );
