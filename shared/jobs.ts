@@ -30,6 +30,8 @@ export type JobData = {
   /** End of the last run. */
   lastRun?: string;
   runs?: number;
+  /** Why the last run failed. */
+  lastError?: string;
   /** The run of a script or hook that began last, by its id. */
   begunRun?: string;
 };

@@ -152,10 +152,11 @@ test("a cancelled or deleted job does not run, nor any after the stop", async ()
   expect(log).toEqual([]);
 });
 
-test("a failed run is reported and the job goes on", async () => {
+test("a failed run is reported, the job says why and goes on, until a run succeeds", async () => {
+  let isDown = true;
   const { clock, scheduler, reports, at, add, data } = scheduling({
     runPrompt: async () => {
-      throw new Error("no model");
+      if (isDown) throw new Error("no model");
     },
   });
   scheduler.start();
@@ -166,7 +167,11 @@ test("a failed run is reported and the job goes on", async () => {
     [false, "no model"],
     [false, "job has no target (prompt/script/hook)"],
   ]);
-  expect(data(id)).toMatchObject({ status: "scheduled", nextRun: at(6) });
+  expect(data(id)).toMatchObject({ status: "scheduled", nextRun: at(6), lastError: "no model" });
+  isDown = false;
+  await clock.advance(5 * MINUTE);
+  expect(data(id)).toMatchObject({ runs: 2 });
+  expect(data(id)).not.toHaveProperty("lastError");
 });
 
 test("a run cut off by closing goes on at the next start, even one that is skipped when late", async () => {

@@ -167,7 +167,7 @@ export class JobScheduler {
     if (this.#stopped && !report.ok) return;
 
     try {
-      recordJobRun(this.#deps.store, id, this.now());
+      recordJobRun(this.#deps.store, id, this.now(), report.error);
     } catch {
       // Deleted during the run, or the workspace has been closed.
     }

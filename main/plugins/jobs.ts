@@ -33,6 +33,8 @@ import {
   summarize,
 } from "../tools/define-plugin.ts";
 
+const LONGEST_FAILURE = 300;
+
 const jobDataSchema = {
   type: "object",
   properties: {
@@ -47,6 +49,7 @@ const jobDataSchema = {
     missedPolicy: { type: "string", enum: MISSED_POLICIES },
     lastRun: { type: "string" },
     runs: { type: "number" },
+    lastError: { type: "string" },
   },
   required: ["status", "nextRun"],
 };
@@ -82,6 +85,7 @@ const jobsView: UiView = {
           { header: "Status", value: "{data.status}" },
           { header: "Next run", value: "{data.nextRun|datetime}" },
           { header: "Runs", value: "{data.runs}" },
+          { header: "Last failure", value: "{data.lastError}" },
         ],
       },
     ],
@@ -101,6 +105,7 @@ function jobSummary(job: Document) {
     ...(everyMinutes !== undefined && { everyMinutes }),
     ...(effects?.length && { effects }),
     ...(data.lastRun && { lastRun: data.lastRun, runs: data.runs ?? 0 }),
+    ...(data.lastError && { lastError: data.lastError }),
   });
 }
 
@@ -112,15 +117,32 @@ export function dueJobs(store: SyncableStore, nowMs = Date.now()): Document[] {
     .sort((a, b) => nextRunMs(a.data) - nextRunMs(b.data));
 }
 
-/** Notes a run that has ended. A repeating job gets its next planned time; another is over. */
-export function recordJobRun(store: SyncableStore, id: string, ranAtMs = Date.now()): Document {
+/**
+ * Notes a run that has ended, and why it failed: nobody was there to see. A repeating job gets
+ * its next planned time; another is over.
+ */
+export function recordJobRun(
+  store: SyncableStore,
+  id: string,
+  ranAtMs = Date.now(),
+  failure?: string,
+): Document {
   const job = store.get(id);
   if (job?.type !== JOB_TYPE) throw new PluginError(`no job with id ${id}`);
-  const data = job.data as JobData;
+  const { lastError: _, ...data } = job.data as JobData;
   const nextRun = plannedRunAfter(data, ranAtMs);
   const next: Partial<JobData> = nextRun ? { nextRun } : { status: "cancelled" };
   const lastRun = new Date(ranAtMs).toISOString();
-  return store.update(id, { data: { ...data, lastRun, runs: (data.runs ?? 0) + 1, ...next } });
+  const lastError = failure?.slice(0, LONGEST_FAILURE);
+  return store.update(id, {
+    data: {
+      ...data,
+      lastRun,
+      runs: (data.runs ?? 0) + 1,
+      ...next,
+      ...(lastError && { lastError }),
+    },
+  });
 }
 
 const isScheduled = (job: Document) => job.data.status === "scheduled";
