@@ -43,8 +43,11 @@ const page = `<html>${"Welcome ".repeat(500)}</html>`;
 const failures: [Answer, RegExp][] = [
   [[200, "text/html", page], /^There is no tool server at this address: what comes is text\/html$/],
   [[404, "text/html", page], /^There is no tool server at this address \(HTTP 404\)$/],
-  [[401, "text/plain", "key expired"], /^The server refuses the sign-in.*key.*: key expired$/],
-  [[502, "text/html", page], /^The server couldn't do it \(HTTP 502\)$/],
+  [
+    [401, "text/plain", "key expired"],
+    /^The server refuses the sign-in.*: key expired\. To give another key/,
+  ],
+  [[502, "text/html", page], /^The server has a problem \(HTTP 502\)$/],
   [[302, "text/html", page], /^The server sends on to .*\/login/],
   [[200, "application/json", "{oops"], /^The server's answer doesn't have the form of one$/],
 ];

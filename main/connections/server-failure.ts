@@ -8,7 +8,8 @@ import { errorText } from "../lib/errors.ts";
 const LONGEST_ANSWER = 300;
 
 const NO_TOOL_SERVER = "There is no tool server at this address";
-const REFUSED = "The server refuses the sign-in. Check the connection's key";
+const REFUSED = "The server refuses the sign-in";
+const OTHER_KEY = "To give another key, remove the connection and add it again";
 const BY_STATUS: Record<number, string> = {
   401: REFUSED,
   403: REFUSED,
@@ -36,8 +37,10 @@ export function serverFailureText(error: unknown): string {
   if (!status) return text;
   const answer = text.replace(/^Error POSTing to endpoint[^:]*: /, "").trim();
   const isReadable = answer !== "" && answer !== text.trim() && !answer.startsWith("<");
-  const reason = BY_STATUS[status] ?? "The server couldn't do it";
-  return `${reason} (HTTP ${status})${isReadable ? `: ${answer.slice(0, LONGEST_ANSWER)}` : ""}`;
+  const reason = BY_STATUS[status] ?? "The server has a problem";
+  const details = isReadable ? `: ${answer.slice(0, LONGEST_ANSWER)}` : "";
+  const advice = reason === REFUSED ? `. ${OTHER_KEY}` : "";
+  return `${reason} (HTTP ${status})${details}${advice}`;
 }
 
 /** One way of sending has it as a field, the other in its text. */
