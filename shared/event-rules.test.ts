@@ -100,18 +100,18 @@ describe.each(TIME_ZONES)("in %s", (zone) => {
     expect(inTimeZone(zone, () => occurrences(data, from, to)).join(" ")).toBe(days);
   });
 
-  test("a timed series keeps its time on the wall and its length", () => {
+  test("a timed series keeps its times on the wall, whatever night it begins in", () => {
     inTimeZone(zone, () => {
-      const start = new Date(2024, 0, 1, 9).toISOString();
-      const end = new Date(2024, 0, 1, 10, 30).toISOString();
-      const data = { start, end, recur: "weekly" };
-      const rows = expandEventRecurrences([anEvent(data)], Date.parse(start), timeMs("2025-01-01"));
-      expect(rows.length).toBe(53);
-      for (const row of rows) {
-        const times = [row.data.start, row.data.end].map((time) =>
-          toLocalNaive(String(time)).slice(11),
+      for (let day = 1; day <= 366; day++) {
+        const start = new Date(2024, 0, day, 22).toISOString();
+        const end = new Date(2024, 0, day + 1, 6, 30).toISOString();
+        const to = new Date(2024, 0, day + 366);
+        const rows = expandEventRecurrences([anEvent({ start, end, recur: "weekly" })], 0, to);
+        const times = rows.map(({ data }) =>
+          [data.start, data.end].map((time) => toLocalNaive(String(time)).slice(11, 16)).join("–"),
         );
-        expect(times).toEqual(["09:00:00", "10:30:00"]);
+        expect(times.length).toBe(53);
+        expect(new Set(times), start).toEqual(new Set(["22:00–06:30"]));
       }
     });
   });

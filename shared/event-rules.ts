@@ -427,20 +427,23 @@ function occurrencesBetween(
 ): Document[] {
   const { start, end } = event.data;
   const allDay = isDateOnly(start as string);
-  const baseMs = clock.instantOf(baseWall);
   const endMs = readMs(end);
-  const durationMs = endMs === undefined ? 0 : endMs - baseMs;
-  const spanDays =
-    endMs === undefined ? 0 : daysBetweenKeys(localDateKey(baseMs), localDateKey(endMs));
+  // On the wall too: a night shift ends at six also in the night that the clocks change.
+  const lengthMs =
+    endMs === undefined
+      ? 0
+      : allDay
+        ? daysBetweenKeys(start as string, localDateKey(endMs)) * DAY_MS
+        : clock.wallAt(endMs) - baseWall;
 
   // One that began before the range may still be running when it starts.
   const stepMs = STEP_DAYS[rule.recur] * rule.interval * DAY_MS;
-  const reachMs = fromMs - Math.min(Math.max(durationMs, 0), stepMs);
+  const reach = clock.wallAt(fromMs) - Math.min(Math.max(lengthMs, 0), stepMs);
   const skipped = new Set(skippedOccurrences(event.data));
   const stored = (ms: number) => (allDay ? localDateKey(ms) : new Date(ms).toISOString());
 
   const rows: Document[] = [];
-  const periods = periodsBetween(rule.recur, baseWall, clock.wallAt(reachMs));
+  const periods = periodsBetween(rule.recur, baseWall, reach);
   // At or a little before the first that can matter.
   const first = Math.max(1, Math.floor(periods / rule.interval) - 1);
   for (let n = first; n < first + MAX_OCCURRENCES; n++) {
@@ -451,8 +454,9 @@ function occurrencesBetween(
     if (rule.until !== undefined && (dayOfWall(wall) ?? "") > rule.until) break;
     if (skipped.has(n)) continue;
 
-    const closeMs = allDay ? clock.instantOf(wall + spanDays * DAY_MS) : startMs + durationMs;
-    if (startMs < fromMs && (startMs < reachMs || closeMs <= fromMs)) continue;
+    // From the start as it is: the hour that the clocks skip has moved it on.
+    const closeMs = clock.instantOf(clock.wallAt(startMs) + lengthMs);
+    if (startMs < fromMs && (wall < reach || closeMs <= fromMs)) continue;
     const data: DocumentData = { ...event.data, start: stored(startMs) };
     if (endMs !== undefined) data.end = stored(closeMs);
     rows.push({ ...event, id: `${event.id}${OCC_SEP}${n}`, data });
