@@ -76,6 +76,13 @@ test("a rule that nobody touched stays, also the day of the month that no field 
   });
   const weekly = stored({ ...monthly, recur: { freq: "weekly", weekdays: [6] } });
   expect(edit(weekly, { dueDay: "2026-03-02" })).toEqual({ ...weekly, due: "2026-03-02" });
+  // Another end moves neither the days nor this time's own, which was put off to the Monday.
+  const ends = { ends: "on", until: "2026-12-31" } as const;
+  for (const todo of [monthly, { ...weekly, due: "2026-03-02" }]) {
+    const recur = { ...todo.recur!, until: ends.until };
+    expect(edit(todo, ends)).toEqual({ ...todo, recur });
+    expect(edit({ ...todo, recur }, { ends: "never" })).toEqual(todo);
+  }
   expect(edit(monthly, { freq: "none" })).not.toHaveProperty("seriesId");
 });
 

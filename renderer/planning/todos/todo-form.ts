@@ -97,8 +97,8 @@ function draftRule(state: TodoFormState): RecurRule | undefined {
 
 function sameRhythm(form: RecurRule | undefined, stored: RecurRule | undefined): boolean {
   if (!form || !stored) return form === stored;
-  const key = ({ freq, interval = 1, weekdays = [], until, count }: RecurRule) =>
-    JSON.stringify([freq, interval, weekdays.toSorted((a, b) => a - b), until, count]);
+  const key = ({ freq, interval = 1, weekdays = [] }: RecurRule) =>
+    JSON.stringify([freq, interval, weekdays.toSorted((a, b) => a - b)]);
   return key(form) === key(stored);
 }
 
@@ -160,12 +160,15 @@ export function todoDataFrom(
 
   const rule = draftRule(state);
   const storedRule = recurOf(stored);
-  const isSameRule = opened !== null && sameRhythm(rule, draftRule(opened));
-  if (isSameRule && !storedRule) return withoutRecur(next);
+  const isSameRhythm = opened !== null && sameRhythm(rule, draftRule(opened));
+  if (isSameRhythm && !storedRule) return withoutRecur(next);
   // The day of the month has no field of its own: it follows the due day.
   const followsDay = storedRule?.freq === "monthly" || storedRule?.freq === "yearly";
   const keepsDay = !changed("dueDay") || (state.dueDay !== "" && !followsDay);
-  if (isSameRule && next.due && keepsDay) return next;
+  if (isSameRhythm && storedRule && next.due && keepsDay) {
+    const hasNewEnd = changed("ends") || changed("until") || changed("count");
+    return rule && hasNewEnd ? { ...next, recur: withEndOf(storedRule, rule) } : next;
+  }
   if (!rule) return withoutRecur(next);
 
   const start = next.due ? dueDayKey(next.due) : today;
@@ -179,6 +182,11 @@ export function todoDataFrom(
     seriesId: next.seriesId ?? id,
     seriesIndex: next.seriesIndex ?? 0,
   };
+}
+
+function withEndOf(stored: RecurRule, { until, count }: RecurRule): RecurRule {
+  const { until: _, count: _count, ...endless } = stored;
+  return { ...endless, ...(until && { until }), ...(count && { count }) };
 }
 
 function firstOf(rule: RecurRule, start: DayKey): DayKey | undefined {
