@@ -3,7 +3,8 @@
 import type { Document } from "../../shared/documents.ts";
 import { EVENT_TYPE } from "../../shared/events.ts";
 import { eventOverAt, expandEventRecurrences, isAllDayEvent } from "../../shared/event-rules.ts";
-import { isDateOnly, timeMs } from "../../shared/time.ts";
+import { DAY_MS, isDateOnly, timeMs } from "../../shared/time.ts";
+import { shortDay, timeOfDay } from "../lib/time-labels.ts";
 
 const AGENDA_DAYS = 14;
 const AGENDA_LIMIT = 12;
@@ -35,6 +36,14 @@ export function startOf(event: Document): number {
 
 export function endOf(event: Document): number {
   return timeMs(event.data.end);
+}
+
+/** When it ends; with the day, where the hour alone would be taken for an earlier day's. */
+export function endLabel(event: Document): string {
+  const endMs = endOf(event);
+  if (Number.isNaN(endMs)) return "";
+  const isLong = endMs - startOf(event) >= DAY_MS;
+  return (isLong ? `${shortDay(endMs)} · ` : "") + timeOfDay(endMs);
 }
 
 /** The events of the next days, grouped; those under way count for today. */

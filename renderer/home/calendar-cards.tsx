@@ -6,7 +6,7 @@ import { relative, timeOfDay } from "../lib/time-labels.ts";
 import { useDocs, type Docs } from "../lib/use-docs.ts";
 import { eventsOnce, useCalendarTargets } from "../planning/calendar-targets.ts";
 import { Sign } from "../parts/Glyph.tsx";
-import { dayLabel, endOf, homeAgenda, nextUpEvent, startOf } from "./agenda.ts";
+import { dayLabel, endLabel, homeAgenda, nextUpEvent, startOf } from "./agenda.ts";
 import { HomeCard, noteFor, type FirstStep } from "./HomeCard.tsx";
 
 const EVENT_TYPES = [EVENT_TYPE, CALENDAR_TYPE];
@@ -39,8 +39,7 @@ export function NextUp({ events, nowMs, onOpen }: CardProps) {
   }
 
   const { event, allDay, startMs, day } = next;
-  const endMs = endOf(event);
-  const until = Number.isNaN(endMs) ? "" : ` – ${timeOfDay(endMs)}`;
+  const end = endLabel(event);
   const place = placeOf(event) ? ` · ${placeOf(event)}` : "";
   const content = (
     <>
@@ -50,7 +49,7 @@ export function NextUp({ events, nowMs, onOpen }: CardProps) {
       </div>
       <div className="next-up-title">{event.title}</div>
       <div className="next-up-time">
-        {allDay ? "all-day" : timeOfDay(startMs) + until}
+        {allDay ? "all-day" : timeOfDay(startMs) + (end && ` – ${end}`)}
         {place}
       </div>
     </>
@@ -93,10 +92,9 @@ export function CalendarCard(props: CardProps & { firstStep: FirstStep | undefin
 function AgendaRow({ event, day }: { event: Document; day: number }) {
   const allDay = isAllDayEvent(event.data);
   const startMs = startOf(event);
-  const endMs = endOf(event);
+  const end = endLabel(event);
   const time = allDay ? "all-day" : startMs < day ? "now" : timeOfDay(startMs);
-  const until = allDay || Number.isNaN(endMs) ? "" : `until ${timeOfDay(endMs)}`;
-  const detail = placeOf(event) || until;
+  const detail = placeOf(event) || (!allDay && end && `until ${end}`);
   return (
     <div className="coming-row">
       <span className="coming-time">{time}</span>

@@ -4,7 +4,7 @@ import type { TimerData } from "../../shared/timers.ts";
 import type { TodoData } from "../../shared/todos.ts";
 import { aDocument } from "../../tests/stand-ins/fake-bridge.ts";
 import { dueLabel, relative } from "../lib/time-labels.ts";
-import { dayLabel, homeAgenda, nextUpEvent } from "./agenda.ts";
+import { dayLabel, endLabel, homeAgenda, nextUpEvent } from "./agenda.ts";
 import { mergePanelSlots, type LivePanel } from "./panel-slots.ts";
 import { actionLabel, formatRemaining, timerToShow } from "./spotlight-choice.ts";
 import { homeTodoOrder } from "./todo-order.ts";
@@ -34,6 +34,13 @@ test("the agenda counts what is under way for today, and leaves out what is over
   );
   const many = Array.from({ length: 13 }, (_, i) => event(`${i}`, { start: "2026-03-06T12:00" }));
   expect(homeAgenda(many, now).flatMap((day) => day.events)).toHaveLength(12);
+});
+
+test.each([
+  ["2026-03-04T22:00", "2026-03-05T06:00", "6:00 AM"],
+  ["2026-03-04T09:00", "2026-03-06T17:00", "Fri, Mar 6 · 5:00 PM"],
+])("what begins %s and ends %s is said to end %s", (start, end, label) => {
+  expect(endLabel(event("a", { start, end }))).toBe(label);
 });
 
 const nextUps = [

@@ -44,6 +44,15 @@ export function timeOfDay(ms: number): string {
   return label;
 }
 
+/** "Sat, Dec 26". */
+export function shortDay(time: Date | number): string {
+  return new Date(time).toLocaleDateString(undefined, {
+    weekday: "short",
+    month: "short",
+    day: "numeric",
+  });
+}
+
 /** "Dec 26, 2026". */
 export function dateLabel(time: string | number): string {
   return new Date(time).toLocaleDateString(undefined, { dateStyle: "medium" });

@@ -4,7 +4,7 @@ import type { Document } from "../../../shared/documents.ts";
 import { eventRuleOf, type EventRule } from "../../../shared/event-rules.ts";
 import { EVENT_TYPE } from "../../../shared/events.ts";
 import { localDateKey, timeMs, type DayKey } from "../../../shared/time.ts";
-import { timeOfDay } from "../../lib/time-labels.ts";
+import { shortDay, timeOfDay } from "../../lib/time-labels.ts";
 import { Button } from "../../parts/Button.tsx";
 import { useDismiss } from "../../parts/use-dismiss.ts";
 import { plural, RECUR_UNIT } from "./EventFormPanel.tsx";
@@ -133,9 +133,6 @@ export function EventPopover(props: EventPopoverProps) {
   );
 }
 
-const shortDay = (date: Date) =>
-  date.toLocaleDateString(undefined, { weekday: "short", month: "short", day: "numeric" });
-
 function allDayRange(doc: Document): string {
   const days = eventDayKeys(doc);
   const [first, last] = [days[0], days.at(-1)];
@@ -147,12 +144,12 @@ function allDayRange(doc: Document): string {
 function timedRange(doc: Document): string {
   const start = startMs(doc);
   if (start === Infinity) return "";
-  const range = `${shortDay(new Date(start))} · ${timeLabel(doc)}`;
+  const range = `${shortDay(start)} · ${timeLabel(doc)}`;
   const end = timeMs(textOf(doc.data.end));
   if (Number.isNaN(end)) return range;
   // Midnight still belongs to the day before.
   const isSameDay = localDateKey(Math.max(start, end - 1)) === localDateKey(start);
-  return `${range} – ${isSameDay ? "" : `${shortDay(new Date(end))} · `}${timeOfDay(end)}`;
+  return `${range} – ${isSameDay ? "" : `${shortDay(end)} · `}${timeOfDay(end)}`;
 }
 
 function describeEventRule({ recur, interval, until }: EventRule): string {

@@ -3,6 +3,7 @@ import { aDocument } from "../../../tests/stand-ins/fake-bridge.ts";
 import { addDaysKey } from "../../../shared/day-keys.ts";
 import {
   agendaDays,
+  agendaTime,
   blockPlace,
   eventDayKeys,
   HOUR_PX,
@@ -60,6 +61,7 @@ test("the agenda has what goes on today, once, and not what is over", () => {
     [
       event("holiday", "2026-12-21", "2027-01-04"),
       event("night", "2026-12-24T22:00", "2026-12-25T06:00"),
+      event("fair", "2026-12-24T22:30", "2026-12-26T17:00"),
       event("until midnight", "2026-12-24T22:00", "2026-12-25T00:00"),
       event("eve", "2026-12-24", "2026-12-25"),
       event("lunch", "2026-12-25T12:00"),
@@ -67,9 +69,11 @@ test("the agenda has what goes on today, once, and not what is over", () => {
     ],
     "2026-12-25",
   );
-  expect(days.map(({ day, entries }) => [day, ...entries.map(({ id }) => id)])).toEqual([
-    ["2026-12-25", "holiday", "night", "lunch"],
-    ["2026-12-26", "tomorrow"],
+  const row = (entry: ReturnType<typeof event>, day: string) =>
+    `${agendaTime(entry, day)}: ${entry.id}`;
+  expect(days.map(({ day, entries }) => [day, ...entries.map((one) => row(one, day))])).toEqual([
+    ["2026-12-25", "all-day: holiday", "– 6:00 AM: night", "all-day: fair", "12:00 PM: lunch"],
+    ["2026-12-26", "all-day: tomorrow"],
   ]);
 });
 

@@ -230,6 +230,14 @@ export function agendaDays(entries: readonly Document[], today: DayKey) {
   return [...days].map(([day, ofDay]) => ({ day, entries: ofDay }));
 }
 
+/** When an entry takes place on its day of the agenda: one begun earlier has no start on it. */
+export function agendaTime(entry: Entry, day: DayKey): string {
+  if (isAllDay(entry)) return "all-day";
+  if (localDateKey(startMs(entry)) >= day) return timeLabel(entry);
+  const end = endMs(entry) ?? 0;
+  return end >= fromKey(addDaysKey(day, 1)).getTime() ? "all-day" : `– ${timeOfDay(end)}`;
+}
+
 function compareStarts(a: Entry, b: Entry): number {
   const [first, second] = [startMs(a), startMs(b)];
   return first === second ? 0 : first < second ? -1 : 1;

@@ -18,6 +18,7 @@ import { timeOfDay, useMinuteTick } from "../../lib/time-labels.ts";
 import { RowsInSight } from "../../parts/RowsInSight.tsx";
 import {
   agendaDays,
+  agendaTime,
   blockPlace,
   entriesIn,
   eventDayKeys,
@@ -332,7 +333,7 @@ export function AgendaList(props: CalendarBodyProps) {
                   style={hue(colorFor(entry))}
                   onClick={opener(entry, onOpen)}
                 >
-                  <time>{isAllDay(entry) ? "all-day" : timeLabel(entry)}</time>
+                  <time>{agendaTime(entry, day)}</time>
                   <span className="ellipsis">
                     {entry.title}
                     {typeof entry.data.location === "string" && entry.data.location && (
