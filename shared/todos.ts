@@ -211,8 +211,9 @@ export function nextInstance(todo: DocumentData, today: DayKey): NextInstance | 
   // From the later day on: an overdue to-do brings back one successor, not a backlog.
   const due = typeof todo.due === "string" && todo.due !== "" ? todo.due : undefined;
   const dueKey = due === undefined ? today : dueDayKey(due);
-  const dueDay = isDateOnly(dueKey) ? dueKey : today;
-  const day = occurrenceOnOrAfter(rule, addDaysKey(dueDay > today ? dueDay : today, 1));
+  // The anchor was the first one's day, also when that one was then moved to an earlier day.
+  const days = [today, dueKey, rule.anchor ?? ""].filter(isDateOnly).sort();
+  const day = occurrenceOnOrAfter(rule, addDaysKey(days.at(-1) ?? today, 1));
   if (day === undefined) return undefined;
   return {
     day,
