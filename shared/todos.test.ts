@@ -4,7 +4,9 @@ import { addDaysKey, daysBetweenKeys, monthDayKey } from "./day-keys.ts";
 import { recurFromInput, recurToInput } from "./repeat-input.ts";
 import {
   describeRecur,
+  firstOccurrence,
   nextInstance,
+  normalizeRecur,
   occurrenceOnOrAfter,
   planSeriesDelete,
   withDueDay,
@@ -95,6 +97,13 @@ test("days are counted on the calendar", () => {
   expect(daysBetweenKeys("2024-12-31", "2023-12-31")).toBe(-366);
   expect(monthDayKey(2024, 13, 31)).toBe("2025-02-28");
   expect(monthDayKey(2024, -1, 31)).toBe("2023-12-31");
+});
+
+test("every third Monday begins with the next one, every other month on the next 1st", () => {
+  const saturday = "2026-12-26";
+  const first = (raw: object) => firstOccurrence(normalizeRecur(raw, saturday)!, saturday);
+  expect(first({ freq: "weekly", interval: 3, weekdays: [1] })).toBe("2026-12-28");
+  expect(first({ freq: "monthly", interval: 2, monthDay: 1 })).toBe("2027-01-01");
 });
 
 const mondays: RecurRule = { freq: "weekly", weekdays: [1], anchor: "2024-01-01" };

@@ -152,8 +152,13 @@ export function occurrenceOnOrAfter(rule: RecurRule, from: DayKey): DayKey | und
   return day !== undefined && isDateOnly(day) && !endsBefore(rule, day) ? day : undefined;
 }
 
-/** The day a series that starts now begins on. */
-export const firstOccurrence = occurrenceOnOrAfter;
+/**
+ * The day a series that starts now begins on. Its interval counts from there: every fourth
+ * Monday begins with the next one.
+ */
+export function firstOccurrence(rule: RecurRule, from: DayKey): DayKey | undefined {
+  return occurrenceOnOrAfter({ ...rule, interval: 1 }, from);
+}
 
 // Each search goes straight to the block, month or year that holds the start: a rule
 // from years ago costs no more than a new one.
@@ -211,9 +216,8 @@ export function nextInstance(todo: DocumentData, today: DayKey): NextInstance | 
   // From the later day on: an overdue to-do brings back one successor, not a backlog.
   const due = typeof todo.due === "string" && todo.due !== "" ? todo.due : undefined;
   const dueKey = due === undefined ? today : dueDayKey(due);
-  // The anchor was the first one's day, also when that one was then moved to an earlier day.
-  const days = [today, dueKey, rule.anchor ?? ""].filter(isDateOnly).sort();
-  const day = occurrenceOnOrAfter(rule, addDaysKey(days.at(-1) ?? today, 1));
+  const dueDay = isDateOnly(dueKey) ? dueKey : today;
+  const day = occurrenceOnOrAfter(rule, addDaysKey(dueDay > today ? dueDay : today, 1));
   if (day === undefined) return undefined;
   return {
     day,
@@ -266,9 +270,11 @@ export function successorOf(
     (last, other) => (seriesIndexOf(other.data) > seriesIndexOf(last.data) ? other : last),
     todo,
   );
-  let next = nextInstance(latest.data, today);
-  // The days of the rule that instances have had: one moved to an earlier day would else
-  // be its own successor, and the series would end with it.
+  // Moved to an earlier day, it has had its own all the same: the first one has the anchor's,
+  // the others are named by theirs.
+  const had = [recurOf(latest.data)?.anchor ?? "", latest.id.slice(seriesId.length + 1)];
+  let next = nextInstance(latest.data, [today, ...had].filter(isDateOnly).sort().at(-1) ?? today);
+  // A day whose to-do is there already brings no other.
   while (next) {
     const taken = documentOf(instanceId(seriesId, next.day));
     if (!taken) break;
