@@ -26,6 +26,8 @@ export interface RemoteEventRef {
   serverId: string;
   calendarId: string;
   eventId: string;
+  /** Of a series, where the event is one of its times: all, or those from this start on. */
+  reach?: "series" | { from: string };
 }
 
 export interface RemoteEventCreate {

@@ -5,7 +5,6 @@ import { inTimeZone, TIME_ZONES } from "../tests/stand-ins/time-zone.ts";
 import type { Document, DocumentData } from "./documents.ts";
 import {
   assertEventFitsItsRepeat,
-  assertStartIsTheSeries,
   bareAllDayData,
   editedSeriesData,
   eventOverAt,
@@ -223,14 +222,7 @@ test("an occurrence may last as long as the shortest step, and no longer", () =>
   );
 });
 
-test("a series' start moved onto its next occurrence is refused", () => {
-  const data = { start: "2026-08-03", recur: "weekly" };
-  assertStartIsTheSeries(data, "2026-08-09");
-  assertStartIsTheSeries(data, "2026-07-27");
-  assertStartIsTheSeries({ start: "2026-08-03" }, "2027-01-01");
-  expect(() => assertStartIsTheSeries(data, "2026-08-10")).toThrow(
-    "2026-08-10 is on or past this series' next occurrence, and start is the series' own time",
-  );
+test("the next occurrence is the next that there is", () => {
   expect(nextOccurrenceDay({ start: "2024-02-29", recur: "yearly" })).toBe("2028-02-29");
 });
 

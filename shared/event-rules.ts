@@ -326,23 +326,6 @@ export function assertEventFitsItsRepeat(data: DocumentData): void {
   }
 }
 
-/**
- * Refuses a new start that is probably one occurrence's: the model saw the occurrence
- * in a listing and means to move it alone.
- */
-export function assertStartIsTheSeries(stored: DocumentData, newStart: string): void {
-  const nextDay = nextOccurrenceDay(stored);
-  const newDay = dayOf(newStart);
-  if (nextDay === undefined || newDay === undefined || newDay < nextDay) return;
-  throw new EventRuleError(
-    `${newStart} is on or past this series' next occurrence, and start is the series' own time, ` +
-      "not one occurrence's: this would lose every occurrence before it and move the rest. " +
-      "To change one occurrence, give its day as scope. To begin the series later " +
-      "instead, ask the user first: it means deleting the series, along with any occurrences " +
-      "edited out of it, and creating it again.",
-  );
-}
-
 /** The day of the first occurrence after the series' own start, deleted or not. */
 export function nextOccurrenceDay(data: DocumentData): DayKey | undefined {
   const series = seriesOf(data);

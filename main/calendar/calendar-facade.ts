@@ -17,6 +17,7 @@ import {
   type EventRule,
 } from "../../shared/event-rules.ts";
 import { CALENDAR_TYPE, EVENT_TYPE, type EventData } from "../../shared/events.ts";
+import { localDateKey, timeMs } from "../../shared/time.ts";
 import type { Settings } from "../../shared/settings.ts";
 import type { Connections } from "../connections/types.ts";
 import { settledWithin } from "../lib/async.ts";
@@ -25,10 +26,12 @@ import {
   changeOwnEvent,
   deleteOwnEvent,
   editedEventData,
+  fromDayOf,
   listedEvents,
   newEventData,
 } from "../plugins/events.ts";
 import { resolveDoc } from "../tools/define-plugin.ts";
+import { isInstanceId, seriesIdOf } from "./google/recurrence.ts";
 import type { WrittenEvent } from "./calendar-mirror.ts";
 import { calendarSourceLabel } from "./calendar-sources.ts";
 import { findMirroredEvent, isFrom } from "./mirror-documents.ts";
@@ -187,13 +190,13 @@ export class CalendarFacade {
     const event = findEventDoc(store, { ...input, part: true });
     const { new_title: title, start, end, location } = input;
     if (event.type === EVENT_TYPE) {
-      const updated = store.transaction(() => changeOwnEvent(store, event, input));
+      const changed = store.transaction(() => changeOwnEvent(store, event, input));
       onDocsChanged();
-      return summarizeEvent(updated);
+      return { ...summarizeEvent(changed.event), ...(changed.note && { note: changed.note }) };
     }
 
-    const data = editedEventData(event.data, { start, end, location });
-    const ref = this.#refHere(event);
+    const { row, ref } = this.#meant(event, input.scope);
+    const data = editedEventData(row.data, { start, end, location });
     // Its server keeps no length: the end has to move along.
     const [newStart, newEnd] = [asString(data.start), asString(data.end)];
     const changes = {
@@ -202,7 +205,14 @@ export class CalendarFacade {
       ...((start || end) && newEnd && { end: newEnd }),
       ...(location !== undefined && { location }),
     };
-    await updateRemoteEvent(host, { ...ref, ...changes });
+    const changedId = await updateRemoteEvent(host, { ...ref, ...changes });
+    if (ref.reach) {
+      await this.#follow(ref.serverId);
+      const startMs = timeMs(data.start);
+      const shown = this.#timesOf(ref.serverId, changedId, startMs)[0];
+      const edited = { ...row, title: title || row.title, data };
+      return { ...summarizeEvent(shown ?? edited), note: "The others meant are changed with it." };
+    }
     await this.#follow(ref.serverId, { id: ref.eventId, ...changes });
     return summarizeEvent(
       findMirroredEvent(store, ref.serverId, ref.eventId, sourceKeyOf(ref.serverId)) ?? event,
@@ -219,10 +229,12 @@ export class CalendarFacade {
     const event = findEventDoc(store, input);
     const { id, title } = event;
     if (event.type !== EVENT_TYPE) {
-      const ref = this.#refHere(event);
+      const { ref } = this.#meant(event, input.scope);
       await deleteConnectedEvent(store, host, ref, sourceKeyOf(ref.serverId));
       await this.#follow(ref.serverId);
-      return { deleted: id, title };
+      const { reach } = ref;
+      const deleted = typeof reach === "object" ? `from ${localDateKey(timeMs(reach.from))}` : id;
+      return { deleted, title, ...(reach && { note: "The others meant are deleted with it." }) };
     }
 
     const deleted = store.transaction(() => deleteOwnEvent(store, event, input.scope));
@@ -272,6 +284,31 @@ export class CalendarFacade {
     );
   }
 
+  /** How much of a series in a connected calendar a call is about, and the first copy of it. */
+  #meant(event: Document, scope: unknown): { row: Document; ref: RemoteEventRef } {
+    const ref = this.#refHere(event);
+    const fromDay = fromDayOf(scope);
+    const isOneOfMany = isInstanceId(ref.eventId);
+    if (!isOneOfMany || !(fromDay || scope === "series")) return { row: event, ref };
+    if (!fromDay) return { row: event, ref: { ...ref, reach: "series" } };
+    const [row] = this.#timesOf(ref.serverId, ref.eventId, timeMs(fromDay));
+    if (!row) throw new PluginError(`"${event.title}" has no time from ${fromDay} on.`);
+    const reach = { from: String(row.data.start) };
+    return { row, ref: { ...ref, eventId: String(row.data.uid), reach } };
+  }
+
+  /** The copies of a series' times from a moment on, by start. */
+  #timesOf(serverId: string, eventId: string, fromMs: number): Document[] {
+    const { store, sourceKeyOf } = this.#options;
+    const sourceKey = sourceKeyOf(serverId);
+    return store
+      .list({ type: CALENDAR_TYPE })
+      .filter(({ data }) => data.serverId === serverId && isFrom(data.sourceKey, sourceKey))
+      .filter(({ data }) => seriesIdOf(String(data.uid)) === seriesIdOf(eventId))
+      .filter(({ data }) => timeMs(data.start) >= fromMs)
+      .sort((a, b) => timeMs(a.data.start) - timeMs(b.data.start));
+  }
+
   // The server has the change by now. Told that it failed, the model or the user would make
   // it a second time; a copy that can't be had follows with the next pass.
   async #follow(serverId: string, written?: WrittenEvent): Promise<void> {
@@ -306,13 +343,19 @@ export async function deleteConnectedEvent(
   sourceKey?: string,
 ): Promise<void> {
   await deleteRemoteEvent(host, event);
+  const { eventId, reach } = event;
+  const isMeant = ({ uid, start }: DocumentData) =>
+    reach
+      ? seriesIdOf(String(uid)) === seriesIdOf(eventId) &&
+        (reach === "series" || timeMs(start) >= timeMs(reach.from))
+      : uid === eventId;
   // In a shared workspace another member's copy of a meeting can have the same uid.
   const copies = store
     .list({ type: CALENDAR_TYPE })
     .filter(
       ({ data }) =>
         data.serverId === event.serverId &&
-        data.uid === event.eventId &&
+        isMeant(data) &&
         isFrom(data.sourceKey, sourceKey) &&
         (asString(data.calendarId) ?? "primary") === event.calendarId,
     );

@@ -17,7 +17,7 @@ import { parseJson, recordOf } from "../../shared/json.ts";
 import type { Connections, McpConnectionLike } from "../connections/types.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { NormalizedEvent } from "./mirror-documents.ts";
-import { basicUtc, googleInstanceId } from "./google/recurrence.ts";
+import { basicUtc, googleInstanceId, seriesIdOf } from "./google/recurrence.ts";
 import {
   canListCalendars,
   CREATE_TOOLS,
@@ -86,21 +86,32 @@ function takes({ tools }: McpConnectionLike, toolName: string, argument: string)
   return Object.hasOwn(recordOf(recordOf(schema).properties), argument);
 }
 
+/** Gives the id of what was changed: of a series that was cut in two, the one that goes on. */
 export async function updateRemoteEvent(
   host: Connections,
   input: RemoteEventUpdate,
-): Promise<void> {
+): Promise<string> {
   const connection = requireCalendar(host, input.serverId);
   const tool = resolveTool(connection, UPDATE_TOOLS);
   if (!tool) throw new Error(`Server "${input.serverId}" has no update-event tool`);
-  await connection.callTool(tool, updateArgs(tool, input));
+  if (input.reach) requireReach(connection, tool, "modificationScope");
+  const answer = await connection.callTool(tool, updateArgs(tool, input));
+  return createdEventId(answer) ?? input.eventId;
 }
 
 export async function deleteRemoteEvent(host: Connections, event: RemoteEventRef): Promise<void> {
   const connection = requireCalendar(host, event.serverId);
   const tool = resolveTool(connection, DELETE_TOOLS);
   if (!tool) throw new Error(`Server "${event.serverId}" has no delete-event tool`);
+  if (event.reach) requireReach(connection, tool, "futureStartDate");
   await connection.callTool(tool, deleteArgs(tool, event));
+}
+
+function requireReach(connection: McpConnectionLike, tool: string, argument: string): void {
+  if (takes(connection, tool, argument)) return;
+  throw new PluginError(
+    `${connection.config.label} changes one time of a series at once. The user can change the series in that calendar itself.`,
+  );
 }
 
 function requireCalendar(host: Connections, serverId: string): McpConnectionLike {
@@ -172,7 +183,7 @@ export function createArgs(toolName: string, input: EventToCreate): Record<strin
 }
 
 export function updateArgs(toolName: string, input: RemoteEventUpdate): Record<string, unknown> {
-  const { calendarId, eventId, title, start, end, location } = input;
+  const { calendarId, eventId, title, start, end, location, reach } = input;
   const place = location !== undefined && { location };
   if (!isHyphenStyle(toolName)) {
     return {
@@ -191,14 +202,21 @@ export function updateArgs(toolName: string, input: RemoteEventUpdate): Record<s
     ...(start !== undefined && { start: wallClock(start) }),
     ...(end !== undefined && { end: wallClock(end) }),
     ...place,
+    ...(reach === "series" && { modificationScope: "all" }),
+    ...(typeof reach === "object" && {
+      modificationScope: "thisAndFollowing",
+      futureStartDate: reach.from,
+    }),
   };
 }
 
 function deleteArgs(
   toolName: string,
-  { calendarId, eventId }: RemoteEventRef,
+  { calendarId, eventId, reach }: RemoteEventRef,
 ): Record<string, unknown> {
-  return isHyphenStyle(toolName) ? { calendarId, eventId } : { id: eventId };
+  if (!isHyphenStyle(toolName)) return { id: eventId };
+  if (reach === "series") return { calendarId, eventId: seriesIdOf(eventId) };
+  return { calendarId, eventId, ...(reach && { futureStartDate: reach.from }) };
 }
 
 /** A day as it is, any other time on this device's clock. */

@@ -1,12 +1,14 @@
 // What is done to a repeating event: the tools, the calendar screen and the calendars' own
 // facade all do it here.
 
-import { daysBetweenKeys } from "../../shared/day-keys.ts";
+import { addDaysKey, daysBetweenKeys } from "../../shared/day-keys.ts";
 import type { Document, DocumentInput, DocumentWriter } from "../../shared/documents.ts";
 import {
+  eventRuleOf,
   expandEventRecurrences,
   masterEventId,
   occurrenceIndex,
+  SERIES_FIELD,
   seriesMemberIds,
   skippedOccurrences,
 } from "../../shared/event-rules.ts";
@@ -46,6 +48,38 @@ export function replaceOccurrence(
 ): Document {
   skipOccurrence(store, rowId);
   return store.create(single);
+}
+
+/** The first occurrence on a day or after it. */
+export function firstOccurrenceFrom(series: Document, day: DayKey): Document | undefined {
+  const fromMs = timeMs(day);
+  // February 29 can be eight years away.
+  const reachMs = 8 * 366 * DAY_MS * (eventRuleOf(series.data)?.interval ?? 1);
+  return expandEventRecurrences([series], fromMs, fromMs + reachMs).find(
+    ({ data }) => timeMs(data.start) >= fromMs,
+  );
+}
+
+/**
+ * Ends a series before a day; it may go on from there as `rest`. What was edited out of it from
+ * that day on, which this names, goes over to the rest, or with it.
+ */
+export function cutSeries(
+  store: DocumentWriter,
+  series: Document,
+  day: DayKey,
+  rest?: DocumentInput,
+): { next?: Document; members: Document[] } {
+  store.update(series.id, { data: { ...series.data, recurUntil: addDaysKey(day, -1) } });
+  const next = rest && store.create(rest);
+  const members = store
+    .list({ type: EVENT_TYPE })
+    .filter(({ data }) => data[SERIES_FIELD] === series.id && timeMs(data.start) >= timeMs(day));
+  for (const { id, data } of members) {
+    if (next) store.update(id, { data: { ...data, [SERIES_FIELD]: next.id } });
+    else store.delete(id);
+  }
+  return { ...(next && { next }), members };
 }
 
 function seriesWith(store: DocumentWriter, rowId: string): Document {

@@ -114,6 +114,40 @@ test("one lesson of a series is cancelled or moved by its day, and the others st
   expect(await days()).toEqual(["Tue 12-08T15", "Tue 12-15T15", "Thu 12-31T15"]);
 });
 
+test("a series changes from a day on; what was before stays, also what was edited singly", async () => {
+  const { call, refusal, store } = await openTools();
+  const club = { title: "Club", start: "2027-01-07T17:30", end: "2027-01-07T19:00" };
+  const { id } = await call("event_create", { ...club, recur: "weekly" });
+  const times = async () => {
+    const { events } = await call("event_list", { from: "2027-01-01", to: "2027-03-05" });
+    return events.map(({ day, start }: Record<string, string>) => `${day} ${start!.slice(5, 16)}`);
+  };
+  await call("event_delete", { id, scope: "2027-02-11" });
+  for (const day of ["2027-01-21", "2027-02-18"]) {
+    await call("event_update", { id, scope: day, start: "12:00" });
+  }
+  const later = await call("event_update", { id, scope: "from 2027-02-01", start: "18:00" });
+  expect(later).toMatchObject({ start: local("2027-02-04T18:00"), end: local("2027-02-04T19:30") });
+  expect(later.note).toContain("left so: Thu 2027-02-18");
+  const january = ["Thu 01-07T17:30", "Thu 01-14T17:30", "Thu 01-21T12:00", "Thu 01-28T17:30"];
+  const february = ["Thu 02-04T18:00", "Thu 02-18T12:00", "Thu 02-25T18:00", "Thu 03-04T18:00"];
+  expect(await times()).toEqual([...january, ...february]);
+
+  // A start past the next time says the same, also on another weekday.
+  const { id: next } = later;
+  const moved = { id: next, scope: "series", start: "2027-03-01T16:30" };
+  expect(await call("event_update", moved)).toMatchObject({ day: "Mon", recur: "weekly" });
+  expect(await times()).toEqual([...january, ...february.slice(0, 3), "Mon 03-01T16:30"]);
+
+  const early = { id, scope: "from 2027-01-14", start: "2027-01-11T17:30" };
+  expect(await refusal("event_update", early)).toContain("on 2027-01-14 or later");
+  expect(await refusal("event_delete", { id, scope: "from 2027-05-01" })).toContain("no time");
+  await call("event_delete", { id: next, scope: "from 2027-02-11" });
+  await call("event_delete", { id, scope: "from 2027-01-01" });
+  expect(await times()).toEqual(["Thu 02-04T18:00", "Mon 03-01T16:30"]);
+  expect(store.list({ type: "event" })).toHaveLength(2);
+});
+
 const ten = { start: "2026-12-30T10:00", end: "2026-12-30T10:30" };
 const trip = { start: "2026-12-28", end: "2026-12-30" };
 const wishes: [string, object, object, object][] = [
@@ -221,11 +255,6 @@ test("impossible times and rules are refused, and nothing changes", async () => 
       "event_create",
       { title: "X", start, end: "2026-05-09", recur: "weekly" },
       "last longer than the repeat",
-    ],
-    [
-      "event_update",
-      { id, scope: "series", start: "2026-08-10" },
-      "is on or past this series' next occurrence",
     ],
     ["event_update", { id, scope: "series", end: "2026-08-20" }, "last longer than the repeat"],
     ["event_update", { id: "mirrored", location: "Z" }, "no event with id mirrored"],

@@ -5,7 +5,6 @@ import { addDaysKey } from "../../shared/day-keys.ts";
 import type { Document, DocumentData, DocumentWriter } from "../../shared/documents.ts";
 import {
   assertEventFitsItsRepeat,
-  assertStartIsTheSeries,
   bareAllDayData,
   editedSeriesData,
   endAsEntered,
@@ -17,8 +16,10 @@ import {
   eventsInRange,
   eventTimesSummary,
   isAllDayEvent,
+  isEventOccurrence,
   MAX_EVENT_INTERVAL,
   MAX_LISTED_EVENTS,
+  nextOccurrenceDay,
   SERIES_FIELD,
   withEventRule,
   withMovedStart,
@@ -26,7 +27,14 @@ import {
 } from "../../shared/event-rules.ts";
 import { CALENDAR_TYPE, EVENT_RECURS, EVENT_TYPE, type EventData } from "../../shared/events.ts";
 import { RecurInputError } from "../../shared/repeat-input.ts";
-import { isDateOnly, localDateKey, readMs, timeMs, weekdayOf } from "../../shared/time.ts";
+import {
+  isDateOnly,
+  localDateKey,
+  readMs,
+  timeMs,
+  weekdayOf,
+  type DayKey,
+} from "../../shared/time.ts";
 import { withDueDay } from "../../shared/todos.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
@@ -50,7 +58,14 @@ import {
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
-import { deleteEvent, occurrencesNear, replaceOccurrence, skipOccurrence } from "./event-series.ts";
+import {
+  cutSeries,
+  deleteEvent,
+  firstOccurrenceFrom,
+  occurrencesNear,
+  replaceOccurrence,
+  skipOccurrence,
+} from "./event-series.ts";
 
 const eventDataSchema = {
   type: "object",
@@ -209,14 +224,15 @@ export function newEventData({ start = "", end, location }: EventFields, rule?: 
 /** A stored event's data with what a call changes, checked. */
 export function editedEventData(stored: DocumentData, changes: EventFields): DocumentData {
   const { location } = changes;
-  const start = changes.start ? parseIsoDate(changes.start, "start") : undefined;
-  const end = changes.end && enteredEnd(changes.end, changes.start);
+  const givenStart = changes.start && onDay(changes.start, stored.start);
+  const givenEnd = changes.end && onDay(changes.end, givenStart || stored.start);
+  const start = givenStart ? parseIsoDate(givenStart, "start") : undefined;
+  const end = givenEnd && enteredEnd(givenEnd, givenStart);
   let data: DocumentData = { ...bareAllDayData(stored) };
   if (start !== undefined) {
     // "On Thursday instead" leaves the hour. Whoever means whole days names the last one too.
     const isDayAlone = isDateOnly(start) && !isDateOnly(end ?? "") && !isAllDayEvent(data);
     const newStart = isDayAlone ? withDueDay(String(data.start), start) : start;
-    assertStartIsTheSeries(data, newStart);
     data = withMovedStart(data, newStart);
   }
   if (end === "") delete data.end;
@@ -231,6 +247,12 @@ export function editedEventData(stored: DocumentData, changes: EventFields): Doc
 
   if (start !== undefined || end !== undefined) assertTimes(data);
   return editedSeriesData(stored, data);
+}
+
+/** "At 18:00 instead" leaves the day. */
+function onDay(given: string, time: unknown): string {
+  const [, hour, minute] = /^T?(\d{1,2}):(\d\d)$/.exec(given.trim()) ?? [];
+  return hour ? `${localDateKey(readMs(time))}T${hour.padStart(2, "0")}:${minute}` : given;
 }
 
 function enteredEnd(end: string, start = ""): string {
@@ -269,8 +291,24 @@ export function listedEvents(
 
 const scopeProp = {
   type: "string",
-  description: 'Of one that repeats: the day of the one time meant, or "series"',
+  description:
+    'Of one that repeats: the day of the one time meant, "from 2027-02-01" for all from then on, or "series"',
 };
+
+/** From which day on a call means the times of a series; undefined when it means one, or all. */
+export function fromDayOf(scope: unknown): DayKey | undefined {
+  const [, said] = /^from\s+(\S+)/i.exec(filledText(scope) ?? "") ?? [];
+  return said && localDateKey(timeMs(parseIsoInstant(said, "scope")));
+}
+
+/** All of the series when nothing of it comes before the day. */
+function restFrom(series: Document, day: DayKey): { first: Document; isAll: boolean } {
+  const first = firstOccurrenceFrom(series, day);
+  if (first) return { first, isAll: !isEventOccurrence(first.id) };
+  throw new PluginError(`"${series.title}" has no time from ${day} on. Nothing was changed.`);
+}
+
+const dayOf = ({ data }: Document) => localDateKey(timeMs(data.start));
 
 /**
  * The one time of a repeating event that a call is about, by its day; undefined for all of the
@@ -281,14 +319,13 @@ function singleMeant(event: Document, scope: unknown): Document | undefined {
   if (!eventRuleOf(event.data) || said === "series") return undefined;
   const meantMs = readMs(said);
   const day = localDateKey(meantMs);
-  const dayOf = ({ data }: Document) => localDateKey(timeMs(data.start));
   const near = occurrencesNear(event, day).slice(0, 3);
   if (meantMs !== undefined && near[0] && dayOf(near[0]) === day) return near[0];
   const days = near.map(dayOf).sort();
   throw new PluginError(
     `"${event.title}" repeats${meantMs === undefined ? "" : `, but not on ${day}`}. Call this again ` +
       `with scope: the day of the one time meant (${days.map((each) => `${weekdayOf(each)} ${each}`).join(", ")} …), ` +
-      'or "series" for all of them.',
+      `"from ${day}" for all from that day on, or "series" for all of them.`,
   );
 }
 
@@ -298,22 +335,67 @@ export interface EventEdit extends EventFields {
   scope?: string | undefined;
 }
 
-/** Changes an event of the application's own, or one of its times; answers what was changed. */
-export function changeOwnEvent(store: DocumentWriter, event: Document, edit: EventEdit): Document {
+/** Changes an event of the application's own, or some of its times; answers what was changed. */
+export function changeOwnEvent(
+  store: DocumentWriter,
+  event: Document,
+  edit: EventEdit,
+): { event: Document; note?: string } {
   const title = edit.new_title || event.title;
-  const isSeries = !edit.start && !edit.end && !filledText(edit.scope);
-  const single = isSeries ? undefined : singleMeant(event, edit.scope);
-  if (!single) return store.update(event.id, { title, data: editedEventData(event.data, edit) });
+  const { id, type, body, tags, space } = event;
+  const fromDay = eventRuleOf(event.data) && (fromDayOf(edit.scope) ?? laterStart(event, edit));
+  if (fromDay) {
+    const { first, isAll } = restFrom(event, fromDay);
+    // Counted from the new start, what was deleted keeps its day.
+    const rest = isAll ? event.data : editedSeriesData(event.data, first.data);
+    const data = editedEventData(rest, edit);
+    if (timeMs(data.start) < timeMs(fromDay)) {
+      throw new PluginError(`start must be the first new time, on ${fromDay} or later`);
+    }
+    if (isAll) return { event: store.update(id, { title, data }) };
+    const made = { type, title, body, tags, space, data };
+    const { next, members } = cutSeries(store, event, fromDay, made);
+    const kept = members.map((member) => `${weekdayOf(member.data.start)} ${dayOf(member)}`);
+    return {
+      event: next!,
+      note:
+        `Before ${fromDay} it stays as it was, on ${weekdayOf(first.data.start)} (id ${id}).` +
+        (kept.length ? ` Changed singly before, and left so: ${kept.join(", ")}.` : ""),
+    };
+  }
+
+  const isWhole = !edit.start && !edit.end && !filledText(edit.scope);
+  const single = isWhole ? undefined : singleMeant(event, edit.scope);
+  if (!single) {
+    return { event: store.update(id, { title, data: editedEventData(event.data, edit) }) };
+  }
   const data = editedEventData(withEventRule(single.data, undefined), edit);
-  const { type, body, tags, space } = event;
-  const member = { type, title, body, tags, space, data: { ...data, [SERIES_FIELD]: event.id } };
-  return replaceOccurrence(store, single.id, member);
+  const member = { type, title, body, tags, space, data: { ...data, [SERIES_FIELD]: id } };
+  return { event: replaceOccurrence(store, single.id, member) };
 }
 
-/** Deletes an event of the application's own, or one of its times; tells the model which. */
+/** A series that is given a start past its first time is to change from then on. */
+function laterStart({ data }: Document, { scope, start }: EventEdit): DayKey | undefined {
+  const [startMs, next] = [readMs(start), nextOccurrenceDay(data)];
+  if (filledText(scope) !== "series" || startMs === undefined || !next) return undefined;
+  const day = localDateKey(startMs);
+  return day >= next ? day : undefined;
+}
+
+/** Deletes an event of the application's own, or some of its times; tells the model which. */
 export function deleteOwnEvent(store: DocumentWriter, event: Document, scope: unknown) {
   const { id, title } = event;
-  const single = singleMeant(event, scope);
+  const fromDay = eventRuleOf(event.data) && fromDayOf(scope);
+  if (fromDay && !restFrom(event, fromDay).isAll) {
+    const members = cutSeries(store, event, fromDay).members.map((member) => member.id);
+    return {
+      deleted: `from ${fromDay}`,
+      title,
+      ...(members.length && { also_deleted: members }),
+      note: "Its earlier times stay.",
+    };
+  }
+  const single = fromDay ? undefined : singleMeant(event, scope);
   if (single) {
     skipOccurrence(store, single.id);
     const { day, start } = eventTimesSummary(single.data);
@@ -394,7 +476,7 @@ export const eventsPlugin = definePlugin(
     },
     {
       name: "event_update",
-      description: 'Change an event. With scope "series", start is its first time (series_start).',
+      description: "Change an event.",
       inputSchema: {
         type: "object",
         properties: {
@@ -403,7 +485,7 @@ export const eventsPlugin = definePlugin(
           start: {
             type: "string",
             description:
-              "A date alone keeps time and length; dates as start and end make it all day",
+              "A date or a time alone keeps the rest; dates as start and end make it all day",
           },
           end: {
             type: "string",
@@ -415,14 +497,14 @@ export const eventsPlugin = definePlugin(
       },
       run(input, { store }) {
         const event = resolveDoc(store, EVENT_TYPE, partOf(input), "event");
-        const changed = changeOwnEvent(store, event, {
+        const { event: changed, ...rest } = changeOwnEvent(store, event, {
           new_title: filledText(input.new_title),
           start: filledText(input.start),
           end: textOf(input.end),
           location: textOf(input.location),
           scope: textOf(input.scope),
         });
-        return eventSummary(changed);
+        return { ...eventSummary(changed), ...rest };
       },
     },
     {

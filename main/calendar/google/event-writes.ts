@@ -227,7 +227,24 @@ export class EventWrites {
 
   async deleteEvent(args: ToolInput) {
     const calendarId = await this.#api.calendarFor(args.calendarId);
-    const eventId = requireEventId("delete-event", args);
+    let eventId = requireEventId("delete-event", args);
+    if (filled(args.futureStartDate)) {
+      const existing = await this.#get(calendarId, eventId);
+      const zone = deviceTimeZone();
+      const { series, first, seriesZone, isWhole } = await this.#cutAt(
+        args,
+        calendarId,
+        existing,
+        zone,
+      );
+      eventId = series.id!;
+      if (!isWhole) {
+        const recurrence = invalid(() => truncateRecurrence(series.recurrence!, first, seriesZone));
+        const query = { sendUpdates: filled(args.sendUpdates) ?? "all" };
+        await this.#api.request("PATCH", eventPath(calendarId, eventId), query, { recurrence });
+        return { success: true, deleted: true, eventId, calendarId, message: "Series ended" };
+      }
+    }
     try {
       await this.#api.request("DELETE", eventPath(calendarId, eventId), {
         sendUpdates: filled(args.sendUpdates) ?? "all",
@@ -312,6 +329,32 @@ export class EventWrites {
     body: EventBody,
     zone: string,
   ): Promise<GoogleEvent> {
+    const { series, first, seriesZone, isWhole } = await this.#cutAt(
+      args,
+      calendarId,
+      existing,
+      zone,
+    );
+    if (isWhole) {
+      const changes = invalid(() => seriesPatch(series, series, body, zone));
+      const query = writeQuery(changes, args.sendUpdates);
+      return this.#api.request("PATCH", eventPath(calendarId, series.id!), query, changes);
+    }
+
+    const rules = await this.#rulesFrom(first, calendarId, series, seriesZone);
+    const next = invalid(() => continuation(args, series, first, rules, body, zone));
+    return this.splits.split({
+      calendarId,
+      series,
+      kept: invalid(() => truncateRecurrence(series.recurrence!, first, seriesZone)),
+      next,
+      keptQuery: { sendUpdates: filled(args.sendUpdates) },
+      nextQuery: writeQuery(next, args.sendUpdates),
+    });
+  }
+
+  /** Where a series is to be cut; whole, when nothing of it comes before. */
+  async #cutAt(args: ToolInput, calendarId: string, existing: GoogleEvent, zone: string) {
     const future = filled(args.futureStartDate);
     if (!future) {
       throw new PluginError(
@@ -332,22 +375,8 @@ export class EventWrites {
     }
     const first = await this.#firstFrom(future, calendarId, series, existing, zone);
     const seriesZone = series.start?.timeZone || zone;
-    if (instantMs(first, seriesZone) === instantMs(series.start, seriesZone)) {
-      const changes = invalid(() => seriesPatch(series, series, body, zone));
-      const query = writeQuery(changes, args.sendUpdates);
-      return this.#api.request("PATCH", eventPath(calendarId, seriesId), query, changes);
-    }
-
-    const rules = await this.#rulesFrom(first, calendarId, series, seriesZone);
-    const next = invalid(() => continuation(args, series, first, rules, body, zone));
-    return this.splits.split({
-      calendarId,
-      series,
-      kept: invalid(() => truncateRecurrence(series.recurrence!, first, seriesZone)),
-      next,
-      keptQuery: { sendUpdates: filled(args.sendUpdates) },
-      nextQuery: writeQuery(next, args.sendUpdates),
-    });
+    const isWhole = instantMs(first, seriesZone) === instantMs(series.start, seriesZone);
+    return { series, first, seriesZone, isWhole };
   }
 
   /** The start that the rules give to the first occurrence at or after a time. */

@@ -210,6 +210,9 @@ export const GOOGLE_CALENDAR_TOOLS: readonly McpToolInfo[] = [
     {
       calendarId,
       eventId,
+      futureStartDate: text(
+        "Of a recurring event: the first occurrence to delete, with all that follow.",
+      ),
       sendUpdates: updates("Who is told it was cancelled (default all)."),
     },
     ["eventId"],

@@ -8,7 +8,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startGoogleCalendar } from "../../../tests/stand-ins/google-calendar.ts";
 import { MemoryShell } from "../../../tests/stand-ins/memory-shell.ts";
 import { startModelServer } from "../../../tests/stand-ins/model-server.ts";
-import { isDateOnly, timeMs } from "../../../shared/time.ts";
+import { isDateOnly, timeMs, toLocalNaive } from "../../../shared/time.ts";
 import { VELMORA_SERVER_URL } from "../../../shared/server-address.ts";
 import { SettingsStore } from "../../workspaces/settings-store.ts";
 import { backendOptions } from "../../../tests/stand-ins/workspace.ts";
@@ -150,7 +150,7 @@ test("whatever the assistant does to a series, the screens show what stands in t
   const day = (n: number) => new Date(Date.now() + n * 86_400_000).toISOString().slice(0, 10);
   /** Gives the titles in the calendar, once the documents agree with it in all else. */
   const use = async (tool: string, args: object) => {
-    const name = `mcp__google-calendar__${tool}`;
+    const name = tool.startsWith("event_") ? tool : `mcp__google-calendar__${tool}`;
     model.reply(
       { calls: [{ name: "load_tools", arguments: { names: [name] } }] },
       { calls: [{ name, arguments: args }] },
@@ -194,6 +194,25 @@ test("whatever the assistant does to a series, the screens show what stands in t
     responseStatus: "declined",
   });
   expect(await use("delete-event", { eventId })).toEqual([later, later]);
+
+  const recurs = ["RRULE:FREQ=WEEKLY;COUNT=5"];
+  await use("create-event", { summary: "Lesson", start: `${day(2)}T15:00:00`, recurrence: recurs });
+  const lessons = () =>
+    backend.documents
+      .list({ type: "calendar-event", title: "Lesson" })
+      .map(({ id, data }) => ({ id, start: toLocalNaive(String(data.start)).slice(0, 16) }))
+      .sort((a, b) => a.start.localeCompare(b.start));
+  const starts = () => lessons().map(({ start }) => start);
+  await use("event_update", { id: lessons()[0]!.id, scope: `from ${day(12)}`, start: "18:30" });
+  const before = [day(2), day(9)].map((each) => `${each}T15:00`);
+  const after = [day(16), day(23), day(30)].map((each) => `${each}T18:30`);
+  expect(starts()).toEqual([...before, ...after]);
+  await use("event_delete", { id: lessons()[2]!.id, scope: `from ${day(20)}` });
+  expect(starts()).toEqual([...before, after[0]]);
+  await use("event_delete", { id: lessons()[0]!.id, scope: "series" });
+  expect(starts()).toEqual([after[0]]);
+  await use("event_delete", { id: lessons()[0]!.id, scope: "series" });
+
   const trip = { summary: "Trip", start: day(3), end: day(6) };
   await use("create-event", { ...trip, recurrence: ["RRULE:FREQ=WEEKLY;COUNT=3"] });
   await model.close();
