@@ -95,7 +95,15 @@ export class LongAddresses {
   }
 
   restore(text: string): string {
-    return this.#data.size ? text.replace(SIGNS, (sign) => this.#data.get(sign) ?? sign) : text;
+    const pieces: string[] = [];
+    let done = 0;
+    for (const { 0: sign, index } of this.#data.size ? text.matchAll(SIGNS) : []) {
+      const data = this.#data.get(sign);
+      if (data === undefined) continue;
+      pieces.push(text.slice(done, index), data);
+      done = index + sign.length;
+    }
+    return joinPieces([...pieces, text.slice(done)]);
   }
 
   #signFor(data: string): string {

@@ -5,6 +5,7 @@ import { Slice, type Node } from "prosemirror-model";
 import { Selection } from "prosemirror-state";
 import { CellSelection, handlePaste as pasteCells, isInTable } from "prosemirror-tables";
 import type { EditorView } from "prosemirror-view";
+import { LongAddresses } from "../../../shared/long-addresses.ts";
 import { leafAsText } from "./as-text.ts";
 import { tidyCode } from "./foreign-code.ts";
 import { tidyLists } from "./foreign-lists.ts";
@@ -111,14 +112,15 @@ export function copyAsText({ content, openStart }: Slice): string {
 export function tidyPastedHtml(html: string): string {
   // A copy out of a note is in those forms already.
   if (html.includes("data-pm-slice")) return html;
-  const page = new DOMParser().parseFromString(html, "text/html");
+  const pictures = new LongAddresses();
+  const page = new DOMParser().parseFromString(pictures.shorten(html), "text/html");
   tidyCode(page);
   tidyLists(page);
   page.querySelectorAll("table").forEach(tidyTable);
   page.querySelectorAll("li").forEach(tidyTask);
   page.querySelectorAll("math, .katex, mjx-container").forEach(tidyFormula);
   tidyLineEnds(page);
-  return page.body.innerHTML;
+  return pictures.restore(page.body.innerHTML);
 }
 
 /** Mails keep their empty lines as blocks with nothing to see, and end lines twice. */
