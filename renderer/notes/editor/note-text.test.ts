@@ -20,6 +20,31 @@ test("only what was changed is written anew", () => {
   expect(new NoteText().read(source).eq(mdToDoc(source))).toBe(true);
 });
 
+test("a blank typed at the end of a note is there on coming back, until it is taken away", () => {
+  for (const note of [
+    "word",
+    "# word",
+    "- a\n- word",
+    "> 1. a\n>\n>    word\n",
+    "a\n\n\n*b*, **c**",
+    "[[Plan]]",
+  ]) {
+    const text = new NoteText();
+    const { doc, tr } = EditorState.create({ doc: text.read(note) });
+    const end = Selection.atEnd(doc).from;
+    const written = text.write(tr.insertText(" ", end).doc);
+    expect(written).toBe(note.replace(/\n?$/, " $&"));
+
+    const again = new NoteText();
+    const back = EditorState.create({ doc: again.read(written) });
+    expect(back.doc.textContent).toBe(tr.doc.textContent);
+    expect(again.write(back.tr.insertText("next", end + 1).doc)).toBe(
+      note.replace(/\n?$/, " next$&"),
+    );
+    expect(text.write(back.tr.delete(end, end + 1).doc)).toBe(note);
+  }
+});
+
 test("links keep their labels, and labels their addresses, also those that nobody uses", () => {
   const note =
     "[`it`][A&amp;b] and [c]\n\nlast\n[//]: # (hidden)\n\n[a&amp;b]: /x\n[c]: <y z> 'T'\n";

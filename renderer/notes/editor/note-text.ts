@@ -8,6 +8,7 @@ import { alignItems, matchItems } from "../../../shared/text-diff.ts";
 import { mergeKeepingAll } from "../../../shared/text-merge.ts";
 import { addressesIn, labelsIn, type Labels } from "./labels.ts";
 import { cutPassages, type Passage } from "./passages.ts";
+import { asLastIn, withLastBlank } from "./last-blank.ts";
 import { PieceReader, type Piece } from "./pieces.ts";
 import { Reading } from "./reading.ts";
 import { noteSchema } from "./schema.ts";
@@ -54,7 +55,11 @@ export class NoteText {
     this.#reader = reader;
     return new Reading(
       passages,
-      (passage) => reader.read(passage),
+      (passage) => {
+        const pieces = reader.read(passage);
+        const isLast = passage === passages.at(-1) && pieces.length > 0;
+        return isLast ? pieces.with(-1, withLastBlank(pieces.at(-1)!)) : pieces;
+      },
       (pieces, rest) => {
         this.#pieces = [...this.#pieces, ...pieces];
         this.#rest = rest;
@@ -65,7 +70,10 @@ export class NoteText {
   write(doc: Node): string {
     this.#pieces = this.#piecesFor(doc);
     const all = [...this.#pieces, ...this.#rest];
-    return all.length ? this.#start + joined(all) + this.#end : "";
+    if (!all.length) return "";
+    const text = joined(all);
+    const isEnd = !this.#rest.length && this.#pieces.at(-1)!.blocks.length > 0;
+    return this.#start + (isEnd ? asLastIn(doc, text) : text) + this.#end;
   }
 
   #piecesFor(doc: Node): Piece[] {
