@@ -10,6 +10,7 @@ import { useHasDraft } from "../../lib/form-drafts.ts";
 import { keptWithList } from "../../lib/kept-work.ts";
 import { useLatestOnly } from "../../lib/latest-only.ts";
 import { tagColor } from "../../lib/tags.ts";
+import { useMinuteTick } from "../../lib/time-labels.ts";
 import { useDocHeads } from "../../lib/use-docs.ts";
 import { Button, IconButton } from "../../parts/Button.tsx";
 import { ScreenTitle, Sign } from "../../parts/Glyph.tsx";
@@ -65,7 +66,8 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
   const calendarTargets = useCalendarTargets({ onDocChange: true });
   const { targets, defaultHome, elsewhere } = calendarTargets;
   const [mode, setMode] = useState<Mode>("month");
-  const [cursor, setCursor] = useState<DayKey>(() => localDateKey());
+  const today = localDateKey(useMinuteTick());
+  const [cursor, setCursor] = useState<DayKey>(today);
   const [hidden, setHidden] = useState(NONE_HIDDEN);
   const [selectedDay, setSelectedDay] = useState<DayKey | null>(null);
   const [popover, setPopover] = useState<{ entry: Document; at: MouseEventPlace } | null>(null);
@@ -86,8 +88,12 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
     return calendars.find((calendar) => calendar.key === key)?.color ?? tagColor(key);
   };
   const { year, month } = dayParts(cursor);
-  const anchor = mode === "agenda" ? localDateKey().slice(0, 7) : cursor.slice(0, 7);
-  const entries = entriesAround(eventsOnce(docs as Document[], calendarTargets), hidden, anchor);
+  const shownDay = mode === "agenda" ? today : cursor;
+  const entries = entriesAround(
+    eventsOnce(docs as Document[], calendarTargets),
+    hidden,
+    shownDay.slice(0, 7),
+  );
 
   const masterOf = (entry: Document): Document => {
     if (!isEventOccurrence(entry.id)) return entry;
@@ -155,14 +161,14 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
                 <Sign text="‹" />
               </IconButton>
             )}
-            <h2>{titleOf(mode, cursor)}</h2>
+            <h2>{titleOf(mode, shownDay)}</h2>
             {mode !== "agenda" && (
               <IconButton label="Next" onClick={() => step(1)}>
                 <Sign text="›" />
               </IconButton>
             )}
           </div>
-          <Button className="calendar-today" onClick={() => setCursor(localDateKey())}>
+          <Button className="calendar-today" onClick={() => setCursor(today)}>
             Today
           </Button>
           <Button look="primary" onClick={() => openForm({ editing: null, scope: "series" })}>
@@ -217,7 +223,7 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
           createTargets={createTargets(targets)}
           readOnlyCalendars={calendars.filter(({ editable }) => !editable)}
           defaultTarget={defaultTarget(defaultHome, targets)}
-          defaultDay={selectedDay ?? localDateKey()}
+          defaultDay={selectedDay ?? today}
           calendar={
             form.editing && {
               name:
@@ -279,14 +285,13 @@ function CalendarList({ calendars, hidden, onHidden }: CalendarListProps) {
 /** As the grid counts its days, also where the user's own calendar has other months. */
 const GRID = { calendar: "gregory" } as const;
 
-function titleOf(mode: Mode, cursor: DayKey): string {
-  if (mode === "week") return weekTitle(cursor);
+function titleOf(mode: Mode, day: DayKey): string {
+  if (mode === "week") return weekTitle(day);
   const options: Intl.DateTimeFormatOptions =
     mode === "month"
       ? { ...GRID, month: "long", year: "numeric" }
       : { weekday: "long", month: "long", day: "numeric" };
-  const day = mode === "month" ? fromKey(cursor) : new Date();
-  return day.toLocaleDateString(undefined, options);
+  return fromKey(day).toLocaleDateString(undefined, options);
 }
 
 function weekTitle(day: DayKey): string {
