@@ -93,6 +93,8 @@ test("an end before the start is one of the next day, unless a day was typed", (
   const night = withEndTime(withStartTime(fresh, "22:00"), "06:00");
   expect(day(night)).toBe("02-03");
   expect(day(withEndTime(night, "23:45"))).toBe("02-02");
+  const visit = form({ startTime: "20:00", endDay: "2026-03-03", endTime: "18:00" });
+  expect(day(withEndTime(visit, "21:00"))).toBe("02-03");
   const conference = form({ endDay: "2026-03-04" });
   expect(day(withEndTime(conference, "08:00"))).toBe("02-04");
   const typed = withEndTime(form({ isEndDayTyped: true }), "06:00");

@@ -160,12 +160,20 @@ function withEndAfter(
   return { ...moved, endDay, ...(hasEnd && { endTime: endTime.slice(0, 5) }) };
 }
 
-/** An end earlier than the start is one of the next day, unless a day was typed. */
+/**
+ * An end lies on the start's day or the next, unless a day was typed: behind the start, and as
+ * near as can be to where it was.
+ */
 export function withEndTime(state: EventFormState, endTime: string): EventFormState {
   const typed = { ...state, endTime, isEndTimeTyped: true };
   const isLong = Math.abs(endOf(state) - startOf(state)) >= DAY_MS;
   if (!endTime || state.isEndDayTyped || isLong) return typed;
-  return { ...typed, endDay: addDaysKey(state.startDay, endTime < state.startTime ? 1 : 0) };
+  const moveOf = (ended: EventFormState) => Math.abs(endOf(ended) - endOf(state)) || 0;
+  const [nearest = typed] = [state.startDay, addDaysKey(state.startDay, 1)]
+    .map((endDay) => ({ ...typed, endDay }))
+    .filter((ended) => endOf(ended) >= startOf(ended))
+    .sort((a, b) => moveOf(a) - moveOf(b));
+  return nearest;
 }
 
 // As if they were UTC times; NaN while one is typed.
