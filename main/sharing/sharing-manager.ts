@@ -445,7 +445,7 @@ export class SharingManager {
     const shares = this.listShares().filter((share) => share.collectionId === collectionId);
     // Somebody may have written the id into another document, too.
     const share = shares.find((candidate) => this.#isOwn(candidate)) ?? shares[0];
-    if (!share) throw new Error(`no share config for collection ${collectionId}`);
+    if (!share) throw new Error("This is not shared any more.");
     if (engine.perItemShares().received.includes(collectionId)) throw new Error(NOT_YOURS);
     return share;
   }
@@ -736,8 +736,7 @@ function activePerson(share: ShareView, address: string): SharePerson | undefine
 
 function requirePerson(share: ShareView, address: string): SharePerson {
   const person = activePerson(share, address);
-  if (!person)
-    throw new Error(`no active share for ${address} on collection ${share.collectionId}`);
+  if (!person) throw new Error(`${address} does not have this any more.`);
   return person;
 }
 

@@ -57,9 +57,13 @@ export function canPush(row: CollectionRow | undefined): boolean {
   return row !== undefined && (row.own === 1 || row.role === "editor");
 }
 
+/** What people read who want to change a share that this device does not know whole. */
+export const KEYS_MISSING =
+  "The keys of what is shared here have not reached this computer yet. Connect it to the internet and try again.";
+
 export function loadCk(engine: EngineContext, collectionId: string): Uint8Array {
   const row = collectionRow(engine, collectionId);
-  if (!row) throw new Error(`no CK for collection ${collectionId}`);
+  if (!row) throw new Error(KEYS_MISSING);
   return unwrapDocumentKey(row.ck, engine.vaultKey);
 }
 

@@ -8,6 +8,7 @@ import {
   emitAllDkwraps,
   gensOf,
   ingestCkRecord,
+  KEYS_MISSING,
   loadCk,
   loadDocKey,
   maxGen,
@@ -57,7 +58,7 @@ export async function ensureOwnedCollection(
 
 function ownedRow(engine: EngineContext, collectionId: string): CollectionRow {
   const row = collectionRow(engine, collectionId);
-  if (row?.own !== 1) throw new Error(`not an owned collection: ${collectionId}`);
+  if (row?.own !== 1) throw new Error(KEYS_MISSING);
   return row;
 }
 
@@ -76,7 +77,7 @@ function sharedDocs({ database }: EngineContext, collectionId: string): string[]
 export function stopSharing(engine: EngineContext, collectionId: string): void {
   const { database, vaultKey } = engine;
   const rule = ruleOf(ownedRow(engine, collectionId));
-  if (!rule) throw new Error(`no owner rule for collection ${collectionId}`);
+  if (!rule) throw new Error(KEYS_MISSING);
 
   database.transaction(() => {
     const ck = wrapDocumentKey(generateCollectionKey(), vaultKey);

@@ -9,6 +9,7 @@ import {
   changeEnvelope,
   emitDkwrap,
   ensureDocKey,
+  KEYS_MISSING,
   loadDocKey,
   maxGen,
   collectionRows,
@@ -209,7 +210,7 @@ function routeOwned(
   const current = ensureDocKey(engine, docId);
   const gen = hasLeft ? rotateDocKey(engine, docId) : current;
   const dk = loadDocKey(engine, docId, gen);
-  if (!dk) throw new Error(`missing DK for ${docId} gen ${gen}`);
+  if (!dk) throw new Error(KEYS_MISSING);
 
   for (const id of ids) {
     const isEmitted = database.get(
