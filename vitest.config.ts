@@ -18,6 +18,7 @@ export default defineConfig({
             "{shared,bridge,main,account-server,scripts}/**/*.test.ts",
             "tests/host/**/*.test.ts",
           ],
+          globalSetup: "tests/temporary-files.ts",
           ...patient,
         },
       },

@@ -1,6 +1,6 @@
 // The application in a process of its own, on a shell without a desktop. `HostProcess` starts
-// it, calls it as the page would, and lets it die between two writes, find its disk full or
-// have the wrong time.
+// it, calls it as the page would, and lets it die between two writes, stand still before each,
+// find its disk full or have the wrong time.
 
 import Database from "better-sqlite3-multiple-ciphers";
 import fs from "node:fs";
@@ -8,24 +8,41 @@ import { syncBuiltinESMExports } from "node:module";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import type { DocumentPatch } from "../../shared/documents.ts";
 import { createSecretBox, profileEntry } from "../../main/shell/secret-box.ts";
-import type { HostCall, HostAnswer, TextEdit } from "./host-processes.ts";
+import {
+  FILM_CHANNEL,
+  keychainIn,
+  type HostAnswer,
+  type HostCall,
+  type TextEdit,
+} from "./host-processes.ts";
 
 const [profile = "", email = ""] = process.argv.slice(2);
 
 let writesLeft = Infinity;
 let isFull = false;
-const beforeWrite = () => {
+let isFilmed = false;
+const { readSync, writeSync } = fs;
+/** Stands still until the other side has seen to it. */
+const beforeStep = () => {
+  if (!isFilmed) return;
+  writeSync(FILM_CHANNEL, "?");
+  readSync(FILM_CHANNEL, Buffer.alloc(1));
+};
+/** Nothing of a transaction is on the disk before it ends. */
+const beforeWrite = ({ inTransaction = false } = {}) => {
   if (writesLeft-- <= 0) process.kill(process.pid, "SIGKILL");
+  if (!inTransaction) beforeStep();
 };
 
 interface Statement {
   source: string;
+  database: Database.Database;
   run(...values: unknown[]): unknown;
 }
 const statements = Object.getPrototypeOf(new Database(":memory:").prepare("SELECT 1")) as Statement;
 const run = statements.run;
 statements.run = function (this: Statement, ...values) {
-  beforeWrite();
+  beforeWrite(this.database);
   if (isFull && /^\s*(INSERT|UPDATE)/i.test(this.source)) {
     throw new Database.SqliteError("database or disk is full", "SQLITE_FULL");
   }
@@ -33,8 +50,8 @@ statements.run = function (this: Statement, ...values) {
 };
 const databases = Database.prototype as { exec(sql: string): unknown };
 const exec = databases.exec;
-databases.exec = function (this: unknown, sql) {
-  beforeWrite();
+databases.exec = function (this: Database.Database, sql) {
+  beforeWrite({ inTransaction: this.inTransaction && sql !== "COMMIT" });
   return exec.call(this, sql);
 };
 
@@ -50,6 +67,17 @@ for (const name of ["mkdirSync", "writeSync", "renameSync", "rmSync", "copyFileS
   };
 }
 syncBuiltinESMExports();
+
+const send = globalThis.fetch;
+globalThis.fetch = async (address, init) => {
+  const changesNothing = (init?.method ?? "GET") === "GET";
+  if (changesNothing) return send(address, init);
+  beforeStep();
+  const answer = await send(address, init);
+  // Carried out, and not heard of yet.
+  beforeStep();
+  return answer;
+};
 
 let clockErrorMs = 0;
 const TrueDate = Date;
@@ -67,7 +95,7 @@ const { startHost } = await import("../../main/host/start.ts");
 const secrets = createSecretBox(
   "memory",
   profileEntry(profile, (name) => {
-    const keychain = `${name}-keychain`;
+    const keychain = keychainIn(profile, name);
     return {
       read: () => (fs.existsSync(keychain) ? fs.readFileSync(keychain, "utf8") : null),
       write: (secret) => fs.writeFileSync(keychain, secret),
@@ -116,12 +144,22 @@ const calls = {
     return true;
   },
   killAfter: (writes: number) => void (writesLeft = writes),
+  film: () => void (isFilmed = true),
   fillDisk: (full: boolean) => void (isFull = full),
   memory: () => {
     globalThis.gc?.();
     return process.memoryUsage().rss;
   },
   notifications: () => shell.notifications.map(({ title, body }) => `${title}: ${body}`),
+  /** The user's answer to a dialog that asks where to save. */
+  saveTo: (path: string) => {
+    const { save } = shell.dialogs;
+    shell.answers.save = path;
+    shell.dialogs.save = async (window, options) => {
+      fs.writeFileSync(path, options.bytes);
+      return save(window, options);
+    };
+  },
   quit: () => shell.quit(),
 };
 

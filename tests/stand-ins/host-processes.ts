@@ -1,11 +1,33 @@
 // The other end of host-process.ts.
 
 import { fork, type ChildProcess } from "node:child_process";
+import { mkdirSync, renameSync, rmdirSync } from "node:fs";
+import { basename, join } from "node:path";
+import type { Duplex } from "node:stream";
 import { fileURLToPath } from "node:url";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import type { DocumentData } from "../../shared/documents.ts";
 
 const CHILD = fileURLToPath(new URL("./host-process.ts", import.meta.url));
+
+/** Of the child: there it waits before each step while it is filmed. */
+export const FILM_CHANNEL = 4;
+
+/** The system's keychain lies in the profile, so that nobody has to clear it away. */
+export const keychainIn = (profile: string, entry: string) =>
+  join(profile, `system-keychain-${basename(entry)}`);
+
+export function lockKeychain(profile: string): void {
+  const keychain = keychainIn(profile, profile);
+  renameSync(keychain, `${keychain}-away`);
+  mkdirSync(keychain);
+}
+
+export function unlockKeychain(profile: string): void {
+  const keychain = keychainIn(profile, profile);
+  rmdirSync(keychain);
+  renameSync(`${keychain}-away`, keychain);
+}
 
 export interface TextEdit {
   title?: string;
@@ -18,7 +40,16 @@ export interface TextEdit {
 }
 
 type CallName =
-  "start" | "page" | "edit" | "killAfter" | "fillDisk" | "memory" | "notifications" | "quit";
+  | "start"
+  | "page"
+  | "edit"
+  | "killAfter"
+  | "film"
+  | "fillDisk"
+  | "memory"
+  | "notifications"
+  | "saveTo"
+  | "quit";
 
 export interface HostCall {
   id: number;
@@ -38,6 +69,11 @@ export interface HostProcessOptions {
   environment: NodeJS.ProcessEnv;
   clockErrorMs?: number;
   onOutput?: (text: string) => void;
+  /**
+   * Called before each write and on both sides of each request that changes something, with the
+   * host standing still: were it killed there, all it leaves is what lies on the disk now.
+   */
+  onStep?: () => void;
 }
 
 export class HostProcess {
@@ -72,12 +108,12 @@ export class HostProcess {
   }
 
   static async start(options: HostProcessOptions): Promise<HostProcess> {
-    const { profile, email, environment, clockErrorMs = 0, onOutput = () => {} } = options;
+    const { profile, email, environment, clockErrorMs = 0, onOutput = () => {}, onStep } = options;
     const child = fork(CHILD, [profile, email], {
       env: { ...process.env, ...environment },
       execArgv: ["--no-warnings", "--expose-gc"],
       serialization: "advanced",
-      stdio: ["ignore", "pipe", "pipe", "ipc"],
+      stdio: ["ignore", "pipe", "pipe", "ipc", "pipe"],
     });
     for (const stream of [child.stdout, child.stderr]) {
       stream?.setEncoding("utf8").on("data", onOutput);
@@ -87,6 +123,15 @@ export class HostProcess {
       child.once("exit", () => reject(new Error("the host did not start")));
     });
     const host = new HostProcess(child);
+    if (onStep) {
+      const channel = child.stdio[FILM_CHANNEL] as Duplex;
+      channel.on("data", () => {
+        onStep();
+        channel.write("!");
+      });
+      channel.on("error", () => {});
+      await host.call("film");
+    }
     await host.call("start", clockErrorMs);
     return host;
   }
@@ -105,6 +150,15 @@ export class HostProcess {
     await this.call("quit").catch(() => {});
     this.kill();
     await this.ended;
+  }
+
+  /** Stands still until `goOn`. */
+  pause(): void {
+    this.#child.kill("SIGSTOP");
+  }
+
+  goOn(): void {
+    this.#child.kill("SIGCONT");
   }
 
   kill(): void {

@@ -1,0 +1,373 @@
+// What becomes of an account's keys, and of all it shares in both directions, when its computer
+// is killed in the middle of each event. Whatever the step, the next start goes on from there.
+
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { createSecretBox } from "../../main/shell/secret-box.ts";
+import { eventually } from "../stand-ins/device.ts";
+import { House } from "../stand-ins/house.ts";
+import {
+  keychainIn,
+  lockKeychain,
+  unlockKeychain,
+  type HostProcess,
+} from "../stand-ins/host-processes.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "key-events-"));
+afterAll(() => rmSync(folder, { recursive: true }));
+const PASSPHRASE = "correct horse battery";
+const ADA = "ada@home.example";
+const BEN = "ben@home.example";
+
+async function signIn({ page }: HostProcess): Promise<void> {
+  const { signedIn, sessionEnded } = await page.accountStatus();
+  if (!signedIn || sessionEnded) await page.accountSignInWithGoogle({ deviceName: "desk" });
+}
+
+const isOpen = ({ page }: HostProcess) =>
+  eventually(async () => expect((await page.workspaceState()).activeId).toBeTruthy());
+
+/** Their own key, made anew unless they have it. */
+async function beginAnew(host: HostProcess): Promise<void> {
+  await signIn(host);
+  if (!(await host.page.accountStatus()).vaultReady) await host.page.accountSetupVault();
+  await isOpen(host);
+}
+
+/** By the name that both sides see: two of each kind, one of either's. */
+const WORKSPACES = { Trip: "ada", Club: "ben" } as const;
+const FOLDERS = { Garden: "ada", Kitchen: "ben" } as const;
+type Name = "ada" | "ben";
+type People = Record<Name, HostProcess>;
+const other = (name: Name): Name => (name === "ada" ? "ben" : "ada");
+const addresses = { ada: ADA, ben: BEN };
+
+/** The workspace of this name as somebody's list has it, the shared one first. */
+async function workspace({ page }: HostProcess, name: string) {
+  const named = (await page.workspacesList()).filter((one) => one.name === name);
+  return named.find(({ shared }) => shared?.status === "active") ?? named[0];
+}
+
+async function open(host: HostProcess, name: string): Promise<void> {
+  const id = name in WORKSPACES ? (await workspace(host, name))!.id : "default";
+  if ((await host.page.workspaceState()).activeId !== id) await host.page.workspaceSwitch(id);
+}
+
+/** A folder's words stand in the note that its owner put there. */
+async function noteIn({ page }: HostProcess, title: string) {
+  return (await page.docsList({ type: "note" })).find((note) => note.title === `In ${title}`);
+}
+
+async function write(host: HostProcess, word: string): Promise<void> {
+  for (const name of Object.keys(FOLDERS)) {
+    await open(host, name);
+    const { id } = (await noteIn(host, name))!;
+    await host.call("edit", id, { insert: { word, at: 1 } });
+  }
+  for (const name of Object.keys(WORKSPACES)) {
+    await open(host, name);
+    await host.page.docsCreate({ type: "note", title: word });
+  }
+  await host.page.syncNow();
+}
+
+/** Every word, by the folder or workspace that it stands in. */
+async function read(host: HostProcess): Promise<Record<string, string[]>> {
+  const words: Record<string, string[]> = {};
+  await open(host, "default");
+  for (const name of Object.keys(FOLDERS)) {
+    words[name] = (await noteIn(host, name))?.body.split(/\s+/).filter(Boolean).sort() ?? [];
+  }
+  for (const name of Object.keys(WORKSPACES)) {
+    if (!(await workspace(host, name))) continue;
+    await open(host, name);
+    const notes = await host.page.docsList({ type: "note" });
+    words[name] = notes.map(({ title }) => title).sort();
+  }
+  return words;
+}
+
+/** Whoever is out of something of theirs is invited again. */
+async function inviteTo(name: Name, host: HostProcess): Promise<void> {
+  const { page } = host;
+  const email = addresses[other(name)];
+  for (const [title, owner] of Object.entries(WORKSPACES)) {
+    if (owner !== name) continue;
+    const { id, shared } = (await workspace(host, title))!;
+    if (shared?.status !== "active") await page.sharedWorkspaceShare(id);
+    const members = await page.sharedWorkspaceMembers(id);
+    const invited = await page.sharedWorkspaceInvited(id);
+    const isIn = members.some((member) => member.email === email);
+    const isComing = invited.some((one) => one.email === email && one.status !== "gone");
+    if (!isIn && !isComing) await page.sharedWorkspaceInvite(id, email);
+  }
+  await open(host, "default");
+  for (const folder of await page.docsList({ type: "folder" })) {
+    if (FOLDERS[folder.title as keyof typeof FOLDERS] !== name) continue;
+    await page.shareFolder(folder.id, [{ email, role: "editor" }]);
+  }
+}
+
+async function joinAll(host: HostProcess): Promise<void> {
+  const { page } = host;
+  await open(host, "default");
+  for (const { id } of await page.sharesIncoming()) await page.shareAcceptInvite(id);
+  for (const { id } of await page.sharedWorkspaceInvites()) await page.sharedWorkspaceAccept(id);
+  await page.syncNow();
+  await page.sharesReconcile();
+}
+
+async function share(people: People): Promise<void> {
+  for (const name of ["ada", "ben"] as const) await inviteTo(name, people[name]);
+  await eventually(async () => {
+    for (const host of Object.values(people)) await joinAll(host);
+    for (const [name, owner] of Object.entries(WORKSPACES)) {
+      expect((await workspace(people[other(owner)], name))?.shared?.status).toBe("active");
+    }
+    for (const [name, owner] of Object.entries(FOLDERS)) {
+      expect(await noteIn(people[other(owner)], name)).toBeDefined();
+    }
+  });
+}
+
+const everywhere = (words: string[]) => {
+  const places = [...Object.keys(FOLDERS), ...Object.keys(WORKSPACES)];
+  return Object.fromEntries(places.map((place) => [place, [...words].sort()]));
+};
+
+async function haveAll(people: People, words: string[]): Promise<void> {
+  await eventually(async () => {
+    for (const [name, host] of Object.entries(people)) {
+      await host.page.syncNow();
+      expect(await read(host), name).toEqual(everywhere(words));
+    }
+  });
+}
+
+const first = join(folder, "first");
+const backup = join(folder, "backup");
+
+beforeAll(async () => {
+  const house = await House.open(first);
+  const people = { ada: await house.start("ada"), ben: await house.start("ben") };
+  for (const name of ["ada", "ben"] as const) {
+    await beginAnew(people[name]);
+    const { page } = people[name];
+    for (const [title, owner] of Object.entries(FOLDERS)) {
+      if (owner !== name) continue;
+      const { id } = await page.docsCreate({ type: "folder", title });
+      await page.notesCreate({ type: "note", title: `In ${title}` }, id);
+    }
+    for (const [title, owner] of Object.entries(WORKSPACES)) {
+      if (owner === name) await page.workspaceCreate({ name: title });
+    }
+  }
+  await share(people);
+  for (const name of ["ada", "ben"] as const) await write(people[name], `${name}-before`);
+  await haveAll(people, ["ada-before", "ben-before"]);
+  await people.ada.call("saveTo", backup);
+  await people.ada.page.syncExportBackup(PASSPHRASE);
+  await people.ada.quit();
+  await write(people.ben, "ben-meanwhile");
+  await house.close();
+});
+
+interface Row {
+  name: string;
+  /** Ada's; without it, the one she has had all along. */
+  computer?: string;
+  /** With everything turned off. */
+  before?(house: House): unknown;
+  event(ada: HostProcess): Promise<unknown>;
+  /** Between the kill and the next start. */
+  meanwhile?(house: House): void;
+  /** What she does to be in again; without it, what she was doing. */
+  after?(ada: HostProcess): Promise<unknown>;
+  /** Everything that was shared has ended, and whether both are yet to hear of it. */
+  ended?: { isNews: boolean };
+}
+
+const resetKeychain = (house: House) =>
+  rmSync(keychainIn(house.profile("ada"), house.profile("ada")));
+
+const takeKeyUp = async (ada: HostProcess) => {
+  await signIn(ada);
+  await ada.page.accountAdoptKeptKey();
+};
+
+/** Ada has begun anew, and Ben has invited her again. */
+async function invitedAgain(house: House): Promise<People> {
+  resetKeychain(house);
+  const people = { ada: await house.start("ada"), ben: await house.start("ben") };
+  await beginAnew(people.ada);
+  await areTold(people);
+  await inviteTo("ben", people.ben);
+  return people;
+}
+
+async function inviteAndJoin(ada: HostProcess): Promise<void> {
+  await isOpen(ada);
+  await inviteTo("ada", ada);
+  await joinAll(ada);
+}
+
+const quit = async (people: People) => {
+  for (const host of Object.values(people)) await host.quit();
+};
+
+const rows: Row[] = [
+  {
+    name: "restores a backup on a new computer",
+    computer: "ada-new",
+    async event(ada) {
+      await signIn(ada);
+      if ((await ada.page.accountStatus()).vaultReady) return;
+      await ada.page.syncImportBackup(backup, PASSPHRASE);
+    },
+  },
+  {
+    name: "begins anew after her keychain was reset",
+    before: resetKeychain,
+    event: beginAnew,
+    ended: { isNews: true },
+  },
+  {
+    name: "begins anew after her account was erased",
+    async before({ server }) {
+      const { transport } = await server.signIn(ADA);
+      await transport.deleteAccount();
+    },
+    async event(ada) {
+      await ada.page.accountRefresh().catch(() => {});
+      const { sessionEnded } = await ada.page.accountStatus();
+      if (sessionEnded) await ada.page.accountSignOut({ force: true });
+      await beginAnew(ada);
+    },
+    ended: { isNews: true },
+  },
+  {
+    name: "signs in while her keychain is locked",
+    before: (house) => lockKeychain(house.profile("ada")),
+    event: takeKeyUp,
+    meanwhile: (house) => unlockKeychain(house.profile("ada")),
+  },
+  {
+    name: "takes her key up once the keychain opens",
+    async before(house) {
+      lockKeychain(house.profile("ada"));
+      const ada = await house.start("ada");
+      await takeKeyUp(ada);
+      await ada.quit();
+      unlockKeychain(house.profile("ada"));
+    },
+    event: takeKeyUp,
+  },
+  {
+    name: "invites and joins again after a fresh start",
+    before: async (house) => quit(await invitedAgain(house)),
+    event: inviteAndJoin,
+    ended: { isNews: false },
+  },
+  {
+    name: "lets people in again after a fresh start",
+    async before(house) {
+      const people = await invitedAgain(house);
+      await inviteAndJoin(people.ada);
+      await people.ada.quit();
+      await joinAll(people.ben);
+      await people.ben.quit();
+    },
+    async event(ada) {
+      await isOpen(ada);
+      await joinAll(ada);
+    },
+    ended: { isNews: false },
+  },
+];
+
+for (const row of rows) {
+  const { name, computer = "ada", before, event, meanwhile, after = event, ended } = row;
+  test(`Ada ${name}`, { timeout: 3_600_000 }, async () => {
+    const house = await House.open(join(folder, name.replaceAll(" ", "-")), first);
+    await before?.(house);
+    const work = async (ada: HostProcess) => {
+      await event(ada);
+      if ((await ada.page.accountStatus()).vaultReady) await ada.page.syncNow();
+    };
+    await house.killAnywhere(computer, work, async (later) => {
+      meanwhile?.(later);
+      const people = { ada: await later.start(computer), ben: await later.start("ben") };
+      await after(people.ada);
+      await isOpen(people.ada);
+      if (ended?.isNews) await areTold(people);
+      if (ended) await share(people);
+      await write(people.ada, "ada-after");
+      await haveAll(people, ["ada-before", "ben-before", "ben-meanwhile", "ada-after"]);
+      await quit(people);
+      expectNoSecrets(later, computer);
+    });
+  });
+}
+
+/** No key lies open on a disk, nor do words at the server. */
+function expectNoSecrets(house: House, computer: string): void {
+  const profile = house.profile(computer);
+  const box = createSecretBox("memory", {
+    read: () => readFileSync(keychainIn(profile, profile), "utf8"),
+    write: () => {},
+  });
+  const file = join(profile, "device-install.json");
+  const stored = JSON.parse(readFileSync(file, "utf8")) as Record<string, { value: string }>;
+  const sealed = Object.entries(stored).flatMap(([id, { value }]) => {
+    if (!id.startsWith("account.")) return [];
+    try {
+      return box.unseal(Buffer.from(value, "base64"));
+    } catch {
+      // Of the keychain that was reset.
+      return [];
+    }
+  });
+  const keys = [...new Set(sealed.join().match(/\b[0-9a-f]{64}\b/g))];
+  expect(keys).not.toEqual([]);
+  const secrets = [PASSPHRASE, ...keys, ...keys.map((key) => Buffer.from(key, "hex"))];
+  for (const entry of readdirSync(house.folder, { recursive: true, withFileTypes: true })) {
+    if (!entry.isFile()) continue;
+    const path = join(entry.parentPath, entry.name);
+    const content = readFileSync(path);
+    for (const secret of secrets) expect(content.includes(secret), path).toBe(false);
+    if (path.startsWith(house.profile("server"))) {
+      expect(/(ada|ben)-(before|after|meanwhile)/.test(content.toString("latin1")), path).toBe(
+        false,
+      );
+    }
+  }
+}
+
+/** Nothing that is shared stops syncing without the people concerned being told. */
+async function areTold({ ada, ben }: People): Promise<void> {
+  await eventually(async () => {
+    for (const host of [ada, ben]) {
+      await open(host, "default");
+      await host.page.syncNow();
+      await host.page.sharesReconcile();
+    }
+    const isNews = true;
+    expect((await workspace(ada, "Trip"))!.ended).toMatchObject({ role: "owner", isNews });
+    expect((await workspace(ada, "Club"))!.ended).toMatchObject({ emails: [BEN], isNews });
+    expect((await workspace(ben, "Trip"))!.ended).toMatchObject({ emails: [ADA], isNews });
+    const club = (await workspace(ben, "Club"))!.id;
+    expect(await ben.page.sharedWorkspaceInvited(club)).toEqual([{ email: ADA, status: "gone" }]);
+    expect(await ben.page.sharesEnded()).toMatchObject([{ title: "Garden", email: ADA }]);
+    expect(await stillIn(ada, "Garden")).toEqual([]);
+    expect(await stillIn(ben, "Kitchen")).toEqual([]);
+  });
+}
+
+/** Whom the folder's dialog shows as having it. */
+async function stillIn({ page }: HostProcess, title: string): Promise<string[]> {
+  const [folder] = (await page.docsList({ type: "folder" })).filter((one) => one.title === title);
+  const share = (await page.sharesList()).find(({ docId }) => docId === folder!.id);
+  return share!.people.filter(({ status }) => status !== "revoked").map(({ email }) => email);
+}
