@@ -18,6 +18,8 @@ export interface SharePerson extends SharePersonInput {
   inviteId: string;
   status: "pending" | "accepted" | "revoked";
   granteeAccount?: string;
+  /** Revoked by no decision of the owner: they gave it back, or somebody's account began anew. */
+  hasLeft?: true;
 }
 
 export interface ShareConfig {
@@ -47,12 +49,16 @@ export interface ReceivedShare {
   title: string;
 }
 
-/** Something that another person shared, and has ended. */
+/** Something shared that has ended without this user's doing. */
 export interface EndedShare {
   collectionId: string;
   title: string;
   /** Whose it is, where it was accepted on this device. */
   email?: string;
+  /** Since this account began anew, what was in it is a copy of the user's own. */
+  isOwnCopy?: true;
+  /** Who had it, where it is the user's own. */
+  people?: SharePersonInput[];
 }
 
 export interface IncomingInvite {

@@ -81,6 +81,7 @@ interface Memo {
 
 /** What the engine notes when a grant is gone. */
 const UNREAD = "1";
+const GONE = { status: "revoked", hasLeft: true } as const;
 const NOT_YOURS = "This was shared with you. Only its owner can decide who else has it.";
 
 export class SharingManager {
@@ -279,7 +280,7 @@ export class SharingManager {
     });
   }
 
-  /** What other people shared with this account until they ended it, as far as nobody has read so. */
+  /** What was shared, in either direction, until it ended, as far as nobody has read so. */
   endedShares(): EndedShare[] {
     const { engine } = this.#options;
     const ended = engine.memos("ended:").filter(({ text }) => text === UNREAD);
@@ -289,7 +290,15 @@ export class SharingManager {
       const collectionId = key.slice("ended:".length);
       const share = known.find((one) => one.collectionId === collectionId);
       const email = engine.memo(`from:${collectionId}`);
-      return share ? [{ collectionId, title: share.title, ...(email && { email }) }] : [];
+      const from = { ...(email && { email }) };
+      if (share) return [{ collectionId, title: share.title, ...from }];
+      const lost = this.listShares().find((one) => one.collectionId === collectionId);
+      if (!lost) return [];
+      const { title } = this.#options.store.get(lost.docId)!;
+      const people = lost.people.filter(({ hasLeft }) => hasLeft);
+      return people.length > 0
+        ? [{ collectionId, title, people: people.map(({ email, role }) => ({ email, role })) }]
+        : [{ collectionId, title, ...from, isOwnCopy: true }];
     });
   }
 
@@ -525,11 +534,22 @@ export class SharingManager {
       if (error instanceof SyncApiError && error.status === 404) return undefined;
       throw error;
     });
-    if (!grants && !this.#isOfErasedAccount(share)) return;
+    if (!grants && !this.#isOfErasedAccount(share)) return this.#endReceived(share);
     for (const { inviteId } of inside) {
       const isIn = grants?.some((one) => one.inviteId === inviteId && one.status === "active");
-      if (!isIn) this.#edit(share, inviteId, { status: "revoked" });
+      if (isIn) continue;
+      engine.keepMemo(`ended:${share.collectionId}`, UNREAD);
+      this.#edit(share, inviteId, GONE);
     }
+  }
+
+  /** Under an earlier key of this account it was somebody else's; what was in it is a copy now. */
+  async #endReceived({ collectionId }: ShareView): Promise<void> {
+    const { engine, transport } = this.#options;
+    const key = `ended:${collectionId}`;
+    if (engine.memo(key) !== undefined || !engine.memo(`from:${collectionId}`)) return;
+    const entries = await transport.listSharedWithMe();
+    if (!entries.some((entry) => entry.collectionId === collectionId)) engine.keepMemo(key, UNREAD);
   }
 
   /** Otherwise it is somebody else's, who has a say in it. */
@@ -552,6 +572,7 @@ export class SharingManager {
       const memo: Memo = { collectionId, inviteId, removal: "stop", isOwed: true };
       this.#keep(memo);
       await this.#finishRemoval(memo, share);
+      this.#edit(share, inviteId, GONE);
     }
     for (const { inviteId, granteeAccount, status } of grants) {
       const person = people.find((candidate) => candidate.inviteId === inviteId);
@@ -565,8 +586,8 @@ export class SharingManager {
         await this.#finishRemoval(memo, share);
       } else {
         this.#forget(inviteId);
-        this.#edit(share, inviteId, { status: "revoked" });
       }
+      this.#edit(share, inviteId, GONE);
     }
   }
 

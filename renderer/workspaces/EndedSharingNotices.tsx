@@ -2,6 +2,7 @@
 // happened to reads it here, with what became of their words and what they can do.
 
 import { syncFailureText, type AccountStatus } from "../../shared/account.ts";
+import type { EndedShare } from "../../shared/sharing.ts";
 import type { EndedSharing, PublicWorkspace } from "../../shared/workspaces.ts";
 import { useHostAnswer } from "../lib/use-host-answer.ts";
 import { useAction } from "../lib/use-action.ts";
@@ -26,43 +27,46 @@ export function EndedSharingNotices({ workspaces, account, onChanged }: EndedSha
   return (
     <div className="shell-notices">
       {isClosed && <Notice tone="warn" text={syncFailureText(lastError)} />}
-      {shares?.map(({ collectionId, title, email }) => (
-        <Notice
-          key={collectionId}
-          tone="warn"
-          text={`${email ?? "Its owner"} no longer shares “${title}” with you. You keep what was in it, but can’t change it any more.`}
-          actions={
-            <Button
-              small
-              onClick={() => void assistant.shareEndedRead(collectionId).then(refresh, refresh)}
-            >
-              OK
-            </Button>
-          }
+      {shares?.map((share) => (
+        <EndedNotice
+          key={share.collectionId}
+          text={endedShareText(share)}
+          people={share.people?.map(({ email }) => email)}
+          onShareAgain={() => shareAgain(share)}
+          onRead={() => assistant.shareEndedRead(share.collectionId).finally(refresh)}
         />
       ))}
-      {news.map((workspace) => (
-        <EndedNotice key={workspace.id} workspace={workspace} onChanged={onChanged} />
+      {news.map(({ id, name, ended }) => (
+        <EndedNotice
+          key={id}
+          text={ended ? endedText(name, ended) : ""}
+          people={ended?.role === "owner" ? ended.emails : undefined}
+          onShareAgain={async () => {
+            await assistant.sharedWorkspaceShare(id);
+            for (const email of ended?.emails ?? [])
+              await assistant.sharedWorkspaceInvite(id, email);
+          }}
+          onRead={() => assistant.sharedWorkspaceEndedRead(id).then(onChanged)}
+        />
       ))}
     </div>
   );
 }
 
-function EndedNotice(props: { workspace: PublicWorkspace; onChanged: () => void }) {
-  const { id, name, ended } = props.workspace;
-  const { busy, error, run } = useAction();
-  const isOwner = ended?.role === "owner";
+interface EndedNoticeProps {
+  text: string;
+  /** Who had it, where it is the user's own. */
+  people?: readonly string[];
+  onShareAgain: () => Promise<void>;
+  onRead: () => Promise<void>;
+}
 
+function EndedNotice({ text, people, onShareAgain, onRead }: EndedNoticeProps) {
+  const { busy, error, run } = useAction();
   const close = (work?: () => Promise<void>) =>
     void run(async () => {
       await work?.();
-      await assistant.sharedWorkspaceEndedRead(id);
-      props.onChanged();
-    });
-  const shareAgain = () =>
-    close(async () => {
-      await assistant.sharedWorkspaceShare(id);
-      for (const email of ended?.emails ?? []) await assistant.sharedWorkspaceInvite(id, email);
+      await onRead();
     });
 
   return (
@@ -70,7 +74,7 @@ function EndedNotice(props: { workspace: PublicWorkspace; onChanged: () => void 
       tone="warn"
       text={
         <>
-          {ended && endedText(name, ended)}
+          {text}
           {error && (
             <div className="field-error" role="alert">
               {error}
@@ -79,13 +83,13 @@ function EndedNotice(props: { workspace: PublicWorkspace; onChanged: () => void 
         </>
       }
       actions={
-        isOwner ? (
+        people ? (
           <>
             <Button small disabled={busy} onClick={() => close()}>
               Keep it private
             </Button>
-            <Button small look="primary" disabled={busy} onClick={shareAgain}>
-              {ended?.emails.length ? "Share again and invite them" : "Share again"}
+            <Button small look="primary" disabled={busy} onClick={() => close(onShareAgain)}>
+              {people.length ? "Share again and invite them" : "Share again"}
             </Button>
           </>
         ) : (
@@ -98,11 +102,34 @@ function EndedNotice(props: { workspace: PublicWorkspace; onChanged: () => void 
   );
 }
 
-function endedText(name: string, { role, emails }: EndedSharing): string {
-  if (role === "owner") {
-    return `You shared “${name}” with ${listed(emails) || "other people"}. That has ended, because your account was set up anew.`;
+/** With the first of them it becomes another share, which the others then join. */
+async function shareAgain({ collectionId, people = [] }: EndedShare): Promise<void> {
+  let id = collectionId;
+  for (const person of people) id = (await assistant.shareAddPerson(id, person)).collectionId;
+}
+
+function endedShareText({ title, email, people, isOwnCopy }: EndedShare): string {
+  if (people) {
+    const emails = people.map((person) => person.email);
+    return ownEndedText(title, emails);
   }
-  return `${emails[0] ?? "Its owner"} no longer shares “${name}” with you. You keep a copy of your own: nobody else sees what you write in it. If you are invited again, you can put it back together with theirs.`;
+  const news = `${email ?? "Its owner"} no longer shares “${title}” with you.`;
+  return isOwnCopy
+    ? `${news} ${OWN_COPY}`
+    : `${news} You keep what was in it, but can’t change it any more.`;
+}
+
+function ownEndedText(name: string, emails: readonly string[]): string {
+  return `You shared “${name}” with ${listed(emails) || "other people"}. That has ended, because your account was set up anew.`;
+}
+
+const OWN_COPY =
+  "You keep a copy of your own: nobody else sees what you write in it. If you are invited again, you can put it back together with theirs.";
+
+function endedText(name: string, { role, emails }: EndedSharing): string {
+  return role === "owner"
+    ? ownEndedText(name, emails)
+    : `${emails[0] ?? "Its owner"} no longer shares “${name}” with you. ${OWN_COPY}`;
 }
 
 /** a, b and c. */

@@ -360,6 +360,11 @@ async function areTold({ ada, ben }: People): Promise<void> {
     const club = (await workspace(ben, "Club"))!.id;
     expect(await ben.page.sharedWorkspaceInvited(club)).toEqual([{ email: ADA, status: "gone" }]);
     expect(await ben.page.sharesEnded()).toMatchObject([{ title: "Garden", email: ADA }]);
+    const ended = (await ada.page.sharesEnded()).sort((a, b) => (a.title < b.title ? -1 : 1));
+    expect(ended).toMatchObject([
+      { title: "Garden", people: [{ email: BEN, role: "editor" }] },
+      { title: "Kitchen", email: BEN, isOwnCopy: true },
+    ]);
     expect(await stillIn(ada, "Garden")).toEqual([]);
     expect(await stillIn(ben, "Kitchen")).toEqual([]);
   });

@@ -6,7 +6,7 @@ import Database from "better-sqlite3-multiple-ciphers";
 import fs from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import type { AssistantBridge } from "../../bridge/api.ts";
-import type { DocumentPatch } from "../../shared/documents.ts";
+import type { DocumentEdit } from "../../shared/documents.ts";
 import { createSecretBox, profileEntry } from "../../main/shell/secret-box.ts";
 import {
   FILM_CHANNEL,
@@ -132,7 +132,9 @@ const calls = {
   edit: async (id: string, { insert, remove, data, ...patch }: TextEdit) => {
     const [document] = await page().docsList({ ids: [id] });
     if (!document) return false;
-    const changed: DocumentPatch = { ...patch };
+    await new Promise((r) => setTimeout(r, 600));
+    // As a screen does: what arrives in between is kept.
+    const changed: DocumentEdit = { ...patch, baseBody: document.body };
     if (insert) {
       const words = document.body.split(" ");
       words.splice(Math.floor(insert.at * words.length), 0, insert.word);

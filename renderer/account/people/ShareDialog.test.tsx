@@ -60,6 +60,28 @@ test("the first invitation begins the share, the next ones join it, and a remova
   ]);
 });
 
+test("somebody whose sharing ended without the owner's doing can be invited again", async () => {
+  const gone = { ...lee, status: "revoked", hasLeft: true } as const;
+  const view = { kind: "folder", docId: "f", collectionId: "c" } as const;
+  const bridge = createFakeBridge([], {
+    shareAddPerson: () => ({ ...view, people: [gone, { ...lee, inviteId: "2" }] }),
+  });
+  const page = await mountPage(
+    <ShareDialog
+      target={{ kind: "folder", docId: "f" }}
+      label="Holidays"
+      collectionId="c"
+      people={[gone]}
+      onClose={() => {}}
+    />,
+    bridge,
+  );
+  expect(page.text()).toContain("lee@example.orgNo longer in it");
+  await page.click("Invite lee@example.org again");
+  expect(page.text()).not.toContain("No longer in it");
+  expect(page.text()).toContain("Invited");
+});
+
 test.each([
   ["HTTP 429", "Too many invites for now — try again later."],
   ["Rate limit reached", "Too many invites for now — try again later."],

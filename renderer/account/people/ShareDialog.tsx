@@ -29,6 +29,7 @@ interface ShareDialogProps {
 
 const ROLE_LABEL: Record<ShareRole, string> = { editor: "Can edit", viewer: "Can view" };
 const STATUS_LABEL = { pending: "Invited", accepted: "Active", revoked: "Removed" };
+const GONE_LABEL = "No longer in it";
 const INVALID_EMAIL = `Enter a valid email address, e.g. ${EXAMPLE_EMAIL}.`;
 
 /** Who may see or change one folder, list or tag. */
@@ -80,6 +81,11 @@ export function ShareDialog(props: ShareDialogProps) {
   const changeRole = (person: SharePerson, next: ShareRole) => {
     if (!collectionId || next === person.role) return;
     void change(() => assistant.shareChangeRole(collectionId, person.email, next));
+  };
+  const isGone = ({ email, hasLeft }: SharePerson) =>
+    hasLeft === true && !people.some((one) => one.email === email && one.status !== "revoked");
+  const inviteAgain = ({ email, role }: SharePerson) => {
+    if (collectionId) void change(() => assistant.shareAddPerson(collectionId, { email, role }));
   };
   const remove = async (person: SharePerson, mode: "stop" | "full") => {
     if (!collectionId) return;
@@ -133,7 +139,7 @@ export function ShareDialog(props: ShareDialogProps) {
           {notice}
         </p>
       )}
-      {people.every(({ status }) => status === "revoked") ? (
+      {people.every((person) => person.status === "revoked" && !isGone(person)) ? (
         <p className="dialog-lead">No one yet — invite someone above.</p>
       ) : (
         <ul className="card card-rows" aria-label="People">
@@ -145,8 +151,19 @@ export function ShareDialog(props: ShareDialogProps) {
               data-removed={person.status === "revoked" || undefined}
             >
               <span className="card-row-text">{person.email}</span>
-              <span className={`chip ${person.status}`}>{STATUS_LABEL[person.status]}</span>
-              {person.status === "revoked" ? (
+              <span className={`chip ${person.status}`}>
+                {isGone(person) ? GONE_LABEL : STATUS_LABEL[person.status]}
+              </span>
+              {isGone(person) ? (
+                <Button
+                  small
+                  disabled={busy}
+                  aria-label={`Invite ${person.email} again`}
+                  onClick={() => inviteAgain(person)}
+                >
+                  Invite again
+                </Button>
+              ) : person.status === "revoked" ? (
                 <span>{ROLE_LABEL[person.role]}</span>
               ) : (
                 <>
