@@ -22,7 +22,11 @@ test("the prompt speaks only of what there is, and of no day", () => {
   expect(chatSystemPrompt({ tools: ["memory_save"], memories: [] })).not.toContain("\n");
   const tools = ["todo_add", "alarm_create", "timer_start", "job_schedule"];
   expect(chatSystemPrompt({ tools })).toContain("need something that rings");
-  expect(chatSystemPrompt({ tools, scheduled: true })).toContain("its time is now");
+  const job = store.create({ type: "job", title: "Pill", data: { effects: ["sound"] } });
+  const once = chatSystemPrompt({ tools, scheduled: job });
+  expect(once).toContain('with this whole text as prompt, {"title":"Pill","effects":["sound"]}');
+  const daily = { ...job, data: { everyMinutes: 1440 } };
+  expect(chatSystemPrompt({ tools, scheduled: daily })).toContain(`job_cancel with id ${job.id}`);
 });
 
 test("shows the newest memories that fit, and how many are left", () => {

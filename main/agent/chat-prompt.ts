@@ -2,6 +2,7 @@
 // and what it remembers of the user.
 
 import type { Document } from "../../shared/documents.ts";
+import { jobIntervalMs } from "../../shared/jobs.ts";
 import { NOTE_TYPE, pathOf } from "../../shared/notes-order.ts";
 import { excerpt } from "../../shared/text.ts";
 
@@ -17,8 +18,17 @@ const CAPABILITY_RULES: { needs: string[]; line: string }[] = [
   },
 ];
 
-const SCHEDULED =
-  "The message is no new wish: the user had it scheduled earlier, and its time is now. Do what it says at once and write what the user shall read. If it is a reminder, just remind; add a to-do, alarm or job only where it says so. To schedule the next, give job_schedule this whole text again, with its effects. To wake somebody, also start a timer of one second: it rings until it is stopped.";
+/** What a run has to know of the job it belongs to, so that it neither doubles nor outlives it. */
+function scheduledLine({ id, title, data }: Pick<Document, "id" | "title" | "data">): string {
+  const again = { title, ...(Array.isArray(data.effects) && { effects: data.effects }) };
+  return [
+    "The message is no new wish: the user had it scheduled earlier, and its time is now. Do what it says at once and write what the user shall read. If it is a reminder, just remind; add a to-do, alarm or job only where it says so.",
+    jobIntervalMs(data)
+      ? `It comes again by itself: never schedule it again. If it names a last time, and that is today or past, call job_cancel with id ${id}.`
+      : `It does not come again by itself. If it says to schedule the next, call job_schedule with this whole text as prompt, ${JSON.stringify(again)}, and as \`at\` the next time after today that its rule gives.`,
+    "To wake somebody, also start a timer of one second: it rings until it is stopped.",
+  ].join(" ");
+}
 
 const MEMORY_CLAIM_CHARS = 200;
 const MEMORY_BLOCK_CHAR_CAP = 12 * MEMORY_CLAIM_CHARS;
@@ -27,8 +37,8 @@ export interface ChatPromptOptions {
   /** Names of the tools there are. */
   tools: string[];
   memories?: Document[];
-  /** Nobody has just written: the time has come for what the user asked for earlier. */
-  scheduled?: boolean;
+  /** Nobody has just written: the time of this job has come. */
+  scheduled?: Document | undefined;
 }
 
 export function chatSystemPrompt(options: ChatPromptOptions): string {
@@ -42,7 +52,7 @@ export function chatSystemPrompt(options: ChatPromptOptions): string {
   for (const { needs, line } of CAPABILITY_RULES) {
     if (needs.every((tool) => tools.has(tool))) sentences.push(line);
   }
-  if (scheduled) sentences.push(SCHEDULED);
+  if (scheduled) sentences.push(scheduledLine(scheduled));
   sentences.push(
     // The day would be wrong tomorrow, and a text that stays the same stays in a server's cache.
     'Each user message ends with the user\'s local time: "today" is the day in the newest one. Write times as there: 2026-12-31T10:00, or 2026-12-31 for a whole day. Never convert one of another place: add its offset (T18:40-05:00).',

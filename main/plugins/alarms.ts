@@ -201,7 +201,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
       {
         name: "alarm_toggle",
         description:
-          "Enable or disable an alarm, by id or title. Pass enabled explicitly, or omit to flip.",
+          "Enable or disable an alarm, by id or title. To pause it until a day, also job_schedule to enable it the evening before.",
         inputSchema: {
           type: "object",
           properties: {

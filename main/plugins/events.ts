@@ -292,7 +292,7 @@ export function listedEvents(
 const scopeProp = {
   type: "string",
   description:
-    'Of one that repeats: the day of the one time meant, "from 2027-02-01" for all from then on, or "series"',
+    'If it repeats: the day of one time, "from 2027-02-01" for all from then on, or "series"',
 };
 
 /** From which day on a call means the times of a series; undefined when it means one, or all. */

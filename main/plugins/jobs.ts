@@ -231,7 +231,7 @@ export const jobsPlugin = definePlugin(
         properties: {
           prompt: {
             type: "string",
-            description: "What you are told then",
+            description: "What you are told then, with its last day if it has one",
           },
           script_name: {
             type: "string",
@@ -249,7 +249,7 @@ export const jobsPlugin = definePlugin(
           every_minutes: {
             type: "number",
             description:
-              'Repeats: 1440 daily, 10080 weekly. Months, years, first Mondays: without it, and prompt ends with "Then schedule the next"',
+              "Repeats: 1440 daily, 10080 weekly. Months, years, first Mondays: without it, and prompt tells the rule and to schedule the next",
           },
           every_seconds: { type: "number" },
           effects: {

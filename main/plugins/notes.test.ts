@@ -143,7 +143,7 @@ test("what would break the tree is refused, and nothing changes", async () => {
       { title: "N", folder: "Meetings" },
       'multiple folders titled "Meetings" — use id or path: ',
     ],
-    ["note_delete", { id: eng.id }, `no note with id ${eng.id}`],
+    ["note_delete", { id: eng.id }, `no note or list with id ${eng.id}`],
     ["note_get", {}, "provide id or title of the note"],
   ];
   for (const [tool, args, message] of refusals) {
@@ -210,4 +210,25 @@ test("what the user writes while the model composes a new text stays in the note
   await call("note_get", { id });
   await call("note_update", { id, body: "All new." });
   expect(store.get(id)?.body).toBe("All new.");
+});
+
+test("a list is deleted like a note, and nothing is offered that only shares a small word", async () => {
+  const { call, refusal, store } = await openTools();
+  await call("note_create", { title: "Wifi para invitados" });
+  await call("list_create", { title: "Equipaje para esquiar" });
+  expect(await refusal("note_delete", { title: "Equipaje para la playa" })).toContain(
+    'Closest: "Equipaje para esquiar" (',
+  );
+  await call("note_delete", { title: "equipaje para esquiar" });
+  expect(store.list({ type: "list" })).toEqual([]);
+});
+
+test("in a conversation a second note of the same name is refused, with the first one's id", async () => {
+  const { call, toolSet } = await openTools();
+  const { id } = await call("note_create", { title: "Boiler" });
+  const create = toolSet.tools.find(({ name }) => name === "note_create")!;
+  const place = { reply: 1, index: 0 };
+  await expect(
+    create.execute({ title: "boiler" }, { taskId: "t", callId: "c", place }),
+  ).rejects.toThrow(id);
 });

@@ -1,6 +1,7 @@
 // The agent's notebook: markdown notes in nested folders.
 
 import type { Document, DocumentPatch } from "../../shared/documents.ts";
+import { LIST_TYPE } from "../../shared/lists.ts";
 import {
   compareSiblings,
   FOLDER_TYPE,
@@ -58,7 +59,12 @@ function noteSummary(note: Document) {
 }
 
 /** By id or title, also by the path under which a message names the open note. */
-function findNote(store: PluginContext["store"], input: ToolArguments, part = false): Document {
+function findNote(
+  store: PluginContext["store"],
+  input: ToolArguments,
+  types: readonly string[] = [NOTE_TYPE],
+  part = false,
+): Document {
   const reference = referenceOf(input);
   const path = reference.title?.toLowerCase() ?? "";
   if (
@@ -72,7 +78,7 @@ function findNote(store: PluginContext["store"], input: ToolArguments, part = fa
       .filter((found) => pathOf(store, found).toLowerCase() === path);
     if (note && !others.length) return note;
   }
-  return resolveDoc(store, NOTE_TYPE, { ...reference, part }, "note");
+  return resolveDoc(store, types, { ...reference, part }, types.join(" or "));
 }
 
 function folderSummary(folder: Document) {
@@ -159,6 +165,15 @@ export const notesPlugin = definePlugin(
         const title = textOf(input.title);
         if (!title) throw new PluginError("a note needs a title");
         const body = textOf(input.body);
+        const same = store
+          .list({ type: NOTE_TYPE, title })
+          .find((note) => parentId === null || parentIdOf(note) === parentId);
+        // People end up with two that contradict each other. A script may mean it.
+        if (same && call.place) {
+          throw new PluginError(
+            `there is a note "${title}" already (id ${same.id}): add to it with note_update, or give this one another title`,
+          );
+        }
         const draft = { type: NOTE_TYPE, title, body, ...common };
         const note = createNestedDocument(store, draft, parentId);
         store.rememberRead(call.taskId, note.id, note.body);
@@ -170,7 +185,7 @@ export const notesPlugin = definePlugin(
       description: "Read a whole note.",
       inputSchema: { type: "object", properties: docRefProps },
       run(input, { store }, { taskId }) {
-        const note = findNote(store, input, true);
+        const note = findNote(store, input, undefined, true);
         store.rememberRead(taskId, note.id, note.body);
         return { ...note, folder: parentIdOf(note) ?? null, links: store.links(note.id) };
       },
@@ -249,12 +264,12 @@ export const notesPlugin = definePlugin(
     },
     {
       name: "note_delete",
-      description: "Delete a note by id or title.",
+      description: "Delete a note or a whole list, by id or title.",
       inputSchema: { type: "object", properties: docRefProps },
       run(input, { store }) {
-        const note = findNote(store, input);
-        store.delete(note.id);
-        return { deleted: note.id, title: note.title };
+        const { id, title } = findNote(store, input, [NOTE_TYPE, LIST_TYPE]);
+        store.delete(id);
+        return { deleted: id, title };
       },
     },
     {

@@ -272,7 +272,7 @@ export const todosPlugin = definePlugin(
           repeat: {
             ...repeatProp,
             description:
-              'Only for what comes again and again. Every other Monday: {"freq":"weekly","interval":2,"weekdays":["mon"]}. Each 1st: {"freq":"monthly","monthDay":1}. until and count only if the user gave an end.',
+              'Only for what comes again and again. Every other Monday: {"freq":"weekly","interval":2,"weekdays":["mon"]}. Each 1st: {"freq":"monthly","monthDay":1}; 31 is the last day. until and count only if the user gave an end.',
           },
           ...createCommonProps,
         },

@@ -20,11 +20,18 @@ function isAlike(a: string, b: string): boolean {
   return short.length >= MIN_WORD_LENGTH && long.includes(short);
 }
 
-/** Which share of the words are in the title, and by how much it is longer. */
+/** "For" alone, in "Packing for skiing", makes nothing alike. */
+const LEAST_SHARE = 1 / 4;
+
+/**
+ * Which share of the words, by their letters, is in the title, and by how much it is longer:
+ * in all languages it is the small words that say little.
+ */
 function likeness(wanted: string[], title: string): number {
   const words = wordsOf(title);
-  const found = wanted.filter((word) => words.some((other) => isAlike(word, other))).length;
-  return found === 0 ? 0 : found / wanted.length - words.length / 1000;
+  const found = wanted.filter((word) => words.some((other) => isAlike(word, other)));
+  const share = found.join("").length / wanted.join("").length;
+  return share >= LEAST_SHARE ? share - words.length / 1000 : 0;
 }
 
 /** The documents whose titles are most like the text, best first; of equals the first given. */

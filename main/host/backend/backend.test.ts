@@ -18,6 +18,8 @@ let server: ModelServer;
 let backend: DesktopBackend;
 let events: BackendEvent[];
 
+/** The documents that a notification or sound was for. */
+let notified: Document[];
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "backend-"));
   server = await startModelServer({ models: [{ id: "auto", owned_by: "route" }] });
@@ -38,9 +40,14 @@ async function open(key?: Uint8Array) {
     autoContext: false,
   });
   backend = await DesktopBackend.create(
-    backendOptions(folder, { settings, ...(key && { encryption: { key } }) }),
+    backendOptions(folder, {
+      settings,
+      fireEffects: (_, document) => notified.push(document),
+      ...(key && { encryption: { key } }),
+    }),
   );
   events = [];
+  notified = [];
   backend.onEvent((event) => events.push(event));
 }
 
@@ -81,7 +88,7 @@ test("what is sent before the first word leaves a small model its room", async (
 test("rare tools cost one line until the model loads them", async () => {
   server.reply(
     {
-      calls: [{ name: "load_tools", arguments: { names: ["timer", "note_create", "nothing"] } }],
+      calls: [{ name: "load_tools", arguments: { names: ["timer", "list_delete", "nothing"] } }],
     },
     { text: "Loaded." },
     { text: "Hidden again." },
@@ -95,7 +102,7 @@ test("rare tools cost one line until the model loads them", async () => {
   expect(offered.map((names) => names.includes("timer_pause"))).toEqual([false, true, false]);
   const result = backend.chat.transcript(id).messages.find((message) => message.role === "tool");
   expect(JSON.parse(result!.content!)).toEqual({
-    loaded: ["timer_pause", "timer_resume", "note_create"],
+    loaded: ["timer_pause", "timer_resume", "note_delete"],
     unknown: ["nothing"],
     note: "Now callable — invoke them on your next step.",
   });
@@ -129,9 +136,21 @@ test("a scheduled run waits for a server that asks to be left alone", async () =
   // More often than one answer tries again by itself.
   const busy = { status: 429, retryAfter: 0.2 };
   server.reply(busy, busy, busy, busy, { text: "Water the plants." });
-  const { id, status } = await backend.chat.startOrResume("job:plants", "Remind the user");
+  const job = backend.documents.create({ type: "job", title: "Plants" });
+  const { id, status } = await backend.chat.startOrResume("job:plants", "Remind the user", job);
   expect(status).toBe("completed");
   expect(backend.chat.transcript(id).messages.at(-1)?.content).toBe("Water the plants.");
+});
+
+test("work that was scheduled and could not be done is told of", async () => {
+  server.reply({ status: 403 });
+  const data = { prompt: "Switch it on", status: "scheduled", nextRun: new Date().toISOString() };
+  backend.documents.create({ type: "job", title: "School alarm on again", data });
+  await vi.waitFor(() => expect(notified).toHaveLength(1));
+  expect(notified[0]).toMatchObject({
+    title: "School alarm on again",
+    body: expect.stringContaining("could not be done"),
+  });
 });
 
 test("closing stops a run, keeps its message, and a retry after reopening answers it", async () => {
@@ -149,8 +168,8 @@ test("closing stops a run, keeps its message, and a retry after reopening answer
 });
 
 test("the texts a deleted conversation has read go with it, once it cannot be restored", async () => {
-  const call = { calls: [{ name: "note_create", arguments: { title: "Tea", body: "Green" } }] };
-  server.reply(call, { text: "Done." }, call, { text: "Done." });
+  const write = (title: string) => ({ calls: [{ name: "note_create", arguments: { title } }] });
+  server.reply(write("Tea"), { text: "Done." }, write("Milk"), { text: "Done." });
   const kept = await backend.chat.send({ text: "First" });
   const deleted = await backend.chat.send({ text: "Second" });
   backend.chat.delete(deleted.id);

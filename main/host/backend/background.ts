@@ -2,6 +2,7 @@
 // hooks of plugins and repeating to-dos. All of it is armed from the documents again at each start.
 
 import type { Document } from "../../../shared/documents.ts";
+import { NOTIFY_EFFECTS } from "../../dispatch/effects.ts";
 import { jobRunId } from "../../../shared/jobs.ts";
 import { ringsFor } from "../../../shared/ring.ts";
 import type { ToolRegistry } from "../../tools/tool-registry.ts";
@@ -49,7 +50,7 @@ export function startBackground(
     store: documents,
     hasBegun: (job) => chat.has(jobRunId(job)),
     runPrompt: async (prompt, job) => {
-      const { status, error } = await chat.startOrResume(jobRunId(job), prompt);
+      const { status, error } = await chat.startOrResume(jobRunId(job), prompt, job);
       if (status === "failed") throw new Error(error ?? "the run failed");
     },
     runScript: (name, params) => runScript(setup.registry, name, params),
@@ -59,7 +60,13 @@ export function startBackground(
     },
     hookReady: (pluginId, hook) => extensions.hookReady(pluginId, hook),
     fireEffects,
-    onFired: docsChanged,
+    onFired: ({ job, error }) => {
+      docsChanged();
+      // It may have been silent work that somebody relies on, as an alarm to be switched on again.
+      if (error === undefined || typeof job.data.prompt !== "string") return;
+      const body = `This could not be done: ${error}`;
+      fireEffects(NOTIFY_EFFECTS, { ...job, body });
+    },
   });
   started(() => scheduler.stop());
   scheduler.start();

@@ -12,6 +12,7 @@ import type {
   TaskRecord,
 } from "../../../shared/agent.ts";
 import type { ChatSendInput, Transcript } from "../../../shared/chat.ts";
+import type { Document } from "../../../shared/documents.ts";
 import type { LocalModelRow, ModelServer, Settings } from "../../../shared/settings.ts";
 import { mergeServerModels, resolveActiveServer } from "../../../shared/settings-rules.ts";
 import { excerpt } from "../../../shared/text.ts";
@@ -108,7 +109,7 @@ export class ChatRuns {
    * Nobody is there to press "Retry", so it waits for a model server that cannot be reached,
    * as when the computer has just woken up, and for one that asks to be left alone for a while.
    */
-  async startOrResume(id: string, prompt: string): Promise<ConversationSummary> {
+  async startOrResume(id: string, prompt: string, job: Document): Promise<ConversationSummary> {
     let pauseMs = FIRST_LINE_PAUSE_MS;
     for (let waitedMs = 0; ;) {
       let failure: unknown;
@@ -117,7 +118,7 @@ export class ChatRuns {
         (runner) =>
           this.has(id)
             ? runner.resumeTask(id)
-            : runner.startTask(this.#newConversation(prompt, true), id),
+            : runner.startTask(this.#newConversation(prompt, job), id),
         (error) => (failure = error),
       );
       const askedMs = pauseAskedBy(failure);
@@ -340,7 +341,7 @@ export class ChatRuns {
   }
 
   /** Read once: the same system prompt serves the whole conversation. */
-  #newConversation(prompt: string, scheduled = false): TaskConfig {
+  #newConversation(prompt: string, scheduled?: Document): TaskConfig {
     const { registry, documents, settings } = this.#with;
     const current = settings.get();
     return {

@@ -21,7 +21,7 @@ interface ToolFamily {
 /** By the beginning of their tools' names. A tool of no family is always offered. */
 const FAMILIES: Record<string, ToolFamily> = {
   note_: {
-    about: "delete or move notes",
+    about: "delete or move notes, delete lists",
     everyday: ["note_create", "note_get", "note_update", "note_list"],
   },
   folder_: { about: "rename, move, delete folders of notes", everyday: ["folder_create"] },
@@ -41,6 +41,9 @@ const FAMILIES: Record<string, ToolFamily> = {
   chat_: { about: "earlier turns of this chat" },
   expand_: { about: "output that was cut out" },
 };
+
+/** Names that models expect, and the tools that do it. */
+const ALIASES: Record<string, string> = { list_delete: "note_delete" };
 
 const OUTSIDE_TOOL = "mcp__";
 /** Only a shortened conversation has anything for them to find. */
@@ -96,7 +99,9 @@ class DisclosureRegistry extends ToolRegistry {
   }
 
   override get(name: string): ToolDefinition | undefined {
-    return super.get(name) ?? this.#workspace.get(name);
+    const tool = super.get(name) ?? this.#workspace.get(name);
+    const alias = ALIASES[name];
+    return tool ?? (alias ? this.get(alias) : undefined);
   }
 
   override has(name: string): boolean {
@@ -134,7 +139,7 @@ class DisclosureRegistry extends ToolRegistry {
         ? [name]
         : known.filter((each) => familyOf(each) === family);
     };
-    const wanted = names.flatMap(meant);
+    const wanted = names.flatMap(meant).map((name) => this.get(name)?.name ?? name);
     const loaded = wanted.filter((name) => this.has(name));
     const unknown = wanted.filter((name) => !this.has(name));
     for (const name of loaded) this.#loaded.add(name);
