@@ -85,6 +85,17 @@ test("what is sent before the first word leaves a small model its room", async (
   expect(JSON.stringify([tools, messages]).length).toBeLessThan(16_800);
 });
 
+test("a question finds nothing by its small words alone", async () => {
+  const titles = ["Pagar la factura", "Regar la planta", "Ir a la abuela", "Nieve", "Pan", "Sal"];
+  for (const title of titles) backend.documents.create({ type: "note", title });
+  const search = (query: string) => ({ calls: [{ name: "search", arguments: { query } }] });
+  server.reply(search("viaje a la nieve"), { text: "There." });
+  const { id } = await backend.chat.send({ text: "?" });
+  const result = backend.chat.transcript(id).messages.find((message) => message.role === "tool");
+  const { results } = JSON.parse(result!.content!) as { results: { title: string }[] };
+  expect(results.map(({ title }) => title)).toEqual(["Nieve", "Ir a la abuela"]);
+});
+
 test("rare tools cost one line until the model loads them", async () => {
   server.reply(
     {

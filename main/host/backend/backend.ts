@@ -49,6 +49,11 @@ import { FormDraftStore } from "../../workspaces/form-drafts.ts";
 import { settingsCipher } from "../../workspaces/workspace-lock.ts";
 import type { BackendOptions } from "./types.ts";
 
+/**
+ * The share of a question's weight that a passage must hold. Small words are in nearly every
+ * one: "the" alone finds nothing, and one telling word out of six does.
+ */
+const KEYWORD_FLOOR = 0.15;
 /** Together with the limit for chat runs less than what a quitting application gets. */
 const INDEXING_LIMIT_MS = 1_000;
 
@@ -156,6 +161,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     key,
     embeddings: options.embeddings ?? localEmbeddings(),
     scopes: HOST_SCOPES,
+    keywordFloor: KEYWORD_FLOOR,
   });
   closing.first("search", async () => {
     // What is not in the index by then is found missing at the next start.
