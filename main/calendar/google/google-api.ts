@@ -20,19 +20,31 @@ const LONGEST_PAUSE_MS = 20_000;
 
 export type Query = Record<string, string | string[] | undefined>;
 
+/** The message names the request, for whoever calls the tool. On a screen stand its words. */
+export function forPeople(error: unknown): unknown {
+  const { words } = (error ?? {}) as { words?: string };
+  return words === undefined ? error : new Error(words, { cause: error });
+}
+
 /** Google has refused the request. */
 export class GoogleRefusal extends PluginError {
   readonly status: number;
   /** Google asks for patience: nothing has happened, and the same request passes later. */
   readonly isBusy: boolean;
   readonly pauseMs: number;
+  readonly words: string;
 
-  constructor(message: string, { status, headers }: Response) {
+  constructor(message: string, detail: string, { status, headers }: Response) {
     const isBusy = status === 429 || (status === 403 && /rate ?limit|quota/i.test(message));
     super(isBusy ? "Google Calendar is busy. Try again in a minute." : message);
     this.status = status;
     this.isBusy = isBusy;
     this.pauseMs = Number(headers.get("retry-after")) * 1000 || 0;
+    this.words = isBusy
+      ? this.message
+      : [404, 410].includes(status)
+        ? "It is no longer there in Google Calendar: somebody has deleted it, or no longer shares it with you."
+        : `Google Calendar refused it: ${detail}`;
   }
 }
 
@@ -93,11 +105,12 @@ export class GoogleApi {
     const text = response.status === 204 ? "" : await response.text();
     if (response.ok) return (text ? JSON.parse(text) : undefined) as Answer;
 
-    const message = `Google Calendar ${method} ${path} failed (${response.status}): ${errorDetail(text)}`;
-    if (response.status >= 400 && response.status < 500) {
-      throw new GoogleRefusal(message, response);
-    }
-    throw new Error(message);
+    const { status } = response;
+    const detail = errorDetail(text);
+    const message = `Google Calendar ${method} ${path} failed (${status}): ${detail}`;
+    if (status >= 400 && status < 500) throw new GoogleRefusal(message, detail, response);
+    const words = `Google Calendar has a problem of its own (${status}). Try again later.`;
+    throw Object.assign(new Error(message), { words });
   }
 
   async pages<Item>(path: string, query: Query = {}): Promise<Item[]> {

@@ -28,6 +28,7 @@ import {
   unconnectedCalendarSources,
 } from "../../calendar/calendar-sources.ts";
 import { EndedCalendars } from "../../calendar/ended-calendars.ts";
+import { forPeople } from "../../calendar/google/google-api.ts";
 import { findMirroredEvent } from "../../calendar/mirror-documents.ts";
 import {
   createRemoteEvent,
@@ -114,19 +115,22 @@ export class CalendarOperations implements CalendarFollower {
 
   /** The new event's copy; null while it can't be had. */
   async create(input: RemoteEventCreate): Promise<Document | null> {
-    const { event } = await createRemoteEvent(this.#options.host, input, { byHand: true });
+    const { event } = await this.#write(input.serverId, () =>
+      createRemoteEvent(this.#options.host, input, { byHand: true }),
+    );
     return this.#copyOf(input.serverId, event);
   }
 
   async update(input: RemoteEventUpdate): Promise<Document | null> {
-    await updateRemoteEvent(this.#options.host, input);
+    await this.#write(input.serverId, () => updateRemoteEvent(this.#options.host, input));
     const { serverId, eventId: id, title, start, end, location } = input;
     return this.#copyOf(serverId, { id, title, start, end, location });
   }
 
   async delete(event: RemoteEventRef): Promise<void> {
     const { store, host } = this.#options;
-    await deleteConnectedEvent(store, host, event, this.#mirror.sourceKeyOf(event.serverId));
+    const sourceKey = this.#mirror.sourceKeyOf(event.serverId);
+    await this.#write(event.serverId, () => deleteConnectedEvent(store, host, event, sourceKey));
     await this.#copyOf(event.serverId);
   }
 
@@ -168,6 +172,16 @@ export class CalendarOperations implements CalendarFollower {
     return unconnectedCalendarSources(store, ids, identity()).map(
       ({ sourceKey, provider, label, serverId }) => ({ sourceKey, provider, label, serverId }),
     );
+  }
+
+  /** After a failure the screen may show what is no longer so; the calendar is read again. */
+  async #write<Result>(serverId: string, write: () => Promise<Result>): Promise<Result> {
+    try {
+      return await write();
+    } catch (error) {
+      void this.#copyOf(serverId);
+      throw forPeople(error);
+    }
   }
 
   // The server has the change: whatever becomes of the copy, the operation has succeeded.

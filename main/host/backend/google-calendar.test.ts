@@ -110,6 +110,26 @@ test("a declined consent, or a computer without a keyring, saves nothing", async
   );
 });
 
+test("a screen says why Google didn't do it, and shows what is no longer there no more", async () => {
+  const [calendarId, eventId] = ["ann@example.org", "dentist"];
+  const day = { start: { date: "2027-05-04" }, end: { date: "2027-05-05" } };
+  const dentist = { id: eventId, status: "confirmed", summary: "Dentist", ...day };
+  google.events.set(calendarId, new Map([[eventId, dentist]]));
+  await backend.connections.connectFromCatalogue("google-calendar");
+  const copies = () => backend.documents.list({ type: "calendar-event" });
+  expect(copies()).toHaveLength(1);
+
+  google.state.fault = (method) => (method === "PATCH" ? 403 : undefined);
+  const ref = { serverId: "google-calendar", calendarId, eventId };
+  const change = () => backend.calendar.update({ ...ref, title: "Doctor" });
+  await expect(change()).rejects.toThrow(/^Google Calendar refused it: Made to fail/);
+
+  google.state.fault = (method) => (method === "PATCH" ? 404 : undefined);
+  google.events.get(calendarId)!.clear();
+  await expect(change()).rejects.toThrow(/^It is no longer there/);
+  await vi.waitFor(() => expect(copies()).toEqual([]));
+});
+
 test("what the assistant plans stands once in the user's calendar, also when answers get lost", async () => {
   const model = await startModelServer({ models: [{ id: "auto", owned_by: "route" }] });
   await backend.connections.connectFromCatalogue("google-calendar");
