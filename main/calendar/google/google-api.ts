@@ -22,8 +22,9 @@ export type Query = Record<string, string | string[] | undefined>;
 
 /** The message names the request, for whoever calls the tool. On a screen stand its words. */
 export function forPeople(error: unknown): unknown {
-  const { words } = (error ?? {}) as { words?: string };
-  return words === undefined ? error : new Error(words, { cause: error });
+  const { words, cause } = (error ?? {}) as { words?: string; cause?: { words?: string } };
+  const said = words ?? cause?.words;
+  return said === undefined ? error : new Error(said, { cause: error });
 }
 
 /** Google has refused the request. */

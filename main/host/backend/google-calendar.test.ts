@@ -124,6 +124,11 @@ test("a screen says why Google didn't do it, and shows what is no longer there n
   const change = () => backend.calendar.update({ ...ref, title: "Doctor" });
   await expect(change()).rejects.toThrow(/^Google Calendar refused it: Made to fail/);
 
+  google.state.fault = (method) => (method === "POST" ? 503 : undefined);
+  const add = () =>
+    backend.calendar.create({ ...ref, title: "Trip", start: "2027-06-01", end: "2027-06-02" });
+  await expect(add()).rejects.toThrow(/^Google Calendar has a problem .* Try again later/);
+
   google.state.fault = (method) => (method === "PATCH" ? 404 : undefined);
   google.events.get(calendarId)!.clear();
   await expect(change()).rejects.toThrow(/^It is no longer there/);
