@@ -2,6 +2,7 @@ import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, expect, test } from "vitest";
+import { DocumentStore } from "../documents/document-store.ts";
 import { toGrant } from "./grants.ts";
 import { QuickJsSandbox } from "./quickjs-sandbox.ts";
 import { nodeFetch } from "./sandbox-fetch.ts";
@@ -45,6 +46,17 @@ test("a run tells what it used, and a grant that nobody can give runs nothing", 
     },
   ]);
   await expect(run({ tools: ["script_run"] })).rejects.toThrow("grants may not include");
+});
+
+test("a run that fails half way says what it has done by then, so that nobody does it twice", async () => {
+  const runner = new ScriptRunner({ engine, store: new DocumentStore(":memory:") });
+  const source = (end: string) =>
+    `await tools.store_list({}); await tools.store_create({ type: "note", title: "One" }); ${end}`;
+  const run = (end: string) => runner.run("s", source(end), toGrant({ doc_types: ["note"] }), null);
+  expect((await run("throw new Error('no entries')")).result).toMatchObject({
+    error: { message: expect.stringMatching(/^no entries — done before that: create note \S+$/) },
+  });
+  expect((await run("return 1")).result).toMatchObject({ value: 1 });
 });
 
 test("only a host that the grant names may be one of the home network", async () => {

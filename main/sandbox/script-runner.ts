@@ -59,7 +59,7 @@ export class ScriptRunner {
       engine.run({ source, params, api: this.#api(grant, audit), limits }),
     );
     onAudit?.(name, audit.entries);
-    return { result, audit: audit.entries };
+    return { result: withDeeds(result, audit.entries), audit: audit.entries };
   }
 
   /** Calls come in from the engine's thread, and belong to whoever started the script. */
@@ -69,4 +69,25 @@ export class ScriptRunner {
     const api = buildCapabilityApi({ grant, audit, store, executeTool, fetch });
     return new Map([...api].map(([name, call]) => [name, (input) => inRun(call, input)]));
   }
+}
+
+const DEEDS_TOLD = 10;
+
+/** Whoever runs it again after a failure would do a second time what was done before it. */
+function withDeeds(result: SandboxResult, entries: readonly AuditEntry[]): SandboxResult {
+  const deeds = entries.flatMap((entry) => deedOf(entry) ?? []);
+  if (result.ok || deeds.length === 0) return result;
+  const told = deeds.slice(0, DEEDS_TOLD).join(", ");
+  const more = deeds.length > DEEDS_TOLD ? `, and ${deeds.length - DEEDS_TOLD} more` : "";
+  const { error } = result;
+  const message = `${error.message} — done before that: ${told}${more}`;
+  return { ...result, error: { ...error, message } };
+}
+
+function deedOf({ kind, name, detail = "", ok }: AuditEntry): string | undefined {
+  if (!ok) return undefined;
+  if (kind === "tool") return name;
+  if (kind === "store" && /^(create|update|delete)$/.test(name)) return `${name} ${detail}`;
+  if (kind === "network" && !detail.startsWith("GET ")) return `${detail} from ${name}`;
+  return undefined;
 }

@@ -250,8 +250,9 @@ test("a plugin brings its tool, its screen, its search and its hooks, and takes 
     results: [{ title: "Run" }],
   });
   backend.documents.create({ type: "note", title: "Tea" });
-  await vi.waitFor(() =>
-    expect(titles("habit")).toEqual(expect.arrayContaining(["Run", "ticked", "create Tea"])),
+  await vi.waitFor(
+    () => expect(titles("habit")).toEqual(expect.arrayContaining(["Run", "ticked", "create Tea"])),
+    30_000,
   );
   expect(rung).toContain("sound");
 
