@@ -148,6 +148,21 @@ test("a series changes from a day on; what was before stays, also what was edite
   expect(store.list({ type: "event" })).toHaveLength(2);
 });
 
+test("of a series whose first times were cancelled nothing unseen is left behind", async () => {
+  const { call } = await openTools();
+  const club = { title: "Club", start: "2027-01-07T17:30", recur: "weekly" };
+  const { id } = await call("event_create", club);
+  await call("event_delete", { id, scope: "2027-01-07" });
+  const later = await call("event_update", { id, scope: "from 2027-01-10", start: "18:00" });
+  expect(later).toMatchObject({ id, start: local("2027-01-14T18:00") });
+  // One that was moved to an earlier day is not meant.
+  await call("event_update", { id, scope: "2027-01-21", start: "2027-01-11" });
+  expect(await call("event_delete", { id, scope: "from 2027-01-12" })).toMatchObject({
+    deleted: id,
+  });
+  expect((await call("event_list")).events).toMatchObject([{ start: local("2027-01-11T18:00") }]);
+});
+
 const ten = { start: "2026-12-30T10:00", end: "2026-12-30T10:30" };
 const trip = { start: "2026-12-28", end: "2026-12-30" };
 const wishes: [string, object, object, object][] = [

@@ -16,7 +16,6 @@ import {
   eventsInRange,
   eventTimesSummary,
   isAllDayEvent,
-  isEventOccurrence,
   MAX_EVENT_INTERVAL,
   MAX_LISTED_EVENTS,
   nextOccurrenceDay,
@@ -301,10 +300,11 @@ export function fromDayOf(scope: unknown): DayKey | undefined {
   return said && localDateKey(timeMs(parseIsoInstant(said, "scope")));
 }
 
-/** All of the series when nothing of it comes before the day. */
+/** All of the series when nothing of it comes before the day, or nothing that is still there. */
 function restFrom(series: Document, day: DayKey): { first: Document; isAll: boolean } {
   const first = firstOccurrenceFrom(series, day);
-  if (first) return { first, isAll: !isEventOccurrence(first.id) };
+  const earliest = firstOccurrenceFrom(series, dayOf(series));
+  if (first) return { first, isAll: first.id === earliest?.id };
   throw new PluginError(`"${series.title}" has no time from ${day} on. Nothing was changed.`);
 }
 
@@ -347,7 +347,7 @@ export function changeOwnEvent(
   if (fromDay) {
     const { first, isAll } = restFrom(event, fromDay);
     // Counted from the new start, what was deleted keeps its day.
-    const rest = isAll ? event.data : editedSeriesData(event.data, first.data);
+    const rest = editedSeriesData(event.data, first.data);
     const data = editedEventData(rest, edit);
     if (timeMs(data.start) < timeMs(fromDay)) {
       throw new PluginError(`start must be the first new time, on ${fromDay} or later`);
@@ -386,16 +386,18 @@ function laterStart({ data }: Document, { scope, start }: EventEdit): DayKey | u
 export function deleteOwnEvent(store: DocumentWriter, event: Document, scope: unknown) {
   const { id, title } = event;
   const fromDay = eventRuleOf(event.data) && fromDayOf(scope);
-  if (fromDay && !restFrom(event, fromDay).isAll) {
+  if (fromDay) {
+    const { isAll } = restFrom(event, fromDay);
     const members = cutSeries(store, event, fromDay).members.map((member) => member.id);
+    if (isAll) store.delete(id);
     return {
-      deleted: `from ${fromDay}`,
+      deleted: isAll ? id : `from ${fromDay}`,
       title,
       ...(members.length && { also_deleted: members }),
-      note: "Its earlier times stay.",
+      ...(!isAll && { note: "Its earlier times stay." }),
     };
   }
-  const single = fromDay ? undefined : singleMeant(event, scope);
+  const single = singleMeant(event, scope);
   if (single) {
     skipOccurrence(store, single.id);
     const { day, start } = eventTimesSummary(single.data);
