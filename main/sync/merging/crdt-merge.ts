@@ -14,7 +14,6 @@ import {
 } from "./crdt-document.ts";
 import { readerOf, type Backend } from "./crdt-reading.ts";
 import {
-  AS_READ,
   sameContent,
   sameStringArray,
   textOf,
@@ -138,33 +137,18 @@ export function readAnew(saved: Uint8Array): { shown: Heads; written: NewState }
   try {
     const document = Automerge.getBackend(state);
     const heads = document.getHeads();
-    /** What this version wrote, and all that builds on it. */
-    const after = new Set<string>();
-    const writtenPlainly = new Set<string>();
-    for (const { hash, deps, message } of document.getChangesMeta([])) {
-      if (message !== AS_READ.message && !deps.some((dep) => after.has(dep))) continue;
-      after.add(hash);
-      if (message !== AS_READ.message) writtenPlainly.add(hash);
-    }
-    if (heads.length < 2 && writtenPlainly.size === 0) return undefined;
-    const reader = readerOf(document, writtenPlainly);
-    const shape = reader.read(heads);
+    const reader = readerOf(document);
+    const shape = reader.readMended(heads);
     const plainly = reader.readPlainly(heads);
-    const isAsShown = !plainly.deleted && sameContent(shape, plainly);
-    // Other devices may read it without putting anything right.
-    const isAsRead = sameContent(shape, readerOf(document).read(heads));
-    if (shape.deleted || (isAsShown && isAsRead)) return undefined;
+    if (shape.deleted || (!plainly.deleted && sameContent(shape, plainly))) return undefined;
 
     document.resetDiffCursor();
     state = withChanges(state, []);
     const version = plainly.deleted ? undefined : settled(state, plainly);
     const shown = version ? loadCrdtDoc(version.saved) : state;
-    const mended = isAsShown ? undefined : settled(shown, shape);
-    const written = {
-      saved: (mended ?? version)!.saved,
-      changes: [version, mended].flatMap((step) => step?.changes ?? []),
-    };
-    const result = { shown: Automerge.getHeads(shown), written };
+    const written = settled(shown, shape)!;
+    const changes = [...(version?.changes ?? []), ...written.changes];
+    const result = { shown: Automerge.getHeads(shown), written: { ...written, changes } };
     if (version) release(shown);
     return result;
   } finally {

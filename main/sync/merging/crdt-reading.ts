@@ -5,6 +5,7 @@
 
 import * as Automerge from "@automerge/automerge";
 import {
+  AS_READ,
   sameStringArray,
   shapeOf,
   type CrdtDocShape,
@@ -42,17 +43,21 @@ const DEEPEST = 8;
 
 export interface Reader {
   read: (heads: Heads) => CrdtDocShape;
+  /** The same with the words put right also where one version alone is the newest. */
+  readMended: (heads: Heads) => CrdtDocShape;
   /** What the library's own merge leaves there. */
   readPlainly: (heads: Heads) => CrdtDocShape;
 }
 
-/**
- * With `writtenPlainly`, those changes count as edits of what the library's own merge leaves:
- * that is what their writers had on the screen.
- */
-export function readerOf(document: Backend, writtenPlainly?: ReadonlySet<string>): Reader {
+export function readerOf(document: Backend): Reader {
   const readings = new Map<string, CrdtDocShape>();
   const changeOf = changeFinder(document);
+  let plainEdits: ReadonlySet<string> | undefined;
+  const isPlainEdit = (hash: string) => {
+    const { deps, message } = changeOf(hash);
+    if (message === AS_READ.message || deps.length === 0) return false;
+    return (plainEdits ??= plainEditsIn(document)).has(hash);
+  };
   const orderOf = (hash: string) => changeOf(hash).actor + hash;
 
   const readPlainly = (heads: Heads): CrdtDocShape => {
@@ -71,9 +76,9 @@ export function readerOf(document: Backend, writtenPlainly?: ReadonlySet<string>
   };
   const readVersion = (hash: string): CrdtDocShape => {
     const version = readPlainly([hash]);
-    if (!writtenPlainly?.has(hash)) return version;
+    if (!isPlainEdit(hash)) return version;
     let { deps } = changeOf(hash);
-    while (deps.length === 1 && writtenPlainly.has(deps[0]!)) ({ deps } = changeOf(deps[0]!));
+    while (deps.length === 1 && isPlainEdit(deps[0]!)) ({ deps } = changeOf(deps[0]!));
     if (deps.length < 2) return version;
     const base = readPlainly(deps);
     return mergeVersions({ base, one: readAt(deps, 0), other: version, plainly: version });
@@ -85,13 +90,33 @@ export function readerOf(document: Backend, writtenPlainly?: ReadonlySet<string>
     if (depth === DEEPEST) return shape;
     const plainly = readPlainly(heads);
     for (const next of others) {
-      const base = readAt(commonHeads(changeOf, merged, [next]), depth + 1);
+      const common = commonHeads(changeOf, merged, [next]);
+      // Whoever went on from one version alone saw it as it is.
+      const base = common.length === 1 ? readPlainly(common) : readAt(common, depth + 1);
       shape = mergeVersions({ base, one: shape, other: readAt([next], depth), plainly });
       merged.push(next);
     }
     return shape;
   };
-  return { read: (heads) => readAt(heads, 0), readPlainly };
+  const readMended = (heads: Heads) => readAt(heads, 0);
+  const read = (heads: Heads) => (heads.length === 1 ? readPlainly(heads) : readMended(heads));
+  return { read, readMended, readPlainly };
+}
+
+/**
+ * What an earlier version wrote after it had taken in changes of this one. Its writer saw what
+ * the library's own merge leaves.
+ */
+function plainEditsIn(document: Backend): Set<string> {
+  /** What this version wrote, and all that builds on it. */
+  const after = new Set<string>();
+  const plainEdits = new Set<string>();
+  for (const { hash, deps, message } of document.getChangesMeta([])) {
+    if (message !== AS_READ.message && !deps.some((dep) => after.has(dep))) continue;
+    after.add(hash);
+    if (message !== AS_READ.message) plainEdits.add(hash);
+  }
+  return plainEdits;
 }
 
 interface Change {
@@ -99,6 +124,7 @@ interface Change {
   /** Never lower than that of a change it builds on; the same only after an empty one. */
   startOp: number;
   deps: Heads;
+  message: string | null;
 }
 
 function changeFinder(document: Backend): (hash: string) => Change {
