@@ -21,27 +21,53 @@ const STOPS = [
 /** A screen of its own: the focus stays within. */
 const ROOMS = "main, nav, aside.rail, [role=dialog], body";
 
+/** What had it last, unless it was left on purpose. */
+let focused: Element | null = null;
+
+/** To be asked for before something else takes the focus. */
+export function wayBack(): () => void {
+  const { activeElement, body } = document;
+  // A button that works is off meanwhile, and has lost the focus.
+  const from = activeElement === body ? focused : activeElement;
+  if (!from) return () => {};
+  const places = placesOf(from);
+  return () => {
+    const isThere = from.isConnected && !from.matches(":disabled");
+    const back = isThere ? from : stopNear(places, from);
+    if (back instanceof HTMLElement) back.focus();
+  };
+}
+
 /** Returns the way to stop it. */
 export function keepFocus(): () => void {
-  let focused: Element | null = null;
   let places: Place[] = [];
   let byKeyboard = false;
+  let isOff = false;
 
   const onFocusIn = ({ target }: FocusEvent) => {
     focused = target as Element;
     places = placesOf(focused);
     byKeyboard = focused.matches(":focus-visible");
+    isOff = false;
   };
-  // One that is removed, or on its way out, loses the focus too. By the next task that is told
+  // One that is removed, on its way out or off for a while loses the focus too. By the next task that is told
   // from one that was left.
   const onFocusOut = ({ target }: FocusEvent) => {
     setTimeout(() => {
       if (focused !== target || focused === document.activeElement) return;
-      if (focused?.isConnected && !focused.closest("[inert]")) focused = null;
+      if (focused?.isConnected && !focused.closest("[inert], :disabled")) focused = null;
     });
   };
   const observer = new MutationObserver(() => {
-    if (!focused || focused.isConnected || document.activeElement !== document.body) return;
+    if (!focused) return;
+    const isLost = document.activeElement === document.body;
+    if (focused.isConnected) {
+      const wasOff = isOff;
+      isOff = focused.matches(":disabled");
+      if (wasOff && !isOff && isLost && focused instanceof HTMLElement) focused.focus();
+      return;
+    }
+    if (!isLost) return;
     const isScreenGone = byKeyboard && !places.some(({ parent }) => parent.isConnected);
     const next = isScreenGone ? firstStopInstead(focused) : stopNear(places, focused);
     // What takes the place may still be on its way.
@@ -51,7 +77,11 @@ export function keepFocus(): () => void {
   });
   document.addEventListener("focusin", onFocusIn);
   document.addEventListener("focusout", onFocusOut);
-  observer.observe(document.body, { childList: true, subtree: true });
+  observer.observe(document.body, {
+    childList: true,
+    subtree: true,
+    attributeFilter: ["disabled"],
+  });
   return () => {
     document.removeEventListener("focusin", onFocusIn);
     document.removeEventListener("focusout", onFocusOut);

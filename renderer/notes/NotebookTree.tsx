@@ -1,6 +1,7 @@
 // The notebook beside the note: folders and notes to open, nest and order.
 
 import {
+  useEffect,
   useMemo,
   useRef,
   useState,
@@ -15,6 +16,7 @@ import { inlineCollectionId } from "../account/people/shared-items.ts";
 import { LeaveShareDialog } from "../account/people/LeaveShareDialog.tsx";
 import { ShareDialog } from "../account/people/ShareDialog.tsx";
 import { forEveryone } from "../lib/for-everyone.ts";
+import { wayBack } from "../lib/keep-focus.ts";
 import { useStore } from "../lib/store.ts";
 import { relative, useMinuteTick } from "../lib/time-labels.ts";
 import { useWorkspaceShared } from "../lib/workspace-shared.ts";
@@ -419,6 +421,13 @@ interface RenameFieldProps {
 }
 
 function RenameField({ level, title, onRename, onCancel }: RenameFieldProps) {
+  const [goBack] = useState(wayBack);
+  useEffect(
+    () => () => {
+      if (document.activeElement === document.body) goBack();
+    },
+    [goBack],
+  );
   // Removing the field takes the focus from it, which must not save what Escape gave up.
   const cancelled = useRef(false);
   const commit = (text: string) => {

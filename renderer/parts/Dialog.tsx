@@ -7,6 +7,7 @@ import {
   type ReactNode,
 } from "react";
 import { createPortal } from "react-dom";
+import { wayBack } from "../lib/keep-focus.ts";
 
 interface DialogProps {
   title: ReactNode;
@@ -39,7 +40,7 @@ export function Dialog({
   const box = useRef<HTMLDivElement>(null);
 
   // Read before a control of the dialog takes the focus by itself.
-  const [before] = useState(() => document.activeElement);
+  const [goBack] = useState(wayBack);
 
   // With the change of the page, so that one dialog can follow another.
   useLayoutEffect(() => {
@@ -48,10 +49,8 @@ export function Dialog({
       const first = element.querySelector<HTMLElement>("[autofocus], input, select, textarea");
       (first ?? element).focus();
     }
-    return () => {
-      if (before instanceof HTMLElement) before.focus();
-    };
-  }, [before]);
+    return goBack;
+  }, [goBack]);
 
   // The control that had it may be gone: the next key must still find the dialog.
   useLayoutEffect(() => {

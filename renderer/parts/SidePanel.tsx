@@ -6,6 +6,7 @@ import {
   type KeyboardEvent,
   type ReactNode,
 } from "react";
+import { wayBack } from "../lib/keep-focus.ts";
 
 interface SidePanelProps {
   /** Its accessible name. */
@@ -25,7 +26,7 @@ interface SidePanelProps {
 export function SidePanel({ label, onClosing, onClose, children }: SidePanelProps) {
   const [closing, setClosing] = useState(false);
   // Read before what lies below is shut off.
-  const [before] = useState(() => document.activeElement);
+  const [goBack] = useState(wayBack);
   const room = useRef<HTMLDivElement>(null);
   const panel = useRef<HTMLDivElement>(null);
   const onGone = useEffectEvent(onClose);
@@ -51,10 +52,8 @@ export function SidePanel({ label, onClosing, onClose, children }: SidePanelProp
     if (element && !element.contains(document.activeElement)) {
       (element.querySelector<HTMLElement>("input, textarea, select") ?? element).focus();
     }
-    return () => {
-      if (before instanceof HTMLElement) before.focus();
-    };
-  }, [before]);
+    return goBack;
+  }, [goBack]);
 
   useEffect(() => {
     if (!closing) return;

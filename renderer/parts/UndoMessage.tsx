@@ -1,4 +1,5 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
+import { wayBack } from "../lib/keep-focus.ts";
 import { useStore } from "../lib/store.ts";
 import { useUndoKey, type UndoStack } from "../lib/undo-store.ts";
 import { Button } from "./Button.tsx";
@@ -19,7 +20,9 @@ export function UndoMessage({ stack, onError }: UndoMessageProps) {
   useUndoKey(undo);
 
   const id = last?.id;
+  const goBack = useRef(() => {});
   useEffect(() => {
+    goBack.current = wayBack();
     const timer = setTimeout(() => setHidden(id), SHOWN_MS);
     return () => clearTimeout(timer);
   }, [id]);
@@ -29,7 +32,14 @@ export function UndoMessage({ stack, onError }: UndoMessageProps) {
       {last && last.id !== hidden && (
         <div>
           <span className="ellipsis">{last.label}</span>
-          <Button small look="quiet" onClick={undo}>
+          <Button
+            small
+            look="quiet"
+            onClick={() => {
+              undo();
+              goBack.current();
+            }}
+          >
             Undo
           </Button>
         </div>

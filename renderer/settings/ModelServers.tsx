@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import type { ModelServer, ServerModel } from "../../shared/settings.ts";
+import { wayBack } from "../lib/keep-focus.ts";
 import { Button, IconButton } from "../parts/Button.tsx";
 import { Caret } from "../parts/Disclosure.tsx";
 import { TextField } from "../parts/Field.tsx";
@@ -301,6 +302,8 @@ function EditForm(props: ServerRowProps & { draft: ServerDraft }) {
   const { server, draft, hasKey, onDraft, onSave, onRemoveKey } = props;
   const routes = listedModels(server).filter((route) => !route.manual);
   const title = modelTitle(server);
+  const [goBack] = useState(wayBack);
+  useEffect(() => goBack, [goBack]);
   const setManual = (at: number, changes: Partial<ServerModel>) =>
     onDraft({
       ...draft,
@@ -315,6 +318,7 @@ function EditForm(props: ServerRowProps & { draft: ServerDraft }) {
       }}
     >
       <TextField
+        autoFocus
         label="Name"
         value={draft.name}
         onChange={(event) => onDraft({ ...draft, name: event.target.value })}

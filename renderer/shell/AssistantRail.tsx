@@ -1,4 +1,5 @@
 import { useRef, useState, type KeyboardEvent, type PointerEvent } from "react";
+import { flushSync } from "react-dom";
 import { PairingProgressBar } from "../account/devices/PairingProgressBar.tsx";
 import type { ChatSession } from "../chat/chat-session.ts";
 import { ChatView } from "../chat/ChatView.tsx";
@@ -78,14 +79,21 @@ export function AssistantRail(props: AssistantRailProps) {
   const { chat, open, over, hidden, width, onToggle, onResizeStart, onResizeStep, onOpenSettings } =
     props;
 
+  const rail = useRef<HTMLElement>(null);
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== "ArrowLeft" && event.key !== "ArrowRight") return;
     event.preventDefault();
     onResizeStep(event.key === "ArrowLeft" ? 1 : -1);
   };
 
+  const openToWrite = () => {
+    flushSync(onToggle);
+    rail.current?.querySelector("textarea")?.focus();
+  };
+
   return (
     <aside
+      ref={rail}
       className={!open ? "rail collapsed" : over ? "rail over" : "rail"}
       style={open ? { width } : undefined}
       hidden={hidden}
@@ -118,7 +126,7 @@ export function AssistantRail(props: AssistantRailProps) {
           <PairingProgressBar />
         </>
       ) : (
-        <button type="button" className="rail-open" title="Open assistant" onClick={onToggle}>
+        <button type="button" className="rail-open" title="Open assistant" onClick={openToWrite}>
           <Glyph name="chat" size={20} />
           <span>Assistant</span>
         </button>

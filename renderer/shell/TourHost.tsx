@@ -1,6 +1,7 @@
 import { useEffect, useRef } from "react";
 import { TOUR_DONE } from "../../shared/tour.ts";
 import { getTheme } from "../lib/appearance.ts";
+import { wayBack } from "../lib/keep-focus.ts";
 import { closeTour, greetWithTour, useTour } from "../lib/tour.ts";
 
 /** The tips page in a frame over the application, while the tour is open. */
@@ -11,15 +12,21 @@ export function TourHost() {
   useEffect(greetWithTour, []);
   useEffect(() => {
     if (!open) return;
-    const before = document.activeElement;
+    const goBack = wayBack();
+    // The frame hears it by itself, but only once it is there.
+    const onKeyDown = ({ key }: KeyboardEvent) => {
+      if (key === "Escape") closeTour();
+    };
     const onMessage = (event: MessageEvent<{ type?: unknown } | null>) => {
       if (event.source !== frame.current?.contentWindow) return;
       if (event.data?.type === TOUR_DONE) closeTour();
     };
     window.addEventListener("message", onMessage);
+    window.addEventListener("keydown", onKeyDown);
     return () => {
+      window.removeEventListener("keydown", onKeyDown);
       window.removeEventListener("message", onMessage);
-      if (before instanceof HTMLElement) before.focus();
+      goBack();
     };
   }, [open]);
 

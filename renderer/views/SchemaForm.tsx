@@ -5,6 +5,7 @@ import { useBridgeEvent } from "../lib/bridge.ts";
 import { changeDocument } from "../lib/document-changes.ts";
 import { errorText } from "../lib/error-text.ts";
 import { useFormDraft } from "../lib/form-drafts.ts";
+import { wayBack } from "../lib/keep-focus.ts";
 import { Button } from "../parts/Button.tsx";
 import { Field, SelectField, TextField } from "../parts/Field.tsx";
 import { Markdown } from "../parts/Markdown.tsx";
@@ -41,6 +42,12 @@ export function SchemaForm(props: SchemaFormProps) {
   const [preview, setPreview] = useState(false);
   const [busy, setBusy] = useState(false);
   const heading = useRef<HTMLHeadingElement>(null);
+  const [goBack] = useState(wayBack);
+  useEffect(() => {
+    if (!editing) return;
+    heading.current?.parentElement?.querySelector<HTMLElement>("input, select, textarea")?.focus();
+    return goBack;
+  }, [editing, goBack]);
   // Where room is short it opens above the list, which may be scrolled far down.
   useEffect(() => {
     if (open) heading.current?.scrollIntoView({ block: "nearest", behavior: "smooth" });

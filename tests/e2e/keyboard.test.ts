@@ -70,6 +70,23 @@ test("to-dos and events are made, done and undone without a pointer, and the foc
       },
     ],
     [
+      "To-dos",
+      async () => {
+        await main.getByText("Three").first().focus();
+        await press("Enter");
+        await page.getByRole("dialog").getByRole("button", { name: "Delete" }).focus();
+        await press("Enter");
+      },
+    ],
+    [
+      "Account",
+      async () => {
+        // Off while it works.
+        await main.getByRole("button", { name: "Sync now" }).focus();
+        await press("Enter");
+      },
+    ],
+    [
       "Lists",
       async () => {
         await main.getByRole("button", { name: "+ New list" }).click();

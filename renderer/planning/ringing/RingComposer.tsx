@@ -72,6 +72,7 @@ export function RingComposer({ composer, onChange, onMode, onSubmit, sound }: Ri
       <div className="wheels">
         <WheelInput
           label="Hour"
+          autoFocus={isEditing}
           value={hour}
           min={hours[0]!}
           max={hours[1]!}

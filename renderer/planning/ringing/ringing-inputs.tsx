@@ -3,6 +3,7 @@ import { clamp, DAY_LABELS, DAY_TITLES, formatAlarmDays } from "./clock-text.ts"
 
 interface WheelInputProps {
   label: string;
+  autoFocus?: boolean;
   value: number;
   min: number;
   max: number;
@@ -10,7 +11,7 @@ interface WheelInputProps {
 }
 
 /** One large number under its name. */
-export function WheelInput({ label, value, min, max, onChange }: WheelInputProps) {
+export function WheelInput({ label, autoFocus, value, min, max, onChange }: WheelInputProps) {
   const id = useId();
   // What is typed takes the place of the number: a 6 behind the 7 would be a 76.
   const select = ({ currentTarget: field }: { currentTarget: HTMLInputElement }) => {
@@ -27,6 +28,7 @@ export function WheelInput({ label, value, min, max, onChange }: WheelInputProps
       <label htmlFor={id}>{label}</label>
       <input
         id={id}
+        autoFocus={autoFocus}
         type="text"
         inputMode="numeric"
         pattern="[0-9]*"
