@@ -169,8 +169,9 @@ function keepConnections(store: SyncableStore, source: SourceDocument, kept: Con
   const rest = Object.fromEntries(Object.entries(data).filter(([field]) => isKept(field)));
   const isClaimed = kept.some(({ accountId }) => accountId === data.accountId);
   const claim = kept[0] && !isClaimed && { accountId: kept[0].accountId };
-  store.update(id, { data: { ...rest, hasLeft: true, ...claim } });
+  // Whoever is connected after all hears of the source last, and brings the events back.
   if (kept.length === 0) deleteAll(store, copiesFrom(store, [data.sourceKey]));
+  store.update(id, { data: { ...rest, hasLeft: true, ...claim } });
 }
 
 /** What the last to leave did not know of, or what nobody has taken for the last. */

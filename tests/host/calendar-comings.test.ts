@@ -25,6 +25,36 @@ const environmentOf = (google: { url: string }) => ({
   GOOGLE_STAND_IN_URL: google.url,
 });
 
+test("a computer that connected while the last other one left has its events again at once", async () => {
+  await using google = await startGoogleCalendar();
+  const home = household(server, startHost);
+  try {
+    const environment = environmentOf(google);
+    const laptop = await home.device("laptop", { environment });
+    const desk = await home.device("desk", { environment });
+    await laptop.page.mcpOAuthConnect(SERVER);
+    const start = new Date(Date.now() + 3_600_000).toISOString();
+    const event = { serverId: SERVER, calendarId: CALENDARS[0]!, title: "Dinner", start };
+    await laptop.page.calendarCreate(event);
+    await eventually(async () => expect(await desk.titles("calendar-event")).toEqual(["Dinner"]));
+
+    const fault = { status: 503 };
+    const mend = server.fail(/\/v1\//, fault, { times: 1e9, device: desk.deviceId });
+    await desk.page.mcpOAuthConnect(SERVER);
+    await laptop.page.mcpRemove(SERVER);
+    await laptop.page.syncNow();
+    mend();
+    await eventually(async () => {
+      for (const device of [desk, laptop]) {
+        await device.page.syncNow();
+        expect(await device.titles("calendar-event")).toEqual(["Dinner"]);
+      }
+    });
+  } finally {
+    await home.close();
+  }
+});
+
 test("what a computer brought while the others took its calendar for ended goes as well", async () => {
   await using google = await startGoogleCalendar();
   const home = household(server, startHost);

@@ -22,6 +22,7 @@ import {
 } from "../../calendar/calendar-mirror.ts";
 import { CalendarRefresher } from "../../calendar/calendar-refresher.ts";
 import {
+  CALENDAR_SOURCE_TYPE,
   connectedDevices,
   leaveCalendarSources,
   leaveWithDevices,
@@ -61,6 +62,7 @@ export class CalendarOperations implements CalendarFollower {
   readonly #mirror: CalendarMirror;
   readonly #refresher: CalendarRefresher;
   readonly #ended: EndedCalendars;
+  readonly #unsubscribe: () => void;
   #closed = false;
 
   constructor(options: CalendarOperationsOptions) {
@@ -76,6 +78,10 @@ export class CalendarOperations implements CalendarFollower {
       onChanged: () => this.#docsChanged(),
     });
     this.#ended = new EndedCalendars(store, () => options.events.emit({ type: "account-changed" }));
+    // Another device may have taken this calendar for ended and cleared it.
+    this.#unsubscribe = store.onChange(({ docType, origin }) => {
+      if (docType === CALENDAR_SOURCE_TYPE && origin === "sync") void this.#refresher.refresh();
+    });
     this.facade = new CalendarFacade({
       store,
       host,
@@ -95,6 +101,7 @@ export class CalendarOperations implements CalendarFollower {
 
   close(): void {
     this.#closed = true;
+    this.#unsubscribe();
     this.#ended.stop();
     this.#refresher.stop();
     this.#mirror.close();
