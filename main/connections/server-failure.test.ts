@@ -58,6 +58,12 @@ for (const [given, sentence] of failures) {
   });
 }
 
+test("a server's own words stay as they are, whatever number it gives them", async () => {
+  const error = { code: 404, message: "The account is closed" };
+  answer = ({ id }) => [200, "application/json", JSON.stringify({ jsonrpc: "2.0", id, error })];
+  expect((await connect()).error).toBe("The account is closed");
+});
+
 test("an odd tool costs neither the others nor the connection", async () => {
   const good = { name: "good", description: "Good", inputSchema: { type: "object" } };
   const tools = [{ name: "bare" }, { description: "nameless" }, null, { ...good, outputSchema: 5 }];
@@ -67,3 +73,13 @@ test("an odd tool costs neither the others nor the connection", async () => {
   expect(connection.error).toBeUndefined();
   expect(connection.tools).toEqual([{ name: "bare", description: "", inputSchema: {} }, good]);
 });
+
+for (const sse of [false, true]) {
+  test(`a server that isn't there is told in plain words${sse ? ", over event streams too" : ""}`, async () => {
+    const transport = { type: "http", url: "http://127.0.0.1:4/mcp", sse } as const;
+    const connection = new McpConnection({ id: "a", label: "A", transport }, async () => ({}));
+    await connection.connect().catch(() => {});
+    await connection.close();
+    expect(connection.error).toBe("Couldn't reach 127.0.0.1:4: nothing answers there");
+  });
+}

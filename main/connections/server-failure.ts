@@ -22,11 +22,14 @@ export function serverFailureText(error: unknown): string {
   // The library tells of each rule that an answer breaks, on pages.
   if (isRecord(error) && Array.isArray(error.issues)) error = new SyntaxError();
   if (error instanceof SyntaxError) return "The server's answer doesn't have the form of one";
-  const text = errorText(error).replace(
-    /^((MCP error -?\d+|Streamable HTTP error|SSE error): )+/,
-    "",
-  );
+  const told = errorText(error);
+  const text = told.replace(/^((MCP error -?\d+|Streamable HTTP error|SSE error|Error): )+/, "");
   if (/^(terminated|Connection closed)$/.test(text)) return "The server ended the connection";
+  if (text === "Request timed out") return "The server didn't answer in time";
+  // These are the server's own words, with a number of its own.
+  if (told.startsWith("MCP error ")) return text;
+  // One way of sending repeats the failure below it.
+  if (text.startsWith("Couldn't reach ")) return text.replace(/: TypeError: .*/s, "");
   const [, target] = /Redirect to (\S+) not followed/.exec(text) ?? [];
   if (target) return `The server sends on to ${target}. Connect to that address if you trust it`;
   const [, contentType] = /^Unexpected content type: (.*)/.exec(text) ?? [];
@@ -37,7 +40,7 @@ export function serverFailureText(error: unknown): string {
   if (!status) return text;
   const answer = text.replace(/^Error POSTing to endpoint[^:]*: /, "").trim();
   const isReadable = answer !== "" && answer !== text.trim() && !answer.startsWith("<");
-  const reason = BY_STATUS[status] ?? "The server has a problem";
+  const reason = status < 300 ? NO_TOOL_SERVER : (BY_STATUS[status] ?? "The server has a problem");
   const details = isReadable ? `: ${answer.slice(0, LONGEST_ANSWER)}` : "";
   const advice = reason === REFUSED ? `. ${OTHER_KEY}` : "";
   return `${reason} (HTTP ${status})${details}${advice}`;

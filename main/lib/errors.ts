@@ -6,10 +6,20 @@ export const errorText: (error: unknown) => string = failureText;
 /** How background work reports a failure: where it happened, and what. */
 export type OnError = (context: string, error: unknown) => void;
 
+const NETWORK_TROUBLE: Record<string, string> = {
+  ECONNREFUSED: "nothing answers there",
+  ENOTFOUND: "there is no such address, or no network",
+  EAI_AGAIN: "there is no network",
+  ENETUNREACH: "there is no network",
+  ECONNRESET: "the connection broke off",
+  UND_ERR_SOCKET: "the connection broke off",
+  ERR_SSL_WRONG_VERSION_NUMBER: "it doesn't take https",
+};
+
 /** Why a request got no answer. The message of `fetch` itself never tells. */
 export function networkErrorText(error: unknown): string {
   const { cause } = error as { cause?: { code?: string; message?: string } };
-  return cause?.message || cause?.code || errorText(error);
+  return NETWORK_TROUBLE[cause?.code ?? ""] ?? (cause?.message || cause?.code || errorText(error));
 }
 
 /** A failure that trying again cannot cure. */
