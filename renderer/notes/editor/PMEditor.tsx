@@ -20,6 +20,7 @@ import { applyPmAction, findAround, type FormatAction } from "./commands.ts";
 import { EXTERNAL, externalChange } from "./external-change.ts";
 import { typeAfterFormula, zuravuInputRules } from "./input-rules.ts";
 import { canRedo, canUndo, closeHistory, history, redo, undo } from "./own-history.ts";
+import { behindSelected } from "./key-commands.ts";
 import { buildKeymap } from "./key-map.ts";
 import { keepTypingLink, leaveLinkedCode } from "./link-typing.ts";
 import { docOf, NoteText } from "./note-text.ts";
@@ -171,7 +172,7 @@ class LiveEditor {
         callbacks.onHistory(canUndo(state), canRedo(state));
       },
       handleTextInput: (view, _from, _to, text) =>
-        this.#typeIntoFormula(text) || typeAfterFormula(view, text),
+        this.#typeOnSelected(text) || typeAfterFormula(view, text),
       handleClickOn: (_view, _pos, node) => {
         if (node.type.name !== "wikilink") return false;
         callbacks.onOpenWikiLink(textAttr(node, "target"));
@@ -272,12 +273,23 @@ class LiveEditor {
     return leaves;
   }
 
-  /** Letters typed on a selected equation go into it instead of taking its place. */
-  #typeIntoFormula(text: string): boolean {
+  /**
+   * Letters typed on a selected equation go into it instead of taking its place, and those on a
+   * link or a picture behind it.
+   */
+  #typeOnSelected(text: string): boolean {
     const { selection, tr } = this.view.state;
-    if (!(selection instanceof NodeSelection) || selection.node.type.name !== "math_block") {
-      return false;
+    if (!(selection instanceof NodeSelection)) return false;
+    if (selection.node.isInline) {
+      this.run(
+        behindSelected((state, dispatch) => {
+          dispatch?.(state.tr.insertText(text).scrollIntoView());
+          return true;
+        }),
+      );
+      return true;
     }
+    if (selection.node.type.name !== "math_block") return false;
     const src = textAttr(selection.node, "src") + text;
     tr.setNodeAttribute(selection.from, "src", src);
     this.view.dispatch(tr.setSelection(NodeSelection.create(tr.doc, selection.from)));

@@ -1,5 +1,11 @@
 import type { Node } from "prosemirror-model";
-import { AllSelection, EditorState, TextSelection, type Command } from "prosemirror-state";
+import {
+  AllSelection,
+  EditorState,
+  NodeSelection,
+  TextSelection,
+  type Command,
+} from "prosemirror-state";
 import type { EditorView } from "prosemirror-view";
 import { deleteColumn, deleteRow } from "prosemirror-tables";
 import { describe, expect, test } from "vitest";
@@ -229,6 +235,15 @@ describe("typed markdown", () => {
     const markdown = isText ? markdownWithCaret(state) : docToMarkdown(state.doc).trimEnd();
     expect(markdown).toBe(after);
   });
+});
+
+test("behind a link that an arrow key has selected goes what is written there", () => {
+  const { doc } = stateOf("a [[b]]$c$");
+  for (const key of ["Enter", "Shift-Enter"]) {
+    const state = EditorState.create({ doc, selection: NodeSelection.create(doc, 3) });
+    const { doc: after } = run(state, buildKeymap({ onSave: () => {} })[key]!);
+    expect(docToMarkdown(after).replace("\n\n", "\n")).toBe("a [[b]]\n$c$\n");
+  }
 });
 
 test("the caret stays in the table whose last column or row is deleted", () => {

@@ -18,6 +18,21 @@ import { noteSchema } from "./schema.ts";
 
 const { nodes } = noteSchema;
 
+/**
+ * An arrow key selects a link or a picture on its way along a line. What is written then goes
+ * behind it, and doesn't take its place.
+ */
+export function behindSelected(command: Command): Command {
+  return (state, dispatch, view) => {
+    const { selection, tr } = state;
+    if (!(selection instanceof NodeSelection) || !selection.node.isInline) {
+      return command(state, dispatch, view);
+    }
+    const behind = TextSelection.create(tr.doc, selection.to);
+    return command(state.apply(tr.setSelection(behind)), dispatch, view);
+  };
+}
+
 // Enter
 
 /** Enter in a list. What follows a task, ticked or not, is a task still to do. */

@@ -18,6 +18,7 @@ import { goToNextCell } from "prosemirror-tables";
 import { keepingAll } from "./as-text.ts";
 import { applyPmAction, type FormatAction } from "./commands.ts";
 import {
+  behindSelected,
   breakInCell,
   deleteEmptyListItemAtStart,
   exitCallout,
@@ -55,16 +56,18 @@ export function buildKeymap({ onSave }: KeyMapDeps): Record<string, Command> {
     // With nothing left and the capitals locked, the key would be taken for the one without Shift.
     "Shift-Mod-z": chainCommands(redo, () => true),
     "Mod-y": redo,
-    Enter: chainCommands(
-      newlineInCode,
-      leaveCalloutTitle,
-      splitListItemTask,
-      liftEmptyBlock,
-      createParagraphNear,
-      splitBlock,
-      breakInCell,
+    Enter: behindSelected(
+      chainCommands(
+        newlineInCode,
+        leaveCalloutTitle,
+        splitListItemTask,
+        liftEmptyBlock,
+        createParagraphNear,
+        splitBlock,
+        breakInCell,
+      ),
     ),
-    "Shift-Enter": chainCommands(exitCode, insertHardBreak),
+    "Shift-Enter": behindSelected(chainCommands(exitCode, insertHardBreak)),
     "Mod-Enter": chainCommands(exitCode, exitCallout),
     Backspace: backspace,
     "Mod-Backspace": backspace,
