@@ -160,7 +160,8 @@ export function NotePane({
       {liesInReceived && !isReadOnly && <OnlyYours docId={draft.id} />}
       {isReadOnly ? (
         <div className="note-body">
-          <div className="note-preview">
+          {/* Takes the focus of somebody who was writing: a button beside it would be pressed. */}
+          <div className="note-preview" role="document" aria-label="Note text" tabIndex={0}>
             <NoteMarkdown text={body} onOpenWikiLink={onOpenWikiLink} />
           </div>
         </div>
