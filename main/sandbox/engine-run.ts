@@ -195,6 +195,7 @@ export class EngineRun {
    */
   async #settle(promise: QuickJSHandle): Promise<QuickJSHandle> {
     const { runtime } = this.#vm;
+    let callsAtAnswer: number | undefined;
     for (;;) {
       if (this.#limit) throw new RunFailure(this.#limit, LIMIT_TEXTS[this.#limit]);
       this.#takeReplies();
@@ -204,9 +205,10 @@ export class EngineRun {
       if (state.type === "rejected" && this.#waiting.length === 0) throw this.#failure(state.error);
       const result = state.type === "fulfilled" ? state.value : undefined;
       const isAnswered = result !== undefined && this.#vm.typeof(result) !== "undefined";
+      if (isAnswered) callsAtAnswer ??= this.#hostCalls;
       if (this.#isLate()) {
-        // It did not wait for the tool that still hasn't answered.
-        if (isAnswered) return result;
+        // It did not wait for the tool that still hasn't answered; but no work is cut off unsaid.
+        if (isAnswered && callsAtAnswer === this.#hostCalls) return result;
         const { wallMs } = this.#order.limits;
         throw new RunFailure("wall-limit", `wall-clock limit exceeded (${wallMs}ms)`);
       }

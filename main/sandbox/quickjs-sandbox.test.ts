@@ -204,6 +204,12 @@ const attacks: { name: string; source: string; error: object; wallMs?: number }[
     error: { kind: expect.stringMatching(/-limit$/) },
   },
   {
+    name: "work that goes on behind an answer until the time is up",
+    source: "(async () => { for (;;) await tools.echo(1); })(); return 'done'",
+    error: { kind: expect.stringMatching(/-limit$/) },
+    wallMs: 1_500,
+  },
+  {
     name: "a tool that never answers",
     source: "await tools.hang()",
     error: {
