@@ -298,6 +298,13 @@ for (const source of unawaited) {
   });
 }
 
+test("a call that fails behind the script's back is told in its console", async () => {
+  const source = "async function main() { await tools.echo(1); await tools.refuse(); } main();";
+  expect(await run(source)).toMatchObject({
+    console: [{ level: "error", text: "tool refuse failed: not allowed" }],
+  });
+});
+
 test("a limit on time that was not reached holds nobody up", async () => {
   const source = `
     const late = new Promise((_, reject) => setTimeout(() => reject(new Error("late")), 20_000));
