@@ -128,6 +128,7 @@ async function share(people: People): Promise<void> {
     }
     for (const [name, owner] of Object.entries(FOLDERS)) {
       expect(await noteIn(people[other(owner)], name)).toBeDefined();
+      expect(await statusesIn(people[owner], name)).toContain("accepted");
     }
   });
 }
@@ -365,14 +366,14 @@ async function areTold({ ada, ben }: People): Promise<void> {
       { title: "Garden", people: [{ email: BEN, role: "editor" }] },
       { title: "Kitchen", email: BEN, isOwnCopy: true },
     ]);
-    expect(await stillIn(ada, "Garden")).toEqual([]);
-    expect(await stillIn(ben, "Kitchen")).toEqual([]);
+    expect(await statusesIn(ada, "Garden")).toEqual(["revoked"]);
+    expect(await statusesIn(ben, "Kitchen")).toEqual(["revoked"]);
   });
 }
 
-/** Whom the folder's dialog shows as having it. */
-async function stillIn({ page }: HostProcess, title: string): Promise<string[]> {
+/** Of those whom the folder's dialog names. */
+async function statusesIn({ page }: HostProcess, title: string): Promise<string[]> {
   const [folder] = (await page.docsList({ type: "folder" })).filter((one) => one.title === title);
   const share = (await page.sharesList()).find(({ docId }) => docId === folder!.id);
-  return share!.people.filter(({ status }) => status !== "revoked").map(({ email }) => email);
+  return share!.people.map(({ status }) => status);
 }
