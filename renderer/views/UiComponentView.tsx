@@ -242,8 +242,10 @@ function TableView({ component, context }: ComponentProps<UiTable>) {
             <tbody>
               {shown.map((doc) => (
                 <tr key={doc.id}>
-                  {columns.map(({ value }, index) => (
-                    <td key={index}>{renderTemplate(value, doc, nowMs)}</td>
+                  {columns.map(({ header, value }, index) => (
+                    <td key={index} data-header={header}>
+                      {renderTemplate(value, doc, nowMs)}
+                    </td>
                   ))}
                   {allowDelete && (
                     <td>
