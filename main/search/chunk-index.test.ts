@@ -45,6 +45,13 @@ test("words are found in any of their forms, and never read as operators", () =>
   expect(found("  ")).toEqual([]);
 });
 
+test("a word finds what begins with it too, and a small one doesn't", () => {
+  put("a", "Klavierstunde");
+  put("b", "Mia übt heute Klavier");
+  put("c", "Derby");
+  expect(found("der Klavier")).toEqual(["b", "a"]);
+});
+
 test("a whole letter as a query holds nothing up", () => {
   for (let n = 0; n < 500; n++) put(`${n}`, "dear friend of mine");
   const start = cpuTimeMs();

@@ -13,6 +13,9 @@ import type { SearchFilter, SourceDocument } from "./types.ts";
 const KEYWORD_FLOOR = 0;
 
 const MOST_WORDS = 64;
+/** Shorter ones begin too many others: "the", "con", "der". */
+const TELLING_BEGINNING = /\p{L}{4}[^\p{L}\p{N}]*$/u;
+const ENOUGH_HOLDING = 50;
 /** More than the vector table gives at once. */
 const MOST_NEIGHBOURS = 4096;
 
@@ -341,7 +344,10 @@ export class ChunkIndex {
     filter: SearchFilter,
     limit: number,
   ): { id: number; snippet: string }[] {
-    const match = quoteFullText(wordsOf(query), " OR ");
+    const match = wordsOf(query)
+      .map((word) => this.#matchOf(word))
+      .filter(Boolean)
+      .join(" OR ");
     if (match === "") return [];
 
     const admitted = this.#admitted(filter);
@@ -434,6 +440,19 @@ export class ChunkIndex {
     return { condition: conditions.join(" AND "), values };
   }
 
+  /**
+   * "Klavier" finds the "Klavierstunde" too, and itself first, since that counts twice. A word
+   * that many passages hold finds enough by itself, and all that begin with it would take long.
+   */
+  #matchOf(word: string): string {
+    const quoted = quoteFullText([word]);
+    if (!TELLING_BEGINNING.test(word)) return quoted;
+    const { length: holding } = this.#database
+      .prepare("SELECT 1 FROM chunks_fts WHERE chunks_fts MATCH ? LIMIT ?")
+      .all(quoted, ENOUGH_HOLDING);
+    return holding < ENOUGH_HOLDING ? `${quoted} OR ${quoted}*` : quoted;
+  }
+
   // Words joined by OR also find passages that share one common word with the query.
   // A rare word weighs more; a passage must hold its share of the query's weight.
   #aboveKeywordFloor(query: string, ids: number[]): Set<number> {
@@ -442,7 +461,7 @@ export class ChunkIndex {
       query
         .split(/\s+/)
         .filter((word) => /[\p{L}\p{N}]/u.test(word))
-        .map((word) => [word.toLowerCase(), quoteFullText([word])]),
+        .map((word) => [word.toLowerCase(), this.#matchOf(word)]),
     );
     if (this.#keywordFloor <= 0 || ids.length === 0 || terms.size <= 1) return everything;
 

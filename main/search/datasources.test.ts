@@ -16,6 +16,10 @@ test("a document is read with the values of its data, or at least its title", as
   expect((await read({ body: " ", data: { sortKey: "a0", parentId: "f" } }))?.text).toBe("T");
   const days = { start: "2026-12-28", end: "2026-12-31", allDay: true };
   expect((await read({ type: "event", data: days }))?.text).toBe("Mon 2026-12-28 2026-12-30");
+  const recur = { freq: "weekly", weekdays: [6], anchor: "2026-12-26" };
+  expect((await read({ type: "todo", data: { recur, seriesIndex: 0 } }))?.text).toBe(
+    "Weekly on Sat",
+  );
   expect(await source.readDoc?.("none")).toBeUndefined();
 });
 

@@ -6,6 +6,7 @@ import type { Document, DocumentData } from "../../shared/documents.ts";
 import { eventTimesSummary } from "../../shared/event-rules.ts";
 import { CALENDAR_TYPE, EVENT_TYPE } from "../../shared/events.ts";
 import { excerpt } from "../../shared/text.ts";
+import { describeRecur, recurOf, TODO_TYPE } from "../../shared/todos.ts";
 import type { SqliteTaskStore } from "../agent/task-store.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { dataText } from "../documents/document-text.ts";
@@ -50,6 +51,8 @@ export function documentStoreDatasource(
 /** Where a document stands would be read as a part of its text: "The password is sunflower a0". */
 function wordsIn({ type, data }: Document): DocumentData {
   const { sortKey: _key, parentId: _parent, order: _order, seriesId: _series, ...words } = data;
+  const recur = type === TODO_TYPE ? recurOf(data) : undefined;
+  if (recur) return { ...words, recur: describeRecur(recur), seriesIndex: null };
   if (type !== EVENT_TYPE && type !== CALENDAR_TYPE) return words;
   // The stored end of whole days is the day after the last one.
   const { start: _start, end: _end, allDay: _allDay, ...others } = words;
@@ -92,7 +95,7 @@ export function transcriptDatasource(
 
 /** Names how a text is read too, so that an index of earlier readings is made anew. */
 function versionOf({ id, version }: { id: string; version: string }) {
-  return { docId: id, version: `words ${version}` };
+  return { docId: id, version: `texts ${version}` };
 }
 
 /** Only what was said. Tools repeat documents, which are found by themselves. */

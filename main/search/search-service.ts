@@ -591,7 +591,11 @@ function toSearchHit(index: ChunkIndex, hit: FusedHit): SearchHit[] {
       docId,
       seq,
       title,
-      excerpt: hit.snippet?.trim() || chunk.text.slice(0, EXCERPT_CHARS),
+      // Of a short text whole, what is asked for can't be the part that is left out.
+      excerpt:
+        chunk.text.length <= EXCERPT_CHARS
+          ? chunk.text
+          : hit.snippet?.trim() || chunk.text.slice(0, EXCERPT_CHARS),
       space,
       type,
       uri,

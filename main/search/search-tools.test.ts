@@ -65,6 +65,15 @@ describe("search", () => {
     }
   });
 
+  test("shows a short text whole, so that the number asked for is in it", async () => {
+    const body =
+      "Heating serviced by Weber, as every year in March; they come on any day. Phone 555 0134.";
+    store.create({ type: "note", title: "House", body });
+    await service.flush();
+    const { results } = await run(createSearchTool(service), { query: "heating", scope: "local" });
+    expect((results as object[])[0]).toMatchObject({ excerpt: `House\n\n${body}` });
+  });
+
   test("reports what the model needs and no more", async () => {
     const { results } = await run(createSearchTool(service), { query: "N7", scope: "local" });
     expect((results as object[])[0]).toEqual({

@@ -78,7 +78,8 @@ export function createSearchTool(search: SearchService): ToolDefinition {
 }
 
 function answerOf(hits: SearchHit[]) {
-  const note = "Nothing has these words. Try others, or list the notes.";
+  const note =
+    "Nothing has these words or begins with them. Try others, or only the beginning of a long one, or look through event_list, todo_list, list_list or note_list.";
   return { results: hits.map(compactHit), ...(hits.length === 0 && { note }) };
 }
 
