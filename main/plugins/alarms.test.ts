@@ -112,3 +112,28 @@ test("repeats are named as people say them", () => {
     "every Mon Sat",
   ]);
 });
+
+test("a new alarm tells what else rings on its days", async () => {
+  const { call } = await opened();
+  const { note: none } = await call("alarm_create", {
+    title: "School",
+    hour: 6,
+    minute: 45,
+    days: [4, 5],
+  });
+  expect(none).toBeUndefined();
+  const cases = [
+    { hour: 7, days: [5], tells: true },
+    { hour: 7, days: [6], tells: false },
+    { hour: 5, tells: true },
+    { hour: 20, tells: false },
+  ];
+  for (const { tells, ...time } of cases) {
+    const { id, note } = await call("alarm_create", { title: "New", ...time });
+    expect([time, note?.includes('"School" at 6:45 every Thu Fri') ?? false]).toEqual([
+      time,
+      tells,
+    ]);
+    await call("alarm_delete", { id });
+  }
+});

@@ -9,8 +9,9 @@ import {
   type AlarmStatus,
 } from "../../shared/alarms.ts";
 import { DAY_NAMES } from "../../shared/day-keys.ts";
-import type { Document } from "../../shared/documents.ts";
+import type { Document, SyncableStore } from "../../shared/documents.ts";
 import { initialRingFor } from "../../shared/ring.ts";
+import { localDateKey, readMs } from "../../shared/time.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import { filledText, referenceOf, switchOf, textOf } from "../tools/arguments.ts";
@@ -101,6 +102,30 @@ const SILENT_NOTES: Partial<Record<AlarmStatus, string>> = {
   ringing: "It is ringing now. To ring again later, set a new one with alarm_create.",
 };
 
+/** Whoever wants to be woken at 7 must not be woken at 6:45 by the alarm of every other day. */
+function othersThatDay(store: SyncableStore, { id, data }: Document): { note?: string } {
+  const { days, nextFireAt } = data as AlarmData;
+  const nextDay = (at: unknown) => localDateKey(readMs(at));
+  const others = store.list({ type: ALARM_TYPE }).filter((other) => {
+    const theirs = other.data as AlarmData;
+    if (other.id === id || !nextFireAt || theirs.status !== "enabled") return false;
+    return (
+      nextDay(theirs.nextFireAt) === nextDay(nextFireAt) ||
+      days.some((day) => theirs.days?.includes(day))
+    );
+  });
+  if (others.length === 0) return {};
+  const named = others.map(({ title, data: { hour, minute, days: on } }) => {
+    const time = `${String(hour)}:${String(minute).padStart(2, "0")}`;
+    return `"${title}" at ${time} ${formatDays(on as number[])}`;
+  });
+  return {
+    note:
+      `On the same day there also rings: ${named.join(", ")}. If the new one is to ring in its place, ` +
+      "leave the other only its remaining days with alarm_update. If none remain, or for one time only, load alarm_toggle: it says how to skip it.",
+  };
+}
+
 export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
   const { currentAccount, now = Date.now } = options;
 
@@ -148,7 +173,8 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
             ...(switchOf(input.enabled, true) ? alarmOn(time, now()) : alarmOff(time)),
             ...initialRingFor(currentAccount?.(), switchOf(input.silent, false)),
           };
-          return alarmSummary(store.create({ type: ALARM_TYPE, title: title || "Alarm", data }));
+          const alarm = store.create({ type: ALARM_TYPE, title: title || "Alarm", data });
+          return { ...alarmSummary(alarm), ...othersThatDay(store, alarm) };
         },
       },
       {
@@ -201,7 +227,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
       {
         name: "alarm_toggle",
         description:
-          "Enable or disable an alarm, by id or title. To pause it until a day, also job_schedule to enable it the evening before.",
+          "Switch an alarm off or on, from now. If it is to ring again later, also job_schedule switching it on, after the last time to skip. To skip only a later day, leave it on now and job_schedule both: off the evening before, with missed_policy skip, and on after its time that day.",
         inputSchema: {
           type: "object",
           properties: {

@@ -26,7 +26,7 @@ const FAMILIES: Record<string, ToolFamily> = {
   },
   folder_: { about: "rename, move, delete folders of notes", everyday: ["folder_create"] },
   alarm_: {
-    about: "switch alarms off and on, end a ringing one",
+    about: "switch alarms off and on, skip a day, end a ringing one",
     everyday: ["alarm_create", "alarm_list", "alarm_update", "alarm_delete"],
   },
   timer_: { about: "pause timers", everyday: ["timer_start", "timer_list", "timer_stop"] },
