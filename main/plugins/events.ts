@@ -118,7 +118,8 @@ const EVENT_RULE_TOOL_PROPS = {
   recur: {
     type: "string",
     enum: EVENT_RECUR_IDS,
-    description: 'On the start\'s weekday, day of the month or date, never "first Monday"',
+    description:
+      'On the start\'s weekday, day of the month or date. For "each second Thursday" add a year of single events',
   },
   recur_every: {
     type: "integer",
@@ -426,7 +427,7 @@ export const eventsPlugin = definePlugin(
     {
       name: "event_create",
       description:
-        "Add an event to the calendar that the user keeps, also a connected one. It makes no sound.",
+        "Add an event to the user's calendar. One already there that moves: event_update. It makes no sound.",
       inputSchema: {
         type: "object",
         properties: {
@@ -455,7 +456,7 @@ export const eventsPlugin = definePlugin(
     {
       name: "event_list",
       description:
-        "List events of all calendars, one that repeats once for each time it takes place. `truncated` means there are more: ask for a shorter range.",
+        "List events of all calendars, a repeating one each time. `truncated`: ask for a shorter range.",
       inputSchema: {
         type: "object",
         properties: {

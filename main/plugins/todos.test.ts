@@ -154,3 +154,12 @@ test("arguments that cannot be meant are refused", async () => {
   }
   expect(store.list({ type: "todo" }).map((todo) => todo.data)).toEqual([{ status: "open" }]);
 });
+
+test("a to-do that is ticked says so when it is given another day", async () => {
+  const { call } = await openTools();
+  const { id } = await call("todo_add", { title: "Pay the bill" });
+  await call("todo_complete", { id });
+  const change = { id, due: "2027-02-26" };
+  expect((await call("todo_update", change)).note).toContain("NOT come up");
+  expect(await call("todo_update", { ...change, status: "open" })).not.toHaveProperty("note");
+});

@@ -306,7 +306,7 @@ export const todosPlugin = definePlugin(
           tag: { type: "string" },
           due_before: {
             type: "string",
-            description: "Due by then; a date is that day whole",
+            description: "Only those due by then, that day included",
           },
           limit: { type: "number", description: "Default 50" },
         },
@@ -379,7 +379,14 @@ export const todosPlugin = definePlugin(
         const title = filledText(input.new_title);
         const updated = store.update(todo.id, { data, title });
         if (status === "done" && todo.data.status !== "done") ensureNextInstance(store, updated);
-        return { ...todoSummary(updated), ...(repeatGiven && { repeats: repeatsOf(updated) }) };
+        const isStillDone = !status && !isOpen(updated);
+        return {
+          ...todoSummary(updated),
+          ...(repeatGiven && { repeats: repeatsOf(updated) }),
+          ...(isStillDone && {
+            note: "It is ticked, so it will NOT come up. todo_update with status open reopens it.",
+          }),
+        };
       },
     },
     {
