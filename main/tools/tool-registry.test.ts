@@ -174,8 +174,8 @@ describe("instants in a result", () => {
     `line\n(${instant})`,
     `"text ${instant}\\nmore"`,
     `"text\\n\\n${instant} ${instant}"`,
-  ])("%s is put on the user's clock", (text) => {
-    expect(localizeTimestamps(text)).toBe(text.replaceAll(instant, local));
+  ])("%s is put on the user's clock", async (text) => {
+    expect(await localizeTimestamps(text)).toBe(text.replaceAll(instant, local));
   });
 
   test.each([
@@ -186,5 +186,5 @@ describe("instants in a result", () => {
     "2024-06-01",
     "2024-06-01T13:00",
     "2024-13-01T13:00Z",
-  ])("%s stays", (text) => expect(localizeTimestamps(text)).toBe(text));
+  ])("%s stays", async (text) => expect(await localizeTimestamps(text)).toBe(text));
 });

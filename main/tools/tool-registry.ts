@@ -5,6 +5,7 @@
 
 import type { Attachment, JsonSchema, RetryOptions, ToolCall } from "../../shared/agent.ts";
 import { ToolAnswer } from "../../shared/tool-answer.ts";
+import { excerpt } from "../../shared/text.ts";
 import { timeMs, toLocalIso } from "../../shared/time.ts";
 import { nextTurn } from "../lib/async.ts";
 import { errorText, failureOfAction, isPermanent, PermanentError } from "../lib/errors.ts";
@@ -134,7 +135,7 @@ export class ToolRegistry {
       ...(signal && { signal }),
       ...(place && { place }),
     };
-    const running = runTool(tool, input, call, context, retry, callbacks.onRetry);
+    const running = runTool(tool, input, call, context, retry, callbacks.onRetry).then(readable);
     const outcome = await unlessStopped(running, call, signal);
     callbacks.onEnd?.(outcome);
     return outcome;
@@ -208,7 +209,7 @@ async function runTool(
     return {
       callId: call.id,
       toolName: tool.name,
-      content: localizeTimestamps(resultText(hasPictures ? answer.value : answer)),
+      content: resultText(hasPictures ? answer.value : answer),
       ...(hasPictures && { attachments: answer.pictures }),
       ok: true,
     };
@@ -233,6 +234,16 @@ function unlessStopped(
   });
 }
 
+/** More than models take in. The whole conversation is read again for each reply. */
+const MOST_LETTERS = 1_000_000;
+
+async function readable(outcome: ToolOutcome): Promise<ToolOutcome> {
+  const { content } = outcome;
+  const notice = `\n[cut off: these are the first ${MOST_LETTERS} of ${content.length} characters; ask for less]`;
+  const text = excerpt(content, MOST_LETTERS, MOST_LETTERS, notice);
+  return { ...outcome, content: await localizeTimestamps(text) };
+}
+
 function resultText(result: unknown): string {
   if (typeof result === "string") return result;
   try {
@@ -254,7 +265,7 @@ function failure(call: ToolCall, message: string): ToolOutcome {
   return {
     callId: call.id,
     toolName: call.function.name,
-    content: localizeTimestamps(JSON.stringify({ error: message })),
+    content: JSON.stringify({ error: message }),
     ok: false,
   };
 }
@@ -277,10 +288,17 @@ function toObjectSchema(schema: JsonSchema | undefined): JsonSchema {
 const INSTANT =
   /(^|\\[nrt]|[\s"'([{,])(\d{4}-\d\d-\d\dT\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:\d\d))(?=$|[\s"'),\]}\\;]|\.(?!\d))/gim;
 
+const TIMES_AT_ONCE = 2_000;
+
 /** Rewrites every ISO instant in a text to the same moment at the device's offset. */
-export function localizeTimestamps(text: string): string {
-  return text.replace(INSTANT, (match, before: string, instant: string) => {
+export async function localizeTimestamps(text: string): Promise<string> {
+  const pieces: string[] = [];
+  let at = 0;
+  for (const { 0: match, 1: before = "", 2: instant, index } of text.matchAll(INSTANT)) {
     const local = toLocalIso(timeMs(instant));
-    return local === "" ? match : before + local;
-  });
+    pieces.push(text.slice(at, index), local === "" ? match : before + local);
+    at = index + match.length;
+    if (pieces.length % (2 * TIMES_AT_ONCE) === 0) await nextTurn();
+  }
+  return pieces.join("") + text.slice(at);
 }
