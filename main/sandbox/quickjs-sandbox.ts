@@ -254,13 +254,29 @@ async function callHost(
   });
   try {
     const value = await Promise.race([call(JSON.parse(inputText)), timeout]);
-    const text = JSON.stringify(value) ?? "null";
-    if (text.length <= memoryBytes / MEMORY_SHARE) return text;
-    const megabytes = Math.round(text.length / 1024 / 1024);
-    throw new PluginError(`the answer is too large for a script (${megabytes} MB); ask for less`);
+    const most = memoryBytes / MEMORY_SHARE;
+    // Counted first: writing it all out would hold up everybody, for nothing.
+    const text = lettersIn(value, most) > most ? undefined : (JSON.stringify(value) ?? "null");
+    if (text !== undefined && text.length <= most) return text;
+    const megabytes = Math.round(most / 1024 / 1024);
+    throw new PluginError(
+      `the answer is too large for a script (over ${megabytes} MB); ask for less`,
+    );
   } finally {
     clearTimeout(timer);
   }
+}
+
+/** Of all texts in a value; stops when there are more than the limit. */
+function lettersIn(value: unknown, most: number): number {
+  if (typeof value === "string") return value.length;
+  let letters = 0;
+  if (typeof value !== "object" || value === null) return letters;
+  for (const member of Object.values(value)) {
+    letters += lettersIn(member, most - letters);
+    if (letters > most) break;
+  }
+  return letters;
 }
 
 function resultOf({ console, stats, error, valueText }: EngineEnd): SandboxResult {
