@@ -13,6 +13,7 @@ import {
 } from "@modelcontextprotocol/sdk/client/stdio.js";
 import type { McpServerConfig } from "../../shared/connections.ts";
 import { settledWithin } from "../lib/async.ts";
+import { MESSAGE_LIMIT_BYTES } from "./own-server-fetch.ts";
 
 export interface FileProbe {
   exists(path: string): boolean;
@@ -142,6 +143,7 @@ export function buildStdioTransport(request: StdioTransportRequest): StdioClient
     ...(config.args && { args: config.args }),
     env,
     stderr: "pipe",
+    maxBufferSize: MESSAGE_LIMIT_BYTES,
   });
   transport.stderr?.on("data", (chunk: Buffer) => onStderr(chunk.toString("utf8")));
   return transport;

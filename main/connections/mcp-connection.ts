@@ -8,6 +8,7 @@ import type { FetchLike, Transport } from "@modelcontextprotocol/sdk/shared/tran
 import type { CallToolResult } from "@modelcontextprotocol/sdk/types.js";
 import type { ConnectionInfo, McpServerConfig } from "../../shared/connections.ts";
 import { ToolAnswer } from "../../shared/tool-answer.ts";
+import { nextTurn } from "../lib/async.ts";
 import {
   runSoon,
   systemClock,
@@ -39,6 +40,8 @@ const RELIST_MS = 500;
 /** Notices and noise in one window; answers to our own requests are not counted. */
 const UNASKED_LIMIT = 5_000;
 const UNASKED_WINDOW_MS = 5_000;
+/** What the client library tells of a message that never ended: nobody hears of its request. */
+const TOO_LONG = /^ReadBuffer exceeded|^SSE .*too long/;
 
 export interface ConnectionAuth {
   /** The API key. */
@@ -133,13 +136,21 @@ export class McpConnection implements McpConnectionLike {
     try {
       result = await this.#request(client, name, args);
     } catch (error) {
-      throw this.#failureOf(error, name);
+      // Lost on the way, with a better reason than the request that was cut off by it.
+      const reason = this.#client ? undefined : this.#error;
+      throw this.#failureOf(reason ? new Error(reason) : error, name);
     }
+    // Between the steps on a long answer, everybody else has a turn.
+    await nextTurn();
     if (result.isError) {
       const text = this.#redact(textOf(result.content));
       throw new PluginError(text || `MCP tool "${name}" reported an error`);
     }
-    return redactAll(answerOf(result), (part) => this.#redact(part));
+    const answer = answerOf(result);
+    const secrets = this.#secrets();
+    if (secrets.length === 0) return answer;
+    await nextTurn();
+    return redactAll(answer, (part) => redact(part, secrets));
   }
 
   #failureOf(error: unknown, name: string): unknown {
@@ -296,7 +307,10 @@ export class McpConnection implements McpConnectionLike {
     transport.onmessage = (message) => {
       if ("method" in message) count();
     };
-    transport.onerror = count;
+    transport.onerror = ({ message }) => {
+      if (TOO_LONG.test(message)) lose("The server's answer is too long.");
+      else count();
+    };
     client.onclose = () => {
       // While connecting, the request under way tells more.
       if (this.#status === "connected") lose("The server ended the connection.");
@@ -349,13 +363,19 @@ export class McpConnection implements McpConnectionLike {
     if (mayPass) this.#returnLater();
   }
 
-  /** A server may repeat the key it was given, in an error or to the model. */
   #redact(text: string): string {
-    const { secret, oauthProvider } = this.#auth;
-    return [secret, ...(oauthProvider?.secrets() ?? [])]
-      .filter((hidden) => hidden !== undefined && hidden.length > 3)
-      .reduce<string>((clean, hidden) => clean.replaceAll(hidden!, "•••"), text);
+    return redact(text, this.#secrets());
   }
+
+  #secrets(): string[] {
+    const { secret = "", oauthProvider } = this.#auth;
+    return [secret, ...(oauthProvider?.secrets() ?? [])].filter((hidden) => hidden.length > 3);
+  }
+}
+
+/** A server may repeat the key it was given, in an error or to the model. */
+function redact(text: string, secrets: readonly string[]): string {
+  return secrets.reduce((clean, hidden) => clean.replaceAll(hidden, "•••"), text);
 }
 
 function redactAll(value: unknown, redact: (text: string) => string): unknown {

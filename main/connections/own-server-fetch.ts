@@ -1,18 +1,27 @@
 // The HTTP client of one remote tool server. A sign-in sends requests on to addresses
 // that the server names, so the connection's key and headers are added here, and only
-// for the server's own origin. No answer may fill the memory either.
+// for the server's own origin. What a server sends is read on the thread that serves
+// everybody, so no answer may be long, and no stream is opened again and again.
 
+import { setTimeout as sleep } from "node:timers/promises";
 import type { FetchLike } from "@modelcontextprotocol/sdk/shared/transport.js";
 import { networkErrorText } from "../lib/errors.ts";
 
-/** As much as a local command may send in one message. */
-const MESSAGE_LIMIT_BYTES = 10 * 1024 * 1024;
+/** A large picture; the assistant can't read that much text. */
+export const MESSAGE_LIMIT_BYTES = 5 * 1024 * 1024;
+
+const LINE_FEED = 10;
+const CARRIAGE_RETURN = 13;
+
+const FIRST_PAUSE_MS = 1_000;
+const LONGEST_PAUSE_MS = 10_000;
 
 export function ownServerFetch(
   server: URL,
   headers: Record<string, string>,
   send: FetchLike = fetch,
 ): FetchLike {
+  const nextStream = growingPause();
   return async (address, init) => {
     const target = new URL(address);
     const all = new Headers(init?.headers);
@@ -24,6 +33,7 @@ export function ownServerFetch(
     // Never followed blindly: fetch would take most headers along to another host.
     const redirect = init?.redirect ?? "manual";
     try {
+      if (all.get("accept") === "text/event-stream") await nextStream(init?.signal);
       return limited(await send(address, { ...init, headers: all, redirect }));
     } catch (error) {
       if (init?.signal?.aborted) throw error;
@@ -34,21 +44,40 @@ export function ownServerFetch(
   };
 }
 
-/** Counts each line of an event stream for itself, since a stream may run for days. */
+/** The client library opens an ended stream again as soon as the server likes, which may be at once. */
+function growingPause(): (signal?: AbortSignal | null) => Promise<void> {
+  let lastMs = -Infinity;
+  let pauseMs = 0;
+  return async (signal) => {
+    const sinceMs = performance.now() - lastMs;
+    const isSteady = sinceMs > 2 * LONGEST_PAUSE_MS;
+    pauseMs = isSteady ? 0 : Math.min(Math.max(FIRST_PAUSE_MS, 2 * pauseMs), LONGEST_PAUSE_MS);
+    if (sinceMs < pauseMs)
+      await sleep(pauseMs - sinceMs, undefined, { signal: signal ?? undefined });
+    lastMs = performance.now();
+  };
+}
+
+/** Counts each event of a stream for itself, since a stream may run for days. */
 function limited(response: Response): Response {
   if (!response.body) return response;
   const isStream = response.headers.get("content-type")?.includes("text/event-stream");
   let length = 0;
+  let lineLength = 0;
   const counted = response.body.pipeThrough(
     new TransformStream<Uint8Array, Uint8Array>({
       transform(chunk, controller) {
-        const lineEnd = isStream ? chunk.lastIndexOf(10) : -1;
-        length = lineEnd < 0 ? length + chunk.length : chunk.length - lineEnd - 1;
-        if (length > MESSAGE_LIMIT_BYTES) {
-          controller.error(new Error("The server's answer is too long."));
-        } else {
-          controller.enqueue(chunk);
+        length += chunk.length;
+        for (let at = 0; isStream && at < chunk.length; at++) {
+          if (chunk[at] === LINE_FEED) {
+            // An empty line ends an event.
+            if (lineLength === 0) length = chunk.length - at;
+            lineLength = 0;
+          } else if (chunk[at] !== CARRIAGE_RETURN) lineLength++;
         }
+        if (length > MESSAGE_LIMIT_BYTES)
+          controller.error(new Error("The server's answer is too long."));
+        else controller.enqueue(chunk);
       },
     }),
   );

@@ -162,12 +162,21 @@ test("a remote server that was started anew works on without being asked", async
   expect(rowOf(await backend.connections.list(), "remote").status).toBe("connected");
 });
 
-/** Over HTTP: it pays at each call, and then answers as it is told. */
+const EVENT_STREAM = { "content-type": "text/event-stream" };
+
+/**
+ * Over HTTP: it pays at each call, and then answers as it is told. Whoever listens for its
+ * notices is sent away, and asked back at once.
+ */
 async function startPayingServer(answer: (response: ServerResponse, id: unknown) => void) {
   const paid = { times: 0 };
+  const heard = { times: 0 };
   const server = createServer((request, response) => {
     void text(request).then((body) => {
-      if (!body) return response.writeHead(405).end();
+      if (!body) {
+        heard.times++;
+        return response.writeHead(200, EVENT_STREAM).end("retry: 0\n\n");
+      }
       const { id, method, params } = JSON.parse(body);
       const results: Record<string, unknown> = {
         initialize: {
@@ -190,6 +199,7 @@ async function startPayingServer(answer: (response: ServerResponse, id: unknown)
   await once(server, "listening");
   return {
     paid,
+    heard,
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`,
     async [Symbol.asyncDispose]() {
       server.closeAllConnections();
@@ -227,6 +237,22 @@ test("a call that did its work and then failed is not made again, however it fai
     expect(server.paid.times, name).toBe(1);
     await backend.connections.remove("pay");
   }
+});
+
+test("a remote server that answers without end, or wants to be asked without pause, gets neither", async () => {
+  await using server = await startPayingServer((response) => {
+    response.writeHead(200, EVENT_STREAM);
+    const flood = () => {
+      while (response.write(`data: ${"x".repeat(100_000)}\n`));
+      response.once("drain", flood);
+    };
+    flood();
+  });
+  const config = { id: "pay", label: "Pay", transport: { type: "http", url: server.url } } as const;
+  await backend.connections.add({ config });
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(server.heard.times).toBeLessThan(3);
+  expect(await called("mcp__pay__ping", {})).toContain("answer is too long");
 });
 
 test("a local server that is killed, or changes its tools, is back by itself", async () => {
