@@ -398,6 +398,31 @@ describe("a real window", () => {
     }
   });
 
+  test("a picture on its way holds nothing else up, and arrives first when the page goes", async () => {
+    const desk = await browserDesk();
+    const heard: string[] = [];
+    desk.shell.handle("docs:delete", ([text]) =>
+      envelope(() => heard.push((text as string).slice(-6)) > 0),
+    );
+    const window = await desk.shell.openWindow(windowOptions);
+    await new Promise<void>((resolve) => window.on("load", resolve));
+    const send = (letter: string) => `Promise.all([
+      assistant.docsDelete("data:image/png;base64," + "${letter}".repeat(3_000_000) + "\\nsaved"),
+      assistant.docsDelete("beside"),
+    ])`;
+    try {
+      await window.run(send("A"));
+      expect(heard.splice(0)).toEqual(["beside", "\nsaved"]);
+      await window.run(`new Promise((resolve) => {
+        addEventListener("pagehide", () => resolve(${send("B")}), { once: true });
+        dispatchEvent(new Event("pagehide"));
+      })`);
+      expect(heard).toEqual(["\nsaved", "beside"]);
+    } finally {
+      await desk.shell.quit();
+    }
+  });
+
   test("ends the shell in order when its browser is killed", async () => {
     const desk = await browserDesk();
     await desk.shell.openWindow(windowOptions);

@@ -3,11 +3,12 @@
 
 import { createBridgeApi } from "../../../bridge/api.ts";
 import { IPC_CHANNELS, type Channel } from "../../../bridge/channels.ts";
-import { decodeBridge, encodeBridge } from "../../../bridge/codec.ts";
+import { decodeBridge } from "../../../bridge/codec.ts";
 import type { IpcEnvelope } from "../../../bridge/envelope.ts";
 import type { BackendEvent } from "../../../bridge/events.ts";
-import { LongData, partsOf, type DataPart } from "../../../bridge/long-data.ts";
-import type { HostMessage, PageConfig, PageMessage } from "./config.ts";
+import { LongData, type DataPart } from "../../../bridge/long-data.ts";
+import type { HostMessage, PageConfig } from "./config.ts";
+import { createPost, type Post } from "./posting.ts";
 
 declare const pageConfig: PageConfig;
 
@@ -28,14 +29,7 @@ const longData = new LongData("page");
 const MOST_LETTERS = 100_000_000;
 
 if (binding && self === top && location.origin === origin) {
-  const post = (message: PageMessage) =>
-    binding(
-      encodeBridge(message, (data) => {
-        const { name, isNew } = longData.nameOf(data);
-        if (isNew) for (const part of partsOf(name, data)) post(part);
-        return name;
-      }),
-    );
+  const post = createPost(binding, longData);
   exposeBridge(post);
   reportFocus(post);
   keepLinksOut(post);
@@ -43,7 +37,7 @@ if (binding && self === top && location.origin === origin) {
   loadAhead();
 }
 
-function exposeBridge(post: (message: PageMessage) => void): void {
+function exposeBridge(post: Post): void {
   const waiting = new Map<number, (reply: IpcEnvelope) => void>();
   let lastId = 0;
   let deliver: (event: BackendEvent) => void = () => {};
@@ -162,7 +156,7 @@ function read(text: string): { message: HostMessage; missing: string[] } {
   return { message, missing: [...missing] };
 }
 
-function reportFocus(post: (message: PageMessage) => void): void {
+function reportFocus(post: Post): void {
   let focused: boolean | undefined;
   const look = () => {
     const now = document.hasFocus();
@@ -178,7 +172,7 @@ function reportFocus(post: (message: PageMessage) => void): void {
 }
 
 /** Hands every link that would leave the page, or open another, to the host's rules. */
-function keepLinksOut(post: (message: PageMessage) => void): void {
+function keepLinksOut(post: Post): void {
   const linkOf = (event: Event) =>
     event.composedPath().find((part) => part instanceof HTMLAnchorElement && part.href) as
       HTMLAnchorElement | undefined;
@@ -219,7 +213,7 @@ function keepLinksOut(post: (message: PageMessage) => void): void {
 }
 
 /** Keeps the browser's own keys, menus and file drops from opening anything of its own. */
-function silenceBrowser(post: (message: PageMessage) => void): void {
+function silenceBrowser(post: Post): void {
   const editable = "input,textarea,[contenteditable]";
   const inEditable = (event: Event) =>
     event.target instanceof Element && event.target.closest(editable) !== null;
