@@ -149,6 +149,7 @@ test("with a floor, a passage that shares only a common word is left out", () =>
   for (const name of ["b", "c", "d"]) put(name, "the other thing needs time");
   put("e", "nothing here");
   expect(found("basil needs")).toEqual(["a"]);
+  expect(found("when was it that my poor basil needs more")).toEqual(["a"]);
 });
 
 test("hashes of another algorithm are forgotten", () => {

@@ -469,7 +469,7 @@ export class ChunkIndex {
       (this.#database.prepare(sql).get(...values) as { count: number }).count;
     const corpus = count("SELECT count(*) AS count FROM chunks");
     const weights = new Map(ids.map((id) => [id, 0]));
-    let total = 0;
+    const counted: number[] = [];
     for (const term of terms.values()) {
       const frequency = count(
         "SELECT count(*) AS count FROM chunks_fts WHERE chunks_fts MATCH ?",
@@ -477,7 +477,7 @@ export class ChunkIndex {
       );
       const weight = Math.log(corpus / Math.max(frequency, 1));
       if (weight <= 0) continue;
-      total += weight;
+      counted.push(weight);
       if (frequency === 0) continue;
       const holding = this.#database
         .prepare(
@@ -487,6 +487,12 @@ export class ChunkIndex {
         .all(term, JSON.stringify(ids)) as { id: number }[];
       for (const { id } of holding) weights.set(id, (weights.get(id) ?? 0) + weight);
     }
+    // One telling word is enough, however many more a question has.
+    const most = Math.floor(1 / this.#keywordFloor);
+    const total = counted
+      .sort((a, b) => b - a)
+      .slice(0, most)
+      .reduce((sum, weight) => sum + weight, 0);
     if (total <= 0) return everything;
     return new Set(ids.filter((id) => (weights.get(id) ?? 0) >= this.#keywordFloor * total));
   }
