@@ -24,6 +24,8 @@ export interface Docs<Data = DocumentData, Doc = Document<Data>> {
   loaded: boolean;
   error: string | null;
   refresh: () => void;
+  /** Shows a document as the host has just answered it, until it is read again. */
+  show: (doc: Document) => void;
 }
 
 /**
@@ -79,7 +81,7 @@ function useDocuments(
   // Before the screen is painted: a list that was kept is there at once.
   useLayoutEffect(() => reader.start(), [reader]);
 
-  return { ...shown, refresh: reader.refresh };
+  return { ...shown, refresh: reader.refresh, show: reader.showAnswer };
 }
 
 interface ReaderOptions {
@@ -133,6 +135,14 @@ function createReader({ types, part, refreshOn, kept, show }: ReaderOptions) {
 
   return {
     refresh: () => follow(undefined),
+    showAnswer: (doc: Document) => {
+      if (!lists || stopped) return;
+      lists = lists.map((list, i) =>
+        types[i] === doc.type ? merged(list, [doc.id], [doc]) : list,
+      );
+      docs = lists.flat();
+      showDocs();
+    },
     /** Gives the way to stop. */
     start() {
       stopped = false;

@@ -14,23 +14,17 @@ interface Pending {
 }
 
 export function useLists() {
-  const { docs, loaded, error, refresh } = useDocs<Partial<ListData>>("list");
+  const { docs, loaded, error, refresh, show } = useDocs<Partial<ListData>>("list");
   const [pending, setPending] = useState<readonly Pending[]>([]);
-  /** As the host has answered, until the documents are read again. */
-  const [answered, setAnswered] = useState<ReadonlyMap<string, ListDoc>>(new Map());
 
-  const lists = docs.map((doc) => {
-    const answer = answered.get(doc.id);
-    const latest = answer && answer.updatedAt > doc.updatedAt ? answer : doc;
-    return pending.filter(({ id }) => id === doc.id).reduce(withEdit, latest);
-  });
+  const lists = docs.map((doc) => pending.filter(({ id }) => id === doc.id).reduce(withEdit, doc));
 
   const change = async (list: ListDoc, itemChange: ItemChange): Promise<void> => {
     const mine: Pending = { id: list.id, edit: itemChange.edit };
     setPending((known) => [...known, mine]);
     try {
       const doc = await changeItems(list, itemChange);
-      if (doc) setAnswered((known) => new Map(known).set(list.id, doc));
+      if (doc) show(doc);
     } finally {
       setPending((known) => known.filter((other) => other !== mine));
     }
