@@ -149,7 +149,13 @@ test("with a floor, a passage that shares only a common word is left out", () =>
   for (const name of ["b", "c", "d"]) put(name, "the other thing needs time");
   put("e", "nothing here");
   expect(found("basil needs")).toEqual(["a"]);
-  expect(found("when was it that my poor basil needs more")).toEqual(["a"]);
+});
+
+test("with a floor, one telling word of a long question is enough", () => {
+  index = open({ keywordFloor: 0.15 });
+  for (let n = 0; n < 20; n++) put(`${n}`, n % 4 ? "quiet evening" : "the evening");
+  for (const name of ["a", "b"]) put(name, "dentist");
+  expect(found("when is the next appointment of Lea at our dentist")).toEqual(["a", "b"]);
 });
 
 test("hashes of another algorithm are forgotten", () => {

@@ -15,6 +15,8 @@ const KEYWORD_FLOOR = 0;
 const MOST_WORDS = 64;
 /** Shorter ones begin too many others: "the", "con", "der". */
 const TELLING_BEGINNING = /\p{L}{4}[^\p{L}\p{N}]*$/u;
+/** Of a question's words, the rarest. */
+const MOST_WEIGHED = 4;
 const ENOUGH_HOLDING = 50;
 /** More than the vector table gives at once. */
 const MOST_NEIGHBOURS = 4096;
@@ -488,10 +490,9 @@ export class ChunkIndex {
       for (const { id } of holding) weights.set(id, (weights.get(id) ?? 0) + weight);
     }
     // One telling word is enough, however many more a question has.
-    const most = Math.floor(1 / this.#keywordFloor);
     const total = counted
       .sort((a, b) => b - a)
-      .slice(0, most)
+      .slice(0, MOST_WEIGHED)
       .reduce((sum, weight) => sum + weight, 0);
     if (total <= 0) return everything;
     return new Set(ids.filter((id) => (weights.get(id) ?? 0) >= this.#keywordFloor * total));
