@@ -143,7 +143,8 @@ type Merge = (was: string, my: string, their: string) => TextChange[];
 function mergePieces(was: string[], my: string[], their: string[], merge: Merge): TextChange[] {
   const hunksOf = (before: string[], now: string[]) => {
     const hunks = changedItems(before, now);
-    return merge === mergeLines ? withBrokenLines(hunks, before, now) : hunks;
+    if (merge !== mergeLines) return hunks;
+    return withBrokenLines(hunks, before, now).flatMap((hunk) => withoutOthers(hunk, before));
   };
   const myOffsets = offsetsOf(my);
   const myLines = followLines(hunksOf(was, my));
@@ -220,6 +221,23 @@ function withBrokenLines(hunks: Hunk[], was: string[], now: string[]): Hunk[] {
     joined.push(first ? { ...first, to: hunk.to, end: hunk.end } : hunk);
   }
   return joined;
+}
+
+/**
+ * Of several lines deleted at once, only those in which others have written come back. The
+ * blank ones between paragraphs go with these; a table or a block of code is one thing.
+ */
+function withoutOthers(hunk: Hunk, was: string[]): Hunk[] {
+  const { from, to, start, end } = hunk;
+  const lines = was.slice(from, to);
+  if (start < end || lines.some((line) => /^\s*(?:\||```|~~~|\$\$)/.test(line))) return [hunk];
+  const isBlank = (at: number) => !/\S/.test(was[at]!);
+  const begins = lines
+    .keys()
+    .map((at) => from + at)
+    .filter((at) => at === from || !isBlank(isBlank(from) ? at - 1 : at))
+    .toArray();
+  return begins.map((at, index) => ({ from: at, to: begins[index + 1] ?? to, start, end }));
 }
 
 /** Whether both begin and end with the same words. */
@@ -324,6 +342,13 @@ function mergeLetters(was: string, my: string, their: string): TextChange[] | un
         // An earlier version of what was typed here, on its way back.
         isThere = mine.insert.startsWith(theirs.insert);
         if (!isThere && areMarks(mine, theirs)) {
+          // That of a whole line stands before that of its words.
+          const [isMyLine, isTheirLine] = [mine, theirs].map(({ insert }) => /\s$/.test(insert));
+          if (isTheirLine && !isMyLine) break;
+          if (isMyLine && !isTheirLine) {
+            from += growthOf(mine);
+            continue;
+          }
           if (isLonger(theirs.insert, mine.insert)) {
             changes.push({ from, to: from + mine.insert.length, insert: theirs.insert });
           }

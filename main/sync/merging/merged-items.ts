@@ -32,19 +32,21 @@ export function mergeItems(before: Item[], here: Item[], there: Item[]): Item[] 
   // Put there by one and worded so by the other, it is the same again.
   const most = new Map<string, number>();
   for (const items of [here, there]) {
-    for (const [text, { length }] of Map.groupBy(items, textOf)) {
+    for (const [text, { length }] of Map.groupBy(items, wordsOf)) {
       most.set(text, Math.max(length, most.get(text) ?? 1));
     }
   }
   const seen = new Map<string, number>();
-  return merged.filter(({ text }) => {
+  return merged.filter((item) => {
+    const text = wordsOf(item);
     const count = (seen.get(text) ?? 0) + 1;
     seen.set(text, count);
     return count <= (most.get(text) ?? 1);
   });
 }
 
-const textOf = ({ text }: Item): string => text;
+/** One phone begins each item with a capital, the other doesn't. */
+const wordsOf = ({ text }: Item): string => text.toLowerCase();
 
 function named(before: Item[], items: Item[]): Items {
   const names: (string | undefined)[] = items.map(() => undefined);
@@ -59,8 +61,8 @@ function named(before: Item[], items: Item[]): Items {
   // One word typed over another is the same item only while all others are where they were.
   const isInPlace = (from: number, to: number) =>
     before.length === items.length && left[from] === free[to];
-  const were = left.map((at) => before[at]!.text.toLowerCase());
-  const are = free.map((at) => items[at]!.text.toLowerCase());
+  const were = left.map((at) => wordsOf(before[at]!));
+  const are = free.map((at) => wordsOf(items[at]!));
   const reworded = alignItems(
     were,
     are,
@@ -70,9 +72,10 @@ function named(before: Item[], items: Item[]): Items {
   const counts = new Map<string, number>();
   return new Map(
     items.map((item, at) => {
-      const count = (counts.get(item.text) ?? 0) + 1;
-      counts.set(item.text, count);
-      return [names[at] ?? `new ${count} ${item.text}`, item];
+      const words = wordsOf(item);
+      const count = (counts.get(words) ?? 0) + 1;
+      counts.set(words, count);
+      return [names[at] ?? `new ${count} ${words}`, item];
     }),
   );
 }

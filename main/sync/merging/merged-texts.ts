@@ -87,8 +87,14 @@ function placesOfSingle(lines: string[]): Map<string, number> {
   );
 }
 
+/** A paragraph goes with the blank line that parts it from the next one, or from the last. */
 function removeAt(lines: string[], places: number[]): void {
-  for (const at of places.sort((a, b) => b - a)) lines.splice(at, 1);
+  const isBlank = (at: number) => !lines[at]?.trim();
+  for (const at of places.sort((a, b) => b - a)) {
+    const isParagraph = isBlank(at - 1) && isBlank(at + 1);
+    const isLast = at === lines.length - 1;
+    lines.splice(isParagraph && isLast ? at - 1 : at, isParagraph ? 2 : 1);
+  }
 }
 
 /** An item that both have added, each at another place, is one: it stays where one side put it. */

@@ -287,6 +287,45 @@ const cases: Case[] = [
     after: [{ data: items("Milk") }],
   },
   {
+    name: "both add the same item, one of them with a capital",
+    before: list("Tea"),
+    edits: [{ data: items("Tea", "Milk") }, { data: items("Tea", "milk", "Eggs") }],
+    after: ["Milk", "milk"].map((milk) => ({ data: items("Tea", milk, "Eggs") })),
+  },
+  {
+    name: "one deletes several lines, the other writes in one of them",
+    before: note(boxes("", "Milk", "Eggs", "Tea", "Jam")),
+    edits: [
+      { body: boxes("", "Milk", "Jam") },
+      { body: boxes("", "Milk", "Eggs", "Green tea", "Jam") },
+    ],
+    after: [{ body: boxes("", "Milk", "Green tea", "Jam") }],
+  },
+  {
+    name: "one deletes several paragraphs, the other writes in one of them",
+    before: note(days("Monday soup", "Tuesday rice", "Wednesday fish", "Thursday pasta")),
+    edits: [
+      { body: days("Monday soup", "Thursday pasta") },
+      { body: days("Monday soup", "Tuesday fried rice", "Wednesday fish", "Thursday pasta") },
+    ],
+    after: [{ body: days("Monday soup", "Tuesday fried rice", "Thursday pasta") }],
+  },
+  {
+    name: "one moves a paragraph, the other adds one beside it",
+    before: note(days("Monday soup", "Tuesday rice", "Wednesday fish")),
+    edits: [
+      { body: days("Wednesday fish", "Monday soup", "Tuesday rice") },
+      { body: days("Monday soup", "Tuesday rice", "Bread for both", "Wednesday fish") },
+    ],
+    after: [{ body: days("Wednesday fish", "Monday soup", "Tuesday rice", "Bread for both") }],
+  },
+  {
+    name: "one makes a line a heading, the other sets its words in bold",
+    before: note("Trip\n"),
+    edits: [{ body: "# Trip\n" }, { body: "**Trip**\n" }],
+    after: [{ body: "# **Trip**\n" }],
+  },
+  {
     name: "both add an item",
     before: list(),
     edits: [{ data: items("Milk") }, { data: items("Eggs") }],
