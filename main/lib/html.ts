@@ -40,8 +40,11 @@ export function stripTags(html: string): string {
   return decodeEntities(removeTags(html)).replace(/\s+/g, " ").trim();
 }
 
+/** Of a page's markup; what follows is left out. Its text is far more than anybody is shown. */
+const MOST_MARKUP = 1_000_000;
+
 export function pageToText(html: string): string {
-  return stripTags(withoutUnread(html));
+  return stripTags(withoutUnread(html).slice(0, MOST_MARKUP));
 }
 
 /** Undefined when the page names none. */

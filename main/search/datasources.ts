@@ -107,5 +107,5 @@ function renderMessage({ role, content }: TaskMessage): string {
 function deriveTitle(taskId: string, messages: TaskMessage[]): string {
   const first = messages.find((message) => message.role === "user" && message.content?.trim());
   if (!first?.content) return `Conversation ${taskId.slice(0, 8)}`;
-  return excerpt(first.content.trim().replace(/\s+/g, " "), 80, 77);
+  return excerpt(first.content.trim().slice(0, 1_000).replace(/\s+/g, " "), 80, 77);
 }
