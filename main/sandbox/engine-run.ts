@@ -23,6 +23,7 @@ import {
   type SandboxError,
   type SandboxErrorKind,
 } from "./types.ts";
+import { withUnawaitedHeard } from "./unawaited.ts";
 
 const PAGE_BYTES = 64 * 1024;
 /** What the engine starts with, before the script has anything. */
@@ -106,7 +107,6 @@ export class EngineRun {
   #hostCalls = 0;
   #lastFailure: HostFailure | undefined;
   #replies: CallReply[] = [];
-  #hasReturned = false;
   #wake = () => {};
   #cpuMs = 0;
   #sliceAtMs = 0;
@@ -145,9 +145,13 @@ export class EngineRun {
     const { toolNames, paramsText, limits } = this.#order;
     const text = buildPrelude(toolNames, paramsText, limits.memoryBytes / MEMORY_SHARE);
     const call = vm.newFunction("call", (name, input) => this.#hostCall(name, input));
-    const log = vm.newFunction("log", (level, line) =>
-      this.#log(vm.getString(level) as ConsoleLine["level"], vm.getString(line)),
-    );
+    const log = vm.newFunction("log", (level, line) => {
+      this.#console.push({
+        level: vm.getString(level) as ConsoleLine["level"],
+        text: vm.getString(line),
+      });
+      if (this.#console.length > CONSOLE_LINES) this.#console.shift();
+    });
     const ask = vm.newFunction("ask", (question) =>
       this.#mustStop() ? vm.undefined : vm.newString(answerEveryday(vm.getString(question))),
     );
@@ -168,14 +172,9 @@ export class EngineRun {
     };
   }
 
-  #log(level: ConsoleLine["level"], text: string): void {
-    this.#console.push({ level, text });
-    if (this.#console.length > CONSOLE_LINES) this.#console.shift();
-  }
-
   async #runScript(): Promise<string | undefined> {
     const vm = this.#vm;
-    const wrapped = `(async () => {\n${this.#order.source}\n})()`;
+    const wrapped = withUnawaitedHeard(`(async () => {\n${this.#order.source}\n})()`);
     const started = this.#slice(() => vm.evalCode(wrapped, "script.js"));
     if (started.error) throw this.#failure(started.error);
 
@@ -206,7 +205,6 @@ export class EngineRun {
       // What the script asked for is done, also when it does not wait for the answer.
       if (state.type === "rejected" && this.#waiting.length === 0) throw this.#failure(state.error);
       const result = state.type === "fulfilled" ? state.value : undefined;
-      this.#hasReturned = result !== undefined;
       const isAnswered = result !== undefined && this.#vm.typeof(result) !== "undefined";
       if (isAnswered) callsAtAnswer ??= this.#hostCalls;
       if (this.#isLate()) {
@@ -271,11 +269,10 @@ export class EngineRun {
       this.#open.delete(call);
       this.#sent--;
       const { name, promise } = open;
-      const problem = failure && `tool ${name} failed: ${failure.message}`;
       if (failure) this.#lastFailure = { name, permanent: failure.permanent };
-      // Nobody waits for this call any more, so nothing else would tell.
-      if (problem && this.#hasReturned) this.#log("error", problem);
-      const reply = problem ? vm.newError(problem) : vm.newString(text ?? "null");
+      const reply = failure
+        ? vm.newError(`tool ${name} failed: ${failure.message}`)
+        : vm.newString(text ?? "null");
       if (failure) promise.reject(reply);
       else promise.resolve(reply);
       // A script that reads one long text after another has room for each, not for all.

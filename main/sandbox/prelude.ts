@@ -3,6 +3,7 @@
 // for itself alone.
 
 import { EVERYDAY_SOURCE } from "./everyday.ts";
+import { UNAWAITED } from "./unawaited.ts";
 
 /** Of an error's text and a line of the console. */
 const MAX_TEXT_LENGTH = 2_000;
@@ -23,7 +24,10 @@ export function buildPrelude(
   const { freeze, create, defineProperty } = Object;
   const { apply } = Reflect;
   const { slice } = String.prototype;
-  const { join } = Array.prototype;
+  const { join, forEach } = Array.prototype;
+  const { isArray } = Array;
+  const PromiseClass = Promise;
+  const { then } = Promise.prototype;
   const text = String;
   const ErrorClass = Error;
   const cut = (value) => apply(slice, value, [0, ${MAX_TEXT_LENGTH}]);
@@ -77,6 +81,24 @@ export function buildPrelude(
       stack: typeof stack === "string" ? cut(stack) : undefined,
     };
   };
+
+  const hear = (error) => {
+    const { name, message } = thrown(error);
+    hostLog("error", name === "Error" ? message : cut(name + ": " + message));
+  };
+  const unawaited = (value) => {
+    if (value instanceof PromiseClass) apply(then, value, [undefined, hear]);
+    else if (isArray(value)) apply(forEach, value, [unawaited]);
+  };
+  show("${UNAWAITED}", unawaited);
+  defineProperty(Array.prototype, "forEach", {
+    value(work, self) {
+      const each = (...args) => unawaited(apply(work, self, args));
+      apply(forEach, this, [typeof work === "function" ? each : work]);
+    },
+    writable: true,
+    configurable: true,
+  });
   return {
     describe: (error) => stringify(thrown(error)),
     result: (value) =>

@@ -298,11 +298,25 @@ for (const source of unawaited) {
   });
 }
 
-test("a call that fails behind the script's back is told in its console", async () => {
-  const source = "async function main() { await tools.echo(1); await tools.refuse(); } main();";
-  expect(await run(source)).toMatchObject({
-    console: [{ level: "error", text: "tool refuse failed: not allowed" }],
+const NO_NAME = "TypeError: cannot read property 'name' of undefined";
+const failing = [
+  ["async function main() { await tools.echo(1); await tools.refuse(); } main();"],
+  ["(async () => { await tools.echo(1); ({}).user.name; })()\nreturn 1", NO_NAME],
+  ["[1].forEach(async () => ({}).user.name);", NO_NAME],
+  ["const all = [1]; if (all) all.map(async () => ({}).user.name)", NO_NAME],
+] as const;
+for (const [source, text = "tool refuse failed: not allowed"] of failing) {
+  test(`what fails behind the script's back is told in its console: ${source}`, async () => {
+    expect(await run(source)).toMatchObject({ ok: true, console: [{ level: "error", text }] });
   });
+}
+
+test("a failure that the script deals with is not told", async () => {
+  const source = `
+    const refused = tools.refuse()
+    tools.refuse().catch(() => {})
+    try { await refused } catch {}`;
+  expect(await run(source)).toMatchObject({ ok: true, console: [] });
 });
 
 test("a limit on time that was not reached holds nobody up", async () => {
