@@ -71,7 +71,7 @@ async function device(
     isWorkspaceShared: () => false,
     queue: new SerialQueue(),
   });
-  return { store, engine, sharing, reports, vaultKey };
+  return { store, engine, transport, sharing, reports, vaultKey };
 }
 
 for (const seed of SEEDS) {
@@ -150,23 +150,26 @@ test("an invite lets in nobody but the person it was sent to, whoever rewrote th
   for (const { engine } of [owner, fay]) engine.close();
 });
 
-test("what a guest writes reaches an owner who began anew, whatever keys the note had before", async () => {
-  const [email, guestEmail] = ["anew@home.example", "hal@home.example"];
-  const dbPath = join(folder, "anew.db");
+test.each([
+  { name: "whatever keys the note had before", guest: "hal" },
+  { name: "also when the guest looks at the shares in the middle of reading", guest: "ida" },
+])("what a guest writes reaches an owner who began anew, $name", async ({ guest }) => {
+  const [email, guestEmail] = [`anew-${guest}@home.example`, `${guest}@home.example`];
+  const dbPath = join(folder, `anew-${guest}.db`);
   let owner = await device(email, generateVaultKey(), undefined, dbPath);
-  const hal = await device(guestEmail, generateVaultKey());
+  const visitor = await device(guestEmail, generateVaultKey());
   owner.store.create({ id: "F", type: "folder", title: "Garden" });
   owner.store.create({ id: "N", type: "note", title: "Beds", data: { parentId: "F" } });
   const share = async () => {
     await owner.engine.syncNow();
     const person = { email: guestEmail, role: "editor" } as const;
     const { collectionId } = await owner.sharing.shareFolder("F", [person]);
-    const [invite] = await hal.sharing.listIncomingInvites();
-    await hal.sharing.acceptInvite(invite!.id);
+    const [invite] = await visitor.sharing.listIncomingInvites();
+    await visitor.sharing.acceptInvite(invite!.id);
     await owner.sharing.reconcileShares();
     await owner.engine.syncNow();
-    await hal.sharing.refreshShared();
-    await hal.engine.syncNow();
+    await visitor.sharing.refreshShared();
+    await visitor.engine.syncNow();
     return collectionId;
   };
   await owner.sharing.removePerson(await share(), guestEmail);
@@ -174,13 +177,22 @@ test("what a guest writes reaches an owner who began anew, whatever keys the not
 
   owner.engine.close();
   owner = await device(email, generateVaultKey(), owner.store, dbPath);
-  await hal.sharing.refreshShared();
+  await visitor.sharing.refreshShared();
+  if (guest === "ida") {
+    const read = visitor.transport.pullCollectionChanges.bind(visitor.transport);
+    visitor.transport.pullCollectionChanges = async (id, cursor) => {
+      if (cursor > 0) await visitor.sharing.refreshShared();
+      const page = await read(id, cursor);
+      // There is more to read.
+      return cursor === 0 ? { ...page, latest: page.latest + 1 } : page;
+    };
+  }
   await share();
-  hal.store.update("N", { body: "Beans" });
-  await hal.engine.syncNow();
+  visitor.store.update("N", { body: "Beans" });
+  await visitor.engine.syncNow();
   await owner.engine.syncNow();
   expect(owner.store.get("N")?.body).toBe("Beans");
-  for (const { engine } of [owner, hal]) engine.close();
+  for (const { engine } of [owner, visitor]) engine.close();
 });
 
 async function liveThrough(seed: number, devices: Device[]): Promise<void> {

@@ -70,10 +70,13 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
   return isChanged;
 }
 
+/** Not before the new keys are taken: they take the place of those that came with this one. */
 function isReplaced(engine: EngineContext, id: string, entries: SharedWithMe[]): boolean {
   const ids = documentsOf(engine, id);
   const others = engine.database.all<{ doc_id: string; collection_id: string }>(
-    "SELECT doc_id, collection_id FROM doc_membership WHERE collection_id <> ?",
+    `SELECT doc_id, collection_id FROM doc_membership WHERE collection_id <> ?
+     AND (doc_id, collection_id) NOT IN (SELECT doc_id, collection_id FROM parked
+       WHERE json_extract(CAST(data AS TEXT), '$.kind') = 'dkwrap')`,
     id,
   );
   const live = new Set(entries.map(({ collectionId }) => collectionId));
