@@ -113,7 +113,7 @@ function endedShareText({ title, email, people, isOwnCopy }: EndedShare): string
     const emails = people.map((person) => person.email);
     return ownEndedText(title, emails);
   }
-  const news = `${email ?? "Its owner"} no longer shares “${title}” with you.`;
+  const news = receivedEndedText(title, email);
   return isOwnCopy
     ? `${news} ${OWN_COPY}`
     : `${news} You keep what was in it, but can’t change it any more.`;
@@ -123,13 +123,18 @@ function ownEndedText(name: string, emails: readonly string[]): string {
   return `You shared “${name}” with ${listed(emails) || "other people"}. That has ended, because your account was set up anew.`;
 }
 
+/** Either side may have ended it: by setting up their account anew, for one. */
+function receivedEndedText(name: string, owner = "its owner"): string {
+  return `You and ${owner} no longer share “${name}”.`;
+}
+
 const OWN_COPY =
   "You keep a copy of your own: nobody else sees what you write in it. If you are invited again, you can put it back together with theirs.";
 
 function endedText(name: string, { role, emails }: EndedSharing): string {
   return role === "owner"
     ? ownEndedText(name, emails)
-    : `${emails[0] ?? "Its owner"} no longer shares “${name}” with you. ${OWN_COPY}`;
+    : `${receivedEndedText(name, emails[0])} ${OWN_COPY}`;
 }
 
 /** a, b and c. */

@@ -127,7 +127,7 @@ test("an owner who lost everything begins anew, and the other one reads what it 
   await button(ada, "Start fresh anyway").click();
   await signedIn;
 
-  await ben.page.getByText("ada@home.example no longer shares “Trip” with you.").waitFor();
+  await ben.page.getByText("You and ada@home.example no longer share “Trip”.").waitFor();
   await ben.screenshot("sharing-ended");
   await button(ben, "OK").click();
   await ben.page.evaluate(() => assistant.docsCreate({ type: "note", title: "Mine" }));

@@ -78,7 +78,7 @@ test("somebody whose sharing ended without the owner's doing can be invited agai
   );
   expect(page.text()).toContain("lee@example.orgNo longer in it");
   await page.click("Invite lee@example.org again");
-  expect(page.text()).not.toContain("No longer in it");
+  expect(page.text()).not.toMatch(/No longer in it|Removed/);
   expect(page.text()).toContain("Invited");
 });
 

@@ -82,8 +82,12 @@ export function ShareDialog(props: ShareDialogProps) {
     if (!collectionId || next === person.role) return;
     void change(() => assistant.shareChangeRole(collectionId, person.email, next));
   };
-  const isGone = ({ email, hasLeft }: SharePerson) =>
-    hasLeft === true && !people.some((one) => one.email === email && one.status !== "revoked");
+  const isGone = ({ hasLeft }: SharePerson) => hasLeft === true;
+  // Of somebody who dropped out and was invited again, the new invitation says it all.
+  const shown = people.filter(
+    (person) =>
+      !isGone(person) || people.findLast(({ email }) => email === person.email) === person,
+  );
   const inviteAgain = ({ email, role }: SharePerson) => {
     if (collectionId) void change(() => assistant.shareAddPerson(collectionId, { email, role }));
   };
@@ -139,11 +143,11 @@ export function ShareDialog(props: ShareDialogProps) {
           {notice}
         </p>
       )}
-      {people.every((person) => person.status === "revoked" && !isGone(person)) ? (
+      {shown.every((person) => person.status === "revoked" && !isGone(person)) ? (
         <p className="dialog-lead">No one yet — invite someone above.</p>
       ) : (
         <ul className="card card-rows" aria-label="People">
-          {people.map((person) => (
+          {shown.map((person) => (
             // Somebody removed and invited again is there twice.
             <li
               key={`${person.email} ${person.inviteId}`}
