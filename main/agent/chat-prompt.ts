@@ -14,7 +14,7 @@ const CAPABILITY_RULES: { needs: string[]; line: string }[] = [
   },
   {
     needs: ["todo_add", "plugin_install"],
-    line: "Things to tick every day are to-dos that repeat daily. Install a plugin only if the user asks for one.",
+    line: "Things to tick every day, at no hour, are to-dos that repeat daily. Install a plugin only if the user asks for one.",
   },
 ];
 
@@ -46,8 +46,8 @@ export function chatSystemPrompt(options: ChatPromptOptions): string {
   const tools = new Set(options.tools);
 
   const sentences = [
-    "You are the user's personal assistant in their own app.",
-    "Use tools to read or change the user's data; answer directly when no data is involved.",
+    "You are the user's personal assistant.",
+    "Use tools to read or change the user's data; else answer directly.",
   ];
   for (const { needs, line } of CAPABILITY_RULES) {
     if (needs.every((tool) => tools.has(tool))) sentences.push(line);

@@ -326,7 +326,7 @@ export const todosPlugin = definePlugin(
     },
     {
       name: "todo_complete",
-      description: "Tick a to-do that the user has done.",
+      description: "Tick a to-do that the user has done, or mentions as done.",
       inputSchema: { type: "object", properties: docRefProps },
       run(input, { store }) {
         const todo = resolveDoc(store, TODO_TYPE, partOf(input), "todo", isOpen);
