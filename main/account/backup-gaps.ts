@@ -9,8 +9,8 @@ import { fromCrdtDoc } from "../sync/merging/crdt-reading.ts";
 import type { CrdtDocShape } from "../sync/merging/crdt-shape.ts";
 import type { SnapshotPayload } from "../sync/engine/types.ts";
 
-/** What people write themselves. Timers would ring again, and calendars bring their own events. */
-const WRITTEN_BY_HAND = ["note", "folder", "list", "todo"];
+/** What people keep. Alarms would ring again, and connected calendars bring their own events. */
+const KEPT_TYPES = ["note", "folder", "list", "todo", "event", "bookmark", "memory", "script"];
 
 export interface BackupGap {
   id: string;
@@ -28,7 +28,7 @@ export async function gapsIn(
     const document = loadCrdtDoc(fromBase64(state));
     const backup = fromCrdtDoc(document);
     release(document);
-    const isOurs = !backup.deleted && WRITTEN_BY_HAND.includes(backup.type);
+    const isOurs = !backup.deleted && KEPT_TYPES.includes(backup.type);
     if (isOurs && (!here || !isEmpty(backup))) gaps.push({ id, backup });
     await nextTurn();
   }

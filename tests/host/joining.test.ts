@@ -279,17 +279,22 @@ test("an imported backup brings back what was deleted or emptied since, when the
   const [laptop, desk] = [await laptopWithData(), await home.device("desk")];
   const kept = await laptop.page.docsCreate({ type: "note", title: "Recipe", body: "flour" });
   await laptop.page.docsCreate({ type: "todo", title: "Call Ben" });
+  const times = { start: "2030-01-04T10:00", end: "2030-01-04T11:00" };
+  await laptop.page.docsCreate({ type: "event", title: "Dentist", data: times });
   const path = await backupOf(laptop, "open sesame");
-  for (const { id } of await laptop.page.docsList({ type: "todo" })) {
-    await laptop.page.docsDelete(id);
+  for (const type of ["todo", "event"]) {
+    for (const { id } of await laptop.page.docsList({ type })) await laptop.page.docsDelete(id);
   }
   await laptop.page.docsUpdate(kept.id, { body: "" });
   await laptop.page.docsCreate({ type: "note", title: "Later" });
 
   const { docs, missing } = await laptop.page.syncImportBackup(path, "open sesame");
-  expect({ docs, missing: missing.sort() }).toEqual({ docs: 0, missing: ["Call Ben", "Recipe"] });
+  expect({ docs, missing: missing.sort() }).toEqual({
+    docs: 0,
+    missing: ["Call Ben", "Dentist", "Recipe"],
+  });
   expect(await laptop.titles("todo")).toEqual([]);
-  expect(await laptop.page.syncBringBack(path, "open sesame")).toBe(2);
+  expect(await laptop.page.syncBringBack(path, "open sesame")).toBe(3);
   for (const { page } of [laptop, desk]) {
     await eventually(async () => {
       await page.syncNow();
@@ -297,6 +302,7 @@ test("an imported backup brings back what was deleted or emptied since, when the
       expect((await page.docsList({ type: "todo" })).map(({ title }) => title)).toEqual([
         "Call Ben",
       ]);
+      expect(await page.docsList({ type: "event" })).toMatchObject([{ data: times }]);
     });
   }
   expect(await laptop.titles()).toContain("Later");
