@@ -115,8 +115,8 @@ function StrayLinkNotice({ onDismiss }: { onDismiss: () => void }) {
         </Button>
       }
     >
-      That link is for setting up a <b>new</b> device — open it there, or use “Add a device” below
-      to invite one from here.
+      That link is for setting up a <b>new</b> device — open it there, or use Account → “Add a
+      device” to invite one from here.
     </AccountBar>
   );
 }
