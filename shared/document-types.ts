@@ -12,6 +12,8 @@ interface DocumentTypeRules {
   isSharedSingly: boolean;
   /** People write into it: new words outlive a deletion made elsewhere meanwhile. */
   holdsWords: boolean;
+  /** Written by calendars, alarms or the program itself: it comes again, or its time is over. */
+  comesByItself: boolean;
   /** Several fields of its data say one thing together, so it has a rule for merging them. */
   hasJoinedData: boolean;
   /** It is carried out: whoever may write one starts scripts or the assistant. */
@@ -26,6 +28,7 @@ const BY_DEFAULT = {
   syncs: true,
   isSharedSingly: false,
   holdsWords: false,
+  comesByItself: false,
   hasJoinedData: false,
   runs: false,
   rings: false,
@@ -42,15 +45,15 @@ const DOCUMENT_TYPES = {
   folder: { ...BY_DEFAULT, isSharedSingly: true },
   list: { ...BY_DEFAULT, isSharedSingly: true, holdsWords: true },
   todo: { ...BY_DEFAULT, isSharedSingly: true, holdsWords: true, hasJoinedData: true },
-  tagShare: BY_DEFAULT,
+  tagShare: { ...BY_DEFAULT, comesByItself: true },
   event: { ...BY_DEFAULT, hasJoinedData: true, searchScope: "notes+calendar" },
-  "calendar-event": { ...BY_DEFAULT, searchScope: "notes+calendar" },
-  "calendar-source": BY_DEFAULT,
-  "mirror-lease": BY_DEFAULT,
-  timer: { ...BY_DEFAULT, hasJoinedData: true, rings: true },
-  alarm: { ...BY_DEFAULT, hasJoinedData: true, rings: true },
+  "calendar-event": { ...BY_DEFAULT, comesByItself: true, searchScope: "notes+calendar" },
+  "calendar-source": { ...BY_DEFAULT, comesByItself: true },
+  "mirror-lease": { ...BY_DEFAULT, comesByItself: true },
+  timer: { ...BY_DEFAULT, comesByItself: true, hasJoinedData: true, rings: true },
+  alarm: { ...BY_DEFAULT, comesByItself: true, hasJoinedData: true, rings: true },
   memory: { ...BY_DEFAULT, searchScope: "memory" },
-  spotlight: BY_DEFAULT,
+  spotlight: { ...BY_DEFAULT, comesByItself: true },
   bookmark: BY_DEFAULT,
   job: { ...BY_DEFAULT, syncs: false, runs: true },
   script: { ...BY_DEFAULT, runs: true },

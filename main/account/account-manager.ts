@@ -317,8 +317,8 @@ export class AccountManager {
   }
 
   /** Of one that another device has deleted; fails while that can't be told. */
-  hasNewWords(workspaceId: string): Promise<boolean> {
-    return hasNewWords(this.#account, workspaceId);
+  hasNewWords(workspaceId: string, lastTalkMs: number): Promise<boolean> {
+    return hasNewWords(this.#account, workspaceId, lastTalkMs);
   }
 
   /** One round over every workspace. */

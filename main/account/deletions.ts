@@ -2,8 +2,6 @@
 // what its maker had seen, and everybody else looks whether they have more.
 
 import { rulesOf } from "../../shared/document-types.ts";
-import type { Document } from "../../shared/documents.ts";
-import { EVENT_TYPE } from "../../shared/events.ts";
 import { fromHex } from "../crypto/encodings.ts";
 import { settledWithin } from "../lib/async.ts";
 import type { Seen } from "../sharing/workspace-partitions.ts";
@@ -20,23 +18,32 @@ export async function seenOf(account: AccountContext, workspaceId: string): Prom
   const running = engines.of(workspaceId);
   if (running) await settledWithin(running.round(), LAST_LOOK_MS);
   const upTo = running?.engine.status().changeCursor ?? parked.readUntil(workspaceId);
-  return { upTo, by: account.requireSession().deviceId };
+  return { upTo, by: account.requireSession().deviceId, at: account.clock.now() };
 }
 
 /**
  * Whether a workspace that another device has deleted holds something that was written since.
- * Fails while that can't be told.
+ * Fails while that can't be told. Conversations never leave a device, so of them it is told
+ * when the last one went on.
  */
-export async function hasNewWords(account: AccountContext, workspaceId: string): Promise<boolean> {
+export async function hasNewWords(
+  account: AccountContext,
+  workspaceId: string,
+  lastTalkMs: number,
+): Promise<boolean> {
   const { engines, parked, plans } = account;
   const running = engines.of(workspaceId);
   if (!running && parked.unsentIn(workspaceId) > 0) return true;
-  const isWritten = (id: string) => !running || isByPeople(running.store.get(id));
+  const isWritten = (id: string) => {
+    const type = running?.store.get(id)?.type;
+    return !running || (type !== undefined && !rulesOf(type).comesByItself);
+  };
   if (running?.engine.unsentDocuments().some(isWritten)) return true;
 
   const seen = parseSeen(engines.registry?.engine.dataOfDeleted(workspaceId)?.seen);
   // An earlier version said nothing.
   if (!seen) return false;
+  if (lastTalkMs - account.clock.aheadMs > seen.at) return true;
   const { workspace, shared } = plans.of(workspaceId);
   const later = await documentsChangedSince(
     {
@@ -53,11 +60,4 @@ export async function hasNewWords(account: AccountContext, workspaceId: string):
     return readUntil > seen.upTo;
   }
   return !later || [...later].some(isWritten);
-}
-
-/** What calendars, plugins and timers bring comes again, or is over. */
-function isByPeople(document: Document | undefined): boolean {
-  return (
-    document !== undefined && (rulesOf(document.type).holdsWords || document.type === EVENT_TYPE)
-  );
 }

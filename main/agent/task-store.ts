@@ -199,6 +199,12 @@ export class SqliteTaskStore {
     return row.at;
   }
 
+  /** When any conversation last went on; 0 without one. */
+  lastChangeMs(): number {
+    const row = this.#database.prepare("SELECT MAX(updated_at) AS at FROM tasks").get();
+    return Date.parse((row as { at: string | null }).at ?? "") || 0;
+  }
+
   /** Before a call that must not be made twice, which then has a start but perhaps no result. */
   noteStartedCall(id: string, { reply, index }: CallPlace): void {
     this.#run("INSERT OR IGNORE INTO task_started_calls VALUES (?, ?, ?)", [id, reply, index]);

@@ -36,6 +36,8 @@ export interface SyncedWorkspace {
 export interface Seen {
   upTo: number;
   by: string;
+  /** When, by the account's clock. */
+  at: number;
 }
 
 export interface WorkspaceChange {

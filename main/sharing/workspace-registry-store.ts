@@ -189,8 +189,10 @@ export function parseWorkspaceSharing(value: unknown): WorkspaceSharing | undefi
 export function parseSeen(value: unknown): Seen | undefined {
   if (!isRecord(value)) return undefined;
   const { upTo, by } = value;
+  // An earlier version didn't say when.
+  const at = instantOf(value.at) ?? Infinity;
   return Number.isSafeInteger(upTo) && typeof by === "string"
-    ? { upTo: upTo as number, by }
+    ? { upTo: upTo as number, by, at }
     : undefined;
 }
 

@@ -83,7 +83,7 @@ async function start() {
       earlierAccounts: async () => [],
       hasNewWords: async (id) => newWordsIn.includes(id),
       unsentIn: () => 3,
-      seenOf: async () => ({ upTo: 7, by: "laptop" }),
+      seenOf: async () => ({ upTo: 7, by: "laptop", at: nowMs }),
       releaseWorkspace: (id) => void released.push(id),
       sendOpenWorkspace: async () => {},
       syncWorkspaceRegistry: () => firstSync(),
@@ -458,7 +458,10 @@ test("a deleted workspace says what was seen of it, and ends its sharing first",
   const heard: WorkspaceChange[] = [];
   scope.workspaceRegistry.onLocalChange((change) => heard.push(change));
   await workspaces.delete(trip);
-  const last = expect.objectContaining({ name: "Trip", seen: { upTo: 7, by: "laptop" } });
+  const last = expect.objectContaining({
+    name: "Trip",
+    seen: { upTo: 7, by: "laptop", at: nowMs },
+  });
   expect(heard.at(-1)).toEqual({ id: trip, kind: "delete", last });
 });
 

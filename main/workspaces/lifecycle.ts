@@ -2,7 +2,7 @@
 // the open workspace runs one at a time and closes the old one completely first, so no
 // file is put under another key while somebody still writes to it.
 
-import { existsSync, renameSync, rmSync } from "node:fs";
+import { existsSync, renameSync, rmSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { BackendEvent } from "../../bridge/events.ts";
 import type {
@@ -16,11 +16,13 @@ import type {
 import type { ModelServer } from "../../shared/settings.ts";
 import type { AccountManager } from "../account/account-manager.ts";
 import type { ForgottenAccounts } from "../account/forgotten-accounts.ts";
+import { SqliteTaskStore } from "../agent/task-store.ts";
 import type { CredentialStore } from "../connections/credential-store.ts";
 import { runAgainIfAsked, SerialQueue, settledWithin } from "../lib/async.ts";
 import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import { errorText } from "../lib/errors.ts";
 import { isSafeId } from "../lib/files.ts";
+import { openStore } from "../store/sqlite.ts";
 import { Openings, type NewLock, type Opening } from "./openings.ts";
 import { REGISTRY_SYNC_DB, WorkspaceManager, type WorkspaceMeta } from "./registry.ts";
 import { RememberedKeys } from "./remembered-keys.ts";
@@ -398,10 +400,14 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     }
   }
 
-  async #hasNewWords({ registry, frontId }: OpenAccount, { id }: WorkspaceMeta): Promise<boolean> {
-    if (!existsSync(join(registry.dirFor(id), "documents.db"))) return false;
+  async #hasNewWords(account: OpenAccount, meta: WorkspaceMeta): Promise<boolean> {
+    const { registry, openings, frontId } = account;
+    const { id } = meta;
+    const folder = registry.dirFor(id);
+    if (!existsSync(join(folder, "documents.db"))) return false;
     if (id === frontId) await this.#options.saveUnsent?.();
-    return this.#options.account.hasNewWords(id);
+    const opening = this.#open?.id === id ? this.#open : openings.find(meta);
+    return this.#options.account.hasNewWords(id, lastTalkIn(folder, opening));
   }
 
   async #followDeletion(account: OpenAccount, meta: WorkspaceMeta): Promise<void> {
@@ -691,6 +697,18 @@ async function settleKey(id: string, change: Promise<void>): Promise<void> {
   await change.catch((error: unknown) => {
     console.error(`[account] the remembered key of workspace ${id}: ${errorText(error)}`);
   });
+}
+
+/** Behind a lock only the file itself tells. */
+function lastTalkIn(folder: string, opening: Opening | undefined): number {
+  const file = join(folder, "tasks.db");
+  if (!opening) return statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+  const tasks = openStore(file, opening.key, (database) => new SqliteTaskStore(database));
+  try {
+    return tasks.lastChangeMs();
+  } finally {
+    tasks.close();
+  }
 }
 
 function requireMeta(registry: WorkspaceManager, id: string): WorkspaceMeta {

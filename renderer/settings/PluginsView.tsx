@@ -206,8 +206,8 @@ function CapabilityList({ plugin, kind, busy, run }: PluginCardProps & { kind: "
       ))}
       {kind === "hook" && plugin.enabled && plugin.timersOn && (
         <p>
-          Timers run on {plugin.timersOn}, while it is on. To run them here, disable the plugin and
-          enable it again.
+          Timers run on {plugin.timersOn}, while this workspace is open there. To run them here,
+          disable the plugin and enable it again.
         </p>
       )}
     </fieldset>

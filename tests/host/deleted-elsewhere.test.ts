@@ -3,7 +3,7 @@
 
 import { afterAll, expect, test } from "vitest";
 import { startTestServer } from "../stand-ins/account-server.ts";
-import { eventually, household } from "../stand-ins/device.ts";
+import { eventually, household, type Device } from "../stand-ins/device.ts";
 
 // The host reads its address while it loads.
 const server = await startTestServer();
@@ -11,11 +11,23 @@ process.env.ASSISTANT_SERVER_URL = server.url;
 const { startHost } = await import("../../main/host/start.ts");
 afterAll(() => server.close());
 
-const cases = [
-  { name: "new words bring it back, and both computers say so", writes: true },
-  { name: "it goes without any, and its window moves on", writes: false },
+const TEXT = "Who is the murderer?";
+const cases: { name: string; write?: (desk: Device) => Promise<unknown> }[] = [
+  {
+    name: "a new note brings it back, and both computers say so",
+    write: ({ page }) => page.docsCreate({ type: "note", title: TEXT }),
+  },
+  {
+    name: "something that the assistant was to remember brings it back",
+    write: ({ page }) => page.docsCreate({ type: "memory", title: TEXT }),
+  },
+  {
+    name: "a new chat, which is on no other computer, brings it back",
+    write: ({ page }) => page.chatSend({ text: TEXT }),
+  },
+  { name: "it goes without anything new, and its window moves on" },
 ];
-for (const { name, writes } of cases) {
+for (const { name, write } of cases) {
   test(`a workspace deleted during a long absence: ${name}`, async () => {
     const home = household(server, startHost);
     const [laptop, desk] = [await home.device("laptop"), await home.device("desk")];
@@ -24,30 +36,34 @@ for (const { name, writes } of cases) {
     await laptop.page.docsCreate({ type: "note", title: "Chapter 1" });
     await eventually(() => desk.page.workspaceSwitch(id));
     await eventually(async () => expect(await desk.titles()).toEqual(["Chapter 1"]));
+    await desk.page.chatSend({ text: "An old chat goes with its workspace" });
 
     const fault = { status: 503 };
     const mend = server.fail(/\/v1\//, fault, { times: 1e9, device: desk.deviceId });
-    if (writes) await desk.page.docsCreate({ type: "note", title: "Chapter 2" });
-    await desk.quit();
     await laptop.page.workspaceSwitch("default");
     await laptop.page.workspaceDelete(id);
+    await write?.(desk);
+    await desk.quit();
     const { accountId } = await laptop.page.syncNow();
     server.pruneLog(accountId!, id, 1e9);
     mend();
     await desk.start();
 
-    const names = writes ? ["Family", "Novel"] : ["Family"];
+    const names = write ? ["Family", "Novel"] : ["Family"];
     await eventually(async () => {
       for (const { page } of [laptop, desk]) {
         await page.syncNow();
         expect((await page.workspacesList()).map((workspace) => workspace.name)).toEqual(names);
       }
       const { news = [] } = await desk.page.workspaceState();
-      expect(news.join()).toContain(writes ? "It stays" : "was deleted on another");
+      expect(news.join()).toContain(write ? "It stays" : "was deleted on another");
     });
-    expect(await desk.titles()).toEqual(writes ? ["Chapter 1", "Chapter 2"] : []);
+    const chats = (await desk.page.conversationsList()).map(({ title }) => title);
+    const found = [...(await desk.titles()), ...(await desk.titles("memory")), ...chats];
+    expect(found.includes("Chapter 1")).toBe(write !== undefined);
+    expect(found.includes(TEXT)).toBe(write !== undefined);
     const told = (await laptop.page.workspaceState()).news?.join();
-    expect(told?.includes("is back") ?? false).toBe(writes);
+    expect(told?.includes("is back") ?? false).toBe(write !== undefined);
     await home.close();
   });
 }
