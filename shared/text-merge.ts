@@ -327,6 +327,9 @@ function mergeLetters(was: string, my: string, their: string): TextChange[] | un
     return { from, to: from + mine.insert.length, insert: "" };
   });
   for (const theirs of theirEdits) {
+    // A blank that somebody has gone on behind parts two words by now.
+    const isBlank = !theirs.insert && !/\S/.test(was.slice(theirs.from, theirs.to));
+    if (isBlank && myEdits.some((mine) => mine.from === theirs.to && mine.insert)) continue;
     const inTheWay = myEdits.filter((mine) => collide(was, mine, theirs));
     if (inTheWay.length) {
       // Words that they deleted stay when somebody has written among them.

@@ -1,6 +1,7 @@
 import { splitListItem } from "prosemirror-schema-list";
 import { EditorState, Selection, TextSelection } from "prosemirror-state";
 import { expect, test } from "vitest";
+import { externalChange } from "./external-change.ts";
 import { mdToDoc } from "./from-markdown.ts";
 import { docOf, NoteText } from "./note-text.ts";
 import { noteSchema } from "./schema.ts";
@@ -42,6 +43,22 @@ test("a blank typed at the end of a note is there on coming back, until it is ta
       note.replace(/\n?$/, " next$&"),
     );
     expect(text.write(back.tr.delete(end, end + 1).doc)).toBe(note);
+  }
+});
+
+test("a blank that was stored with the last line stands there once when others write elsewhere", () => {
+  for (const [incoming, expected] of [
+    ["one\n\ntwo ", "onetwo three"],
+    ["zero\n\ntwo ", "zerotwo three"],
+    ["one\n\ntwo \n\nfour ", "onetwo threefour "],
+  ] as const) {
+    const text = new NoteText();
+    const base = "one\n\ntwo ";
+    const start = EditorState.create({ doc: text.read(base) });
+    const state = start.apply(start.tr.insertText("three", Selection.atEnd(start.doc).from));
+    const baseDoc = text.docOf(base);
+    const change = externalChange(state, text.read(incoming), baseDoc);
+    expect((change?.doc ?? state.doc).textContent).toBe(expected);
   }
 });
 

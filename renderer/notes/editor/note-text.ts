@@ -40,7 +40,7 @@ export class NoteText {
   docOf(markdown: string): Node {
     const { passages } = cutPassages(markdown);
     const reader = new PieceReader(labelsIn(passages), this.#reader.parsed);
-    return docOf(blocksOf(passages.flatMap((passage) => reader.read(passage))));
+    return docOf(blocksOf(passages.flatMap(readerOf(reader, passages))));
   }
 
   startReading(markdown: string): Reading {
@@ -53,18 +53,10 @@ export class NoteText {
     this.#labels = labelsIn(passages);
     const reader = new PieceReader(this.#labels, this.#reader.parsed);
     this.#reader = reader;
-    return new Reading(
-      passages,
-      (passage) => {
-        const pieces = reader.read(passage);
-        const isLast = passage === passages.at(-1) && pieces.length > 0;
-        return isLast ? pieces.with(-1, withLastBlank(pieces.at(-1)!)) : pieces;
-      },
-      (pieces, rest) => {
-        this.#pieces = [...this.#pieces, ...pieces];
-        this.#rest = rest;
-      },
-    );
+    return new Reading(passages, readerOf(reader, passages), (pieces, rest) => {
+      this.#pieces = [...this.#pieces, ...pieces];
+      this.#rest = rest;
+    });
   }
 
   write(doc: Node): string {
@@ -242,6 +234,12 @@ export class NoteText {
     return last ? [...pieces, { ...last, gap: before.at(-1)?.gap ?? "" }] : [];
   }
 }
+
+const readerOf = (reader: PieceReader, passages: readonly Passage[]) => (passage: Passage) => {
+  const pieces = reader.read(passage);
+  const isLast = passage === passages.at(-1) && pieces.length > 0;
+  return isLast ? pieces.with(-1, withLastBlank(pieces.at(-1)!)) : pieces;
+};
 
 export function docOf(blocks: readonly Node[]): Node {
   return noteSchema.node("doc", null, blocks.length ? blocks : [noteSchema.node("paragraph")]);
