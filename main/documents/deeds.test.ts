@@ -11,6 +11,7 @@ function aStore() {
     title: "A",
     body: "one",
     data: { start: "1", skip: [1] },
+    tags: ["old"],
   });
   store.create({ id: "b", type: "event", title: "B", tags: ["x"] });
   const all = () => store.list().sort((a, b) => (a.id < b.id ? -1 : 1));
@@ -20,7 +21,9 @@ function aStore() {
 }
 
 const deed = (store: DocumentWriter) => {
-  store.update("a", { title: "AA", body: "one two", data: { end: "2", skip: [1, 3] } });
+  store.update("a", {
+    ...{ title: "AA", body: "one two", data: { end: "2", skip: [1, 3] }, tags: ["new"] },
+  });
   store.delete("b");
   store.create({ id: "c", type: "event", title: "C" });
 };
@@ -38,11 +41,14 @@ test("a deed is taken back whole, however often it is asked for", () => {
 test("taking a deed back spares what others have done since", () => {
   const { store, contents } = aStore();
   const steps = stepsOf(store, deed);
-  store.update("a", { body: "zero one two", data: { end: "2", place: "Hall", skip: [1, 3, 5] } });
+  store.update("a", {
+    ...{ title: "Ours", body: "zero one two", tags: ["new", "theirs"] },
+    data: { end: "2", place: "Hall", skip: [1, 3, 5] },
+  });
   store.update("c", { body: "Theirs" });
   takeBack(store, steps);
   expect(contents()).toEqual([
-    ["a", "A", "zero one", { start: "1", place: "Hall", skip: [1, 5] }, []],
+    ["a", "Ours", "zero one", { start: "1", place: "Hall", skip: [1, 5] }, ["old", "theirs"]],
     ["b", "B", "", {}, ["x"]],
     ["c", "C", "Theirs", {}, []],
   ]);

@@ -9,6 +9,7 @@ import type {
   DocumentWriter,
   SyncableStore,
 } from "../../shared/documents.ts";
+import { withSameChange } from "../../shared/sets.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
 
 export type DeedStore = DocumentWriter & Pick<SyncableStore, "transaction">;
@@ -81,20 +82,23 @@ function patchBack(before: Document, after: Document, now: Document): DocumentPa
   }
   return {
     ...(!isDeepStrictEqual(data, now.data) && { data }),
-    ...(before.title !== after.title && { title: before.title }),
+    ...(before.title !== after.title && now.title === after.title && { title: before.title }),
     ...(before.body !== after.body && {
       body: mergeKeepingAll(after.body, before.body, now.body),
     }),
-    ...(!isDeepStrictEqual(before.tags, after.tags) && { tags: before.tags }),
+    ...(!isDeepStrictEqual(before.tags, after.tags) && {
+      tags: withSameChange(now.tags, after.tags, before.tags),
+    }),
   };
 }
 
 /** Of numbers, such as those of deleted occurrences, the deed takes back only its own. */
 function numbersBack(old: unknown, made: unknown, now: unknown): unknown {
-  const sets = [old, made, now].map((value = []) => new Set(Array.isArray(value) ? value : [""]));
-  const [before, after, current] = sets as [Set<unknown>, Set<unknown>, Set<unknown>];
-  const isNumbers = (set: Set<unknown>) => [...set].every((one) => typeof one === "number");
-  if (!sets.every(isNumbers)) return old;
-  const left = current.difference(after.difference(before)).union(before.difference(after));
-  return left.size ? [...left].sort((a, b) => Number(a) - Number(b)) : undefined;
+  const lists = [old, made, now].map((value = []) => value);
+  const isNumbers = (list: unknown): list is number[] =>
+    Array.isArray(list) && list.every((one) => typeof one === "number");
+  if (!lists.every(isNumbers)) return old;
+  const [before, after, current] = lists as [number[], number[], number[]];
+  const left = withSameChange(current, after, before);
+  return left.length ? left.sort((a, b) => a - b) : undefined;
 }

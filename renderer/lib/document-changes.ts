@@ -41,12 +41,13 @@ export function changeData<Data extends object = DocumentData>(
   });
 }
 
-/** The same for a change that may touch the title and the text too. */
+/** The same for a change that may touch the title, the text and the tags too. */
 export function changeDocument(
   id: string,
   change: (doc: Document) => DocumentPatch,
+  shown?: Document,
 ): Promise<DocumentStep | undefined> {
-  return inTurn(id, () => writeFromStored(id, change));
+  return inTurn(id, () => writeFromStored(id, change, shown));
 }
 
 const MOST_ATTEMPTS = 20;

@@ -6,6 +6,7 @@ import { isDeepStrictEqual } from "node:util";
 import { rulesOf } from "../../../shared/document-types.ts";
 import type { DocumentData } from "../../../shared/documents.ts";
 import { isRecord } from "../../../shared/json.ts";
+import { withSameChange } from "../../../shared/sets.ts";
 import type { CrdtDocShape } from "./crdt-shape.ts";
 import { joinedData } from "./joined-data.ts";
 import { mergeItems, type Item } from "./merged-items.ts";
@@ -33,7 +34,7 @@ export function mergeVersions({ base, one, other, plainly }: Versions): CrdtDocS
     title: mergeNames(base.title, one.title, other.title),
     body: mergeBodies(base.body, one.body, other.body),
     data: mergeData(type, base.data, one.data, other.data, plainly.data),
-    tags: mergeTags(base.tags, one.tags, other.tags),
+    tags: withSameChange(one.tags, base.tags, other.tags).sort(),
     deleted: isGone({ base, one, other, plainly }),
   };
 }
@@ -63,12 +64,6 @@ export function hasNewWords(base: CrdtDocShape, version: CrdtDocShape): boolean 
 
 /** A box that was ticked and an item that got another number say nothing new. */
 const LIST_MARKS = /^[ \t]*(?:[-*+] \[[ xX]\]|\d+[.)])/gm;
-
-function mergeTags(base: string[], one: string[], other: string[]): string[] {
-  const [was, here, there] = [new Set(base), new Set(one), new Set(other)];
-  const tags = here.intersection(there).union(here.difference(was)).union(there.difference(was));
-  return [...tags].sort();
-}
 
 function mergeData(
   type: string,

@@ -35,6 +35,16 @@ test("a tag that is still being typed when the window closes is kept with the re
   expect(storedTags()).toEqual(["home"]);
 });
 
+test("a tag that somebody else gave it while the form is open stays", async () => {
+  const { type, settle, click, bridge, storedTags } = await openForm();
+  bridge.docs.set("call", { ...bridge.docs.get("call")!, tags: ["theirs"] });
+  document.querySelector<HTMLInputElement>(newTag)!.focus();
+  await type(newTag, "home");
+  await settle(() => document.querySelector<HTMLInputElement>(newTag)!.blur());
+  await click("Save");
+  expect(storedTags()).toEqual(["theirs", "home"]);
+});
+
 test("what was given up is not saved by whoever leaves while the form slides out", async () => {
   const { type, settle, click, unmount, storedTags } = await openForm();
   const panel = document.querySelector<HTMLElement>(".side-panel")!;

@@ -1,9 +1,10 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { FormPanel } from "../FormPanel.tsx";
 import type { Document } from "../../../shared/documents.ts";
+import { withSameChange } from "../../../shared/sets.ts";
 import { isDateOnly, localDateKey } from "../../../shared/time.ts";
 import { TODO_TYPE, type Freq, type TodoData } from "../../../shared/todos.ts";
-import { changeData } from "../../lib/document-changes.ts";
+import { changeDocument } from "../../lib/document-changes.ts";
 import { draftOf, putDraft, useFormDraft } from "../../lib/form-drafts.ts";
 import { onLeaving } from "../../lib/leaving.ts";
 import { tagColor } from "../../lib/tags.ts";
@@ -206,17 +207,25 @@ async function writeEdited(
   const texts = {
     ...(title !== opened.title && { title }),
     ...(state.notes !== opened.notes && { body: state.notes, baseBody: opened.notes }),
-    ...(state.tags !== opened.tags && { tags: [...state.tags] }),
   };
   const hasTexts = Object.keys(texts).length > 0;
   // Both at once: a closing window sends nothing later.
-  const [change, saved] = await Promise.all([
-    changeData<TodoData>(id, (data) => todoDataFrom(state, opened, data, id), editing),
+  const [step, saved] = await Promise.all([
+    changeDocument(
+      id,
+      ({ data, tags }) => ({
+        data: { ...todoDataFrom(state, opened, data as TodoData, id) },
+        ...(state.tags !== opened.tags && {
+          tags: withSameChange(tags, opened.tags, state.tags),
+        }),
+      }),
+      editing,
+    ),
     hasTexts && assistant.docsUpdate(id, texts),
   ]);
-  const before = { title: editing.title, body: opened.notes, tags: editing.tags };
+  const before = { title: editing.title, body: opened.notes };
   todosUndo.pushSteps(`Edited “${title}”`, [
-    ...(change ? [change.step] : []),
+    ...(step ? [step] : []),
     ...(saved
       ? [{ before: { ...saved, ...before }, after: { ...saved, ...before, ...texts } }]
       : []),
