@@ -66,6 +66,8 @@ test("an address typed as text leads there once the note is read again", () => {
     "https://a.example/~ada/x*y",
     "https://x.example/?q=[1]",
     "www.example.com/a?b=1&lt=2",
+    "http://localhost:3000/a_(b)?c=*d*&lt=2",
+    "https://ada:key@x.example/a?b[]=(c(d(e)))",
     "ada_b_c@example.org",
   ];
   for (const address of addresses) {

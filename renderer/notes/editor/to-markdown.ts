@@ -19,6 +19,7 @@ import type {
   PhrasingContent,
   Root,
   Table,
+  Text,
 } from "mdast";
 import { gfmFromMarkdown, gfmToMarkdown } from "mdast-util-gfm";
 import type { InlineMath } from "mdast-util-math";
@@ -31,7 +32,7 @@ import {
   type State,
 } from "mdast-util-to-markdown";
 import type { Mark, MarkType, Node } from "prosemirror-model";
-import { visit } from "unist-util-visit";
+import { SKIP, visit } from "unist-util-visit";
 import { LongAddresses } from "../../../shared/long-addresses.ts";
 import { calloutDefaultTitle } from "../markdown-kit.ts";
 import { noteMathToMarkdown } from "../note-math.ts";
@@ -76,8 +77,8 @@ export function docToPlainMarkdown(doc: Node): string {
 
 function toMdast(doc: Node): Root {
   const root: Root = { type: "root", children: flowChildren(doc) };
-  for (const linkAddresses of LINK_ADDRESSES) linkAddresses(root);
-  visit(root, "link", withClosingBracket);
+  linkAddresses(root);
+  for (const linkMailAddresses of LINK_MAIL) linkMailAddresses(root);
   return root;
 }
 
@@ -85,17 +86,38 @@ function toMdast(doc: Node): Root {
  * Readers make a link of an address that stands in the text, and a backslash in it would lead
  * elsewhere. So it is written as the link that they will see.
  */
-const LINK_ADDRESSES = gfmFromMarkdown().flatMap(({ transforms }) => transforms ?? []);
+const LINK_MAIL = gfmFromMarkdown().flatMap(({ transforms }) => transforms ?? []);
 
-/** A bracket at the end of an address is left to the sentence, also when it was opened inside. */
-function withClosingBracket(link: Link, index?: number, parent?: Parents): void {
-  const [text] = link.children;
-  const next = parent?.children[index! + 1];
-  if (text?.type !== "text" || next?.type !== "text" || !next.value.startsWith("]")) return;
-  if (!link.url.endsWith(text.value) || !/\[[^\]]*$/.test(text.value)) return;
-  text.value += "]";
-  link.url += "]";
-  next.value = next.value.slice(1);
+const TYPED_ADDRESS = /(?<![a-z\d])(?:https?:\/\/|www\.)(?=[\p{L}\d])[^\s<>]+/iu;
+
+/** Punctuation behind an address is the sentence's, and so is a bracket not opened inside. */
+function withoutPunctuation(address: string): string {
+  let open = 0;
+  const end = address.split("").findIndex((letter) => {
+    if ("([".includes(letter)) open++;
+    return ")]".includes(letter) && open-- === 0;
+  });
+  return address.slice(0, end < 0 ? undefined : end).replace(/[!"&',.:;?}]+$/, "");
+}
+
+function linkAddresses(root: Root): void {
+  visit(root, (node: Nodes, index, parent) => {
+    if (node.type === "link") return SKIP;
+    const found = node.type === "text" && TYPED_ADDRESS.exec(node.value);
+    if (!found) return undefined;
+    const value = withoutPunctuation(found[0]);
+    const url = /^www/i.test(value) ? `http://${value}` : value;
+    const rest = node.value.slice(found.index + value.length);
+    const behind: Text[] = rest ? [{ type: "text", value: rest }] : [];
+    node.value = node.value.slice(0, found.index);
+    parent!.children.splice(
+      index! + 1,
+      0,
+      { type: "link", url, children: [{ type: "text", value }] },
+      ...behind,
+    );
+    return undefined;
+  });
 }
 
 /** Changes the tree: text that only looks like a task is kept as it was typed. */
