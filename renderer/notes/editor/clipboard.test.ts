@@ -65,6 +65,21 @@ describe("a copy from a web page", () => {
       "- [x] a\n- [ ] b",
     ],
     [
+      "boxes that are letters",
+      "<ul><li>☑ a</li><li>[ ] b</li></ul><p>c</p><p class=MsoNormal><span>☒</span> d</p><p class=MsoNormal><span>☐</span> e</p>",
+      "- [x] a\n- [ ] b\n\nc\n\n- [x] d\n- [ ] e",
+    ],
+    [
+      "numbered headings and lists of a mail program",
+      "<h1 style='mso-list:l0 level1 lfo1'><span style='mso-list:Ignore'>1<span> </span></span>A</h1><ol><li class=MsoNormal style='mso-list:l1 level1 lfo2'>b</li><li class=MsoNormal style='mso-list:l1 level1 lfo2'>c</li></ol>",
+      "# 1 A\n\n1. b\n2. c",
+    ],
+    [
+      "empty lines and cells",
+      "<b style='font-weight:normal'><p>a</p><br><br><ul><li>b</li></ul></b><p><br>\n</p><table><tr><td>c</td><td><br></td></tr></table><br><!--EndFragment-->",
+      "a\n\n- b\n\n| c |   |\n| - | - |",
+    ],
+    [
       "a list right within a list",
       "<ul><li>a</li><ul><li>b</li></ul><li>c</li></ul>",
       "- a\n  - b\n- c",

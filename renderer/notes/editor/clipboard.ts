@@ -8,7 +8,7 @@ import type { EditorView } from "prosemirror-view";
 import { LongAddresses } from "../../../shared/long-addresses.ts";
 import { leafAsText } from "./as-text.ts";
 import { tidyCode } from "./foreign-code.ts";
-import { tidyLists } from "./foreign-lists.ts";
+import { BOX, tidyLists } from "./foreign-lists.ts";
 import { mdToDoc } from "./from-markdown.ts";
 import { noteSchema } from "./schema.ts";
 import { docToMarkdown } from "./to-markdown.ts";
@@ -125,8 +125,14 @@ export function tidyPastedHtml(html: string): string {
 
 /** Mails keep their empty lines as blocks with nothing to see, and end lines twice. */
 function tidyLineEnds(page: Document): void {
-  for (const end of page.querySelectorAll("br")) {
-    if (!end.nextSibling && end.parentElement!.matches(BLOCKS)) end.remove();
+  for (const end of [...page.querySelectorAll("br")].reverse()) {
+    let next = end.nextSibling;
+    while (next instanceof Comment || (next instanceof Text && !next.data.trim()))
+      next = next.nextSibling;
+    const closes = next ?? end.parentElement!;
+    if (closes instanceof Element && closes.matches(`${BLOCKS}, ul, ol, table, td, th, body`)) {
+      end.remove();
+    }
   }
   for (const line of page.querySelectorAll("p, div")) {
     if (!line.querySelector("*:not(span, o\\:p)") && line.textContent === "\u00a0") line.remove();
@@ -183,6 +189,14 @@ function tidyTask(item: HTMLLIElement): void {
   }
   // The picture of a box, if it is one.
   if (isOwn && !box.textContent) box.remove();
+
+  const letters = item.ownerDocument.createTreeWalker(item, NodeFilter.SHOW_TEXT);
+  let first = letters.nextNode() as Text | null;
+  while (first && !first.data.trim()) first = letters.nextNode() as Text | null;
+  const sign = first?.parentElement!.closest("li") === item && BOX.exec(first.data);
+  if (!sign) return;
+  item.dataset["checked"] = String(!!(sign[1] ?? sign[2]));
+  first!.data = first!.data.slice(sign[0].length);
 }
 
 /** Pages hold a formula several times over: to see, to hear, and as it was written. */

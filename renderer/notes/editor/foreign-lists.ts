@@ -12,11 +12,14 @@ interface Item {
 
 const NUMBER = /^[\s(]*(?:(\d+)|[a-z]+)[.)]/i;
 
+/** A box as a letter, and whether it is ticked. */
+export const BOX = /^\s*(?:☐|([☑☒])|\[(?: |(x))\](?=\s))\s*/i;
+
 /** Gives the page the lists that are meant. */
 export function tidyLists(page: Document): void {
-  const items = [
-    ...page.querySelectorAll<HTMLElement>("[style*=mso-list], li[data-aria-level]"),
-  ].flatMap((element) => itemOf(element) ?? []);
+  const items = [...page.querySelectorAll<HTMLElement>("p, li[data-aria-level]")].flatMap(
+    (element) => itemOf(element) ?? [],
+  );
   let open: { list: HTMLElement; item: Item }[] = [];
   let last: HTMLElement | undefined;
   for (const item of items) {
@@ -60,7 +63,11 @@ function itemOf(element: HTMLElement): Item | undefined {
     return { element, level: Number(online), list: element.dataset["listid"] ?? "", number };
   }
   const place = /mso-list:\s*(l\d+)\s+level(\d+)/.exec(element.getAttribute("style") ?? "");
-  if (!place) return undefined;
+  if (!place) {
+    // Where a box is only a letter, its lines are no list yet.
+    const isTask = BOX.test(element.textContent) && !element.closest("li");
+    return isTask ? { element, level: 1, list: "", number: undefined } : undefined;
+  }
   const marks = [...element.querySelectorAll<HTMLElement>("[style*='mso-list']")].filter((mark) =>
     /mso-list:\s*ignore/i.test(mark.getAttribute("style") ?? ""),
   );
