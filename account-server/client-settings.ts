@@ -13,3 +13,11 @@ export function clientSettings(url: string): Record<string, string> {
     GOOGLE_IDENTITY_TOKEN_URL: url + TOKEN_PATH,
   };
 }
+
+/** For an address as people write it; undefined when that server runs elsewhere. */
+export function localClientSettings(address: string): Record<string, string> | undefined {
+  const url = URL.parse(address.includes("://") ? address : `http://${address}`);
+  return url && ["127.0.0.1", "localhost"].includes(url.hostname)
+    ? clientSettings(url.origin)
+    : undefined;
+}

@@ -8,7 +8,7 @@ import { spawn } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
-import { clientSettings } from "../account-server/client-settings.ts";
+import { localClientSettings } from "../account-server/client-settings.ts";
 import { explainStart, profileFolder } from "../main/host/profile-folder.ts";
 import { buildIfChanged, buildPageScript } from "./build.ts";
 import { startLocalServer } from "./local-server.ts";
@@ -60,12 +60,11 @@ if (!environment.ASSISTANT_SERVER_URL) {
   endings.push(() => server.close());
   Object.assign(environment, server.settings);
   console.log(`Your account server: ${server.url}`);
-} else if (new URL(environment.ASSISTANT_SERVER_URL).hostname === "127.0.0.1") {
+} else {
   // Another start's server: a second device, or a second person, signs in there as well.
-  Object.assign(environment, {
-    ...clientSettings(environment.ASSISTANT_SERVER_URL),
-    ...process.env,
-  });
+  const settings = localClientSettings(environment.ASSISTANT_SERVER_URL);
+  const { ASSISTANT_SERVER_URL } = { ...environment, ...settings };
+  Object.assign(environment, { ...settings, ...environment, ASSISTANT_SERVER_URL });
 }
 
 const passedOn = words.filter((word) => !["--dev", "--fresh"].includes(word) && !isVariable(word));
