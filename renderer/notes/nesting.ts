@@ -9,7 +9,7 @@ const MOST_LEVELS = 100;
 const MOST_LETTERS = 100_000;
 const MOST_SIGNS = 10_000;
 const MOST_CELLS = 10_000;
-const BLOCK_MARKER = /[ \t]*(?:>|[-+*](?=\s|$)|\d{1,9}[.)](?=\s|$))/y;
+const BLOCK_MARKER = /[ \t]*(?:>|[-+*](?=\s|$)|\d{1,9}[.)](?=\s|$)|\[\^[^\]\s]+\]:)/y;
 
 export function isTooDeep(markdown: string): boolean {
   return hasDeepBlocks(markdown) || hasDeepLinks(markdown) || hasEndlessBlock(markdown);
@@ -40,7 +40,7 @@ function hasEndlessBlock(markdown: string): boolean {
   return false;
 }
 
-/** A quote or an item lies within the ones above it that begin further left. */
+/** A quote, an item or a footnote lies within the ones above it that begin further left. */
 function hasDeepBlocks(markdown: string): boolean {
   const columns: number[] = [];
   for (const line of markdown.split(/[\r\n]+/)) {
