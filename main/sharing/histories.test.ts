@@ -195,6 +195,49 @@ test.each([
   for (const { engine } of [owner, visitor]) engine.close();
 });
 
+test("two computers that remove somebody at once leave the same keys to all who stay", async () => {
+  const email = "twice@home.example";
+  const key = generateVaultKey();
+  const [laptop, desktop] = [await device(email, key), await device(email, key)];
+  const people = ["jim", "kay", "lee"].map((name) => `${name}@home.example`);
+  const guests: Device[] = [];
+  for (const person of people) guests.push(await device(person, generateVaultKey()));
+  const [, , lee] = guests;
+  const syncAll = async () => {
+    for (const { sharing, engine } of [laptop, desktop, ...guests, laptop, desktop, ...guests]) {
+      await sharing.refreshShared();
+      await sharing.reconcileShares();
+      await engine.syncNow();
+    }
+  };
+  laptop.store.create({ id: "F", type: "folder", title: "Garden" });
+  await laptop.engine.syncNow();
+  const { collectionId } = await laptop.sharing.shareFolder(
+    "F",
+    people.map((person) => ({ email: person, role: "editor" })),
+  );
+  for (const { sharing } of guests) {
+    const [invite] = await sharing.listIncomingInvites();
+    await sharing.acceptInvite(invite!.id);
+  }
+  await syncAll();
+
+  await Promise.all([
+    laptop.sharing.removePerson(collectionId, people[0]!),
+    desktop.sharing.removePerson(collectionId, people[1]!),
+  ]);
+  for (const [id, { store }] of Object.entries({ laptop, desktop })) {
+    store.create({ id, type: "note", title: id, data: { parentId: "F" } });
+  }
+  await syncAll();
+  const titles = lee!.store.list({ type: "note" }).map(({ title }) => title);
+  expect(titles.sort()).toEqual(["desktop", "laptop"]);
+  expect(laptop.engine.collectionKey(collectionId)).toEqual(
+    desktop.engine.collectionKey(collectionId),
+  );
+  for (const { engine } of [laptop, desktop, ...guests]) engine.close();
+});
+
 async function liveThrough(seed: number, devices: Device[]): Promise<void> {
   const random = randomOf(seed);
   const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!;

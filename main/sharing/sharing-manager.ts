@@ -201,6 +201,7 @@ export class SharingManager {
         }
       };
       for (const memo of this.#memos()) if (memo.isOwed) await attempt(() => this.#finish(memo));
+      await attempt(() => this.#grantNewKeys());
 
       for (const share of this.listShares()) await attempt(() => this.#endLost(share));
       let grantsCreated = 0;
@@ -612,8 +613,7 @@ export class SharingManager {
       this.#forget(invite.id);
       return true;
     } catch (error) {
-      // The server remembers whom another device of the owner has removed.
-      if (!(error instanceof SyncApiError) || error.status !== 409) throw error;
+      if (!wasRemoved(error)) throw error;
       this.#edit(share, invite.id, { status: "revoked" });
       return false;
     }
@@ -673,6 +673,7 @@ export class SharingManager {
       await this.#grantToRemaining(collectionId);
       if (removal === "full") await engine.reEncryptCollection(collectionId);
       await engine.syncNow();
+      await this.#grantNewKeys();
     }
     this.#keep({ collectionId, inviteId, removal });
   }
@@ -683,8 +684,28 @@ export class SharingManager {
     const invites = await transport.listOutgoingInvites();
     for (const { inviteId, role, status } of grants) {
       const invite = invites.find(({ id }) => id === inviteId);
-      if (status === "active" && invite && isAccepted(invite)) {
+      if (status !== "active" || !invite || !isAccepted(invite)) continue;
+      try {
         await this.#grant(collectionId, invite, role);
+      } catch (error) {
+        if (!wasRemoved(error)) throw error;
+      }
+    }
+  }
+
+  /** Two devices of the owner may have made keys at once, and given out each its own. */
+  async #grantNewKeys(): Promise<void> {
+    const { engine } = this.#options;
+    if (engine.memos("regrant:").length === 0) return;
+    await this.#catchUp();
+    for (const { key } of engine.memos("regrant:")) {
+      const collectionId = key.slice("regrant:".length);
+      engine.keepMemo(key);
+      try {
+        if (engine.ownsCollection(collectionId)) await this.#grantToRemaining(collectionId);
+      } catch (error) {
+        engine.keepMemo(key, "1");
+        throw error;
       }
     }
   }
@@ -740,6 +761,11 @@ type AcceptedInvite = OutgoingInvite & { acceptorPublicKey: string };
 
 function isAccepted(invite: OutgoingInvite): invite is AcceptedInvite {
   return invite.status === "accepted" && invite.acceptorPublicKey !== undefined;
+}
+
+/** The server remembers whom another device of the owner has removed. */
+function wasRemoved(error: unknown): boolean {
+  return error instanceof SyncApiError && error.status === 409;
 }
 
 function isOver({ status }: OutgoingInvite): boolean {

@@ -260,35 +260,64 @@ export function backfill(
   }
 }
 
-/** The log is ordered, so the latest record holds the key that counts. */
-export function ingestCkRecord(
+const MADE_AT = "ckmade:";
+/** A memo: those who share it may have been given another key than the one that counts. */
+const GRANTS_DUE = "memo:regrant:";
+
+export function keyMadeAt({ database }: EngineContext, collectionId: string): number {
+  return database.getCursor(MADE_AT + collectionId);
+}
+
+export function setKeyMadeAt(
   { database }: EngineContext,
-  record: { collectionId: string; ckWrap: Uint8Array; rule: ShareRule },
+  collectionId: string,
+  madeAt: number,
 ): void {
-  database.run(
+  database.setCursor(MADE_AT + collectionId, madeAt);
+}
+
+interface NewKey {
+  collectionId: string;
+  ckWrap: Uint8Array;
+  rule: ShareRule;
+  madeAt?: number;
+}
+
+export function ingestCkRecord(
+  engine: EngineContext,
+  { collectionId, ckWrap, rule, madeAt }: NewKey,
+): void {
+  engine.database.run(
     `INSERT INTO collections_registry (collection_id, rule, own, role, ck)
      VALUES (?, ?, 1, 'owner', ?)
      ON CONFLICT (collection_id) DO UPDATE SET rule = excluded.rule, ck = excluded.ck`,
-    record.collectionId,
-    JSON.stringify(record.rule),
-    record.ckWrap,
+    collectionId,
+    JSON.stringify(rule),
+    ckWrap,
   );
+  if (madeAt !== undefined) setKeyMadeAt(engine, collectionId, madeAt);
 }
 
 /**
  * Another device of the owner has made a new key, and sealed under it the keys of the documents
  * it knew. Those this device has handed out may be of others, which nobody could open.
  */
-export function followNewKey(
-  engine: EngineContext,
-  record: Parameters<typeof ingestCkRecord>[1],
-): void {
+export function followNewKey(engine: EngineContext, record: NewKey): void {
   const { database } = engine;
-  const { collectionId } = record;
+  const { collectionId, ckWrap, madeAt = Infinity } = record;
   database.transaction(() => {
-    const before = collectionRow(engine, collectionId) && loadCk(engine, collectionId);
+    const before = collectionRow(engine, collectionId);
+    if (!before) return ingestCkRecord(engine, record);
+    const isOther = Buffer.compare(
+      loadCk(engine, collectionId),
+      unwrapDocumentKey(ckWrap, engine.vaultKey),
+    );
+    if (isOther) database.setMeta(GRANTS_DUE + collectionId, "1");
+    // Of two that were made at once, both devices must keep the same one.
+    const lead = madeAt - keyMadeAt(engine, collectionId) || Buffer.compare(ckWrap, before.ck);
+    if (lead < 0) return;
     ingestCkRecord(engine, record);
-    if (!before || Buffer.compare(before, loadCk(engine, collectionId)) === 0) return;
+    if (!isOther) return;
     const handedOut = database.all<{ doc_id: string; gen: number }>(
       `SELECT doc_id, gen FROM dkwrap_emitted WHERE collection_id = ?
        UNION SELECT doc_id, gen FROM doc_key_spares JOIN doc_cols USING (doc_id)

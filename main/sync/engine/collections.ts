@@ -8,6 +8,7 @@ import {
   emitAllDkwraps,
   gensOf,
   ingestCkRecord,
+  keyMadeAt,
   KEYS_MISSING,
   loadCk,
   loadDocKey,
@@ -40,9 +41,7 @@ export async function ensureOwnedCollection(
       );
       return;
     }
-    const ck = wrapDocumentKey(generateCollectionKey(), engine.vaultKey);
-    ingestCkRecord(engine, { collectionId, ckWrap: ck, rule });
-    emitCkRecord(engine, collectionId, ck, rule);
+    makeKey(engine, collectionId, rule);
   });
   await transport.createCollection(collectionId);
   if (engine.isClosed) return;
@@ -54,6 +53,13 @@ export async function ensureOwnedCollection(
       engine.report(`share ${docId}`, error);
     }
   });
+}
+
+function makeKey(engine: EngineContext, collectionId: string, rule: ShareRule): void {
+  const ckWrap = wrapDocumentKey(generateCollectionKey(), engine.vaultKey);
+  const madeAt = Math.max(Date.now(), keyMadeAt(engine, collectionId) + 1);
+  ingestCkRecord(engine, { collectionId, ckWrap, rule, madeAt });
+  emitCkRecord(engine, collectionId, ckWrap, rule, madeAt);
 }
 
 function ownedRow(engine: EngineContext, collectionId: string): CollectionRow {
@@ -75,14 +81,12 @@ function sharedDocs({ database }: EngineContext, collectionId: string): string[]
  * again too, so that whoever stays or comes can read from the beginning.
  */
 export function stopSharing(engine: EngineContext, collectionId: string): void {
-  const { database, vaultKey } = engine;
+  const { database } = engine;
   const rule = ruleOf(ownedRow(engine, collectionId));
   if (!rule) throw new Error(KEYS_MISSING);
 
   database.transaction(() => {
-    const ck = wrapDocumentKey(generateCollectionKey(), vaultKey);
-    ingestCkRecord(engine, { collectionId, ckWrap: ck, rule });
-    emitCkRecord(engine, collectionId, ck, rule);
+    makeKey(engine, collectionId, rule);
     for (const docId of sharedDocs(engine, collectionId)) {
       rotateDocKey(engine, docId);
       for (const gen of gensOf(engine, docId)) emitAllDkwraps(engine, collectionId, docId, gen);

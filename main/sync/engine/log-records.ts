@@ -35,8 +35,9 @@ export function emitCkRecord(
   collectionId: string,
   wrappedCk: Uint8Array,
   rule: ShareRule,
+  madeAt: number,
 ): void {
-  queue(engine, collectionId, { collectionId, ckWrap: toBase64(wrappedCk), rule });
+  queue(engine, collectionId, { collectionId, ckWrap: toBase64(wrappedCk), rule, madeAt });
 }
 
 export function emitDkRecord(
@@ -61,7 +62,7 @@ export const UNNAMED = "unnamedUntil";
 
 export type OpenedRecord = { log: unknown } & (
   | { kind: "change"; docId: string; change: Uint8Array }
-  | { kind: "ck"; collectionId: string; ckWrap: Uint8Array; rule: ShareRule }
+  | { kind: "ck"; collectionId: string; ckWrap: Uint8Array; rule: ShareRule; madeAt?: number }
   | { kind: "dk"; docId: string; gen: number; dkWrap: Uint8Array }
   | { kind: "left"; collectionId: string }
 );
@@ -72,13 +73,15 @@ export function openRecord(key: Uint8Array, data: Uint8Array): OpenedRecord {
   if (typeof record !== "object" || record === null) throw new Error("not a sync record");
   const { log } = record as { log?: unknown };
   if (isCkRecord(record)) {
-    const { collectionId, ckWrap, rule } = record;
+    const { collectionId, ckWrap, rule, madeAt } = record;
+    if (madeAt !== undefined && !Number.isSafeInteger(madeAt)) throw new Error("not a sync record");
     return {
       log,
       kind: "ck",
       collectionId: text(collectionId),
       ckWrap: fromBase64(text(ckWrap)),
       rule,
+      madeAt,
     };
   }
   if (isDkRecord(record)) {

@@ -4,7 +4,7 @@
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
 import { SnapshotError } from "../copies/snapshot-file.ts";
 import { applyRemote } from "./apply.ts";
-import { collectionRows } from "./collection-keys.ts";
+import { collectionRow, collectionRows, keyMadeAt, setKeyMadeAt } from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf, hashOf, initCrdtDoc, release, saveCrdtDoc } from "../merging/crdt-document.ts";
 import { toSnapshot } from "../merging/crdt-shape.ts";
@@ -46,7 +46,8 @@ export function snapshotPayload(
     sharing: {
       registry: collectionRows(engine).map(
         ({ collection_id: collectionId, rule, own, role, ck }) => {
-          return { collectionId, rule, own, role, ck: toBase64(ck) };
+          const madeAt = keyMadeAt(engine, collectionId);
+          return { collectionId, rule, own, role, ck: toBase64(ck), madeAt };
         },
       ),
       docKeys: database
@@ -135,10 +136,12 @@ async function sendWhatItLacks(
 
 /** Rows that are here already win. */
 function addSharing(
-  { database }: EngineContext,
+  engine: EngineContext,
   { registry, docKeys, membership, docCols }: NonNullable<SnapshotPayload["sharing"]>,
 ): void {
-  for (const { collectionId, rule, own, role, ck } of registry) {
+  const { database } = engine;
+  for (const { collectionId, rule, own, role, ck, madeAt = 0 } of registry) {
+    if (!collectionRow(engine, collectionId)) setKeyMadeAt(engine, collectionId, madeAt);
     database.run(
       `INSERT OR IGNORE INTO collections_registry (collection_id, rule, own, role, ck)
        VALUES (?, ?, ?, ?, ?)`,

@@ -9,6 +9,7 @@ import { wrapKeyForRecipient } from "../../crypto/sealed-box.ts";
 import { DocumentStore } from "../../documents/document-store.ts";
 import { openDatabase, type SqlDriver } from "../../store/sqlite.ts";
 import type { SyncTransport } from "../client/transport.ts";
+import { openRecord } from "./log-records.ts";
 import { SyncEngine } from "./sync-engine.ts";
 
 interface Member {
@@ -199,6 +200,19 @@ test("who was removed reads nothing new, and a waiting edit stops nothing else",
   expect(ben.store.get("in")?.title).toBe("Late");
   expect(ben.engine.status().pendingCollections).toBe(0);
   expect(ada.store.get("in")?.title).toBe("Secret");
+});
+
+test("a server that repeats an earlier key brings nobody back who was removed", async () => {
+  const { ada } = await aSharedFolder("editor");
+  ada.engine.stopSharing("c");
+  const key = ada.engine.collectionKey("c");
+  await sync(ada);
+  const { changes } = await ada.transport.listChanges(0, false);
+  const first = changes.find(({ data }) => openRecord(ada.vaultKey, data).kind === "ck")!;
+  const second = await join("ada", ada.vaultKey);
+  await second.transport.pushChanges([first.data]);
+  await sync(ada, second);
+  for (const { engine } of [ada, second]) expect(engine.collectionKey("c")).toEqual(key);
 });
 
 test("after new keys, who may stay reads on", async () => {

@@ -197,6 +197,8 @@ export interface CkRecord {
   collectionId: string;
   ckWrap: string;
   rule: ShareRule;
+  /** The latest key counts, in whatever order they are read. Earlier versions don't say. */
+  madeAt?: number;
 }
 
 /** Hands a document's key to the owner's other devices. */
@@ -228,6 +230,7 @@ export interface SnapshotPayload {
       own: number;
       role: string;
       ck: string;
+      madeAt?: number;
     }[];
     docKeys: { docId: string; gen: number; dk: string }[];
     membership: { docId: string; collectionId: string }[];
