@@ -132,7 +132,6 @@ const calls = {
   edit: async (id: string, { insert, remove, data, ...patch }: TextEdit) => {
     const [document] = await page().docsList({ ids: [id] });
     if (!document) return false;
-    await new Promise((r) => setTimeout(r, 600));
     // As a screen does: what arrives in between is kept.
     const changed: DocumentEdit = { ...patch, baseBody: document.body };
     if (insert) {
