@@ -548,6 +548,7 @@ test("a password set on another device locks the files here with it", async () =
   const { lock } = createLock("new");
   const synced = scope.workspaceRegistry.get("default")!;
   scope.workspaceRegistry.applyRemote({ ...synced, encrypted: true, ...lock });
+  expect(workspaces.state().news?.join()).toContain("was given a password on another");
 
   expect((await workspaces.switch("default")).status).toBe("needs-password");
   await workspaces.unlock({ id: "default", password: "new" });

@@ -325,7 +325,7 @@ export class WorkspaceManager {
     const incoming = toSynced(workspace);
     const meta = registry.workspaces.find((known) => known.id === workspace.id);
     if (meta) {
-      const aboutPasswords = newsOfPasswords(meta, incoming);
+      const aboutPasswords = newsOfPasswords(meta, incoming, lockOfFiles(this.dirFor(meta.id)));
       if (aboutPasswords) addNews(registry, aboutPasswords);
       if (!incoming.rival) delete meta.rival;
       if (!incoming.shared) delete meta.shared;
@@ -454,10 +454,18 @@ function addNews(registry: WorkspaceRegistry, text: string): void {
   registry.news = [...(registry.news ?? []).filter((told) => told !== text), text];
 }
 
-/** Two devices set different passwords while apart: each still opens with its own. */
-function newsOfPasswords(known: SyncedWorkspace, incoming: SyncedWorkspace): string | undefined {
+/** When two devices set different passwords while apart, each still opens with its own. */
+function newsOfPasswords(
+  known: SyncedWorkspace,
+  incoming: SyncedWorkspace,
+  files: WorkspaceLock | null | undefined,
+): string | undefined {
   const { name, rival } = incoming;
   const [before, now] = [lockOf(known), lockOf(incoming)];
+  // A new computer has no files yet, and nobody knew it without a password there.
+  if (!before && now && files === null) {
+    return `“${name}” was given a password on another of your devices. It opens with that here too.`;
+  }
   if (!before || !now || !rival || sameLock(rival, known.rival ?? null)) return undefined;
   const both = `“${name}” was given different passwords on two of your devices.`;
   if (sameLock(before, now)) {
