@@ -443,6 +443,22 @@ for (const { name, left, news, newWords = false, alone = false } of deletions) {
   });
 }
 
+test("a deleted workspace stays when a third device keeps it while the window moves on", async () => {
+  const workspaces = await start();
+  await workspaces.create({ name: "Other" });
+  await workspaces.switch("default");
+  const kept = scope.workspaceRegistry.get("default")!;
+  scope.workspaceRegistry.removeRemote("default");
+  fails = () => {
+    scope.workspaceRegistry.applyRemote(kept);
+    return false;
+  };
+  await workspaces.syncOpenAccount();
+  await expect.poll(() => workspaces.state().activeId).toBe(idOf(workspaces, "Other"));
+  await workspaces.switch("default");
+  expect(workspaces.list()).toHaveLength(2);
+});
+
 test("a deleted workspace says what was seen of it, and ends its sharing first", async () => {
   const workspaces = await start();
   await workspaces.create({ name: "Trip" });

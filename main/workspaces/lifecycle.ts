@@ -427,10 +427,12 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       // A lock screen only where nothing else is open to the user.
       await this.#leaveFor(others.find((other) => openings.find(other)) ?? others[0]);
     }
-    await settleKey(id, keys.forget(id));
+    // A third device may have kept it while the window moved on.
+    if (!registry.get(id)?.removedElsewhere) return;
     registry.tell(`“${name}” was deleted on another of your devices.`);
     registry.letGo(id);
     this.#deleteFiles(registry, id);
+    await settleKey(id, keys.forget(id));
     this.#options.emit({ type: "account-changed" });
   }
 
