@@ -48,6 +48,7 @@ async function device(
   vaultKey: Uint8Array,
   store = new DocumentStore(":memory:"),
   dbPath = ":memory:",
+  now = Date.now,
 ) {
   const { session, transport } = await server.signIn(email);
   await transport.publishSharingKey(toHex(sharingPublicKey(deriveSharingPrivateKey(vaultKey))));
@@ -58,6 +59,7 @@ async function device(
     transport,
     vaultKey,
     accountId: session.accountId,
+    now,
     onError: (context, error) => reports.push(`${context}: ${String(error)}`),
     timers: { after: () => () => {}, every: () => () => {} },
   });
@@ -195,11 +197,16 @@ test.each([
   for (const { engine } of [owner, visitor]) engine.close();
 });
 
-test("two computers that remove somebody at once leave the same keys to all who stay", async () => {
-  const email = "twice@home.example";
+test.each([
+  { name: "at once", isKayGivenKeys: false },
+  { name: "one of whom was just given new keys", isKayGivenKeys: true },
+])("two computers remove somebody, $name: only who stays has the keys", async (crossing) => {
+  const email = `twice-${crossing.isKayGivenKeys}@home.example`;
   const key = generateVaultKey();
-  const [laptop, desktop] = [await device(email, key), await device(email, key)];
-  const people = ["jim", "kay", "lee"].map((name) => `${name}@home.example`);
+  const fastClock = () => Date.now() + 3_600_000;
+  const laptop = await device(email, key, undefined, undefined, fastClock);
+  const desktop = await device(email, key);
+  const people = ["jim", "kay", "lee"].map((name) => `${name}-${email}`);
   const guests: Device[] = [];
   for (const person of people) guests.push(await device(person, generateVaultKey()));
   const [, , lee] = guests;
@@ -222,10 +229,27 @@ test("two computers that remove somebody at once leave the same keys to all who 
   }
   await syncAll();
 
-  await Promise.all([
-    laptop.sharing.removePerson(collectionId, people[0]!),
-    desktop.sharing.removePerson(collectionId, people[1]!),
-  ]);
+  const [, kay] = laptop.sharing.listShares()[0]!.people;
+  const kaysKeys: Uint8Array[] = [];
+  const kayHasKeys = Promise.withResolvers<void>();
+  for (const { transport, engine } of [laptop, desktop]) {
+    const createGrant = transport.createGrant.bind(transport);
+    transport.createGrant = async (id, grant) => {
+      const given = engine.collectionKey(id);
+      const answer = await createGrant(id, grant);
+      if (grant.inviteId !== kay!.inviteId) return answer;
+      kaysKeys.push(given);
+      kayHasKeys.resolve();
+      if (crossing.isKayGivenKeys) await removal;
+      return answer;
+    };
+  }
+  const removeKay = async () => {
+    if (crossing.isKayGivenKeys) await kayHasKeys.promise;
+    await desktop.sharing.removePerson(collectionId, people[1]!);
+  };
+  const removal = removeKay();
+  await Promise.all([laptop.sharing.removePerson(collectionId, people[0]!), removal]);
   for (const [id, { store }] of Object.entries({ laptop, desktop })) {
     store.create({ id, type: "note", title: id, data: { parentId: "F" } });
   }
@@ -235,6 +259,7 @@ test("two computers that remove somebody at once leave the same keys to all who 
   expect(laptop.engine.collectionKey(collectionId)).toEqual(
     desktop.engine.collectionKey(collectionId),
   );
+  expect(kaysKeys).not.toContainEqual(laptop.engine.collectionKey(collectionId));
   for (const { engine } of [laptop, desktop, ...guests]) engine.close();
 });
 

@@ -84,6 +84,8 @@ const UNREAD = "1";
 const GONE = { status: "revoked", hasLeft: true } as const;
 const NOT_YOURS = "This was shared with you. Only its owner can decide who else has it.";
 
+const CANNOT_SYNC = "This device can't sync just now. Try again.";
+
 export class SharingManager {
   readonly #options: SharingManagerOptions;
 
@@ -519,11 +521,12 @@ export class SharingManager {
    * earlier ones shuts people out of all that is written since.
    */
   async #catchUp(): Promise<void> {
-    const { engine } = this.#options;
-    await engine.syncNow();
-    if ((await engine.readToEnd()) === "failed") {
-      throw new Error("This device can't sync just now. Try again.");
-    }
+    await this.#options.engine.syncNow();
+    await this.#readKeys();
+  }
+
+  async #readKeys(): Promise<void> {
+    if ((await this.#options.engine.readToEnd()) === "failed") throw new Error(CANNOT_SYNC);
   }
 
   /** Shared under an earlier key of this account: nobody has it any more. */
@@ -619,8 +622,15 @@ export class SharingManager {
     }
   }
 
+  /**
+   * The account's other devices can read of a key before anybody is given it: one that removes
+   * somebody then makes a later key than any they hold, whatever the devices' clocks say.
+   */
   async #grant(collectionId: string, invite: AcceptedInvite, role: ShareRole): Promise<string> {
     const { engine, transport } = this.#options;
+    const isUnsent = () => engine.unsentDocuments().includes(collectionId);
+    if (isUnsent()) await engine.syncNow();
+    if (isUnsent()) throw new Error(CANNOT_SYNC);
     const key = engine.collectionKey(collectionId);
     const wrappedKey = toBase64(wrapKeyForRecipient(key, fromHex(invite.acceptorPublicKey)));
     const grant = { inviteId: invite.id, role, wrappedKey };
@@ -665,6 +675,7 @@ export class SharingManager {
     if (engine.ownsCollection(collectionId)) {
       const rule = engine.ruleOf(collectionId);
       if (!memo.areKeysNew && rule) {
+        await this.#readKeys();
         // Every document gets a new key, also what another device has put in.
         await engine.ensureOwnedCollection(collectionId, rule);
         engine.stopSharing(collectionId);

@@ -57,7 +57,7 @@ export async function ensureOwnedCollection(
 
 function makeKey(engine: EngineContext, collectionId: string, rule: ShareRule): void {
   const ckWrap = wrapDocumentKey(generateCollectionKey(), engine.vaultKey);
-  const madeAt = Math.max(Date.now(), keyMadeAt(engine, collectionId) + 1);
+  const madeAt = Math.max(engine.now(), keyMadeAt(engine, collectionId) + 1);
   ingestCkRecord(engine, { collectionId, ckWrap, rule, madeAt });
   emitCkRecord(engine, collectionId, ckWrap, rule, madeAt);
 }
