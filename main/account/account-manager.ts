@@ -291,6 +291,12 @@ export class AccountManager {
     if (status?.pendingPush && !status.lastError) await open?.round();
   }
 
+  /** False while other devices may have written in it what is not here yet. */
+  async readOpenWorkspace(): Promise<boolean> {
+    const { session, engines } = this.#account;
+    return session === null || (await engines.open?.engine.readToEnd()) === "read";
+  }
+
   /** The session goes on: another workspace may open next. Its stores are not touched any more. */
   detachWorkspace(): void {
     this.#account.engines.closeOpen();

@@ -98,15 +98,31 @@ const cases = [
     shared: true,
     to: on("bens", "ben"),
   },
+  {
+    name: "one that took over meanwhile keeps them",
+    from: on("lost"),
+    news: on("desk"),
+    to: on("desk"),
+  },
+  {
+    name: "nobody takes over before hearing the news",
+    from: on("lost"),
+    isRead: false,
+    to: on("lost"),
+  },
   { name: "in one's own again it loses them", from: on("bens", "ben"), to: on("laptop") },
 ];
-for (const { name, from, to, shared = false } of cases) {
+for (const { name, from, to, news, isRead = true, shared = false } of cases) {
   test(`the device that runs a plugin's timers: ${name}`, async () => {
-    const { store, timersOn } = storeWith([{ impl: "boil", everySeconds: 60 }], from);
+    const { store, timersOn, change } = storeWith([{ impl: "boil", everySeconds: 60 }], from);
     await takeOverTimers(store, {
       here: on("laptop"),
       gone: async (devices) => new Set(devices.filter((device) => device === "lost")),
-      nowMs: 0,
+      readNews: async () => {
+        if (news) change({ timersOn: news });
+        return isRead;
+      },
+      now: () => 0,
       mayRun: () => true,
       isShared: () => shared,
     });

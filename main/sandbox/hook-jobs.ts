@@ -6,6 +6,7 @@ import { isDeepStrictEqual } from "node:util";
 import { JOB_TYPE, plannedRunAfter, type JobData } from "../../shared/jobs.ts";
 import { timeMs } from "../../shared/time.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
+import type { Clock } from "../lib/clock.ts";
 import {
   findPlugin,
   installedPlugins,
@@ -147,15 +148,16 @@ export interface TakeOver {
   here: TimersOn;
   /** Those of them that the account has let go. */
   gone: (devices: string[]) => Promise<ReadonlySet<string>>;
-  nowMs: number;
+  /** False while another device may have written what is not here yet. */
+  readNews: () => Promise<boolean>;
+  now: Clock;
   mayRun: (plugin: PluginDocument) => boolean;
   isShared: () => boolean;
 }
 
 /** From devices that have left the account. One that is only off keeps its timers. */
 export async function takeOverTimers(store: DocumentStore, options: TakeOver): Promise<void> {
-  const { here, gone, nowMs, mayRun, isShared } = options;
-  const from = new Date(nowMs + NEWS_DELAY_MS).toISOString();
+  const { here, gone, readNews, now, mayRun, isShared } = options;
   const isOurs = (on: TimersOn) => on.account === here.account;
   const elsewhere = () =>
     installedPlugins(store).flatMap((plugin) => {
@@ -165,9 +167,13 @@ export async function takeOverTimers(store: DocumentStore, options: TakeOver): P
     });
   const ours = elsewhere().filter(({ timersOn }) => isOurs(timersOn));
   const left = await gone(ours.map(({ timersOn }) => timersOn.device));
-  for (const { plugin, timersOn } of elsewhere()) {
-    // Of other people's devices one only knows whether they still share the workspace.
-    const isFree = isOurs(timersOn) ? left.has(timersOn.device) : !isShared();
-    if (isFree) runTimersHere(store, plugin, { ...here, from });
-  }
+  const free = () =>
+    elsewhere().filter(({ timersOn }) =>
+      // Of other people's devices one only knows whether they still share the workspace.
+      isOurs(timersOn) ? left.has(timersOn.device) : !isShared(),
+    );
+  // Whoever was away would take them back from the one that took over meanwhile.
+  if (free().length === 0 || !(await readNews())) return;
+  const from = new Date(now() + NEWS_DELAY_MS).toISOString();
+  for (const { plugin } of free()) runTimersHere(store, plugin, { ...here, from });
 }

@@ -49,10 +49,6 @@ export function backendOptions(
       sharing() {
         throw new Error("nothing is shared here");
       },
-      remoteWrites: {
-        dataOfDeleted: () => undefined,
-        onRoundEnd: () => () => {},
-      },
     },
     workspaceTools: NO_WORKSPACES,
     isShared: () => false,
@@ -66,6 +62,8 @@ const ACCOUNT = {
   installId: async () => "laptop",
   currentAccountId: () => "ann",
   currentDeviceId: () => "laptop",
+  readOpenWorkspace: async () => true,
+  remoteWrites: { dataOfDeleted: () => undefined, onRoundEnd: () => () => {} },
   clock: { aheadMs: 0, now: Date.now, onChange: () => () => {} },
   devices: {
     own: "laptop",

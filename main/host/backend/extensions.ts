@@ -69,7 +69,10 @@ export interface ExtensionsOptions {
   registry: ToolRegistry;
   search: Pick<SearchService, "defineScope" | "listScopes" | "removeScope">;
   dataDir: string;
-  account: Pick<BackendAccount, "currentAccountId" | "devices">;
+  account: Pick<
+    BackendAccount,
+    "currentAccountId" | "devices" | "readOpenWorkspace" | "remoteWrites"
+  >;
   isShared: () => boolean;
   confirmGrant: BackendOptions["confirmGrant"];
   docsChanged: () => void;
@@ -88,6 +91,8 @@ export class Extensions {
   #changeHooks: ReturnType<typeof dataPluginChangeHooks> | undefined;
   /** Nothing is to follow before the start. */
   #isOutdated = false;
+  /** Timers are free, and another device may have taken them over already. */
+  #waitsForNews = false;
   #unsubscribe = () => {};
   #closed = false;
 
@@ -161,6 +166,9 @@ export class Extensions {
         if (docType === SCRIPT_TYPE || docType === PLUGIN_TYPE) this.#outdate();
       }),
       account.devices.onChange(() => void this.#followDevices()),
+      account.remoteWrites.onRoundEnd(() => {
+        if (this.#waitsForNews) void this.#followDevices();
+      }),
     ];
     this.#unsubscribe = () => stops.forEach((stop) => stop());
     this.#outdate();
@@ -267,7 +275,11 @@ export class Extensions {
       await takeOverTimers(documents, {
         here: this.#here(),
         gone: (devices) => account.devices.gone(devices),
-        nowMs: Date.now(),
+        readNews: async () => {
+          this.#waitsForNews = !(await account.readOpenWorkspace());
+          return !this.#waitsForNews;
+        },
+        now: Date.now,
         mayRun: (plugin) => unapproved(plugin.data).length === 0 && this.#trust.isTrusted(plugin),
         isShared,
       });

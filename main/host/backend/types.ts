@@ -23,6 +23,7 @@ export type BackendAccount = Pick<
   | "detachWorkspace"
   | "devices"
   | "installId"
+  | "readOpenWorkspace"
   | "realtimeConnected"
   | "reconcileSharedWorkspaces"
   | "sharing"
