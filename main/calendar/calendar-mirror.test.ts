@@ -114,6 +114,18 @@ test("what was written into the past stays, until its calendar is gone from the 
   expect(titles()).toEqual([]);
 });
 
+test("a new event stays until its calendar lists it, and goes at once when deleted after that", async () => {
+  const server = calendarServer({ calendars: ANN });
+  const mirror = mirrorOf(server.connection);
+  await mirror.follow("google-calendar", { id: "a", title: "a", start: "2026-03-05" });
+  expect(titles()).toEqual(["a"]);
+  server.events.set("a", anEvent("a"));
+  await mirror.syncCalendar("google-calendar");
+  server.events.clear();
+  await mirror.syncCalendar("google-calendar");
+  expect(titles()).toEqual([]);
+});
+
 test("nothing that another device wrote keeps vanished events for ever, or the calendar from being read", async () => {
   const server = calendarServer({ calendars: ANN });
   const mirror = mirrorOf(server.connection);

@@ -222,6 +222,8 @@ export class CalendarMirror {
   ): Promise<boolean> {
     const { store } = this.#options;
     const { serverId, sourceKey, deviceId } = source;
+    // Once listed, it is missing in a later listing only when it was deleted.
+    for (const { id } of events) this.#fresh.delete(`${serverId} ${id}`);
     const isGone = (calendarId: unknown) =>
       typeof calendarId === "string" &&
       calendarId !== "primary" &&
