@@ -142,6 +142,10 @@ test("a series changes from a day on; what was before stays, also what was edite
   const early = { id, scope: "from 2027-01-14", start: "2027-01-11T17:30" };
   expect(await refusal("event_update", early)).toContain("on 2027-01-14 or later");
   expect(await refusal("event_delete", { id, scope: "from 2027-05-01" })).toContain("no time");
+  const once = await call("event_create", { title: "Once", start: "2027-01-07T17:30" });
+  const fromLater = { id: once.id, scope: "from 2027-02-01" };
+  expect(await refusal("event_delete", fromLater)).toContain("does not repeat");
+  await call("event_delete", { id: once.id });
   await call("event_delete", { id: next, scope: "from 2027-02-11" });
   await call("event_delete", { id, scope: "from 2027-01-01" });
   expect(await times()).toEqual(["Thu 02-04T18:00", "Mon 03-01T16:30"]);

@@ -386,8 +386,12 @@ function laterStart({ data }: Document, { scope, start }: EventEdit): DayKey | u
 /** Deletes an event of the application's own, or some of its times; tells the model which. */
 export function deleteOwnEvent(store: DocumentWriter, event: Document, scope: unknown) {
   const { id, title } = event;
-  const fromDay = eventRuleOf(event.data) && fromDayOf(scope);
-  if (fromDay) {
+  const fromDay = fromDayOf(scope);
+  const repeats = eventRuleOf(event.data) !== undefined;
+  if (fromDay && !repeats && dayOf(event) < fromDay) {
+    throw new PluginError(`"${title}" does not repeat, and is on ${dayOf(event)} alone: it stays.`);
+  }
+  if (fromDay && repeats) {
     const { isAll } = restFrom(event, fromDay);
     const members = cutSeries(store, event, fromDay).members.map((member) => member.id);
     if (isAll) store.delete(id);

@@ -21,7 +21,7 @@ function isAlike(a: string, b: string): boolean {
 }
 
 /** "For" alone, in "Packing for skiing", makes nothing alike. */
-const LEAST_SHARE = 1 / 4;
+const LEAST_SHARE = 2 / 5;
 
 /**
  * Which share of the words, by their letters, is in the title, and by how much it is longer:
