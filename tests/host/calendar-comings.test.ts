@@ -5,7 +5,7 @@
 import { afterAll, expect, test } from "vitest";
 import { dedupeCalendarDocs } from "../../shared/calendar-identity.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
-import { eventually, household, type Device } from "../stand-ins/device.ts";
+import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
 import { startGoogleCalendar } from "../stand-ins/google-calendar.ts";
 import { randomFrom } from "../stand-ins/random.ts";
 
@@ -25,13 +25,17 @@ const environmentOf = (google: { url: string }) => ({
   GOOGLE_STAND_IN_URL: google.url,
 });
 
+async function twoComputers(home: Household, google: { url: string }) {
+  const environment = environmentOf(google);
+  const laptop = await home.device("laptop", { environment });
+  return [laptop, await home.device("desk", { environment })] as const;
+}
+
 test("a computer that connected while the last other one left has its events again at once", async () => {
   await using google = await startGoogleCalendar();
   const home = household(server, startHost);
   try {
-    const environment = environmentOf(google);
-    const laptop = await home.device("laptop", { environment });
-    const desk = await home.device("desk", { environment });
+    const [laptop, desk] = await twoComputers(home, google);
     await laptop.page.mcpOAuthConnect(SERVER);
     const start = new Date(Date.now() + 3_600_000).toISOString();
     const event = { serverId: SERVER, calendarId: CALENDARS[0]!, title: "Dinner", start };
@@ -59,9 +63,7 @@ test("what a computer brought while the others took its calendar for ended goes 
   await using google = await startGoogleCalendar();
   const home = household(server, startHost);
   try {
-    const environment = environmentOf(google);
-    const laptop = await home.device("laptop", { environment });
-    const desk = await home.device("desk", { environment });
+    const [laptop, desk] = await twoComputers(home, google);
     const sync = async () => {
       for (const { page } of [laptop, desk, laptop]) await page.syncNow();
     };
