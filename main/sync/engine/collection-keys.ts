@@ -177,6 +177,12 @@ export function rotateDocKey(engine: EngineContext, docId: string): number {
   return createDocKey(engine, docId, maxGen(engine, docId) + 1);
 }
 
+/** The earlier keys go out again too, so that whoever stays or comes can read from the beginning. */
+export function renewDocKey(engine: EngineContext, collectionId: string, docId: string): void {
+  rotateDocKey(engine, docId);
+  for (const gen of gensOf(engine, docId)) emitAllDkwraps(engine, collectionId, docId, gen);
+}
+
 // Records of a collection's log
 
 export interface CollectionRecord {

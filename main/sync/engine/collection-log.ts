@@ -10,10 +10,12 @@ import { applyRemote } from "./apply.ts";
 import {
   decodeRecord,
   loadCk,
+  maxGen,
   openChange,
   ownerOf,
   collectionRows,
   collectionRow,
+  renewDocKey,
   storeVaultWrappedDk,
   type CollectionRecord,
   type CollectionRow,
@@ -27,6 +29,8 @@ import { inSlices, SLICE_MS } from "./slices.ts";
 import { nextTurn } from "../../lib/async.ts";
 
 const BATCH_RECORDS = 200;
+/** Of parked records, those that bring a document's key. */
+const IS_KEY = "json_extract(CAST(data AS TEXT), '$.kind') = 'dkwrap'";
 const REFILL = "refill:";
 /** Of the documents whose refill is due; else their ids. */
 const ALL = "1";
@@ -222,7 +226,7 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
   const isOwn = options.accountId === undefined || change.authorAccount === options.accountId;
   if (row.own === 1) {
     // The owner's devices hand each other the keys over a log that nobody else writes to.
-    if (record.kind === "dkwrap") return;
+    if (record.kind === "dkwrap" && !(isOwn && isLate(engine, record, id))) return;
   } else {
     const fault = faultOf(engine, record, change, id);
     if (fault) {
@@ -238,6 +242,49 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
     id,
     isOwn ? 1 : 0,
   );
+}
+
+/** Whether the document's newest key was handed out under another key than the collection's. */
+function isLate(
+  engine: EngineContext,
+  { docId, gen, payload }: CollectionRecord,
+  collectionId: string,
+): boolean {
+  if (gen < maxGen(engine, docId)) return false;
+  try {
+    unwrapDocumentKey(fromBase64(payload), loadCk(engine, collectionId));
+    return false;
+  } catch {
+    return true;
+  }
+}
+
+/**
+ * While somebody was taken out, another device of the owner put in a document whose key they may
+ * have. From here on it has another. The partition is read first: it may bring a newer key of the
+ * collection, which opens what seemed late.
+ */
+export async function renewLateKeys(
+  engine: EngineContext,
+  readPartition: () => Promise<void>,
+): Promise<boolean> {
+  const { database } = engine;
+  const parked = () =>
+    database.all<ParkedRow>(
+      `SELECT parked.* FROM parked JOIN collections_registry USING (collection_id)
+       WHERE own = 1 AND ${IS_KEY} ORDER BY id`,
+    );
+  if (parked().length === 0) return false;
+  await readPartition();
+  if (engine.isClosed) return false;
+  await inSlices(engine, parked(), ({ id, doc_id: docId, data, collection_id: collectionId }) => {
+    database.run("DELETE FROM parked WHERE id = ?", id);
+    const isIn = routedTo(engine, docId).includes(collectionId);
+    if (isIn && isLate(engine, decodeRecord(data), collectionId)) {
+      renewDocKey(engine, collectionId, docId);
+    }
+  });
+  return true;
 }
 
 function faultOf(
@@ -277,7 +324,8 @@ interface ParkedRow {
 async function retryParked(engine: EngineContext): Promise<void> {
   await takeKeys(engine);
   const ready = engine.database.all<ReadyRow>(
-    `SELECT parked.*, dk FROM parked JOIN doc_keys USING (doc_id, gen) ORDER BY parked.id`,
+    `SELECT parked.*, dk FROM parked JOIN doc_keys USING (doc_id, gen)
+     WHERE NOT ${IS_KEY} ORDER BY parked.id`,
   );
   // The owner's own first: they say whether a collection still covers a document.
   for (const isOwn of [1, 0]) {
@@ -404,7 +452,8 @@ function isCovered(engine: EngineContext, docId: string, collectionId: string): 
 async function takeKeys(engine: EngineContext): Promise<void> {
   const { database, vaultKey } = engine;
   const wraps = database.all<ParkedRow>(
-    `SELECT * FROM parked WHERE json_extract(CAST(data AS TEXT), '$.kind') = 'dkwrap' ORDER BY id`,
+    `SELECT parked.* FROM parked JOIN collections_registry USING (collection_id)
+     WHERE own = 0 AND ${IS_KEY} ORDER BY id`,
   );
   await inSlices(engine, wraps, ({ id, data, collection_id: collectionId }) => {
     const ck = collectionRow(engine, collectionId)?.ck ?? new Uint8Array();
@@ -419,7 +468,7 @@ async function takeKeys(engine: EngineContext): Promise<void> {
         // With it go those before it that did not open: this is the same key, sealed anew.
         database.run(
           `DELETE FROM parked WHERE id <= ? AND doc_id = ? AND gen = ? AND collection_id = ?
-           AND json_extract(CAST(data AS TEXT), '$.kind') = 'dkwrap'`,
+           AND ${IS_KEY}`,
           id,
           docId,
           gen,

@@ -14,7 +14,7 @@ import {
   loadDocKey,
   maxGen,
   collectionRow,
-  rotateDocKey,
+  renewDocKey,
   ruleOf,
   type CollectionRow,
 } from "./collection-keys.ts";
@@ -76,10 +76,7 @@ function sharedDocs({ database }: EngineContext, collectionId: string): string[]
   return rows.map((row) => row.doc_id);
 }
 
-/**
- * New keys for the collection and all its documents. The earlier document keys are wrapped
- * again too, so that whoever stays or comes can read from the beginning.
- */
+/** New keys for the collection and all its documents. */
 export function stopSharing(engine: EngineContext, collectionId: string): void {
   const { database } = engine;
   const rule = ruleOf(ownedRow(engine, collectionId));
@@ -87,10 +84,7 @@ export function stopSharing(engine: EngineContext, collectionId: string): void {
 
   database.transaction(() => {
     makeKey(engine, collectionId, rule);
-    for (const docId of sharedDocs(engine, collectionId)) {
-      rotateDocKey(engine, docId);
-      for (const gen of gensOf(engine, docId)) emitAllDkwraps(engine, collectionId, docId, gen);
-    }
+    for (const docId of sharedDocs(engine, collectionId)) renewDocKey(engine, collectionId, docId);
   });
 }
 

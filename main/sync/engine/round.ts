@@ -1,6 +1,6 @@
 // One exchange with the server: send, read, and do what the reading made possible.
 
-import { pullCollections, pushCollections } from "./collection-log.ts";
+import { pullCollections, pushCollections, renewLateKeys } from "./collection-log.ts";
 import type { EngineContext } from "./context.ts";
 import { pull } from "./pull.ts";
 import { pushPersonal } from "./push.ts";
@@ -34,6 +34,7 @@ export async function syncRound(engine: EngineContext): Promise<void> {
   await refillGapIfDue(engine);
   await scopeSharedOnce(engine);
   refused.push(await pullCollections(engine));
+  if (await renewLateKeys(engine, () => pull(engine))) refused.push(await push(engine));
   if (engine.isLogRead && engine.unknown.size > 0) {
     await captureUnknown(engine);
     refused.push(await push(engine));

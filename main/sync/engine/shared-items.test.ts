@@ -2,13 +2,14 @@
 
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { startTestServer, type TestServer } from "../../../tests/stand-ins/account-server.ts";
-import { fromHex, toBase64, toHex, utf8Encode } from "../../crypto/encodings.ts";
+import { fromBase64, fromHex, toBase64, toHex, utf8Encode } from "../../crypto/encodings.ts";
 import { deriveSharingPrivateKey, generateVaultKey, sharingPublicKey } from "../../crypto/keys.ts";
-import { wrapDocumentKey } from "../../crypto/envelope.ts";
+import { decryptForKey, unwrapDocumentKey, wrapDocumentKey } from "../../crypto/envelope.ts";
 import { wrapKeyForRecipient } from "../../crypto/sealed-box.ts";
 import { DocumentStore } from "../../documents/document-store.ts";
 import { openDatabase, type SqlDriver } from "../../store/sqlite.ts";
 import type { SyncTransport } from "../client/transport.ts";
+import { decodeRecord, type CollectionRecord } from "./collection-keys.ts";
 import { openRecord } from "./log-records.ts";
 import { SyncEngine } from "./sync-engine.ts";
 
@@ -18,6 +19,7 @@ interface Member {
   transport: SyncTransport;
   vaultKey: Uint8Array;
   accountId: string;
+  deviceId: string;
   reports: string[];
   database: SqlDriver;
 }
@@ -41,7 +43,7 @@ async function join(name: string, vaultKey = generateVaultKey()): Promise<Member
   await transport.publishSharingKey(toHex(sharingPublicKey(deriveSharingPrivateKey(vaultKey))));
   const store = new DocumentStore(":memory:");
   const reports: string[] = [];
-  const { accountId } = session;
+  const { accountId, deviceId } = session;
   const database = openDatabase(":memory:");
   const engine = new SyncEngine({
     db: database,
@@ -52,7 +54,7 @@ async function join(name: string, vaultKey = generateVaultKey()): Promise<Member
     onError: (context, error) => reports.push(`${context}: ${String(error)}`),
   });
   engine.start();
-  const member = { store, engine, transport, vaultKey, accountId, reports, database };
+  const member = { store, engine, transport, vaultKey, accountId, deviceId, reports, database };
   members.push(member);
   return member;
 }
@@ -245,6 +247,61 @@ test("a note added on one device while another made new keys opens for all who m
   await sync(laptop, ben);
   expect(titles(ben)).toContain("Written on the train");
 });
+
+test("who is taken out while another device adds a note can't open what is written in it later", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const laptop = await join("ada", ada.vaultKey);
+  await sync(laptop);
+  const key = ben.engine.collectionKey("c");
+  laptop.store.create(aNote("late", "Written meanwhile", FOLDER));
+  ada.engine.stopSharing("c");
+  await sync(ada);
+  // Its note gets out, and then its line is gone.
+  const mend = server.fail(/^GET /, { status: 503 }, { times: Infinity, device: laptop.deviceId });
+  await laptop.engine.syncNow();
+  await sync(ada);
+
+  const written = async () => {
+    const { changes } = await ada.transport.pullCollectionChanges("c", 0);
+    return documentsOpenedWith(
+      key,
+      changes.map(({ data }) => decodeRecord(data)),
+    );
+  };
+  const before = await written();
+  expect(before).toContain("late");
+  ada.store.update("late", { body: "Secret" });
+  await sync(ada);
+  mend();
+  await sync(laptop);
+  laptop.store.update("late", { title: "Secret" });
+  await sync(laptop, ada);
+  expect(await written()).toEqual(before);
+
+  const cleo = await join("cleo");
+  await share(ada, cleo, "cleo", "viewer");
+  await sync(cleo);
+  expect(cleo.store.get("late")).toMatchObject({ title: "Secret", body: "Secret" });
+});
+
+/** Of each change that somebody can read who has this key of the collection and its whole log. */
+function documentsOpenedWith(ck: Uint8Array, records: CollectionRecord[]): string[] {
+  const keys = records.flatMap(({ kind, payload }) =>
+    kind === "dkwrap" ? attempt(() => unwrapDocumentKey(fromBase64(payload), ck)) : [],
+  );
+  return records.flatMap(({ kind, docId, payload }) => {
+    const opened = keys.flatMap((key) => attempt(() => decryptForKey(key, fromBase64(payload))));
+    return kind === "change" && opened.length > 0 ? [docId] : [];
+  });
+}
+
+function attempt<T>(open: () => T): T[] {
+  try {
+    return [open()];
+  } catch {
+    return [];
+  }
+}
 
 test("who is let in late reads what two devices wrote under keys they made at once", async () => {
   const ada = await join("ada");
