@@ -5,8 +5,9 @@
 //   LIFE=calm:1234 npx vitest run main/sync/engine/shared-lives.test.ts
 //   LIVES=1000 npx vitest run main/sync/engine/shared-lives.test.ts
 //
-// With the path of an earlier version's clone in EARLIER_VERSION, packages included, every other
-// device begins as one of that and is updated during its life. Then no word may be missing.
+// With the path of an earlier version's clone in EARLIER_VERSION, packages included, one device
+// begins as one of that and is updated at the end. Then no word may be missing. (Two of them
+// can take an item from each other that one deletes and the other rewords, as they always did.)
 
 import { expect, test } from "vitest";
 import { randomFrom } from "../../../tests/stand-ins/random.ts";
@@ -92,7 +93,7 @@ class Life {
         nextRunId: () => String(++runs).padStart(8, "0"),
       });
     this.#devices = names.map((name, at) =>
-      this.#newDevice(name, at % 2 ? Earlier?.TestDevice : undefined),
+      this.#newDevice(name, at === 1 ? Earlier?.TestDevice : undefined),
     );
     for (const device of this.#devices) device.start();
   }
