@@ -112,7 +112,13 @@ export function storeVaultWrappedDk(
   const { database, vaultKey } = engine;
   const known = loadDocKey(engine, docId, gen);
   if (known) {
-    if (Buffer.compare(known, unwrapDocumentKey(wrappedDk, vaultKey)) === 0) return;
+    const dk = unwrapDocumentKey(wrappedDk, vaultKey);
+    if (Buffer.compare(known, dk) === 0) return;
+    // Read again, as each of them is when keys are renewed, the two only change places.
+    for (const spare of spareKeys(engine, docId, gen)) {
+      if (Buffer.compare(spare.dk, dk) !== 0) continue;
+      database.run("DELETE FROM doc_key_spares WHERE rowid = ?", spare.rowid);
+    }
     database.run(
       `INSERT INTO doc_key_spares (doc_id, gen, dk)
        SELECT doc_id, gen, dk FROM doc_keys WHERE doc_id = ? AND gen = ?`,
@@ -131,12 +137,12 @@ export function storeVaultWrappedDk(
 }
 
 function spareKeys({ database, vaultKey }: EngineContext, docId: string, gen: number) {
-  const rows = database.all<{ dk: Uint8Array }>(
-    "SELECT dk FROM doc_key_spares WHERE doc_id = ? AND gen = ?",
+  const rows = database.all<{ rowid: number; dk: Uint8Array }>(
+    "SELECT rowid, dk FROM doc_key_spares WHERE doc_id = ? AND gen = ? ORDER BY rowid",
     docId,
     gen,
   );
-  return rows.map(({ dk }) => unwrapDocumentKey(dk, vaultKey));
+  return rows.map(({ rowid, dk }) => ({ rowid, dk: unwrapDocumentKey(dk, vaultKey) }));
 }
 
 /** Opens a change with whichever key of its generation fits; undefined when there is none yet. */
@@ -151,7 +157,7 @@ export function openChange(
   try {
     return open(key);
   } catch (error) {
-    for (const dk of spareKeys(engine, docId, gen)) {
+    for (const { dk } of spareKeys(engine, docId, gen)) {
       try {
         return open(dk);
       } catch {
@@ -206,13 +212,15 @@ function encodeRecord(
 /** Fails on what is no record; a later version may have more kinds of change. */
 export function decodeRecord(data: Uint8Array): CollectionRecord {
   const record = JSON.parse(utf8Decode(data)) as Partial<CollectionRecord> | null;
+  const { kind, docId, gen, payload } = record ?? {};
   const isWhole =
-    typeof record?.docId === "string" &&
-    record.docId !== "" &&
-    Number.isInteger(record.gen) &&
-    typeof record.payload === "string";
+    typeof kind === "string" &&
+    typeof docId === "string" &&
+    docId !== "" &&
+    Number.isSafeInteger(gen) &&
+    typeof payload === "string";
   if (!isWhole) throw new Error("not a collection record");
-  return record as CollectionRecord;
+  return { v: 1, kind, docId, gen: gen!, payload };
 }
 
 export function changeEnvelope(
@@ -248,7 +256,8 @@ export function emitAllDkwraps(
   docId: string,
   gen: number,
 ): void {
-  const keys = [...spareKeys(engine, docId, gen), loadDocKey(engine, docId, gen)];
+  const spares = spareKeys(engine, docId, gen).map(({ dk }) => dk);
+  const keys = [...spares, loadDocKey(engine, docId, gen)];
   for (const dk of keys) if (dk) emitDkwrap(engine, collectionId, docId, gen, dk);
 }
 

@@ -3,7 +3,7 @@
 // document that the collection covers, and the owner's keys come from the owner alone.
 
 import { unwrapDocumentKey, wrapDocumentKey } from "../../crypto/envelope.ts";
-import { fromBase64 } from "../../crypto/encodings.ts";
+import { fromBase64, utf8Encode } from "../../crypto/encodings.ts";
 import { SyncApiError, SyncNetworkError } from "../client/net.ts";
 import type { CollectionChange } from "../client/sharing-calls.ts";
 import { applyRemote } from "./apply.ts";
@@ -238,7 +238,8 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
     "INSERT INTO parked (doc_id, gen, data, collection_id, is_own) VALUES (?, ?, ?, ?, ?)",
     record.docId,
     record.gen,
-    change.data,
+    // The database reads it too, and may take text that somebody has forged for something else.
+    utf8Encode(JSON.stringify(record)),
     id,
     isOwn ? 1 : 0,
   );

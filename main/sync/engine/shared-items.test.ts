@@ -320,6 +320,13 @@ test("who is let in late reads what two devices wrote under keys they made at on
   await share(ada, ben, "ben", "viewer");
   await sync(ben);
   expect(ben.store.get("in")).toMatchObject({ title: "Beds and paths", body: "Tulips" });
+
+  const kept = () => ben.database.prepare("SELECT count(*) AS count FROM doc_key_spares").get();
+  const before = kept();
+  ada.engine.stopSharing("c");
+  await grant(ada, "viewer");
+  await sync(ada, ben);
+  expect(kept()).toEqual(before);
 });
 
 test("only the owner of a share makes its keys: an editor's would shut the owner out", async () => {
@@ -337,6 +344,30 @@ test("only the owner of a share makes its keys: an editor's would shut the owner
   cleo.store.update("in", { title: "From cleo" });
   await sync(cleo, ada, ben);
   for (const { store } of [ada, ben]) expect(store.get("in")?.title).toBe("From cleo");
+});
+
+test.each([
+  {
+    name: "a forged key under two kinds",
+    forged: (payload: string) =>
+      `{"kind":"dkwrap","kind":"change","docId":"in","gen":7,"payload":"${payload}"}`,
+  },
+  {
+    name: "depth without end",
+    forged: () =>
+      `{"x":${"[".repeat(2000)}${"]".repeat(2000)},"kind":"change","docId":"in","gen":7,"payload":""}`,
+  },
+])("an editor cannot cut the others off by $name", async ({ forged }) => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const cleo = await join("cleo");
+  await share(ada, cleo, "cleo", "editor");
+  await sync(cleo);
+  const payload = toBase64(wrapDocumentKey(generateVaultKey(), ben.engine.collectionKey("c")));
+  await ben.transport.pushCollectionChanges("c", [utf8Encode(forged(payload))]);
+  await sync(cleo, ada);
+  cleo.store.update("in", { title: "From cleo" });
+  await sync(cleo, ada);
+  expect(ada.store.get("in")?.title).toBe("From cleo");
 });
 
 test("what was written under an earlier key reaches those who are let in after the log was renewed", async () => {
