@@ -101,7 +101,8 @@ const READ_BODIES = `
     DELETE FROM read_bodies WHERE document_id = old.id;
   END;
 `;
-const MOST_READ_BODIES = 100;
+/** A search can read several at once. */
+const MOST_READ_BODIES = 300;
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS spaces (

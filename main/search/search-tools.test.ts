@@ -20,7 +20,7 @@ let webFailure: Error | undefined;
 const run = (
   tool: { execute: (input: unknown, call: never) => Promise<unknown> },
   input: unknown,
-) => tool.execute(input, {} as never) as Promise<Record<string, unknown>>;
+) => tool.execute(input, { taskId: "chat" } as never) as Promise<Record<string, unknown>>;
 
 beforeAll(async () => {
   for (let n = 0; n < 60; n++) store.create({ type: "note", title: `N${n}`, body: "basil" });
@@ -53,12 +53,15 @@ describe("search", () => {
   for (const { limit, count } of cases) {
     test(`with the limit ${JSON.stringify(limit)} gives ${count}`, async () => {
       const input = { query: "basil", scope: " local ", limit };
-      expect((await run(createSearchTool(service), input)).results).toHaveLength(count);
+      expect((await run(createSearchTool(service, store), input)).results).toHaveLength(count);
     });
   }
 
   test("shows no time by half, which would be read as another hour", async () => {
-    const { results } = await run(createSearchTool(service), { query: "saffron", limit: 50 });
+    const { results } = await run(createSearchTool(service, store), {
+      query: "saffron",
+      limit: 50,
+    });
     expect(results).toHaveLength(32);
     for (const { excerpt } of results as { excerpt: string }[]) {
       expect(excerpt).not.toMatch(/T[\d:.]*\s*…$|^…\s*[\d:.]*Z/);
@@ -70,20 +73,44 @@ describe("search", () => {
       "Heating serviced by Weber, as every year in March; they come on any day. Phone 555 0134.";
     store.create({ type: "note", title: "House", body });
     await service.flush();
-    const { results } = await run(createSearchTool(service), { query: "heating", scope: "local" });
-    expect((results as object[])[0]).toMatchObject({ excerpt: `House\n\n${body}` });
+    const { results } = await run(createSearchTool(service, store), {
+      query: "heating",
+      scope: "local",
+    });
+    expect((results as object[])[0]).toMatchObject({ excerpt: body });
+  });
+
+  test("reads a short note to the letter, and says so", async () => {
+    const body = "# Wifi\n\n\nNetwork: oak  \nPassword: kelp\n";
+    const short = store.create({ type: "note", title: "Guests", body });
+    const long = store.create({
+      type: "note",
+      title: "Sea",
+      body: `kelp ${"and sand ".repeat(60)}`,
+    });
+    await service.flush();
+    const { results } = await run(createSearchTool(service, store), { query: "kelp" });
+    const found = new Map((results as { id: string }[]).map((result) => [result.id, result]));
+    expect(found.get(short.id)).toMatchObject({ excerpt: body, whole: true });
+    expect(found.get(long.id)).not.toHaveProperty("whole");
+    const read = [short, long].map(({ id }) => store.readBody("chat", id));
+    expect(read).toEqual([body, undefined]);
   });
 
   test("reports what the model needs and no more", async () => {
-    const { results } = await run(createSearchTool(service), { query: "N7", scope: "local" });
+    const { results } = await run(createSearchTool(service, store), {
+      query: "N7",
+      scope: "local",
+    });
     expect((results as object[])[0]).toEqual({
       id: store.list({ title: "N7" })[0]!.id,
       title: "N7",
-      excerpt: "N7\n\nbasil",
+      excerpt: "basil",
+      whole: true,
       type: "note",
       matched: ["keyword"],
     });
-    await expect(run(createSearchTool(service), { query: " " })).rejects.toThrow(
+    await expect(run(createSearchTool(service, store), { query: " " })).rejects.toThrow(
       "search requires a non-empty `query`",
     );
   });
@@ -100,7 +127,7 @@ test("documents come first, then at most two other conversations, and never the 
   await service.flush();
   webFailure = new Error("asked");
   const call = { taskId: "now", callId: "c" };
-  const found = (await createSearchTool(service).execute({ query: "boiler" }, call)) as {
+  const found = (await createSearchTool(service, store).execute({ query: "boiler" }, call)) as {
     results: { id: string }[];
   };
   webFailure = undefined;

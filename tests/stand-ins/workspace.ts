@@ -113,7 +113,7 @@ export async function builtInTools(): Promise<ToolDefinition[]> {
   const tools = [
     ...toolSet.tools.filter(({ name }) => name !== "memory_search"),
     ...settingsTools(new SettingsStore("", VELMORA_SERVER_URL)),
-    createSearchTool(search),
+    createSearchTool(search, documents),
     createWebsearchTool(search),
     createWebfetchTool(search),
     createMemorySearchTool(search, documents),

@@ -69,7 +69,7 @@ export async function startSearch(setup: SearchSetup): Promise<void> {
     readDoc: (url) => webProvider(setup).readDoc(url),
   });
 
-  registry.register(createSearchTool(search));
+  registry.register(createSearchTool(search, documents));
   registry.register(
     createWebsearchTool(
       search,
