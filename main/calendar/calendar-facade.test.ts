@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import type { CalendarHome } from "../../shared/calendar.ts";
+import { localDateKey } from "../../shared/time.ts";
 import { calendarServer, connectionsOf } from "../../tests/stand-ins/calendar-server.ts";
 import { DocumentStore } from "../documents/document-store.ts";
 import { CalendarFacade, clearDefaultHomeIfServer } from "./calendar-facade.ts";
@@ -161,6 +162,22 @@ test("a title that two events share names neither", async () => {
   expect(await facade.update({ id: "gone", title: "nothing" }).catch(String)).toContain(
     'no event titled "nothing"',
   );
+});
+
+test("of a lesson that its calendar keeps as single events, a day names the one", async () => {
+  const { server, facade, mirror } = aCalendar();
+  const now = Date.now();
+  const weekFromNow = (n: number) => new Date(now + n * 7 * 86_400_000).toISOString();
+  for (let n = 1; n <= 9; n++) {
+    const event = { id: `s${n}`, calendarId: "mine", summary: "Piano lesson Mia" };
+    server.events.set(event.id, { ...event, start: weekFromNow(n) });
+  }
+  await mirror.syncAllCalendars();
+  await expect(facade.delete({ title: "Piano lesson Mia" })).rejects.toThrow(
+    new RegExp(`an id: "Piano lesson Mia" \\(... ${weekFromNow(1)}, .*, and 4 more`),
+  );
+  await facade.delete({ title: "Piano lesson", scope: localDateKey(Date.parse(weekFromNow(4))) });
+  expect([server.events.size, server.events.has("s4")]).toEqual([8, false]);
 });
 
 test("a series goes only when that is said, one of its times by its day", async () => {

@@ -12,7 +12,6 @@ import type { Document, DocumentData, SyncableStore } from "../../shared/documen
 import {
   eventRuleOf,
   eventRuleSummary,
-  eventsInRange,
   eventTimesSummary,
   type EventRule,
 } from "../../shared/event-rules.ts";
@@ -26,11 +25,11 @@ import {
   changeOwnEvent,
   deleteOwnEvent,
   editedEventData,
+  findEvent,
   fromDayOf,
   listedEvents,
   newEventData,
 } from "../plugins/events.ts";
-import { resolveDoc } from "../tools/define-plugin.ts";
 import { isInstanceId, seriesIdOf } from "./google/recurrence.ts";
 import type { WrittenEvent } from "./calendar-mirror.ts";
 import { calendarSourceLabel } from "./calendar-sources.ts";
@@ -42,6 +41,8 @@ import {
   writableCalendarTargets,
 } from "./write-back.ts";
 
+/** The application's own events, and those of connected calendars. */
+const CALENDARS = [EVENT_TYPE, CALENDAR_TYPE];
 const DEFAULT_LIST_LIMIT = 50;
 /** A listing only ranks copies by the calendars' answers; it does not wait longer for them. */
 const TARGETS_WAIT_MS = 5_000;
@@ -177,7 +178,7 @@ export class CalendarFacade {
     const { store, settings } = this.#options;
     const writableTargets = await this.#currentTargets();
 
-    const stored = [EVENT_TYPE, CALENDAR_TYPE].flatMap((type) => store.list({ type }));
+    const stored = CALENDARS.flatMap((type) => store.list({ type }));
     const { defaultCalendarHome: defaultHome } = settings.get();
     const events = dedupeCalendarDocs(stored, { defaultHome, writableTargets });
     const { limit = DEFAULT_LIST_LIMIT } = input;
@@ -187,7 +188,7 @@ export class CalendarFacade {
 
   async update(input: EventChange): Promise<EventSummary> {
     const { store, host, sourceKeyOf, onDocsChanged } = this.#options;
-    const event = findEventDoc(store, { ...input, part: true });
+    const event = findEvent(store, { ...input, part: true }, CALENDARS);
     const { new_title: title, start, end, location } = input;
     if (event.type === EVENT_TYPE) {
       const changed = store.transaction(() => changeOwnEvent(store, event, input));
@@ -226,7 +227,7 @@ export class CalendarFacade {
     note?: string;
   }> {
     const { store, host, sourceKeyOf, onDocsChanged } = this.#options;
-    const event = findEventDoc(store, input);
+    const event = findEvent(store, input, CALENDARS);
     const { id, title } = event;
     if (event.type !== EVENT_TYPE) {
       const { ref } = this.#meant(event, input.scope);
@@ -319,12 +320,6 @@ export class CalendarFacade {
 }
 
 // ---- Finding and telling
-
-function findEventDoc(store: SyncableStore, reference: EventRef & { part?: boolean }): Document {
-  const nowMs = Date.now();
-  const isToCome = (event: Document) => eventsInRange([event], nowMs, undefined).length > 0;
-  return resolveDoc(store, [EVENT_TYPE, CALENDAR_TYPE], reference, "event", isToCome);
-}
 
 function remoteRef({ data }: Document): RemoteEventRef {
   const [serverId, eventId] = [asString(data.serverId), asString(data.uid)];

@@ -50,8 +50,8 @@ test("an edit reschedules an alarm, and leaves a ringing one ringing", async () 
   expect(store.get(id)?.title).toBe("Early");
 
   store.update(id, { data: { ...store.get(id)!.data, status: "ringing" } });
-  const ringing = await call("alarm_update", { title: "early", hour: 9 });
-  expect(ringing).toMatchObject({ status: "ringing", hour: 9, title: "early" });
+  const ringing = await call("alarm_update", { title: "earl", hour: 9 });
+  expect(ringing).toMatchObject({ status: "ringing", hour: 9, title: "Early" });
   expect(localNext(ringing)).toBe("2024-01-03T07:30:00");
 });
 

@@ -14,7 +14,7 @@ import { initialRingFor } from "../../shared/ring.ts";
 import { localDateKey, readMs } from "../../shared/time.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
-import { filledText, referenceOf, switchOf, textOf } from "../tools/arguments.ts";
+import { filledText, partOf, referenceOf, switchOf, textOf } from "../tools/arguments.ts";
 import { definePlugin, docRefProps, resolveDoc, summarize } from "../tools/define-plugin.ts";
 import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts";
 
@@ -196,7 +196,9 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           },
         },
         run(input, { store }) {
-          const alarm = resolveDoc(store, ALARM_TYPE, referenceOf(input), "alarm");
+          const reference = referenceOf(input);
+          const part = !reference.id;
+          const alarm = resolveDoc(store, ALARM_TYPE, { ...reference, part }, "alarm");
           const before = alarm.data as AlarmData;
           const time = readTime(input, before);
           const { status } = before;
@@ -208,7 +210,8 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
               : status === "disabled"
                 ? alarmOff(changed)
                 : changed;
-          const title = filledText(input.title);
+          // Without an id the title says which alarm, not what to call it.
+          const title = reference.id ? filledText(input.title) : undefined;
           const updated = alarmSummary(store.update(alarm.id, { data, title }));
           const note = SILENT_NOTES[status];
           return { ...updated, ...(note && { note }) };
@@ -236,7 +239,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           },
         },
         run(input, { store }) {
-          const alarm = resolveDoc(store, ALARM_TYPE, referenceOf(input), "alarm");
+          const alarm = resolveDoc(store, ALARM_TYPE, partOf(input), "alarm");
           const before = alarm.data as AlarmData;
           const enable = switchOf(input.enabled, before.status !== "enabled");
           const data = enable ? alarmOn(before, now()) : alarmOff(before);
@@ -249,7 +252,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           "Dismiss a ringing alarm. Recurring alarms stay enabled and reschedule; one-shot alarms become disabled.",
         inputSchema: { type: "object", properties: docRefProps },
         run(input, { store }) {
-          const alarm = resolveDoc(store, ALARM_TYPE, referenceOf(input), "alarm");
+          const alarm = resolveDoc(store, ALARM_TYPE, partOf(input), "alarm");
           const before = alarm.data as AlarmData;
           if (before.status === "disabled") {
             throw new PluginError(`alarm "${alarm.title}" is not ringing`);

@@ -95,6 +95,27 @@ test("an event moves with its length, and a deleted series takes its members alo
   expect(store.list()).toEqual([]);
 });
 
+test("a part of the title names an event to change, and to delete with its day", async () => {
+  const { call, refusal, store } = await openTools();
+  const create = (title: string, start: string, recur?: string) =>
+    call("event_create", { title, start, ...(recur && { recur }) });
+  const { id } = await create("Klavierstunde Mia", "2027-01-05T15:00", "weekly");
+  const party = await create("Party", "2027-01-12T18:00");
+  await create("Party at Ben's", "2027-01-19T18:00");
+  await call("event_update", { title: "Klavier", scope: "from 2027-02-02", start: "16:00" });
+  expect(store.get(id)?.data.recurUntil).toBe("2027-02-01");
+  const again = { title: "Klavierstunde Mia", scope: "from 2027-03-02" };
+  expect(await call("event_delete", again)).toMatchObject({ deleted: "from 2027-03-02" });
+
+  expect(await refusal("event_delete", { title: "Klavierstunde" })).toContain(`id ${id}`);
+  expect(await refusal("event_delete", { title: "Klavier", scope: "2027-01-13" })).toContain(id);
+  await call("event_delete", { title: "Klavier", scope: "2027-01-12" });
+  expect(store.get(id)?.data.recurSkip).toEqual([1]);
+  // The whole title is meant, though the day is wrong.
+  await call("event_delete", { title: "Party", scope: "2027-01-19" });
+  expect(store.get(party.id)).toBeUndefined();
+});
+
 test("one lesson of a series is cancelled or moved by its day, and the others stay", async () => {
   const { call, refusal } = await openTools();
   const lesson = { title: "Lesson", start: "2026-12-01T15:00", end: "2026-12-01T16:00" };

@@ -1,8 +1,13 @@
 // The agent's calendar: the tools over the user's own events. An application with
 // connected calendars keeps their names and schemas and puts bodies of its own in place.
 
-import { addDaysKey } from "../../shared/day-keys.ts";
-import type { Document, DocumentData, DocumentWriter } from "../../shared/documents.ts";
+import { addDaysKey, rangeEndMs } from "../../shared/day-keys.ts";
+import type {
+  Document,
+  DocumentData,
+  DocumentWriter,
+  SyncableStore,
+} from "../../shared/documents.ts";
 import {
   assertEventFitsItsRepeat,
   bareAllDayData,
@@ -37,6 +42,7 @@ import {
 import { withDueDay } from "../../shared/todos.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
+import { onlyWithWords } from "../tools/closest-titles.ts";
 import {
   filledText,
   limitOf,
@@ -295,6 +301,36 @@ const scopeProp = {
     'If it repeats: the day of one time, "from 2027-02-01" for all from then on, or "series"',
 };
 
+/**
+ * The event that a call names. Whoever names one day means what is on it: of a series that its
+ * calendar keeps as single events the one, and by a part of its title even to delete it.
+ */
+export function findEvent(
+  store: Pick<SyncableStore, "get" | "list">,
+  reference: { id?: string; title?: string; part?: boolean; scope?: unknown },
+  types: readonly string[] = [EVENT_TYPE],
+): Document {
+  const { id, title, scope } = reference;
+  const meantMs = readMs(scope);
+  if (!id && title && meantMs !== undefined) {
+    const day = localDateKey(meantMs);
+    const titled = types.flatMap((type) => store.list({ type, title }));
+    const events = titled.length ? titled : types.flatMap((type) => store.list({ type }));
+    const thatDay = eventsInRange(events, timeMs(day), rangeEndMs(day));
+    const found = onlyWithWords(
+      title,
+      thatDay.filter((event) => dayOf(event) === day),
+    );
+    const event = found && store.get(found.id);
+    if (event) return event;
+  }
+  // A series that was changed from a day on is two: which is meant depends on the day as well.
+  const fromDay = fromDayOf(scope);
+  const fromMs = fromDay ? timeMs(fromDay) : Date.now();
+  const isToCome = (event: Document) => eventsInRange([event], fromMs, undefined).length > 0;
+  return resolveDoc(store, types, reference, "event", isToCome);
+}
+
 /** From which day on a call means the times of a series; undefined when it means one, or all. */
 export function fromDayOf(scope: unknown): DayKey | undefined {
   const [, said] = /^from\s+(\S+)/i.exec(filledText(scope) ?? "") ?? [];
@@ -503,7 +539,7 @@ export const eventsPlugin = definePlugin(
         },
       },
       run(input, { store }) {
-        const event = resolveDoc(store, EVENT_TYPE, partOf(input), "event");
+        const event = findEvent(store, { ...partOf(input), scope: input.scope });
         const { event: changed, ...rest } = changeOwnEvent(store, event, {
           new_title: filledText(input.new_title),
           start: filledText(input.start),
@@ -525,7 +561,7 @@ export const eventsPlugin = definePlugin(
         },
       },
       run(input, { store }) {
-        const event = resolveDoc(store, EVENT_TYPE, referenceOf(input), "event");
+        const event = findEvent(store, { ...referenceOf(input), scope: input.scope });
         return deleteOwnEvent(store, event, input.scope);
       },
     },

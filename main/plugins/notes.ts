@@ -193,7 +193,7 @@ export const notesPlugin = definePlugin(
     {
       name: "note_update",
       description:
-        "Change a note. To add something use append; to change its text, note_get it first.",
+        "Change a note. To add something use append; to change its text, read it whole first.",
       inputSchema: {
         type: "object",
         properties: {
@@ -209,7 +209,7 @@ export const notesPlugin = definePlugin(
         },
       },
       run(input, { store }, { taskId }) {
-        const note = findNote(store, input);
+        const note = findNote(store, input, undefined, !textOf(input.body));
         const patch: DocumentPatch = {
           title: filledText(input.new_title),
           body: textOf(input.body),
@@ -282,7 +282,7 @@ export const notesPlugin = definePlugin(
         required: ["folder"],
       },
       run(input, { store }) {
-        const note = findNote(store, input);
+        const note = findNote(store, input, undefined, true);
         const parentId = resolveFolderRef(store, textOf(input.folder), note.space);
         return noteSummary(moveNestedDocument(store, note.id, parentId));
       },

@@ -15,6 +15,7 @@ import { PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import {
   filledText,
+  partOf,
   referenceOf,
   switchOf,
   textOf,
@@ -131,7 +132,7 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
         description: "Pause a running timer, by id or title.",
         inputSchema: { type: "object", properties: docRefProps },
         run(input, { store }) {
-          const timer = resolveDoc(store, TIMER_TYPE, referenceOf(input), "timer", isActive);
+          const timer = resolveDoc(store, TIMER_TYPE, partOf(input), "timer", isActive);
           const data = timer.data as TimerData;
           if (data.status !== "running") {
             throw new PluginError(`timer "${timer.title}" is not running`);
@@ -144,7 +145,7 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
         description: "Resume a paused timer, by id or title.",
         inputSchema: { type: "object", properties: docRefProps },
         run(input, { store }) {
-          const timer = resolveDoc(store, TIMER_TYPE, referenceOf(input), "timer", isActive);
+          const timer = resolveDoc(store, TIMER_TYPE, partOf(input), "timer", isActive);
           const data = timer.data as TimerData;
           if (data.status !== "paused") {
             throw new PluginError(`timer "${timer.title}" is not paused`);

@@ -66,6 +66,8 @@ test("a title that is not quite right is answered with the closest ones, current
   }
   expect(find({ title: "call weber", part: true })).toBe(call);
   expect(() => find({ title: "die Gartenstuhle", part: true })).toThrow("Closest");
+  expect(find({ title: "Garten", part: true })).toBe(garden);
+  expect(() => find({ title: "Str", part: true })).toThrow("Closest");
   add("Call Weber's office");
   expect(() => find({ title: "Call Weber", part: true })).toThrow("Closest");
   expect(() => find({ title: "Taxes" })).toThrow(/There is: .*Gartenst/);

@@ -44,24 +44,44 @@ function closest(documents: Document[], text: string): Document[] {
     .map(({ document }) => document);
 }
 
-/** The only document whose title has every word of the text. */
+/** "Klavier" means the "Klavierstunde", "Ben" not the "Benefits". */
+const TELLING_LENGTH = 4;
+
+/** The only document whose title has every word of the text, or a longer one that begins with it. */
 export function onlyWithWords(text: string, documents: Document[]): Document | undefined {
   const wanted = wordsOf(text);
   const [found, ...others] = documents.filter(({ title }) => {
     const words = wordsOf(title);
-    return wanted.length > 0 && wanted.every((word) => words.includes(word));
+    return (
+      wanted.length > 0 && wanted.every((word) => words.some((other) => isMeantBy(word, other)))
+    );
   });
   return others.length ? undefined : found;
 }
 
+function isMeantBy(said: string, word: string): boolean {
+  return word === said || (said.length >= TELLING_LENGTH && word.startsWith(said));
+}
+
 /** `"Dentist Lea" (Wed 2026-12-30T09:00:00.000Z, id 54c2)`: enough to choose one and to name it. */
-export function named({ id, title, data }: Document): string {
-  const times = [data.start, data.due, data.nextFireAt, data.nextRun, data.endsAt];
-  const time = times.find((value) => typeof value === "string");
+export function named(document: Document): string {
+  const { id, title } = document;
+  const time = timeOf(document);
   return `"${title}" (${time ? `${weekdayOf(time)} ${time}, ` : ""}id ${id})`;
 }
 
-function namedAll(documents: Document[]): string {
+function timeOf({ data }: Document): string | undefined {
+  const times = [data.start, data.due, data.nextFireAt, data.nextRun, data.endsAt];
+  return times.find((value) => typeof value === "string");
+}
+
+/** The soonest first, as far as they have a time: a calendar can hold a year of one lesson. */
+export function bySoonest(a: Document, b: Document): number {
+  const [first, second] = [timeOf(a) ?? "~", timeOf(b) ?? "~"];
+  return first < second ? -1 : Number(first > second);
+}
+
+export function namedAll(documents: Document[]): string {
   const more = documents.length > MAX_SHOWN ? `, and ${documents.length - MAX_SHOWN} more` : "";
   return documents.slice(0, MAX_SHOWN).map(named).join(", ") + more;
 }

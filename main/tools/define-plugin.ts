@@ -11,7 +11,7 @@ import type { ToolContext } from "./tool-registry.ts";
 import { DEFAULT_SPACE, type DocumentStore } from "../documents/document-store.ts";
 import type { PluginContext, PluginDefinition } from "./plugin-host.ts";
 import { tagsOf } from "./arguments.ts";
-import { insteadOf, named, onlyWithWords } from "./closest-titles.ts";
+import { bySoonest, insteadOf, namedAll, onlyWithWords } from "./closest-titles.ts";
 
 export type PluginMeta = Pick<PluginManifest, "id" | "name" | "version" | "description">;
 
@@ -65,7 +65,7 @@ export const isoDateTimeDesc = "Date or time, like 2026-12-31T10:00";
 
 /**
  * The one document that a tool call names; `label` is the user's word for it. What has ended
- * keeps its title: of several, the only one that `isCurrent` is meant. What deletes or writes
+ * keeps its title: of several, one that `isCurrent` is meant. What deletes or writes
  * over something takes whole titles; anything else a `part` of one, where nothing else has it.
  */
 export function resolveDoc(
@@ -77,7 +77,7 @@ export function resolveDoc(
 ): Document {
   const types = [type].flat();
   const listed = (title?: string) =>
-    types.flatMap((each) => store.list({ type: each, ...(title && { title }) }));
+    types.flatMap((each) => store.list({ type: each, ...(title && { title }) })).sort(bySoonest);
   const candidates = () => {
     const documents = listed();
     const current = isCurrent ? documents.filter(isCurrent) : documents;
@@ -95,12 +95,12 @@ export function resolveDoc(
   if (!title) throw new PluginError(`provide id or title of the ${label}. ${choice()}`);
 
   const titled = listed(title);
-  const current = isCurrent && titled.length > 1 ? titled.filter(isCurrent) : [];
-  const [whole, ...others] = current.length === 1 ? current : titled;
+  const current = isCurrent ? titled.filter(isCurrent) : [];
+  const [whole, ...others] = current.length ? current : titled;
   const found = whole ?? (reference.part ? onlyWithWords(title, candidates()) : undefined);
   if (!found) throw new PluginError(`no ${label} titled "${title}". ${choice(title)}`);
   if (others.length) {
-    const all = [found, ...others].map(named).join(", ");
+    const all = namedAll([found, ...others]);
     throw new PluginError(`multiple ${label}s titled "${title}" — use an id: ${all}`);
   }
   return found;
