@@ -271,6 +271,8 @@ export class AccountManager {
   attachAccountScope(scope: AccountScope): void {
     this.#account.scope = scope;
     this.#account.engines.start();
+    // Also for a window that stays at its lock screen.
+    if (this.#account.session?.vaultKeyHex) this.#account.notices.start();
   }
 
   /** Brings the list of workspaces up to date; nothing while there is no key to read it with. */
@@ -382,7 +384,7 @@ export class AccountManager {
   #startEngines(): void {
     const account = this.#account;
     account.engines.start();
-    if (account.binding && account.session?.vaultKeyHex) {
+    if (account.scope && account.session?.vaultKeyHex) {
       account.engines.refreshBackground();
       account.notices.start();
     }

@@ -177,7 +177,7 @@ function handlersFor(
     accountIdentities: () => accountInUse().identities(),
     docsCopyToWorkspace: (ids, workspaceId) => accountInUse().copyToWorkspace(ids, workspaceId),
     docsCopyTargets: () => accountInUse().copyTargets(),
-    syncNow: () => accountInUse().syncNow(),
+    syncNow: () => account().syncNow(),
     syncSocketConnected: () => accountInUse().realtimeConnected(),
     devicesList: () => accountInUse().listDevices(),
     devicesRename: (deviceId, name) => accountInUse().renameDevice(deviceId, name),

@@ -123,6 +123,22 @@ test("what is written just before a workspace is locked reaches the other device
   await eventually(async () => expect(await desktop.titles()).toEqual(["Last words"]));
 });
 
+test("a computer that starts at its lock screen hears the news, also after a first round that failed", async () => {
+  const [laptop, desktop] = [await home.device("laptop"), await home.device("desktop")];
+  await desktop.page.workspaceCreate({ name: "Diary", password: "plum" });
+  await desktop.page.syncNow();
+  await desktop.quit();
+  const restore = cutLine();
+  await desktop.start();
+  expect(await desktop.page.workspaceState()).toMatchObject({ locked: true });
+  restore();
+  const names = async () => (await desktop.page.workspacesList()).map(({ name }) => name);
+  for (const name of ["Garden", "Trip"]) {
+    await laptop.page.workspaceCreate({ name });
+    await eventually(async () => expect(await names()).toContain(name));
+  }
+});
+
 test("a sign-out with the key forgotten leaves no key and no sign-in behind, and warns of changes in any workspace", async () => {
   const laptop = await home.device("laptop");
   await laptop.page.workspaceCreate({ name: "Work" });

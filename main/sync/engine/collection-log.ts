@@ -122,7 +122,6 @@ export async function pullCollections(engine: EngineContext): Promise<Error | un
       if (isForNow) failure ??= error;
     }
   }
-  engine.isCollectionUnread = failure !== undefined;
   if (rows.length === 0 || engine.isClosed) return failure;
   await retryParked(engine);
   const unsent = await refillLogs(engine);

@@ -48,8 +48,6 @@ export class EngineContext {
   lastFloor = 0;
   /** As much as goes out at once: less on a line that did not carry it in time. */
   batchBytes = MOST_BATCH_BYTES;
-  /** A shared collection could not be read, and nobody else comes back to it. */
-  isCollectionUnread = false;
   /** The received collections were compared with the grants in this engine's life. */
   isScoped = false;
   /** Collections whose log takes nothing from here until the grant has been looked at again. */

@@ -417,16 +417,9 @@ export class SyncEngine implements Engine {
     this.#announceStatus();
   }
 
-  /** Nobody else comes back to an edit that could not be sent while the line stayed up. */
+  /** While the line stays up, nobody else comes back to what could not be sent or read. */
   #retryLater(): void {
-    const { options, database, uncaptured, sweepOwed, isCollectionUnread } = this.#engine;
-    const waits =
-      sweepOwed ||
-      isCollectionUnread ||
-      this.status().pendingPush + this.status().pendingCollections + uncaptured.size > 0 ||
-      database.behindIds({ unknown: false }).length > 0;
-    if (!waits) return;
-    this.#cancelRetry = (options.timers ?? systemTimers).after(this.#retryMs, () => {
+    this.#cancelRetry = (this.#engine.options.timers ?? systemTimers).after(this.#retryMs, () => {
       void this.syncNow();
     });
     this.#retryMs = Math.min(this.#retryMs * 2, LONGEST_RETRY_MS);
