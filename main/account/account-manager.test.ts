@@ -316,6 +316,8 @@ describe("a server that does not do its part", () => {
     expect(ended.account.status()).toMatchObject({ signedIn: true, sessionEnded: true });
     expect(await ended.account.tokenSource().token()).toBeUndefined();
     expect(ended.onEvent).toHaveBeenCalledTimes(1);
+    const { account: restarted } = await computer();
+    expect(restarted.devices.own, "it acts for nobody, also without a line").toBeUndefined();
     await ended.account.signOut({ force: true });
     await ended.signIn();
     expect(ended.account.status().sessionEnded).toBeUndefined();

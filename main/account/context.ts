@@ -39,8 +39,6 @@ export class AccountContext {
   readonly options: AccountManagerOptions;
   session: AccountSession | null = null;
   transport: SyncTransport | null = null;
-  /** The server will not have this session any more. */
-  sessionEnded = false;
   scope: AccountScope | null = null;
   binding: WorkspaceBinding | null = null;
   /** Never fails. */
@@ -110,6 +108,10 @@ export class AccountContext {
       now: this.clock.now,
       timers: this.timers,
     });
+  }
+
+  get sessionEnded(): boolean {
+    return this.session?.hasEnded === true;
   }
 
   /** The account's list of workspaces, while it is open. */
@@ -261,7 +263,6 @@ export class AccountContext {
   }
 
   #buildTransport(session: AccountSession): SyncTransport {
-    this.sessionEnded = false;
     return new SyncTransport({
       baseUrl: this.serverUrl(),
       tokens: session.tokens,
@@ -272,12 +273,15 @@ export class AccountContext {
       now: this.now,
       onEnded: () => {
         if (this.sessionEnded || this.session !== session) return;
-        this.sessionEnded = true;
+        session.hasEnded = true;
+        // Else the next start, without a line, would act for the account.
+        this.persistSession().catch((error) => this.onError("persist ended session", error));
         this.devices.changed();
         this.changed();
       },
       onTokens: (tokens) => {
         session.tokens = tokens;
+        delete session.hasEnded;
         this.persistSession().catch((error) => this.onError("persist rotated tokens", error));
       },
     });

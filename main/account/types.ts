@@ -65,6 +65,8 @@ export interface AccountSession {
   /** Which identity the e-mail came from. */
   emailDoor?: "google" | "apple";
   tokens: SessionTokens;
+  /** The server will not have this session any more. */
+  hasEnded?: true;
   devicePrivateKeyPem: string;
   /** 64 hex digits; absent until the account's key is on this device. */
   vaultKeyHex?: string;

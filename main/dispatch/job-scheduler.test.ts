@@ -294,6 +294,32 @@ test("a job that fell due while the computer slept runs soon after it wakes", as
   expect(log).toEqual(["Morning"]);
 });
 
+const missedTimers = [
+  { name: "with the news", newsAfter: 2, runsAt: 2 },
+  { name: "after ten minutes without a line", newsAfter: Infinity, runsAt: 10 },
+  { name: "at its next planned time", everyMinutes: 4, newsAfter: Infinity, runsAt: 3 },
+  { name: "not at all when another device has taken over", isTaken: true, newsAfter: 2 },
+];
+for (const { name, everyMinutes, newsAfter, runsAt, isTaken } of missedTimers) {
+  test(`a plugin's timer that was missed runs ${name}`, async () => {
+    const { clock, store, scheduler, log, at, add } = scheduling({
+      hearNews: () =>
+        new Promise((resolve) => {
+          if (newsAfter === Infinity) return;
+          clock.timers.after(newsAfter * MINUTE, () => {
+            if (isTaken) store.delete(id);
+            resolve();
+          });
+        }),
+    });
+    const id = add({ hook: { pluginId: "p", hook: "tick" }, nextRun: at(-1), everyMinutes });
+    scheduler.start();
+    await clock.advance(11 * MINUTE);
+    expect(log[0]).toBe(runsAt && `p.tick ${at(runsAt)} for ${at(-1)}`);
+    expect(log.length).toBeLessThanOrEqual(everyMinutes ? 3 : 1);
+  });
+}
+
 test("a timeout that ends a moment early does not count as a missed run", async () => {
   const dueAt = Date.parse("2024-01-01T12:01:00.000Z");
   let looks: number[] = [];

@@ -11,6 +11,7 @@ import {
   plannedRunAfter,
   type JobData,
 } from "../../shared/jobs.ts";
+import { MINUTE_MS, timeMs } from "../../shared/time.ts";
 import { MAX_TIMER_MS, systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import { errorText, type OnError } from "../lib/errors.ts";
 import { dueJobs, recordJobRun } from "../plugins/jobs.ts";
@@ -46,6 +47,11 @@ export interface JobSchedulerDeps {
    * notification; its run still tells why it was refused.
    */
   hookReady?: (pluginId: string, hook: string) => boolean;
+  /**
+   * Resolves once this device knows what the others did while it was off: one of them may have
+   * taken over the plugin's timers, whose jobs then go.
+   */
+  hearNews?: () => Promise<void>;
   /** Whether the prompt that is due began before and was cut off by the end of the application. */
   hasBegun?: (job: Document) => boolean;
   fireEffects?: (effects: readonly Effect[], job: Document) => void;
@@ -54,6 +60,11 @@ export interface JobSchedulerDeps {
   onFired?: (report: JobRunReport) => void;
   onError?: OnError;
 }
+
+/** A run that begins so much after its time was missed: the computer was off, or slept. */
+const MISSED_AFTER_MS = 5_000;
+/** Without a line there is no news, and this computer may be the only one. */
+const LONGEST_NEWS_WAIT_MS = 10 * MINUTE_MS;
 
 export class JobScheduler {
   readonly now: Clock;
@@ -126,12 +137,7 @@ export class JobScheduler {
     this.clear(job.id);
     // An unreadable time gives no delay: the run then stores a good one.
     const waitMs = Number.isNaN(delayMs) ? 0 : Math.max(0, Math.min(delayMs, MAX_TIMER_MS));
-    this.#timeouts.set(
-      job.id,
-      this.#timers.after(waitMs, () => {
-        this.fire(job.id).catch((error: unknown) => this.#report(`job:${job.id}`, error));
-      }),
-    );
+    this.#fireIn(waitMs, job.id);
     if (data.effects?.length) {
       const { id: jobId, title } = job;
       this.#deps.scheduleEffects?.({ jobId, fireAt: dueAt, effects: data.effects, title });
@@ -139,7 +145,7 @@ export class JobScheduler {
   }
 
   /** Runs the job when it is due; at most one run of a job is in progress. */
-  async fire(id: string): Promise<void> {
+  async fire(id: string, hasNews = false): Promise<void> {
     this.clear(id);
     if (this.#stopped || this.#running.has(id)) return;
     const job = this.#deps.store.get(id);
@@ -150,6 +156,8 @@ export class JobScheduler {
     // clock again could find the time just past, and count the run as missed.
     const nowMs = this.now();
     if (nextRunMs(data) > nowMs) return this.arm(job, nowMs);
+    const wasMissed = nowMs - nextRunMs(data) > MISSED_AFTER_MS;
+    if (data.hook && wasMissed && !hasNews) return this.#fireAfterNews(job, nowMs);
 
     const report: JobRunReport = { job, ok: true };
     this.#running.add(id);
@@ -172,6 +180,22 @@ export class JobScheduler {
       // Deleted during the run, or the workspace has been closed.
     }
     this.#deps.onFired?.(report);
+  }
+
+  /** Waits no longer than to its next planned time: then it would run in any case. */
+  async #fireAfterNews({ id, data }: Document, nowMs: number): Promise<void> {
+    const planned = plannedRunAfter(data as JobData, nowMs);
+    const waitMs = planned ? timeMs(planned) - nowMs : LONGEST_NEWS_WAIT_MS;
+    this.#fireIn(Math.min(waitMs, LONGEST_NEWS_WAIT_MS), id, true);
+    await this.#deps.hearNews?.();
+    await this.fire(id, true);
+  }
+
+  #fireIn(delayMs: number, id: string, hasNews = false): void {
+    const run = () =>
+      this.fire(id, hasNews).catch((error: unknown) => this.#report(`job:${id}`, error));
+    const cancel = this.#timers.after(delayMs, () => void run());
+    this.#timeouts.set(id, cancel);
   }
 
   #hasBegun(job: Document): boolean {

@@ -1,6 +1,10 @@
 // What acts by itself, on several computers of one person: one of them does it.
 
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
 import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
+import { DocumentStore } from "../../main/documents/document-store.ts";
+import type { DocumentData } from "../../shared/documents.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
 import { teaPlugin } from "../stand-ins/tea-plugin.ts";
@@ -60,6 +64,29 @@ test("a one-time timer of a computer that is lost after its time runs on another
   expect([await last.titles("job"), await last.titles("cup")]).toEqual([[], ["Drink"]]);
 });
 
+test("a computer that was off leaves what it missed to the one that took over, also while it has no line", async () => {
+  const [laptop, desk] = [await home.device("laptop"), await home.device("desk")];
+  const data = teaPlugin({ everySeconds: 600 });
+  await laptop.page.docsCreate({ type: "plugin", title: "tea", data });
+  await laptop.page.pluginSetEnabled("tea", true);
+  await expectTimersOn(laptop, desk, "laptop");
+  const [job] = await laptop.page.docsList({ type: "job" });
+  const nextRun = new Date(Date.now() - 60_000).toISOString();
+  await laptop.quit();
+  editJob(laptop, job!.id, { ...job!.data, nextRun });
+
+  await desk.page.pluginSetEnabled("tea", false);
+  await desk.page.pluginSetEnabled("tea", true);
+  await desk.page.syncNow();
+  const mend = server.fail(/./, { status: 503 }, { times: 1e9, device: laptop.deviceId });
+  await laptop.start();
+  await new Promise((resolve) => setTimeout(resolve, 3000));
+  expect(await laptop.titles("cup")).toEqual([]);
+  mend();
+  await eventually(async () => expect(await laptop.titles("job")).toEqual([]));
+  expect(await laptop.titles("cup")).toEqual([]);
+});
+
 /** Each computer says so too. */
 async function expectTimersOn(runner: Device, other: Device, name: string): Promise<void> {
   await eventually(async () => {
@@ -68,4 +95,13 @@ async function expectTimersOn(runner: Device, other: Device, name: string): Prom
     expect(await other.page.pluginsList()).toMatchObject([{ timersOn: name }]);
   });
   expect(await other.titles("job")).toEqual([]);
+}
+
+/** As time would have left it. */
+function editJob({ profile }: Device, id: string, data: DocumentData): void {
+  const [account] = readdirSync(join(profile, "accounts"));
+  const folder = join(profile, "accounts", account!, "workspaces", "default");
+  const store = new DocumentStore(join(folder, "documents.db"));
+  store.update(id, { data });
+  store.close();
 }

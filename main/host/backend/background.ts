@@ -32,7 +32,7 @@ export interface BackgroundSetup {
   events: EventHub;
   account: BackendOptions["accountManager"];
   fireEffects: BackendOptions["fireEffects"];
-  extensions: Pick<Extensions, "changeHooks" | "hookReady" | "runHook">;
+  extensions: Pick<Extensions, "changeHooks" | "hearNews" | "hookReady" | "runHook">;
 }
 
 /** Hands over the way to stop each part as soon as it runs, so a later failure leaves none behind. */
@@ -58,6 +58,7 @@ export function startBackground(
       noteTimerRun(documents, pluginId, hook, params.scheduledFor);
       return runHook(pluginId, hook, params);
     },
+    hearNews: () => extensions.hearNews(),
     hookReady: (pluginId, hook) => extensions.hookReady(pluginId, hook),
     fireEffects,
     onFired: ({ job, error }) => {

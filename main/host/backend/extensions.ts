@@ -6,6 +6,7 @@ import { join } from "node:path";
 import type { CapabilityToggle, PluginRow } from "../../../shared/grants.ts";
 import type { HostedUiView } from "../../../shared/ui-views.ts";
 import type { DocumentStore } from "../../documents/document-store.ts";
+import { singleFlight } from "../../lib/async.ts";
 import { errorText, PermanentError } from "../../lib/errors.ts";
 import type { ToolSet } from "../../plugins/tool-set.ts";
 import { ExtensionTrust } from "../../sandbox/extension-trust.ts";
@@ -95,6 +96,20 @@ export class Extensions {
   #waitsForNews = false;
   #unsubscribe = () => {};
   #closed = false;
+
+  /** Resolves when the timers of this device are those that the others leave to it. */
+  readonly hearNews = singleFlight(async () => {
+    const { account } = this.#options;
+    while (!this.#closed && !(await account.readOpenWorkspace())) {
+      await new Promise<void>((resolve) => {
+        const stop = account.remoteWrites.onRoundEnd(() => {
+          stop();
+          resolve();
+        });
+      });
+    }
+    this.sweep();
+  });
 
   constructor(options: ExtensionsOptions) {
     const { documents: store, registry, dataDir, isShared, confirmGrant, docsChanged } = options;
