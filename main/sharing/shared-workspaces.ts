@@ -137,17 +137,24 @@ export class SharedWorkspaces {
 
   async cancelInvite(id: string, email: string): Promise<void> {
     this.#requireOwned(id);
-    let isAnswered = false;
+    if (!(await this.#withdraw(id, email))) {
+      throw new Error(`${email} has already answered this invite.`);
+    }
+  }
+
+  /** False when one of them was answered a moment ago. */
+  async #withdraw(id: string, email: string): Promise<boolean> {
+    let isOpen = true;
     for (const invite of await this.#openInvites(id)) {
-      if (invite.targetEmail !== email) continue;
+      if (normalizeEmail(invite.targetEmail) !== normalizeEmail(email)) continue;
       try {
         await this.#deps.transport.cancelInvite(invite.id);
       } catch (error) {
         if (!isMissing(error)) throw error;
-        isAnswered = true;
+        isOpen = false;
       }
     }
-    if (isAnswered) throw new Error(`${email} has already answered this invite.`);
+    return isOpen;
   }
 
   async members(id: string): Promise<WorkspaceMember[]> {
@@ -440,6 +447,9 @@ export class SharedWorkspaces {
     const { keyEpoch } = await transport.sharedWorkspaceKeys(accountId, id);
     if (keyEpoch === null) throw new Error("This workspace is not shared");
     const members = await transport.sharedWorkspaceMembers(accountId, id);
+    const leaving = members.filter(({ account }) => remove.includes(account));
+    // Another invite that they have not answered would let them in again.
+    for (const { email } of leaving) if (email) await this.#withdraw(id, email);
     const key = generateWorkspaceKey();
     const wraps = members
       .filter(({ account }) => !remove.includes(account))

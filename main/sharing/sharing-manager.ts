@@ -158,23 +158,37 @@ export class SharingManager {
     return changed;
   }
 
+  /** With every invite to them: two devices of the owner may each have sent one. */
   removePerson(collectionId: string, email: string, mode?: "stop" | "full"): Promise<ShareView> {
     return this.#alone(async () => {
       const share = this.#requireShare(collectionId);
-      const { inviteId, status } = requirePerson(share, email);
+      this.#takeUpLost(share.docId, await this.#invitesTo(collectionId));
+      requirePerson(this.#latest(share), email);
       const removal = mode === "full" ? "full" : "stop";
-      const memo: Memo = { collectionId, inviteId, removal };
-      const grantee = await this.#granteeOf(memo);
-      if (grantee === undefined && status === "pending") {
-        await this.#withdraw(inviteId);
-        this.#keep(memo);
-        return this.#edit(share, inviteId, { status: "revoked" });
+      for (const person of this.#latest(share).people) {
+        if (isActive(person, email)) await this.#remove(share, person, removal);
       }
-      const owed = { ...memo, isOwed: true };
-      await this.#orNothing(owed, () => this.#revoke(collectionId, grantee));
-      await this.#finishRemoval(owed, share);
       return this.#latest(share);
     });
+  }
+
+  async #remove(
+    share: ShareView,
+    { inviteId, status }: SharePerson,
+    removal: "stop" | "full",
+  ): Promise<void> {
+    const { collectionId } = share;
+    const memo: Memo = { collectionId, inviteId, removal };
+    const grantee = await this.#granteeOf(memo);
+    if (grantee === undefined && status === "pending") {
+      await this.#withdraw(inviteId);
+      this.#keep(memo);
+      this.#edit(share, inviteId, { status: "revoked" });
+      return;
+    }
+    const owed = { ...memo, isOwed: true };
+    await this.#orNothing(owed, () => this.#revoke(collectionId, grantee));
+    await this.#finishRemoval(owed, share);
   }
 
   listShares(): ShareView[] {
@@ -505,6 +519,11 @@ export class SharingManager {
     }
   }
 
+  async #invitesTo(collectionId: string): Promise<OutgoingInvite[]> {
+    const invites = await this.#options.transport.listOutgoingInvites();
+    return invites.filter((invite) => payloadOf(invite).collectionId === collectionId);
+  }
+
   #isOpen({ id, status }: OutgoingInvite): boolean {
     return (status === "pending" || status === "accepted") && !this.#memo(id)?.removal;
   }
@@ -787,9 +806,12 @@ function payloadOf({ payload }: OutgoingInvite): Record<string, unknown> {
   return recordOf(payload);
 }
 
+function isActive({ email, status }: SharePerson, address: string): boolean {
+  return email === normalizeEmail(address) && status !== "revoked";
+}
+
 function activePerson(share: ShareView, address: string): SharePerson | undefined {
-  const email = normalizeEmail(address);
-  return share.people.find((person) => person.email === email && person.status !== "revoked");
+  return share.people.find((person) => isActive(person, address));
 }
 
 function requirePerson(share: ShareView, address: string): SharePerson {

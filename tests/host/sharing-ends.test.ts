@@ -82,6 +82,50 @@ test("a computer that slept through a membership takes the kept copy from nobody
   expect(await desktop.titles()).toEqual(["Tickets"]);
 });
 
+test("whoever is taken out stays out, however many invites they had", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const { page } = ada.laptop;
+  const { id } = await page.docsCreate({ type: "folder", title: "Recipes" });
+  const { collectionId } = await page.shareFolder(id, []);
+  await page.syncNow();
+  const desktop = (await ada.home.device("desktop")).page;
+  await eventually(async () => expect(await desktop.sharesList()).toHaveLength(1));
+  const people = [{ email: ben.email, role: "editor" as const }];
+  await Promise.all([page, desktop].map((one) => one.shareFolder(id, people)));
+  await page.workspaceCreate({ name: "Trip" });
+  const { activeId: trip } = await page.workspaceState();
+  await page.sharedWorkspaceShare(trip!);
+  for (let invite = 0; invite < 2; invite++) await page.sharedWorkspaceInvite(trip!, ben.email);
+
+  const guest = ben.laptop.page;
+  const answerNext = async () => {
+    const [share] = await guest.sharesIncoming();
+    const [workspace] = await guest.sharedWorkspaceInvites();
+    if (share) await guest.shareAcceptInvite(share.id);
+    if (workspace) await guest.sharedWorkspaceAccept(workspace.id);
+    return share ?? workspace;
+  };
+  const members = async () => {
+    await page.sharedWorkspaceReconcile();
+    return page.sharedWorkspaceMembers(trip!);
+  };
+  const { transport } = await server.signIn(ben.email);
+  expect(await answerNext()).toBeDefined();
+  await eventually(async () => expect(await members()).toHaveLength(2));
+  await page.sharedWorkspaceRemove(trip!, (await members())[1]!.account);
+  await page.workspaceSwitch("default");
+  await eventually(async () => {
+    await page.sharesReconcile();
+    expect(await transport.listSharedWithMe()).toHaveLength(1);
+  });
+  await page.shareRemovePerson(collectionId, ben.email, "stop");
+
+  expect(await answerNext()).toBeUndefined();
+  await Promise.all([page, desktop].map((one) => one.sharesReconcile()));
+  expect(await transport.listSharedWithMe()).toEqual([]);
+  expect(await members()).toHaveLength(1);
+});
+
 test("an invite can be taken back, also once it was accepted while the owner was away", async () => {
   const [ada, ben] = [await person("ada"), await person("ben")];
   const { page } = ada.laptop;
