@@ -5,7 +5,7 @@
 
 import { nextTurn, SerialQueue, settledWithin } from "../lib/async.ts";
 import { type Clock, systemClock, systemTimers, type Timers } from "../lib/clock.ts";
-import { errorText, isPermanent } from "../lib/errors.ts";
+import { errorText, isPermanent, PluginError } from "../lib/errors.ts";
 import { deleteDatabase, isDamage, openDatabase, type SqlDriver } from "../store/sqlite.ts";
 import { type ChunkerOptions, chunkDocument, contentHash } from "./chunker.ts";
 import { ChunkIndex, matchesFilter } from "./chunk-index.ts";
@@ -261,13 +261,17 @@ export class SearchService {
     });
   }
 
-  /** A document in full, from its source or else as far as the index holds it. */
+  /**
+   * A document in full, from its source or else as far as the index holds it. Fails only with
+   * what a source has to say to the user.
+   */
   async getDocument(source: string, docId: string): Promise<SearchDocument | undefined> {
     const citation = citationOf(source, docId);
+    let failure: unknown;
     const document = await this.#sources
       .get(source)
       ?.readDoc?.(docId)
-      .catch(() => undefined);
+      .catch((error: unknown) => void (failure = error));
     if (document) {
       const { title, text, uri = null } = document;
       return { source, docId: document.docId, title, text, uri, citation };
@@ -275,6 +279,7 @@ export class SearchService {
 
     const chunks = this.#onIndex((index) => index.docChunks(source, docId));
     const [first] = chunks;
+    if (!first && failure instanceof PluginError) throw failure;
     if (!first) return undefined;
     const text = chunks.map((chunk) => chunk.text).join("\n\n");
     return { source, docId, title: first.title, text, uri: first.uri, citation };

@@ -1,7 +1,7 @@
 // The live web, through a model server's own search or through a public results page.
 
 import { bearer, sendAuthorized, type TokenSource } from "../agent/account-auth.ts";
-import { errorText } from "../lib/errors.ts";
+import { errorText, PluginError } from "../lib/errors.ts";
 import { decodeEntities, pageTitle, pageToText, stripTags } from "../lib/html.ts";
 import { createPublicFetch, isLocalHostname, type PublicFetch } from "../lib/public-fetch.ts";
 import {
@@ -19,6 +19,10 @@ const MAX_FETCH_CHARS = 16_000;
 /** The results page, and the site whose own links are no results. */
 const HTML_ENDPOINT = "https://html.duckduckgo.com/html/";
 const SEARCH_SITE = "duckduckgo.com";
+
+/** The page itself may be fine, and the user could do something. */
+const NO_PAGES =
+  "Web pages can't be read by way of this model server. The user can choose DuckDuckGo under Settings → Harness → Web search, which reads them without one.";
 
 const USER_AGENT =
   "Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/122.0 Safari/537.36";
@@ -64,16 +68,12 @@ export function webDatasource(options: WebDatasourceOptions): WebDatasource {
     );
 
   const readDoc = async (url: string): Promise<SourceDocument | undefined> => {
-    try {
-      const response = await post("/v1/web/fetch", { url });
-      if (!response.ok) return undefined;
-      const page = (await response.json()) as { title?: unknown; text?: unknown };
-      if (typeof page.text !== "string" || !page.text) return undefined;
-      return webPage(url, typeof page.title === "string" ? page.title : "", page.text);
-    } catch {
-      // To its reader, a page that can't be read is no page.
-      return undefined;
-    }
+    const response = baseUrl ? await post("/v1/web/fetch", { url }) : undefined;
+    if (!response || isNotOffered(response)) throw new PluginError(NO_PAGES);
+    if (!response.ok) return undefined;
+    const page = (await response.json()) as { title?: unknown; text?: unknown };
+    if (typeof page.text !== "string" || !page.text) return undefined;
+    return webPage(url, typeof page.title === "string" ? page.title : "", page.text);
   };
 
   return {
@@ -85,8 +85,7 @@ export function webDatasource(options: WebDatasourceOptions): WebDatasource {
         throw new LiveSearchUnavailableError(id, "no model server configured for web search");
       }
       const response = await post("/v1/web/search", { query, limit });
-      // Most model servers have no such route; one that has may not be set up for it.
-      if ([404, 405, 501].includes(response.status)) {
+      if (isNotOffered(response)) {
         throw new LiveSearchUnavailableError(id, "the server offers no web search");
       }
       if (!response.ok) throw new Error(`web search returned ${response.status}`);
@@ -96,13 +95,18 @@ export function webDatasource(options: WebDatasourceOptions): WebDatasource {
         (result) => typeof result?.url === "string",
       );
       const pages = await Promise.all(
-        results.slice(0, fetchTopPages).map((result) => readDoc(result.url)),
+        results.slice(0, fetchTopPages).map((result) => readDoc(result.url).catch(() => undefined)),
       );
       return results.map(({ url, title, snippet = "" }, position) =>
         webPage(url, title, `${title || url}\n\n${pages[position]?.text ?? snippet}`),
       );
     },
   };
+}
+
+/** Most model servers have no such routes; one that has may not be set up for them. */
+function isNotOffered({ status }: Response): boolean {
+  return [404, 405, 501].includes(status);
 }
 
 export interface DuckDuckGoOptions {

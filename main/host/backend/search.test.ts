@@ -88,14 +88,20 @@ test("a server that cannot search the web is asked once, then the tool is gone",
   const bare = await startModelServer();
   settings.update({ servers: [{ id: "own", name: "Own", url: bare.url, models: [] }] });
   backend = await DesktopBackend.create(backendOptions(folder, { settings, embeddings }));
-  bare.reply({ calls: [{ name: "websearch", arguments: { query: "pancakes" } }] });
+  bare.reply({
+    calls: [
+      { name: "websearch", arguments: { query: "pancakes" } },
+      { name: "webfetch", arguments: { url: "https://a.test" } },
+    ],
+  });
   const { id } = await backend.chat.send({ text: "Find a recipe for pancakes" });
   const offered = bare.requests.map(({ tools }) =>
     tools!.some((tool) => tool.function.name === "websearch"),
   );
   expect(offered).toEqual([true, false]);
-  const answer = backend.chat.transcript(id).messages.find(({ role }) => role === "tool");
-  expect(answer?.content).toContain("Web search is not available here");
+  const answers = JSON.stringify(backend.chat.transcript(id).messages);
+  expect(answers).toContain("Web search is not available here");
+  expect(answers).toContain("can't be read by way of this model server");
   await bare.close();
 });
 
