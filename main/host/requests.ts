@@ -92,6 +92,11 @@ function handlersFor(
     targets.accountChanged();
     return workspaces.list();
   };
+  /** Their invitations go or come back with it. */
+  const changingSenders = async (change: () => Promise<void>) => {
+    await change();
+    targets.accountChanged();
+  };
   return {
     settingsGet: () => settings().get(),
     settingsUpdate: (patch) => settings().update(patch),
@@ -232,9 +237,9 @@ function handlersFor(
     sharesReceived: () => sharing().receivedShares(),
     shareLeave: (collectionId) => sharing().leaveShare(collectionId),
     sharesBlocked: () => sharing().listBlockedSenders(),
-    shareBlockSender: (email) => sharing().blockSender(email),
-    shareUnblockSender: (email) => sharing().unblockSender(email),
-    shareReportSender: (report) => sharing().reportSender(report),
+    shareBlockSender: (email) => changingSenders(() => sharing().blockSender(email)),
+    shareUnblockSender: (email) => changingSenders(() => sharing().unblockSender(email)),
+    shareReportSender: (report) => changingSenders(() => sharing().reportSender(report)),
 
     sharedWorkspaceShare: (id) => changingWorkspaces((shared) => shared.share(id)),
     sharedWorkspaceInvite: async (id, email) => void (await sharedWorkspaces().invite(id, email)),

@@ -42,17 +42,13 @@ export function SharedWorkspaceDialog(props: SharedWorkspaceDialogProps) {
     setNotice(null);
     void action.run(work).then((succeeded) => succeeded && done && setNotice(done));
   };
-  const inviteAgain = (to: string) =>
+  const invite = (to: string) =>
     act(async () => {
       await assistant.sharedWorkspaceInvite(id, to);
       await assistant.sharedWorkspaceReconcile();
+      setEmail((typed) => (typed.trim() === to ? "" : typed));
       await readMembers();
     }, `Invited ${to}. They join once they accept.`);
-  const invite = () => {
-    if (!address || !isOwner) return;
-    setEmail("");
-    inviteAgain(address);
-  };
   const askTakeBack = ({ email: invitee }: InvitedPerson) =>
     setQuestion({
       title: `Take back the invite to ${invitee}?`,
@@ -102,7 +98,7 @@ export function SharedWorkspaceDialog(props: SharedWorkspaceDialogProps) {
         </>
       }
       onClose={onClose}
-      onSubmit={invite}
+      onSubmit={() => address && invite(address)}
       foot={
         <>
           <Button
@@ -149,7 +145,7 @@ export function SharedWorkspaceDialog(props: SharedWorkspaceDialogProps) {
                   small
                   disabled={action.busy}
                   aria-label={`Invite ${person.email} again`}
-                  onClick={() => inviteAgain(person.email)}
+                  onClick={() => invite(person.email)}
                 >
                   Invite again
                 </Button>

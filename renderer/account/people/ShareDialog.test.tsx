@@ -86,6 +86,7 @@ test.each([
   ["HTTP 429", "Too many invites for now — try again later."],
   ["Rate limit reached", "Too many invites for now — try again later."],
   ["invalid target", "Enter a valid email address, e.g. name@example.com."],
+  ["That is your own address.", "That is your own address."],
   ["Could not generate a key", "Could not generate a key"],
 ])("a refusal that reads “%s” is told as “%s”", (message, told) => {
   expect(shareErrorText(new Error(message))).toBe(told);

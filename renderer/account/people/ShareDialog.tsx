@@ -222,7 +222,7 @@ export function shareErrorText(failure: unknown): string {
   const message = errorText(failure);
   if (/\b(429|rate)\b|too many/i.test(message))
     return "Too many invites for now — try again later.";
-  if (/email|address|invalid target|not a valid/i.test(message)) return INVALID_EMAIL;
+  if (/email|invalid target|not a valid/i.test(message)) return INVALID_EMAIL;
   return message;
 }
 
