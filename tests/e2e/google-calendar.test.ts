@@ -44,11 +44,17 @@ test("events are read, made, changed and deleted in the user's Google calendar",
   const here = () => entries.evaluateAll((all) => all.map((one) => one.getAttribute("title")));
 
   await button("Calendar").first().click();
-  await button("+ New event").click();
-  await fill({ Title: "Stand-up", "Start date": "2027-03-08" });
-  await form.getByLabel("Repeat").selectOption("weekly");
-  await form.getByRole("radio", { name: "Work" }).click();
-  await save("Create");
+  const makeSeries = async () => {
+    await button("+ New event").click();
+    await fill({ Title: "Stand-up", "Start date": "2027-03-08" });
+    await form.getByLabel("Repeat").selectOption("weekly");
+    await form.getByRole("radio", { name: "Work" }).click();
+    await save("Create");
+  };
+  await makeSeries();
+  await page.keyboard.press("ControlOrMeta+z");
+  await expect.poll(there).toEqual([]);
+  await makeSeries();
   await button("+ New event").click();
   await fill({ Title: "Trip" });
   await form.getByLabel("All day").check();

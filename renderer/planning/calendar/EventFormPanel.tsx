@@ -7,7 +7,7 @@ import { EVENT_TYPE, type EventRecur } from "../../../shared/events.ts";
 import type { DayKey } from "../../../shared/time.ts";
 import { useFormDraft } from "../../lib/form-drafts.ts";
 import { CheckField, SelectField, TextField, Field } from "../../parts/Field.tsx";
-import { parseTargetKey, type CreateTarget } from "./calendars.ts";
+import { parseTargetKey, type CreateTarget, type SidebarCalendar } from "./calendars.ts";
 import type { EventSubmit } from "./event-changes.ts";
 import {
   eventFormInit,
@@ -48,7 +48,7 @@ interface EventFormPanelProps {
   editing: Document | null;
   scope: EditScope;
   createTargets: readonly CreateTarget[];
-  readOnlyCalendars: readonly { name: string; color: string; isElsewhere?: boolean }[];
+  readOnlyCalendars: readonly SidebarCalendar[];
   defaultTarget: string;
   defaultDay: DayKey;
   /** The calendar of the edited event. */
@@ -230,8 +230,8 @@ function CalendarChoice({
                 {name}
               </button>
             ))}
-            {readOnlyCalendars.map(({ name, color, isElsewhere }) => (
-              <span key={name} className="calendar-choice read-only">
+            {readOnlyCalendars.map(({ key, name, color, isElsewhere }) => (
+              <span key={key} className="calendar-choice read-only">
                 <i style={{ background: color }} />
                 {name}
                 <small>{isElsewhere ? "connect it here first" : "read-only"}</small>

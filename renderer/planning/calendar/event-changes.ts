@@ -129,7 +129,9 @@ async function createConnected(
     ...(rule?.until && { recurUntil: rule.until }),
   });
   if (!made) return;
-  const revert = () => assistant.calendarDelete(refNow(connectedRef(made)));
+  // Of a series, what comes back is its first event.
+  const reach = rule && ({ reach: "series" } as const);
+  const revert = () => assistant.calendarDelete({ ...refNow(connectedRef(made)), ...reach });
   calendarUndo.push({ label: `Created “${title}”`, revert });
 }
 

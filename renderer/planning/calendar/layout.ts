@@ -45,8 +45,6 @@ export function timeLabel(entry: Entry): string {
   return timeOfDay(startMs(entry));
 }
 
-/** "9am", "9:30pm". */
-
 /** With the occurrences from the month before the anchor's to the third after it. */
 export function expandAround(entries: readonly Document[], anchor: Date): Document[] {
   const [year, month] = [anchor.getFullYear(), anchor.getMonth()];
