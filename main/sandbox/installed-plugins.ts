@@ -101,22 +101,13 @@ function isWhole(document: Document): document is PluginDocument {
   const { manifest, impls, hooks, grant, approvedGrant, disabled, learned, enabled } =
     document.data as Partial<PluginData>;
   try {
-    const lists = [
-      disabled?.tools,
-      disabled?.hooks,
-      learned && [learned.from, learned.summary],
-      ...(hooks?.timers ?? []).map(({ effects }) => effects),
-      ...(hooks?.onChange ?? []).map(({ docTypes }) => docTypes),
-    ];
+    const lists = [disabled?.tools, disabled?.hooks, learned && [learned.from, learned.summary]];
     return (
       validateManifest(manifest as PluginManifest).length === 0 &&
       manifest?.id === document.title &&
       typeof impls === "object" &&
       typeof enabled === "boolean" &&
-      allHooks(hooks).every(({ impl }) => typeof impl === "string") &&
-      (hooks?.timers ?? []).every(
-        ({ at, everySeconds }) => isAbsentOr("string", at) && isAbsentOr("number", everySeconds),
-      ) &&
+      areHooks(hooks) &&
       isGrant(grant) &&
       isGrant(approvedGrant) &&
       lists.every(isTextList) &&
@@ -125,6 +116,19 @@ function isWhole(document: Document): document is PluginDocument {
   } catch {
     return false;
   }
+}
+
+/** Whatever a model or another device has written. */
+export function areHooks({ timers = [], onChange = [] }: PluginHooks = {}): boolean {
+  return (
+    [timers, onChange].every(Array.isArray) &&
+    [...timers, ...onChange].every((hook) => typeof hook?.impl === "string") &&
+    onChange.every(({ docTypes }) => isTextList(docTypes)) &&
+    timers.every(
+      ({ at, everySeconds, effects }) =>
+        isAbsentOr("string", at) && isAbsentOr("number", everySeconds) && isTextList(effects),
+    )
+  );
 }
 
 function enabledPlugins({

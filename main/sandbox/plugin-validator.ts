@@ -4,10 +4,11 @@
 import type { JsonSchema } from "../../shared/agent.ts";
 import type { CapabilityGrant } from "../../shared/grants.ts";
 import type { DocType, ManifestTool, PluginManifest, UiView } from "../../shared/ui-views.ts";
+import { timeMs } from "../../shared/time.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
 import { validateManifest } from "../tools/manifest.ts";
 import { forbiddenIn, PLUGIN_TYPE, SCRIPT_TYPE } from "./grants.ts";
-import { allHooks, otherFamily, type PluginHooks, type TimerHook } from "./installed-plugins.ts";
+import { allHooks, areHooks, otherFamily, type PluginHooks } from "./installed-plugins.ts";
 import type { ValidateScript } from "./script-validator.ts";
 import { type Code, codeOf } from "./versioned.ts";
 
@@ -102,7 +103,7 @@ function shapeProblems(candidate: PluginCandidate, options: PluginValidatorOptio
   }
   problems.push(...hookProblems(hooks, grant));
 
-  const named = [...tools, ...hookList(hooks)].map((entry) =>
+  const named = [...tools, ...(areHooks(hooks) ? allHooks(hooks) : [])].map((entry) =>
     "impl" in entry ? entry.impl : entry.name,
   );
   for (const name of Object.keys(impls)) {
@@ -122,11 +123,12 @@ function manifestProblems(manifest: PluginManifest): string[] {
 }
 
 function hookProblems(hooks: PluginHooks | undefined, grant: CapabilityGrant): string[] {
-  const isNamed = (hook: unknown) => typeof (hook as TimerHook | null)?.impl === "string";
-  if (!allLists(hooks) || !hookList(hooks).every(isNamed)) {
-    return ["hooks must be {timers: [{impl, …}], onChange: [{impl, …}]}"];
+  if (!areHooks(hooks)) {
+    return [
+      "hooks must be {timers: [{impl, at?, everySeconds?: number, effects?: []}], onChange: [{impl, docTypes?: []}]}",
+    ];
   }
-  return listOf<TimerHook>(hooks?.timers).flatMap(({ impl, at, everySeconds, effects }) => {
+  return (hooks?.timers ?? []).flatMap(({ impl, at, everySeconds, effects }) => {
     const problems: string[] = [];
     if (at === undefined && everySeconds === undefined) {
       problems.push(`timer hook ${impl} needs at (ISO-8601) and/or everySeconds`);
@@ -134,26 +136,16 @@ function hookProblems(hooks: PluginHooks | undefined, grant: CapabilityGrant): s
     if (everySeconds !== undefined && !(everySeconds > 0)) {
       problems.push(`timer hook ${impl}: everySeconds must be positive`);
     }
-    if (at !== undefined && Number.isNaN(Date.parse(at))) {
+    if (at !== undefined && Number.isNaN(timeMs(at))) {
       problems.push(`timer hook ${impl}: at must be ISO-8601`);
     }
-    for (const effect of listOf<string>(effects)) {
+    for (const effect of effects ?? []) {
       if (!grant.effects?.some((granted) => granted === effect)) {
         problems.push(`timer hook ${impl} declares effect ${effect} outside the plugin grant`);
       }
     }
     return problems;
   });
-}
-
-function allLists(hooks: PluginHooks | undefined): boolean {
-  return [hooks?.timers, hooks?.onChange].every(
-    (list) => list === undefined || Array.isArray(list),
-  );
-}
-
-function hookList(hooks: PluginHooks | undefined) {
-  return allLists(hooks) ? allHooks(hooks) : [];
 }
 
 async function checkScripts(

@@ -391,6 +391,11 @@ test("a plugin of the wrong shape is told everything that is wrong", async () =>
     installed: false,
     problems: [expect.stringContaining("manifest validation failed: ")],
   });
+
+  // Taken as they are, such hooks would make a plugin that is installed and never seen again.
+  const timers = [{ impl: "tick", everySeconds: "60" }];
+  const hooks = { ...habits.hooks, timers };
+  expect(await call("plugin_install", { ...habits, hooks })).toMatchObject({ installed: false });
 });
 
 test("what came with a shared workspace does nothing until this user says yes", async () => {
