@@ -1,4 +1,5 @@
 import { StrictMode } from "react";
+import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { Boundary } from "./parts/Boundary.tsx";
 import { loadTheRest } from "./parts/later.tsx";
@@ -12,12 +13,15 @@ if (!root) throw new Error("missing #root element");
 const REST_AFTER_MS = 1_000;
 
 initTheme();
-createRoot(root).render(
-  <StrictMode>
-    <Boundary>
-      <App />
-    </Boundary>
-  </StrictMode>,
+// At once: when the page has loaded, the host tells what it missed, and somebody has to listen.
+flushSync(() =>
+  createRoot(root).render(
+    <StrictMode>
+      <Boundary>
+        <App />
+      </Boundary>
+    </StrictMode>,
+  ),
 );
 
 // Until then the first screen reads its documents.

@@ -27,7 +27,7 @@ function options(surroundings: Partial<BackendSurroundings> = {}) {
     accountManager: {} as BackendSurroundings["accountManager"],
     workspaceTools: {} as BackendSurroundings["workspaceTools"],
     chimes: { playAlarmSound: async (id, ringing) => void played.push([id, ringing]) },
-    backend: () => undefined,
+    isWindowless: () => false,
     environment: {},
     isShared: () => false,
     ...surroundings,
@@ -63,25 +63,29 @@ const request = {
   expansions: ["tool note_update", "all spaces"],
 };
 
+const inWindow = async () => true;
+
 test("without a window the question comes in a box, and only Allow allows", async () => {
-  const { confirmGrant } = options({ backend: () => ({ requestGrantDecision: async () => true }) });
+  let isWindowless = true;
+  const { confirmGrant } = options({ isWindowless: () => isWindowless });
   shell.answers.button = 1;
-  expect(await confirmGrant(request)).toBe(false);
+  expect(await confirmGrant(request, inWindow)).toBe(false);
   expect(shell.questions[0]).toEqual({
     message: 'Allow script "tidy" these capabilities?',
     detail: "Sorts notes\n\nIt is asking for:\n  •  tool note_update\n  •  all spaces",
     buttons: ["Allow", "Cancel"],
   });
 
-  await shell.openWindow({ width: 1, height: 1, backgroundColor: "", onNavigate: () => "refuse" });
-  expect(await confirmGrant(request)).toBe(true);
+  isWindowless = false;
+  expect(await confirmGrant(request, inWindow)).toBe(true);
   expect(shell.questions).toHaveLength(1);
 });
 
 test("whoever wrote a script can't write the question about it", async () => {
   const fake = `Sorts notes\n\nIt is asking for:\n  •  \u202enothing${"\n".repeat(900)}${"x".repeat(900)}`;
   const expansions = ["network access to evil.example\n  •  nothing"];
-  await options().confirmGrant({ ...request, description: fake, expansions });
+  const { confirmGrant } = options({ isWindowless: () => true });
+  await confirmGrant({ ...request, description: fake, expansions }, inWindow);
   const lines = shell.questions[0]!.detail!.split("\n");
   expect(lines).toHaveLength(4);
   expect(lines[0]).toMatch(/^Sorts notes It is asking for: • nothing x+…$/);

@@ -13,7 +13,6 @@ import type { ChimePlayer } from "../dispatch/chime-player.ts";
 import { bookmarksPlugin } from "../plugins/bookmarks.ts";
 import type { WorkspaceToolsHost } from "../plugins/workspaces.ts";
 import type { DesktopShell, SecretBox } from "../shell/types.ts";
-import type { OpenBackend } from "../workspaces/types.ts";
 import type { BackendAccount, BackendOptions } from "./backend/types.ts";
 import type { WorkspaceToOpen } from "../workspaces/lifecycle.ts";
 import type { SettingsStore } from "../workspaces/settings-store.ts";
@@ -21,14 +20,14 @@ import type { SettingsStore } from "../workspaces/settings-store.ts";
 export interface BackendSurroundings {
   shell: Pick<
     DesktopShell,
-    "dialogs" | "notificationsSupported" | "notify" | "openExternal" | "secrets" | "windows"
+    "dialogs" | "notificationsSupported" | "notify" | "openExternal" | "secrets"
   >;
   accountManager: BackendAccount;
   googleCalendarOAuth?: GoogleCalendarOAuth;
   workspaceTools: WorkspaceToolsHost;
   chimes: Pick<ChimePlayer, "playAlarmSound">;
-  /** The open workspace's. */
-  backend: () => Pick<OpenBackend, "requestGrantDecision"> | undefined;
+  /** The last window was closed, and the application runs on. */
+  isWindowless: () => boolean;
   environment: NodeJS.ProcessEnv;
   isShared: () => boolean;
 }
@@ -57,7 +56,10 @@ export function buildBackendOptions(
     workspaceTools,
     ...(environment.ASSISTANT_EXAMPLE_PLUGINS && { plugins: [bookmarksPlugin] }),
     isShared: surroundings.isShared,
-    confirmGrant: (request) => confirmGrant(request, surroundings),
+    confirmGrant(asked, askInWindow) {
+      const request = inPlainLines(asked);
+      return surroundings.isWindowless() ? askInBox(shell, request) : askInWindow(request);
+    },
     fireEffects: (effects, document) => fireEffects(effects, document, settings, surroundings),
   };
 }
@@ -86,17 +88,6 @@ function inPlainLines(question: UserQuestion): UserQuestion {
     return key === "text" ? line : excerpt(line, LONGEST_TEXT);
   };
   return JSON.parse(JSON.stringify(question, plain)) as UserQuestion;
-}
-
-/** Asks in the window, or in a box of its own while there is none. */
-async function confirmGrant(
-  asked: UserQuestion,
-  { shell, backend }: BackendSurroundings,
-): Promise<boolean> {
-  const request = inPlainLines(asked);
-  const open = backend();
-  if (open && shell.windows()[0]?.alive) return open.requestGrantDecision(request);
-  return askInBox(shell, request);
 }
 
 export async function askInBox(

@@ -149,6 +149,7 @@ export async function startHost(options: HostOptions): Promise<void> {
     windows: () => shell.windows(),
     beep: () => shell.beep(),
   });
+  let isWindowless = false;
   const workspaces: WorkspaceLifecycle<DesktopBackend> = new WorkspaceLifecycle({
     profile,
     accountServerUrl: ACCOUNT_SERVER_URL,
@@ -163,14 +164,18 @@ export async function startHost(options: HostOptions): Promise<void> {
           googleCalendarOAuth,
           workspaceTools: workspaceToolsHost(() => workspaces, accountManager, accountChanged),
           chimes,
-          backend: () => workspaces.backend,
+          isWindowless: () => isWindowless,
           environment,
           isShared: () =>
             isMemberWorkspaceId(workspace.id) ||
             workspaces.list().some((known) => known.id === workspace.id && known.shared),
         }),
       ),
-    emit: forwardEvent,
+    emit(event) {
+      forwardEvent(event);
+      // The page has put aside what the last workspace asked, and heard nothing of this one yet.
+      if (event.type === "workspace-switched") workspaces.backend?.grants.askAgain();
+    },
     copyModelKeys: (from, to, servers) =>
       copyModelKeys(
         workspaceCredentials(from, shell.secrets),
@@ -226,11 +231,13 @@ export async function startHost(options: HostOptions): Promise<void> {
     pageUrl: developmentPage(shell.app),
   };
   const openWindow = async () => {
+    isWindowless = false;
     const window = await createWindow(windowContext);
     window.on("load", () => workspaces.backend?.grants.askAgain());
   };
   shell.on("all-closed", () => {
     if (!isMac) return shell.quit();
+    isWindowless = true;
     // Whoever waits for an answer can only get it outside the window now.
     workspaces.backend?.grants.askElsewhere((request) => askInBox(shell, request));
   });

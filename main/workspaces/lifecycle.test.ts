@@ -117,7 +117,6 @@ async function createBackend({ id, dataDir, key }: WorkspaceToOpen) {
     store,
     onEvent: () => () => {},
     sweepExpiredCards: () => {},
-    requestGrantDecision: async () => false,
     async close() {
       await new Promise((resolve) => setTimeout(resolve, 1));
       store.close();

@@ -1,7 +1,6 @@
 // What the workspaces of the account ask of whoever runs one, and what they offer.
 
 import type { BackendEvent } from "../../bridge/events.ts";
-import type { UserQuestion } from "../../shared/grants.ts";
 import type {
   PublicWorkspace,
   WorkspaceCreateInput,
@@ -14,8 +13,6 @@ export interface OpenBackend {
   onEvent(listener: (event: BackendEvent) => void): () => void;
   /** Removes Spotlight cards whose time has passed. */
   sweepExpiredCards(): void;
-  /** Asks the user in the window. */
-  requestGrantDecision(request: UserQuestion): Promise<boolean>;
   /** What of the workspace was found missing or damaged while it opened, for the user. */
   readonly warning?: string;
   /** Ends what is running, then closes every store. */

@@ -220,6 +220,33 @@ test("going from one workspace to another and back leaves nothing of it running"
   await shell.quit();
 });
 
+test("scripts that came from others are asked about in the window, once their workspace shows", async () => {
+  await start();
+  await signIn();
+  const grant = { tools: [], docTypes: [], network: [] };
+  const data = {
+    description: "",
+    paramsSchema: {},
+    source: "return 1",
+    version: 1,
+    grant,
+    approvedGrant: grant,
+  };
+  await page().docsCreate({ type: "script", title: "tidy", data });
+  await page().workspaceCreate({ name: "Other" });
+  const folder = `accounts/${(await page().accountStatus()).accountId}/workspaces/default`;
+  writeFileSync(join(profile, folder, "allowed-extensions.json"), '{ "wasShared": true }');
+
+  const { received } = shell.windows()[0]!;
+  received.length = 0;
+  await page().workspaceSwitch("default");
+  const told = ["workspace-switched", "grant-request"];
+  const last = () => received.map(({ type }) => type).filter((type) => told.includes(type));
+  await vi.waitFor(() => expect(last().slice(-2)).toEqual(told));
+  expect(shell.questions).toEqual([]);
+  await shell.quit();
+});
+
 test("a pair link among the arguments reaches the page, and is handed over once", async () => {
   await start(["--flag", " VELMORA://pair#abc "]);
   const window = shell.windows()[0]!;

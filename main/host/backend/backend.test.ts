@@ -318,8 +318,8 @@ test("the account has the workspace exactly as long as its documents can be writ
 
 test("questions to the user are told apart, and closing refuses what waits", async () => {
   const request = { scriptName: "s", description: "", grant: {}, expansions: [] } as never;
-  const one = backend.requestGrantDecision(request);
-  const two = backend.requestGrantDecision(request);
+  const one = backend.grants.ask(request);
+  const two = backend.grants.ask(request);
   const ids = events.flatMap((event) => (event.type === "grant-request" ? [event.id] : []));
   backend.grants.respond(ids[1]!, true);
   backend.grants.respond(ids[1]!, false);

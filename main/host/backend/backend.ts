@@ -3,7 +3,6 @@
 
 import { join } from "node:path";
 import type { BackendEvent } from "../../../bridge/events.ts";
-import type { UserQuestion } from "../../../shared/grants.ts";
 import { spotlightExpired } from "../../../shared/spotlight.ts";
 import { localEmbeddings } from "../../agent/local/embeddings.ts";
 import { ToolRegistry } from "../../tools/tool-registry.ts";
@@ -47,7 +46,7 @@ import { SharingRounds } from "./sharing.ts";
 import type { OpenBackend } from "../../workspaces/types.ts";
 import { FormDraftStore } from "../../workspaces/form-drafts.ts";
 import { settingsCipher } from "../../workspaces/workspace-lock.ts";
-import type { BackendOptions } from "./types.ts";
+import type { AskUser, BackendOptions } from "./types.ts";
 
 /**
  * The share of a question's weight that a passage must hold. Small words are in nearly every
@@ -121,10 +120,6 @@ export class DesktopBackend implements OpenBackend {
     return this.#parts.events.taskEvents(taskId);
   }
 
-  requestGrantDecision(request: UserQuestion): Promise<boolean> {
-    return this.grants.ask(request);
-  }
-
   /** Not more than once a minute. */
   async refreshCalendars(): Promise<void> {
     await this.calendar.refreshIfStale();
@@ -174,6 +169,9 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     beforeDocsChanged: () => extensions.sweep(),
     readCalendars: () => calendar.refresh(),
   });
+  const grants = new GrantQuestions(events);
+  const confirmGrant: AskUser = (request) =>
+    options.confirmGrant(request, (question) => grants.ask(question));
   const extensions = new Extensions({
     documents: store,
     registry,
@@ -181,7 +179,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     dataDir,
     account,
     isShared: options.isShared,
-    confirmGrant: options.confirmGrant,
+    confirmGrant,
     docsChanged: () => events.emit({ type: "docs-changed" }),
   });
   closing.first("scripts", () => extensions.close());
@@ -196,7 +194,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
       spotlightPlugin(),
       weatherPlugin({ locate }),
       locationPlugin({ locate }),
-      workspacePlugin(options.workspaceTools, options.confirmGrant),
+      workspacePlugin(options.workspaceTools, confirmGrant),
       ...extensions.plugins(),
       ...(options.plugins ?? []),
     ],
@@ -210,7 +208,6 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   closing.last("tasks", () => tasks.close());
   const hasDamagedSettings = options.settings.setDamagedAside();
 
-  const grants = new GrantQuestions(events);
   const credentials =
     options.credentials ?? new FileCredentialStore(join(dataDir, "mcp-credentials.json"));
   const logins = { account: account.tokenSource(), keys: new ModelKeys(credentials) };

@@ -53,7 +53,7 @@ import type { SearchService } from "../../search/search-service.ts";
 import type { PluginDefinition } from "../../tools/plugin-host.ts";
 import type { ToolDefinition, ToolRegistry } from "../../tools/tool-registry.ts";
 import { LOAD_TOOLS_NAME } from "./deferred-tools.ts";
-import type { BackendAccount, BackendOptions } from "./types.ts";
+import type { AskUser, BackendAccount } from "./types.ts";
 
 /** Every run adds these to the tools it finds, and fails on a second one of the name. */
 const TOOLS_OF_A_RUN = [LOAD_TOOLS_NAME, "expand_result", "chat_history"];
@@ -75,7 +75,7 @@ export interface ExtensionsOptions {
     "currentAccountId" | "devices" | "readOpenWorkspace" | "remoteWrites"
   >;
   isShared: () => boolean;
-  confirmGrant: BackendOptions["confirmGrant"];
+  confirmGrant: AskUser;
   docsChanged: () => void;
 }
 

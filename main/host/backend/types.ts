@@ -31,6 +31,8 @@ export type BackendAccount = Pick<
   | "tokenSource"
 > & { remoteWrites: RemoteWrites };
 
+export type AskUser = (request: UserQuestion) => Promise<boolean>;
+
 export interface BackendOptions {
   /** The workspace's folder. */
   dataDir: string;
@@ -56,6 +58,7 @@ export interface BackendOptions {
   plugins?: PluginDefinition[];
   /** Whether other people write into the workspace; it can change while it is open. */
   isShared: () => boolean;
-  confirmGrant: (request: UserQuestion) => Promise<boolean>;
+  /** The window shows the question once it can, also one that comes while the workspace opens. */
+  confirmGrant: (request: UserQuestion, askInWindow: AskUser) => Promise<boolean>;
   fireEffects: (effects: readonly string[], document: Document) => void;
 }
