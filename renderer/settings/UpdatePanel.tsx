@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import type { UpdateStatus } from "../../shared/app.ts";
+import { legalUrl } from "../../shared/product.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
 import { momentLabel } from "../lib/time-labels.ts";
@@ -93,9 +94,11 @@ export function UpdatePanel() {
         <p className="field-hint">Last checked {momentLabel(checkedAt)}</p>
       )}
       <div className="form-buttons">
-        <Button onClick={() => void run(() => assistant.updateOpenDownloadPage())}>
-          Open download page
-        </Button>
+        {legalUrl("download") && (
+          <Button onClick={() => void run(() => assistant.updateOpenDownloadPage())}>
+            Open download page
+          </Button>
+        )}
         <Button
           look="primary"
           disabled={busy || !step.run}

@@ -29,7 +29,8 @@ export function RemoveDeviceDialog({ device, onClose, onRemoved }: RemoveDeviceD
     <Dialog
       title={`Remove “${device.name || "this device"}”?`}
       foot={foot}
-      onClose={onClose}
+      // Closed meanwhile, it could not tell that the device is still there.
+      onClose={busy ? undefined : onClose}
       staysOnPress
     >
       <p>
