@@ -159,7 +159,8 @@ export function eventRuleFromInput(
   const { every, until } = input;
   const recur = eventRecurFromInput(input.recur);
   if (!recur) {
-    if (!isGiven(every) && !isGiven(until)) return undefined;
+    // "Every 1 of nothing" is what models fill in for an event that comes once.
+    if (!(Number(every) > 1) && !isGiven(until)) return undefined;
     throw new RecurInputError(
       `recur_every and recur_until need a recur (${EVENT_RECURS.join("|")})`,
     );

@@ -14,7 +14,14 @@ import { initialRingFor } from "../../shared/ring.ts";
 import { localDateKey, readMs } from "../../shared/time.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
-import { filledText, partOf, referenceOf, switchOf, textOf } from "../tools/arguments.ts";
+import {
+  filledText,
+  partOf,
+  referenceOf,
+  switchOf,
+  textOf,
+  withoutFillers,
+} from "../tools/arguments.ts";
 import { definePlugin, docRefProps, resolveDoc, summarize } from "../tools/define-plugin.ts";
 import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts";
 
@@ -195,7 +202,8 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
             },
           },
         },
-        run(input, { store }) {
+        run(given, { store }) {
+          const input = withoutFillers(given);
           const reference = referenceOf(input);
           const part = !reference.id;
           const alarm = resolveDoc(store, ALARM_TYPE, { ...reference, part }, "alarm");

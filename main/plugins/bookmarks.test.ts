@@ -15,6 +15,6 @@ test("links are saved and listed, newest first, behind every other plugin's tool
   store.update(first.id, { title: "A2" });
   expect(store.get(first.id)?.body).toBe("read");
   expect((await call("bookmark_list")).bookmarks).toEqual([second, { ...first, title: "A2" }]);
-  expect(await call("bookmark_list", { limit: 0 })).toEqual({ bookmarks: [] });
+  expect((await call("bookmark_list", { limit: 1 })).bookmarks).toHaveLength(1);
   expect(await refusal("bookmark_add", { title: "C" })).toBe("bookmark_add needs title and url");
 });

@@ -50,6 +50,7 @@ import {
   referenceOf,
   textOf,
   type ToolArguments,
+  withoutFillers,
 } from "../tools/arguments.ts";
 import {
   createCommonFields,
@@ -538,7 +539,8 @@ export const eventsPlugin = definePlugin(
           scope: scopeProp,
         },
       },
-      run(input, { store }) {
+      run(given, { store }) {
+        const input = withoutFillers(given);
         const event = findEvent(store, { ...partOf(input), scope: input.scope });
         const { event: changed, ...rest } = changeOwnEvent(store, event, {
           new_title: filledText(input.new_title),

@@ -105,7 +105,7 @@ test.each([
     "provide exactly one of prompt or script_name",
   ],
   [{ prompt: "a" }, "provide at (ISO-8601) and/or every_minutes/every_seconds"],
-  [{ prompt: "a", every_seconds: 0 }, "every_seconds must be positive"],
+  [{ prompt: "a", every_seconds: -1 }, "every_seconds must be positive"],
   [{ prompt: "a", at: "noon" }, 'at must be an ISO-8601 date/datetime, got "noon"'],
 ])("scheduling %j is refused", async (args, message) => {
   const { refusal, store } = await openTools();

@@ -15,7 +15,7 @@ import { isDateOnly, timeMs } from "../../shared/time.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import {
-  isGiven,
+  filledText,
   referenceOf,
   switchOf,
   textOf,
@@ -149,15 +149,17 @@ const isScheduled = (job: Document) => job.data.status === "scheduled";
 
 /** The data of a new job, out of what the model asked for. */
 function jobDataFrom(input: ToolArguments, nowMs: number): JobData {
-  if (isGiven(input.prompt) === isGiven(input.script_name)) {
+  const prompt = filledText(input.prompt);
+  const script = filledText(input.script_name);
+  if (!prompt === !script) {
     throw new PluginError("provide exactly one of prompt or script_name");
   }
-  const at = textOf(input.at) || undefined;
-  if (!at && !isGiven(input.every_minutes) && !isGiven(input.every_seconds)) {
-    throw new PluginError("provide at (ISO-8601) and/or every_minutes/every_seconds");
-  }
+  const at = filledText(input.at);
   const everyMinutes = intervalArg(input, "every_minutes");
   const everySeconds = intervalArg(input, "every_seconds");
+  if (!at && !everyMinutes && !everySeconds) {
+    throw new PluginError("provide at (ISO-8601) and/or every_minutes/every_seconds");
+  }
   const effects = choicesArg(input, "effects", JOB_EFFECTS);
   const [missedPolicy] = choicesArg(input, "missed_policy", MISSED_POLICIES);
 
@@ -171,9 +173,7 @@ function jobDataFrom(input: ToolArguments, nowMs: number): JobData {
   const nextRun = isToCome ? first : plannedRunAfter({ nextRun: first, ...interval }, nowMs);
 
   return {
-    ...(isGiven(input.prompt)
-      ? { prompt: textOf(input.prompt) }
-      : { script: { name: textOf(input.script_name) ?? "", ...scriptParams(input.params) } }),
+    ...(script ? { script: { name: script, ...scriptParams(input.params) } } : { prompt }),
     status: "scheduled",
     nextRun: nextRun ?? first,
     ...(everyMinutes !== undefined && { everyMinutes }),
@@ -184,8 +184,8 @@ function jobDataFrom(input: ToolArguments, nowMs: number): JobData {
 }
 
 function intervalArg(input: ToolArguments, name: string): number | undefined {
-  if (!isGiven(input[name])) return undefined;
-  const interval = Number(input[name]);
+  const interval = Number(input[name] ?? 0);
+  if (interval === 0) return undefined;
   if (!(interval > 0)) throw new PluginError(`${name} must be positive`);
   return interval;
 }
@@ -195,7 +195,7 @@ function choicesArg<Choice extends string>(
   name: string,
   choices: readonly Choice[],
 ): Choice[] {
-  return (textsOf(input[name]) ?? []).map((text) => {
+  return (textsOf(input[name]) ?? []).filter(Boolean).map((text) => {
     const choice = choices.find((known) => known === text);
     if (!choice) throw new PluginError(`${name} must be one of ${choices.join("|")}`);
     return choice;

@@ -32,7 +32,7 @@ test("a note is filed by path, in the folder's own space", async () => {
     folder: null,
     links: { outgoing: [], incoming: [] },
   });
-  expect((await call("note_list", { folder: "" })).notes).toEqual([rootNote]);
+  expect((await call("note_list", { folder: "root" })).notes).toEqual([rootNote]);
   expect((await call("note_list", { tag: "q1" })).notes).toEqual([note]);
 });
 

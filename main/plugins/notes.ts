@@ -19,6 +19,7 @@ import {
   tagsOf,
   textOf,
   type ToolArguments,
+  withoutFillers,
 } from "../tools/arguments.ts";
 import type { PluginContext } from "../tools/plugin-host.ts";
 import {
@@ -208,7 +209,8 @@ export const notesPlugin = definePlugin(
           ...folderProp,
         },
       },
-      run(input, { store }, { taskId }) {
+      run(given, { store }, { taskId }) {
+        const input = withoutFillers(given);
         const note = findNote(store, input, undefined, !textOf(input.body));
         const patch: DocumentPatch = {
           title: filledText(input.new_title),
@@ -227,8 +229,8 @@ export const notesPlugin = definePlugin(
         }
         if (append) patch.body = appendTo(patch.body ?? note.body);
 
-        const folder = textOf(input.folder);
-        if (folder !== undefined) {
+        const folder = filledText(input.folder);
+        if (folder) {
           const parentId = resolveFolderRef(store, folder, note.space);
           patch.data = moveNestedDocument(store, note.id, parentId).data;
         }
@@ -252,8 +254,8 @@ export const notesPlugin = definePlugin(
       run(input, { store }) {
         const space = filledText(input.space);
         let notes = store.list({ type: NOTE_TYPE, tag: filledText(input.tag), space });
-        const folder = textOf(input.folder);
-        if (folder !== undefined) {
+        const folder = filledText(input.folder);
+        if (folder) {
           const parentId = resolveFolderRef(store, folder, space) ?? undefined;
           const parentOf = parentsIn(store);
           notes = notes.filter((note) => parentOf(note) === parentId);

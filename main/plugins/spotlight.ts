@@ -40,7 +40,7 @@ function spotlightSummary(card: Document) {
 }
 
 function checkAccent(value: unknown): UiThemeToken | undefined {
-  if (value === undefined || value === null) return undefined;
+  if (!value) return undefined;
   const accent = ACCENTS.find((known) => known === value);
   if (!accent) throw new PluginError(`accent must be one of ${ACCENTS.join("|")}`);
   return accent;

@@ -18,7 +18,6 @@ import {
   partOf,
   referenceOf,
   switchOf,
-  textOf,
   type ToolArguments,
 } from "../tools/arguments.ts";
 import { definePlugin, docRefProps, resolveDoc, summarize } from "../tools/define-plugin.ts";
@@ -123,7 +122,7 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
             ...startTimer(durationOf(input), now()),
             ...initialRingFor(currentAccount?.(), switchOf(input.silent, false)),
           };
-          const title = textOf(input.label) ?? "Timer";
+          const title = filledText(input.label) ?? "Timer";
           return timerSummary(store.create({ type: TIMER_TYPE, title, data }));
         },
       },

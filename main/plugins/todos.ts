@@ -26,7 +26,15 @@ import {
 } from "../../shared/todos.ts";
 import type { UiSource, UiToggle, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
-import { filledText, isGiven, limitOf, partOf, referenceOf, textOf } from "../tools/arguments.ts";
+import {
+  filledText,
+  isGiven,
+  limitOf,
+  partOf,
+  referenceOf,
+  textOf,
+  withoutFillers,
+} from "../tools/arguments.ts";
 import {
   createCommonFields,
   createCommonProps,
@@ -351,7 +359,8 @@ export const todosPlugin = definePlugin(
           repeat: { ...repeatProp, description: 'As in todo_add; freq "none" ends it' },
         },
       },
-      run(input, { store }) {
+      run(given, { store }) {
+        const input = withoutFillers(given);
         const status = filledText(input.status);
         const meant = status === "open" ? undefined : isOpen;
         const todo = resolveDoc(store, TODO_TYPE, partOf(input), "todo", meant);
@@ -360,9 +369,9 @@ export const todosPlugin = definePlugin(
         const due = textOf(input.due);
         if (due === "") delete data.due;
         else if (due !== undefined) {
-          const given = parseIsoDate(due, "due");
+          const time = parseIsoDate(due, "due");
           // "Tomorrow instead" leaves the hour.
-          data.due = data.due && isDateOnly(given) ? withDueDay(data.due, given) : given;
+          data.due = data.due && isDateOnly(time) ? withDueDay(data.due, time) : time;
         }
 
         const priority = filledText(input.priority);

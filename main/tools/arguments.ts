@@ -7,6 +7,17 @@ export function isGiven(value: unknown): boolean {
   return value !== undefined && value !== null;
 }
 
+/**
+ * Some models fill in every argument, with nothing in those that they would leave out. They do so
+ * with names too, which nobody can mean: then the other empty ones are to change nothing either.
+ */
+export function withoutFillers(input: ToolArguments): ToolArguments {
+  if (![input.id, input.title, input.new_title].includes("")) return input;
+  const isEmpty = (value: unknown) =>
+    value === "" || (typeof value === "object" && Object.keys(value ?? {}).length === 0);
+  return Object.fromEntries(Object.entries(input).filter(([, value]) => !isEmpty(value)));
+}
+
 /** Undefined when the argument was left out. */
 export function textOf(value: unknown): string | undefined {
   if (!isGiven(value)) return undefined;
@@ -38,8 +49,8 @@ export function switchOf(value: unknown, byDefault: boolean): boolean {
 
 /** How many rows a listing may give. */
 export function limitOf(value: unknown, byDefault: number): number {
-  const limit = value === null || value === "" ? Number.NaN : Number(value);
-  return limit >= 0 ? Math.floor(limit) : byDefault;
+  const limit = Math.floor(Number(value));
+  return limit > 0 ? limit : byDefault;
 }
 
 /** What names a document in a call; an empty text names nothing. */

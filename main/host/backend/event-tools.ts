@@ -6,7 +6,13 @@ import { isRecord, parseJson, recordOf } from "../../../shared/json.ts";
 import { asString, type CalendarFacade, type NewEvent } from "../../calendar/calendar-facade.ts";
 import { PluginError } from "../../lib/errors.ts";
 import { eventRuleArg } from "../../plugins/events.ts";
-import { filledText, limitOf, textOf, type ToolArguments } from "../../tools/arguments.ts";
+import {
+  filledText,
+  limitOf,
+  textOf,
+  type ToolArguments,
+  withoutFillers,
+} from "../../tools/arguments.ts";
 import { createCommonFields } from "../../tools/define-plugin.ts";
 import type { ToolDefinition, ToolRegistry } from "../../tools/tool-registry.ts";
 
@@ -70,7 +76,15 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
       runsOnce: true,
       run: (input) =>
         facade.update(
-          textsIn(input, ["id", "title", "new_title", "start", "end", "location", "scope"]),
+          textsIn(withoutFillers(input), [
+            "id",
+            "title",
+            "new_title",
+            "start",
+            "end",
+            "location",
+            "scope",
+          ]),
         ),
     },
     event_delete: {

@@ -1,0 +1,69 @@
+// Many models write every argument that a tool has, and an empty text, a zero or an empty list
+// for what they would leave out. Taken by the letter, that clears fields and moves notes.
+
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { openTools } from "../../tests/stand-ins/tools.ts";
+import { alarmPlugin } from "./alarms.ts";
+import { spotlightPlugin } from "./spotlight.ts";
+import { timerPlugin } from "./timers.ts";
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ["Date"], now: new Date("2027-01-01T12:00") }));
+afterEach(() => void vi.useRealTimers());
+
+const EMPTY: Record<string, unknown> = {
+  string: "",
+  number: 0,
+  integer: 0,
+  array: [],
+  object: {},
+};
+
+const cases: [tool: string, args: Record<string, unknown>][] = [
+  ["note_create", { title: "Roof", body: "Leaks" }],
+  ["note_update", { title: "Boiler", append: "Serviced" }],
+  ["note_update", { title: "Boiler", new_title: "Heating" }],
+  ["note_list", {}],
+  ["todo_add", { title: "Ring Weber", due: "2027-01-02" }],
+  ["todo_update", { title: "Bins", priority: "low" }],
+  ["todo_list", {}],
+  ["list_add", { title: "Shopping", items: ["Eggs"] }],
+  ["event_create", { title: "Swimming", start: "2027-01-07T10:00" }],
+  ["event_update", { title: "Dentist", start: "2027-01-06T10:00" }],
+  ["event_list", {}],
+  ["alarm_update", { title: "Wake up", hour: 7 }],
+  ["timer_start", { minutes: 3 }],
+  ["memory_list", {}],
+  ["job_schedule", { prompt: "What is on?", at: "2027-01-02T07:00", every_minutes: 1440 }],
+  ["spotlight_suggest", { title: "Take an umbrella" }],
+];
+
+for (const [tool, args] of cases) {
+  test(`${tool} ${JSON.stringify(args)} does the same with all else filled in`, async () => {
+    const outcomes = [false, true].map(async (isFilledIn) => {
+      const { call, store, toolSet } = await openTools([
+        timerPlugin(),
+        alarmPlugin(),
+        spotlightPlugin(),
+      ]);
+      await call("folder_create", { title: "House" });
+      await call("note_create", { title: "Boiler", body: "1.5 bar", folder: "House", tags: ["a"] });
+      const repeat = { freq: "weekly", weekdays: ["mon"] };
+      await call("todo_add", { title: "Bins", due: "2027-01-04T19:00", repeat, tags: ["a"] });
+      await call("list_create", { title: "Shopping", items: ["Milk"] });
+      const times = { start: "2027-01-05T10:00", end: "2027-01-05T10:30" };
+      await call("event_create", { title: "Dentist", ...times, location: "Main Street" });
+      await call("alarm_create", { title: "Wake up", hour: 6, days: [1, 2] });
+      await call("memory_save", { content: "Likes tea" });
+
+      const { inputSchema } = toolSet.tools.find(({ name }) => name === tool)!;
+      const fields = Object.entries(inputSchema?.properties as Record<string, { type?: string }>);
+      const empty = Object.fromEntries(fields.map(([name, { type = "" }]) => [name, EMPTY[type]]));
+      const answer = await call(tool, isFilledIn ? { ...empty, ...args } : args);
+      const documents = store.list().map(({ createdAt: _, updatedAt: __, ...rest }) => rest);
+      const text = JSON.stringify([answer, documents], null, 1);
+      return text.replace(/[0-9a-f]{8}-[0-9a-f-]{27}/g, "id");
+    });
+    const [plain, filledIn] = await Promise.all(outcomes);
+    expect(filledIn).toBe(plain);
+  });
+}
