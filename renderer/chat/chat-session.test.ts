@@ -188,7 +188,7 @@ test("after a run its thoughts and failed steps stay with the turn that made the
   ]);
 });
 
-test("a chat that failed says why and can go on; a suggested new chat leaves the old one readable", async () => {
+test("a chat that failed says why and can go on, also after a while; another one is left readable for a new one", async () => {
   const task = chat("old", { status: "failed", error: null });
   bridge.answer({ transcriptGet: () => ({ task, messages: say("partly").slice(0, 1) }) });
   await session.select("old");
@@ -198,7 +198,14 @@ test("a chat that failed says why and can go on; a suggested new chat leaves the
 
   const suggestion: BackendEvent = { type: "new-chat-suggested" };
   bridge.push(suggestion);
-  expect(state()).toMatchObject({ activeId: null, messages: [{ content: "old" }] });
+  bridge.answer({
+    chatRetry: () => chat("old"),
+    transcriptGet: () => ({ task: chat("old"), messages: say("done") }),
+  });
+  await session.retry();
+  expect(state()).toMatchObject({ activeId: "old", error: null });
+  bridge.push(suggestion);
+  expect(state()).toMatchObject({ activeId: null, messages: [{}, { content: "done" }] });
 });
 
 test("a deleted chat comes back, and stays undoable while the host refuses", async () => {

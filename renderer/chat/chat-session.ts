@@ -275,9 +275,11 @@ export function createChatSession(): ChatSession {
 
   function onEvent(event: BackendEvent): void {
     if (event.type === "new-chat-suggested") {
-      // What is on screen stays to be read; only the next message begins anew.
-      const { busy, following } = now();
-      if (!busy && !following) change({ activeId: null });
+      // What is on screen stays to be read; only the next message begins anew. But "Retry" has
+      // to find the chat that it stands in.
+      const { busy, following, error, messages } = now();
+      const canGoOn = error?.canRetry || messages.at(-1)?.ending !== undefined;
+      if (!busy && !following && !canGoOn) change({ activeId: null });
       return;
     }
     if (event.type === "harness") return onRunEvent(event.event);
