@@ -228,7 +228,6 @@ interface PreviewProps {
   onOpenWikiLink: (target: string) => void;
 }
 
-/** Follows the typing at a distance: drawing the page takes longer than a keystroke. */
 /** Into another person's folder only that person can add. */
 function OnlyYours({ docId }: { docId: string }) {
   const { answer } = useHostAnswer(() => assistant.shareCovers(docId), ["docs-changed"]);
@@ -240,6 +239,7 @@ function OnlyYours({ docId }: { docId: string }) {
   );
 }
 
+/** Follows the typing at a distance: drawing the page takes longer than a keystroke. */
 function Preview({ text, onOpenWikiLink }: PreviewProps) {
   const [shown, setShown] = useState(text);
   useEffect(() => {

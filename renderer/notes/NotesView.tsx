@@ -109,7 +109,8 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
   const openByTitle = useRef<(title: string) => void>(() => {});
   useEffect(() => {
     openByTitle.current = (title) => {
-      const target = notes.find((known) => known.title.toLowerCase() === title.toLowerCase());
+      const wanted = title.trim().toLowerCase();
+      const target = notes.find((known) => known.title.toLowerCase() === wanted);
       if (target) void openNote(target);
     };
   });
