@@ -213,7 +213,8 @@ export class SharedWorkspaces {
   /** They keep a private copy of what there was, and receive nothing written later. */
   async remove(id: string, account: string): Promise<void> {
     this.#requireOwned(id);
-    await this.#untilKilled(`${REMOVE}${id}:${account}`, account, async () => {
+    const sent = await this.#invitesSent(id, account);
+    await this.#untilKilled(`${REMOVE}${id}:${account}`, String(sent), async () => {
       await this.#rotate(id, [account]);
       this.#clearCalendars(id, (store) => clearCalendarsOfAccounts(store, [account]));
     });
@@ -221,7 +222,8 @@ export class SharedWorkspaces {
 
   async unshare(id: string): Promise<void> {
     this.#requireOwned(id);
-    await this.#untilKilled(UNSHARE + id, id, () => this.#makePrivate(id));
+    const sent = await this.#invitesSent(id);
+    await this.#untilKilled(UNSHARE + id, String(sent), () => this.#makePrivate(id));
   }
 
   // The member
@@ -285,7 +287,8 @@ export class SharedWorkspaces {
   async leave(id: string): Promise<void> {
     const sharing = this.#deps.registry.get(id)?.shared;
     if (sharing?.role !== "member") throw new Error("Only a member can leave a shared workspace");
-    await this.#untilKilled(LEAVE + id, id, () => this.#goOut(id, sharing));
+    const { inviteId = "" } = sharing;
+    await this.#untilKilled(LEAVE + id, inviteId, () => this.#goOut(id, sharing));
   }
 
   /** The user has read that the sharing of this workspace ended. */
@@ -359,10 +362,12 @@ export class SharedWorkspaces {
       this.#clearCalendars(id, (store) => clearCalendarsOutside(store, [accountId]));
       return;
     }
-    if (this.#isOwed(UNSHARE + id)) {
-      await this.#makePrivate(id);
+    const sentBefore = this.#owed(UNSHARE + id);
+    if (sentBefore !== undefined) {
+      const isMeant = !(await this.#isInvitedSince(sentBefore, id));
+      if (isMeant) await this.#makePrivate(id);
       memos.keepMemo(UNSHARE + id);
-      return;
+      if (isMeant) return;
     }
 
     const { members, departed, spentInvites } = await transport.sharedWorkspaceRoster(
@@ -370,9 +375,12 @@ export class SharedWorkspaces {
       id,
     );
     const owed = this.#left(`${REMOVE}${id}:`);
-    const remove = members
-      .map(({ account }) => account)
-      .filter((account) => owed.some(({ text }) => text === account));
+    const remove: string[] = [];
+    for (const { key, text } of owed) {
+      const account = key.slice(`${REMOVE}${id}:`.length);
+      const isIn = members.some((member) => member.account === account);
+      if (isIn && !(await this.#isInvitedSince(text, id, account))) remove.push(account);
+    }
     const holdsKey = departed.some(
       ({ status, removedEpoch }) => status === "left" && removedEpoch === row.keyEpoch,
     );
@@ -399,10 +407,12 @@ export class SharedWorkspaces {
     const { registry, transport } = this.#deps;
     const shared = registry.get(id)?.shared;
     if (!shared) return;
-    if (this.#isOwed(LEAVE + id)) {
-      await this.#goOut(id, shared);
+    const left = this.#owed(LEAVE + id);
+    if (left !== undefined) {
+      const isIn = isLive(left, rows);
+      if (isIn) await this.#goOut(id, shared);
       this.#deps.memos.keepMemo(LEAVE + id);
-      return;
+      if (isIn) return;
     }
     if (placeOf(shared, rows) === shared.status) return;
     // This computer may have slept through all that has become of it since, and what it takes off
@@ -602,11 +612,7 @@ export class SharedWorkspaces {
     const isListed = registry
       .list()
       .some(({ shared }) => shared?.role === "member" && isOf(shared, join.owner, join.workspace));
-    const isLive = rows.some(
-      ({ inviteId, memberStatus }) =>
-        inviteId === join.inviteId && (memberStatus === "invited" || memberStatus === "active"),
-    );
-    if (isLive && !isListed) await this.#addJoin(join);
+    if (isLive(join.inviteId, rows) && !isListed) await this.#addJoin(join);
     memos.keepMemo(key);
   }
 
@@ -707,8 +713,25 @@ export class SharedWorkspaces {
     return memos.memos(prefix).filter(({ key }) => !underWay.has(key));
   }
 
+  #owed(key: string): string | undefined {
+    return this.#left(key).find((memo) => memo.key === key)?.text;
+  }
+
   #isOwed(key: string): boolean {
-    return this.#left(key).some((memo) => memo.key === key);
+    return this.#owed(key) !== undefined;
+  }
+
+  async #invitesSent(id: string, account?: string): Promise<number> {
+    const invites = await this.#invitesTo(id);
+    if (account === undefined) return invites.length;
+    const members = await this.#deps.transport.sharedWorkspaceMembers(this.#deps.accountId, id);
+    const email = normalizeEmail(members.find((one) => one.account === account)?.email ?? "");
+    return invites.filter(({ targetEmail }) => normalizeEmail(targetEmail) === email).length;
+  }
+
+  /** What another device has begun anew is not ended by what this one began before it slept. */
+  async #isInvitedSince(sentBefore: string, id: string, account?: string): Promise<boolean> {
+    return (await this.#invitesSent(id, account)) > Number(sentBefore);
   }
 
   /** The account began anew on another device. */
@@ -787,6 +810,15 @@ function placeOf(
     .map(({ memberStatus }) => memberStatus);
   if (live.includes("active")) return "active";
   return live.includes("invited") ? "pending" : "unshared";
+}
+
+/** Whether the time in a workspace that this invite began still lasts. */
+function isLive(inviteId: string, rows: SharedWorkspaceRow[]): boolean {
+  return rows.some(
+    (row) =>
+      row.inviteId === inviteId &&
+      (row.memberStatus === "invited" || row.memberStatus === "active"),
+  );
 }
 
 /** Of this account's own accord, as on another device. */

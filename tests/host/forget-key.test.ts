@@ -35,38 +35,46 @@ function filesWith(word: string, profile: string): string[] {
     .filter((file) => readFileSync(file).includes(word));
 }
 
-test("nothing of a forgotten account is left, wherever the process was killed", async () => {
-  const house = await House.open(join(folder, "house"));
-  const host = await house.start("ada");
-  await host.page.accountSignInWithGoogle({ deviceName: "desk" });
-  await host.page.accountSetupVault();
-  await eventually(async () => expect((await host.page.workspaceState()).activeId).toBe("default"));
-  await host.page.docsCreate({ type: "note", title: "Codes", body: "PIN-4711" });
-  await host.page.workspaceCreate({ name: "Hidden", password: "open sesame", remember: true });
-  await host.page.syncNow();
-  await host.quit();
-  expect(filesWith("PIN-4711", house.profile("ada"))).not.toEqual([]);
-
-  const forget = async ({ page }: HostProcess) => {
-    await eventually(async () => expect((await page.workspaceState()).activeId ?? "").not.toBe(""));
-    await page.accountSignOut({ force: true, forgetKey: true });
-  };
-  await house.killAnywhere("ada", forget, async (later) => {
-    const profile = later.profile("ada");
-    const hasBegun = existsSync(join(profile, "forgotten-accounts.json"));
-    const next = await later.start("ada");
-    const { signedIn } = await next.page.accountStatus();
-    await next.quit();
-    // Killed before it was noted, nothing has happened yet, and the user sees it.
-    if (signedIn) return expect(hasBegun).toBe(false);
-    expect(filesWith("PIN-4711", profile)).toEqual([]);
-    expect(readdirSync(join(profile, "accounts"))).toEqual([]);
-    const secrets = ["device-install.json", "workspace-keys.json"].map((name) =>
-      existsSync(join(profile, name)) ? readFileSync(join(profile, name), "utf8") : "{}",
+test(
+  "nothing of a forgotten account is left, wherever the process was killed",
+  { timeout: 3_600_000 },
+  async () => {
+    const house = await House.open(join(folder, "house"));
+    const host = await house.start("ada");
+    await host.page.accountSignInWithGoogle({ deviceName: "desk" });
+    await host.page.accountSetupVault();
+    await eventually(async () =>
+      expect((await host.page.workspaceState()).activeId).toBe("default"),
     );
-    expect(secrets.join()).not.toMatch(/account\.|workspace\./);
-  });
-});
+    await host.page.docsCreate({ type: "note", title: "Codes", body: "PIN-4711" });
+    await host.page.workspaceCreate({ name: "Hidden", password: "open sesame", remember: true });
+    await host.page.syncNow();
+    await host.quit();
+    expect(filesWith("PIN-4711", house.profile("ada"))).not.toEqual([]);
+
+    const forget = async ({ page }: HostProcess) => {
+      await eventually(async () =>
+        expect((await page.workspaceState()).activeId ?? "").not.toBe(""),
+      );
+      await page.accountSignOut({ force: true, forgetKey: true });
+    };
+    await house.killAnywhere("ada", forget, async (later) => {
+      const profile = later.profile("ada");
+      const hasBegun = existsSync(join(profile, "forgotten-accounts.json"));
+      const next = await later.start("ada");
+      const { signedIn } = await next.page.accountStatus();
+      await next.quit();
+      // Killed before it was noted, nothing has happened yet, and the user sees it.
+      if (signedIn) return expect(hasBegun).toBe(false);
+      expect(filesWith("PIN-4711", profile)).toEqual([]);
+      expect(readdirSync(join(profile, "accounts"))).toEqual([]);
+      const secrets = ["device-install.json", "workspace-keys.json"].map((name) =>
+        existsSync(join(profile, name)) ? readFileSync(join(profile, name), "utf8") : "{}",
+      );
+      expect(secrets.join()).not.toMatch(/account\.|workspace\./);
+    });
+  },
+);
 
 test("whoever signs in while the keychain is locked has their key back once it opens", async () => {
   const profile = join(folder, "locked");

@@ -49,6 +49,7 @@ async function killedAt(
   isCarriedOut: boolean,
   device: Person,
   work: () => Promise<unknown>,
+  whileOff: () => Promise<unknown> = async () => {},
 ): Promise<Person | undefined> {
   let writes = 0;
   let image: string | undefined;
@@ -65,6 +66,7 @@ async function killedAt(
   if (!image) return undefined;
   await device.quit();
   onRequest = () => undefined;
+  await whileOff();
   const { email, home } = device;
   return Object.assign(await home.device("again", { profile: image }), { email, home });
 }
@@ -268,21 +270,58 @@ const endings = [
   {
     name: "removing a member",
     by: "ada",
+    lastStep: 1,
     end: ({ page }: Person, _id: string, member: string) =>
       page.sharedWorkspaceRemove("default", member),
   },
   {
     name: "making a workspace private",
     by: "ada",
+    lastStep: 2,
     end: ({ page }: Person) => page.sharedWorkspaceUnshare("default"),
   },
   {
     name: "leaving",
     by: "ben",
+    lastStep: 1,
     end: ({ page }: Person, id: string) => page.sharedWorkspaceLeave(id),
   },
 ] as const;
-for (const { name, by, end } of endings) {
+for (const { name, by, lastStep, end } of endings) {
+  test(`cut short, ${name} ends nothing that another computer has begun anew since`, async () => {
+    const people = await sharedWorkspace();
+    const { ada, ben } = people;
+    await accept(ben);
+    const id = await joinedId(ben);
+    const { home, email } = people[by];
+    const desktop = Object.assign(await home.device("desktop"), { home, email });
+    const [owner, member] = by === "ada" ? [desktop, ben] : [ada, desktop];
+    await joinedId(member);
+    const { accountId } = await ben.page.accountStatus();
+    const memberIds = async () => {
+      await owner.page.sharedWorkspaceReconcile();
+      await member.page.sharedWorkspaceReconcile();
+      return (await owner.page.sharedWorkspaceMembers("default")).map(({ account }) => account);
+    };
+    const again = await killedAt(
+      lastStep,
+      true,
+      people[by],
+      () => end(people[by], id, accountId!),
+      async () => {
+        await eventually(async () => expect(await memberIds()).not.toContain(accountId));
+        await owner.page.sharedWorkspaceShare("default");
+        await owner.page.sharedWorkspaceInvite("default", ben.email);
+        await accept(member);
+        await eventually(async () => expect(await memberIds()).toContain(accountId));
+        await joinedId(member);
+      },
+    );
+    for (let round = 0; round < 3; round++) await again!.page.sharedWorkspaceReconcile();
+    expect(await memberIds()).toContain(accountId);
+    await joinedId(member);
+  });
+
   test(`cut short, ${name} leaves nobody in between`, async () => {
     await atEveryStep(async (step, isCarriedOut) => {
       const people = await sharedWorkspace();

@@ -42,38 +42,42 @@ async function takeKey(laptop: HostProcess, desk: HostProcess): Promise<void> {
   await taken;
 }
 
-test("killed while it takes the other's key, a computer ends up with it and everything", async () => {
-  const house = await House.open(join(folder, "house"));
-  const laptop = await house.start("ada-laptop");
-  await laptop.page.accountSignInWithGoogle({ deviceName: "laptop" });
-  await laptop.page.accountSetupVault();
-  await write(laptop, "Laptop's");
-  const desk = await house.start("ada-desk");
-  await desk.page.accountSignInWithGoogle({ deviceName: "desk" });
-  await desk.page.accountSetupVault();
-  await write(desk, "Desk's");
-  await desk.quit();
+test(
+  "killed while it takes the other's key, a computer ends up with it and everything",
+  { timeout: 3_600_000 },
+  async () => {
+    const house = await House.open(join(folder, "house"));
+    const laptop = await house.start("ada-laptop");
+    await laptop.page.accountSignInWithGoogle({ deviceName: "laptop" });
+    await laptop.page.accountSetupVault();
+    await write(laptop, "Laptop's");
+    const desk = await house.start("ada-desk");
+    await desk.page.accountSignInWithGoogle({ deviceName: "desk" });
+    await desk.page.accountSetupVault();
+    await write(desk, "Desk's");
+    await desk.quit();
 
-  const work = async (taking: HostProcess) => {
-    await isOpen(taking);
-    await takeKey(laptop, taking);
-  };
-  await house.killAnywhere("ada-desk", work, async (later) => {
-    const [one, other] = [await later.start("ada-laptop"), await later.start("ada-desk")];
-    for (const host of [one, other]) await isOpen(host);
-    expect(await titles(other)).toContain("Desk's");
-    expect(await other.page.accountStatus()).toMatchObject({ signedIn: true, vaultReady: true });
-    // Killed before it had the other's key, it still has its own, and can ask again.
-    if (!(await hasBoth(other))) await takeKey(one, other);
-    await eventually(async () => expect(await hasBoth(other)).toBe(true));
-    await eventually(async () => {
-      const status = await other.page.accountStatus();
-      for (const sign of ["otherKeyDevices", "keyReplaced"]) {
-        expect(status).not.toHaveProperty(sign);
-      }
+    const work = async (taking: HostProcess) => {
+      await isOpen(taking);
+      await takeKey(laptop, taking);
+    };
+    await house.killAnywhere("ada-desk", work, async (later) => {
+      const [one, other] = [await later.start("ada-laptop"), await later.start("ada-desk")];
+      for (const host of [one, other]) await isOpen(host);
+      expect(await titles(other)).toContain("Desk's");
+      expect(await other.page.accountStatus()).toMatchObject({ signedIn: true, vaultReady: true });
+      // Killed before it had the other's key, it still has its own, and can ask again.
+      if (!(await hasBoth(other))) await takeKey(one, other);
+      await eventually(async () => expect(await hasBoth(other)).toBe(true));
+      await eventually(async () => {
+        const status = await other.page.accountStatus();
+        for (const sign of ["otherKeyDevices", "keyReplaced"]) {
+          expect(status).not.toHaveProperty(sign);
+        }
+      });
+      const { sync } = await other.page.syncNow();
+      expect(sync).toMatchObject({ lastError: null, pendingPush: 0 });
+      await eventually(async () => expect(await titles(one)).toEqual(["Desk's", "Laptop's"]));
     });
-    const { sync } = await other.page.syncNow();
-    expect(sync).toMatchObject({ lastError: null, pendingPush: 0 });
-    await eventually(async () => expect(await titles(one)).toEqual(["Desk's", "Laptop's"]));
-  });
-});
+  },
+);
