@@ -125,6 +125,20 @@ describe("search without a server", () => {
     expect((await page(16_001).readDoc("https://a.test/"))?.text).toMatch(/x\n\[truncated\]$/);
   });
 
+  test("reads a page in the letters it was written in", async () => {
+    const page = (charset: string) => `<meta charset="${charset}"><title>B</title>B\xfccher`;
+    const html = { "content-type": "text/html" };
+    for (const [body, headers] of [
+      [Buffer.from(page("iso-8859-1"), "latin1"), html],
+      [Buffer.from(page("utf-8"), "latin1"), { "content-type": "text/html; charset=Windows-1252" }],
+      [Buffer.from(page("unheard-of")), html],
+      [Buffer.from("<title>B</title>B\xfccher"), html],
+    ] as const) {
+      const { source } = answering(() => new Response(body, { headers }));
+      expect((await source.readDoc("https://a.test/"))?.text).toBe("B Bücher");
+    }
+  });
+
   test("asks nothing of local addresses, and gives nothing for what is no page", async () => {
     const { asked, source } = answering(() => new Response("x"));
     for (const url of ["http://localhost/", "http://127.1/", "ftp://a.test/", "a.test"]) {
