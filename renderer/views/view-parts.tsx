@@ -5,6 +5,7 @@ import { useEffect, useState, type ReactNode } from "react";
 import type { BackendEventType } from "../../bridge/events.ts";
 import type { Document, DocumentEdit } from "../../shared/documents.ts";
 import type { UiComponent, UiTemplate } from "../../shared/ui-views.ts";
+import { useBridgeEvent } from "../lib/bridge.ts";
 import { changeDocument } from "../lib/document-changes.ts";
 import { errorText } from "../lib/error-text.ts";
 import { useDocs } from "../lib/use-docs.ts";
@@ -81,7 +82,7 @@ function SourceBadge({ types, icon }: { types: string; icon: ReactNode }) {
   );
 }
 
-/** The time, every second while one of the templates shows it running. */
+/** The time, as the view shows it: anew every second while one of the templates counts. */
 export function useTick(...templates: (UiTemplate | undefined)[]): number {
   const [nowMs, setNowMs] = useState(Date.now);
   const intervalMs = templates.some(templateTicks) ? 1_000 : 30_000;
@@ -89,6 +90,8 @@ export function useTick(...templates: (UiTemplate | undefined)[]): number {
     const timer = setInterval(() => setNowMs(Date.now()), intervalMs);
     return () => clearInterval(timer);
   }, [intervalMs]);
+  // What was written just now lies in the past already, also for a filter by the time.
+  useBridgeEvent(["docs-changed"], () => setNowMs(Date.now()));
   return nowMs;
 }
 

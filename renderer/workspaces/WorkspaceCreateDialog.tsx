@@ -33,7 +33,8 @@ export function WorkspaceCreateDialog({ onCreate, onClose }: WorkspaceCreateDial
   return (
     <Dialog
       title="New workspace"
-      onClose={onClose}
+      // Closed meanwhile, it could not tell that there is no new workspace.
+      onClose={busy ? undefined : onClose}
       onSubmit={create}
       foot={
         <>

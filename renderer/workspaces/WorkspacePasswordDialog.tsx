@@ -48,7 +48,8 @@ export function WorkspacePasswordDialog(props: WorkspacePasswordDialogProps) {
   return (
     <Dialog
       title={TITLES[mode]}
-      onClose={onClose}
+      // Closed meanwhile, it could not tell that the files are still as they were.
+      onClose={busy ? undefined : onClose}
       onSubmit={() => void save()}
       foot={
         <>

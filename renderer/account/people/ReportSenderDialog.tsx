@@ -44,7 +44,8 @@ export function ReportSenderDialog(props: ReportSenderDialogProps) {
   return (
     <Dialog
       title="Report someone"
-      onClose={onClose}
+      // Closed meanwhile, it could not tell that nobody was blocked.
+      onClose={busy ? undefined : onClose}
       onSubmit={() => void send()}
       foot={
         <>
