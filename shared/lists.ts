@@ -1,5 +1,6 @@
 // Checklists as documents hold them.
 
+import { isRecord } from "./json.ts";
 import type { ShareConfig } from "./sharing.ts";
 
 export const LIST_TYPE = "list";
@@ -18,3 +19,15 @@ export type ListData = {
   icon?: string;
   share?: ShareConfig;
 };
+
+/** Scripts and other devices write lists too, and many write an item as its text alone. */
+export function itemsOf({ items }: { items?: unknown }): ListItem[] {
+  if (!Array.isArray(items)) return [];
+  return items.flatMap((item: unknown) => {
+    if (typeof item === "string") return { text: item, done: false };
+    if (!isRecord(item)) return [];
+    const { text } = item;
+    const hasText = typeof text === "string" || typeof text === "number";
+    return { done: false, ...item, text: hasText ? String(text) : "" };
+  });
+}

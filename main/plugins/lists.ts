@@ -2,7 +2,7 @@
 // over: its place, icon and sharing belong to others.
 
 import type { Document, SyncableStore } from "../../shared/documents.ts";
-import { LIST_TYPE, type ListData, type ListItem } from "../../shared/lists.ts";
+import { itemsOf, LIST_TYPE, type ListItem } from "../../shared/lists.ts";
 import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import { partOf, switchOf, textOf, textsOf, type ToolArguments } from "../tools/arguments.ts";
@@ -76,23 +76,12 @@ const listsView: UiView = {
   },
 };
 
-/** Scripts and other devices write lists too: an item without a text must not cost the rest. */
-function itemsOf(list: Document): ListItem[] {
-  const { items } = list.data as Partial<ListData>;
-  if (!Array.isArray(items)) return [];
-  return items
-    .filter((item) => typeof item === "object" && item !== null)
-    .map((item) =>
-      typeof item.text === "string" ? item : { ...item, text: textOf(item.text) ?? "" },
-    );
-}
-
 function countOpen(items: ListItem[]): number {
   return items.filter((item) => !item.done).length;
 }
 
 function listView(list: Document) {
-  const items = itemsOf(list);
+  const items = itemsOf(list.data);
   return summarize(list, {
     items: items.map(({ text, done }) => ({ text, done })),
     remaining: countOpen(items),
@@ -195,7 +184,7 @@ export const listsPlugin = definePlugin(
         const list = listOf(store, input);
         const texts = textsOf(input.items);
         if (!texts) throw new PluginError("provide the items to add");
-        const before = itemsOf(list);
+        const before = itemsOf(list.data);
         const items = [...before];
         for (const text of texts) {
           const at = placeOf(before, text);
@@ -221,7 +210,7 @@ export const listsPlugin = definePlugin(
       },
       run(input, { store }) {
         const list = listOf(store, input);
-        const items = itemsOf(list);
+        const items = itemsOf(list.data);
         const done = switchOf(input.done, true);
         const found = findItem(items, requiredItem(input.item), list.title, !done);
         const checked = items.map((item, at) => (at === found ? { text: item.text, done } : item));
@@ -238,7 +227,7 @@ export const listsPlugin = definePlugin(
       },
       run(input, { store }) {
         const list = listOf(store, input);
-        const items = itemsOf(list);
+        const items = itemsOf(list.data);
         const found = findItem(items, requiredItem(input.item), list.title);
         const data = { ...list.data, items: items.toSpliced(found, 1) };
         return { removed: items[found]?.text, ...listView(store.update(list.id, { data })) };
@@ -260,7 +249,7 @@ export const listsPlugin = definePlugin(
         const lists = store.list({ type: LIST_TYPE, space: textOf(input.space) || undefined });
         return {
           lists: lists.map((list) => {
-            const items = itemsOf(list);
+            const items = itemsOf(list.data);
             return summarize(list, { total: items.length, remaining: countOpen(items) });
           }),
         };

@@ -6,14 +6,19 @@ import { alarmPlugin } from "./alarms.ts";
 test("lists, jobs, alarms and to-dos that a script wrote badly are still listed with the others", async () => {
   const { call, store } = await openTools([alarmPlugin()]);
   const add = (type: string, data: DocumentData) => store.create({ type, title: "Odd", data });
-  add("list", { items: [null, { done: true }, { text: "Milk", done: false }] });
+  add("list", { items: [null, { done: true }, { text: "Milk", done: false }, "Eggs"] });
   add("job", { status: "scheduled", prompt: "Plan" });
   add("alarm", { status: "enabled", hour: 7, days: "Monday" });
   add("todo", { status: "open", recur: { freq: "weekly", weekdays: "mon" } });
 
-  expect((await call("list_list")).lists).toMatchObject([{ total: 2, remaining: 1 }]);
+  expect((await call("list_list")).lists).toMatchObject([{ total: 3, remaining: 2 }]);
   const added = await call("list_add", { title: "Odd", items: ["milk", "Tea"] });
-  expect(added.items.map(({ text }: { text: string }) => text)).toEqual(["", "Milk", "Tea"]);
+  expect(added.items.map(({ text }: { text: string }) => text)).toEqual([
+    "",
+    "Milk",
+    "Eggs",
+    "Tea",
+  ]);
   expect((await call("job_list", { due_only: true })).jobs).toEqual([]);
   expect((await call("alarm_list")).alarms).toHaveLength(1);
   expect((await call("todo_list")).todos).toMatchObject([{ repeat: { freq: "weekly" } }]);

@@ -4,7 +4,7 @@ import { IconButton } from "../../parts/Button.tsx";
 import { Sign } from "../../parts/Glyph.tsx";
 import { Grip, type DragActions } from "../todos/TodoRow.tsx";
 import { Lines, LinesField } from "./LinesField.tsx";
-import { itemLines, textOf } from "./lists.ts";
+import { itemLines } from "./lists.ts";
 
 interface ItemRowProps {
   id: string;
@@ -21,7 +21,7 @@ interface ItemRowProps {
 
 export function ItemRow(props: ItemRowProps) {
   const { id, item, isReadOnly, isEditing, onEdit, onEdited, onToggle, onDelete, drag } = props;
-  const text = textOf(item);
+  const { text } = item;
   const { head } = itemLines(text);
   const moves = isReadOnly || isEditing ? undefined : drag;
   const mark = item.done ? "Mark not done" : "Mark done";

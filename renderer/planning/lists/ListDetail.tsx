@@ -1,5 +1,5 @@
 import { useRef, useState, type CSSProperties, type RefObject } from "react";
-import type { ListItem } from "../../../shared/lists.ts";
+import { itemsOf, type ListItem } from "../../../shared/lists.ts";
 import type { SharePerson } from "../../../shared/sharing.ts";
 import { inlineCollectionId } from "../../account/people/shared-items.ts";
 import { LeaveShareDialog } from "../../account/people/LeaveShareDialog.tsx";
@@ -19,13 +19,11 @@ import { adding, deleteList, duplicateList, renameList, type ItemChange } from "
 import { ProgressBar } from "./ListRow.tsx";
 import {
   itemLines,
-  itemsOf,
   listColor,
   listIcon,
   named,
   progressOf,
   sameRows,
-  textOf,
   type ListDoc,
 } from "./lists.ts";
 
@@ -70,7 +68,7 @@ export function ListDetail(props: ListDetailProps) {
   const [drag, setDrag] = useState<{ from: number; over: number | null } | null>(null);
   const items = itemsOf(list.data);
   const { done, total, pct, allDone } = progressOf(list);
-  const ids = useRowIds(items.map(textOf));
+  const ids = useRowIds(items.map(({ text }) => text));
   const rows: Row[] = items.map((item, index) => ({ id: ids[index]!, item, index }));
   // The words being typed outlive their item, when others delete it.
   if (editing && !ids.includes(editing.id)) rows.splice(editing.index, 0, editing);
@@ -200,19 +198,19 @@ export function ListDetail(props: ListDetailProps) {
                 if (text === null || !editing) return;
                 onChangeItems({
                   edit: editItem(editing.item, editing.index, text),
-                  label: () => `Edited ${named(textOf(editing.item))}`,
+                  label: () => `Edited ${named(editing.item.text)}`,
                 });
               }}
               onToggle={() =>
                 onChangeItems({
                   edit: setDone(item, index, !item.done),
-                  label: () => `${item.done ? "Unchecked" : "Checked"} ${named(textOf(item))}`,
+                  label: () => `${item.done ? "Unchecked" : "Checked"} ${named(item.text)}`,
                 })
               }
               onDelete={() =>
                 onChangeItems({
                   edit: deleteItem(item, index),
-                  label: () => `Deleted ${named(textOf(item))}`,
+                  label: () => `Deleted ${named(item.text)}`,
                   deletes: "it",
                 })
               }

@@ -3,7 +3,7 @@
 // Taking an edit back undoes what it did and leaves the rest.
 
 import type { ListItem } from "../../../shared/lists.ts";
-import { textOf, tidyLines } from "./lists.ts";
+import { tidyLines } from "./lists.ts";
 
 /** An item after an edit, and where it stood before it; undefined for a new one. */
 interface Kept {
@@ -20,7 +20,7 @@ const keepAll = (items: readonly ListItem[]): Kept[] => items.map((item, from) =
 
 /** Where the item shown at `index` stands; -1 when it is gone. */
 function placeOf(items: readonly ListItem[], shown: ListItem, index: number): number {
-  const isIt = (item: ListItem | undefined) => item && textOf(item) === textOf(shown);
+  const isIt = (item: ListItem | undefined) => item && item.text === shown.text;
   return isIt(items[index]) ? index : items.findIndex(isIt);
 }
 
@@ -36,7 +36,7 @@ export function setDone(shown: ListItem, index: number, done: boolean): ItemEdit
 export function addItem(text: string): ItemEdit {
   const tidy = tidyLines(text);
   return (items) => {
-    const at = items.findIndex((item) => isSameText(textOf(item), tidy));
+    const at = items.findIndex((item) => isSameText(item.text, tidy));
     if (!tidy || (at >= 0 && !items[at]!.done)) return undefined;
     const kept = keepAll(items);
     return at < 0
@@ -59,20 +59,20 @@ function retextItem(
   newText: string,
 ): ListItem[] | undefined {
   const text = tidyLines(newText);
-  const at = items.findIndex((item) => textOf(item) === oldText);
+  const at = items.findIndex((item) => item.text === oldText);
   if (!text || text === oldText || at < 0) return undefined;
-  if (items.some((item, index) => index !== at && isSameText(textOf(item), text))) return undefined;
+  if (items.some((item, index) => index !== at && isSameText(item.text, text))) return undefined;
   return items.with(at, { ...items[at]!, text });
 }
 
 /** What was typed stands beside the item when others have renamed or deleted that meanwhile. */
 export function editItem(shown: ListItem, index: number, newText: string): ItemEdit {
-  const was = textOf(shown);
+  const was = shown.text;
   const text = tidyLines(newText);
   return (items) => {
     const edited = retextItem(items, was, newText);
     if (edited) return keepAll(edited);
-    const isThere = (item: ListItem) => textOf(item) === was || isSameText(textOf(item), text);
+    const isThere = (item: ListItem) => item.text === was || isSameText(item.text, text);
     if (!text || text === was || items.some(isThere)) return undefined;
     return keepAll(items).toSpliced(index, 0, { item: { ...shown, text } });
   };
@@ -105,14 +105,14 @@ export function takeBack(
 ): ListItem[] {
   const left = new Set(now.keys());
   const takeFrom = (text: string) => {
-    const at = [...left].find((index) => textOf(now[index]!) === text);
+    const at = [...left].find((index) => now[index]!.text === text);
     if (at !== undefined) left.delete(at);
     return at;
   };
   /** What the edit left of each item, and where that stands now. */
   const edited = new Map<number, { item: ListItem; at: number | undefined }>();
   for (const { item, from } of kept) {
-    const at = takeFrom(textOf(item));
+    const at = takeFrom(item.text);
     if (from !== undefined) edited.set(from, { item, at });
   }
 
@@ -121,7 +121,7 @@ export function takeBack(
     const after = edited.get(from);
     if (!after) {
       // Deleted by the edit, unless somebody has written it anew.
-      const isBack = [...left].some((at) => isSameText(textOf(now[at]!), textOf(item)));
+      const isBack = [...left].some((at) => isSameText(now[at]!.text, item.text));
       if (!isBack) result.push({ item });
     } else if (after.at !== undefined) {
       result.push({ item: withFieldsBefore(now[after.at]!, item, after.item), at: after.at });

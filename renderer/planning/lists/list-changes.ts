@@ -1,20 +1,12 @@
 // What the lists screen does, each deed with the way to take it back.
 
 import type { DocumentData } from "../../../shared/documents.ts";
-import { LIST_TYPE, type ListData, type ListItem } from "../../../shared/lists.ts";
+import { itemsOf, LIST_TYPE, type ListData, type ListItem } from "../../../shared/lists.ts";
 import { changeData, changeDocument } from "../../lib/document-changes.ts";
 import { forEveryone } from "../../lib/for-everyone.ts";
 import { createUndoStack } from "../../lib/undo-store.ts";
 import { addItem, itemsAfter, takeBack, type ItemEdit } from "./item-edits.ts";
-import {
-  bottomOrder,
-  copyName,
-  itemsOf,
-  named,
-  orderOf,
-  tidyLines,
-  type ListDoc,
-} from "./lists.ts";
+import { bottomOrder, copyName, named, orderOf, tidyLines, type ListDoc } from "./lists.ts";
 
 export const listsUndoStore = createUndoStack();
 

@@ -1,18 +1,9 @@
 // Checklists on screen: their order, looks and texts.
 
 import type { Document } from "../../../shared/documents.ts";
-import type { ListData, ListItem } from "../../../shared/lists.ts";
+import { itemsOf, type ListData } from "../../../shared/lists.ts";
 
 export type ListDoc = Document<Partial<ListData>>;
-
-/** What an item holds besides its text and mark is kept through every change. */
-export function itemsOf({ items }: Partial<ListData>): ListItem[] {
-  // Scripts and other devices write lists too.
-  return Array.isArray(items) ? items.filter((item) => typeof item === "object" && item) : [];
-}
-
-export const textOf = ({ text }: Partial<ListItem>): string =>
-  typeof text === "string" ? text : "";
 
 export interface Progress {
   total: number;

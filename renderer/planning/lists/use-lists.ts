@@ -2,11 +2,11 @@
 // so that one item after another can be ticked.
 
 import { useState } from "react";
-import type { ListData } from "../../../shared/lists.ts";
+import { itemsOf, type ListData } from "../../../shared/lists.ts";
 import { useDocs } from "../../lib/use-docs.ts";
 import { itemsAfter, type ItemEdit } from "./item-edits.ts";
 import { changeItems, type ItemChange } from "./list-changes.ts";
-import { itemsOf, type ListDoc } from "./lists.ts";
+import type { ListDoc } from "./lists.ts";
 
 interface Pending {
   id: string;
