@@ -2,15 +2,16 @@
 // and what it remembers of the user.
 
 import type { Document } from "../../shared/documents.ts";
-import { jobIntervalMs } from "../../shared/jobs.ts";
+import { jobIntervalMs, nextRunMs } from "../../shared/jobs.ts";
 import { NOTE_TYPE, pathOf } from "../../shared/notes-order.ts";
 import { excerpt } from "../../shared/text.ts";
+import { toLocalIso } from "../../shared/time.ts";
 
 /** A line is said only when every tool it needs is there. */
 const CAPABILITY_RULES: { needs: string[]; line: string }[] = [
   {
     needs: ["todo_add", "alarm_create", "timer_start", "job_schedule"],
-    line: '"Remind me" and "wake me" need something that rings: timer_start in some minutes, alarm_create within 24 hours or every week, job_schedule for a later date. To-dos and events are silent.',
+    line: '"Remind me" and "wake me" need something that rings: timer_start in some minutes, alarm_create to wake on any day, or within 24 hours or every week, job_schedule to remind on a later date. To-dos and events are silent.',
   },
   {
     needs: ["todo_add", "plugin_install"],
@@ -25,8 +26,8 @@ function scheduledLine({ id, title, data }: Pick<Document, "id" | "title" | "dat
     "The message is no new wish: the user had it scheduled earlier, and its time is now. Do what it says at once and write what the user shall read. If it is a reminder, just remind; add a to-do, alarm or job only where it says so.",
     jobIntervalMs(data)
       ? `It comes again by itself: never schedule it again. If it names a last time, and that is today or past, call job_cancel with id ${id}.`
-      : `It does not come again by itself. If it says to schedule the next, call job_schedule with this whole text as prompt, ${JSON.stringify(again)}, and as \`at\` the next time after today that its rule gives.`,
-    "To wake somebody, also start a timer of one second: it rings until it is stopped.",
+      : `It was planned for ${toLocalIso(nextRunMs(data))}: "tomorrow" in it is the day after that. It does not come again by itself. If it says to schedule the next, call job_schedule with this whole text as prompt, ${JSON.stringify(again)}, and as \`at\` the next time after today that its rule gives.`,
+    "Only if it says to wake somebody now, also start a timer of one second: it rings until it is stopped.",
   ].join(" ");
 }
 

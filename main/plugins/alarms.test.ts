@@ -26,6 +26,20 @@ test("an alarm is set for the next such time", async () => {
   expect(store.get(off.id)?.data).not.toHaveProperty("nextFireAt");
 });
 
+test("an alarm for a date is set when it will ring on that day, and never on another", async () => {
+  const { call, refusal, store, clock } = await opened("2024-01-03T05:00:00");
+  const alarm = { title: "Fly", hour: 6, date: "2024-01-04" };
+  expect(await refusal("alarm_create", alarm)).toMatch(
+    /at "2024-01-03T18:00".*"Fly" for 6:00 on 2024-01-04/,
+  );
+  clock.now = timeMs("2024-01-04T06:30:00");
+  expect(await refusal("alarm_create", alarm)).toContain("is past");
+  expect(store.list({ type: "alarm" })).toEqual([]);
+
+  clock.now = timeMs("2024-01-03T18:00:00");
+  expect(localNext(await call("alarm_create", alarm))).toBe("2024-01-04T06:00:00");
+});
+
 test("a wrong argument is named, the first one first", async () => {
   const { refusal, store } = await opened();
   const cases = [

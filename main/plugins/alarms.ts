@@ -5,13 +5,14 @@ import {
   alarmAfterRing,
   alarmOff,
   alarmOn,
+  computeNextFireAt,
   type AlarmData,
   type AlarmStatus,
 } from "../../shared/alarms.ts";
-import { DAY_NAMES } from "../../shared/day-keys.ts";
+import { DAY_NAMES, fromKey } from "../../shared/day-keys.ts";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 import { initialRingFor } from "../../shared/ring.ts";
-import { localDateKey, readMs } from "../../shared/time.ts";
+import { HOUR_MS, localDateKey, readMs, timeMs, toLocalNaive } from "../../shared/time.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import {
@@ -22,7 +23,13 @@ import {
   textOf,
   withoutFillers,
 } from "../tools/arguments.ts";
-import { definePlugin, docRefProps, resolveDoc, summarize } from "../tools/define-plugin.ts";
+import {
+  definePlugin,
+  docRefProps,
+  parseIsoInstant,
+  resolveDoc,
+  summarize,
+} from "../tools/define-plugin.ts";
 import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts";
 
 const ALARM_TYPE = "alarm";
@@ -90,6 +97,23 @@ function readTime(input: Record<string, unknown>, before: Partial<AlarmTime>): A
   };
 }
 
+/** An alarm rings at the next such time, so that of a later day is set when no other comes before. */
+function checkDate(title: string, time: AlarmTime, date: unknown, nowMs: number): void {
+  const { hour, minute, second, days } = time;
+  const day = localDateKey(timeMs(parseIsoInstant(date, "date")));
+  const wantedMs = fromKey(day).setHours(hour, minute, second);
+  const clock = `${hour}:${String(minute).padStart(2, "0")} on ${day}`;
+  if (wantedMs <= nowMs && days.length === 0) {
+    throw new PluginError(`${clock} is past: no alarm was set. Tell the user.`);
+  }
+  if (timeMs(computeNextFireAt(hour, minute, second, days, nowMs)) >= wantedMs) return;
+  const eve = toLocalNaive(wantedMs - 12 * HOUR_MS).slice(0, 16);
+  throw new PluginError(
+    `Not set yet: an alarm waits for a day at most. Now call job_schedule with at "${eve}", without effects, ` +
+      `and with this prompt in the user's language: Set the alarm "${title}" for ${clock}.`,
+  );
+}
+
 function alarmSummary(alarm: Document) {
   const { status, hour, minute, second, days, nextFireAt } = alarm.data as AlarmData;
   return summarize(alarm, {
@@ -154,7 +178,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
       {
         name: "alarm_create",
         description:
-          "Ring at a clock time within the next 24 hours, once. `days` repeats EVERY week. To wake on a later date, job_schedule with effects tells you to set it the day before.",
+          "Wake the user, or ring at a clock time, once. `days` repeats EVERY week, without end.",
         inputSchema: {
           type: "object",
           properties: {
@@ -162,6 +186,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
             hour: { type: "number", description: "0–23" },
             minute: { type: "number" },
             second: { type: "number" },
+            date: { type: "string", description: "Its day, if the user names one" },
             days: {
               type: "array",
               items: { type: "number" },
@@ -176,6 +201,8 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           const time = readTime(input, {});
           const title = textOf(input.title)?.trim();
           if (title === undefined) throw new PluginError("an alarm needs a title");
+          const date = filledText(input.date);
+          if (date) checkDate(title, time, date, now());
           const data = {
             ...(switchOf(input.enabled, true) ? alarmOn(time, now()) : alarmOff(time)),
             ...initialRingFor(currentAccount?.(), switchOf(input.silent, false)),
@@ -198,7 +225,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
             days: {
               type: "array",
               items: { type: "number" },
-              description: "0=Sunday … 6=Saturday; [] rings once",
+              description: "[] rings once",
             },
           },
         },
