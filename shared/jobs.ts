@@ -2,7 +2,7 @@
 // them, so each runs in one place.
 
 import type { Document } from "./documents.ts";
-import { DAY_MS, timeMs } from "./time.ts";
+import { DAY_MS, localDateKey, timeMs, type DayKey } from "./time.ts";
 
 export const JOB_TYPE = "job";
 
@@ -24,6 +24,8 @@ export type JobData = {
   everyMinutes?: number;
   /** Goes before `everyMinutes`. */
   everySeconds?: number;
+  /** The last day that it comes again. */
+  until?: DayKey;
   effects?: JobEffect[];
   /** For a run whose time passed while the application was closed; absent is late. */
   missedPolicy?: (typeof MISSED_POLICIES)[number];
@@ -51,12 +53,17 @@ export function jobIntervalMs(
 /**
  * The first planned run after a moment, counted from the stored one. However late a run was,
  * the next one keeps its time; whole days are days of the calendar, so "every morning at 7"
- * stays at 7 in summer. Undefined for a job that runs once.
+ * stays at 7 in summer. Undefined for a job that runs once, and after the last one.
  */
-export function plannedRunAfter(
-  job: Pick<JobData, "nextRun" | "everySeconds" | "everyMinutes">,
-  afterMs: number,
-): string | undefined {
+export function plannedRunAfter(job: PlannedRuns, afterMs: number): string | undefined {
+  const run = runAfter(job, afterMs);
+  const isOver = job.until && localDateKey(timeMs(run)) > job.until;
+  return isOver ? undefined : run;
+}
+
+type PlannedRuns = Pick<JobData, "nextRun" | "everySeconds" | "everyMinutes" | "until">;
+
+function runAfter(job: PlannedRuns, afterMs: number): string | undefined {
   const intervalMs = jobIntervalMs(job);
   if (!intervalMs) return undefined;
   const stored = nextRunMs(job);

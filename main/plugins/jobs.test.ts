@@ -69,6 +69,16 @@ test("every morning at seven stays at seven: after a late run, after the clocks 
   expect(toLocalNaive(late.nextRun)).toContain("T07:00:00");
 });
 
+test("a reminder for some days is over after its last one, whatever a model does then", async () => {
+  const { call, refusal, store } = await openTools();
+  const days = { ...daily, at: "2036-01-01T20:00", until: "2036-01-02" };
+  const { id } = await call("job_schedule", days);
+  const statusAfter = (ranAt: string) => recordJobRun(store, id, timeMs(ranAt)).data.status;
+  expect(statusAfter("2036-01-01T20:01")).toBe("scheduled");
+  expect(statusAfter("2036-01-02T20:01")).toBe("cancelled");
+  expect(await refusal("job_schedule", { ...days, until: "2035-01-02" })).toContain("before");
+});
+
 test("a job that runs once is over after its run", async () => {
   const { call, store } = await openTools();
   const job = await call("job_schedule", {

@@ -11,7 +11,7 @@ import {
   plannedRunAfter,
   type JobData,
 } from "../../shared/jobs.ts";
-import { isDateOnly, timeMs } from "../../shared/time.ts";
+import { isDateOnly, localDateKey, timeMs } from "../../shared/time.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import {
@@ -27,7 +27,6 @@ import {
   createCommonProps,
   definePlugin,
   docRefProps,
-  isoDateTimeDesc,
   parseIsoInstant,
   resolveDoc,
   summarize,
@@ -45,6 +44,7 @@ const jobDataSchema = {
     nextRun: { type: "string", description: "ISO-8601" },
     everyMinutes: { type: "number" },
     everySeconds: { type: "number" },
+    until: { type: "string", description: "The last day that it comes again" },
     effects: { type: "array" },
     missedPolicy: { type: "string", enum: MISSED_POLICIES },
     lastRun: { type: "string" },
@@ -94,7 +94,8 @@ const jobsView: UiView = {
 
 function jobSummary(job: Document) {
   const data = job.data as JobData;
-  const { status, nextRun, prompt, script, hook, everySeconds, everyMinutes, effects } = data;
+  const { status, nextRun, prompt, script, hook, everySeconds, everyMinutes, until, effects } =
+    data;
   return summarize(job, {
     status,
     nextRun,
@@ -103,6 +104,7 @@ function jobSummary(job: Document) {
     ...(hook && { hook }),
     ...(everySeconds !== undefined && { everySeconds }),
     ...(everyMinutes !== undefined && { everyMinutes }),
+    ...(until && { until }),
     ...(effects?.length && { effects }),
     ...(data.lastRun && { lastRun: data.lastRun, runs: data.runs ?? 0 }),
     ...(data.lastError && { lastError: data.lastError }),
@@ -163,7 +165,9 @@ function jobDataFrom(input: ToolArguments, nowMs: number): JobData {
   const effects = choicesArg(input, "effects", JOB_EFFECTS);
   const [missedPolicy] = choicesArg(input, "missed_policy", MISSED_POLICIES);
 
-  const interval = { everySeconds, everyMinutes };
+  const last = filledText(input.until);
+  const until = last && localDateKey(timeMs(parseIsoInstant(last, "until")));
+  const interval = { everySeconds, everyMinutes, ...(until && { until }) };
   // A day without an hour is meant to be noticed, not to ring at midnight.
   const first = at
     ? parseIsoInstant(isDateOnly(at) ? `${at}T09:00` : at, "at")
@@ -171,6 +175,9 @@ function jobDataFrom(input: ToolArguments, nowMs: number): JobData {
   // Asked in the evening for "every morning at 7", models write this morning's 7.
   const isToCome = at !== undefined && timeMs(first) > nowMs;
   const nextRun = isToCome ? first : plannedRunAfter({ nextRun: first, ...interval }, nowMs);
+  if (until && localDateKey(timeMs(nextRun ?? first)) > until) {
+    throw new PluginError(`until (${until}) is before the first time`);
+  }
 
   return {
     ...(script ? { script: { name: script, ...scriptParams(input.params) } } : { prompt }),
@@ -178,6 +185,7 @@ function jobDataFrom(input: ToolArguments, nowMs: number): JobData {
     nextRun: nextRun ?? first,
     ...(everyMinutes !== undefined && { everyMinutes }),
     ...(everySeconds !== undefined && { everySeconds }),
+    ...(until && { until }),
     ...(effects.length && { effects }),
     ...(missedPolicy && { missedPolicy }),
   };
@@ -231,7 +239,7 @@ export const jobsPlugin = definePlugin(
         properties: {
           prompt: {
             type: "string",
-            description: "What you are told then, with its last day if it has one",
+            description: "What you are told then",
           },
           script_name: {
             type: "string",
@@ -244,7 +252,7 @@ export const jobsPlugin = definePlugin(
           },
           at: {
             type: "string",
-            description: `First or only time; 9:00 without one. ${isoDateTimeDesc}`,
+            description: "First or only time; a date alone is 9:00",
           },
           every_minutes: {
             type: "number",
@@ -252,6 +260,7 @@ export const jobsPlugin = definePlugin(
               "Repeats: 1440 daily, 10080 weekly. Months, years, first Mondays: without it, and prompt tells the rule and to schedule the next",
           },
           every_seconds: { type: "number" },
+          until: { type: "string", description: "Last day, if it ends" },
           effects: {
             type: "array",
             items: { type: "string", enum: JOB_EFFECTS },
