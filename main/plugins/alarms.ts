@@ -16,6 +16,7 @@ import { HOUR_MS, localDateKey, readMs, timeMs, toLocalNaive } from "../../share
 import { PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import {
+  choiceOf,
   filledText,
   partOf,
   referenceOf,
@@ -34,10 +35,12 @@ import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts"
 
 const ALARM_TYPE = "alarm";
 
+const STATUSES = ["enabled", "disabled", "ringing"] as const;
+
 const alarmDataSchema = {
   type: "object",
   properties: {
-    status: { type: "string", enum: ["enabled", "disabled", "ringing"] },
+    status: { type: "string", enum: STATUSES },
     hour: { type: "number", description: "0–23" },
     minute: { type: "number", description: "0–59" },
     second: { type: "number", description: "0–59" },
@@ -304,12 +307,12 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           properties: {
             status: {
               type: "string",
-              enum: ["enabled", "disabled", "ringing", "all"],
+              enum: [...STATUSES, "all"],
             },
           },
         },
         run(input, { store }) {
-          const status = filledText(input.status) ?? "all";
+          const status = choiceOf(input.status, [...STATUSES, "all"], "status") ?? "all";
           const alarms = store
             .list({ type: ALARM_TYPE })
             .filter(({ data }) => status === "all" || data.status === status);

@@ -15,6 +15,7 @@ import { isDateOnly, localDateKey, timeMs } from "../../shared/time.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import {
+  choiceOf,
   filledText,
   referenceOf,
   switchOf,
@@ -162,8 +163,10 @@ function jobDataFrom(input: ToolArguments, nowMs: number): JobData {
   if (!at && !everyMinutes && !everySeconds) {
     throw new PluginError("provide at (ISO-8601) and/or every_minutes/every_seconds");
   }
-  const effects = choicesArg(input, "effects", JOB_EFFECTS);
-  const [missedPolicy] = choicesArg(input, "missed_policy", MISSED_POLICIES);
+  const effects = (textsOf(input.effects) ?? []).flatMap(
+    (effect) => choiceOf(effect, JOB_EFFECTS, "effects") ?? [],
+  );
+  const missedPolicy = choiceOf(input.missed_policy, MISSED_POLICIES, "missed_policy");
 
   const last = filledText(input.until);
   const until = last && localDateKey(timeMs(parseIsoInstant(last, "until")));
@@ -196,18 +199,6 @@ function intervalArg(input: ToolArguments, name: string): number | undefined {
   if (interval === 0) return undefined;
   if (!(interval > 0)) throw new PluginError(`${name} must be positive`);
   return interval;
-}
-
-function choicesArg<Choice extends string>(
-  input: ToolArguments,
-  name: string,
-  choices: readonly Choice[],
-): Choice[] {
-  return (textsOf(input[name]) ?? []).filter(Boolean).map((text) => {
-    const choice = choices.find((known) => known === text);
-    if (!choice) throw new PluginError(`${name} must be one of ${choices.join("|")}`);
-    return choice;
-  });
 }
 
 function scriptParams(params: unknown): { params?: Record<string, unknown> } {

@@ -8,7 +8,13 @@ import { UI_THEME_TOKENS, type UiThemeToken } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
-import { filledText, referenceOf, textOf, type ToolArguments } from "../tools/arguments.ts";
+import {
+  choiceOf,
+  filledText,
+  referenceOf,
+  textOf,
+  type ToolArguments,
+} from "../tools/arguments.ts";
 import { definePlugin, docRefProps, resolveDoc, summarize } from "../tools/define-plugin.ts";
 
 const SPOTLIGHT_TYPE = "spotlight";
@@ -37,13 +43,6 @@ function spotlightSummary(card: Document) {
     ...(action !== undefined && { action }),
     ...(expiresAt !== undefined && { expiresAt }),
   });
-}
-
-function checkAccent(value: unknown): UiThemeToken | undefined {
-  if (!value) return undefined;
-  const accent = ACCENTS.find((known) => known === value);
-  if (!accent) throw new PluginError(`accent must be one of ${ACCENTS.join("|")}`);
-  return accent;
 }
 
 const isPositive = (value: unknown): value is number => typeof value === "number" && value > 0;
@@ -131,7 +130,7 @@ export function spotlightPlugin({ now = Date.now } = {}): PluginDefinition {
         run(input, { store }) {
           const title = textOf(input.title);
           if (!title) throw new PluginError("a card needs a title");
-          const accent = checkAccent(input.accent);
+          const accent = choiceOf(input.accent, ACCENTS, "accent");
           const action = actionOf(input, title);
           const lifeMinutes = input.expires_in_minutes;
           const subjectId = subjectOf(store, input.about_id);

@@ -14,6 +14,7 @@ import type { UiSource, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import {
+  choiceOf,
   filledText,
   partOf,
   referenceOf,
@@ -25,10 +26,13 @@ import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts"
 
 const TIMER_TYPE = "timer";
 
+const STATUSES = ["running", "paused", "ringing", "done"] as const;
+const LISTED = [...STATUSES, "active", "all"] as const;
+
 const timerDataSchema = {
   type: "object",
   properties: {
-    status: { type: "string", enum: ["running", "paused", "ringing", "done"] },
+    status: { type: "string", enum: STATUSES },
     durationMs: { type: "number" },
     startedAt: { type: "string", description: "ISO-8601" },
     endsAt: { type: "string", description: "ISO-8601; present while running" },
@@ -170,13 +174,13 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
           properties: {
             status: {
               type: "string",
-              enum: ["running", "paused", "ringing", "done", "active", "all"],
+              enum: LISTED,
               description: "Default: active",
             },
           },
         },
         run(input, { store }) {
-          const status = filledText(input.status) ?? "active";
+          const status = choiceOf(input.status, LISTED, "status") ?? "active";
           const timers = store.list({ type: TIMER_TYPE }).filter((timer) => {
             if (status === "active") return isActive(timer);
             return status === "all" || timer.data.status === status;

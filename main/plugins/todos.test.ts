@@ -147,6 +147,7 @@ test("arguments that cannot be meant are refused", async () => {
     ["todo_add", { title: "X", repeat: { freq: "hourly" } }, "repeat.freq must be one of"],
     ["todo_add", {}, "a to-do needs a title"],
     ["todo_update", { id, status: "completed" }, "status must be one of open|done"],
+    ["todo_list", { status: "completed" }, "status must be one of open|done|all"],
     ["todo_complete", { title: "Play" }, 'no todo titled "Play"'],
   ];
   for (const [tool, args, message] of refusals) {

@@ -21,12 +21,12 @@ import {
   TAG_SHARE_TYPE,
   TODO_TYPE,
   withDueDay,
-  type Priority,
   type TodoData,
 } from "../../shared/todos.ts";
 import type { UiSource, UiToggle, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import {
+  choiceOf,
   filledText,
   isGiven,
   limitOf,
@@ -55,10 +55,12 @@ import {
   setDone,
 } from "./todo-series.ts";
 
+const STATUSES = ["open", "done"] as const;
+
 const todoDataSchema = {
   type: "object",
   properties: {
-    status: { type: "string", enum: ["open", "done"] },
+    status: { type: "string", enum: STATUSES },
     due: { type: "string" },
     priority: { type: "string", enum: PRIORITIES },
     order: { type: "number" },
@@ -206,17 +208,6 @@ function repeatsOf(todo: Document): string {
   return recur ? describeRecur(recur) : "does not repeat";
 }
 
-function checkPriority(text: string): Priority {
-  const priority = PRIORITIES.find((known) => known === text);
-  if (!priority) throw new PluginError(`priority must be one of ${PRIORITIES.join("|")}`);
-  return priority;
-}
-
-function checkStatus(text: string): TodoData["status"] {
-  if (text === "open" || text === "done") return text;
-  throw new PluginError("status must be one of open|done");
-}
-
 /**
  * Writes a `repeat` argument into to-do data. The due moves to the rule's first day, so
  * "every Monday" on a Wednesday's to-do begins on the Monday after. The caller sets the
@@ -290,10 +281,10 @@ export const todosPlugin = definePlugin(
         const title = textOf(input.title);
         if (!title) throw new PluginError("a to-do needs a title");
         const due = filledText(input.due);
-        const priority = filledText(input.priority);
+        const priority = choiceOf(input.priority, PRIORITIES, "priority");
         const data: TodoData = { status: "open" };
         if (due) data.due = parseIsoDate(due, "due");
-        if (priority) data.priority = checkPriority(priority);
+        if (priority) data.priority = priority;
         if (isGiven(input.repeat)) applyRepeat(data, input.repeat);
 
         const body = textOf(input.notes);
@@ -310,7 +301,7 @@ export const todosPlugin = definePlugin(
       inputSchema: {
         type: "object",
         properties: {
-          status: { type: "string", enum: ["open", "done", "all"], description: "Default open" },
+          status: { type: "string", enum: [...STATUSES, "all"], description: "Default open" },
           tag: { type: "string" },
           due_before: {
             type: "string",
@@ -320,7 +311,7 @@ export const todosPlugin = definePlugin(
         },
       },
       run(input, { store }) {
-        const status = filledText(input.status) ?? "open";
+        const status = choiceOf(input.status, [...STATUSES, "all"], "status") ?? "open";
         const dueBefore = filledText(input.due_before);
         const beforeMs = dueBefore ? parseRangeEnd(dueBefore, "due_before") : undefined;
         const todos = store
@@ -355,13 +346,13 @@ export const todosPlugin = definePlugin(
             description: "A date alone keeps the time of day; empty clears both",
           },
           priority: priorityProp,
-          status: { type: "string", enum: ["open", "done"] },
+          status: { type: "string", enum: STATUSES },
           repeat: { ...repeatProp, description: 'As in todo_add; freq "none" ends it' },
         },
       },
       run(given, { store }) {
         const input = withoutFillers(given);
-        const status = filledText(input.status);
+        const status = choiceOf(input.status, STATUSES, "status");
         const meant = status === "open" ? undefined : isOpen;
         const todo = resolveDoc(store, TODO_TYPE, partOf(input), "todo", meant);
         const data = { ...todo.data } as TodoData;
@@ -374,10 +365,10 @@ export const todosPlugin = definePlugin(
           data.due = data.due && isDateOnly(time) ? withDueDay(data.due, time) : time;
         }
 
-        const priority = filledText(input.priority);
-        if (priority) data.priority = checkPriority(priority);
+        const priority = choiceOf(input.priority, PRIORITIES, "priority");
+        if (priority) data.priority = priority;
 
-        if (status) data.status = checkStatus(status);
+        if (status) data.status = status;
         if (status === "open") delete data.completedAt;
         if (status === "done" && isOpen(todo)) data.completedAt = new Date().toISOString();
 

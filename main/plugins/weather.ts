@@ -2,7 +2,7 @@
 
 import { networkErrorText, PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
-import { textOf } from "../tools/arguments.ts";
+import { choiceOf, textOf } from "../tools/arguments.ts";
 import { definePlugin } from "../tools/define-plugin.ts";
 import { createLocator, type LocationPluginDeps } from "./location.ts";
 import { getJson, httpGet, outsideAddresses } from "./outside-services.ts";
@@ -27,13 +27,6 @@ const CONDITIONS: [from: number, to: number, text: string][] = [
 
 function describeCode(code: number): string {
   return CONDITIONS.find(([from, to]) => code >= from && code <= to)?.[2] ?? "Unsettled";
-}
-
-function unitOf(value: unknown): (typeof UNITS)[number] {
-  if (value === undefined || value === null) return "fahrenheit";
-  const unit = UNITS.find((known) => known === value);
-  if (!unit) throw new PluginError(`units must be one of ${UNITS.join("|")}`);
-  return unit;
 }
 
 function coordinate(value: unknown, field: string): number | undefined {
@@ -113,7 +106,7 @@ export function weatherPlugin(deps: LocationPluginDeps = {}): PluginDefinition {
           },
         },
         async run(input) {
-          const unit = unitOf(input.units);
+          const unit = choiceOf(input.units, UNITS, "units") ?? "fahrenheit";
           const { latitude, longitude, place } = await findSpot(input);
           const query = [
             `latitude=${encodeURIComponent(latitude)}`,

@@ -1,6 +1,8 @@
 // Arguments of a tool call as the model wrote them: nothing has held them against the
 // schema. Models write null for what they leave out, and numbers as text.
 
+import { PluginError } from "../lib/errors.ts";
+
 export type ToolArguments = Record<string, unknown>;
 
 export function isGiven(value: unknown): boolean {
@@ -22,6 +24,18 @@ export function withoutFillers(input: ToolArguments): ToolArguments {
 export function textOf(value: unknown): string | undefined {
   if (!isGiven(value)) return undefined;
   return typeof value === "string" ? value : JSON.stringify(value);
+}
+
+/** One of a few words; undefined when the argument was left out. */
+export function choiceOf<Choice extends string>(
+  value: unknown,
+  choices: readonly Choice[],
+  field: string,
+): Choice | undefined {
+  const text = filledText(value);
+  const choice = choices.find((known) => known === text);
+  if (text && !choice) throw new PluginError(`${field} must be one of ${choices.join("|")}`);
+  return choice;
 }
 
 /** The text without blanks around it; undefined when nothing remains. */
