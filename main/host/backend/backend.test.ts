@@ -169,8 +169,8 @@ test("closing stops a run, keeps its message, and a retry after reopening answer
   const cut = backend.chat.send({ text: "Remember me" });
   await vi.waitFor(() => expect(events.some((event) => event.type === "chat-delta")).toBe(true));
   await backend.close();
-  const { id, status } = await cut;
-  expect(status).toBe("failed");
+  const { id, ...told } = await cut;
+  expect(told).toMatchObject({ status: "failed", error: expect.stringMatching(/was closed/) });
 
   await open();
   server.reply({ text: "Here I am." });
@@ -244,7 +244,7 @@ test("a run that died with the application can be retried", async () => {
   await open();
   expect(backend.chat.transcript(id).task).toMatchObject({
     status: "failed",
-    error: "The application ended before this answer was complete.",
+    error: "The workspace was closed before this answer was complete.",
   });
 });
 

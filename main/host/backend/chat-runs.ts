@@ -47,6 +47,7 @@ const LAST_LINE_PAUSE_MS = 60_000;
 const LINE_LIMIT_MS = 3_600_000;
 /** What a scheduled run had to say is of no use later than that. */
 const LONGEST_LEAVE_MS = 24 * 3_600_000;
+const CUT_OFF = "The workspace was closed before this answer was complete.";
 
 export interface ChatRunsOptions {
   events: EventHub;
@@ -71,7 +72,7 @@ export class ChatRuns {
   constructor(options: ChatRunsOptions) {
     this.#with = options;
     // Only a failed run offers to go on.
-    options.tasks.failUnfinished("The application ended before this answer was complete.");
+    options.tasks.failUnfinished(CUT_OFF);
     // Not when it is deleted: until the workspace closes it can be restored.
     options.documents.forgetTasks((id) => !this.has(id));
   }
@@ -261,7 +262,10 @@ export class ChatRuns {
         if (this.#closing) stop.abort();
         this.#switches.set(id, stop);
         try {
-          return await work(this.#buildRunner(id, stop.signal, onFailure));
+          const ended = await work(this.#buildRunner(id, stop.signal, onFailure));
+          // Told as cancelled, it would seem to be the user's own wish.
+          const isCutOff = this.#closing && stop.signal.aborted && ended.status === "failed";
+          return isCutOff ? this.#with.tasks.updateTask(id, { error: CUT_OFF }) : ended;
         } finally {
           this.#switches.delete(id);
         }
