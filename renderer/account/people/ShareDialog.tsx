@@ -106,7 +106,8 @@ export function ShareDialog(props: ShareDialogProps) {
           <span className="sr-only"> {label}</span>
         </>
       }
-      onClose={onClose}
+      // Closed meanwhile, it could not tell that somebody still has access.
+      onClose={busy ? undefined : onClose}
       onSubmit={() => void invite()}
       foot={
         <Button disabled={busy} onClick={onClose}>
