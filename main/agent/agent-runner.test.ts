@@ -394,6 +394,8 @@ describe("an answer that isn't whole keeps its words", () => {
 
     // Nobody asked: a job that is looked after at the next start.
     expect(await runner.resumeTask("t")).toEqual(cut);
+    // Stopped once more, before a word had come.
+    store.appendMessage("t", { role: "assistant", content: null, ending: "stopped" });
     expect(await runner.resumeTask("t", true)).toMatchObject({ result: "a time." });
     expect(server.requests.at(-1)!.messages.at(-1)!.content).toMatch(/Go on exactly/);
     await runner.continueTask("t", "And then?");

@@ -13,7 +13,7 @@ import type {
   TaskRecord,
   ToolCall,
 } from "../../shared/agent.ts";
-import { pendingCalls } from "../../shared/transcript.ts";
+import { isEmptyReply, pendingCalls } from "../../shared/transcript.ts";
 import { systemClock, type Clock } from "../lib/clock.ts";
 import { debug } from "../lib/debug.ts";
 import { errorText } from "../lib/errors.ts";
@@ -401,7 +401,7 @@ export class AgentRunner {
       // not of a moment without connection or a stopped run.
       const isSummed = compaction && !isFallback(compaction.record.summary);
       if (isSummed) this.#keepCompaction(run, compaction);
-      const cutOff = messages.at(-1)?.ending && messages.at(-1)?.content;
+      const cutOff = messages.findLast((message) => !isEmptyReply(message))?.ending;
       const sent = fitWindow(cutOff ? [...wire, { role: "user", content: GO_ON }] : wire, room);
       try {
         const { usage, choices } = await this.#send(run, sent, offered);
