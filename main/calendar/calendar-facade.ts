@@ -80,6 +80,8 @@ export interface NewEvent {
   rule?: EventRule;
   /** For this event alone, in place of the default home. */
   calendar?: "local" | { serverId: string; calendarId?: string };
+  /** The calendar may refuse one that is like another. */
+  allowDuplicates?: boolean;
   /** Only an event of the application's own has these. */
   tags?: string[];
   space?: string;
@@ -120,7 +122,7 @@ export class CalendarFacade {
 
   async create(input: NewEvent): Promise<EventSummary> {
     const { store, host, settings, sourceKeyOf, onDocsChanged } = this.#options;
-    const { title, location, notes, rule, tags, space } = input;
+    const { title, location, notes, rule, tags, space, allowDuplicates } = input;
     const data = newEventData(input, rule);
     const { start, end } = data;
 
@@ -142,7 +144,7 @@ export class CalendarFacade {
     }
 
     const { serverId, calendarId } = home;
-    const { id: uid, event: made } = await createRemoteEvent(host, {
+    const wish = {
       serverId,
       ...(calendarId && { calendarId }),
       title,
@@ -153,7 +155,8 @@ export class CalendarFacade {
       ...(rule && { recur: rule.recur }),
       ...(rule && rule.interval > 1 && { recurInterval: rule.interval }),
       ...(rule?.until && { recurUntil: rule.until }),
-    });
+    };
+    const { id: uid, event: made } = await createRemoteEvent(host, wish, { allowDuplicates });
     await this.#follow(serverId, made);
     const mirrored =
       uid === undefined ? null : findMirroredEvent(store, serverId, uid, sourceKeyOf(serverId));

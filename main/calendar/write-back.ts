@@ -42,13 +42,12 @@ type EventToCreate = Omit<RemoteEventCreate, "calendarId"> & { calendarId?: stri
 
 /**
  * Gives the new event as its server will list it, when the server names it; of a series, the
- * first one. Made by hand, it may be
- * like another one: the user sees both, and has no way to answer a refusal.
+ * first one.
  */
 export async function createRemoteEvent(
   host: Connections,
   input: EventToCreate,
-  { byHand = false } = {},
+  { allowDuplicates = false } = {},
 ): Promise<{ id?: string; event?: NormalizedEvent }> {
   const connection = requireCalendar(host, input.serverId);
   const tool = resolveTool(connection, CREATE_TOOLS) as string;
@@ -59,7 +58,7 @@ export async function createRemoteEvent(
     );
   }
   const args = createArgs(tool, input);
-  if (byHand && takes(connection, tool, "allowDuplicates")) args.allowDuplicates = true;
+  if (allowDuplicates && takes(connection, tool, "allowDuplicates")) args.allowDuplicates = true;
   const answer = await connection.callTool(tool, args);
   const id = createdEventId(answer);
   return id === undefined ? {} : { id, event: listedEvent(id, input, answer) };

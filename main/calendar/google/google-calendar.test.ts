@@ -114,7 +114,7 @@ test("the user may have two events alike, and gets back one of them that was del
   const host = connectionsOf([calendar]);
   await createRemoteEvent(host, event);
   await expect(createRemoteEvent(host, event)).rejects.toThrow("Duplicate event detected");
-  await createRemoteEvent(host, event, { byHand: true });
+  await createRemoteEvent(host, event, { allowDuplicates: true });
   expect(days()).toHaveLength(2);
 });
 

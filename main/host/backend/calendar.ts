@@ -122,8 +122,9 @@ export class CalendarOperations implements CalendarFollower {
 
   /** The new event's copy; null while it can't be had. */
   async create(input: RemoteEventCreate): Promise<Document | null> {
+    // The user sees both, and has no way to answer a refusal.
     const { event } = await this.#write(input.serverId, () =>
-      createRemoteEvent(this.#options.host, input, { byHand: true }),
+      createRemoteEvent(this.#options.host, input, { allowDuplicates: true }),
     );
     return this.#copyOf(input.serverId, event);
   }

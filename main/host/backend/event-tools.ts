@@ -63,6 +63,8 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
           ...textsIn(input, ["end", "location", "notes"]),
           ...(rule && { rule }),
           ...calendarIn(input.calendar),
+          // A calendar's refusal names it. Among the properties every request would pay for it.
+          allowDuplicates: input.allowDuplicates === true,
           ...createCommonFields(input),
         });
         return { ...event, ...eventRuleSummary(rule) };

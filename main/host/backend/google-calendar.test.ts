@@ -158,6 +158,17 @@ test("what the assistant plans stands once in the user's calendar, also when ans
   expect(events).toMatchObject([{ summary: "Tea" }]);
   expect(backend.documents.list({ type: "calendar-event" })).toMatchObject([{ title: "Tea" }]);
 
+  // A second one is refused with the way to have it all the same.
+  const again = { title: "Tea", start: `${start}15:00:00` };
+  model.reply(
+    { calls: [{ name: "event_create", arguments: again }] },
+    { calls: [{ name: "event_create", arguments: { ...again, allowDuplicates: true } }] },
+    { text: "There are two now." },
+  );
+  await backend.chat.send({ text: "Another one, for the children" });
+  expect(JSON.stringify(model.requests.at(-2))).toContain("set allowDuplicates to true");
+  expect(google.events.get("ann@example.org")!.size).toBe(2);
+
   await backend.connections.remove("google-calendar");
   expect(backend.documents.list({ type: "calendar-event" })).toEqual([]);
   expect(settings.get().defaultCalendarHome).toEqual({ kind: "local" });
