@@ -96,6 +96,10 @@ interface Base64Bytes {
   toBase64?(): string;
 }
 
+interface Base64Reader {
+  fromBase64?(text: string): Uint8Array<ArrayBuffer>;
+}
+
 function toBase64(bytes: Uint8Array): string {
   const native = bytes as Uint8Array & Base64Bytes;
   if (native.toBase64) return native.toBase64();
@@ -107,7 +111,9 @@ function toBase64(bytes: Uint8Array): string {
   return globalThis.btoa(binary);
 }
 
-function fromBase64(text: string): Uint8Array {
+export function fromBase64(text: string): Uint8Array<ArrayBuffer> {
+  const native = Uint8Array as typeof Uint8Array & Base64Reader;
+  if (native.fromBase64) return native.fromBase64(text);
   const binary = globalThis.atob(text);
   const bytes = new Uint8Array(binary.length);
   for (let at = 0; at < binary.length; at++) bytes[at] = binary.charCodeAt(at);

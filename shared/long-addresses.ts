@@ -7,14 +7,22 @@ const END = /[^A-Za-z\d+/=]|$/g;
 const IN_DATA = /[A-Za-z\d+/=]/;
 const LONG = 1000;
 /** For private use, and a whole letter to whoever cuts a text in pieces. */
-const SIGNS = /[\u{100000}-\u{10fffd}]/gu;
-const FIRST_SIGN = 0x100000;
+export const SIGNS = /[\u{108000}-\u{10fffd}]/gu;
+const FIRST_SIGN = 0x108000;
 
 /** Words at even places, the letters of a picture at odd ones; a text without pictures is one. */
 export type Pieces = readonly string[];
 
-/** The texts with pictures that were handled last: a note is read many times for each edit. */
-const recent: { text: string; pieces: Pieces }[] = [];
+interface Known {
+  text: string;
+  pieces: Pieces;
+}
+
+/**
+ * The texts with pictures that were handled last: a note is read many times for each edit. In
+ * the page, what carries texts to the host and what shows them are separate programs.
+ */
+const recent = ((globalThis as { knownTexts?: Known[] }).knownTexts ??= []);
 const MOST_RECENT = 6;
 
 export function piecesOf(text: string): Pieces {
@@ -83,18 +91,23 @@ export function withoutData(text: string): string {
   return pieces.length === 1 ? text : pieces.filter((_, at) => at % 2 === 0).join("");
 }
 
+/** Texts in which a sign stands for the letters of each picture. */
 export class LongAddresses {
-  readonly #signs = new Map<string, string>();
   readonly #data = new Map<string, string>();
+  #next = FIRST_SIGN;
 
   shorten(text: string): string {
-    const pieces = piecesOf(text);
-    const isPlain = (piece: string, at: number) => at % 2 === 1 || piece.search(SIGNS) < 0;
-    if (pieces.length === 1 || !pieces.every(isPlain)) return text;
-    return pieces.map((piece, at) => (at % 2 ? this.#signFor(piece) : piece)).join("");
+    const words = piecesOf(text).map((piece, at) =>
+      at % 2 ? piece : piece.replace(SIGNS, (own) => this.#signFor(own)),
+    );
+    return words.map((piece, at) => (at % 2 ? this.#signFor(piece) : piece)).join("");
   }
 
   restore(text: string): string {
+    return joinPieces(this.restorePieces(text));
+  }
+
+  restorePieces(text: string): Pieces {
     const pieces: string[] = [];
     let done = 0;
     for (const { 0: sign, index } of this.#data.size ? text.matchAll(SIGNS) : []) {
@@ -103,14 +116,15 @@ export class LongAddresses {
       pieces.push(text.slice(done, index), data);
       done = index + sign.length;
     }
-    return joinPieces([...pieces, text.slice(done)]);
+    return [...pieces, text.slice(done)];
   }
 
   #signFor(data: string): string {
-    const known = this.#signs.get(data);
-    if (known) return known;
-    const sign = String.fromCodePoint(FIRST_SIGN + this.#signs.size);
-    this.#signs.set(data, sign);
+    // Compared, as a map by the data would first go through all its letters.
+    for (const [sign, known] of this.#data) if (known === data) return sign;
+    // Such a letter in somebody's text stands for itself, while it can.
+    let sign = data;
+    while (sign.length > 2 || this.#data.has(sign)) sign = String.fromCodePoint(this.#next++);
     this.#data.set(sign, data);
     return sign;
   }

@@ -13,12 +13,21 @@ import {
 import { markdown, markdownLanguage } from "@codemirror/lang-markdown";
 import { HighlightStyle, syntaxHighlighting } from "@codemirror/language";
 import { EditorState, Transaction, type ChangeSpec, type Extension } from "@codemirror/state";
-import { EditorView, keymap } from "@codemirror/view";
+import { EditorView, highlightSpecialChars, keymap } from "@codemirror/view";
 import { tags } from "@lezer/highlight";
-import { useEffect, useEffectEvent, useImperativeHandle, useRef, type Ref } from "react";
+import {
+  useContext,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useRef,
+  type Ref,
+} from "react";
 import type { ChangeOrigin } from "../../shared/documents.ts";
+import { SIGNS } from "../../shared/long-addresses.ts";
 import { textSpan } from "../../shared/text-diff.ts";
 import { mergeText } from "../../shared/text-merge.ts";
+import { NoteAddresses } from "./addresses.ts";
 import { isTooDeep } from "./nesting.ts";
 import { sourceHistory } from "./source-history.ts";
 import { applyAction, type SourceAction } from "./source-actions.ts";
@@ -48,6 +57,8 @@ export function NoteEditor({ docId, value, onChange, onHistory, onSave, ref }: N
   const historyChanged = useEffectEvent(onHistory);
   const save = useEffectEvent(onSave);
   const startText = useEffectEvent(() => value);
+  const addresses = useContext(NoteAddresses);
+  const shorten = useEffectEvent((text: string) => addresses.shorten(text));
 
   // A new note gets a new editor, with a history of its own.
   useEffect(() => {
@@ -62,6 +73,7 @@ export function NoteEditor({ docId, value, onChange, onHistory, onSave, ref }: N
           { key: "Mod-s", preventDefault: true, run: () => (save(), true) },
         ]),
         EDITING,
+        EditorView.clipboardInputFilter.of((text) => shorten(text)),
         // What is too much for a page would be too much for its colours as well.
         isTooDeep(startText()) ? [] : LANGUAGE,
         EditorView.updateListener.of(({ docChanged, state }) => {
@@ -177,7 +189,14 @@ const editorTheme = EditorView.theme(
 
 const LANGUAGE = markdown({ base: markdownLanguage });
 
+/** Stands for the letters of a picture. */
+const DOTS = highlightSpecialChars({
+  specialChars: SIGNS,
+  render: () => Object.assign(document.createElement("span"), { textContent: "…" }),
+});
+
 const EDITING: Extension = [
+  DOTS,
   sourceHistory,
   // Tab nests list items, as on the live page; after Escape it leaves the text.
   keymap.of([...defaultKeymap, indentWithTab]),

@@ -11,6 +11,7 @@ import { Button } from "../parts/Button.tsx";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { Sign } from "../parts/Glyph.tsx";
 import { ErrorBanner, Notice } from "../parts/Notice.tsx";
+import { copyWhole } from "./addresses.ts";
 import { MarkdownToolbar } from "./editor/MarkdownToolbar.tsx";
 import { PMEditor, type PMEditorHandle } from "./editor/PMEditor.tsx";
 import { NoteEditor, type NoteEditorHandle } from "./NoteEditor.tsx";
@@ -159,7 +160,7 @@ export function NotePane({
       {message && <ErrorBanner message={message} />}
       {liesInReceived && !isReadOnly && <OnlyYours docId={draft.id} />}
       {isReadOnly ? (
-        <div className="note-body">
+        <div className="note-body" {...copyWhole(draft.addresses)}>
           {/* Takes the focus of somebody who was writing: a button beside it would be pressed. */}
           <div className="note-preview" role="document" aria-label="Note text" tabIndex={0}>
             <NoteMarkdown text={body} onOpenWikiLink={onOpenWikiLink} />
@@ -174,7 +175,7 @@ export function NotePane({
             onRedo={() => editor.current?.redo()}
           />
           {onlySource && <Notice text={NO_PAGE} />}
-          <div className={`note-body ${mode}`}>
+          <div className={`note-body ${mode}`} {...copyWhole(draft.addresses)}>
             {mode === "live" ? (
               <PMEditor
                 {...editorProps}

@@ -6,6 +6,7 @@ import { publishSelection, registerDraftSaver } from "../lib/open-doc.ts";
 import { Boundary } from "../parts/Boundary.tsx";
 import { Empty } from "../parts/Empty.tsx";
 import { Loading } from "../parts/Loading.tsx";
+import { NoteAddresses } from "./addresses.ts";
 import { openDraft, readDraft, saveDrafts, type NoteDraft } from "./note-draft.ts";
 import { NotebookTree } from "./NotebookTree.tsx";
 import { NotePane, type Mode } from "./NotePane.tsx";
@@ -129,18 +130,20 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
       {open && !isOpening ? (
         // A note that fails leaves the others within reach.
         <Boundary key={open.id}>
-          <NotePane
-            draft={open}
-            note={note}
-            isNew={open.id === newId}
-            isReadOnly={notebook.isReadOnly(note)}
-            liesInReceived={notebook.liesInReceived(note)}
-            mode={mode}
-            onMode={setMode}
-            onDeleted={() => void onDeleted()}
-            onGone={() => setGone(open)}
-            onOpenWikiLink={openWikiLink}
-          />
+          <NoteAddresses value={open.addresses}>
+            <NotePane
+              draft={open}
+              note={note}
+              isNew={open.id === newId}
+              isReadOnly={notebook.isReadOnly(note)}
+              liesInReceived={notebook.liesInReceived(note)}
+              mode={mode}
+              onMode={setMode}
+              onDeleted={() => void onDeleted()}
+              onGone={() => setGone(open)}
+              onOpenWikiLink={openWikiLink}
+            />
+          </NoteAddresses>
         </Boundary>
       ) : notebook.loaded && !isOpening ? (
         <Empty glyph="notes" text="Select a note, or create a new one." />

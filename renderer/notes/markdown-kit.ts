@@ -10,7 +10,6 @@ import { gfmFromMarkdown } from "mdast-util-gfm";
 import { mathFromMarkdown } from "mdast-util-math";
 import { gfm } from "micromark-extension-gfm";
 import { visit } from "unist-util-visit";
-import { LongAddresses } from "../../shared/long-addresses.ts";
 import { noteMath } from "./note-math.ts";
 
 /** The callouts one can make in the editor. Reading accepts any word. */
@@ -106,23 +105,14 @@ export function splitWikiLinks(text: string): (string | WikiLink)[] {
  * text, but not the places within them.
  */
 export function parseMarkdown(markdown: string): Root {
-  const addresses = new LongAddresses();
-  const tree = fromMarkdown(addresses.shorten(markdown), {
+  const tree = fromMarkdown(markdown, {
     extensions: [gfm(), noteMath()],
     mdastExtensions: [gfmFromMarkdown(), mathFromMarkdown()],
   });
-  restoreAddresses(tree, addresses);
   remarkCellPipes(tree);
   remarkTaskMarkers(tree);
   remarkSoftBreak(tree);
   return tree;
-}
-
-export function restoreAddresses(tree: Root, addresses: LongAddresses): void {
-  visit(tree, (node: Nodes) => {
-    if ("url" in node) node.url = addresses.restore(node.url);
-    if ("value" in node) node.value = addresses.restore(node.value);
-  });
 }
 
 /**

@@ -26,7 +26,6 @@ test("only what nobody writes by hand is too deep for a page", () => {
     "- [ ] some *words*\n".repeat(10_000),
     "| [a](b) | some *words* |\n".repeat(3000),
     "```\n" + "x".repeat(1_000_000) + "\n```\n",
-    `![a](data:image/png;base64,${"x".repeat(1_000_000)})`,
     "```\n" + "\u001b[1m x\n".repeat(2000) + "```\n\n[a](b)",
   ];
   expect(deep.map(isTooDeep)).toEqual(deep.map(() => true));

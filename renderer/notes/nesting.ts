@@ -3,8 +3,6 @@
 // long as a book, or of many thousand signs, and as large a table: they are read and drawn in one
 // go, and the window would stand still. Counting them is cheap.
 
-import { withoutData } from "../../shared/long-addresses.ts";
-
 const MOST_LEVELS = 100;
 const MOST_LETTERS = 100_000;
 const MOST_SIGNS = 10_000;
@@ -20,7 +18,7 @@ function hasEndlessBlock(markdown: string): boolean {
   let signs = 0;
   let cells = 0;
   let fence: string | undefined;
-  for (const line of withoutData(markdown).split(/\r\n|\r|\n/)) {
+  for (const line of markdown.split(/\r\n|\r|\n/)) {
     const [, mark] = /^[\s>]*(`{3,}|~{3,}|\${2,})/.exec(line) ?? [];
     if (fence ? mark?.startsWith(fence) : mark) fence = fence ? undefined : mark;
     BLOCK_MARKER.lastIndex = 0;

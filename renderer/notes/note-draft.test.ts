@@ -255,3 +255,14 @@ test("a note without a title is stored as untitled", async () => {
   await draft.save();
   expect(store.note?.title).toBe("Untitled note");
 });
+
+test("the letters of a picture are the store's alone, and whoever's own sign is like one keeps it", async () => {
+  const picture = (letter: string) => `![a](data:image/png;base64,${letter.repeat(2000)})`;
+  const { store, draft, editor } = open(aStore(`${picture("a")} \u{108001}`));
+  expect(editor.text.length).toBeLessThan(50);
+  store.note = { ...store.note!, body: `${picture("b")}\n\n${store.note!.body}\n\n\u{108000}` };
+  await draft.catchUp();
+  editor.type(`${editor.text}!`);
+  await draft.save();
+  expect(store.note.body).toBe(`${picture("b")}\n\n${picture("a")} \u{108001}\n\n\u{108000}!`);
+});

@@ -8,6 +8,9 @@
 // - Reads and writes take turns, so `stored` is always what both sides started from.
 // - Undo takes back nothing that sync has brought: somebody else may have typed it.
 // - A note that is deleted elsewhere while somebody writes in it comes back.
+//
+// A picture in the text is millions of letters. Here and in the editors a sign stands for them:
+// only the store, the clipboard and the page that is drawn get them.
 
 import type {
   ChangedDocuments,
@@ -16,6 +19,7 @@ import type {
   DocumentEdit,
   DocumentInput,
 } from "../../shared/documents.ts";
+import { LongAddresses } from "../../shared/long-addresses.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import { errorText } from "../lib/error-text.ts";
 import { onLeaving } from "../lib/leaving.ts";
@@ -113,6 +117,7 @@ export async function readDraft(id?: string | null): Promise<NoteDraft | undefin
 export class NoteDraft {
   readonly id: string;
   readonly state: Store<DraftState>;
+  readonly addresses = new LongAddresses();
 
   readonly #access: NoteAccess;
   #stored: Document;
@@ -137,10 +142,10 @@ export class NoteDraft {
     this.id = note.id;
     this.#access = access;
     this.#stored = note;
-    this.#base = textOf(note);
+    this.#base = this.#textOf(note);
     this.state = createStore<DraftState>({
-      ...textOf(note),
-      onlySource: isTooDeep(textOf(note).body),
+      ...this.#base,
+      onlySource: isTooDeep(this.#base.body),
       dirty: false,
       saving: false,
       error: null,
@@ -209,7 +214,7 @@ export class NoteDraft {
       const note = await this.#access.read(this.id);
       const { dirty } = this.state.getSnapshot();
       // The host merges line by line, so that both sides may have changed several places.
-      if (note && dirty && note.body !== this.#base.body) await this.#write();
+      if (note && dirty && this.#textOf(note).body !== this.#base.body) await this.#write();
       else if (note) this.#takeIn(note, this.#base);
       return !!note || dirty;
       // A failed read is made up for by the next change, and by the answer to the next save.
@@ -272,9 +277,10 @@ export class NoteDraft {
         stored = await this.#access.write(this.id, edit);
         this.#lastSaveMs = Date.now() - startedAt;
       } catch (failure) {
-        this.#base = textOf(this.#stored);
+        this.#base = this.#textOf(this.#stored);
         if (!(await this.#isGone())) throw failure;
-        stored = await this.#access.restore({ ...this.#stored, ...written });
+        const body = this.addresses.restore(written.body);
+        stored = await this.#access.restore({ ...this.#stored, ...written, body });
       } finally {
         this.#isOnItsWay = false;
       }
@@ -293,10 +299,15 @@ export class NoteDraft {
   #edit(): DocumentEdit {
     const { title, body } = cleaned(this.state.getSnapshot());
     const base = this.#base;
+    const whole = (text: string) => this.addresses.restore(text);
     return {
       ...(title !== base.title && { title }),
-      ...(body !== base.body && { body, baseBody: base.body }),
+      ...(body !== base.body && { body: whole(body), baseBody: whole(base.body) }),
     };
+  }
+
+  #textOf({ title, body = "" }: Document): NoteText {
+    return { title, body: this.addresses.shorten(body) };
   }
 
   async #isGone(): Promise<boolean> {
@@ -306,9 +317,9 @@ export class NoteDraft {
 
   /** Brings in what is stored now; `base` is what it and the text here both began with. */
   #takeIn(note: Document, base: NoteText): void {
-    const incoming = textOf(note);
+    const incoming = this.#textOf(note);
     if (this.#editor?.isComposing?.() && incoming.body !== base.body) {
-      this.#stored = { ...note, ...base };
+      this.#stored = { ...note, ...base, body: this.addresses.restore(base.body) };
       this.#base = base;
       setTimeout(() => void this.catchUp(), COMPOSING_PAUSE_MS);
       return;
@@ -389,10 +400,6 @@ export class NoteDraft {
       hasFailed ? [...drafts, this] : drafts.filter((draft) => draft !== this),
     );
   }
-}
-
-function textOf(note: { title: string; body?: string }): NoteText {
-  return { title: note.title, body: note.body ?? "" };
 }
 
 function cleaned({ title, body }: NoteText): NoteText {

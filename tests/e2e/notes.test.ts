@@ -227,6 +227,85 @@ for (const { name, end } of endings) {
   });
 }
 
+test("a large picture is shown, saved, copied into another note and there after a restart", async () => {
+  await using server = await startServer();
+  const app = await openApplication({ environment: server.settings });
+  await app.signIn();
+  for (const title of ["Copy", "Photo"]) await addNote(app, title, "words");
+  const { row, text, source, mode } = await openNotes(app);
+  const picture = ({ page }: OpenApplication) =>
+    expect.poll(() =>
+      page
+        .getByAltText("dots")
+        .evaluateAll((all) => all.map((one) => (one as HTMLImageElement).naturalWidth)),
+    );
+
+  await row("Photo").click();
+  await text.click();
+  await app.page.keyboard.press("Control+End");
+  const address = await app.page.evaluate(() => {
+    const canvas = Object.assign(document.createElement("canvas"), { width: 900, height: 700 });
+    const brush = canvas.getContext("2d")!;
+    const dots = brush.createImageData(900, 700);
+    for (let at = 0; at < dots.data.length; at++) dots.data[at] = Math.random() * 256;
+    brush.putImageData(dots, 0, 0);
+    const address = canvas.toDataURL();
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/html", `<p><img src="${address}" alt="dots"></p>`);
+    const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement!.dispatchEvent(paste);
+    return address;
+  });
+  await picture(app).toEqual([900]);
+  const isSaved = (title: string) =>
+    expect.poll(async () => (await storedBody(app, title))?.includes(`![dots](${address})`));
+  await isSaved("Photo").toBe(true);
+
+  // Each editor copies in its own way, and so does the browser from the page beside the source.
+  const copied = () =>
+    app.page.evaluate(() => {
+      const clipboardData = new DataTransfer();
+      document.activeElement!.dispatchEvent(
+        new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true }),
+      );
+      return ["text/plain", "text/html"].map((type) => clipboardData.getData(type));
+    });
+  await app.page.keyboard.press("Control+A");
+  const ofPage = await copied();
+  expect(ofPage.map((copy) => copy.split(address).length)).toEqual([2, 2]);
+  await mode("Split");
+  await source.click();
+  await app.page.keyboard.press("Control+A");
+  expect((await copied())[0]).toContain(`![dots](${address})`);
+  await picture(app).toEqual([900]);
+  await app.page.evaluate(() => {
+    getSelection()!.selectAllChildren(document.querySelector(".note-preview")!);
+    document.querySelector<HTMLElement>(".note-preview")!.tabIndex = 0;
+    document.querySelector<HTMLElement>(".note-preview")!.focus();
+  });
+  expect((await copied())[1]).toContain(address);
+
+  await row("Copy").click();
+  await source.click();
+  await app.page.keyboard.press("Control+End");
+  await app.page.evaluate((words) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", words!);
+    const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement!.dispatchEvent(paste);
+  }, ofPage[0]);
+  await picture(app).toEqual([900]);
+  await isSaved("Copy").toBe(true);
+  await app.close();
+
+  await using again = await openApplication({
+    profile: app.profile,
+    environment: server.settings,
+  });
+  await openNotes(again);
+  await picture(again).toEqual([900]);
+});
+
 test("a hostile note runs nothing, sends nothing and leaves the application where it is", async () => {
   await using server = await startServer();
   await using app = await openApplication({ environment: server.settings });

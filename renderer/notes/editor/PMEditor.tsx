@@ -11,8 +11,17 @@ import type { Node } from "prosemirror-model";
 import { EditorState, NodeSelection, TextSelection, type Command } from "prosemirror-state";
 import { columnResizing, tableEditing } from "prosemirror-tables";
 import { EditorView } from "prosemirror-view";
-import { useEffect, useEffectEvent, useImperativeHandle, useRef, type Ref } from "react";
+import {
+  useContext,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useRef,
+  type Ref,
+} from "react";
 import type { ChangeOrigin } from "../../../shared/documents.ts";
+import type { LongAddresses } from "../../../shared/long-addresses.ts";
+import { NoteAddresses } from "../addresses.ts";
 import { isTooDeep } from "../nesting.ts";
 import { isOpenable } from "../render/links.ts";
 import { copyAsText, pasteText, tidyPastedHtml } from "./clipboard.ts";
@@ -62,7 +71,8 @@ interface PMEditorProps {
 export function PMEditor({ docId, value, ref, ...callbacks }: PMEditorProps) {
   const host = useRef<HTMLDivElement>(null);
   const editor = useRef<LiveEditor>(null);
-  const startText = useEffectEvent(() => value);
+  const addresses = useContext(NoteAddresses);
+  const startText = useEffectEvent(() => ({ value, addresses }));
   const onDocChanged = useEffectEvent(callbacks.onDocChanged);
   const onHistory = useEffectEvent(callbacks.onHistory);
   const onSave = useEffectEvent(callbacks.onSave);
@@ -113,6 +123,12 @@ const BLOCKS_AT_ONCE = 400;
 const QUIET_MS = 300;
 const LONG_NOTE_BLOCKS = 300;
 
+interface StartText {
+  value: string;
+  /** For those that `value` has shortened. */
+  addresses: LongAddresses;
+}
+
 function startEditor(...args: ConstructorParameters<typeof LiveEditor>): LiveEditor | undefined {
   try {
     return new LiveEditor(...args);
@@ -131,9 +147,9 @@ class LiveEditor {
   #pressedAt = -Infinity;
   #wasEscape = false;
 
-  constructor(host: HTMLElement, markdown: string, callbacks: Callbacks) {
+  constructor(host: HTMLElement, { value, addresses }: StartText, callbacks: Callbacks) {
     this.#callbacks = callbacks;
-    this.#reading = this.#text.startReading(markdown);
+    this.#reading = this.#text.startReading(value);
     const doc = docOf(this.#reading.take(FIRST_STEP_MS));
     this.view = new EditorView(host, {
       state: EditorState.create({
@@ -153,10 +169,10 @@ class LiveEditor {
           inlineHtml,
           spareLine,
           tableMenu,
-          addressField,
+          addressField(addresses),
         ],
       }),
-      nodeViews: buildNodeViews(),
+      nodeViews: buildNodeViews(addresses),
       attributes: ({ doc }) => ({
         class: `zuravu zuravu-pm${doc.childCount > LONG_NOTE_BLOCKS ? " long" : ""}`,
         role: "textbox",
@@ -190,8 +206,9 @@ class LiveEditor {
         if ((ctrlKey || metaKey) && /^(a|End|ArrowDown)$/i.test(key)) this.#readRest();
         return false;
       },
-      handlePaste: pasteText,
-      transformPastedHTML: tidyPastedHtml,
+      handlePaste: (view, event, page) => pasteText(view, event, page, addresses),
+      transformPastedHTML: (html) => tidyPastedHtml(addresses.shorten(html)),
+      transformPastedText: (text) => addresses.shorten(text),
       clipboardTextSerializer: copyAsText,
     });
     const pressed = () => void (this.#pressedAt = performance.now());

@@ -5,7 +5,7 @@ import { Slice, type Node } from "prosemirror-model";
 import { Selection } from "prosemirror-state";
 import { CellSelection, handlePaste as pasteCells, isInTable } from "prosemirror-tables";
 import type { EditorView } from "prosemirror-view";
-import { LongAddresses } from "../../../shared/long-addresses.ts";
+import type { LongAddresses } from "../../../shared/long-addresses.ts";
 import { leafAsText } from "./as-text.ts";
 import { tidyCode } from "./foreign-code.ts";
 import { BOX, tidyLists } from "./foreign-lists.ts";
@@ -14,10 +14,16 @@ import { noteSchema } from "./schema.ts";
 import { docToMarkdown } from "./to-markdown.ts";
 
 /** Takes a paste that has no page form, and one of several lines into a table. */
-export function pasteText(view: EditorView, event: ClipboardEvent, page: Slice): boolean {
-  const text = event.clipboardData?.getData("text/plain").replace(/\r\n?/g, "\n");
+export function pasteText(
+  view: EditorView,
+  event: ClipboardEvent,
+  page: Slice,
+  addresses: LongAddresses,
+): boolean {
   const html = event.clipboardData?.getData("text/html") ?? "";
-  const isPlain = !!text && !html;
+  const copied = html ? "" : (event.clipboardData?.getData("text/plain") ?? "");
+  const text = addresses.shorten(copied).replace(/\r\n?/g, "\n");
+  const isPlain = !!text;
   // The framework makes cells of paragraphs, so the page itself has to tell.
   const isForCell = isInTable(view.state) && page.size > 0 && !/<t[dhr][\s>]/i.test(html);
   if (!isPlain && !isForCell) return isInTable(view.state) && pasteIntoCells(view, event, page);
@@ -112,15 +118,14 @@ export function copyAsText({ content, openStart }: Slice): string {
 export function tidyPastedHtml(html: string): string {
   // A copy out of a note is in those forms already.
   if (html.includes("data-pm-slice")) return html;
-  const pictures = new LongAddresses();
-  const page = new DOMParser().parseFromString(pictures.shorten(html), "text/html");
+  const page = new DOMParser().parseFromString(html, "text/html");
   tidyCode(page);
   tidyLists(page);
   page.querySelectorAll("table").forEach(tidyTable);
   page.querySelectorAll("li").forEach(tidyTask);
   page.querySelectorAll("math, .katex, mjx-container").forEach(tidyFormula);
   tidyLineEnds(page);
-  return pictures.restore(page.body.innerHTML);
+  return page.body.innerHTML;
 }
 
 /** Mails keep their empty lines as blocks with nothing to see, and end lines twice. */

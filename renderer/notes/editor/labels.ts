@@ -2,7 +2,6 @@
 // anywhere else in the note.
 
 import { visit } from "unist-util-visit";
-import { LongAddresses } from "../../../shared/long-addresses.ts";
 import { parseMarkdown } from "../markdown-kit.ts";
 import type { Passage } from "./passages.ts";
 import { stringifyMdast } from "./to-markdown.ts";
@@ -27,12 +26,10 @@ export function labelsIn(passages: readonly Passage[]): Labels {
       add(footnote, `[^${footnote}]: x`, true);
       continue;
     }
-    const addresses = new LongAddresses();
-    const short = addresses.shorten(passage);
-    visit(parseMarkdown(short), (node) => {
+    visit(parseMarkdown(passage), (node) => {
       if (node.type !== "definition" && node.type !== "footnoteDefinition") return;
       const isFootnote = node.type === "footnoteDefinition";
-      const written = short.slice(node.position!.start.offset, node.position!.end.offset);
+      const written = passage.slice(node.position!.start.offset, node.position!.end.offset);
       // References name it as it is written: "&amp;" is not the same label as "&".
       const label = IN_BRACKETS.exec(written)?.[1]?.slice(isFootnote ? 1 : 0) ?? node.identifier;
       // For a reference it is enough that the footnote exists.
@@ -40,7 +37,7 @@ export function labelsIn(passages: readonly Passage[]): Labels {
       if (!isFootnote && written.includes("\n")) {
         markdown = stringifyMdast({ type: "root", children: [node] });
       }
-      add(label, addresses.restore(markdown), isFootnote);
+      add(label, markdown, isFootnote);
     });
   }
   return labels;
@@ -63,11 +60,9 @@ function comparable(text: string): string {
 /** The definitions of addresses, as they are written. */
 export function addressesIn(text: string): string[] {
   if (!text.includes("]:")) return [];
-  const long = new LongAddresses();
-  const short = long.shorten(text);
   const addresses: string[] = [];
-  visit(parseMarkdown(short), "definition", ({ position }) => {
-    addresses.push(long.restore(short.slice(position!.start.offset, position!.end.offset)));
+  visit(parseMarkdown(text), "definition", ({ position }) => {
+    addresses.push(text.slice(position!.start.offset, position!.end.offset));
   });
   return addresses;
 }

@@ -84,12 +84,6 @@ test("a heading underlined below an address is a heading, and a picture of megab
   const text = new NoteText();
   const doc = text.read(note);
   expect([doc.toString(), text.write(doc)]).toEqual(['doc(heading("Our shop"))', note]);
-
-  const picture = `a ![b](data:image/png;base64,${"x1Y/".repeat(1_500_000)}) c`;
-  const withPicture = text.read(picture);
-  expect(text.write(withPicture)).toBe(picture);
-  const { tr } = EditorState.create({ doc: withPicture });
-  expect(text.write(tr.insertText("!", 2).doc)).toBe(picture.replace("a", "a!"));
 });
 
 test("lists that come to stand in a row stay two, and open code takes nothing in", () => {

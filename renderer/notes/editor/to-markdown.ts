@@ -33,7 +33,6 @@ import {
 } from "mdast-util-to-markdown";
 import type { Mark, MarkType, Node } from "prosemirror-model";
 import { SKIP, visit } from "unist-util-visit";
-import { LongAddresses } from "../../../shared/long-addresses.ts";
 import { calloutDefaultTitle } from "../markdown-kit.ts";
 import { noteMathToMarkdown } from "../note-math.ts";
 import { noteSchema, textAttr } from "./schema.ts";
@@ -127,11 +126,7 @@ export function stringifyMdast(root: Root): string {
 
 function written(root: Root, writer: Options): string {
   taskLookalikesVerbatim(root);
-  const addresses = new LongAddresses();
-  visit(root, (node: Nodes) => {
-    if ("url" in node) node.url = addresses.shorten(node.url);
-  });
-  return addresses.restore(toMarkdown(root, writer));
+  return toMarkdown(root, writer);
 }
 
 // Blocks

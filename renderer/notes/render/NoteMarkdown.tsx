@@ -2,7 +2,7 @@
 // sanitiser; the typesetter and the highlighter come after it and are trusted.
 
 import "katex/dist/katex.min.css";
-import type { Root } from "mdast";
+import type { Nodes, Root } from "mdast";
 import {
   createContext,
   memo,
@@ -17,13 +17,9 @@ import rehypeHighlight from "rehype-highlight";
 import rehypeKatex from "rehype-katex";
 import rehypeRaw from "rehype-raw";
 import remarkGfm from "remark-gfm";
-import { LongAddresses } from "../../../shared/long-addresses.ts";
-import {
-  remarkCellPipes,
-  remarkSoftBreak,
-  remarkTaskMarkers,
-  restoreAddresses,
-} from "../markdown-kit.ts";
+import { visit } from "unist-util-visit";
+import { NoteAddresses } from "../addresses.ts";
+import { remarkCellPipes, remarkSoftBreak, remarkTaskMarkers } from "../markdown-kit.ts";
 import { remarkNoteMath } from "../note-math.ts";
 import { whenVisible } from "../editor/views/when-visible.ts";
 import { Boundary } from "../../parts/Boundary.tsx";
@@ -103,10 +99,11 @@ export const NoteMarkdown = memo(function NoteMarkdown({
   text,
   onOpenWikiLink,
 }: NoteMarkdownProps) {
+  const addresses = useContext(NoteAddresses);
   const asWritten = (
     <>
       <Notice text={NO_PAGE} />
-      <pre className="note-as-written">{text}</pre>
+      <pre className="note-as-written">{addresses.restore(text)}</pre>
     </>
   );
   if (isTooDeep(text)) return asWritten;
@@ -129,12 +126,17 @@ export const NoteMarkdown = memo(function NoteMarkdown({
 
 export const NotePage = memo(function NotePage({ text, footnotes }: PagePiece) {
   const { remarkPlugins, rehypePlugins } = STEPS[footnotes ?? "all"];
-  const addresses = new LongAddresses();
-  const short = addresses.shorten(text);
-  const withAddresses = () => (tree: Root) => restoreAddresses(tree, addresses);
+  const addresses = useContext(NoteAddresses);
+  const restoreAddresses = () => (tree: Root) =>
+    visit(tree, (node: Nodes) => {
+      // The next steps would write the sign in another way.
+      if (node.type === "image") node.data = { hProperties: { src: node.url } };
+      else if ("url" in node) node.url = addresses.restore(node.url);
+      if ("value" in node) node.value = addresses.restore(node.value);
+    });
   return (
     <ReactMarkdown
-      remarkPlugins={short === text ? remarkPlugins : [withAddresses, ...remarkPlugins]}
+      remarkPlugins={[restoreAddresses, ...remarkPlugins]}
       rehypePlugins={rehypePlugins}
       // The sanitiser prefixes all ids itself.
       remarkRehypeOptions={{ clobberPrefix: "" }}
@@ -142,7 +144,7 @@ export const NotePage = memo(function NotePage({ text, footnotes }: PagePiece) {
       // Addresses are checked by then.
       urlTransform={(address) => address}
     >
-      {short}
+      {text}
     </ReactMarkdown>
   );
 });

@@ -1,6 +1,15 @@
-import { useEffect, useRef, useState, type ComponentProps } from "react";
+import {
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type ComponentProps,
+} from "react";
+import { NoteAddresses, showIn } from "../addresses.ts";
 
-const ANIMATED = /\.(gif|apng|webp)([?#].*)?$|^data:image\/(gif|apng|webp)/is;
+// Of a picture within the text only the start is looked at: it is millions of letters.
+const ANIMATED = /^data:image\/(gif|apng|webp)|^(?!data:).*\.(gif|apng|webp)([?#].*)?$/is;
 
 function looksAnimated(source: unknown): boolean {
   return typeof source === "string" && ANIMATED.test(source);
@@ -16,7 +25,7 @@ function PausableImage({ src, alt, ...rest }: ComponentProps<"img">) {
   const [frozen, setFrozen] = useState(
     () => looksAnimated(src) && matchMedia("(prefers-reduced-motion: reduce)").matches,
   );
-  if (!frozen) return <img {...rest} src={src} alt={alt} loading="lazy" />;
+  if (!frozen) return <Picture {...rest} src={src} alt={alt} />;
 
   return (
     <span className="rm-image">
@@ -29,8 +38,16 @@ function PausableImage({ src, alt, ...rest }: ComponentProps<"img">) {
   );
 }
 
+function Picture({ src = "", ...rest }: ComponentProps<"img">) {
+  const image = useRef<HTMLImageElement>(null);
+  const addresses = useContext(NoteAddresses);
+  useLayoutEffect(() => showIn(image.current!, src, addresses), [src, addresses]);
+  return <img {...rest} ref={image} loading="lazy" />;
+}
+
 function FirstFrame({ src, alt }: Pick<ComponentProps<"img">, "src" | "alt">) {
   const canvas = useRef<HTMLCanvasElement>(null);
+  const addresses = useContext(NoteAddresses);
 
   useEffect(() => {
     const image = new Image();
@@ -41,11 +58,12 @@ function FirstFrame({ src, alt }: Pick<ComponentProps<"img">, "src" | "alt">) {
       canvas.current.height = image.naturalHeight || 180;
       canvas.current.getContext("2d")?.drawImage(image, 0, 0);
     };
-    image.src = src ?? "";
+    const stop = showIn(image, src ?? "", addresses);
     return () => {
       image.onload = null;
+      stop();
     };
-  }, [src]);
+  }, [src, addresses]);
 
   return <canvas ref={canvas} className="rm-image-canvas" role="img" aria-label={alt ?? ""} />;
 }

@@ -12,6 +12,7 @@ import {
   type PluginView,
 } from "prosemirror-state";
 import type { EditorView } from "prosemirror-view";
+import type { LongAddresses } from "../../../../shared/long-addresses.ts";
 import { NEW_TARGET } from "../commands.ts";
 import { noteSchema, textAttr } from "../schema.ts";
 import { element } from "./panel-view.ts";
@@ -20,9 +21,8 @@ import { element } from "./panel-view.ts";
 const NOT_GIVEN = new Set(["", "url", NEW_TARGET]);
 const ROOM_PX = 48;
 
-export const addressField: Plugin = new Plugin({
-  view: (view) => new AddressField(view),
-});
+export const addressField = (addresses: LongAddresses): Plugin =>
+  new Plugin({ view: (view) => new AddressField(view, addresses) });
 
 interface Addressed {
   address: string;
@@ -67,13 +67,15 @@ function addressedAt({ selection }: EditorState): Addressed | undefined {
 
 class AddressField implements PluginView {
   readonly #view: EditorView;
+  readonly #addresses: LongAddresses;
   readonly #dom = element("label", "zuravu-pm-address");
   readonly #label = document.createElement("span");
   readonly #field = document.createElement("input");
   #isCancelled = false;
 
-  constructor(view: EditorView) {
+  constructor(view: EditorView, addresses: LongAddresses) {
     this.#view = view;
+    this.#addresses = addresses;
     this.#field.type = "text";
     this.#field.spellcheck = false;
     this.#dom.append(this.#label, this.#field);
@@ -100,7 +102,9 @@ class AddressField implements PluginView {
     const isNote = found.attr === "target";
     this.#label.textContent = isNote ? "Note" : "Address";
     this.#field.placeholder = isNote ? "Title of the note" : "https://…";
-    if (document.activeElement !== this.#field) this.#field.value = found.address;
+    if (document.activeElement !== this.#field) {
+      this.#field.value = this.#addresses.restore(found.address);
+    }
     this.#place(found);
     const isNew = before && !addressedAt(before) && !before.doc.eq(view.state.doc);
     // The words of a link made without a selection are still being typed.
@@ -133,7 +137,7 @@ class AddressField implements PluginView {
   #keep(): void {
     const found = addressedAt(this.#view.state);
     if (!found) return;
-    const typed = this.#field.value.trim();
+    const typed = this.#addresses.shorten(this.#field.value.trim());
     // These would end a wiki link.
     const address = found.attr === "target" ? typed.replace(/[[\]|]+/g, " ").trim() : typed;
     if (address === found.address || (found.attr === "target" && !address)) return;

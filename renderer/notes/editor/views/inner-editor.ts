@@ -39,6 +39,11 @@ export function makeInnerCM(options: InnerEditorOptions): CodeView {
         ...defaultKeymap,
       ]),
       CodeView.lineWrapping,
+      CodeView.clipboardInputFilter.of((text) => {
+        let pasted = text;
+        view.someProp("transformPastedText", (take) => void (pasted = take(pasted, true, view)));
+        return pasted;
+      }),
       CodeView.updateListener.of(onUpdate),
       innerTheme,
     ],

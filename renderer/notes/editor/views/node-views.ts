@@ -3,6 +3,8 @@
 import type { Node } from "prosemirror-model";
 import type { NodeView, NodeViewConstructor, ViewMutationRecord } from "prosemirror-view";
 import { createElement } from "react";
+import type { LongAddresses } from "../../../../shared/long-addresses.ts";
+import { NoteAddresses } from "../../addresses.ts";
 import { ReducedMotionImage } from "../../render/ReducedMotionImage.tsx";
 import { sanitizeHtml } from "../../render/sanitize.ts";
 import { textAttr } from "../schema.ts";
@@ -11,7 +13,7 @@ import { MathBlockView, MathInlineView } from "./math-views.ts";
 import { element } from "./panel-view.ts";
 import { ReactIsland } from "./react-island.ts";
 
-export function buildNodeViews(): Record<string, NodeViewConstructor> {
+export function buildNodeViews(addresses: LongAddresses): Record<string, NodeViewConstructor> {
   return {
     code_block: (node, view, getPos) =>
       node.attrs["lang"] === "mermaid"
@@ -19,9 +21,9 @@ export function buildNodeViews(): Record<string, NodeViewConstructor> {
         : new CodeFenceView(node, view, getPos),
     math_block: (node, view, getPos) => new MathBlockView(node, view, getPos),
     math_inline: (node, view, getPos) => new MathInlineView(node, view, getPos),
-    image: (node) => new ImageView(node),
-    html_block: (node) => new HtmlView(node, element("div", "zuravu-pm-html")),
-    html_inline: (node) => new HtmlView(node, element("span", "zuravu-pm-html-inline")),
+    image: (node) => new ImageView(node, addresses),
+    html_block: (node) => new HtmlView(node, element("div", "zuravu-pm-html"), addresses),
+    html_inline: (node) => new HtmlView(node, element("span", "zuravu-pm-html-inline"), addresses),
     list_item: (node) => new ListItemView(node),
   };
 }
@@ -30,9 +32,11 @@ class ImageView implements NodeView {
   readonly dom = element("span", "zuravu-pm-image");
   readonly #type: Node["type"];
   readonly #island = new ReactIsland(this.dom);
+  readonly #addresses: LongAddresses;
 
-  constructor(node: Node) {
+  constructor(node: Node, addresses: LongAddresses) {
     this.#type = node.type;
+    this.#addresses = addresses;
     this.update(node);
   }
 
@@ -40,11 +44,15 @@ class ImageView implements NodeView {
     if (node.type !== this.#type) return false;
     const { src, alt, title } = node.attrs as { src: string; alt: string; title: string | null };
     this.#island.render(
-      createElement(ReducedMotionImage, {
-        src: src || undefined,
-        alt,
-        ...(title ? { title } : {}),
-      }),
+      createElement(
+        NoteAddresses,
+        { value: this.#addresses },
+        createElement(ReducedMotionImage, {
+          src: src || undefined,
+          alt,
+          ...(title ? { title } : {}),
+        }),
+      ),
     );
     return true;
   }
@@ -62,16 +70,18 @@ class ImageView implements NodeView {
 class HtmlView implements NodeView {
   readonly dom: HTMLElement;
   readonly #type: Node["type"];
+  readonly #addresses: LongAddresses;
 
-  constructor(node: Node, dom: HTMLElement) {
+  constructor(node: Node, dom: HTMLElement, addresses: LongAddresses) {
     this.dom = dom;
+    this.#addresses = addresses;
     this.#type = node.type;
     this.update(node);
   }
 
   update(node: Node): boolean {
     if (node.type !== this.#type) return false;
-    this.dom.innerHTML = sanitizeHtml(textAttr(node, "value"));
+    this.dom.innerHTML = sanitizeHtml(this.#addresses.restore(textAttr(node, "value")));
     return true;
   }
 

@@ -1,0 +1,77 @@
+// What a note's draft has shortened comes back here: for the page that is drawn, and for the
+// clipboard, from which it may go anywhere.
+
+import { createContext, type ClipboardEvent, type DragEvent } from "react";
+import { fromBase64 } from "../../bridge/codec.ts";
+import { LongAddresses, partsOfText } from "../../shared/long-addresses.ts";
+
+/** Those of the note on screen. */
+export const NoteAddresses = createContext(new LongAddresses());
+
+/** The browser's own names for the pictures on screen, with their addresses in the note. */
+const drawn = new Map<string, string>();
+
+/** Shows a picture without the browser reading its address letter by letter. Answers the end. */
+export function showIn(image: HTMLImageElement, src: string, addresses: LongAddresses): () => void {
+  const [start, letters] = addresses.restorePieces(src);
+  if (!letters) {
+    if (src) image.src = src;
+    return () => {};
+  }
+  let name = "";
+  let isOver = false;
+  const show = (bytes: Blob[]) => {
+    if (isOver) return;
+    const type = /^data:([^;]*)/.exec(start!)?.[1] ?? "";
+    name = URL.createObjectURL(new Blob(bytes, { type }));
+    drawn.set(name, src);
+    image.src = name;
+  };
+  // The browser shows what it makes of a broken one.
+  bytesOf(letters).then(show, () => (image.src = addresses.restore(src)));
+  return () => {
+    isOver = true;
+    drawn.delete(name);
+    URL.revokeObjectURL(name);
+  };
+}
+
+/** A part at a time, for others to get their turn. */
+async function bytesOf(letters: string): Promise<Blob[]> {
+  const bytes: Blob[] = [];
+  for (const part of partsOfText(letters)) {
+    if (bytes.length) await new Promise((resolve) => setTimeout(resolve));
+    bytes.push(new Blob([fromBase64(part)]));
+  }
+  return bytes;
+}
+
+/** For the element around a note's text, after the editors have copied in their own way. */
+export function copyWhole(addresses: LongAddresses) {
+  const restoreIn = (data: DataTransfer) => {
+    for (const type of [...data.types]) {
+      const copied = data.getData(type);
+      let whole = copied;
+      for (const [name, src] of drawn) whole = whole.replaceAll(name, src);
+      whole = addresses.restore(whole);
+      if (whole !== copied) data.setData(type, whole);
+    }
+  };
+  const onCopy = (event: ClipboardEvent) => {
+    const selection = getSelection();
+    if (!event.defaultPrevented && selection?.rangeCount) {
+      const page = document.createElement("div");
+      page.append(selection.getRangeAt(0).cloneContents());
+      if (!page.querySelector("img[src^='blob:']")) return;
+      event.preventDefault();
+      event.clipboardData.setData("text/html", page.innerHTML);
+      event.clipboardData.setData("text/plain", String(selection));
+    }
+    restoreIn(event.clipboardData);
+  };
+  return {
+    onCopy,
+    onCut: onCopy,
+    onDragStart: (event: DragEvent) => restoreIn(event.dataTransfer),
+  };
+}
