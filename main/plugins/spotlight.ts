@@ -119,7 +119,11 @@ export function spotlightPlugin({ now = Date.now } = {}): PluginDefinition {
               type: "number",
               description: "Action: start a timer of this many minutes",
             },
-            open_view: { type: "string", description: "Action: open this view id" },
+            open_view: {
+              type: "string",
+              description:
+                'Action: open this screen: "todos", "lists", "notes", "events" (the calendar), "timers" (and alarms), "chat", or the id of a plugin\'s view',
+            },
             expires_in_minutes: {
               type: "number",
               description: "Card self-clears after this many minutes — set on time-sensitive cards",
