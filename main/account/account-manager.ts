@@ -325,8 +325,8 @@ export class AccountManager {
   }
 
   /** Of one that another device has deleted; fails while that can't be told. */
-  hasNewWords(workspaceId: string, lastTalkMs: number): Promise<boolean> {
-    return hasNewWords(this.#account, workspaceId, lastTalkMs);
+  hasNewWords(workspaceId: string, lastTalkMs: number, pendingDb: () => string): Promise<boolean> {
+    return hasNewWords(this.#account, workspaceId, lastTalkMs, pendingDb);
   }
 
   /** One round over every workspace. */

@@ -30,10 +30,11 @@ export async function hasNewWords(
   account: AccountContext,
   workspaceId: string,
   lastTalkMs: number,
+  pendingDb: () => string,
 ): Promise<boolean> {
   const { engines, parked, plans } = account;
   const running = engines.of(workspaceId);
-  if (!running && parked.unsentIn(workspaceId) > 0) return true;
+  if (!running && parked.unsentIn(workspaceId, pendingDb) > 0) return true;
   const isWritten = (id: string) => {
     const type = running?.store.get(id)?.type;
     return !running || (type !== undefined && !rulesOf(type).comesByItself);
@@ -56,7 +57,8 @@ export async function hasNewWords(
   );
   if (later === "pruned") {
     // After a long absence: what this device had read by then, it shares with the deleter.
-    const readUntil = running?.engine.status().changeCursor ?? parked.readUntil(workspaceId);
+    const readUntil =
+      running?.engine.status().changeCursor ?? parked.readUntil(workspaceId, pendingDb);
     return readUntil > seen.upTo;
   }
   return !later || [...later].some(isWritten);

@@ -62,7 +62,9 @@ export class ParkedWorkspaces {
       installKeptCopy(engine, pendingDb(), this.#vaultKey()).catch(report);
       const store = this.#open(workspaceId, pendingDb());
       store.adoptPartition(stampOf(plan));
-      this.#noteUnsent(workspaceId, store, 0);
+      // Whoever is killed leaves no count: until the engine has closed there may be some.
+      store.setUnsent(1);
+      this.#unsent.delete(workspaceId);
       const isOurs = () => this.#stores.get(workspaceId) === store;
       engine
         .drainPending(store)
@@ -116,19 +118,20 @@ export class ParkedWorkspaces {
 
   /** Edits that a workspace without an engine has never sent. */
   unsentIn(workspaceId: string, pendingDb?: () => string): number {
-    const store = pendingDb ? this.#open(workspaceId, pendingDb()) : this.#storeOf(workspaceId);
+    const store = this.#storeOf(workspaceId, pendingDb);
     return Math.max(this.#unsent.get(workspaceId) ?? 0, store?.unsent() ?? 0);
   }
 
   /** How far the log of such a workspace has arrived here. */
-  readUntil(workspaceId: string): number {
-    return this.#storeOf(workspaceId)?.cursor() ?? 0;
+  readUntil(workspaceId: string, pendingDb?: () => string): number {
+    return this.#storeOf(workspaceId, pendingDb)?.cursor() ?? 0;
   }
 
-  #storeOf(workspaceId: string): PendingChangeStore | undefined {
+  /** The one on the lock screen is not among those whose changes are parked: its path is given. */
+  #storeOf(workspaceId: string, pendingDb?: () => string): PendingChangeStore | undefined {
     const buffered = this.#account.options.bufferedPartitions?.() ?? [];
-    const partition = buffered.find((waiting) => waiting.workspaceId === workspaceId);
-    return partition && this.#open(workspaceId, partition.pendingDb());
+    const path = pendingDb ?? buffered.find((each) => each.workspaceId === workspaceId)?.pendingDb;
+    return path && this.#open(workspaceId, path());
   }
 
   /** Edits in locked workspaces that never reached the server. */

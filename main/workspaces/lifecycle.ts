@@ -407,7 +407,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     if (!existsSync(join(folder, "documents.db"))) return false;
     if (id === frontId) await this.#options.saveUnsent?.();
     const opening = this.#open?.id === id ? this.#open : openings.find(meta);
-    return this.#options.account.hasNewWords(id, lastTalkIn(folder, opening));
+    const pendingDb = () => registry.pendingDb(id);
+    return this.#options.account.hasNewWords(id, lastTalkIn(folder, opening), pendingDb);
   }
 
   async #followDeletion(account: OpenAccount, meta: WorkspaceMeta): Promise<void> {

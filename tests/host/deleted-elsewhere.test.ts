@@ -67,3 +67,30 @@ for (const { name, write } of cases) {
     await home.close();
   });
 }
+
+test("a workspace deleted while another computer stands at its lock screen stays when that never sent its words", async () => {
+  const home = household(server, startHost);
+  const [laptop, desk] = [await home.device("laptop"), await home.device("desk")];
+  const created = await laptop.page.workspaceCreate({ name: "Diary", password: "plum" });
+  const id = created.status === "open" ? created.activeId : "";
+  await eventually(() => desk.page.workspaceUnlock({ id, password: "plum" }));
+  const fault = { status: 503 };
+  const mend = server.fail(/\/v1\//, fault, { times: 1e9, device: desk.deviceId });
+  await desk.page.docsCreate({ type: "note", title: TEXT });
+  await desk.quit();
+  await laptop.page.workspaceSwitch("default");
+  await laptop.page.workspaceDelete(id);
+  await laptop.page.syncNow();
+  mend();
+  await desk.start();
+
+  await eventually(async () => {
+    const { lockedId, news = [] } = await desk.page.workspaceState();
+    expect([lockedId, news.join()]).toEqual([id, expect.stringContaining("It stays")]);
+    const names = (await laptop.page.workspacesList()).map(({ name }) => name);
+    expect(names).toEqual(["Family", "Diary"]);
+  });
+  await desk.page.workspaceUnlock({ id, password: "plum" });
+  expect(await desk.titles()).toEqual([TEXT]);
+  await home.close();
+});

@@ -268,12 +268,7 @@ async function live(computers: Computer[], random: () => number, deeds: string[]
     await look();
   }
 
-  for (const computer of computers) {
-    computer.mend();
-    // Behind its lock screen a computer hears of nothing new.
-    const { lockedId } = await computer.page.workspaceState();
-    if (lockedId) expect(await open(computer, lockedId), `the ${computer.name} opens`).toBe(true);
-  }
+  for (const computer of computers) computer.mend();
   const found = await eventually(async () => {
     for (const { page } of computers) await page.syncNow().catch(() => {});
     const lists = await Promise.all(
