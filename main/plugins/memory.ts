@@ -17,7 +17,7 @@ import {
 import { localDateKey, timeMs, toStoredTime, type DayKey } from "../../shared/time.ts";
 import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
-import { filledText, limitOf, textOf, type ToolArguments } from "../tools/arguments.ts";
+import { filledText, limitOf, tagOf, textOf, type ToolArguments } from "../tools/arguments.ts";
 import {
   createCommonFields,
   createCommonProps,
@@ -302,7 +302,7 @@ export const memoryPlugin = definePlugin(
         const wanted = filledText(input.type);
         const kind = wanted && checkKind(wanted);
         const memories = store
-          .list({ type: MEMORY_TYPE, tag: filledText(input.tag) })
+          .list({ type: MEMORY_TYPE, tag: tagOf(input.tag) })
           .filter(({ data }) => !kind || data.type === kind)
           .slice(0, limitOf(input.limit, 20));
         return {

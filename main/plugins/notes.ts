@@ -16,6 +16,7 @@ import {
   filledText,
   limitOf,
   referenceOf,
+  tagOf,
   tagsOf,
   textOf,
   type ToolArguments,
@@ -253,7 +254,7 @@ export const notesPlugin = definePlugin(
       },
       run(input, { store }) {
         const space = filledText(input.space);
-        let notes = store.list({ type: NOTE_TYPE, tag: filledText(input.tag), space });
+        let notes = store.list({ type: NOTE_TYPE, tag: tagOf(input.tag), space });
         const folder = filledText(input.folder);
         if (folder) {
           const parentId = resolveFolderRef(store, folder, space) ?? undefined;

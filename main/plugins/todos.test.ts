@@ -135,7 +135,7 @@ test("to-dos are listed by status, tag and due time", async () => {
   expect(await titles()).toEqual(["Ninth", "Some day"]);
   expect(await titles({ status: "all", limit: 1 })).toEqual(["Tenth"]);
   expect(await titles({ status: "all", due_before: "2024-01-09" })).toEqual(["Ninth"]);
-  expect(await titles({ tag: "work" })).toEqual(["Ninth"]);
+  expect(await titles({ tag: "Work" })).toEqual(["Ninth"]);
 });
 
 test("arguments that cannot be meant are refused", async () => {

@@ -32,6 +32,7 @@ import {
   limitOf,
   partOf,
   referenceOf,
+  tagOf,
   textOf,
   withoutFillers,
 } from "../tools/arguments.ts";
@@ -315,7 +316,7 @@ export const todosPlugin = definePlugin(
         const dueBefore = filledText(input.due_before);
         const beforeMs = dueBefore ? parseRangeEnd(dueBefore, "due_before") : undefined;
         const todos = store
-          .list({ type: TODO_TYPE, tag: filledText(input.tag) })
+          .list({ type: TODO_TYPE, tag: tagOf(input.tag) })
           .filter(({ data }) => status === "all" || data.status === status)
           .filter(({ data }) => beforeMs === undefined || timeMs(data.due) < beforeMs);
         if (status === "open") todos.sort((a, b) => dueMs(a) - dueMs(b));

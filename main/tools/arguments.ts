@@ -55,6 +55,11 @@ export function tagsOf(value: unknown): string[] | undefined {
   return given?.length && !tags?.length ? undefined : tags;
 }
 
+/** A tag to list by, as tags are stored. */
+export function tagOf(value: unknown): string | undefined {
+  return filledText(value)?.toLowerCase();
+}
+
 /** A switch; models also write it as text. */
 export function switchOf(value: unknown, byDefault: boolean): boolean {
   const text = filledText(value)?.toLowerCase();
