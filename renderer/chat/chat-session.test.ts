@@ -204,6 +204,10 @@ test("a chat that failed says why and can go on, also after a while; another one
   });
   await session.retry();
   expect(state()).toMatchObject({ activeId: "old", error: null });
+  session.setDraft("And the second o");
+  bridge.push(suggestion);
+  expect(state().activeId).toBe("old");
+  session.setDraft("");
   bridge.push(suggestion);
   expect(state()).toMatchObject({ activeId: null, messages: [{}, { content: "done" }] });
 });

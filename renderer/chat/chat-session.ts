@@ -275,10 +275,10 @@ export function createChatSession(): ChatSession {
 
   function onEvent(event: BackendEvent): void {
     if (event.type === "new-chat-suggested") {
-      // What is on screen stays to be read; only the next message begins anew. But "Retry" has
-      // to find the chat that it stands in.
-      const { busy, following, error, messages } = now();
-      const canGoOn = error?.canRetry || messages.at(-1)?.ending !== undefined;
+      // What is on screen stays to be read; only the next message begins anew. But one that is
+      // half written belongs to this chat, and "Retry" has to find the chat that it stands in.
+      const { busy, following, draft, error, messages } = now();
+      const canGoOn = draft.trim() || error?.canRetry || messages.at(-1)?.ending !== undefined;
       if (!busy && !following && !canGoOn) change({ activeId: null });
       return;
     }
