@@ -527,7 +527,10 @@ export class SharedWorkspaces {
 
   async #refuseNested(engine: Engine): Promise<void> {
     const { transport } = this.#deps;
-    const { owned, received } = engine.perItemShares();
+    const { owned: all, received } = engine.perItemShares();
+    const { owned = [], deleted = [] } = Object.groupBy(all, (id) =>
+      isItemDeleted(engine, id) ? "deleted" : "owned",
+    );
     const invites = owned.length > 0 ? await transport.listOutgoingInvites() : [];
     const invited = new Set(
       invites
@@ -540,6 +543,12 @@ export class SharedWorkspaces {
       if (invited.has(id) || grants.some(({ status }) => status === "active")) live.push(id);
     }
     if (live.length > 0 || received.length > 0) throw new NestedSharingError(live, received);
+    // On no screen is there anything left of these that the user could stop sharing.
+    for (const id of deleted) {
+      for (const { granteeAccount, status } of await transport.listGrants(id).catch(() => [])) {
+        if (status === "active") await transport.revokeGrant(id, granteeAccount);
+      }
+    }
   }
 
   async #makePrivate(id: string): Promise<void> {
@@ -783,6 +792,13 @@ export class SharedWorkspaces {
       this.#deps.onError(`shared-workspace:${id}:calendars`, error);
     }
   }
+}
+
+/** Whether a folder or list was deleted after it had been shared by itself. */
+function isItemDeleted(engine: Engine, collectionId: string): boolean {
+  const rule = engine.ruleOf(collectionId);
+  if (rule?.kind === "folder") return engine.isDeleted(rule.rootId);
+  return rule?.kind === "list" && engine.isDeleted(rule.docId);
 }
 
 interface JoinPlace {

@@ -298,6 +298,19 @@ test("sharing of items and of whole workspaces never nests", async () => {
   await expect(ada.page.shareAcceptInvite(invite!.id)).rejects.toThrow("into a shared workspace");
 });
 
+test("a shared list that was deleted keeps nobody from sharing their whole workspace", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const list = await ada.page.docsCreate({ type: "list", title: "Shopping", data: { items: [] } });
+  await ada.page.shareList(list.id, [{ email: ben.email, role: "editor" }]);
+  await accept(ben);
+  await eventually(async () => expect(await ben.titles("list")).toEqual(["Shopping"]));
+  await ada.page.docsDelete(list.id);
+  await eventually(async () => expect(await ben.titles("list")).toEqual([]));
+
+  await ada.page.sharedWorkspaceShare("default");
+  await eventually(() => ben.page.sharedWorkspaceShare("default"));
+});
+
 test("what was once shared by itself reaches everybody once the whole workspace is", async () => {
   const [ada, ben, cem] = [await person("ada"), await person("ben"), await person("cem")];
   const folder = await ada.page.docsCreate({ type: "folder", title: "Garden" });
