@@ -261,6 +261,11 @@ test("a large picture is shown, saved, copied into another note and there after 
     expect.poll(async () => (await storedBody(app, title))?.includes(`![dots](${address})`));
   await isSaved("Photo").toBe(true);
 
+  // Its address would be a line of millions of letters.
+  await text.getByAltText("dots").click();
+  await expect.poll(() => app.page.locator(".ProseMirror-selectednode").count()).toBe(1);
+  expect(await app.page.getByLabel("Address").isVisible()).toBe(false);
+
   // Each editor copies in its own way, and so does the browser from the page beside the source.
   const copied = () =>
     app.page.evaluate(() => {

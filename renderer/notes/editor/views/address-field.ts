@@ -97,14 +97,14 @@ class AddressField implements PluginView {
 
   update(view: EditorView, before?: EditorState): void {
     const found = view.editable ? addressedAt(view.state) : undefined;
-    this.#dom.hidden = !found;
-    if (!found) return;
+    // That of a picture in the text is the picture: millions of letters on one line.
+    const isPicture = found && this.#addresses.restorePieces(found.address).length > 1;
+    this.#dom.hidden = !found || !!isPicture;
+    if (!found || isPicture) return;
     const isNote = found.attr === "target";
     this.#label.textContent = isNote ? "Note" : "Address";
     this.#field.placeholder = isNote ? "Title of the note" : "https://…";
-    if (document.activeElement !== this.#field) {
-      this.#field.value = this.#addresses.restore(found.address);
-    }
+    if (document.activeElement !== this.#field) this.#field.value = found.address;
     this.#place(found);
     const isNew = before && !addressedAt(before) && !before.doc.eq(view.state.doc);
     // The words of a link made without a selection are still being typed.
