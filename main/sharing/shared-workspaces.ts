@@ -27,6 +27,7 @@ import {
   wrapWorkspaceKey,
 } from "../sync/client/workspace-keyring.ts";
 import type { Engine, ReadToEnd, SyncedStore } from "../sync/engine/types.ts";
+import { isReceivedGone } from "./share-configs.ts";
 import { workspacePayload, type WorkspaceInvitePayload } from "./invite-payload.ts";
 import type { SyncedWorkspace, WorkspaceRegistryBacking } from "./workspace-partitions.ts";
 
@@ -527,10 +528,9 @@ export class SharedWorkspaces {
 
   async #refuseNested(engine: Engine): Promise<void> {
     const { transport } = this.#deps;
-    const { owned: all, received } = engine.perItemShares();
-    const { owned = [], deleted = [] } = Object.groupBy(all, (id) =>
-      isItemDeleted(engine, id) ? "deleted" : "owned",
-    );
+    const shares = engine.perItemShares();
+    const owned = shares.owned.filter((id) => !isItemDeleted(engine, id));
+    const received = shares.received.filter((id) => !isReceivedGone(engine, id));
     const invites = owned.length > 0 ? await transport.listOutgoingInvites() : [];
     const invited = new Set(
       invites
@@ -544,7 +544,8 @@ export class SharedWorkspaces {
     }
     if (live.length > 0 || received.length > 0) throw new NestedSharingError(live, received);
     // On no screen is there anything left of these that the user could stop sharing.
-    for (const id of deleted) {
+    for (const id of shares.received) await engine.leaveCollection(id);
+    for (const id of shares.owned.filter((one) => !owned.includes(one))) {
       for (const { granteeAccount, status } of await transport.listGrants(id).catch(() => [])) {
         if (status === "active") await transport.revokeGrant(id, granteeAccount);
       }

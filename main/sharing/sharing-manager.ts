@@ -30,7 +30,7 @@ import { SyncApiError } from "../sync/client/net.ts";
 import type { OutgoingInvite } from "../sync/client/sharing-calls.ts";
 import type { SyncTransport } from "../sync/client/transport.ts";
 import type { Engine, ShareRule, SyncedStore } from "../sync/engine/types.ts";
-import { allShares, shareOf, writeShare } from "./share-configs.ts";
+import { allShares, isReceivedGone, shareOf, writeShare } from "./share-configs.ts";
 
 export interface SharingManagerOptions {
   /** The open workspace's. */
@@ -273,7 +273,8 @@ export class SharingManager {
     if (typeof collectionId === "string" && invite?.fromEmail) {
       engine.keepMemo(`from:${collectionId}`, invite.fromEmail);
     }
-    await engine.refreshSharedCollections();
+    // It is accepted all the same, and the next round asks again.
+    await engine.refreshSharedCollections().catch(() => {});
   }
 
   async declineInvite(id: string): Promise<void> {
@@ -348,6 +349,7 @@ export class SharingManager {
         const title = store.get(share.docId)?.title ?? "";
         return { collectionId, role, kind: share.kind, title };
       }
+      if (isReceivedGone(engine, collectionId)) return [];
       const tags = engine
         .documentsReceived(collectionId)
         .flatMap((id) => (store.get(id) ? [new Set(store.get(id)!.tags.map(normalizeTag))] : []))

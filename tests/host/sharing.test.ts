@@ -306,9 +306,10 @@ test("a shared list that was deleted keeps nobody from sharing their whole works
   await eventually(async () => expect(await ben.titles("list")).toEqual(["Shopping"]));
   await ada.page.docsDelete(list.id);
   await eventually(async () => expect(await ben.titles("list")).toEqual([]));
+  expect(await ben.page.sharesReceived()).toEqual([]);
 
+  await ben.page.sharedWorkspaceShare("default");
   await ada.page.sharedWorkspaceShare("default");
-  await eventually(() => ben.page.sharedWorkspaceShare("default"));
 });
 
 test("what was once shared by itself reaches everybody once the whole workspace is", async () => {

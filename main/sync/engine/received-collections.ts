@@ -44,8 +44,8 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
     // The server took nothing more from here, and lists no grant: nobody waits for these.
     if (closedCollections.has(id)) keepUnsent(engine, id);
     if (stopWriting(engine, id)) isChanged = true;
-    // Its owner has deleted all of it, or shares the same things anew, under another key.
-    if (!isEmpty(engine, id, entries)) continue;
+    // Its owner shares the same things anew, under another key.
+    if (!isReplaced(engine, id, entries)) continue;
     forgetSharedCollection(engine, id);
     isChanged = true;
   }
@@ -71,7 +71,7 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
 }
 
 /** Not before the new keys are taken: they take the place of those that came with this one. */
-function isEmpty(engine: EngineContext, id: string, entries: SharedWithMe[]): boolean {
+function isReplaced(engine: EngineContext, id: string, entries: SharedWithMe[]): boolean {
   const ids = documentsOf(engine, id);
   const others = engine.database.all<{ doc_id: string; collection_id: string }>(
     `SELECT doc_id, collection_id FROM doc_membership WHERE collection_id <> ?
@@ -83,7 +83,7 @@ function isEmpty(engine: EngineContext, id: string, entries: SharedWithMe[]): bo
   const covered = new Set(
     others.filter((row) => live.has(row.collection_id)).map((row) => row.doc_id),
   );
-  return ids.every((docId) => covered.has(docId) || engine.database.isDeleted(docId));
+  return ids.every((docId) => covered.has(docId));
 }
 
 /**
