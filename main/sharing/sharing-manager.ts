@@ -350,17 +350,22 @@ export class SharingManager {
         return { collectionId, role, kind: share.kind, title };
       }
       if (isReceivedGone(engine, collectionId)) return [];
-      const tags = engine
-        .documentsReceived(collectionId)
-        .flatMap((id) => (store.get(id) ? [new Set(store.get(id)!.tags.map(normalizeTag))] : []))
+      const items = engine.documentsReceived(collectionId).flatMap((id) => store.get(id) ?? []);
+      // Its owner shares the same things anew, and the next look at the grants forgets this one.
+      const hasEnded = engine.memo(`ended:${collectionId}`) !== undefined;
+      if (hasEnded && items.every(({ id }) => engine.collectionsOf(id).length > 1)) return [];
+      if (items.some(({ type }) => type !== TODO_TYPE)) {
+        // Its owner deleted the folder, and kept what was in it.
+        const title = items.map((item) => item.title).join(", ");
+        return { collectionId, role, kind: "folder", title };
+      }
+      const tags = items
+        .map((item) => new Set(item.tags.map(normalizeTag)))
         .reduce<Set<string> | undefined>(
           (common, own) => common?.intersection(own) ?? own,
           undefined,
         );
-      const title = [...(tags ?? [])].join(", ");
-      // Its owner shares the same things anew, and the next look at the grants forgets this one.
-      const isReplaced = !title && engine.memo(`ended:${collectionId}`) !== undefined;
-      return isReplaced ? [] : { collectionId, role, kind: "tag", title };
+      return { collectionId, role, kind: "tag", title: [...(tags ?? [])].join(", ") };
     });
   }
 

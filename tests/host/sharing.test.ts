@@ -312,6 +312,19 @@ test("a shared list that was deleted keeps nobody from sharing their whole works
   await ada.page.sharedWorkspaceShare("default");
 });
 
+test("what stays when its owner deletes a shared folder can still be given back by name", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const folder = await ada.page.docsCreate({ type: "folder", title: "Recipes" });
+  await ada.page.notesCreate({ type: "note", title: "Cake", body: "" }, folder.id);
+  await ada.page.shareFolder(folder.id, [{ email: ben.email, role: "editor" }]);
+  await accept(ben);
+  await eventually(async () => expect(await ben.titles()).toEqual(["Cake"]));
+  await ada.page.notesFolderDelete(folder.id);
+  await eventually(async () => {
+    expect(await ben.page.sharesReceived()).toMatchObject([{ kind: "folder", title: "Cake" }]);
+  });
+});
+
 test("what was once shared by itself reaches everybody once the whole workspace is", async () => {
   const [ada, ben, cem] = [await person("ada"), await person("ben"), await person("cem")];
   const folder = await ada.page.docsCreate({ type: "folder", title: "Garden" });
