@@ -38,6 +38,8 @@ export interface SharedCollection {
   role: ShareRole;
   /** The to-dos of a shared tag that may only be read: nothing in a to-do names its share. */
   todoIds?: string[];
+  /** What its owner has taken out, and hears of no more. */
+  takenOutIds?: string[];
 }
 
 /** Something that another person shares, as it is called here. */

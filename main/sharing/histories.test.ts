@@ -437,8 +437,10 @@ async function liveThrough(seed: number, devices: Device[]): Promise<void> {
       await one.sharing.reconcileShares();
       await one.sharing.refreshShared();
       await one.engine.syncNow();
-      expect(one.engine.status()).toMatchObject({ lastError: null, pendingPush: 0 });
     }
+  }
+  for (const { engine } of devices) {
+    expect(engine.status()).toMatchObject({ lastError: null, pendingPush: 0 });
   }
   expect(contentOf(desktop.store)).toEqual(contentOf(laptop.store));
   const tablet = await device(owner, ownerKey);
@@ -448,13 +450,14 @@ async function liveThrough(seed: number, devices: Device[]): Promise<void> {
   for (const [id, written] of words) {
     const body = laptop.store.get(id)!.body;
     for (const word of written) expect(body.split(word), `${id} ${word}`).toHaveLength(2);
-    for (const { store, open, rights } of guests) {
+    for (const { store, engine, open, rights } of guests) {
       const copy = store.get(id);
       for (const word of written) {
         const isOpen = open.get(id)?.has(word) === true;
         expect(!isOpen && copy?.body.includes(word), `${id} ${word} is secret`).toBeFalsy();
       }
       if (!rights.has(folderOf(id))) continue;
+      expect(engine.documentsTakenOut(), `${id} is there`).not.toContain(id);
       for (const word of written) expect(copy?.body, `${id} in ${folderOf(id)}`).toContain(word);
     }
   }

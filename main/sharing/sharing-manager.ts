@@ -288,13 +288,16 @@ export class SharingManager {
 
   sharedWithMe(): SharedCollection[] {
     const { engine, store } = this.#options;
+    const takenOut = new Set(engine.documentsTakenOut());
     return engine.sharedCollections().map(({ collectionId, role }) => {
-      if (role === "editor") return { collectionId, role };
-      // A share is of one kind, so one document tells of all.
       const ids = engine.documentsReceived(collectionId);
+      const takenOutIds = ids.filter((id) => takenOut.has(id));
+      const out = { ...(takenOutIds.length > 0 && { takenOutIds }) };
+      if (role === "editor") return { collectionId, role, ...out };
+      // A share is of one kind, so one document tells of all.
       const known = ids.find((id) => store.get(id));
       const isTag = known !== undefined && store.get(known)?.type === TODO_TYPE;
-      return { collectionId, role: "viewer", ...(isTag && { todoIds: ids }) };
+      return { collectionId, role: "viewer", ...(isTag && { todoIds: ids }), ...out };
     });
   }
 

@@ -193,7 +193,7 @@ export function renewDocKey(engine: EngineContext, collectionId: string, docId: 
 
 export interface CollectionRecord {
   v: 1;
-  kind: "dkwrap" | "change";
+  kind: "dkwrap" | "change" | "out";
   docId: string;
   gen: number;
   payload: string;
@@ -247,6 +247,16 @@ export function emitDkwrap(
     gen,
     collectionId,
   );
+}
+
+/** Tells whoever has the document from there that its owner has taken it out. */
+export function emitTakenOut(
+  { database }: EngineContext,
+  collectionId: string,
+  docId: string,
+  gen: number,
+): void {
+  database.queueForCollection(collectionId, encodeRecord("out", docId, gen, new Uint8Array()));
 }
 
 /** With those it took the place of: some records open with no other. The one that counts is last. */

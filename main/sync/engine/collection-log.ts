@@ -224,6 +224,7 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
   }
   const isOwn = options.accountId === undefined || change.authorAccount === options.accountId;
   if (row.own === 1) {
+    if (record.kind === "out") return;
     // The owner's devices hand each other the keys over a log that nobody else writes to.
     if (record.kind === "dkwrap" && !(isOwn && isLate(engine, record, id))) return;
   } else {
@@ -232,6 +233,8 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
       engine.report(`collection record ${id} seq ${change.seq}`, new Error(fault));
       return;
     }
+    if (record.kind !== "change") followOwner(engine, record, id);
+    if (record.kind === "out") return;
   }
   database.run(
     "INSERT INTO parked (doc_id, gen, data, collection_id, is_own) VALUES (?, ?, ?, ?, ?)",
@@ -241,6 +244,16 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
     utf8Encode(JSON.stringify(record)),
     id,
     isOwn ? 1 : 0,
+  );
+}
+
+/** What the owner has taken out comes back with its next key. */
+function followOwner(engine: EngineContext, { kind, docId }: CollectionRecord, id: string): void {
+  engine.database.run(
+    "UPDATE doc_membership SET is_taken_out = ? WHERE doc_id = ? AND collection_id = ?",
+    kind === "out" ? 1 : 0,
+    docId,
+    id,
   );
 }
 
@@ -294,8 +307,8 @@ function faultOf(
   id: string,
 ): string | undefined {
   const owner = ownerOf(engine, id);
-  // Others would seal under it what the owner could never read.
-  if (kind === "dkwrap" && owner && owner !== authorAccount) return "a key from somebody else";
+  // Others would seal under a key of theirs what the owner could never read.
+  if (kind !== "change" && owner && owner !== authorAccount) return `${kind} from somebody else`;
   return isReceived(engine, docId, id) ? undefined : "names a document that it did not bring";
 }
 

@@ -43,6 +43,7 @@ const SCHEMA = `
   CREATE TABLE IF NOT EXISTS doc_membership (
     doc_id TEXT NOT NULL,
     collection_id TEXT NOT NULL,
+    is_taken_out INTEGER NOT NULL DEFAULT 0,
     PRIMARY KEY (doc_id, collection_id)
   );
   CREATE TABLE IF NOT EXISTS doc_cols (
@@ -158,6 +159,9 @@ export class EngineStore {
       this.get("SELECT 1 FROM pragma_table_info(?) WHERE name = ?", table, column) !== undefined;
     if (!has("crdt_docs", "is_earlier")) {
       this.run("ALTER TABLE crdt_docs ADD COLUMN is_earlier INTEGER NOT NULL DEFAULT 1");
+    }
+    if (!has("doc_membership", "is_taken_out")) {
+      this.run("ALTER TABLE doc_membership ADD COLUMN is_taken_out INTEGER NOT NULL DEFAULT 0");
     }
     if (!has("crdt_docs", "is_deleted")) {
       this.run("ALTER TABLE crdt_docs ADD COLUMN is_deleted INTEGER NOT NULL DEFAULT 0");

@@ -241,6 +241,14 @@ export function documentsOf({ database }: EngineContext, collectionId: string): 
   return rows.map((row) => row.doc_id);
 }
 
+/** What others have shared here, and have taken out again one by one. */
+export function documentsTakenOut({ database }: EngineContext): string[] {
+  const rows = database.all<{ doc_id: string }>(
+    "SELECT doc_id FROM doc_membership GROUP BY doc_id HAVING min(is_taken_out) = 1",
+  );
+  return rows.map((row) => row.doc_id);
+}
+
 /** Looks once in an engine's life whether what is shared here still belongs here. */
 export async function scopeSharedOnce(engine: EngineContext): Promise<void> {
   if (engine.isScoped) return;

@@ -8,6 +8,7 @@ import {
   canPush,
   changeEnvelope,
   emitDkwrap,
+  emitTakenOut,
   ensureDocKey,
   KEYS_MISSING,
   loadDocKey,
@@ -171,11 +172,18 @@ export function reconcileMembership(engine: EngineContext, docId: string): void 
   else if (leaveShares(engine, docId)) emitPersonal(engine, docId, changesOf(saved));
 }
 
-/** True when the document was in any. Who had its key there must not have that of its next share. */
+/** True when the document was in any. */
 function leaveShares(engine: EngineContext, docId: string): boolean {
-  const isOwn = routedTo(engine, docId).some((id) => collectionRow(engine, id)?.own === 1);
-  if (isOwn) rotateDocKey(engine, docId);
+  const own = routedTo(engine, docId).filter((id) => collectionRow(engine, id)?.own === 1);
+  if (own.length > 0) takeOut(engine, docId, own);
   return setRouted(engine, docId, []);
+}
+
+/** Who had its key there must not have that of its next share. */
+function takeOut(engine: EngineContext, docId: string, ids: string[]): number {
+  const gen = rotateDocKey(engine, docId);
+  for (const id of ids) emitTakenOut(engine, id, docId, gen);
+  return gen;
 }
 
 const SWEEP = "membershipDue";
@@ -206,9 +214,9 @@ function routeOwned(
   const { database } = engine;
   const ids = owned.map((row) => row.collection_id);
   const before = routedTo(engine, docId);
-  const hasLeft = before.some((id) => !ids.includes(id));
+  const left = before.filter((id) => !ids.includes(id));
   const current = ensureDocKey(engine, docId);
-  const gen = hasLeft ? rotateDocKey(engine, docId) : current;
+  const gen = left.length > 0 ? takeOut(engine, docId, left) : current;
   const dk = loadDocKey(engine, docId, gen);
   if (!dk) throw new Error(KEYS_MISSING);
 

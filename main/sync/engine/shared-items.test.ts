@@ -427,6 +427,25 @@ test("one note whose key never comes keeps no other from getting into a renewed 
   expect(ada.store.get("in")?.title).toBe("Known to Ben alone");
 });
 
+test("a guest knows what its owner has taken out, until it is back", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  ada.store.update("in", { data: {} });
+  await sync(ada, ben);
+  expect(ben.engine.documentsTakenOut()).toEqual(["in"]);
+  ben.store.update("in", { body: "Roses" });
+  const second = await join("ben", ben.vaultKey);
+  await second.engine.refreshSharedCollections();
+  await sync(ben, second, ada);
+  expect(second.engine.documentsTakenOut()).toEqual(["in"]);
+  expect([second.store.get("in")?.body, ada.store.get("in")?.body]).toEqual(["Roses", ""]);
+
+  ada.store.update("in", { data: { parentId: FOLDER } });
+  await sync(ada, ben, second, ada);
+  expect([ben, second].map(({ engine }) => engine.documentsTakenOut())).toEqual([[], []]);
+  expect(ada.store.get("in")?.body).toBe("Roses");
+  expect([ada, ben, second].flatMap(({ reports }) => reports)).toEqual([]);
+});
+
 test("who had a note in one share cannot open what is written in its next", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   ada.store.update("in", { data: {} });

@@ -29,6 +29,7 @@ import { applySnapshotPayload, snapshotPayload } from "./partition-snapshot.ts";
 import { pull } from "./pull.ts";
 import {
   documentsOf,
+  documentsTakenOut,
   forgetDocuments,
   leaveCollection,
   refreshSharedCollections,
@@ -324,6 +325,10 @@ export class SyncEngine implements Engine {
     return documentsOf(this.#engine, collectionId);
   }
 
+  documentsTakenOut(): string[] {
+    return documentsTakenOut(this.#engine);
+  }
+
   /** New keys, so that who was removed reads nothing new. */
   stopSharing(collectionId: string): void {
     stopSharing(this.#engine, collectionId);
@@ -458,9 +463,10 @@ export class SyncEngine implements Engine {
     this.#engine.options.onStatusChange?.();
   }
 
-  /** What a banner is raised on. */
+  /** What a banner is raised on, and what may only be read. */
   #stickySignature(): string {
     const { bootstrapRequired, lastError, otherKeyDevices, outdatedDevices } = this.status();
-    return `${bootstrapRequired}|${lastError !== null}|${otherKeyDevices.join()}|${outdatedDevices.join()}`;
+    const lists = [otherKeyDevices, outdatedDevices, this.documentsTakenOut()];
+    return [bootstrapRequired, lastError !== null, ...lists].join("|");
   }
 }

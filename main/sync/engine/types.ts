@@ -297,6 +297,7 @@ export interface Engine extends RemoteWrites {
   sharedCollections(): { collectionId: string; role: string }[];
   /** What came with a collection that somebody else shares. */
   documentsReceived(collectionId: string): string[];
+  documentsTakenOut(): string[];
   stopSharing(collectionId: string): void;
   reEncryptCollection(collectionId: string): Promise<void>;
   pendingReencrypt(): string[];

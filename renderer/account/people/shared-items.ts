@@ -15,6 +15,9 @@ export type FoldersById = ReadonlyMap<string, Item>;
 
 const NONE: readonly never[] = [];
 
+export const TAKEN_OUT =
+  "Whoever shared this has taken it out. You keep it, but they no longer see what you change.";
+
 /** The collections that others share with this account. */
 export function useSharedWithMe(): readonly SharedCollection[] {
   const { answer } = useHostAnswer(
@@ -60,6 +63,11 @@ function governingCollectionId(item: Item, folders: FoldersById): string | null 
     at = folders.get(parentId);
   }
   return null;
+}
+
+/** Who shared it has taken it out: the rest of its share lives on. */
+export function useIsTakenOut(id: string): boolean {
+  return useSharedWithMe().some(({ takenOutIds }) => takenOutIds?.includes(id));
 }
 
 export function isViewOnly(
