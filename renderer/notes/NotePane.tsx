@@ -12,7 +12,7 @@ import { Button } from "../parts/Button.tsx";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { Sign } from "../parts/Glyph.tsx";
 import { ErrorBanner, Notice } from "../parts/Notice.tsx";
-import { copyWhole } from "./addresses.ts";
+import { useWholeCopies } from "./addresses.ts";
 import { MarkdownToolbar } from "./editor/MarkdownToolbar.tsx";
 import { PMEditor, type PMEditorHandle } from "./editor/PMEditor.tsx";
 import { NoteEditor, type NoteEditorHandle } from "./NoteEditor.tsx";
@@ -68,6 +68,7 @@ export function NotePane({
   const [whose, setWhose] = useState("");
   const editor = useRef<PMEditorHandle | NoteEditorHandle | null>(null);
   const titleField = useRef<HTMLInputElement>(null);
+  const textArea = useWholeCopies(draft.addresses);
   useKeepDraft(draft, onGone);
   useEffect(() => {
     if (!isNew) return;
@@ -162,7 +163,7 @@ export function NotePane({
       {liesInReceived && !isReadOnly && <OnlyYours docId={draft.id} />}
       {useIsTakenOut(draft.id) && <p className="note-hint">{TAKEN_OUT}</p>}
       {isReadOnly ? (
-        <div className="note-body" {...copyWhole(draft.addresses)}>
+        <div className="note-body" ref={textArea}>
           {/* Takes the focus of somebody who was writing: a button beside it would be pressed. */}
           <div className="note-preview" role="document" aria-label="Note text" tabIndex={0}>
             <NoteMarkdown text={body} onOpenWikiLink={onOpenWikiLink} />
@@ -177,7 +178,7 @@ export function NotePane({
             onRedo={() => editor.current?.redo()}
           />
           {onlySource && <Notice text={NO_PAGE} />}
-          <div className={`note-body ${mode}`} {...copyWhole(draft.addresses)}>
+          <div className={`note-body ${mode}`} ref={textArea}>
             {mode === "live" ? (
               <PMEditor
                 {...editorProps}

@@ -1,7 +1,7 @@
 // What a note's draft has shortened comes back here: for the page that is drawn, and for the
 // clipboard, from which it may go anywhere.
 
-import { createContext, type ClipboardEvent, type DragEvent } from "react";
+import { createContext, useCallback, type RefCallback } from "react";
 import { fromBase64 } from "../../bridge/codec.ts";
 import { LongAddresses, partsOfText } from "../../shared/long-addresses.ts";
 
@@ -47,31 +47,45 @@ async function bytesOf(letters: string): Promise<Blob[]> {
 }
 
 /** For the element around a note's text, after the editors have copied in their own way. */
-export function copyWhole(addresses: LongAddresses) {
-  const restoreIn = (data: DataTransfer) => {
-    for (const type of [...data.types]) {
-      const copied = data.getData(type);
-      let whole = copied;
-      for (const [name, src] of drawn) whole = whole.replaceAll(name, src);
-      whole = addresses.restore(whole);
-      if (whole !== copied) data.setData(type, whole);
-    }
-  };
-  const onCopy = (event: ClipboardEvent) => {
-    const selection = getSelection();
-    if (!event.defaultPrevented && selection?.rangeCount) {
-      const page = document.createElement("div");
-      page.append(selection.getRangeAt(0).cloneContents());
-      if (!page.querySelector("img[src^='blob:']")) return;
-      event.preventDefault();
-      event.clipboardData.setData("text/html", page.innerHTML);
-      event.clipboardData.setData("text/plain", String(selection));
-    }
-    restoreIn(event.clipboardData);
-  };
-  return {
-    onCopy,
-    onCut: onCopy,
-    onDragStart: (event: DragEvent) => restoreIn(event.dataTransfer),
-  };
+export function useWholeCopies(addresses: LongAddresses): RefCallback<HTMLElement> {
+  return useCallback(
+    (body) => {
+      const stop = new AbortController();
+      const copy = (event: ClipboardEvent) => copyWhole(event, addresses);
+      // Heard here and not through React, which misses a cut that took the words it began at.
+      body?.addEventListener("copy", copy, stop);
+      body?.addEventListener("cut", copy, stop);
+      body?.addEventListener(
+        "dragstart",
+        (event) => restoreIn(event.dataTransfer!, addresses),
+        stop,
+      );
+      return () => stop.abort();
+    },
+    [addresses],
+  );
+}
+
+function copyWhole(event: ClipboardEvent, addresses: LongAddresses): void {
+  const data = event.clipboardData!;
+  const selection = getSelection();
+  if (!event.defaultPrevented && selection?.rangeCount) {
+    const page = document.createElement("div");
+    page.append(selection.getRangeAt(0).cloneContents());
+    if (!page.querySelector("img[src^='blob:']")) return;
+    event.preventDefault();
+    data.setData("text/html", page.innerHTML);
+    data.setData("text/plain", String(selection));
+  }
+  restoreIn(data, addresses);
+}
+
+function restoreIn(data: DataTransfer, addresses: LongAddresses): void {
+  for (const type of [...data.types]) {
+    const copied = data.getData(type);
+    let whole = copied;
+    for (const [name, src] of drawn) whole = whole.replaceAll(name, src);
+    whole = addresses.restore(whole);
+    if (whole !== copied) data.setData(type, whole);
+  }
 }

@@ -311,6 +311,33 @@ test("a large picture is shown, saved, copied into another note and there after 
   await picture(again).toEqual([900]);
 });
 
+test("a picture stays whole when the line above it is cut, and when it is cut into another note", async () => {
+  await using server = await startServer();
+  await using app = await openApplication({ environment: server.settings });
+  await app.signIn();
+  const photo = `*Our* photo ![dots](data:image/png;base64,${"x1Y/".repeat(500)})`;
+  await addNote(app, "Album", "");
+  await addNote(app, "Trip", `Old words\n${photo}`);
+  const { row, text, source, mode } = await openNotes(app);
+  const isStored = (title: string, body: string) =>
+    expect.poll(async () => (await storedBody(app, title))?.trim()).toBe(body);
+
+  await row("Trip").click();
+  await mode("Source");
+  await source.press("Control+Home");
+  await source.press("Control+X");
+  await isStored("Trip", photo);
+
+  await mode("Live");
+  await text.press("Control+Home");
+  await text.press("Control+Shift+End");
+  await text.press("Control+X");
+  await isStored("Trip", "");
+  await row("Album").click();
+  await text.press("Control+V");
+  await isStored("Album", photo);
+});
+
 test("a hostile note runs nothing, sends nothing and leaves the application where it is", async () => {
   await using server = await startServer();
   await using app = await openApplication({ environment: server.settings });
