@@ -36,15 +36,22 @@ export function recurFromInput(input: unknown, anchorDay: DayKey): RecurRule | u
     );
   }
   const fields = input as Record<string, unknown>;
+  if (Object.keys(fields).length === 0) return undefined;
   const freq = readFreq(fields.freq);
   if (!freq) return undefined;
 
+  const weekdays = [fields.weekdays ?? []].flat().filter((name) => name !== "");
+
   // "Daily" with five weekdays, or "monthly" with Monday, would come on other days than meant.
-  const named = Array.isArray(fields.weekdays) ? new Set(fields.weekdays).size : 0;
+  const named = new Set(weekdays).size;
   if (freq !== "weekly" && named > 0 && named < RECUR_WEEKDAY_IDS.length) {
     throw new RecurInputError(
       `repeat.weekdays goes with freq "weekly" alone; "${freq}" can't be on certain weekdays`,
     );
+  }
+  const days = weekdays.map(weekdayNumber);
+  if (days.includes(-1)) {
+    throw new RecurInputError(`repeat.weekdays must be of ${RECUR_WEEKDAY_IDS.join("|")}`);
   }
 
   const count = readNumber(fields.count, 2);
@@ -53,8 +60,8 @@ export function recurFromInput(input: unknown, anchorDay: DayKey): RecurRule | u
     {
       freq,
       interval: readNumber(fields.interval, 1),
-      weekdays: Array.isArray(fields.weekdays) ? fields.weekdays.map(weekdayNumber) : undefined,
-      monthDay: fields.monthDay,
+      weekdays: days,
+      monthDay: readNumber(fields.monthDay, 1),
       count,
       // Models tend to add an end day to a count; the count is what the user said.
       until: count === undefined ? until : undefined,
@@ -75,7 +82,7 @@ export function recurFromInput(input: unknown, anchorDay: DayKey): RecurRule | u
 
 function readFreq(value: unknown): Freq | undefined {
   const freq = typeof value === "string" ? value.trim().toLowerCase() : value;
-  if (freq === undefined || freq === "" || freq === "none") return undefined;
+  if (freq === "" || freq === "none") return undefined;
   if (isFreq(freq)) return freq;
   throw new RecurInputError(
     `repeat.freq must be one of ${RECUR_FREQ_IDS.join("|")}, got "${String(value)}"`,
@@ -92,8 +99,8 @@ function readUntil(value: unknown): DayKey | undefined {
 }
 
 function readNumber(value: unknown, least: number): number | undefined {
-  const whole = typeof value === "number" && Number.isFinite(value) ? Math.floor(value) : 0;
-  return whole >= least ? whole : undefined;
+  const whole = Math.floor(Number(value));
+  return Number.isFinite(whole) && whole >= least ? whole : undefined;
 }
 
 /** -1, which no rule keeps, for a name that is no weekday. */

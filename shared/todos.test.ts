@@ -131,12 +131,12 @@ const inputs: [unknown, unknown][] = [
   [undefined, undefined],
   [{ freq: "none" }, undefined],
   [
-    { freq: " Weekly ", weekdays: ["Monday", "fri", "x"] },
+    { freq: " Weekly ", weekdays: ["Monday", "fri"] },
     { freq: "weekly", weekdays: ["mon", "fri"] },
   ],
   [
-    { freq: "weekly", interval: 2, weekdays: [1] },
-    { freq: "weekly", interval: 2, weekdays: ["wed"] },
+    { freq: "weekly", interval: "2", weekdays: "mon" },
+    { freq: "weekly", interval: 2, weekdays: ["mon"] },
   ],
   [{ freq: "daily", count: 1 }, { freq: "daily" }],
   [
@@ -168,6 +168,8 @@ test.each([
   [{ freq: null }, 'repeat.freq must be one of none|daily|weekly|monthly|yearly, got "null"'],
   [{ freq: "daily", until: "2000-01-01" }, "repeat.until (2000-01-01) is before the first time"],
   [{ freq: "monthly", weekdays: ["mon"], monthDay: 1 }, '"monthly" can\'t be on certain weekdays'],
+  [{ freq: "weekly", weekdays: ["Montag", "Mittwoch"] }, "repeat.weekdays must be of sun|mon"],
+  [{ frequency: "weekly" }, "repeat.freq must be one of"],
   [{ freq: "daily", until: " soon " }, 'repeat.until must be a YYYY-MM-DD date, got "soon"'],
 ])("the model's %j is refused", (input, message) => {
   expect(() => recurFromInput(input, "2024-01-03")).toThrow(message);

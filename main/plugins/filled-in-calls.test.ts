@@ -67,3 +67,17 @@ for (const [tool, args] of cases) {
     expect(filledIn).toBe(plain);
   });
 }
+
+test("lists and rules that a model writes as text mean the same, or are refused", async () => {
+  const { call, refusal, store } = await openTools();
+  const { items } = await call("list_create", { title: "Shopping", items: '["Milk","Eggs"]' });
+  expect(items).toHaveLength(2);
+  await call("list_add", { title: "Shopping", items: [{ text: "Bread", done: false }, ""] });
+  expect(await refusal("list_add", { title: "Shopping", items: "Ham, tea" })).toContain("a list");
+  expect((await call("list_show")).remaining).toBe(3);
+
+  const repeat = '{"freq":"weekly","weekdays":["mon"]}';
+  expect((await call("todo_add", { title: "Bins", repeat })).repeats).toBe("Weekly on Mon");
+  await call("note_create", { title: "Roof", tags: "house, urgent" });
+  expect(store.list({ tag: "urgent" })).toHaveLength(1);
+});

@@ -2,10 +2,18 @@
 // over: its place, icon and sharing belong to others.
 
 import type { Document, SyncableStore } from "../../shared/documents.ts";
+import { isRecord } from "../../shared/json.ts";
 import { itemsOf, LIST_TYPE, type ListItem } from "../../shared/lists.ts";
 import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
-import { partOf, switchOf, textOf, textsOf, type ToolArguments } from "../tools/arguments.ts";
+import {
+  filledText,
+  isGiven,
+  partOf,
+  switchOf,
+  textOf,
+  type ToolArguments,
+} from "../tools/arguments.ts";
 import {
   createCommonFields,
   createCommonProps,
@@ -114,6 +122,17 @@ function findItem(items: ListItem[], text: string, listTitle: string, isTicked?:
   return found;
 }
 
+/** New items; models also write them as a list shows them. */
+function itemTextsOf(value: unknown): string[] | undefined {
+  if (!isGiven(value)) return undefined;
+  const entries = [value].flat().map((entry) => (isRecord(entry) ? entry.text : entry));
+  const isRunTogether = typeof value === "string" && /[,\n]/.test(value);
+  if (isRunTogether || entries.includes(undefined)) {
+    throw new PluginError('items must be a list with a text for each, like ["Milk","Eggs"]');
+  }
+  return entries.flatMap((entry) => filledText(entry) ?? []);
+}
+
 function requiredItem(value: unknown): string {
   const text = textOf(value);
   if (!text) throw new PluginError("provide the item's text");
@@ -164,7 +183,7 @@ export const listsPlugin = definePlugin(
         if (store.list({ type: LIST_TYPE, title, limit: 1 }).length) {
           throw new PluginError(`list "${title}" already exists: use list_add`);
         }
-        const items = (textsOf(input.items) ?? []).map((text) => ({ text, done: false }));
+        const items = (itemTextsOf(input.items) ?? []).map((text) => ({ text, done: false }));
         const common = createCommonFields(input);
         return listView(store.create({ type: LIST_TYPE, title, data: { items }, ...common }));
       },
@@ -182,8 +201,8 @@ export const listsPlugin = definePlugin(
       },
       run(input, { store }) {
         const list = listOf(store, input);
-        const texts = textsOf(input.items);
-        if (!texts) throw new PluginError("provide the items to add");
+        const texts = itemTextsOf(input.items);
+        if (!texts?.length) throw new PluginError("provide the items to add");
         const before = itemsOf(list.data);
         const items = [...before];
         for (const text of texts) {

@@ -50,7 +50,7 @@ export function textsOf(value: unknown): string[] | undefined {
 
 /** Models that fill in every argument write one blank tag for what they leave out. */
 export function tagsOf(value: unknown): string[] | undefined {
-  const given = textsOf(value);
+  const given = textsOf(typeof value === "string" ? value.split(",") : value);
   const tags = given?.filter((tag) => tag.trim() !== "");
   return given?.length && !tags?.length ? undefined : tags;
 }

@@ -4,6 +4,7 @@
 // still means the same moment.
 
 import type { Attachment, JsonSchema, RetryOptions, ToolCall } from "../../shared/agent.ts";
+import { isRecord, parseJson } from "../../shared/json.ts";
 import { ToolAnswer } from "../../shared/tool-answer.ts";
 import { excerpt } from "../../shared/text.ts";
 import { timeMs, toLocalIso } from "../../shared/time.ts";
@@ -120,7 +121,9 @@ export class ToolRegistry {
 
     let input: unknown;
     try {
-      input = call.function.arguments === "" ? {} : JSON.parse(call.function.arguments);
+      const written: unknown =
+        call.function.arguments === "" ? {} : JSON.parse(call.function.arguments);
+      input = withoutInnerJson(written, tool.inputSchema ?? {});
     } catch {
       return failure(call, "tool arguments are not valid JSON");
     }
@@ -181,6 +184,23 @@ export class ToolRegistry {
       return end.value;
     });
   }
+}
+
+/** Models write lists and objects as a text of JSON, which would be taken for one item's text. */
+function withoutInnerJson(value: unknown, schema: JsonSchema): unknown {
+  const { type, properties } = schema;
+  if (typeof value === "string" && (type === "array" || type === "object")) {
+    const inner = parseJson(value);
+    const isMeant = type === "array" ? Array.isArray(inner) : isRecord(inner);
+    return isMeant ? withoutInnerJson(inner, schema) : value;
+  }
+  if (!isRecord(value) || !isRecord(properties)) return value;
+  return Object.fromEntries(
+    Object.entries(value).map(([name, field]) => {
+      const declared = Object.hasOwn(properties, name) ? properties[name] : undefined;
+      return [name, isRecord(declared) ? withoutInnerJson(field, declared) : field];
+    }),
+  );
 }
 
 async function runTool(
