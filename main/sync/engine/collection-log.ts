@@ -280,16 +280,16 @@ function isLate(
 export async function renewLateKeys(
   engine: EngineContext,
   readPartition: () => Promise<void>,
-): Promise<boolean> {
+): Promise<void> {
   const { database } = engine;
   const parked = () =>
     database.all<ParkedRow>(
       `SELECT parked.* FROM parked JOIN collections_registry USING (collection_id)
        WHERE own = 1 AND ${IS_KEY} ORDER BY id`,
     );
-  if (parked().length === 0) return false;
+  if (parked().length === 0) return;
   await readPartition();
-  if (engine.isClosed) return false;
+  if (engine.isClosed) return;
   await inSlices(engine, parked(), ({ id, doc_id: docId, data, collection_id: collectionId }) => {
     database.run("DELETE FROM parked WHERE id = ?", id);
     const isIn = routedTo(engine, docId).includes(collectionId);
@@ -297,7 +297,6 @@ export async function renewLateKeys(
       renewDocKey(engine, collectionId, docId);
     }
   });
-  return true;
 }
 
 function faultOf(

@@ -18,6 +18,7 @@ export async function syncRound(engine: EngineContext): Promise<void> {
   await followFolders(engine);
   let unsent: Error | undefined;
   const refused = [await push(engine).catch((error: Error) => void (unsent = error))];
+  const leftBehind = waiting(engine);
   // What others wrote comes in also while nothing gets out.
   await pull(engine).catch((error: Error) => {
     throw unsent ?? error;
@@ -34,14 +35,18 @@ export async function syncRound(engine: EngineContext): Promise<void> {
   await refillGapIfDue(engine);
   await scopeSharedOnce(engine);
   refused.push(await pullCollections(engine));
-  if (await renewLateKeys(engine, () => pull(engine))) refused.push(await push(engine));
-  if (engine.isLogRead && engine.unknown.size > 0) {
-    await captureUnknown(engine);
-    refused.push(await push(engine));
-  }
+  await renewLateKeys(engine, () => pull(engine));
+  if (engine.isLogRead && engine.unknown.size > 0) await captureUnknown(engine);
+  // Nobody has edited anything here, so no other round would soon pass on what came in.
+  await followFolders(engine);
+  if (waiting(engine) > leftBehind) refused.push(await push(engine));
 
   const failure = refused.find((error) => error !== undefined);
   if (failure) throw failure;
+}
+
+function waiting({ database }: EngineContext): number {
+  return database.count("outbox") + database.count("collection_outbox");
 }
 
 async function push(engine: EngineContext): Promise<Error | undefined> {
