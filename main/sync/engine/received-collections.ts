@@ -18,7 +18,7 @@ import { SyncApiError } from "../client/net.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf } from "../merging/crdt-document.ts";
 import { emitLeftRecord } from "./log-records.ts";
-import { routeGrantee } from "./routing.ts";
+import { receivedThrough, routeGrantee } from "./routing.ts";
 
 /** True when this account may now read or write something else than before. */
 export async function refreshSharedCollections(engine: EngineContext): Promise<boolean> {
@@ -139,6 +139,7 @@ async function giveBack({ transport }: EngineContext, id: string): Promise<void>
 
 function forgetGivenBack(engine: EngineContext, id: string): void {
   emitLeftRecord(engine, id);
+  keepTakenOut(engine, id);
   forgetLeft(engine, id);
   engine.database.deleteMeta(LEAVING + id);
 }
@@ -162,8 +163,7 @@ function forgetLeft(engine: EngineContext, id: string): void {
  * become a document of this account's own: under its old id it would go back to the others one day.
  */
 function keepUnsent(engine: EngineContext, collectionId: string): void {
-  const { database, store } = engine;
-  const waiting = database.all<{ doc_id: string; last: number }>(
+  const waiting = engine.database.all<{ doc_id: string; last: number }>(
     `SELECT json_extract(CAST(data AS TEXT), '$.docId') AS doc_id, max(id) AS last
      FROM collection_outbox
      WHERE collection_id = ? AND json_extract(CAST(data AS TEXT), '$.kind') = 'change'
@@ -171,17 +171,48 @@ function keepUnsent(engine: EngineContext, collectionId: string): void {
     collectionId,
   );
   for (const { doc_id: docId, last } of waiting) {
-    const document = store.get(docId);
-    // A folder has no words of its own.
-    if (!document || document.type === "folder") continue;
-    const { type, title, body, tags, space } = document;
-    const { parentId: _parent, share: _share, ...data } = document.data;
     // Cut off before the queue is empty, this is done once more.
-    const id = createHash("sha256").update(`${collectionId} ${docId} ${last}`).digest("hex");
-    if (store.get(id)) continue;
-    store.create({ id, type, title, body: `${WHY_KEPT}\n\n${body}`, data, tags, space });
+    keepCopy(engine, docId, `${collectionId} ${docId} ${last}`, `${WHY_KEPT}\n\n`);
   }
   dropQueued(engine, collectionId);
+}
+
+/** Its owner has not seen what was written here since, and the user was told that it stays. */
+function keepTakenOut(engine: EngineContext, collectionId: string): void {
+  const takenOut = new Set(documentsTakenOut(engine));
+  for (const docId of documentsOf(engine, collectionId)) {
+    const isUnsent = engine.database.get(
+      `SELECT 1 FROM collection_outbox WHERE collection_id = ?
+       AND json_extract(CAST(data AS TEXT), '$.docId') = ?`,
+      collectionId,
+      docId,
+    );
+    if (!takenOut.has(docId) || isUnsent) continue;
+    const { title, body } = engine.store.get(docId) ?? {};
+    keepCopy(engine, docId, JSON.stringify([collectionId, docId, title, body]));
+  }
+}
+
+/** Asked for the same copy again, it makes no second one. */
+function keepCopy(engine: EngineContext, docId: string, name: string, preface = ""): void {
+  const { store } = engine;
+  const document = store.get(docId);
+  // A folder has no words of its own.
+  if (!document || document.type === "folder") return;
+  const { type, title, body, tags, space } = document;
+  const { parentId, share: _share, ...data } = document.data;
+  const liesInOwn = typeof parentId === "string" && receivedThrough(engine, parentId).length === 0;
+  const id = createHash("sha256").update(name).digest("hex");
+  if (store.get(id)) return;
+  store.create({
+    id,
+    type,
+    title,
+    body: preface + body,
+    data: liesInOwn ? { ...data, parentId } : data,
+    tags,
+    space,
+  });
 }
 
 function takeGrant(

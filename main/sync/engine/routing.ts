@@ -113,14 +113,14 @@ export function relay(engine: EngineContext, docId: string, arrival: Arrival): v
     if (ids.length > 0 || isChanged) setRouted(engine, docId, there);
     return;
   }
+  // A guest who took it out is told that what they write there reaches nobody any more.
+  if (ids.length === 0 && leaveShares(engine, docId)) {
+    return emitPersonal(engine, docId, changesOf(saved));
+  }
   const state = loadCrdtDoc(saved);
   const changes = changesSince(state, before);
   release(state);
-  if (ids.length === 0) {
-    setRouted(engine, docId, []);
-    emitPersonal(engine, docId, changes);
-    return;
-  }
+  if (ids.length === 0) return emitPersonal(engine, docId, changes);
   setRouted(engine, docId, [...new Set([...known, ...there])]);
   routeOwned(engine, docId, { saved, changes }, collections);
 }

@@ -446,6 +446,21 @@ test("a guest knows what its owner has taken out, until it is back", async () =>
   expect([ada, ben, second].flatMap(({ reports }) => reports)).toEqual([]);
 });
 
+test("a guest who moved a note out knows it, and still has their words after leaving", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  ben.store.update("in", { data: { parentId: "bens-own" } });
+  await sync(ben, ada, ben);
+  expect(ben.engine.documentsTakenOut()).toEqual(["in"]);
+  ben.store.update("in", { body: "Roses" });
+  await sync(ben, ada);
+  expect(ada.store.get("in")?.body).toBe("");
+
+  await ben.engine.leaveCollection("c");
+  const kept = ben.store.list({ type: "note" });
+  expect(kept).toMatchObject([{ body: "Roses", data: { parentId: "bens-own" } }]);
+  expect(kept[0]!.id).not.toBe("in");
+});
+
 test("who had a note in one share cannot open what is written in its next", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   ada.store.update("in", { data: {} });

@@ -16,7 +16,7 @@ export type FoldersById = ReadonlyMap<string, Item>;
 const NONE: readonly never[] = [];
 
 export const TAKEN_OUT =
-  "Whoever shared this has taken it out. You keep it, but they no longer see what you change.";
+  "This is no longer in what is shared with you. You keep it, but the others no longer see what you change.";
 
 /** The collections that others share with this account. */
 export function useSharedWithMe(): readonly SharedCollection[] {
@@ -65,7 +65,7 @@ function governingCollectionId(item: Item, folders: FoldersById): string | null 
   return null;
 }
 
-/** Who shared it has taken it out: the rest of its share lives on. */
+/** It has left its share, whose rest lives on. */
 export function useIsTakenOut(id: string): boolean {
   return useSharedWithMe().some(({ takenOutIds }) => takenOutIds?.includes(id));
 }
