@@ -11,6 +11,14 @@ export const NoteAddresses = createContext(new LongAddresses());
 /** The browser's own names for the pictures on screen, with their addresses in the note. */
 const drawn = new Map<string, string>();
 
+/** The picture whose menu was opened last: "Copy image" there copies the browser's name for it. */
+let ofMenu: { name: string; address: string } | undefined;
+
+/** Names last no longer than the picture is on screen. */
+export function withAddressOfCopy(html: string): string {
+  return ofMenu ? html.replaceAll(ofMenu.name, ofMenu.address) : html;
+}
+
 /** Shows a picture without the browser reading its address letter by letter. Answers the end. */
 export function showIn(image: HTMLImageElement, src: string, addresses: LongAddresses): () => void {
   const [start, letters] = addresses.restorePieces(src);
@@ -60,6 +68,12 @@ export function useWholeCopies(addresses: LongAddresses): RefCallback<HTMLElemen
         (event) => restoreIn(event.dataTransfer!, addresses),
         stop,
       );
+      const openMenu = ({ target }: Event) => {
+        const name = target instanceof HTMLImageElement ? target.src : "";
+        const src = drawn.get(name);
+        if (src) ofMenu = { name, address: addresses.restore(src) };
+      };
+      body?.addEventListener("contextmenu", openMenu, stop);
       return () => stop.abort();
     },
     [addresses],

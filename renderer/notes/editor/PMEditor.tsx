@@ -21,7 +21,7 @@ import {
 } from "react";
 import type { ChangeOrigin } from "../../../shared/documents.ts";
 import type { LongAddresses } from "../../../shared/long-addresses.ts";
-import { NoteAddresses } from "../addresses.ts";
+import { NoteAddresses, withAddressOfCopy } from "../addresses.ts";
 import { isTooDeep } from "../nesting.ts";
 import { isOpenable } from "../render/links.ts";
 import { copyAsText, pasteText, tidyPastedHtml } from "./clipboard.ts";
@@ -207,7 +207,7 @@ class LiveEditor {
         return false;
       },
       handlePaste: (view, event, page) => pasteText(view, event, page, addresses),
-      transformPastedHTML: (html) => tidyPastedHtml(addresses.shorten(html)),
+      transformPastedHTML: (html) => tidyPastedHtml(addresses.shorten(withAddressOfCopy(html))),
       transformPastedText: (text) => addresses.shorten(text),
       clipboardTextSerializer: copyAsText,
     });
