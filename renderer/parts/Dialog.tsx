@@ -16,6 +16,8 @@ interface DialogProps {
   foot?: ReactNode;
   /** Escape and a press outside; without it only the buttons close the dialog. */
   onClose?: () => void;
+  /** It works on something, and stays meanwhile: closed, it could not tell that this failed. */
+  busy?: boolean;
   /** Only Escape closes it: a press beside the dialog would undo too much. */
   staysOnPress?: boolean;
   wide?: boolean;
@@ -32,11 +34,13 @@ export function Dialog({
   children,
   foot,
   onClose,
+  busy,
   staysOnPress,
   wide,
   onSubmit,
 }: DialogProps) {
   const titleId = useId();
+  const close = busy ? undefined : onClose;
   const box = useRef<HTMLDivElement>(null);
 
   // Read before a control of the dialog takes the focus by itself.
@@ -59,9 +63,9 @@ export function Dialog({
 
   const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation();
-    if (event.key === "Escape" && onClose) {
+    if (event.key === "Escape" && close) {
       event.preventDefault();
-      onClose();
+      close();
     }
     if (event.key === "Tab") keepFocusInside(event, box.current);
   };
@@ -71,7 +75,7 @@ export function Dialog({
       className="dialog-scrim"
       onKeyDown={onKeyDown}
       onMouseDown={(event) => {
-        if (event.target === event.currentTarget && !staysOnPress) onClose?.();
+        if (event.target === event.currentTarget && !staysOnPress) close?.();
       }}
     >
       <div

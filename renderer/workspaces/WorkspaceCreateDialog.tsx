@@ -33,8 +33,8 @@ export function WorkspaceCreateDialog({ onCreate, onClose }: WorkspaceCreateDial
   return (
     <Dialog
       title="New workspace"
-      // Closed meanwhile, it could not tell that there is no new workspace.
-      onClose={busy ? undefined : onClose}
+      busy={busy}
+      onClose={onClose}
       onSubmit={create}
       foot={
         <>

@@ -48,8 +48,8 @@ export function WorkspacePasswordDialog(props: WorkspacePasswordDialogProps) {
   return (
     <Dialog
       title={TITLES[mode]}
-      // Closed meanwhile, it could not tell that the files are still as they were.
-      onClose={busy ? undefined : onClose}
+      busy={busy}
+      onClose={onClose}
       onSubmit={() => void save()}
       foot={
         <>

@@ -29,8 +29,8 @@ export function RemoveDeviceDialog({ device, onClose, onRemoved }: RemoveDeviceD
     <Dialog
       title={`Remove “${device.name || "this device"}”?`}
       foot={foot}
-      // Closed meanwhile, it could not tell that the device is still there.
-      onClose={busy ? undefined : onClose}
+      busy={busy}
+      onClose={onClose}
       staysOnPress
     >
       <p>

@@ -44,8 +44,8 @@ export function ReportSenderDialog(props: ReportSenderDialogProps) {
   return (
     <Dialog
       title="Report someone"
-      // Closed meanwhile, it could not tell that nobody was blocked.
-      onClose={busy ? undefined : onClose}
+      busy={busy}
+      onClose={onClose}
       onSubmit={() => void send()}
       foot={
         <>

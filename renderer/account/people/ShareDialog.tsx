@@ -106,8 +106,8 @@ export function ShareDialog(props: ShareDialogProps) {
           <span className="sr-only"> {label}</span>
         </>
       }
-      // Closed meanwhile, it could not tell that somebody still has access.
-      onClose={busy ? undefined : onClose}
+      busy={busy}
+      onClose={onClose}
       onSubmit={() => void invite()}
       foot={
         <Button disabled={busy} onClick={onClose}>
