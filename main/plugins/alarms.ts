@@ -36,6 +36,7 @@ import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts"
 const ALARM_TYPE = "alarm";
 
 const STATUSES = ["enabled", "disabled", "ringing"] as const;
+const LISTED = [...STATUSES, "all"] as const;
 
 const alarmDataSchema = {
   type: "object",
@@ -307,12 +308,12 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           properties: {
             status: {
               type: "string",
-              enum: [...STATUSES, "all"],
+              enum: LISTED,
             },
           },
         },
         run(input, { store }) {
-          const status = choiceOf(input.status, [...STATUSES, "all"], "status") ?? "all";
+          const status = choiceOf(input.status, LISTED, "status") ?? "all";
           const alarms = store
             .list({ type: ALARM_TYPE })
             .filter(({ data }) => status === "all" || data.status === status);

@@ -15,11 +15,11 @@ import { PluginError } from "../lib/errors.ts";
 import {
   filledText,
   limitOf,
+  partOf,
   referenceOf,
   tagOf,
   tagsOf,
   textOf,
-  type ToolArguments,
   withoutFillers,
 } from "../tools/arguments.ts";
 import type { PluginContext } from "../tools/plugin-host.ts";
@@ -63,24 +63,19 @@ function noteSummary(note: Document) {
 /** By id or title, also by the path under which a message names the open note. */
 function findNote(
   store: PluginContext["store"],
-  input: ToolArguments,
+  reference: { id?: string; title?: string; part?: boolean },
   types: readonly string[] = [NOTE_TYPE],
-  part = false,
 ): Document {
-  const reference = referenceOf(input);
-  const path = reference.title?.toLowerCase() ?? "";
-  if (
-    !reference.id &&
-    path.includes("/") &&
-    !store.list({ type: NOTE_TYPE, ...reference }).length
-  ) {
+  const { id, title = "" } = reference;
+  const path = title.toLowerCase();
+  if (!id && path.includes("/") && !store.list({ type: NOTE_TYPE, title }).length) {
     const [note, ...others] = store
       .list({ type: NOTE_TYPE })
       .filter(({ title }) => path.endsWith(`/${title.toLowerCase()}`))
       .filter((found) => pathOf(store, found).toLowerCase() === path);
     if (note && !others.length) return note;
   }
-  return resolveDoc(store, types, { ...reference, part }, types.join(" or "));
+  return resolveDoc(store, types, reference, types.join(" or "));
 }
 
 function folderSummary(folder: Document) {
@@ -187,7 +182,7 @@ export const notesPlugin = definePlugin(
       description: "Read a whole note.",
       inputSchema: { type: "object", properties: docRefProps },
       run(input, { store }, { taskId }) {
-        const note = findNote(store, input, undefined, true);
+        const note = findNote(store, partOf(input));
         store.rememberRead(taskId, note.id, note.body);
         return { ...note, folder: parentIdOf(note) ?? null, links: store.links(note.id) };
       },
@@ -212,7 +207,7 @@ export const notesPlugin = definePlugin(
       },
       run(given, { store }, { taskId }) {
         const input = withoutFillers(given);
-        const note = findNote(store, input, undefined, !textOf(input.body));
+        const note = findNote(store, textOf(input.body) ? referenceOf(input) : partOf(input));
         const patch: DocumentPatch = {
           title: filledText(input.new_title),
           body: textOf(input.body),
@@ -270,7 +265,7 @@ export const notesPlugin = definePlugin(
       description: "Delete a note or a whole list, by id or title.",
       inputSchema: { type: "object", properties: docRefProps },
       run(input, { store }) {
-        const { id, title } = findNote(store, input, [NOTE_TYPE, LIST_TYPE]);
+        const { id, title } = findNote(store, referenceOf(input), [NOTE_TYPE, LIST_TYPE]);
         store.delete(id);
         return { deleted: id, title };
       },
@@ -285,7 +280,7 @@ export const notesPlugin = definePlugin(
         required: ["folder"],
       },
       run(input, { store }) {
-        const note = findNote(store, input, undefined, true);
+        const note = findNote(store, partOf(input));
         const parentId = resolveFolderRef(store, textOf(input.folder), note.space);
         return noteSummary(moveNestedDocument(store, note.id, parentId));
       },

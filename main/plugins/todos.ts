@@ -57,6 +57,7 @@ import {
 } from "./todo-series.ts";
 
 const STATUSES = ["open", "done"] as const;
+const LISTED = [...STATUSES, "all"] as const;
 
 const todoDataSchema = {
   type: "object",
@@ -302,7 +303,7 @@ export const todosPlugin = definePlugin(
       inputSchema: {
         type: "object",
         properties: {
-          status: { type: "string", enum: [...STATUSES, "all"], description: "Default open" },
+          status: { type: "string", enum: LISTED, description: "Default open" },
           tag: { type: "string" },
           due_before: {
             type: "string",
@@ -312,7 +313,7 @@ export const todosPlugin = definePlugin(
         },
       },
       run(input, { store }) {
-        const status = choiceOf(input.status, [...STATUSES, "all"], "status") ?? "open";
+        const status = choiceOf(input.status, LISTED, "status") ?? "open";
         const dueBefore = filledText(input.due_before);
         const beforeMs = dueBefore ? parseRangeEnd(dueBefore, "due_before") : undefined;
         const todos = store

@@ -6,7 +6,7 @@ import { weekdayOf } from "../../shared/time.ts";
 
 const MAX_SHOWN = 5;
 
-/** A word of a title counts when one begins with the other: "Arzt" and "Arzttermin". */
+/** A word of a title counts when one is within the other: "Arzt" and "Arzttermin". */
 const MIN_WORD_LENGTH = 3;
 
 function wordsOf(text: string): string[] {
@@ -50,11 +50,10 @@ const TELLING_LENGTH = 4;
 /** The only document whose title has every word of the text, or a longer one that begins with it. */
 export function onlyWithWords(text: string, documents: Document[]): Document | undefined {
   const wanted = wordsOf(text);
+  if (wanted.length === 0) return undefined;
   const [found, ...others] = documents.filter(({ title }) => {
     const words = wordsOf(title);
-    return (
-      wanted.length > 0 && wanted.every((word) => words.some((other) => isMeantBy(word, other)))
-    );
+    return wanted.every((word) => words.some((other) => isMeantBy(word, other)));
   });
   return others.length ? undefined : found;
 }
@@ -64,7 +63,7 @@ function isMeantBy(said: string, word: string): boolean {
 }
 
 /** `"Dentist Lea" (Wed 2026-12-30T09:00:00.000Z, id 54c2)`: enough to choose one and to name it. */
-export function named(document: Document): string {
+function named(document: Document): string {
   const { id, title } = document;
   const time = timeOf(document);
   return `"${title}" (${time ? `${weekdayOf(time)} ${time}, ` : ""}id ${id})`;
