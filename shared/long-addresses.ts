@@ -97,6 +97,7 @@ export class LongAddresses {
   #next = FIRST_SIGN;
 
   shorten(text: string): string {
+    // First the signs that the text itself has, so that no picture takes one of them.
     const words = piecesOf(text).map((piece, at) =>
       at % 2 ? piece : piece.replace(SIGNS, (own) => this.#signFor(own)),
     );

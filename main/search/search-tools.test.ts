@@ -14,6 +14,7 @@ import { LiveSearchUnavailableError } from "./types.ts";
 
 const store = new DocumentStore(":memory:");
 const service = new SearchService({ scopes: { local: { sources: ["docs"] } } });
+const searchTool = createSearchTool(service, store);
 let page = "page text";
 let webFailure: Error | undefined;
 
@@ -53,15 +54,12 @@ describe("search", () => {
   for (const { limit, count } of cases) {
     test(`with the limit ${JSON.stringify(limit)} gives ${count}`, async () => {
       const input = { query: "basil", scope: " local ", limit };
-      expect((await run(createSearchTool(service, store), input)).results).toHaveLength(count);
+      expect((await run(searchTool, input)).results).toHaveLength(count);
     });
   }
 
   test("shows no time by half, which would be read as another hour", async () => {
-    const { results } = await run(createSearchTool(service, store), {
-      query: "saffron",
-      limit: 50,
-    });
+    const { results } = await run(searchTool, { query: "saffron", limit: 50 });
     expect(results).toHaveLength(32);
     for (const { excerpt } of results as { excerpt: string }[]) {
       expect(excerpt).not.toMatch(/T[\d:.]*\s*…$|^…\s*[\d:.]*Z/);
@@ -73,10 +71,7 @@ describe("search", () => {
       "Heating serviced by Weber, as every year in March; they come on any day. Phone 555 0134.";
     store.create({ type: "note", title: "House", body });
     await service.flush();
-    const { results } = await run(createSearchTool(service, store), {
-      query: "heating",
-      scope: "local",
-    });
+    const { results } = await run(searchTool, { query: "heating", scope: "local" });
     expect((results as object[])[0]).toMatchObject({ excerpt: body });
   });
 
@@ -89,7 +84,7 @@ describe("search", () => {
       body: `kelp ${"and sand ".repeat(60)}`,
     });
     await service.flush();
-    const { results } = await run(createSearchTool(service, store), { query: "kelp" });
+    const { results } = await run(searchTool, { query: "kelp" });
     const found = new Map((results as { id: string }[]).map((result) => [result.id, result]));
     expect(found.get(short.id)).toMatchObject({ excerpt: body, whole: true });
     expect(found.get(long.id)).not.toHaveProperty("whole");
@@ -98,10 +93,7 @@ describe("search", () => {
   });
 
   test("reports what the model needs and no more", async () => {
-    const { results } = await run(createSearchTool(service, store), {
-      query: "N7",
-      scope: "local",
-    });
+    const { results } = await run(searchTool, { query: "N7", scope: "local" });
     expect((results as object[])[0]).toEqual({
       id: store.list({ title: "N7" })[0]!.id,
       title: "N7",
@@ -110,7 +102,7 @@ describe("search", () => {
       type: "note",
       matched: ["keyword"],
     });
-    await expect(run(createSearchTool(service, store), { query: " " })).rejects.toThrow(
+    await expect(run(searchTool, { query: " " })).rejects.toThrow(
       "search requires a non-empty `query`",
     );
   });
@@ -127,7 +119,7 @@ test("documents come first, then at most two other conversations, and never the 
   await service.flush();
   webFailure = new Error("asked");
   const call = { taskId: "now", callId: "c" };
-  const found = (await createSearchTool(service, store).execute({ query: "boiler" }, call)) as {
+  const found = (await searchTool.execute({ query: "boiler" }, call)) as {
     results: { id: string }[];
   };
   webFailure = undefined;

@@ -100,10 +100,7 @@ export function splitWikiLinks(text: string): (string | WikiLink)[] {
   return pieces;
 }
 
-/**
- * The note's syntax tree, after the steps that every reader needs. Its lines are those of the
- * text, but not the places within them.
- */
+/** The note's syntax tree, after the steps that every reader needs. */
 export function parseMarkdown(markdown: string): Root {
   const tree = fromMarkdown(markdown, {
     extensions: [gfm(), noteMath()],
