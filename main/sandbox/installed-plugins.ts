@@ -122,7 +122,7 @@ function isWhole(document: Document): document is PluginDocument {
 export function areHooks({ timers = [], onChange = [] }: PluginHooks = {}): boolean {
   return (
     [timers, onChange].every(Array.isArray) &&
-    [...timers, ...onChange].every((hook) => typeof hook?.impl === "string") &&
+    allHooks({ timers, onChange }).every((hook) => typeof hook?.impl === "string") &&
     onChange.every(({ docTypes }) => isTextList(docTypes)) &&
     timers.every(
       ({ at, everySeconds, effects }) =>

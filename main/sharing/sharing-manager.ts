@@ -162,7 +162,8 @@ export class SharingManager {
   removePerson(collectionId: string, email: string, mode?: "stop" | "full"): Promise<ShareView> {
     return this.#alone(async () => {
       const share = this.#requireShare(collectionId);
-      this.#takeUpLost(share.docId, await this.#invitesTo(collectionId));
+      const invites = await this.#options.transport.listOutgoingInvites();
+      this.#takeUpLost(share.docId, invitesTo(collectionId, invites));
       requirePerson(this.#latest(share), email);
       const removal = mode === "full" ? "full" : "stop";
       for (const person of this.#latest(share).people) {
@@ -231,7 +232,7 @@ export class SharingManager {
       for (const share of shares) {
         const { docId, collectionId } = share;
         await attempt(() => this.#letGo(share));
-        const own = invites.filter((invite) => payloadOf(invite).collectionId === collectionId);
+        const own = invitesTo(collectionId, invites);
         this.#takeUpLost(docId, own);
         for (const person of this.#read(docId)?.people ?? []) {
           const invite = own.find(({ id }) => id === person.inviteId);
@@ -529,11 +530,6 @@ export class SharingManager {
     }
   }
 
-  async #invitesTo(collectionId: string): Promise<OutgoingInvite[]> {
-    const invites = await this.#options.transport.listOutgoingInvites();
-    return invites.filter((invite) => payloadOf(invite).collectionId === collectionId);
-  }
-
   #isOpen({ id, status }: OutgoingInvite): boolean {
     return (status === "pending" || status === "accepted") && !this.#memo(id)?.removal;
   }
@@ -810,6 +806,10 @@ function wasRemoved(error: unknown): boolean {
 
 function isOver({ status }: OutgoingInvite): boolean {
   return status !== "pending" && status !== "accepted";
+}
+
+function invitesTo(collectionId: string, invites: OutgoingInvite[]): OutgoingInvite[] {
+  return invites.filter((invite) => payloadOf(invite).collectionId === collectionId);
 }
 
 function payloadOf({ payload }: OutgoingInvite): Record<string, unknown> {

@@ -224,7 +224,6 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
   }
   const isOwn = options.accountId === undefined || change.authorAccount === options.accountId;
   if (row.own === 1) {
-    if (record.kind === "out") return;
     // The owner's devices hand each other the keys over a log that nobody else writes to.
     if (record.kind === "dkwrap" && !(isOwn && isLate(engine, record, id))) return;
   } else {
@@ -234,8 +233,8 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
       return;
     }
     if (record.kind !== "change") followOwner(engine, record, id);
-    if (record.kind === "out") return;
   }
+  if (record.kind === "out") return;
   database.run(
     "INSERT INTO parked (doc_id, gen, data, collection_id, is_own) VALUES (?, ?, ?, ?, ?)",
     record.docId,
