@@ -3,6 +3,7 @@
 
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { openTools } from "../../tests/stand-ins/tools.ts";
+import { ToolRegistry } from "../tools/tool-registry.ts";
 import { alarmPlugin } from "./alarms.ts";
 import { spotlightPlugin } from "./spotlight.ts";
 import { timerPlugin } from "./timers.ts";
@@ -80,4 +81,19 @@ test("lists and rules that a model writes as text mean the same, or are refused"
   expect((await call("todo_add", { title: "Bins", repeat })).repeats).toBe("Weekly on Mon");
   await call("note_create", { title: "Roof", tags: "house, urgent" });
   expect(store.list({ tag: "urgent" })).toHaveLength(1);
+});
+
+test("an argument that a tool doesn't have is refused, and nothing else is done", async () => {
+  const { store, toolSet } = await openTools();
+  const registry = new ToolRegistry(toolSet.tools);
+  const write = async (name: string, args: object) => {
+    const call = { name, arguments: JSON.stringify(args) };
+    const place = { placeOf: () => ({ reply: 1, index: 0 }) };
+    const whole = { id: name, type: "function", function: call } as const;
+    return registry.executeCall(whole, "task-1", { retries: 0 }, place);
+  };
+  const lost = await write("note_create", { title: "Wifi", content: "The code is 1234" });
+  expect(lost.content).toContain("there is no argument content here, only title, body");
+  expect(store.list()).toEqual([]);
+  expect((await write("note_create", { title: "Wifi", body: "1234", content: "" })).ok).toBe(true);
 });

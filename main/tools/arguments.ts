@@ -1,7 +1,10 @@
 // Arguments of a tool call as the model wrote them: nothing has held them against the
 // schema. Models write null for what they leave out, and numbers as text.
 
+import type { JsonSchema } from "../../shared/agent.ts";
+import { recordOf } from "../../shared/json.ts";
 import { PluginError } from "../lib/errors.ts";
+import type { ToolContext } from "./tool-registry.ts";
 
 export type ToolArguments = Record<string, unknown>;
 
@@ -15,9 +18,27 @@ export function isGiven(value: unknown): boolean {
  */
 export function withoutFillers(input: ToolArguments): ToolArguments {
   if (![input.id, input.title, input.new_title].includes("")) return input;
-  const isEmpty = (value: unknown) =>
-    value === "" || (typeof value === "object" && Object.keys(value ?? {}).length === 0);
   return Object.fromEntries(Object.entries(input).filter(([, value]) => !isEmpty(value)));
+}
+
+function isEmpty(value: unknown): boolean {
+  return value === "" || (typeof value === "object" && Object.keys(value ?? {}).length === 0);
+}
+
+/**
+ * A note's text under another name would be lost, and the model told that all went well.
+ * Scripts are checked when they are saved, and may pass on more than a tool reads.
+ */
+export function refuseUnknown(input: unknown, schema: JsonSchema, { place }: ToolContext): void {
+  if (!place) return;
+  const known = Object.keys(recordOf(schema.properties));
+  const unknown = Object.entries(recordOf(input))
+    .filter(([name, value]) => !known.includes(name) && isGiven(value) && !isEmpty(value))
+    .map(([name]) => name);
+  if (unknown.length === 0) return;
+  throw new PluginError(
+    `Nothing was done: there is no argument ${unknown.join(", ")} here, only ${known.join(", ") || "none"}`,
+  );
 }
 
 /** Undefined when the argument was left out. */

@@ -10,7 +10,7 @@ import { PluginError } from "../lib/errors.ts";
 import type { ToolContext } from "./tool-registry.ts";
 import { DEFAULT_SPACE, type DocumentStore } from "../documents/document-store.ts";
 import type { PluginContext, PluginDefinition } from "./plugin-host.ts";
-import { tagsOf } from "./arguments.ts";
+import { refuseUnknown, tagsOf } from "./arguments.ts";
 import { bySoonest, insteadOf, namedAll, onlyWithWords } from "./closest-titles.ts";
 
 export type PluginMeta = Pick<PluginManifest, "id" | "name" | "version" | "description">;
@@ -43,10 +43,12 @@ export function definePlugin(
       tools.map((tool, index) => ({
         ...(declared[index] as (typeof declared)[number]),
         ...(tool.runsOnce && { runsOnce: true }),
-        execute: async (input: unknown, call: ToolContext = { taskId: "", callId: "" }) =>
-          plugin.store.oncePerCall(call, () =>
+        execute: async (input: unknown, call: ToolContext = { taskId: "", callId: "" }) => {
+          refuseUnknown(input, tool.inputSchema, call);
+          return plugin.store.oncePerCall(call, () =>
             tool.run((input ?? {}) as Record<string, unknown>, plugin, call),
-          ),
+          );
+        },
       })),
   };
 }

@@ -9,6 +9,7 @@ import { eventRuleArg } from "../../plugins/events.ts";
 import {
   filledText,
   limitOf,
+  refuseUnknown,
   textOf,
   type ToolArguments,
   withoutFillers,
@@ -32,17 +33,23 @@ export function wrapEventTools(registry: ToolRegistry, facade: CalendarFacade): 
     if (!own) continue;
     const { runsOnce, properties, run } = replacement;
     const { description, inputSchema, outputSchema } = own;
+    const schema = {
+      ...inputSchema,
+      properties: { ...(inputSchema?.properties as object), ...properties },
+    };
     registry.unregister(name);
     registry.register({
       name,
       description,
-      inputSchema: {
-        ...inputSchema,
-        properties: { ...(inputSchema?.properties as object), ...properties },
-      },
+      inputSchema: schema,
       ...(outputSchema && { outputSchema }),
       ...(runsOnce && { runsOnce }),
-      execute: (input) => run((input ?? {}) as ToolArguments),
+      async execute(input, call) {
+        // Told of in a refusal alone: it costs no words in each request.
+        const { allowDuplicates: _, ...rest } = recordOf(input);
+        refuseUnknown(rest, schema, call);
+        return run((input ?? {}) as ToolArguments);
+      },
     });
   }
 }
