@@ -117,7 +117,7 @@ export class ParkedWorkspaces {
   }
 
   /** Edits that a workspace without an engine has never sent. */
-  unsentIn(workspaceId: string, pendingDb?: () => string): number {
+  unsentIn(workspaceId: string, pendingDb: () => string): number {
     const store = this.#storeOf(workspaceId, pendingDb);
     return Math.max(this.#unsent.get(workspaceId) ?? 0, store?.unsent() ?? 0);
   }
