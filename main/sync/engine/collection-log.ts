@@ -32,6 +32,8 @@ const BATCH_RECORDS = 200;
 /** Of parked records, those that bring a document's key. */
 const IS_KEY = "json_extract(CAST(data AS TEXT), '$.kind') = 'dkwrap'";
 const REFILL = "refill:";
+/** Of a document that the owner has taken out of a collection. */
+const OUT = "out:";
 /** Of the documents whose refill is due; else their ids. */
 const ALL = "1";
 
@@ -223,7 +225,12 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
     return;
   }
   const isOwn = options.accountId === undefined || change.authorAccount === options.accountId;
+  let wasOut = false;
   if (row.own === 1) {
+    const out = `${OUT}${id} ${record.docId}`;
+    if (isOwn && record.kind === "out") database.setMeta(out, "1");
+    if (isOwn && record.kind === "dkwrap") database.deleteMeta(out);
+    wasOut = !isOwn && database.getMeta(out) !== undefined;
     // The owner's devices hand each other the keys over a log that nobody else writes to.
     if (record.kind === "dkwrap" && !(isOwn && isLate(engine, record, id))) return;
   } else {
@@ -240,7 +247,7 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
     record.docId,
     record.gen,
     // The database reads it too, and may take text that somebody has forged for something else.
-    utf8Encode(JSON.stringify(record)),
+    utf8Encode(JSON.stringify({ ...record, wasOut })),
     id,
     isOwn ? 1 : 0,
   );
@@ -335,8 +342,8 @@ interface ParkedRow {
 async function retryParked(engine: EngineContext): Promise<void> {
   await takeKeys(engine);
   const ready = engine.database.all<ReadyRow>(
-    `SELECT parked.*, dk FROM parked JOIN doc_keys USING (doc_id, gen)
-     WHERE NOT ${IS_KEY} ORDER BY parked.id`,
+    `SELECT parked.*, dk, json_extract(CAST(data AS TEXT), '$.wasOut') AS was_out
+     FROM parked JOIN doc_keys USING (doc_id, gen) WHERE NOT ${IS_KEY} ORDER BY parked.id`,
   );
   // The owner's own first: they say whether a collection still covers a document.
   for (const isOwn of [1, 0]) {
@@ -349,12 +356,15 @@ async function retryParked(engine: EngineContext): Promise<void> {
 
 interface ReadyRow extends ParkedRow {
   dk: Uint8Array;
+  /** Somebody else wrote it while its owner had taken the document out. */
+  was_out: number | null;
 }
 
 interface ReadyDocument {
   changes: Uint8Array[];
   rows: number[];
   sources: Set<string>;
+  wasOut: boolean;
 }
 
 async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<void> {
@@ -383,7 +393,13 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
       if (!change) continue;
       // From somebody else, the owner's devices take nothing into a document they don't know yet.
       if (!isForeign) engine.refilled.get(collectionId)?.add(hashOf(change));
-      const document = documents.get(docId) ?? { changes: [], rows: [], sources: new Set() };
+      const document = documents.get(docId) ?? {
+        changes: [],
+        rows: [],
+        sources: new Set(),
+        wasOut: false,
+      };
+      document.wasOut ||= row.was_out === 1;
       document.changes.push(change);
       document.rows.push(id);
       document.sources.add(collectionId);
@@ -414,14 +430,17 @@ async function applyTogether(
   engine: EngineContext,
   group: [docId: string, document: ReadyDocument][],
 ): Promise<void> {
-  const { database } = engine;
+  const { database, store } = engine;
   const sources = [...(group[0]?.[1].sources ?? [])];
   const changes = group.map(([docId, document]): [string, Uint8Array[]] => [
     docId,
     document.changes,
   ]);
+  const before = group.flatMap(([docId, { wasOut }]) => (wasOut && store.get(docId)) || []);
   await applyRemote(engine, changes, sources);
   if (engine.isClosed) return;
+  // Who deleted it then meant the copy that they were left with.
+  for (const document of before) if (!store.get(document.id)) store.create(document);
   database.transaction(() => {
     for (const [, { rows }] of group) {
       for (const id of rows) database.run("DELETE FROM parked WHERE id = ?", id);

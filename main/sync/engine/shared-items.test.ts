@@ -461,6 +461,22 @@ test("a guest who moved a note out knows it, and still has their words after lea
   expect(kept[0]!.id).not.toBe("in");
 });
 
+test("a note that a guest deleted after it was taken out lives on when it is put back", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  ada.store.update("in", { data: {} });
+  await sync(ada, ben);
+  ben.store.delete("in");
+  await sync(ben);
+  const second = await join("ada", ada.vaultKey);
+  ada.store.update("in", { data: { parentId: FOLDER } });
+  await sync(ada, second, ada, ben, ada);
+  for (const { store } of [ada, second, ben]) expect(store.get("in")).toBeDefined();
+
+  ben.store.delete("in");
+  await sync(ben, ada, second);
+  for (const { store } of [ada, second, ben]) expect(store.get("in")).toBeUndefined();
+});
+
 test("who had a note in one share cannot open what is written in its next", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   ada.store.update("in", { data: {} });
