@@ -275,3 +275,28 @@ test.each(locks)("of a workspace's password: $name", async ({ one, other, kept }
     }
   }
 });
+
+test("a ring that was dismissed on one device stays so, though another rings apart from it", async () => {
+  const running = { status: "running", durationMs: 5, endsAt: "10:00" };
+  const ended = { durationMs: 5, completedAt: "10:00" };
+  const daily = alarm(7, 0);
+  const once = { ...daily, days: [] };
+  const { nextFireAt: _, ...spent } = { ...once, status: "disabled" };
+  for (const [before, ringing, dismissed] of [
+    [running, { ...ended, status: "ringing" }, { ...ended, status: "done" }],
+    [daily, { ...daily, status: "ringing" }, { ...daily, nextFireAt: "tomorrow" }],
+    [once, { ...once, status: "ringing" }, spent],
+  ]) {
+    for (const edits of [
+      [ringing, dismissed],
+      [dismissed, ringing],
+    ]) {
+      const type = before === running ? "timer" : "alarm";
+      const { devices, id } = devicesWith(["a", "b"], type, before!);
+      await exchange(devices);
+      for (const [at, data] of edits.entries()) devices[at]!.store.update(id, { data: data! });
+      await exchange(devices);
+      for (const { store } of devices) expect(store.get(id)!.data).toEqual(dismissed);
+    }
+  }
+});

@@ -36,8 +36,9 @@ function joinEvent(merged: DocumentData, sides: Sides): DocumentData {
   return joinSkips(withWhole(rule, timed, sides), sides);
 }
 
-function joinAlarm(merged: DocumentData, sides: Sides): DocumentData {
+function joinAlarm(joined: DocumentData, sides: Sides): DocumentData {
   const { mine, theirs } = sides;
+  const merged = withoutEndedRing(joined, sides, ["status", "nextFireAt"]);
   const isOff = ({ status }: DocumentData) => status === "disabled";
   const repeats = Array.isArray(merged.days) && merged.days.length > 0;
   // Only somebody who wants it quiet turns a repeating one off; a ring elsewhere turned it on.
@@ -49,13 +50,23 @@ function joinAlarm(merged: DocumentData, sides: Sides): DocumentData {
   return alarm.status === "ringing" ? alarm : withFieldsOf(alarm, {}, ["nextFireAt"]);
 }
 
-/** Somebody paused it or gave it more time; a device that had not heard of that let it ring. */
-function joinTimer(merged: DocumentData, { base, mine, theirs }: Sides): DocumentData {
-  const [rung, other] = mine.status === "ringing" ? [mine, theirs] : [theirs, mine];
-  const isCounting = other.status === "paused" || other.status === "running";
-  const isAsBefore = other.status === base.status && other.endsAt === base.endsAt;
-  if (rung.status !== "ringing" || !isCounting || isAsBefore) return merged;
+function joinTimer(merged: DocumentData, sides: Sides): DocumentData {
   const fields = ["status", "durationMs", "endsAt", "remainingMs", "completedAt", "quiet"];
+  return withoutEndedRing(merged, sides, fields);
+}
+
+/**
+ * Somebody dismissed it, paused it or gave it another time; a device that had not heard of that
+ * let it ring.
+ */
+function withoutEndedRing(
+  merged: DocumentData,
+  { base, mine, theirs }: Sides,
+  fields: readonly string[],
+): DocumentData {
+  const [rung, other] = mine.status === "ringing" ? [mine, theirs] : [theirs, mine];
+  const isAsBefore = ["status", "endsAt", "nextFireAt"].every((key) => other[key] === base[key]);
+  if (rung.status !== "ringing" || other.status === "ringing" || isAsBefore) return merged;
   return withFieldsOf(merged, other, fields);
 }
 
