@@ -60,8 +60,9 @@ export function findScript(store: DocumentStore, name: string): ScriptDocument |
 
 export function requireScript(store: DocumentStore, name: string): ScriptDocument {
   const script = findScript(store, name);
-  if (!script) throw new PluginError(`no script named "${name}"`);
-  return script;
+  if (script) return script;
+  const saved = store.list({ type: SCRIPT_TYPE }).map(({ title }) => title);
+  throw new PluginError(`no script named "${name}". Saved are: ${saved.join(", ") || "none"}`);
 }
 
 function isWhole(document: Document): document is ScriptDocument {

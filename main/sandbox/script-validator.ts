@@ -44,6 +44,8 @@ export interface ScriptValidatorOptions {
 export function createScriptValidator(options: ScriptValidatorOptions): ValidateScript {
   const { check, lookupTool } = options;
   return async (draft) => {
+    // JavaScript takes it for a call of a text.
+    if (draft.source.trimStart().startsWith("```")) return { problems: [FENCED], warnings: [] };
     const declared = buildGlobalsDts(draft, lookupTool);
     if (declared.problems.length) return { problems: declared.problems, warnings: [] };
 
@@ -67,6 +69,8 @@ const compiled = (compiledSource: string | undefined) => ({
 
 const IDLE =
   "It is saved, but the trial used no tool and returned nothing. If the work stands in a function, end with a call of it, such as: return main();";
+
+const FENCED = "leave out the ``` around the script";
 
 const FALSE_ALARM =
   "It is saved. The trial had made-up params, made-up answers and no documents: if it should end like this with those, all is well.";

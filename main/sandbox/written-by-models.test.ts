@@ -95,6 +95,7 @@ const hopeless: [source: string, advice: RegExp][] = [
     /no modules, files/,
   ],
   ["export default async function main() { return 1; }", /body of a function/],
+  ["```js\nreturn 1;\n```", /leave out the ```/],
   ["module.exports = async () => 1;", /body of a function/],
   ["return process.env.HOME;", /no modules, files/],
   ['return Buffer.from("a").toString("base64");', /no modules, files/],

@@ -445,7 +445,7 @@ export class SearchService {
     const scoped = this.#scopes.get(scope);
     if (!scoped) {
       const names = this.listScopes().join(", ") || "none";
-      throw new Error(`unknown scope: ${scope} (available: ${names})`);
+      throw new PluginError(`unknown scope: ${scope} (available: ${names})`);
     }
     return intersect(scoped, filter);
   }

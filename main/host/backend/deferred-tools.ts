@@ -3,6 +3,7 @@
 // named in the description of a tool that loads it from the next step on.
 
 import { excerpt } from "../../../shared/text.ts";
+import { textsOf } from "../../tools/arguments.ts";
 import {
   ToolRegistry,
   toChatTool,
@@ -130,7 +131,8 @@ class DisclosureRegistry extends ToolRegistry {
 
   #load(input: unknown) {
     const given = (input as { names?: unknown } | null)?.names;
-    const names = [given].flat().filter((name) => typeof name === "string");
+    // Some models write one text for all.
+    const names = textsOf(given)?.flatMap((text) => text.match(/[^\s,]+/g) ?? []) ?? [];
 
     const known = this.list().map((tool) => tool.name);
     const meant = (name: string) => {
