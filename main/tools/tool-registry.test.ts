@@ -114,6 +114,16 @@ test("parallel outcomes are told as they end and returned in call order", async 
   expect(told).toEqual(["30", "1"]);
 });
 
+test("a call that stands twice in a reply is made once", async () => {
+  let timers = 0;
+  const start = aTool(async () => void timers++);
+  const calls = [aCall("5"), aCall("5"), aCall("6")];
+  const registry = new ToolRegistry([start]);
+  const outcomes = await registry.executeBatch(calls, "t", "parallel", undefined, () => {});
+  expect(timers).toBe(2);
+  expect(outcomes[1]?.content).toContain("not done again");
+});
+
 test("a call that only writes is told before the next one starts", async () => {
   const log: string[] = [];
   const write = aTool(async (input) => void log.push(`write ${String(input)}`));
@@ -130,7 +140,7 @@ test("nobody waits for a tool after a stop, and it is not tried again", async ()
   const hanging = aTool(() => new Promise((_resolve, reject) => (runs++, (fail = reject))));
   const told: string[] = [];
   const batch = new ToolRegistry([hanging]).executeBatch(
-    [aCall(), aCall()],
+    [aCall("1"), aCall("2")],
     "t",
     "sequential",
     fast,

@@ -158,7 +158,11 @@ export class ToolRegistry {
     signal?: AbortSignal,
   ): Promise<ToolOutcome[]> {
     const execute = async (call: ToolCall) => {
-      const outcome = await this.executeCall(call, taskId, retry, callbacks, signal);
+      const first = calls.find((other) => isSameCall(other, call));
+      const outcome =
+        first === call
+          ? await this.executeCall(call, taskId, retry, callbacks, signal)
+          : failure(call, REPEATED);
       onOutcome(outcome);
       return outcome;
     };
@@ -201,6 +205,14 @@ function withoutInnerJson(value: unknown, schema: JsonSchema): unknown {
       return [name, isRecord(declared) ? withoutInnerJson(field, declared) : field];
     }),
   );
+}
+
+/** Weak models write a call twice, and the user had two timers, or the same event twice. */
+const REPEATED =
+  "not done again: the same call stands before it in this reply. If it is meant twice, make it once more now";
+
+function isSameCall({ function: a }: ToolCall, { function: b }: ToolCall): boolean {
+  return a.name === b.name && a.arguments === b.arguments;
 }
 
 async function runTool(
