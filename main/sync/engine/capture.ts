@@ -20,7 +20,7 @@ import {
   type CrdtDocument,
   type Heads,
 } from "../merging/crdt-shape.ts";
-import { route } from "./routing.ts";
+import { followSeries, route } from "./routing.ts";
 
 /** Hears every write to the store. */
 export function onStoreChange(engine: EngineContext, change: DocumentChange): void {
@@ -117,6 +117,7 @@ function take(
   const { saved, changes, sealed, heads, isDeleted } = edited;
   if (changes.length > 0) {
     database.saveState(docId, saved, isDeleted);
+    if (!edit.saved) followSeries(engine, docId);
     route(engine, docId, { saved, changes, sealed });
   }
   if (older) {

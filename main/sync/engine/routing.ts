@@ -327,6 +327,29 @@ function isShared({ shared }: EngineContext): boolean {
   return shared !== undefined && shared.isPrivate !== true;
 }
 
+/**
+ * The next to-do of a series belongs where the one before came from. Its owner makes it as well,
+ * under the same id: kept as one's own, it would be another one, and each would tick theirs.
+ */
+export function followSeries(engine: EngineContext, docId: string): void {
+  const { database, store } = engine;
+  const received = collectionRows(engine).filter((row) => row.own === 0 && canPush(row));
+  const seriesId = received.length > 0 ? store.get(docId)?.data.seriesId : undefined;
+  if (typeof seriesId !== "string" || !docId.startsWith(`${seriesId}:`)) return;
+  for (const { collection_id: id } of received) {
+    const others = database.all<{ doc_id: string }>(
+      "SELECT doc_id FROM doc_membership WHERE collection_id = ? AND is_taken_out = 0",
+      id,
+    );
+    if (!others.some((other) => store.get(other.doc_id)?.data.seriesId === seriesId)) continue;
+    database.run(
+      "INSERT OR IGNORE INTO doc_membership (doc_id, collection_id) VALUES (?, ?)",
+      docId,
+      id,
+    );
+  }
+}
+
 /** The collections of others that brought the document. */
 export function receivedThrough({ database }: EngineContext, docId: string): string[] {
   const rows = database.all<{ collection_id: string }>(

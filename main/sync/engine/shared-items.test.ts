@@ -477,6 +477,25 @@ test("a note that a guest deleted after it was taken out lives on when it is put
   for (const { store } of [ada, second, ben]) expect(store.get("in")).toBeUndefined();
 });
 
+test("the next to-do of a shared series, made by guest and owner alike, is one", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const chore = (id: string) => ({
+    id,
+    type: "todo",
+    title: "Water",
+    data: { parentId: FOLDER, seriesId: "s" },
+  });
+  ada.store.create(chore("first"));
+  await sync(ada, ben);
+  ben.store.create(chore("s:2027-01-02"));
+  ada.store.create(chore("s:2027-01-02"));
+  await sync(ada, ben, ada);
+  ben.store.update("s:2027-01-02", { title: "Water roses" });
+  await sync(ben, ada);
+  expect(ada.store.get("s:2027-01-02")?.title).toBe("Water roses");
+  expect(ben.reports).toEqual([]);
+});
+
 test("who had a note in one share cannot open what is written in its next", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   ada.store.update("in", { data: {} });
