@@ -98,6 +98,7 @@ export function SharedWorkspaceDialog(props: SharedWorkspaceDialogProps) {
         </>
       }
       onClose={onClose}
+      busy={action.busy}
       onSubmit={() => address && invite(address)}
       foot={
         <>
@@ -109,7 +110,9 @@ export function SharedWorkspaceDialog(props: SharedWorkspaceDialogProps) {
           >
             {isOwner ? "Make private" : "Leave workspace"}
           </Button>
-          <Button onClick={onClose}>Done</Button>
+          <Button disabled={action.busy} onClick={onClose}>
+            Done
+          </Button>
         </>
       }
     >
