@@ -483,7 +483,7 @@ export const eventsPlugin = definePlugin(
         required: ["title", "start"],
       },
       run(input, { store }) {
-        const title = textOf(input.title);
+        const title = filledText(input.title);
         if (!title) throw new PluginError("an event needs a title");
         const start = textOf(input.start) ?? "";
         const times = { start, end: textOf(input.end), location: textOf(input.location) };

@@ -178,7 +178,7 @@ export const listsPlugin = definePlugin(
         required: ["title"],
       },
       run(input, { store }) {
-        const title = textOf(input.title);
+        const title = filledText(input.title);
         if (!title) throw new PluginError("a list needs a title");
         if (store.list({ type: LIST_TYPE, title, limit: 1 }).length) {
           throw new PluginError(`list "${title}" already exists: use list_add`);

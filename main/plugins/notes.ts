@@ -159,7 +159,7 @@ export const notesPlugin = definePlugin(
       run(input, { store }, call) {
         const common = createCommonFields(input);
         const parentId = resolveFolderRef(store, textOf(input.folder), common.space);
-        const title = textOf(input.title);
+        const title = filledText(input.title);
         if (!title) throw new PluginError("a note needs a title");
         const body = textOf(input.body);
         const same = store

@@ -280,7 +280,7 @@ export const todosPlugin = definePlugin(
         required: ["title"],
       },
       run(input, { store }) {
-        const title = textOf(input.title);
+        const title = filledText(input.title);
         if (!title) throw new PluginError("a to-do needs a title");
         const due = filledText(input.due);
         const priority = choiceOf(input.priority, PRIORITIES, "priority");

@@ -99,8 +99,10 @@ export function resolveDoc(
   const titled = listed(title);
   const current = isCurrent ? titled.filter(isCurrent) : [];
   const [whole, ...others] = current.length ? current : titled;
-  const found = whole ?? (reference.part ? onlyWithWords(title, candidates()) : undefined);
-  if (!found) throw new PluginError(`no ${label} titled "${title}". ${choice(title)}`);
+  // "The list" is none in particular, also where one is called "Packing list".
+  const words = title.trim().toLowerCase() === label ? "" : title;
+  const found = whole ?? (reference.part ? onlyWithWords(words, candidates()) : undefined);
+  if (!found) throw new PluginError(`no ${label} titled "${title}". ${choice(words)}`);
   if (others.length) {
     const all = namedAll([found, ...others]);
     throw new PluginError(`multiple ${label}s titled "${title}" — use an id: ${all}`);
