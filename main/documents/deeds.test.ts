@@ -54,6 +54,18 @@ test("taking a deed back spares what others have done since", () => {
   ]);
 });
 
+test("a time that somebody has changed since stays whole", () => {
+  const { store } = aStore();
+  const change = (data: Record<string, string>) => store.update("a", { data });
+  const steps = stepsOf(store, (writer) => {
+    writer.update("a", { data: { start: "3", end: "4", place: "Hall" } });
+  });
+  change({ start: "3", end: "5", place: "Hall" });
+  takeBack(store, steps);
+  expect(store.get("a")?.data).toMatchObject({ start: "3", end: "5" });
+  expect(store.get("a")?.data.place).toBeUndefined();
+});
+
 test("a deed that fails has done nothing", () => {
   const { store, contents } = aStore();
   const before = contents();

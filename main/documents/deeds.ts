@@ -70,13 +70,22 @@ function isAsMade(now: Document, made: Document): boolean {
   return isDeepStrictEqual(contentOf(now), contentOf(made));
 }
 
-/** Puts back what the deed wrote, and nothing else. */
+/** Half of what somebody has set since, with half of what was there before, is what nobody meant. */
+const TOGETHER: readonly (readonly string[])[] = [
+  ["start", "end", "allDay"],
+  ["recur", "recurInterval", "recurUntil", "recurZone"],
+  ["status", "completedAt"],
+];
+
+/** Puts back what the deed wrote and nobody has changed since. */
 function patchBack(before: Document, after: Document, now: Document): DocumentPatch {
   const data = { ...now.data };
+  const isAsWritten = (key: string) => isDeepStrictEqual(now.data[key], after.data[key]);
   for (const key of Object.keys({ ...before.data, ...after.data })) {
     const [old, made] = [before.data[key], after.data[key]];
     if (isDeepStrictEqual(old, made)) continue;
-    const value = isDeepStrictEqual(now.data[key], made) ? old : numbersBack(old, made, data[key]);
+    const group = TOGETHER.find((keys) => keys.includes(key)) ?? [key];
+    const value = group.every(isAsWritten) ? old : numbersBack(old, made, data[key]);
     if (value === undefined) delete data[key];
     else data[key] = value;
   }
@@ -97,7 +106,7 @@ function numbersBack(old: unknown, made: unknown, now: unknown): unknown {
   const lists = [old, made, now].map((value = []) => value);
   const isNumbers = (list: unknown): list is number[] =>
     Array.isArray(list) && list.every((one) => typeof one === "number");
-  if (!lists.every(isNumbers)) return old;
+  if (!lists.every(isNumbers)) return now;
   const [before, after, current] = lists as [number[], number[], number[]];
   const left = withSameChange(current, after, before);
   return left.length ? left.sort((a, b) => a - b) : undefined;
