@@ -363,7 +363,8 @@ interface ReadyRow extends ParkedRow {
 interface ReadyDocument {
   changes: Uint8Array[];
   rows: number[];
-  sources: Set<string>;
+  /** Which of the changes each log brought. */
+  from: Map<string, Uint8Array[]>;
   wasOut: boolean;
 }
 
@@ -396,28 +397,30 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
       const document = documents.get(docId) ?? {
         changes: [],
         rows: [],
-        sources: new Set(),
+        from: new Map<string, Uint8Array[]>(),
         wasOut: false,
       };
       document.wasOut ||= row.was_out === 1;
       document.changes.push(change);
       document.rows.push(id);
-      document.sources.add(collectionId);
+      const brought = document.from.get(collectionId) ?? [];
+      brought.push(change);
+      document.from.set(collectionId, brought);
       documents.set(docId, document);
     } catch (error) {
       engine.report(`unpark ${docId}`, error);
       database.run("DELETE FROM parked WHERE id = ?", id);
     }
   }
-  const bySources = Map.groupBy(documents, ([, { sources }]) => [...sources].sort().join(" "));
-  for (const group of bySources.values()) {
+  const bySources = Map.groupBy(documents, ([, { from }]) => sourcesOf(from).join(" "));
+  for (const [sources, group] of bySources) {
     try {
-      await applyTogether(engine, group);
+      await applyTogether(engine, sources, group);
     } catch {
       // One that fails must not keep the others.
       for (const [docId, document] of group) {
         if (engine.isClosed) return;
-        await applyTogether(engine, [[docId, document]]).catch((error: unknown) =>
+        await applyTogether(engine, sources, [[docId, document]]).catch((error: unknown) =>
           engine.report(`apply parked ${docId}`, error),
         );
       }
@@ -425,19 +428,27 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
   }
 }
 
+/** The logs that lack none of the changes: to any other the document has to be sent whole. */
+function sourcesOf(from: ReadyDocument["from"]): string[] {
+  if (from.size === 1) return [...from.keys()];
+  const hashes = new Map([...from].map(([id, changes]) => [id, new Set(changes.map(hashOf))]));
+  const all = new Set([...hashes.values()].flatMap((some) => [...some]));
+  return [...hashes.keys()].filter((id) => hashes.get(id)!.size === all.size).sort();
+}
+
 /** Documents that came through the same logs. */
 async function applyTogether(
   engine: EngineContext,
+  sources: string,
   group: [docId: string, document: ReadyDocument][],
 ): Promise<void> {
   const { database, store } = engine;
-  const sources = [...(group[0]?.[1].sources ?? [])];
   const changes = group.map(([docId, document]): [string, Uint8Array[]] => [
     docId,
     document.changes,
   ]);
   const before = group.flatMap(([docId, { wasOut }]) => (wasOut && store.get(docId)) || []);
-  await applyRemote(engine, changes, sources);
+  await applyRemote(engine, changes, sources.split(" ").filter(Boolean));
   if (engine.isClosed) return;
   // Who deleted it then meant the copy that they were left with.
   for (const document of before) if (!store.get(document.id)) store.create(document);
