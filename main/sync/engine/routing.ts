@@ -98,6 +98,12 @@ export function relay(engine: EngineContext, docId: string, arrival: Arrival): v
   const { saved, before, isChanged, sources } = arrival;
   const ids = collections.map((row) => row.collection_id);
   const known = routedTo(engine, docId);
+  if (ids.length > 0 && known.length === 0 && sources.every((id) => id === PERSONAL)) {
+    // It may have moved on since. The logs of its shares tell, and are read before the next sweep:
+    // its newest key is not for those whom it has left.
+    engine.database.setMeta(SWEEP, "1");
+    return;
+  }
   // Whoever put it into the log that brought it has sent all that they knew of it.
   const fresh = collections.filter(
     ({ collection_id: id }) => sources.includes(id) && !known.includes(id),
