@@ -72,6 +72,7 @@ test("keep a list: add, tick, edit, move and undo, beside another writer", async
   await page.getByRole("button", { name: "List options" }).click();
   await page.getByRole("menuitem", { name: "Delete list" }).click();
   await page.getByText("No lists yet.").waitFor();
+  await page.getByText("Deleted “Trip”").waitFor();
   await page.keyboard.press("Control+z");
   await page.keyboard.press("Control+z");
   await expect
