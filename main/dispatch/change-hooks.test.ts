@@ -1,11 +1,11 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { DocumentStore } from "../documents/document-store.ts";
 import { LogServer, TestDevice } from "../../tests/stand-ins/sync-devices.ts";
-import {
-  startChangeHookDispatcher,
-  type ChangeHook,
-  type ChangeHookParams,
-} from "./change-hooks.ts";
+import type { ChangeHookParams } from "../documents/hook-calls.ts";
+import { startChangeHookDispatcher, type ChangeHook } from "./change-hooks.ts";
 
 const settle = () => new Promise((resolve) => setImmediate(resolve));
 
@@ -57,6 +57,39 @@ test("what was changed just before the end is still told", async () => {
   store.create({ type: "note", title: "Later" });
   await settle();
   expect(told.map(([, { title }]) => title)).toEqual(["One", "Two"]);
+});
+
+test("a kill loses no call, and a hook that has written does not begin again", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "hooks-"));
+  const begun: string[] = [];
+  const life = (work: (title: string, store: DocumentStore) => void) => {
+    const store = new DocumentStore(join(folder, "documents.db"));
+    startChangeHookDispatcher({
+      store,
+      hooks: () => [todos],
+      runHook: (_plugin, _impl, { title = "" }) => {
+        begun.push(title);
+        work(title, store);
+        return title === "Bread" ? Promise.resolve() : new Promise(() => {});
+      },
+    });
+    return store;
+  };
+  const write = (_title: string, store: DocumentStore) =>
+    void store.create({ type: "note", title: "Written by a hook" });
+
+  const first = life(() => {});
+  for (const title of ["Milk", "Bread"]) first.create({ type: "todo", title });
+  await settle();
+  const second = life(write);
+  await settle();
+  const third = life(write);
+  await settle();
+  const fourth = life(write);
+  await settle();
+  expect(begun).toEqual(["Milk", "Milk", "Bread"]);
+  for (const store of [first, second, third, fourth]) store.close();
+  rmSync(folder, { recursive: true });
 });
 
 test("what a hook writes starts no hook, and one that fails does not stop the next", async () => {

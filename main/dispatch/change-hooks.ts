@@ -1,11 +1,13 @@
-// Tells data plugins about changed documents, one after the other and none left out. Hooks
-// write documents themselves, and what they write is told to nobody: otherwise two plugins
-// could keep each other busy for ever.
+// Tells data plugins about changed documents, one after the other and none left out: what the
+// end of the application leaves untold is told at the next start. Hooks write documents
+// themselves, and what they write is told to nobody: otherwise two plugins could keep each
+// other busy for ever.
 
 import { AsyncLocalStorage } from "node:async_hooks";
-import type { DocumentChange, SyncableStore } from "../../shared/documents.ts";
 import { JOB_TYPE } from "../../shared/jobs.ts";
-import { SerialQueue, settledWithin } from "../lib/async.ts";
+import type { DocumentStore } from "../documents/document-store.ts";
+import type { ChangeHookParams } from "../documents/hook-calls.ts";
+import { runAgainIfAsked, settledWithin } from "../lib/async.ts";
 import { errorText } from "../lib/errors.ts";
 import { logFailure } from "./effects.ts";
 
@@ -17,15 +19,8 @@ export interface ChangeHook {
   docTypes?: string[];
 }
 
-export interface ChangeHookParams {
-  id: string;
-  kind: DocumentChange["kind"];
-  type?: string;
-  title?: string;
-}
-
 export interface ChangeHookDeps {
-  store: Pick<SyncableStore, "get" | "onChange">;
+  store: DocumentStore;
   /** Asked at every change. */
   hooks: () => ChangeHook[];
   runHook: (pluginId: string, impl: string, params: ChangeHookParams) => Promise<unknown>;
@@ -33,48 +28,54 @@ export interface ChangeHookDeps {
   onDispatched?: () => void;
 }
 
-/** Set in all that a hook does, and in what follows from it later. */
-const insideHook = new AsyncLocalStorage<true>();
+/** The place of the call, set in all that a hook does, and in what follows from it later. */
+const insideHook = new AsyncLocalStorage<number>();
 
-/** No other time or computer would tell what was changed just before the end. */
 const LAST_HOOKS_LIMIT_MS = 2_000;
 
-/** Returns the way to stop it, which first tells of what has changed until then. */
+/** Returns the way to stop it, which first gives what has changed until then a moment to be told. */
 export function startChangeHookDispatcher(deps: ChangeHookDeps): () => Promise<void> {
-  const waiting = new SerialQueue();
-
-  const runAll = async (targets: ChangeHook[], params: ChangeHookParams) => {
-    for (const { pluginId, impl } of targets) {
-      try {
-        await insideHook.run(true, () => deps.runHook(pluginId, impl, params));
-      } catch (error) {
-        deps.onError?.(pluginId, impl, errorText(error));
-      }
-    }
-    deps.onDispatched?.();
-  };
-
+  const { store, runHook, onError, onDispatched } = deps;
+  const { hookCalls } = store;
   let isStopped = false;
-  const unsubscribe = deps.store.onChange(({ id, kind, origin }) => {
-    // The device that made it runs the hook; on all of them, its work would be done twice.
-    if (insideHook.getStore() || origin === "sync") return;
-    const doc = deps.store.get(id);
-    if (doc?.type === JOB_TYPE) return;
 
-    const targets = deps
-      .hooks()
-      .filter(({ docTypes }) => !docTypes || (doc && docTypes.includes(doc.type)));
-    if (targets.length === 0) return;
+  const tellAll = runAgainIfAsked(async () => {
+    for (let call = hookCalls.first(); call && !isStopped; call = hookCalls.first()) {
+      const { place, pluginId, impl, params } = call;
+      try {
+        await insideHook.run(place, () => runHook(pluginId, impl, params));
+      } catch (error) {
+        // Cut off by the end: it begins again at the next start, unless it has already written.
+        if (isStopped) return;
+        onError?.(pluginId, impl, errorText(error));
+      }
+      hookCalls.remove(place);
+      onDispatched?.();
+    }
+  });
+  const tell = () => tellAll().catch((error: unknown) => logFailure("change hooks", error));
+
+  const stopNoting = store.beforeCommit(({ id, kind, origin }) => {
+    const place = insideHook.getStore();
+    if (place !== undefined) return hookCalls.remove(place);
+    // The device that made it runs the hook; on all of them, its work would be done twice.
+    if (origin === "sync") return;
+    const doc = store.get(id);
+    if (doc?.type === JOB_TYPE) return;
 
     // As it is now: when its turn comes, the document may be gone.
     const params = { id, kind, ...(doc && { type: doc.type, title: doc.title }) };
-    waiting
-      .run(() => (isStopped ? undefined : runAll(targets, params)))
-      .catch((error: unknown) => logFailure("change hooks", error));
+    for (const { pluginId, impl, docTypes } of deps.hooks()) {
+      if (docTypes && !(doc && docTypes.includes(doc.type))) continue;
+      hookCalls.add(pluginId, impl, params);
+    }
   });
+  const stopTelling = store.onChange(() => void tell());
+  void tell();
   return async () => {
-    unsubscribe();
-    await settledWithin(waiting.idle(), LAST_HOOKS_LIMIT_MS);
+    stopNoting();
+    stopTelling();
+    await settledWithin(tell(), LAST_HOOKS_LIMIT_MS);
     isStopped = true;
   };
 }

@@ -20,6 +20,7 @@ import type {
 import { isAudienceKey } from "../../shared/ring.ts";
 import { type Clock, systemClock } from "../lib/clock.ts";
 import { quoteFullText, resolveDatabase, type SqlDriver, type SqlValue } from "../store/sqlite.ts";
+import { HookCalls } from "./hook-calls.ts";
 import { PictureStore, type StoredBody } from "./picture-store.ts";
 import { dataText, type MarkdownText, readMarkdown } from "./document-text.ts";
 
@@ -182,7 +183,9 @@ export class DocumentStore implements SyncableStore {
   readonly #database: SqlDriver;
   readonly #pictures: PictureStore;
   readonly #now: Clock;
+  readonly hookCalls: HookCalls;
   readonly #listeners = new Set<(change: DocumentChange) => void>();
+  readonly #witnesses = new Set<(change: DocumentChange) => void>();
   #unannounced: DocumentChange[] = [];
   #origin: ChangeOrigin = "device";
 
@@ -200,6 +203,7 @@ export class DocumentStore implements SyncableStore {
     this.#database.exec("PRAGMA foreign_keys = ON;");
     this.#database.exec(SCHEMA);
     this.#pictures = new PictureStore(this.#database);
+    this.hookCalls = new HookCalls(this.#database);
     this.createSpace(DEFAULT_SPACE);
   }
 
@@ -209,24 +213,35 @@ export class DocumentStore implements SyncableStore {
     return () => void this.#listeners.delete(listener);
   }
 
+  /** The witness hears of each change just before it is committed: what it writes is kept with it. */
+  beforeCommit(witness: (change: DocumentChange) => void): () => void {
+    this.#witnesses.add(witness);
+    return () => void this.#witnesses.delete(witness);
+  }
+
   /** Writes inside belong together: they are kept, and announced, all or none. */
   transaction<T>(work: () => T, origin = this.#origin): T {
     const announcedFrom = this.#unannounced.length;
     const originBefore = this.#origin;
+    const isOutermost = !this.#database.inTransaction;
     let result: T;
     try {
       this.#origin = origin;
-      result = this.#database.transaction(work);
+      result = this.#database.transaction(() => {
+        const done = work();
+        if (isOutermost) this.#tell(this.#witnesses, this.#unannounced);
+        return done;
+      });
     } catch (error) {
       this.#unannounced.length = announcedFrom;
       throw error;
     } finally {
       this.#origin = originBefore;
     }
-    if (!this.#database.inTransaction) {
+    if (isOutermost) {
       const changes = this.#unannounced;
       this.#unannounced = [];
-      for (const change of changes) this.#announce(change);
+      this.#tell(this.#listeners, changes);
     }
     return result;
   }
@@ -560,12 +575,14 @@ export class DocumentStore implements SyncableStore {
     this.#database.close();
   }
 
-  #announce(change: DocumentChange): void {
-    for (const listener of this.#listeners) {
-      try {
-        listener(change);
-      } catch {
-        // The write stands, and the next listener still needs to hear of it.
+  #tell(listeners: Set<(change: DocumentChange) => void>, changes: DocumentChange[]): void {
+    for (const change of changes) {
+      for (const listener of listeners) {
+        try {
+          listener(change);
+        } catch {
+          // The write stands, and the next listener still needs to hear of it.
+        }
       }
     }
   }

@@ -1,0 +1,56 @@
+// Which hooks of plugins still have to hear of which changes. A call is written by the same
+// commit as its change, so neither a kill nor a quick end can come between the two.
+
+import type { DocumentChange } from "../../shared/documents.ts";
+import type { SqlDriver } from "../store/sqlite.ts";
+
+// A place is never taken twice: a hook may write long after its call has gone.
+const SCHEMA = `
+  CREATE TABLE IF NOT EXISTS hook_calls (
+    place INTEGER PRIMARY KEY AUTOINCREMENT,
+    plugin_id TEXT NOT NULL,
+    impl TEXT NOT NULL,
+    params_json TEXT NOT NULL
+  );
+`;
+
+export interface ChangeHookParams {
+  id: string;
+  kind: DocumentChange["kind"];
+  type?: string;
+  title?: string;
+}
+
+interface HookCallRow {
+  place: number;
+  plugin_id: string;
+  impl: string;
+  params_json: string;
+}
+
+export class HookCalls {
+  readonly #database: SqlDriver;
+
+  constructor(database: SqlDriver) {
+    this.#database = database;
+    database.exec(SCHEMA);
+  }
+
+  add(pluginId: string, impl: string, params: ChangeHookParams): void {
+    this.#database
+      .prepare("INSERT INTO hook_calls (plugin_id, impl, params_json) VALUES (?, ?, ?)")
+      .run(pluginId, impl, JSON.stringify(params));
+  }
+
+  first() {
+    const row = this.#database.prepare("SELECT * FROM hook_calls ORDER BY place LIMIT 1").get() as
+      HookCallRow | undefined;
+    if (!row) return undefined;
+    const { place, plugin_id: pluginId, impl, params_json: json } = row;
+    return { place, pluginId, impl, params: JSON.parse(json) as ChangeHookParams };
+  }
+
+  remove(place: number): void {
+    this.#database.prepare("DELETE FROM hook_calls WHERE place = ?").run(place);
+  }
+}
