@@ -5,12 +5,13 @@ import { useStore } from "../lib/store.ts";
 import { useGrowingText } from "../lib/use-growing-text.ts";
 import { Disclosure } from "../parts/Disclosure.tsx";
 import { Empty } from "../parts/Empty.tsx";
+import { later } from "../parts/later.tsx";
 import { Loading } from "../parts/Loading.tsx";
 import { Markdown } from "../parts/Markdown.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
 import type { ChatSession, ChatState } from "./chat-session.ts";
 import { Composer } from "./Composer.tsx";
-import { ConversationBar, ConversationList } from "./conversations.tsx";
+import { ConversationBar } from "./ConversationBar.tsx";
 import {
   AttachedPhotos,
   ContextFold,
@@ -23,6 +24,11 @@ import {
 import { useNewestFirst } from "./use-newest-first.ts";
 import { endsWithoutAnswer } from "./work-steps.ts";
 import "./chat.css";
+
+// Not beside other panels, as in the first screen.
+const ConversationList = later(
+  async () => (await import("./ConversationList.tsx")).ConversationList,
+);
 
 interface ChatViewProps {
   session: ChatSession;

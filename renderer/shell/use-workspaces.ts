@@ -2,6 +2,7 @@
 // signed in comes along, so that the gate need not begin with a question.
 
 import { useCallback, useEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import type { AccountStatus } from "../../shared/account.ts";
 import type { PublicWorkspace, WorkspaceState } from "../../shared/workspaces.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
@@ -45,9 +46,12 @@ export function useWorkspaces(): Workspaces {
       ]);
       return answers.then(([nextState, nextList, nextAccount]) => {
         if (!isLatest()) return;
-        setState(nextState);
-        setList(nextList);
-        setAccount(nextAccount);
+        // At once: the browser would paint an empty window before it.
+        flushSync(() => {
+          setState(nextState);
+          setList(nextList);
+          setAccount(nextAccount);
+        });
         if (forgetsUnlock.current) setPendingUnlock(null);
         forgetsUnlock.current = false;
       });

@@ -1,4 +1,4 @@
-import { memo, useRef, useState } from "react";
+import { memo, useRef } from "react";
 import type { ConversationSummary } from "../../shared/agent.ts";
 import { useUndoKey } from "../lib/undo-store.ts";
 import { Button } from "../parts/Button.tsx";
@@ -7,9 +7,8 @@ import { RowsInSight } from "../parts/RowsInSight.tsx";
 import type { ChatSession, ChatState } from "./chat-session.ts";
 
 const ROW_HEIGHT = 33;
-const USUAL_CHOICES = 30;
 
-interface ConversationsProps {
+export interface ConversationsProps {
   session: ChatSession;
   state: ChatState;
   onNew: () => void;
@@ -83,42 +82,3 @@ const ConversationRow = memo(function ConversationRow(props: ConversationRowProp
     </div>
   );
 });
-
-/** In place of the list where there is no room for it. */
-export function ConversationBar(props: ConversationsProps & { compact: boolean }) {
-  const { session, state, compact, onNew } = props;
-  const { conversations, activeId, busy } = state;
-  // It is there all the time, and opened now and then: the long list waits for the hand.
-  const [near, setNear] = useState(false);
-  const offered = near ? conversations : conversations.slice(0, USUAL_CHOICES);
-  return (
-    <div className="chat-bar">
-      {!compact && <ScreenTitle id="chat">Chat</ScreenTitle>}
-      <Button small disabled={busy} onClick={onNew}>
-        + New
-      </Button>
-      <select
-        className="input"
-        aria-label="Conversation"
-        value={activeId ?? ""}
-        disabled={busy}
-        onPointerEnter={() => setNear(true)}
-        onFocus={() => setNear(true)}
-        onBlur={() => setNear(false)}
-        onChange={(event) => void session.select(event.target.value || null)}
-      >
-        <option value="">New chat</option>
-        {offered.map((chat) => (
-          <option key={chat.id} value={chat.id}>
-            {chat.title}
-          </option>
-        ))}
-        {activeId && !offered.some((chat) => chat.id === activeId) && (
-          <option value={activeId}>
-            {conversations.find((chat) => chat.id === activeId)?.title ?? "This chat"}
-          </option>
-        )}
-      </select>
-    </div>
-  );
-}
