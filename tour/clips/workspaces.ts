@@ -414,7 +414,7 @@ TIPS.add(
     id: "ws-create",
     group: "workspaces",
     title: "Start a shared workspace",
-    body: "New workspaces are shared by default, ready for the people you add. Choose Just me to keep one to yourself. You can switch a workspace between shared and private later.",
+    body: "New workspaces are shared by default, ready for the people you add. Turn Share with others off to keep one to yourself. You can switch a workspace between shared and private later.",
     variants: [create],
   },
   {
