@@ -49,7 +49,9 @@ test("a word finds what begins with it too, and a small one doesn't", () => {
   put("a", "Klavierstunde");
   put("b", "Mia übt heute Klavier");
   put("c", "Derby");
+  put("d", "Handyvertrag");
   expect(found("der Klavier")).toEqual(["b", "a"]);
+  expect(found("Handy?")).toEqual(["d"]);
 });
 
 test("a whole letter as a query holds nothing up", () => {

@@ -449,10 +449,12 @@ export class ChunkIndex {
   #matchOf(word: string): string {
     const quoted = quoteFullText([word]);
     if (!TELLING_BEGINNING.test(word)) return quoted;
+    // Its stem is "handi", with which no "Handyvertrag" begins; that of "handye" is "handy".
+    const beginning = quoteFullText([word.replace(/y(?=[^\p{L}\p{N}]*$)/iu, "ye")]);
     const { length: holding } = this.#database
       .prepare("SELECT 1 FROM chunks_fts WHERE chunks_fts MATCH ? LIMIT ?")
       .all(quoted, ENOUGH_HOLDING);
-    return holding < ENOUGH_HOLDING ? `${quoted} OR ${quoted}*` : quoted;
+    return holding < ENOUGH_HOLDING ? `${quoted} OR ${beginning}*` : quoted;
   }
 
   // Words joined by OR also find passages that share one common word with the query.
