@@ -304,6 +304,7 @@ const failing = [
   ["(async () => { await tools.echo(1); ({}).user.name; })()\nreturn 1", NO_NAME],
   ["[1].forEach(async () => ({}).user.name);", NO_NAME],
   ["const all = [1]; if (all) all.map(async () => ({}).user.name)", NO_NAME],
+  ["const work = tools.refuse(); return 'begun'"],
 ] as const;
 for (const [source, text = "tool refuse failed: not allowed"] of failing) {
   test(`what fails behind the script's back is told in its console: ${source}`, async () => {
