@@ -57,8 +57,11 @@ export interface TaskMessage {
   sentAt?: string;
   /** The item the user had open. */
   openInApp?: string;
-  /** On a reply that isn't whole: the user stopped it, or it met the model's length limit. */
-  ending?: "stopped" | "cut-off";
+  /**
+   * On a reply that isn't whole: the user stopped it, it met the model's length limit, or the
+   * workspace was closed.
+   */
+  ending?: "stopped" | "cut-off" | "closed";
 }
 
 export type TaskStatus = "pending" | "running" | "completed" | "failed";

@@ -408,7 +408,7 @@ describe("an answer that isn't whole keeps its words", () => {
 
   const ends = [
     { name: "stopped by the user", isStopped: true, last: { ending: "stopped" } },
-    { name: "but not when the application ends", isStopped: false, last: { role: "user" } },
+    { name: "cut off as the application ends", isStopped: false, last: { ending: "closed" } },
   ];
   test.each(ends)("$name", async ({ isStopped, last }) => {
     const { url } = await modelServer([{ text: "one two three four", pieceDelayMs: 100 }]);
@@ -419,8 +419,7 @@ describe("an answer that isn't whole keeps its words", () => {
     const { runner, store } = await anAgent([], { client, isStopped: () => isStopped });
     const task = await runner.startTask({ prompt: "Count", policy }, "t");
     expect(task.status).toBe(isStopped ? "completed" : "failed");
-    expect(store.getMessages("t").at(-1)).toMatchObject(last);
-    if (isStopped) expect(task.result).toBe("one two");
+    expect(store.getMessages("t").at(-1)).toMatchObject({ ...last, content: "one two" });
   });
 });
 

@@ -167,7 +167,7 @@ export class AgentRunner {
   ): Promise<TaskRecord> {
     try {
       return await this.#runToEnd(task, config, resumed, idleSince).catch((error: unknown) =>
-        this.#endStopped(task.id, error),
+        this.#endCancelled(task.id, error),
       );
     } catch (error) {
       this.#with.onFailure?.(error);
@@ -261,13 +261,17 @@ export class AgentRunner {
     return done;
   }
 
-  /** What the user had been reading stays. Any other failure is thrown on. */
-  #endStopped(taskId: string, error: unknown): TaskRecord {
+  /** What the user had been reading stays. Only what they stopped themselves has ended well. */
+  #endCancelled(taskId: string, error: unknown): TaskRecord {
     const { store, isStopped } = this.#with;
-    // A reply after calls without results would leave them so for good.
-    if (!isStopped?.() || pendingCalls(store.getMessages(taskId)).length > 0) throw error;
+    const isWish = isStopped?.() ?? false;
     const content = (error instanceof CancelledError && error.textSoFar.trim()) || null;
-    store.appendMessage(taskId, { role: "assistant", content, ending: "stopped" });
+    if (!isWish && content === null) throw error;
+    // A reply after calls without results would leave them so for good.
+    if (pendingCalls(store.getMessages(taskId)).length > 0) throw error;
+    const ending = isWish ? "stopped" : "closed";
+    store.appendMessage(taskId, { role: "assistant", content, ending });
+    if (!isWish) throw error;
     return this.#complete(taskId, content);
   }
 

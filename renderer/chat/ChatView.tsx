@@ -75,7 +75,8 @@ function Conversation({ session, state, compact }: ConversationProps) {
   const stream = useGrowingText(state.stream);
 
   const live = busy || state.following;
-  const onRetry = live ? undefined : session.retry;
+  // One button is enough, and an error has its own.
+  const onRetry = live || error?.canRetry ? undefined : session.retry;
 
   const area = useRef<HTMLDivElement>(null);
   const sticking = useRef(true);

@@ -168,14 +168,18 @@ interface UnfinishedProps {
   onRetry: (() => Promise<void>) | undefined;
 }
 
+const ENDINGS: Record<NonNullable<TaskMessage["ending"]>, string> = {
+  stopped: "You stopped this answer.",
+  "cut-off": "This answer was cut off: it reached the model’s length limit.",
+  closed: "This answer was cut off.",
+};
+
 /** Marks an answer that isn't whole. */
 export function Unfinished({ ending, onRetry }: UnfinishedProps) {
   if (!ending) return null;
   return (
     <p className="no-answer">
-      {ending === "stopped"
-        ? "You stopped this answer."
-        : "This answer was cut off: it reached the model’s length limit."}{" "}
+      {ENDINGS[ending]}{" "}
       {onRetry && (
         <Button small look="quiet" onClick={() => void onRetry()}>
           Retry

@@ -164,7 +164,7 @@ test("work that was scheduled and could not be done is told of", async () => {
   });
 });
 
-test("closing stops a run, keeps its message, and a retry after reopening answers it", async () => {
+test("closing stops a run, keeps what was read of it, and a retry after reopening goes on", async () => {
   server.reply({ text: "never ".repeat(500), pieceDelayMs: 20 });
   const cut = backend.chat.send({ text: "Remember me" });
   await vi.waitFor(() => expect(events.some((event) => event.type === "chat-delta")).toBe(true));
@@ -173,6 +173,8 @@ test("closing stops a run, keeps its message, and a retry after reopening answer
   expect(told).toMatchObject({ status: "failed", error: expect.stringMatching(/was closed/) });
 
   await open();
+  const read = { content: expect.stringMatching(/^never/), ending: "closed" };
+  expect(backend.chat.transcript(id).messages.at(-1)).toMatchObject(read);
   server.reply({ text: "Here I am." });
   expect(await backend.chat.retry(id)).toMatchObject({ status: "completed" });
   expect(backend.chat.transcript(id).messages.at(-1)!.content).toBe("Here I am.");
