@@ -7,7 +7,7 @@
 // that another client wrote badly is reported and the others go on.
 
 import type { Document, SyncableStore } from "../../shared/documents.ts";
-import { timeMs } from "../../shared/time.ts";
+import { DAY_MS, timeMs } from "../../shared/time.ts";
 import { MAX_TIMER_MS, systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import type { OnError } from "../lib/errors.ts";
 import {
@@ -20,6 +20,8 @@ import {
 } from "./effects.ts";
 
 const RING_INTERVAL_MS = 1800;
+/** Nobody still waits for what a computer slept through so long ago: it is told without a sound. */
+const LONG_PAST_MS = DAY_MS;
 
 export interface WatcherDeps {
   store: Pick<SyncableStore, "list" | "get" | "update" | "onChange">;
@@ -151,10 +153,17 @@ export abstract class RingWatcher {
 
     this.completing.add(id);
     try {
-      this.fire(doc, quiet);
+      const isLongPast = -delayMs > LONG_PAST_MS;
+      if (isLongPast && !quiet) this.#tellMissed(doc, dueAt);
+      this.fire(doc, quiet || isLongPast);
     } finally {
       this.completing.delete(id);
     }
+  }
+
+  #tellMissed(doc: Document, dueAt: string): void {
+    const day = new Date(dueAt).toLocaleString([], { dateStyle: "full", timeStyle: "short" });
+    this.perform(NOTIFY_EFFECTS, { ...doc, body: `Missed on ${day}` });
   }
 
   /** Fires at once what is due, else waits for it. */

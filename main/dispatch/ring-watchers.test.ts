@@ -130,6 +130,22 @@ test("what fell due while the computer slept rings soon after it wakes", async (
   expect(heard).toContain(`Up: ${ALERT}`);
 });
 
+test("what fell due days before the computer woke is told without a sound", async () => {
+  const { clock, start, timer, alarm, heard, data } = device();
+  start();
+  const tea = timer("Tea", 600);
+  const daily = alarm("Up", 50, { days: [0, 1, 2, 3, 4, 5, 6] });
+  await clock.advance(60_000);
+  clock.sleep(3 * DAY_MS);
+  await clock.advance(60_000);
+  expect(heard).toEqual(["Tea: system-notification", "Up: system-notification"]);
+  expect(data(tea)).toMatchObject({ status: "ringing", quiet: true });
+  expect(data(daily)).toMatchObject({
+    status: "enabled",
+    nextFireAt: new Date(2024, 0, 6, 12, 50).toISOString(),
+  });
+});
+
 test("after a restart rings go on, and what was missed makes no sound", async () => {
   const { clock, start, stop, timer, alarm, heard, data, store } = device();
   start();
