@@ -6,9 +6,6 @@ const START = /data:[\w/+.;=-]{0,99};base64,/g;
 const END = /[^A-Za-z\d+/=]|$/g;
 const IN_DATA = /[A-Za-z\d+/=]/;
 const LONG = 1000;
-/** For private use, and a whole letter to whoever cuts a text in pieces. */
-export const SIGNS = /[\u{108000}-\u{10fffd}]/gu;
-const FIRST_SIGN = 0x108000;
 
 /** Words at even places, the letters of a picture at odd ones; a text without pictures is one. */
 export type Pieces = readonly string[];
@@ -91,17 +88,32 @@ export function withoutData(text: string): string {
   return pieces.length === 1 ? text : pieces.filter((_, at) => at % 2 === 0).join("");
 }
 
-/** Texts in which a sign stands for the letters of each picture. */
+/** Addresses and all who read them leave it as it is, and no letters of a picture look like it. */
+const NAMES = /\.\.\.[a-z\d]{8}(?![a-z\d])/g;
+
+/**
+ * Texts in which a short name stands for the letters of each picture. It is text like any other,
+ * so it makes sense wherever the text is shown or goes.
+ */
 export class LongAddresses {
   readonly #data = new Map<string, string>();
-  #next = FIRST_SIGN;
+  readonly #elsewhere: (name: string) => string | undefined;
+
+  /** `elsewhere` knows the names that words may bring along from other texts. */
+  constructor(elsewhere: (name: string) => string | undefined = () => undefined) {
+    this.#elsewhere = elsewhere;
+  }
 
   shorten(text: string): string {
-    // First the signs that the text itself has, so that no picture takes one of them.
-    const words = piecesOf(text).map((piece, at) =>
-      at % 2 ? piece : piece.replace(SIGNS, (own) => this.#signFor(own)),
-    );
-    return words.map((piece, at) => (at % 2 ? this.#signFor(piece) : piece)).join("");
+    const pieces = piecesOf(text).map((piece, at) => {
+      if (at % 2) return this.#nameOf(piece);
+      for (const [name] of piece.matchAll(NAMES)) {
+        const data = this.#data.get(name) ?? this.#elsewhere(name);
+        if (data !== undefined) this.#data.set(name, data);
+      }
+      return piece;
+    });
+    return pieces.join("");
   }
 
   restore(text: string): string {
@@ -111,22 +123,24 @@ export class LongAddresses {
   restorePieces(text: string): Pieces {
     const pieces: string[] = [];
     let done = 0;
-    for (const { 0: sign, index } of this.#data.size ? text.matchAll(SIGNS) : []) {
-      const data = this.#data.get(sign);
+    for (const { 0: name, index } of this.#data.size ? text.matchAll(NAMES) : []) {
+      const data = this.#data.get(name);
       if (data === undefined) continue;
       pieces.push(text.slice(done, index), data);
-      done = index + sign.length;
+      done = index + name.length;
     }
     return [...pieces, text.slice(done)];
   }
 
-  #signFor(data: string): string {
+  dataOf(name: string): string | undefined {
+    return this.#data.get(name);
+  }
+
+  #nameOf(data: string): string {
     // Compared, as a map by the data would first go through all its letters.
-    for (const [sign, known] of this.#data) if (known === data) return sign;
-    // Such a letter in somebody's text stands for itself, while it can.
-    let sign = data;
-    while (sign.length > 2 || this.#data.has(sign)) sign = String.fromCodePoint(this.#next++);
-    this.#data.set(sign, data);
-    return sign;
+    for (const [name, known] of this.#data) if (known === data) return name;
+    const name = `...${Math.random().toString(36).slice(2, 10).padEnd(8, "0")}`;
+    this.#data.set(name, data);
+    return name;
   }
 }

@@ -163,7 +163,7 @@ const BLANK = /^\s$/;
  * signs: half of each is another one.
  */
 const WHOLES =
-  /(?<![\w.+-])[\w.+-]{1,64}@[\w.-]{1,255}\w|https?:\/\/[^\s()<>]{1,2000}|\[\[[^[\]\n]{1,500}\]\]|\d+(?:[.,:/ -]\d+)*|\p{RI}{2}|\p{ExtPict}(?:\p{EMod}|\u{FE0F}|\u{200D}\p{ExtPict})*/gu;
+  /(?<![\w.+-])[\w.+-]{1,64}@[\w.-]{1,255}\w|(?:https?:\/\/|data:)[^\s()<>]{1,2000}|\[\[[^[\]\n]{1,500}\]\]|\d+(?:[.,:/ -]\d+)*|\p{RI}{2}|\p{ExtPict}(?:\p{EMod}|\u{FE0F}|\u{200D}\p{ExtPict})*/gu;
 
 /** Further away from a difference nothing tells more about it: no word is as long. */
 const NEARBY = 1000;

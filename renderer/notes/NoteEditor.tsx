@@ -13,7 +13,7 @@ import {
 import { markdown, markdownLanguage } from "@codemirror/lang-markdown";
 import { HighlightStyle, syntaxHighlighting } from "@codemirror/language";
 import { EditorState, Transaction, type ChangeSpec, type Extension } from "@codemirror/state";
-import { Decoration, EditorView, keymap, MatchDecorator, ViewPlugin } from "@codemirror/view";
+import { EditorView, keymap } from "@codemirror/view";
 import { tags } from "@lezer/highlight";
 import {
   useContext,
@@ -24,7 +24,6 @@ import {
   type Ref,
 } from "react";
 import type { ChangeOrigin } from "../../shared/documents.ts";
-import { SIGNS } from "../../shared/long-addresses.ts";
 import { textSpan } from "../../shared/text-diff.ts";
 import { mergeText } from "../../shared/text-merge.ts";
 import { NoteAddresses } from "./addresses.ts";
@@ -179,13 +178,6 @@ const editorTheme = EditorView.theme(
     ".cm-scroller": { fontFamily: "var(--mono)", fontSize: "13px", lineHeight: "1.7" },
     ".cm-content": { padding: "20px 24px 40vh", caretColor: "var(--accent)" },
     ".cm-line": { padding: "0" },
-    ".cm-letters": { position: "relative", WebkitTextFillColor: "transparent" },
-    ".cm-letters::after": {
-      content: "'…'",
-      position: "absolute",
-      left: 0,
-      WebkitTextFillColor: "var(--text)",
-    },
     ".cm-cursor": { borderLeftColor: "var(--accent)" },
     "&.cm-focused .cm-selectionBackground, .cm-selectionBackground, ::selection": {
       backgroundColor: "color-mix(in srgb, var(--accent) 32%, transparent)",
@@ -196,28 +188,7 @@ const editorTheme = EditorView.theme(
 
 const LANGUAGE = markdown({ base: markdownLanguage });
 
-/**
- * Shows dots where a sign stands for the letters of a picture. The sign itself stays on the page:
- * the editor reads there what was typed, and would take dots for words.
- */
-const dots = new MatchDecorator({
-  // Its own one: the editor leaves off in the middle, and the next search would begin there.
-  regexp: new RegExp(SIGNS),
-  decoration: Decoration.mark({ class: "cm-letters" }),
-});
-
-const DOTS = ViewPlugin.define(
-  (view) => ({
-    decorations: dots.createDeco(view),
-    update(update) {
-      this.decorations = dots.updateDeco(update, this.decorations);
-    },
-  }),
-  { decorations: (plugin) => plugin.decorations },
-);
-
 const EDITING: Extension = [
-  DOTS,
   sourceHistory,
   // Tab nests list items, as on the live page; after Escape it leaves the text.
   keymap.of([...defaultKeymap, indentWithTab]),

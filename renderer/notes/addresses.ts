@@ -8,6 +8,15 @@ import { LongAddresses, partsOfText } from "../../shared/long-addresses.ts";
 /** Those of the note on screen. */
 export const NoteAddresses = createContext(new LongAddresses());
 
+/**
+ * Where something was selected last. On Linux a middle click puts it into any text as it stands
+ * on the screen, with the names of pictures and without their letters.
+ */
+let selectedIn: LongAddresses | undefined;
+
+export const addressesOfNote = (): LongAddresses =>
+  new LongAddresses((name) => selectedIn?.dataOf(name));
+
 /** The browser's own names for the pictures on screen, with their addresses in the note. */
 const drawn = new Map<string, string>();
 
@@ -74,6 +83,13 @@ export function useWholeCopies(addresses: LongAddresses): RefCallback<HTMLElemen
         if (src) ofMenu = { name, address: addresses.restore(src) };
       };
       body?.addEventListener("contextmenu", openMenu, stop);
+      const select = () => {
+        const selection = getSelection();
+        if (!selection?.isCollapsed && body?.contains(selection!.anchorNode)) {
+          selectedIn = addresses;
+        }
+      };
+      document.addEventListener("selectionchange", select, stop);
       return () => stop.abort();
     },
     [addresses],
@@ -86,7 +102,8 @@ function copyWhole(event: ClipboardEvent, addresses: LongAddresses): void {
   if (!event.defaultPrevented && selection?.rangeCount) {
     const page = document.createElement("div");
     page.append(selection.getRangeAt(0).cloneContents());
-    if (!page.querySelector("img[src^='blob:']")) return;
+    const hasNames = addresses.restorePieces(page.textContent).length > 1;
+    if (!hasNames && !page.querySelector("img[src^='blob:']")) return;
     event.preventDefault();
     data.setData("text/html", page.innerHTML);
     data.setData("text/plain", String(selection));

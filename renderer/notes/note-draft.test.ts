@@ -256,13 +256,23 @@ test("a note without a title is stored as untitled", async () => {
   expect(store.note?.title).toBe("Untitled note");
 });
 
-test("the letters of a picture are the store's alone, and whoever's own sign is like one keeps it", async () => {
+test("the letters of a picture are the store's alone, and merging never mixes two of them", async () => {
   const picture = (letter: string) => `![a](data:image/png;base64,${letter.repeat(2000)})`;
-  const { store, draft, editor } = open(aStore(`${picture("a")} \u{108001}`));
+  const { store, draft, editor } = open(aStore(picture("a")));
   expect(editor.text.length).toBeLessThan(50);
-  store.note = { ...store.note!, body: `${picture("b")}\n\n${store.note!.body}\n\n\u{108000}` };
+  store.note = { ...store.note!, body: `${picture("b")}\n\n${store.note!.body}` };
   await draft.catchUp();
   editor.type(`${editor.text}!`);
   await draft.save();
-  expect(store.note.body).toBe(`${picture("b")}\n\n${picture("a")} \u{108001}\n\n\u{108000}!`);
+  expect(store.note.body).toBe(`${picture("b")}\n\n${picture("a")}!`);
+
+  const [first] = editor.text.split("\n");
+  store.note = { ...store.note, body: store.note.body.replace(picture("a"), picture("c")) };
+  editor.type(editor.text.replace(/!\[a\]\([^)]*\)!/, first!));
+  await draft.save();
+  for (const body of [store.note.body, draft.addresses.restore(editor.text)]) {
+    expect(body.match(/(?<=base64,)[^)]*/g)!.map((letters) => new Set(letters).size)).toEqual([
+      1, 1, 1,
+    ]);
+  }
 });

@@ -9,8 +9,8 @@
 // - Undo takes back nothing that sync has brought: somebody else may have typed it.
 // - A note that is deleted elsewhere while somebody writes in it comes back.
 //
-// A picture in the text is millions of letters. Here and in the editors a sign stands for them:
-// only the store, the clipboard and the page that is drawn get them.
+// A picture in the text is millions of letters. Here and in the editors a short name stands for
+// them: only the store, the clipboard and the pictures on screen get them.
 
 import type {
   ChangedDocuments,
@@ -19,11 +19,11 @@ import type {
   DocumentEdit,
   DocumentInput,
 } from "../../shared/documents.ts";
-import { LongAddresses } from "../../shared/long-addresses.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import { errorText } from "../lib/error-text.ts";
 import { onLeaving } from "../lib/leaving.ts";
 import { createStore, type Store } from "../lib/store.ts";
+import { addressesOfNote } from "./addresses.ts";
 import { isTooDeep } from "./nesting.ts";
 
 export const UNTITLED = "Untitled note";
@@ -117,7 +117,7 @@ export async function readDraft(id?: string | null): Promise<NoteDraft | undefin
 export class NoteDraft {
   readonly id: string;
   readonly state: Store<DraftState>;
-  readonly addresses = new LongAddresses();
+  readonly addresses = addressesOfNote();
 
   readonly #access: NoteAccess;
   #stored: Document;

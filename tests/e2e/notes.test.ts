@@ -1,8 +1,9 @@
 // The notebook as people use it: filing notes, writing in every editor, and never losing a
 // word, whoever else writes and however the window ends.
 
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
+import { openVirtualDisplay } from "../stand-ins/display.ts";
 import { startModelServer } from "../stand-ins/model-server.ts";
 import { openApplication, startServer, type OpenApplication } from "./application.ts";
 
@@ -337,6 +338,34 @@ test("a picture stays whole when the line above it is cut, and when it is cut in
   await text.press("Control+V");
   await isStored("Album", photo);
 });
+
+test.runIf(process.platform === "linux")(
+  "a picture that was only selected in its source is whole where the middle button puts it",
+  async () => {
+    const display = await openVirtualDisplay();
+    onTestFinished(display.stop);
+    await using server = await startServer();
+    const environment = { ...server.settings, DISPLAY: display.name };
+    await using app = await openApplication({ environment });
+    await app.signIn();
+    const photo = `![dots](data:image/png;base64,${"x1Y/".repeat(500)})`;
+    for (const title of ["Live", "Source"]) await addNote(app, title, "words");
+    await addNote(app, "Trip", `${photo}\n\n\`\`\`\n${photo}\n\`\`\``);
+    const { row, text, source, mode } = await openNotes(app);
+
+    await row("Trip").click();
+    // What one reads there is words, too.
+    await text.locator(".zuravu-pm-shown", { hasText: /^text!\[dots\]\([!-~]+\)$/ }).waitFor();
+    await mode("Source");
+    await source.locator(".cm-line").first().click({ clickCount: 3 });
+    for (const name of ["Source", "Live"]) {
+      await row(name).click();
+      await mode(name);
+      await (name === "Live" ? text : source).getByText("words").click({ button: "middle" });
+      await expect.poll(() => storedBody(app, name)).toContain(photo);
+    }
+  },
+);
 
 test("a hostile note runs nothing, sends nothing and leaves the application where it is", async () => {
   await using server = await startServer();

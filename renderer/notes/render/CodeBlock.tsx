@@ -1,4 +1,5 @@
-import { useEffect, useState, type ReactNode } from "react";
+import { useContext, useEffect, useState, type ReactNode } from "react";
+import { NoteAddresses } from "../addresses.ts";
 
 interface CodeBlockProps {
   language?: string | undefined;
@@ -21,6 +22,7 @@ export function CodeBlock({ language, code, children }: CodeBlockProps) {
 
 function CopyButton({ text }: { text: string }) {
   const [copied, setCopied] = useState(false);
+  const addresses = useContext(NoteAddresses);
 
   useEffect(() => {
     if (!copied) return;
@@ -30,7 +32,7 @@ function CopyButton({ text }: { text: string }) {
 
   const copy = async () => {
     try {
-      await navigator.clipboard.writeText(text);
+      await navigator.clipboard.writeText(addresses.restore(text));
       setCopied(true);
     } catch {
       // The button does not claim what did not happen.

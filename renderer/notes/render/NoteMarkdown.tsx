@@ -2,7 +2,6 @@
 // sanitiser; the typesetter and the highlighter come after it and are trusted.
 
 import "katex/dist/katex.min.css";
-import type { Nodes, Root } from "mdast";
 import {
   createContext,
   memo,
@@ -17,8 +16,6 @@ import rehypeHighlight from "rehype-highlight";
 import rehypeKatex from "rehype-katex";
 import rehypeRaw from "rehype-raw";
 import remarkGfm from "remark-gfm";
-import { visit } from "unist-util-visit";
-import { NoteAddresses } from "../addresses.ts";
 import { remarkCellPipes, remarkSoftBreak, remarkTaskMarkers } from "../markdown-kit.ts";
 import { remarkNoteMath } from "../note-math.ts";
 import { whenVisible } from "../editor/views/when-visible.ts";
@@ -99,11 +96,10 @@ export const NoteMarkdown = memo(function NoteMarkdown({
   text,
   onOpenWikiLink,
 }: NoteMarkdownProps) {
-  const addresses = useContext(NoteAddresses);
   const asWritten = (
     <>
       <Notice text={NO_PAGE} />
-      <pre className="note-as-written">{addresses.restore(text)}</pre>
+      <pre className="note-as-written">{text}</pre>
     </>
   );
   if (isTooDeep(text)) return asWritten;
@@ -126,17 +122,9 @@ export const NoteMarkdown = memo(function NoteMarkdown({
 
 export const NotePage = memo(function NotePage({ text, footnotes }: PagePiece) {
   const { remarkPlugins, rehypePlugins } = STEPS[footnotes ?? "all"];
-  const addresses = useContext(NoteAddresses);
-  const restoreAddresses = () => (tree: Root) =>
-    visit(tree, (node: Nodes) => {
-      // The next steps would write the sign in another way.
-      if (node.type === "image") node.data = { hProperties: { src: node.url } };
-      else if ("url" in node) node.url = addresses.restore(node.url);
-      if ("value" in node) node.value = addresses.restore(node.value);
-    });
   return (
     <ReactMarkdown
-      remarkPlugins={[restoreAddresses, ...remarkPlugins]}
+      remarkPlugins={remarkPlugins}
       rehypePlugins={rehypePlugins}
       // The sanitiser prefixes all ids itself.
       remarkRehypeOptions={{ clobberPrefix: "" }}
