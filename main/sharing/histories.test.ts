@@ -346,11 +346,19 @@ async function liveThrough(seed: number, devices: Device[]): Promise<void> {
       // has just left get through only if they are let into its new place in time.
       const isInPlace = guest.store.get(id)!.data.parentId === folderOf(id);
       const counts = isInPlace && guest.rights.get(folderOf(id)) === "editor";
-      const word = wordOf(++count);
-      guest.store.update(id, { body: guest.store.get(id)!.body + word });
-      see(guest, id, word);
-      await sync(guest);
-      if (counts) words.set(id, [...(words.get(id) ?? []), word]);
+      const isMoving = counts && chance(0.3);
+      if (isMoving) {
+        // Out of the share, from where it comes back, or into another that is theirs to edit.
+        const open = [...guest.rights.keys()].filter((at) => guest.rights.get(at) === "editor");
+        guest.store.update(id, { data: { parentId: pick(["own", ...open]) } });
+        await sync(guest);
+      } else {
+        const word = wordOf(++count);
+        guest.store.update(id, { body: guest.store.get(id)!.body + word });
+        see(guest, id, word);
+        await sync(guest);
+        if (counts) words.set(id, [...(words.get(id) ?? []), word]);
+      }
     } else if (dice < 0.82) {
       await changeRights(mine, guest, folder);
     } else if (dice < 0.85) {

@@ -18,7 +18,7 @@ import { hasNewWords } from "../merging/merged-versions.ts";
 import type { DocumentMerge } from "../merging/open-documents.ts";
 import { checkKey, checkLog, openRecord, type OpenedRecord } from "./log-records.ts";
 import { readEarlierCopy } from "./earlier-copies.ts";
-import { openCircle } from "./folder-circles.ts";
+import { openCircle, returnToShare } from "./folder-circles.ts";
 import { noteUnopened, type Opened } from "./other-keys.ts";
 import { PERSONAL, relay, route } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
@@ -260,7 +260,10 @@ function mergeRemote(
       );
   if (!merged) return [];
   database.saveState(docId, merged.saved, merged.shape.deleted);
-  const movedBack = merged.isChanged ? openCircle(engine, docId, merged.shape) : undefined;
+  const movedBack = merged.isChanged
+    ? (openCircle(engine, docId, merged.shape) ??
+      returnToShare(engine, document, merged.shape, sources))
+    : undefined;
   const isMovedBack = movedBack?.docId === docId;
   const { shape, settled } = isMovedBack ? { ...movedBack, settled: undefined } : merged;
   if (sources) relay(engine, docId, { ...merged, shape, changes, sources });

@@ -1,16 +1,23 @@
+// Moves that can't stay as they are. Whoever meets one writes the same change, so it counts once.
+//
 // Two devices can move two folders into each other at the same moment. They would hang off
 // nothing then, and leave whatever share they lie in. So one move gives way: the first by id
-// goes back to where it was. Whoever meets the circle writes the same change, so it counts once.
+// goes back to where it was.
+//
+// And a guest can move a note out of what is shared with them. It would be lost to all others
+// who have it, and its owner alone decides that. So it goes back into its share.
 
+import type { Document } from "../../../shared/documents.ts";
 import { FOLDER_TYPE, parentIdOf, withNest } from "../../../shared/notes-order.ts";
 import { headsOf, loadCrdtDoc, release, type NewState } from "../merging/crdt-document.ts";
 import { settled } from "../merging/crdt-merge.ts";
 import { parentsOf } from "../merging/crdt-past.ts";
 import { fromCrdtDoc } from "../merging/crdt-reading.ts";
-import type { CrdtDocShape } from "../merging/crdt-shape.ts";
+import type { CrdtDocShape, CrdtDocument } from "../merging/crdt-shape.ts";
 import type { EngineContext } from "./context.ts";
 import { captureDocument } from "./capture.ts";
-import { subjectOf } from "./routing.ts";
+import { collectionRows, ruleOf } from "./collection-keys.ts";
+import { collectionsForDoc, PERSONAL, subjectOf } from "./routing.ts";
 import type { StoreWrite } from "./store-copy.ts";
 
 export interface MovedBack extends StoreWrite {
@@ -34,15 +41,50 @@ export function openCircle(
   if (copy) captureDocument(engine, copy);
   const state = loadCrdtDoc(database.readState(first)!.state);
   const parent = parentsOf(state).find((id) => !id || !pathFrom(engine, id).includes(first));
-  const known = fromCrdtDoc(state);
-  const shape = { ...known, data: withNest(known.data, { parentId: parent ?? null }) };
-  const written = settled(state, shape);
   const heads = headsOf(state);
+  const movedBack = moveBack(engine, first, state, parent);
+  if (movedBack && copy && database.behind(first) === undefined) database.setBehind(first, heads);
+  return movedBack;
+}
+
+/** `before` is the document as it was here until others moved it, or took its tag away. */
+export function returnToShare(
+  engine: EngineContext,
+  before: Document | undefined,
+  shape: CrdtDocShape,
+  sources: readonly string[] = [PERSONAL],
+): MovedBack | undefined {
+  if (!before || sources.includes(PERSONAL)) return undefined;
+  const { id } = before;
+  const isShared = (subject: Pick<Document, "type" | "tags" | "data">) =>
+    collectionsForDoc(engine, id, { ...subject, id }).length > 0;
+  if (shape.deleted || isShared(shape) || !isShared(before)) return undefined;
+  const rules = collectionRows(engine).map(ruleOf);
+  const tags = before.tags.filter((tag) =>
+    rules.some((rule) => rule?.kind === "tag" && rule.tag === tag),
+  );
+  const state = loadCrdtDoc(engine.database.readState(id)!.state);
+  return moveBack(engine, id, state, parentIdOf(before), tags);
+}
+
+function moveBack(
+  { database }: EngineContext,
+  docId: string,
+  state: CrdtDocument,
+  parentId: string | undefined,
+  tags: readonly string[] = [],
+): MovedBack | undefined {
+  const known = fromCrdtDoc(state);
+  const shape = {
+    ...known,
+    data: withNest(known.data, { parentId: parentId ?? null }),
+    tags: [...new Set([...known.tags, ...tags])],
+  };
+  const written = settled(state, shape);
   release(state);
   if (!written) return undefined;
-  database.saveState(first, written.saved, false);
-  if (copy && database.behind(first) === undefined) database.setBehind(first, heads);
-  return { docId: first, shape, written };
+  database.saveState(docId, written.saved, false);
+  return { docId, shape, written };
 }
 
 /** The folder and all that it lies in; of a circle, each once. */

@@ -2,6 +2,7 @@
 // leaves the device again without being deleted for anybody.
 
 import { createHash } from "node:crypto";
+import type { Document, DocumentData } from "../../../shared/documents.ts";
 import { fromBase64 } from "../../crypto/encodings.ts";
 import { wrapDocumentKey } from "../../crypto/envelope.ts";
 import { deriveSharingPrivateKey } from "../../crypto/keys.ts";
@@ -200,19 +201,31 @@ function keepCopy(engine: EngineContext, docId: string, name: string, preface = 
   // A folder has no words of its own.
   if (!document || document.type === "folder") return;
   const { type, title, body, tags, space } = document;
-  const { parentId, share: _share, ...data } = document.data;
-  const liesInOwn = typeof parentId === "string" && receivedThrough(engine, parentId).length === 0;
-  const id = createHash("sha256").update(name).digest("hex");
+  const id = idOfCopy(name);
   if (store.get(id)) return;
-  store.create({
-    id,
-    type,
-    title,
-    body: preface + body,
-    data: liesInOwn ? { ...data, parentId } : data,
-    tags,
-    space,
-  });
+  const data = dataOfCopy(engine, document);
+  store.create({ id, type, title, body: preface + body, data, tags, space });
+}
+
+function idOfCopy(name: string): string {
+  return createHash("sha256").update(name).digest("hex");
+}
+
+/** What lay in a folder that was taken out as well lies in a copy of that. */
+function dataOfCopy(engine: EngineContext, { data: original }: Document): DocumentData {
+  const { store } = engine;
+  const { parentId, share: _share, ...data } = original;
+  if (typeof parentId !== "string") return data;
+  if (receivedThrough(engine, parentId).length === 0) return { ...data, parentId };
+  const folder = documentsTakenOut(engine).includes(parentId) && store.get(parentId);
+  if (!folder) return data;
+  const id = idOfCopy(parentId);
+  if (!store.get(id)) {
+    const { type, title, space } = folder;
+    store.create({ id, type, title, space });
+    store.update(id, { data: dataOfCopy(engine, folder) });
+  }
+  return { ...data, parentId: id };
 }
 
 function takeGrant(

@@ -446,19 +446,58 @@ test("a guest knows what its owner has taken out, until it is back", async () =>
   expect([ada, ben, second].flatMap(({ reports }) => reports)).toEqual([]);
 });
 
-test("a guest who moved a note out knows it, and still has their words after leaving", async () => {
+test("what a guest moves out of a share goes back into it, with all that was written there", async () => {
   const { ada, ben } = await aSharedFolder("editor");
+  const [desktop, cleo] = [await join("ada", ada.vaultKey), await join("cleo")];
+  await share(ada, cleo, "cleo", "editor");
+  await sync(desktop, cleo);
   ben.store.update("in", { data: { parentId: "bens-own" } });
-  await sync(ben, ada, ben);
-  expect(ben.engine.documentsTakenOut()).toEqual(["in"]);
+  await ben.engine.syncNow();
   ben.store.update("in", { body: "Roses" });
+  await sync(ben);
+  await Promise.all([ada, desktop].map(({ engine }) => engine.syncNow()));
+  cleo.store.update("in", { title: "Rose beds" });
+  const all = [ada, desktop, ben, cleo];
+  await sync(...all);
+  for (const { store, engine, reports } of all) {
+    const note = { title: "Rose beds", body: "Roses", data: { parentId: FOLDER } };
+    expect(store.get("in")).toMatchObject(note);
+    expect(engine.documentsTakenOut()).toEqual([]);
+    expect(reports).toEqual([]);
+  }
+});
+
+test("a to-do stays with those who share its tag when a guest takes the tag away", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const rule = { collectionId: "t", kind: "tag", tag: "home" } as const;
+  ada.store.create({ id: "todo", type: "todo", title: "Water", tags: ["home", "soon"] });
+  await ada.engine.ensureOwnedCollection("t", rule);
+  await sync(ada);
+  await share(ada, ben, "ben", "editor", "t");
+  await sync(ben);
+  ben.store.update("todo", { title: "Water roses", tags: ["later"] });
   await sync(ben, ada);
-  expect(ada.store.get("in")?.body).toBe("");
+  for (const { store } of [ada, ben]) {
+    expect(store.get("todo")).toMatchObject({ title: "Water roses", tags: ["home", "later"] });
+  }
+});
+
+test("after leaving, what was taken out is kept with the folder that it lay in", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  ada.store.create({ id: "sub", type: "folder", title: "Seeds", data: { parentId: FOLDER } });
+  ada.store.create(aNote("deep", "Beans", "sub"));
+  ada.store.create(aNote("deeper", "Peas", "sub"));
+  await sync(ada, ben);
+  ada.store.update("sub", { data: {} });
+  await sync(ada, ben);
+  ben.store.update("deep", { body: "Sown in May" });
+  await sync(ben);
 
   await ben.engine.leaveCollection("c");
   const kept = ben.store.list({ type: "note" });
-  expect(kept).toMatchObject([{ body: "Roses", data: { parentId: "bens-own" } }]);
-  expect(kept[0]!.id).not.toBe("in");
+  expect(kept.map(({ title }) => title).sort()).toEqual(["Beans", "Peas"]);
+  const places = new Set(kept.map(({ data }) => data.parentId as string));
+  expect([...places].map((id) => ben.store.get(id)?.title)).toEqual(["Seeds"]);
 });
 
 test("a note that a guest deleted after it was taken out lives on when it is put back", async () => {
