@@ -2,7 +2,7 @@
 
 import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import type { DocumentHead } from "../../shared/documents.ts";
-import { TAKEN_OUT, useIsTakenOut } from "../account/people/shared-items.ts";
+import { takenOutText, useIsTakenOut } from "../account/people/shared-items.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
 import { forEveryone } from "../lib/for-everyone.ts";
@@ -161,7 +161,7 @@ export function NotePane({
       </div>
       {message && <ErrorBanner message={message} />}
       {liesInReceived && !isReadOnly && <OnlyYours docId={draft.id} />}
-      {useIsTakenOut(draft.id) && <p className="note-hint">{TAKEN_OUT}</p>}
+      {useIsTakenOut(draft.id) && <p className="note-hint">{takenOutText(isReadOnly)}</p>}
       {isReadOnly ? (
         <div className="note-body" ref={textArea}>
           {/* Takes the focus of somebody who was writing: a button beside it would be pressed. */}

@@ -22,6 +22,8 @@ import { readDraft, UNTITLED, type NoteDraft } from "./note-draft.ts";
 import { isUnderFolder, placed, sortKeyBefore, type NoteDragPayload } from "./notes-tree.ts";
 
 const TYPES = [NOTE_TYPE, FOLDER_TYPE];
+const STAYS_SHARED =
+  "Somebody shares this with you, so it stays in their folder. To have it elsewhere, copy its text into a new note of your own.";
 
 export interface Notebook {
   /** Latest edit first. */
@@ -90,6 +92,14 @@ export function useNotebook(): Notebook {
   const isReadOnly = (doc: DocumentHead | undefined) =>
     doc !== undefined && isViewOnly(doc, folders, sharedWithMe);
 
+  const isReceived = (doc: DocumentHead | undefined) =>
+    doc !== undefined && liesInReceived(doc, folders, sharedWithMe);
+  /** A folder that is shared itself may lie anywhere, and so may what its owner has taken out. */
+  const isBound = (doc: DocumentHead) =>
+    isReceived(doc) &&
+    receivedAs(doc, sharedWithMe) === null &&
+    !sharedWithMe.some(({ takenOutIds }) => takenOutIds?.includes(doc.id));
+
   function move(payload: NoteDragPayload, folderId: string | undefined, beforeId?: string) {
     if (payload.kind === "folder") {
       if (payload.id === folderId) return;
@@ -105,7 +115,10 @@ export function useNotebook(): Notebook {
       return;
     }
     const siblings = docs.filter((other) => parentIdOf(other) === folderId);
+    const leaves = isBound(doc) && !isReceived(folderId ? folders.get(folderId) : undefined);
     void attempt(async () => {
+      // Notes of one's own may lie there, too.
+      if (leaves && (await assistant.shareCovers(doc.id))) throw new Error(STAYS_SHARED);
       const key = sortKeyBefore(siblings, doc.id, beforeId);
       await assistant.notesMove(doc.id, folderId ?? null, key);
       if (folderId) setOpen(folderId, true);
@@ -129,7 +142,7 @@ export function useNotebook(): Notebook {
     fail: (failure) => setActionError(errorText(failure)),
     isShared: (doc) => hasShareIndicator(doc, folders, sharedWithMe, ownEmail),
     sharePeople: (doc) => ownerSharePeople(doc, ownEmail),
-    liesInReceived: (doc) => doc !== undefined && liesInReceived(doc, folders, sharedWithMe),
+    liesInReceived: isReceived,
     receivedAs: (doc) => receivedAs(doc, sharedWithMe),
     isReadOnly,
   };

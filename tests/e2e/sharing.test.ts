@@ -283,6 +283,11 @@ test("whoever may only read is told so, sees changes arrive, and can make none",
   await ben.screenshot("note-in-a-received-folder");
   await ben.page.getByRole("treeitem", { name: /Plum cake/ }).click();
   await ben.page.getByText("Only you can see this note.").waitFor({ state: "detached" });
+  const diary = { type: "note", title: "Diary", body: "" };
+  await ben.page.evaluate((note) => assistant.notesCreate(note, null), diary);
+  const row = (name: RegExp) => ben.page.getByRole("treeitem", { name });
+  await row(/Plum cake/).dragTo(row(/Diary/));
+  await ben.page.getByText("so it stays in their folder").waitFor();
 
   // Both go back, one from where it is used and one from the account's own list.
   await button(ben, "Notes").click();

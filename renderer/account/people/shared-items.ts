@@ -15,8 +15,13 @@ export type FoldersById = ReadonlyMap<string, Item>;
 
 const NONE: readonly never[] = [];
 
-export const TAKEN_OUT =
-  "This is no longer in what is shared with you. You keep it, but the others no longer see what you change.";
+/** Of something for which `useIsTakenOut`. */
+export function takenOutText(isReadOnly: boolean): string {
+  const now = isReadOnly
+    ? "You can still read it as it was, but no longer see what the others change."
+    : "You keep it, but the others no longer see what you change.";
+  return `This is no longer in what is shared with you. ${now} To have it together again, ask whoever shared it.`;
+}
 
 /** The collections that others share with this account. */
 export function useSharedWithMe(): readonly SharedCollection[] {

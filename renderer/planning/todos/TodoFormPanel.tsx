@@ -4,7 +4,7 @@ import type { Document } from "../../../shared/documents.ts";
 import { withSameChange } from "../../../shared/sets.ts";
 import { isDateOnly, localDateKey } from "../../../shared/time.ts";
 import { TODO_TYPE, type Freq, type TodoData } from "../../../shared/todos.ts";
-import { TAKEN_OUT, useIsTakenOut } from "../../account/people/shared-items.ts";
+import { takenOutText, useIsTakenOut } from "../../account/people/shared-items.ts";
 import { changeDocument } from "../../lib/document-changes.ts";
 import { draftOf, putDraft, useFormDraft } from "../../lib/form-drafts.ts";
 import { onLeaving } from "../../lib/leaving.ts";
@@ -116,7 +116,7 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
       {isReadOnly && (
         <Notice text="Shared with you as view-only — you can read this to-do but not change it." />
       )}
-      {isTakenOut && <Notice text={TAKEN_OUT} />}
+      {isTakenOut && <Notice text={takenOutText(isReadOnly)} />}
       <fieldset disabled={isReadOnly}>
         <TextField
           label="Title"
