@@ -41,7 +41,10 @@ const ALL = "1";
  * A share that fails holds nothing else up. Answers the first failure that trying again may cure:
  * a share that the server closed to this account is none.
  */
-export async function pushCollections(engine: EngineContext): Promise<Error | undefined> {
+export async function pushCollections(
+  engine: EngineContext,
+  afterBatch?: () => Promise<void>,
+): Promise<Error | undefined> {
   let failure: Error | undefined;
   const waiting = engine.database.all<{ collection_id: string }>(
     "SELECT DISTINCT collection_id FROM collection_outbox",
@@ -49,7 +52,7 @@ export async function pushCollections(engine: EngineContext): Promise<Error | un
   for (const { collection_id: id } of waiting) {
     if (engine.closedCollections.has(id)) continue;
     try {
-      await pushCollection(engine, id);
+      await pushCollection(engine, id, afterBatch);
     } catch (error) {
       if (!(error instanceof SyncApiError)) throw error;
       engine.report(`push collection ${id}`, error);
@@ -65,7 +68,11 @@ export async function pushCollections(engine: EngineContext): Promise<Error | un
   return failure;
 }
 
-export async function pushCollection(engine: EngineContext, id: string): Promise<void> {
+export async function pushCollection(
+  engine: EngineContext,
+  id: string,
+  afterBatch?: () => Promise<void>,
+): Promise<void> {
   const { database, transport } = engine;
   const send = async (blobs: Uint8Array[]) => {
     try {
@@ -79,6 +86,7 @@ export async function pushCollection(engine: EngineContext, id: string): Promise
     }
   };
   const { refused } = await pushOutbox(engine, {
+    afterBatch,
     next: (after) =>
       database.all(
         `SELECT id, length(data) AS bytes FROM collection_outbox WHERE collection_id = ? AND id > ?

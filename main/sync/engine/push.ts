@@ -9,8 +9,6 @@ import type { OutboxRow } from "./engine-store.ts";
 
 const BATCH_RECORDS = 200;
 const LEAST_BATCH_BYTES = 16 * 1024;
-/** On a slow line, what others have written comes in between. */
-const LONGEST_WITHOUT_READING_MS = 3_000;
 /** A server that refuses this many one by one refuses them all. */
 const MOST_REFUSED = 5;
 
@@ -21,10 +19,10 @@ export interface PushOutcome {
 
 export async function pushPersonal(
   engine: EngineContext,
-  readMeanwhile?: () => Promise<void>,
+  afterBatch?: () => Promise<void>,
 ): Promise<PushOutcome> {
   return pushOutbox(engine, {
-    readMeanwhile,
+    afterBatch,
     next: (after) =>
       engine.database.all(
         `SELECT id, ${sizeOf("data")} AS bytes FROM outbox
@@ -51,7 +49,7 @@ interface Outbox {
   read(first: number, last: number): OutboxRow[] | Promise<OutboxRow[]>;
   remove(first: number, last: number): void;
   send(blobs: Uint8Array[]): Promise<void>;
-  readMeanwhile?(): Promise<void>;
+  afterBatch?(): Promise<void>;
 }
 
 /** At least one, however large. */
@@ -83,7 +81,6 @@ export async function pushOutbox(engine: EngineContext, outbox: Outbox): Promise
     if (!engine.isClosed) outbox.remove(rows[0]!.id, rows.at(-1)!.id);
   };
 
-  let readAt = performance.now();
   for (let after = 0; !engine.isClosed;) {
     const batch = upTo(engine.batchBytes, outbox.next(after));
     if (batch.length === 0) break;
@@ -101,9 +98,7 @@ export async function pushOutbox(engine: EngineContext, outbox: Outbox): Promise
       }
       throw error;
     }
-    if (performance.now() - readAt < LONGEST_WITHOUT_READING_MS) continue;
-    await outbox.readMeanwhile?.();
-    readAt = performance.now();
+    await outbox.afterBatch?.();
   }
   return outcome;
 }

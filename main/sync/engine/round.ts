@@ -10,6 +10,8 @@ import { scopeSharedOnce } from "./received-collections.ts";
 import { reemitIfDue, refillGapIfDue } from "./resend.ts";
 import { settleStore } from "./store-copy.ts";
 
+const LONGEST_WITHOUT_READING_MS = 3_000;
+
 /** Fails when a step did; a single refused record only fails the round at its end. */
 export async function syncRound(engine: EngineContext): Promise<void> {
   await retryCaptures(engine);
@@ -49,10 +51,24 @@ function waiting({ database }: EngineContext): number {
   return database.count("outbox") + database.count("collection_outbox");
 }
 
+/** On a slow line, what others have written comes in between. */
 async function push(engine: EngineContext): Promise<Error | undefined> {
-  const { refused } = await pushPersonal(engine, () => pull(engine));
-  const failure = await pushCollections(engine);
+  let readAt = performance.now();
+  const readMeanwhile = async () => {
+    if (performance.now() - readAt < LONGEST_WITHOUT_READING_MS) return;
+    // What fails here fails again when the round itself reads.
+    await readAll(engine).catch(() => {});
+    readAt = performance.now();
+  };
+  const { refused } = await pushPersonal(engine, readMeanwhile);
+  const failure = await pushCollections(engine, readMeanwhile);
   return refused ?? failure;
+}
+
+async function readAll(engine: EngineContext): Promise<void> {
+  await pull(engine);
+  // Which documents a share covers stands in the account's own log.
+  if (engine.isLogRead) await pullCollections(engine);
 }
 
 async function sweepOnceRead(engine: EngineContext): Promise<Error | undefined> {

@@ -742,3 +742,20 @@ test("an edit of a shared folder that meets a busy server is not taken for sent"
     expect(titles(ben)).toContain(`Beds and paths, ${call}`);
   }
 });
+
+test("while much goes out on a slow line, what others write in a shared folder comes in", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const send = ada.transport.pushChanges.bind(ada.transport);
+  const seen: string[] = [];
+  ada.transport.pushChanges = async (...batch) => {
+    seen.push(ada.store.get("in")!.title);
+    await send(...batch);
+    if (seen.length > 1) return;
+    ben.store.update("in", { title: "From Ben" });
+    await ben.engine.syncNow();
+    await new Promise((resolve) => setTimeout(resolve, 3100));
+  };
+  for (let note = 0; note < 250; note++) ada.store.create(aNote(`own-${note}`, "Own"));
+  await ada.engine.syncNow();
+  expect(seen).toEqual(["Beds", "From Ben"]);
+});
