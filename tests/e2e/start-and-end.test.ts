@@ -22,9 +22,9 @@ test("a note written after signing in is there after the host was killed", async
   );
   await app.page.getByText("Kept").first().waitFor();
   await app.screenshot("home");
-  const browserEnded = new Promise((resolve) => app.browser.once("disconnected", resolve));
+  // Its browser lives a moment longer.
   app.process.kill("SIGKILL");
-  await browserEnded;
+  await app.exited;
 
   await using again = await openApplication({
     profile: app.profile,

@@ -4,7 +4,6 @@
 import { spawnSync } from "node:child_process";
 import {
   existsSync,
-  lstatSync,
   mkdirSync,
   readFileSync,
   readlinkSync,
@@ -15,6 +14,7 @@ import {
 import { homedir } from "node:os";
 import { join, relative } from "node:path";
 import { readIfThere, writeFileAtomic } from "../../lib/files.ts";
+import { pollUntil } from "../../lib/poll-until.ts";
 import type { ThemeSource } from "../types.ts";
 
 /**
@@ -99,29 +99,39 @@ export function forgetWhenClosed(userData: string): void {
 }
 
 export function deleteIfForgotten(userData: string): void {
-  const isInUse = lstatSync(join(userData, "SingletonLock"), { throwIfNoEntry: false });
-  if (isInUse || !existsSync(forgottenMark(userData))) return;
+  if (isInUse(userData) || !existsSync(forgottenMark(userData))) return;
   rmSync(userData, { recursive: true, force: true, maxRetries: 5 });
   rmSync(forgottenMark(userData));
 }
 
 /**
+ * The browser of a host that was killed a moment ago ends by itself. Until then it keeps the
+ * folder, and another one would end at once.
+ */
+export async function earlierBrowserEnded(userData: string): Promise<void> {
+  const hasEnded = () => Promise.resolve(!isInUse(userData) || undefined);
+  await pollUntil(hasEnded, { pollMs: 50, timeoutMs: 10_000 });
+}
+
+/**
  * The browser leaves a folder alone that another computer or process seems to use. After a
  * crash that can be this computer by its earlier name, and in a copied folder it is the
- * browser of the original: neither would ever give it free. One that does run here, of a host
- * that was killed a moment ago, keeps its lock until it has ended.
+ * browser of the original: neither would ever give it free.
  */
 function removeForeignLock(userData: string): void {
-  let holder: string;
-  try {
-    holder = readlinkSync(join(userData, "SingletonLock"));
-  } catch {
-    return;
-  }
-  const pid = holder.slice(holder.lastIndexOf("-") + 1);
-  if (commandLineOf(pid).includes(`--user-data-dir=${userData}`)) return;
+  if (isInUse(userData)) return;
   for (const name of ["SingletonLock", "SingletonSocket", "SingletonCookie"]) {
     rmSync(join(userData, name), { force: true });
+  }
+}
+
+function isInUse(userData: string): boolean {
+  try {
+    const holder = readlinkSync(join(userData, "SingletonLock"));
+    const pid = holder.slice(holder.lastIndexOf("-") + 1);
+    return commandLineOf(pid).includes(`--user-data-dir=${userData}`);
+  } catch {
+    return false;
   }
 }
 
