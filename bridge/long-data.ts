@@ -5,17 +5,23 @@
 // The page alone decides when to let go of one, and the host confirms it: until then names
 // may be on their way to the page.
 
+import { partsOfText } from "../shared/long-addresses.ts";
+
 export interface DataPart {
   data: string;
   letters: string;
   isLast: boolean;
 }
 
-const PART = 200_000;
+/** Half of those that a text is kept in. */
+const PART = 125_000;
 
 export class LongData {
-  /** The one used last is at the end. */
-  readonly #names = new Map<string, string>();
+  /**
+   * Those that are named when they come again, the one used last at the end. Compared one by one:
+   * a map by the letters would first go through all of them.
+   */
+  #named: { name: string; data: string }[] = [];
   readonly #data = new Map<string, string>();
   readonly #prefix: string;
   #lastName = 0;
@@ -26,15 +32,15 @@ export class LongData {
   }
 
   nameOf(data: string): { name: string; isNew: boolean } {
-    const known = this.#names.get(data);
-    const name = known ?? `${this.#prefix}${++this.#lastName}`;
-    this.#names.delete(data);
+    const known = this.#named.find((one) => one.data === data);
+    const name = known?.name ?? `${this.#prefix}${++this.#lastName}`;
     this.keep(name, data);
-    return { name, isNew: known === undefined };
+    return { name, isNew: !known };
   }
 
   keep(name: string, data: string): void {
-    this.#names.set(data, name);
+    this.#named = this.#named.filter((one) => one.data !== data);
+    this.#named.push({ name, data });
     this.#data.set(name, data);
   }
 
@@ -43,28 +49,30 @@ export class LongData {
   }
 
   forget(name: string): void {
-    const data = this.#data.get(name);
+    this.#named = this.#named.filter((one) => one.name !== name);
     this.#data.delete(name);
-    if (data !== undefined && this.#names.get(data) === name) this.#names.delete(data);
   }
 
   /** Names none of those that were used longest ago any more, beyond so many letters. */
   leaveOut(most: number): string[] {
-    const left: string[] = [];
     let letters = 0;
-    for (const [data, name] of [...this.#names].reverse()) {
-      letters += data.length;
-      if (letters <= most) continue;
-      this.#names.delete(data);
-      left.push(name);
-    }
-    return left;
+    const isLeft = ({ data }: { data: string }) => (letters += data.length) > most;
+    const left = this.#named.toReversed().filter(isLeft);
+    this.#named = this.#named.filter((one) => !left.includes(one));
+    return left.map(({ name }) => name);
   }
 }
 
 export function partOf(name: string, data: string, from: number): DataPart {
-  const to = from + PART;
-  return { data: name, letters: data.slice(from, to), isLast: to >= data.length };
+  let start = 0;
+  for (const part of partsOfText(data)) {
+    if (from < start + part.length) {
+      const letters = part.slice(from - start, from - start + PART);
+      return { data: name, letters, isLast: from + letters.length === data.length };
+    }
+    start += part.length;
+  }
+  return { data: name, letters: "", isLast: true };
 }
 
 export function* partsOf(name: string, data: string): Generator<DataPart> {

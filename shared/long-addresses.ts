@@ -45,8 +45,35 @@ export function piecesOf(text: string): Pieces {
 
 const PART_LETTERS = 250_000;
 
+interface Arrived {
+  text: string;
+  parts: readonly string[];
+}
+
+/**
+ * Letters that came in parts, those that came last at the start. Whoever looks into them as one
+ * string has them all copied into one place first, which holds everybody up.
+ */
+const arrived = ((globalThis as { arrivedTexts?: Arrived[] }).arrivedTexts ??= []);
+
+/** Adds to the parts that `partsOfText` will answer. */
+export function addLetters(parts: string[], letters: string): void {
+  const last = parts.at(-1);
+  if (last !== undefined && last.length < PART_LETTERS) parts[parts.length - 1] = last + letters;
+  else parts.push(letters);
+}
+
+export function joinParts(parts: readonly string[]): string {
+  const text = parts.reduce((whole, part) => whole + part, "");
+  arrived.unshift({ text, parts });
+  arrived.length = Math.min(arrived.length, MOST_RECENT);
+  return text;
+}
+
 /** For who can't take it at once. */
 export function* partsOfText(text: string): Generator<string> {
+  const known = arrived.find((one) => one.text === text);
+  if (known) return yield* known.parts;
   for (let at = 0; at < text.length; at += PART_LETTERS) yield text.slice(at, at + PART_LETTERS);
 }
 

@@ -7,7 +7,7 @@
 // as an earlier version of the application does, removes the note of it by the same write.
 
 import { createHash } from "node:crypto";
-import { joinPieces, partsOfText, piecesOf } from "../../shared/long-addresses.ts";
+import { joinParts, joinPieces, partsOfText, piecesOf } from "../../shared/long-addresses.ts";
 import { nextTurn } from "../lib/async.ts";
 import type { SqlDriver } from "../store/sqlite.ts";
 
@@ -114,7 +114,7 @@ export class PictureStore {
 
   #read(ids: string[]): string {
     const known = this.#known.find((one) => one.ids.join() === ids.join());
-    const data = known?.data ?? ids.map((id) => this.#lettersOf(id)).join("");
+    const data = known?.data ?? joinParts(ids.map((id) => this.#lettersOf(id)));
     this.#remember({ ids, data });
     return data;
   }

@@ -57,7 +57,7 @@ export function showIn(image: HTMLImageElement, src: string, addresses: LongAddr
 async function bytesOf(letters: string): Promise<Blob[]> {
   const bytes: Blob[] = [];
   for (const part of partsOfText(letters)) {
-    if (bytes.length) await new Promise((resolve) => setTimeout(resolve));
+    await new Promise((resolve) => setTimeout(resolve));
     bytes.push(new Blob([fromBase64(part)]));
   }
   return bytes;

@@ -5,6 +5,7 @@ import { decodeBridge, encodeBridge } from "../../../bridge/codec.ts";
 import { envelope } from "../../../bridge/envelope.ts";
 import type { BackendEvent } from "../../../bridge/events.ts";
 import { LongData, partOf } from "../../../bridge/long-data.ts";
+import { addLetters, joinParts } from "../../../shared/long-addresses.ts";
 import { debug } from "../../lib/debug.ts";
 import { errorText } from "../../lib/errors.ts";
 import { Emitter } from "../emitter.ts";
@@ -51,7 +52,7 @@ export class BrowserWindow implements ShellWindow {
   #context: number | undefined;
   #longData = new LongData("host");
   /** On its way here. */
-  #arriving = "";
+  #arriving: string[] = [];
   #focused = false;
   #closed = false;
 
@@ -146,7 +147,7 @@ export class BrowserWindow implements ShellWindow {
           this.#context = context.id;
           // A page loaded anew has nothing yet.
           this.#longData = new LongData("host");
-          this.#arriving = "";
+          this.#arriving = [];
         }
         return;
       }
@@ -195,10 +196,10 @@ export class BrowserWindow implements ShellWindow {
 
   #exchange(context: number, message: AboutData): void {
     if ("data" in message) {
-      this.#arriving += message.letters;
+      addLetters(this.#arriving, message.letters);
       if (!message.isLast) return;
-      this.#longData.keep(message.data, this.#arriving);
-      this.#arriving = "";
+      this.#longData.keep(message.data, joinParts(this.#arriving));
+      this.#arriving = [];
       return;
     }
     if ("forget" in message) this.#longData.forget(message.forget);

@@ -7,6 +7,7 @@ import { decodeBridge } from "../../../bridge/codec.ts";
 import type { IpcEnvelope } from "../../../bridge/envelope.ts";
 import type { BackendEvent } from "../../../bridge/events.ts";
 import { LongData, type DataPart } from "../../../bridge/long-data.ts";
+import { addLetters, joinParts } from "../../../shared/long-addresses.ts";
 import type { HostMessage, PageConfig } from "./config.ts";
 import { createPost, type Post } from "./posting.ts";
 
@@ -77,16 +78,18 @@ function exposeBridge(post: Post): void {
   const onTheirWay = new Map<string, Promise<void>>();
   const waitingForPart = new Map<string, (part: DataPart) => void>();
   const fetchLetters = async (name: string) => {
-    let letters = "";
+    const parts: string[] = [];
+    let from = 0;
     for (let isLast = false; !isLast;) {
       const part = await new Promise<DataPart>((resolve) => {
         waitingForPart.set(name, resolve);
-        post({ wants: name, from: letters.length });
+        post({ wants: name, from });
       });
-      letters += part.letters;
+      addLetters(parts, part.letters);
+      from += part.letters.length;
       isLast = part.isLast;
     }
-    longData.keep(name, letters);
+    longData.keep(name, joinParts(parts));
     onTheirWay.delete(name);
   };
   const want = (name: string) => {
