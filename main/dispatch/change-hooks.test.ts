@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import { DocumentStore } from "../documents/document-store.ts";
 import { LogServer, TestDevice } from "../../tests/stand-ins/sync-devices.ts";
 import type { ChangeHookParams } from "../documents/hook-calls.ts";
-import { startChangeHookDispatcher, type ChangeHook } from "./change-hooks.ts";
+import { noteDeedOfHook, startChangeHookDispatcher, type ChangeHook } from "./change-hooks.ts";
 
 const settle = () => new Promise((resolve) => setImmediate(resolve));
 
@@ -59,33 +59,34 @@ test("what was changed just before the end is still told", async () => {
   expect(told.map(([, { title }]) => title)).toEqual(["One", "Two"]);
 });
 
-test("a kill loses no call, and a hook that has written does not begin again", async () => {
+test.each([
+  ["written", (store: DocumentStore) => void store.create({ type: "note", title: "By a hook" })],
+  ["acted elsewhere", noteDeedOfHook],
+])("a kill loses no call, and a hook that has %s does not begin again", async (_, act) => {
   const folder = mkdtempSync(join(tmpdir(), "hooks-"));
   const begun: string[] = [];
-  const life = (work: (title: string, store: DocumentStore) => void) => {
+  const life = (work: (store: DocumentStore) => void) => {
     const store = new DocumentStore(join(folder, "documents.db"));
     startChangeHookDispatcher({
       store,
       hooks: () => [todos],
       runHook: (_plugin, _impl, { title = "" }) => {
         begun.push(title);
-        work(title, store);
+        work(store);
         return title === "Bread" ? Promise.resolve() : new Promise(() => {});
       },
     });
     return store;
   };
-  const write = (_title: string, store: DocumentStore) =>
-    void store.create({ type: "note", title: "Written by a hook" });
 
   const first = life(() => {});
   for (const title of ["Milk", "Bread"]) first.create({ type: "todo", title });
   await settle();
-  const second = life(write);
+  const second = life(act);
   await settle();
-  const third = life(write);
+  const third = life(act);
   await settle();
-  const fourth = life(write);
+  const fourth = life(act);
   await settle();
   expect(begun).toEqual(["Milk", "Milk", "Bread"]);
   for (const store of [first, second, third, fourth]) store.close();

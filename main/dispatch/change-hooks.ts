@@ -25,39 +25,46 @@ export interface ChangeHookDeps {
   hooks: () => ChangeHook[];
   runHook: (pluginId: string, impl: string, params: ChangeHookParams) => Promise<unknown>;
   onError?: (pluginId: string, impl: string, message: string) => void;
-  onDispatched?: () => void;
 }
 
-/** The place of the call, set in all that a hook does, and in what follows from it later. */
-const insideHook = new AsyncLocalStorage<number>();
+/** Takes the call off the list; set in all that a hook does, and in what follows from it later. */
+const insideHook = new AsyncLocalStorage<() => void>();
+
+/** To be called before a deed that no document shows: a hook cut off later would do it again. */
+export function noteDeedOfHook(): void {
+  insideHook.getStore()?.();
+}
 
 const LAST_HOOKS_LIMIT_MS = 2_000;
 
 /** Returns the way to stop it, which first gives what has changed until then a moment to be told. */
 export function startChangeHookDispatcher(deps: ChangeHookDeps): () => Promise<void> {
-  const { store, runHook, onError, onDispatched } = deps;
+  const { store, runHook, onError } = deps;
   const { hookCalls } = store;
   let isStopped = false;
 
   const tellAll = runAgainIfAsked(async () => {
     for (let call = hookCalls.first(); call && !isStopped; call = hookCalls.first()) {
       const { place, pluginId, impl, params } = call;
+      let isUnderWay = true;
+      const forget = () => void (isUnderWay && hookCalls.remove(place));
       try {
-        await insideHook.run(place, () => runHook(pluginId, impl, params));
+        await insideHook.run(forget, () => runHook(pluginId, impl, params));
       } catch (error) {
-        // Cut off by the end: it begins again at the next start, unless it has already written.
+        // Cut off by the end: it begins again at the next start, unless it has already acted.
         if (isStopped) return;
         onError?.(pluginId, impl, errorText(error));
+      } finally {
+        isUnderWay = false;
       }
       hookCalls.remove(place);
-      onDispatched?.();
     }
   });
   const tell = () => tellAll().catch((error: unknown) => logFailure("change hooks", error));
 
-  const stopNoting = store.beforeCommit(({ id, kind, origin }) => {
-    const place = insideHook.getStore();
-    if (place !== undefined) return hookCalls.remove(place);
+  // Also after the end has begun, when an answer of the assistant may still write.
+  store.beforeCommit(({ id, kind, origin }) => {
+    if (insideHook.getStore()) return noteDeedOfHook();
     // The device that made it runs the hook; on all of them, its work would be done twice.
     if (origin === "sync") return;
     const doc = store.get(id);
@@ -73,7 +80,6 @@ export function startChangeHookDispatcher(deps: ChangeHookDeps): () => Promise<v
   const stopTelling = store.onChange(() => void tell());
   void tell();
   return async () => {
-    stopNoting();
     stopTelling();
     await settledWithin(tell(), LAST_HOOKS_LIMIT_MS);
     isStopped = true;

@@ -214,9 +214,8 @@ export class DocumentStore implements SyncableStore {
   }
 
   /** The witness hears of each change just before it is committed: what it writes is kept with it. */
-  beforeCommit(witness: (change: DocumentChange) => void): () => void {
+  beforeCommit(witness: (change: DocumentChange) => void): void {
     this.#witnesses.add(witness);
-    return () => void this.#witnesses.delete(witness);
   }
 
   /** Writes inside belong together: they are kept, and announced, all or none. */

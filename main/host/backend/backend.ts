@@ -262,10 +262,23 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   await nextTurn();
   extensions.start(toolSet);
 
+  const connected = connections.reconnectSaved().catch((error: unknown) => {
+    console.error("[backend] MCP reconnect failed:", error);
+  });
   const stops: (() => unknown)[] = [];
   closing.first("background", () => Promise.all(stops.map((stop) => stop())));
   startBackground(
-    { documents: store, registry, settings, chat, events, account, fireEffects, extensions },
+    {
+      documents: store,
+      registry,
+      settings,
+      chat,
+      events,
+      account,
+      fireEffects,
+      extensions,
+      connected,
+    },
     (stop) => stops.push(stop),
   );
   closing.first("grants", () => {
@@ -273,9 +286,6 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     grants.refuseAll();
   });
   calendar.start();
-  connections.reconnectSaved().catch((error: unknown) => {
-    console.error("[backend] MCP reconnect failed:", error);
-  });
 
   await nextTurn();
   const syncDb = join(dataDir, "sync.db");

@@ -11,6 +11,7 @@ import { startChangeHookDispatcher } from "../../dispatch/change-hooks.ts";
 import { JobScheduler } from "../../dispatch/job-scheduler.ts";
 import { TimerWatcher } from "../../dispatch/timer-watcher.ts";
 import type { DocumentStore } from "../../documents/document-store.ts";
+import { settledWithin } from "../../lib/async.ts";
 import { followTimeZone } from "../../lib/time-zone.ts";
 import { migrateMemoryDocs } from "../../plugins/memory.ts";
 import { startRecurringTodos } from "../../plugins/todo-series.ts";
@@ -23,6 +24,8 @@ import type { BackendOptions } from "./types.ts";
 
 /** It takes ten seconds to notice that the computer woke up, and a few to hear from others. */
 const RING_NEWS_DELAY_MS = 20_000;
+/** One that takes longer to be there keeps nothing else from its time. */
+const CONNECTIONS_LIMIT_MS = 30_000;
 
 export interface BackgroundSetup {
   documents: DocumentStore;
@@ -33,6 +36,8 @@ export interface BackgroundSetup {
   account: BackendOptions["accountManager"];
   fireEffects: BackendOptions["fireEffects"];
   extensions: Pick<Extensions, "changeHooks" | "hearNews" | "hookReady" | "runHook">;
+  /** Resolves when the saved connections are there, or have failed. */
+  connected: Promise<unknown>;
 }
 
 /** Hands over the way to stop each part as soon as it runs, so a later failure leaves none behind. */
@@ -45,6 +50,9 @@ export function startBackground(
 
   const runHook = (pluginId: string, hook: string, params: object) =>
     extensions.runHook(pluginId, hook, params);
+
+  // What is overdue runs at once, and may use a tool of a connection.
+  const connected = settledWithin(setup.connected, CONNECTIONS_LIMIT_MS);
 
   const scheduler = new JobScheduler({
     store: documents,
@@ -69,8 +77,12 @@ export function startBackground(
       fireEffects(NOTIFY_EFFECTS, { ...job, body });
     },
   });
-  started(() => scheduler.stop());
-  scheduler.start();
+  let isClosing = false;
+  started(() => {
+    isClosing = true;
+    scheduler.stop();
+  });
+  void connected.then(() => isClosing || scheduler.start());
   if (migrateMemoryDocs(documents) > 0) docsChanged();
 
   const ring = {
@@ -101,10 +113,9 @@ export function startBackground(
     startChangeHookDispatcher({
       store: documents,
       hooks: () => extensions.changeHooks(),
-      runHook,
+      runHook: (...call) => connected.then(() => runHook(...call)),
       onError: (pluginId, hook, message) =>
         console.error(`[backend] hook ${pluginId}#${hook}: ${message}`),
-      onDispatched: docsChanged,
     }),
   );
   started(startRecurringTodos(documents, { remoteWrites: account.remoteWrites }));

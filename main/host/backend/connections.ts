@@ -159,7 +159,10 @@ export class ConnectionOperations {
     return this.list();
   }
 
-  /** At the opening of the workspace. No server waits for another one. */
+  /**
+   * At the opening of the workspace. No server waits for another one; resolves when each is there
+   * or has failed, and what their calendars hold comes later.
+   */
   async reconnectSaved(): Promise<void> {
     await this.#adoptLegacyGoogleCalendar();
     await Promise.all(
@@ -169,7 +172,7 @@ export class ConnectionOperations {
       }),
     );
     this.changed();
-    if (!this.#closed) await this.#options.calendar.refresh();
+    if (!this.#closed) void this.#options.calendar.refresh();
   }
 
   /** The agent's tools follow the connections; so do the screens. */

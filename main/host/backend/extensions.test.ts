@@ -3,9 +3,11 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { GrantRequest } from "../../../shared/grants.ts";
+import { calendarProcess } from "../../../tests/stand-ins/calendar-process.ts";
 import { startModelServer, type ModelServer } from "../../../tests/stand-ins/model-server.ts";
 import { backendOptions } from "../../../tests/stand-ins/workspace.ts";
 import { VELMORA_SERVER_URL } from "../../../shared/server-address.ts";
+import { DocumentStore } from "../../documents/document-store.ts";
 import { SettingsStore } from "../../workspaces/settings-store.ts";
 import { DesktopBackend } from "./backend.ts";
 
@@ -132,6 +134,7 @@ const habits = {
   },
   grant: { doc_types: ["habit"], effects: ["sound"] },
 };
+const KEEP = 'await tools.store_create({ type: "habit", title: params.title })';
 const titles = (type: string) => backend.documents.list({ type }).map(({ title }) => title);
 
 test("a script is checked, allowed by the user, and then a tool like any other", async () => {
@@ -206,6 +209,38 @@ test("a grant that was widened in the document alone allows nothing", async () =
   );
   expect(await call("script_run", { name: "report" })).toEqual({ error: reason });
   expect(await call("script__report")).toEqual({ error: reason });
+});
+
+test("what is overdue at the start waits for the connections that it uses", async () => {
+  const club = calendarProcess("club");
+  const { command, args } = club.transport as { command: string; args: string[] };
+  const slowly = `setTimeout(() => require("node:child_process").spawn(process.execPath, ${JSON.stringify(args)}, { stdio: "inherit" }), 1500)`;
+  club.transport = { type: "stdio", command, args: ["-e", slowly] };
+  await backend.connections.add({ config: club });
+  const source = "await tools.mcp__club__create_event({ title: params.title })";
+  const grant = { tools: ["mcp__club__create_event"] };
+  await call("script_save", { ...report, name: "book", source, grant });
+  const tools = [{ ...habits.manifest.tools[0]!, name: "habit_book" }];
+  const impls = { habit_book: { source }, follow: { source: `${source}; ${KEEP}` } };
+  await call("plugin_install", {
+    manifest: { ...habits.manifest, tools },
+    impls,
+    hooks: { onChange: habits.hooks.onChange },
+    grant: { ...grant, doc_types: ["habit"] },
+  });
+  await backend.close();
+
+  const store = new DocumentStore(join(folder, "documents.db"));
+  const nextRun = new Date(Date.now() - 60_000).toISOString();
+  const data = { script: { name: "book", params: { title: "x" } }, status: "scheduled", nextRun };
+  const { id } = store.create({ type: "job", title: "Book", data });
+  store.hookCalls.add("habits", "follow", { id: "gone", kind: "create", title: "Cut off" });
+  store.close();
+  await open();
+  await expect.poll(() => titles("habit")).toEqual(["Cut off"]);
+  const job = () => backend.documents.list({ ids: [id] })[0]!.data;
+  await expect.poll(() => job().runs).toBe(1);
+  expect(job().lastError).toBeUndefined();
 });
 
 test("a plugin's tool is offered and answers in the run that installed it", async () => {

@@ -5,6 +5,7 @@
 import { join } from "node:path";
 import type { CapabilityToggle, PluginRow } from "../../../shared/grants.ts";
 import type { HostedUiView } from "../../../shared/ui-views.ts";
+import { noteDeedOfHook } from "../../dispatch/change-hooks.ts";
 import type { DocumentStore } from "../../documents/document-store.ts";
 import { singleFlight } from "../../lib/async.ts";
 import { errorText, PermanentError } from "../../lib/errors.ts";
@@ -35,6 +36,7 @@ import { QuickJsSandbox } from "../../sandbox/quickjs-sandbox.ts";
 import {
   nodeFetch,
   rateLimitedFetch,
+  type SandboxFetch,
   SANDBOX_FETCH_PER_MINUTE,
 } from "../../sandbox/sandbox-fetch.ts";
 import {
@@ -64,6 +66,11 @@ function whyNot(toolName: string): string {
   if (!connection) return "";
   return `: the connection "${connection}" is not there on this device just now. The user can add it under Connections.`;
 }
+
+const fetchOnce: SandboxFetch = (request) => {
+  if (request.method !== "GET") noteDeedOfHook();
+  return nodeFetch(request);
+};
 
 export interface ExtensionsOptions {
   documents: DocumentStore;
@@ -130,9 +137,10 @@ export class Extensions {
         const tool = registry.get(name);
         if (!tool)
           throw new PermanentError(`granted tool "${name}" is not available${whyNot(name)}`);
+        if (tool.runsOnce) noteDeedOfHook();
         return tool.execute(input, { taskId: "script-run", callId: `script-${name}` });
       },
-      fetchImpl: rateLimitedFetch(nodeFetch, { perMinute: SANDBOX_FETCH_PER_MINUTE }),
+      fetchImpl: rateLimitedFetch(fetchOnce, { perMinute: SANDBOX_FETCH_PER_MINUTE }),
     });
     this.#runs = new RunLog({ store });
     this.#code = { store, runner, isTrusted: this.#trust.isTrusted, runs: this.#runs };
