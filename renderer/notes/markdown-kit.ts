@@ -83,9 +83,12 @@ export interface WikiLink {
 // A link stays on its line: the two readers split lines at different moments.
 const WIKI = /\[\[(?!\[)([^\]|\n]+)(?:\|([^\]\n]+))?\]\]/g;
 
+/** The signs of an address mean nothing but themselves. */
+const ADDRESS_ALONE = /^(?:https?:\/\/|www\.)\S+$/i;
+
 /** The text cut into plain pieces and wiki links; no piece is empty. */
 export function splitWikiLinks(text: string): (string | WikiLink)[] {
-  if (!text.includes("[[")) return text ? [text] : [];
+  if (!text.includes("[[") || ADDRESS_ALONE.test(text)) return text ? [text] : [];
   const pieces: (string | WikiLink)[] = [];
   let plainFrom = 0;
   for (const match of text.matchAll(WIKI)) {

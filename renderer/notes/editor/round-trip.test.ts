@@ -68,10 +68,11 @@ test("an address typed as text leads there once the note is read again", () => {
     "www.example.com/a?b=1&lt=2",
     "http://localhost:3000/a_(b)?c=*d*&lt=2",
     "https://ada:key@x.example/a?b[]=(c(d(e)))",
+    "https://x.example/[[a]]/b",
     "ada_b_c@example.org",
   ];
   for (const address of addresses) {
-    const text = `see (${address}), now`;
+    const text = `see (“${address}”), now`;
     const typed = noteSchema.node("doc", null, [
       noteSchema.node("paragraph", null, [noteSchema.text(text)]),
     ]);

@@ -89,6 +89,8 @@ const LINK_MAIL = gfmFromMarkdown().flatMap(({ transforms }) => transforms ?? []
 
 const TYPED_ADDRESS = /(?<![a-z\d])(?:https?:\/\/|www\.)(?=[\p{L}\d])[^\s<>]+/iu;
 
+const SENTENCE_SIGNS = /[!"&',.:;?}…\p{Pi}\p{Pf}！，、。：；？）」』】》]+$/u;
+
 /** Punctuation behind an address is the sentence's, and so is a bracket not opened inside. */
 function withoutPunctuation(address: string): string {
   let open = 0;
@@ -96,7 +98,7 @@ function withoutPunctuation(address: string): string {
     if ("([".includes(letter)) open++;
     return ")]".includes(letter) && open-- === 0;
   });
-  return address.slice(0, end < 0 ? undefined : end).replace(/[!"&',.:;?}]+$/, "");
+  return address.slice(0, end < 0 ? undefined : end).replace(SENTENCE_SIGNS, "");
 }
 
 function linkAddresses(root: Root): void {
