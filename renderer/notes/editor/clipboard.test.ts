@@ -60,6 +60,26 @@ describe("a copy from a web page", () => {
       "useful",
     ],
     [
+      "lines of an editor that has a paragraph for each, and its typeface in a style sheet",
+      "<style>p.p1 {margin: 0; font: 12.0px Menlo}</style><p class=p1><b>func</b> a() {</p><p class=p1><span>&nbsp; </span>b()</p><p class=p1>}</p><p>c</p>",
+      "```\nfunc a() {\n  b()\n}\n```\n\nc",
+    ],
+    [
+      "code of a web page with a button",
+      '<pre><div>js</div><div><button>Copy</button></div><div><code class="language-js">a\nb\n</code></div></pre>',
+      "```js\na\nb\n```",
+    ],
+    [
+      "words and a picture beside code of a word processor",
+      "<p><span style='font-family:Roboto Mono;white-space:pre-wrap'>a </span><span style='white-space:pre-wrap'>b<img src='c.png'></span></p>",
+      "a b![](c.png)",
+    ],
+    [
+      "a cell of a spreadsheet, and a mail laid out by tables",
+      "<table><tr><td>a</td></tr></table><table><tr><td><table><tr><td><p>b</p><ul><li>c</li></ul></td></tr></table></td></tr><tr><td>d</td></tr></table>",
+      "a\n\nb\n\n- c\n\nd",
+    ],
+    [
       "boxes that were ticked",
       '<ul><li role="checkbox" aria-checked="true"><img src="data:," aria-roledescription="checkbox"><p>a</p></li><li role="checkbox" aria-checked="false"><p>b</p></li></ul>',
       "- [x] a\n- [ ] b",

@@ -121,6 +121,7 @@ export function tidyPastedHtml(html: string): string {
   const page = new DOMParser().parseFromString(html, "text/html");
   tidyCode(page);
   tidyLists(page);
+  page.querySelectorAll("table").forEach(unpackTable);
   page.querySelectorAll("table").forEach(tidyTable);
   page.querySelectorAll("li").forEach(tidyTask);
   page.querySelectorAll("math, .katex, mjx-container").forEach(tidyFormula);
@@ -142,6 +143,19 @@ function tidyLineEnds(page: Document): void {
   for (const line of page.querySelectorAll("p, div")) {
     if (!line.querySelector("*:not(span, o\\:p)") && line.textContent === "\u00a0") line.remove();
   }
+}
+
+/** One cell of a spreadsheet is what stands in it, and mails are laid out by tables in tables. */
+function unpackTable(table: HTMLTableElement): void {
+  const cells = [...table.rows].flatMap((row) => [...row.cells]);
+  if (cells.length !== 1 && !table.querySelector("table")) return;
+  table.replaceWith(
+    ...cells.flatMap((cell) => {
+      const block = table.ownerDocument.createElement(cells.length > 1 ? "div" : "span");
+      block.append(...cell.childNodes);
+      return block;
+    }),
+  );
 }
 
 /** Every cell one line of text, every row equally long, the first row the head. */
@@ -176,7 +190,7 @@ function inOneLine(cell: HTMLTableCellElement): ChildNode[] {
     const next = block.nextElementSibling;
     block.replaceWith(
       ...block.childNodes,
-      ...(next ? [cell.ownerDocument.createElement("br")] : []),
+      ...(next && next.tagName !== "BR" ? [cell.ownerDocument.createElement("br")] : []),
     );
   }
   for (const list of cell.querySelectorAll("ul, ol")) list.replaceWith(...list.childNodes);

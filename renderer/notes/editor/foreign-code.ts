@@ -1,27 +1,89 @@
-// Code as code editors put it on the clipboard: a page whose lines stand in blocks or before
-// line ends, in a typeface of equal widths.
+// Code as other programs put it on the clipboard: a page whose lines stand in blocks, in
+// paragraphs or before line ends, in a typeface of equal widths.
 
-const CODE = "[style*='white-space: pre'], [style*='white-space:pre'], pre";
-const EQUAL_WIDTHS = /font-family:[^;]*(?:mono|courier|consolas|menlo|code)/i;
+const PLACES = "[style*='white-space: pre'], [style*='white-space:pre'], pre";
+const FONT = /font(?:-family)?:([^;]*)/i;
+const EQUAL_WIDTHS = /mono|courier|consolas|menlo|monaco|code/i;
 
 export function tidyCode(page: Document): void {
-  for (const place of page.querySelectorAll<HTMLElement>(CODE)) {
+  bringInFonts(page);
+  tidyParagraphs(page);
+  for (const place of page.querySelectorAll<HTMLElement>(PLACES)) {
     if (!place.isConnected) continue;
-    const isOfEditor = EQUAL_WIDTHS.test(place.getAttribute("style") ?? "");
-    const lines = linesOf(place);
-    if (!isOfEditor || place.querySelector("code")) continue;
-    const text = lines.replace(/^\n+|\s+$/g, "");
-    // A word or a piece of a line goes into the sentence.
-    if (!text.includes("\n")) {
+    if (place.querySelector("code") || !isOfEqualWidths(place)) {
+      if (place.matches("pre")) tidyBlock(place);
+      continue;
+    }
+    const text = linesOf(place).replace(/^\n+|\s+$/g, "");
+    if (text.includes("\n")) place.replaceWith(blockOf(page, text));
+    else if (!place.matches("span")) {
+      // A word or a piece of a line goes into the sentence.
       const words = page.createElement("span");
       words.textContent = text.trim();
       place.replaceWith(words);
-      continue;
     }
-    const block = page.createElement("pre");
-    block.textContent = text;
-    place.replaceWith(block);
   }
+}
+
+/** Some programs name the typeface of their code in a style sheet. */
+function bringInFonts(page: Document): void {
+  const sheets = [...page.querySelectorAll("style")].map(({ textContent }) => textContent).join();
+  for (const [, selector, style] of sheets.matchAll(/([a-z]+(?:\.\w+)?)\s*\{([^{}]*)\}/gi)) {
+    if (!EQUAL_WIDTHS.test(FONT.exec(style!)?.[1] ?? "")) continue;
+    for (const element of page.querySelectorAll<HTMLElement>(selector!)) {
+      element.style.fontFamily ||= "monospace";
+    }
+  }
+}
+
+/** Whether all words in it are. */
+function isOfEqualWidths(place: Element): boolean {
+  const letters = place.ownerDocument.createTreeWalker(place, NodeFilter.SHOW_TEXT);
+  let hasWords = false;
+  while (letters.nextNode()) {
+    const { textContent, parentElement } = letters.currentNode;
+    if (!textContent!.trim()) continue;
+    const named = parentElement!.closest("[style*='font-family'], [style*='font:']");
+    const font = FONT.exec(named?.getAttribute("style") ?? "")?.[1];
+    if (!font || !EQUAL_WIDTHS.test(font)) return false;
+    hasWords = true;
+  }
+  return hasWords;
+}
+
+/** Word processors, and some editors, have a paragraph for each line: it would lose its indent. */
+function tidyParagraphs(page: Document): void {
+  let lines: Element[] = [];
+  for (const line of page.querySelectorAll("p:not([style*='mso-list'], li *, table *)")) {
+    if (line.querySelector("img") || (line.textContent.trim() && !isOfEqualWidths(line))) continue;
+    if (lines.at(-1)?.nextElementSibling !== line) {
+      makeBlock(lines);
+      lines = [];
+    }
+    lines.push(line);
+  }
+  makeBlock(lines);
+}
+
+function makeBlock(lines: readonly Element[]): void {
+  const text = lines
+    .map(({ textContent }) => textContent.replace(/[\r\n]+/g, " ").trimEnd())
+    .join("\n")
+    .replace(/^\n+|\n+$/g, "");
+  // Letters are written in such a typeface as well.
+  if (!text.includes("\n") || !/^\s+\S|[{};]$/m.test(text)) return;
+  lines[0]!.before(blockOf(lines[0]!.ownerDocument, text));
+  for (const line of lines) line.remove();
+}
+
+/** In web pages there may be buttons and a title in it, and the last line ends. */
+function tidyBlock(block: HTMLElement): void {
+  const code = block.querySelector("div code");
+  if (code) block.replaceChildren(code);
+  for (const end of block.querySelectorAll("br")) end.replaceWith("\n");
+  let last: Node = block;
+  while (last.lastChild) last = last.lastChild;
+  if (last instanceof Text) last.data = last.data.replace(/\n$/, "");
 }
 
 function linesOf(place: HTMLElement): string {
@@ -32,4 +94,10 @@ function linesOf(place: HTMLElement): string {
   }
   for (const end of place.querySelectorAll("br")) end.replaceWith("\n");
   return place.textContent;
+}
+
+function blockOf(page: Document, text: string): HTMLElement {
+  const block = page.createElement("pre");
+  block.textContent = text.replaceAll("\u00a0", " ");
+  return block;
 }
