@@ -16,7 +16,7 @@ import { calloutDefaultTitle } from "../markdown-kit.ts";
 import type { SourceAction } from "../source-actions.ts";
 import { writeAsText } from "./as-text.ts";
 import { closeHistory } from "./own-history.ts";
-import { noteSchema } from "./schema.ts";
+import { noteSchema, textAttr } from "./schema.ts";
 
 const { nodes, marks } = noteSchema;
 
@@ -79,7 +79,10 @@ function codeAction(state: EditorState, dispatch?: (tr: Transaction) => void): b
     writeAsText(tr, tr.mapping.map($from.pos, -1), tr.mapping.map($to.pos));
   }
   for (const { $from, $to } of tr.selection.ranges) {
-    tr.setBlockType($from.pos, $to.pos, type, { lang: "" });
+    // What is code already keeps its language.
+    tr.setBlockType($from.pos, $to.pos, type, (block) => ({
+      lang: block.type === type ? textAttr(block, "lang") : "",
+    }));
   }
   dispatch?.(tr.scrollIntoView());
   return true;
