@@ -1,7 +1,7 @@
-import { DOMParser as PageParser } from "prosemirror-model";
+import { DOMParser as PageParser, Slice } from "prosemirror-model";
 import { EditorState, TextSelection } from "prosemirror-state";
 import { describe, expect, test } from "vitest";
-import { copyAsText, inOneParagraph, sliceOfText, tidyPastedHtml } from "./clipboard.ts";
+import { asBlocks, copyAsText, inOneParagraph, sliceOfText, tidyPastedHtml } from "./clipboard.ts";
 import { mdToDoc } from "./from-markdown.ts";
 import { noteSchema } from "./schema.ts";
 import { docToMarkdown } from "./to-markdown.ts";
@@ -142,6 +142,24 @@ describe("plain text", () => {
     const { tr } = state.apply(state.tr.setSelection(TextSelection.create(state.doc, 7)));
     expect(docToMarkdown(tr.replaceSelection(sliceOfText(text)).doc).trimEnd()).toBe(after);
   });
+});
+
+test("lists and code stay what they are in the middle of a sentence and of a list", () => {
+  const cases = [
+    ["ab", "- [x] c\n- d", "a\n\n- [x] c\n- d\n\nb"],
+    ["ab", "- c", "acb"],
+    ["ab", "c\n\n```\nd\n```", "ac\n\n```\nd\n```\n\nb"],
+    ["ab", "```\nc\n```", "acb"],
+    ["- ab", "- c\n- d", "- ac\n- db"],
+    ["- ab", "```\nc\nd\n```", "- a\n  ```\n  c\n  d\n  ```\n  b"],
+  ];
+  for (const [before, copied, after] of cases) {
+    const doc = mdToDoc(before!);
+    const place = doc.resolve(before === "ab" ? 2 : 4);
+    const state = EditorState.create({ doc, selection: TextSelection.between(place, place) });
+    const pasted = asBlocks(Slice.maxOpen(mdToDoc(copied!).content), place);
+    expect(docToMarkdown(state.tr.replaceSelection(pasted).doc).trimEnd()).toBe(after);
+  }
 });
 
 test("a copy for other programs keeps links of words and the marks of lists", () => {

@@ -1,41 +1,73 @@
 // What copy and paste do beyond the page forms of the schema. Plain text is markdown; a copy
 // from a web page is tidied first, so that its tables, tasks and formulas survive.
 
-import { Slice, type Node } from "prosemirror-model";
-import { Selection } from "prosemirror-state";
+import { Slice, type Node, type ResolvedPos } from "prosemirror-model";
+import { NodeSelection, Selection, TextSelection } from "prosemirror-state";
 import { CellSelection, handlePaste as pasteCells, isInTable } from "prosemirror-tables";
 import type { EditorView } from "prosemirror-view";
 import type { LongAddresses } from "../../../shared/long-addresses.ts";
 import { leafAsText } from "./as-text.ts";
+import { findAround } from "./commands.ts";
 import { tidyCode } from "./foreign-code.ts";
 import { BOX, tidyLists } from "./foreign-lists.ts";
 import { mdToDoc } from "./from-markdown.ts";
 import { noteSchema } from "./schema.ts";
 import { docToMarkdown } from "./to-markdown.ts";
 
-/** Takes a paste that has no page form, and one of several lines into a table. */
+/** Takes a paste that has no page form, that of whole blocks, and one of several lines into a table. */
 export function pasteText(
   view: EditorView,
   event: ClipboardEvent,
   page: Slice,
   addresses: LongAddresses,
 ): boolean {
+  const { selection: selected, doc } = view.state;
+  if (selected instanceof NodeSelection && selected.node.isInline) {
+    // As what is typed does: an arrow key selects a picture on its way along a line.
+    view.dispatch(view.state.tr.setSelection(TextSelection.create(doc, selected.to)));
+  }
   const html = event.clipboardData?.getData("text/html") ?? "";
   const copied = html ? "" : (event.clipboardData?.getData("text/plain") ?? "");
   const text = addresses.shorten(copied).replace(/\r\n?/g, "\n");
   const isPlain = !!text;
   // The framework makes cells of paragraphs, so the page itself has to tell.
   const isForCell = isInTable(view.state) && page.size > 0 && !/<t[dhr][\s>]/i.test(html);
-  if (!isPlain && !isForCell) return isInTable(view.state) && pasteIntoCells(view, event, page);
+  if (!isPlain && !isForCell && isInTable(view.state)) return pasteIntoCells(view, event, page);
 
   const { tr, selection } = view.state;
-  const slice = isPlain ? sliceOfText(text) : page;
+  const isCut = html.includes("data-pm-slice") && page.content.childCount > 1;
+  const slice = isPlain ? sliceOfText(text) : isCut ? page : asBlocks(page, selection.$from);
+  if (slice === page && !isForCell) return false;
   const change =
     isPlain && selection.$from.parent.type.spec.code
       ? tr.insertText(text)
       : tr.replaceSelection(isForCell ? inOneParagraph(slice) : slice);
   view.dispatch(change.scrollIntoView().setMeta("paste", true).setMeta("uiEvent", "paste"));
   return true;
+}
+
+/**
+ * In the middle of a sentence, code and lists stay what they are: the first line would else go
+ * into it, and the rest of the sentence into the last.
+ */
+export function asBlocks(page: Slice, $place: ResolvedPos): Slice {
+  const { content, openStart, openEnd } = page;
+  if ($place.parent.type.spec.code) return page;
+  const isInList = !!findAround($place, "list_item");
+  const isWhole = (node: Node): boolean => {
+    if (node.type.spec.code) return content.childCount > 1 || node.textContent.includes("\n");
+    return /_list$/.test(node.type.name) && !isInList && content.childCount + node.childCount > 2;
+  };
+  const openTo = (side: "firstChild" | "lastChild", open: number): number => {
+    let node = content[side];
+    for (let depth = 0; node && depth < open; depth++, node = node[side]) {
+      if (isWhole(node)) return depth;
+    }
+    return open;
+  };
+  const start = openTo("firstChild", openStart);
+  const end = openTo("lastChild", openEnd);
+  return start === openStart && end === openEnd ? page : new Slice(content, start, end);
 }
 
 /** The framework leaves the cells selected, and the next letter would empty them all. */

@@ -16,7 +16,7 @@ export function tidyCode(page: Document): void {
     }
     const text = linesOf(place).replace(/^\n+|\s+$/g, "");
     if (text.includes("\n")) place.replaceWith(blockOf(page, text));
-    else if (!place.matches("span")) {
+    else if (place.tagName !== "SPAN") {
       // A word or a piece of a line goes into the sentence.
       const words = page.createElement("span");
       words.textContent = text.trim();
