@@ -177,6 +177,15 @@ test("links and pictures get their addresses in place", async () => {
   await press("Enter");
   await type(" now");
   expect(await markdown()).toBe("see [the plan](https://x.org/plan) now\n");
+
+  // Without Enter, the first address is kept, and doesn't become the picture's.
+  await press("Control+k");
+  await type("map");
+  await address.fill("https://x.org/map");
+  await page.getByRole("button", { name: "Image" }).click();
+  await type("a.png");
+  await press("Enter");
+  expect(await markdown()).toContain(" now[map](https://x.org/map)![alt](a.png)\n");
 });
 
 test("pastes from a page and from plain text", async () => {

@@ -180,8 +180,9 @@ class LiveEditor {
         "aria-label": "Note text",
       }),
       dispatchTransaction: (tr) => {
-        // Undo takes back first what a typed marker turned into, then the marker.
-        if (tr.getMeta(zuravuInputRules)) closeHistory(tr);
+        // Undo takes back first what a typed marker turned into, then the marker. What was typed
+        // right before a paste stays.
+        if (tr.getMeta(zuravuInputRules) || tr.getMeta("paste")) closeHistory(tr);
         const state = this.view.state.apply(tr);
         this.view.updateState(state);
         if (tr.docChanged && !tr.getMeta(EXTERNAL)) callbacks.onDocChanged();
@@ -223,11 +224,13 @@ class LiveEditor {
   }
 
   run(command: Command): void {
+    // An address that is being typed beside the text belongs to what is there now.
+    this.view.focus();
     command(this.view.state, this.view.dispatch);
   }
 
   applyAction(action: FormatAction): void {
-    applyPmAction(this.view.state, this.view.dispatch, action);
+    this.run((state, dispatch) => applyPmAction(state, dispatch, action));
     this.view.focus();
   }
 

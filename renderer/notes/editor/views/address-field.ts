@@ -106,7 +106,8 @@ class AddressField implements PluginView {
     this.#field.placeholder = isNote ? "Title of the note" : "https://…";
     if (document.activeElement !== this.#field) this.#field.value = found.address;
     this.#place(found);
-    const isNew = before && !addressedAt(before) && !before.doc.eq(view.state.doc);
+    const isNew =
+      before && addressedAt(before)?.address !== found.address && !before.doc.eq(view.state.doc);
     // The words of a link made without a selection are still being typed.
     const isTyped = noteSchema.marks["link"]!.isInSet(before?.storedMarks ?? []);
     if (isNew && !isTyped && NOT_GIVEN.has(found.address) && view.hasFocus()) this.#edit();
