@@ -14,6 +14,7 @@ test("only what nobody writes by hand is too deep for a page", () => {
     "some words ".repeat(100_000),
     "[a](".repeat(10_000),
     "*a_ ".repeat(10_000),
+    "a <!--".repeat(10_000),
     "| a | b |\n".repeat(10_000),
   ];
   const flat = [
@@ -23,6 +24,7 @@ test("only what nobody writes by hand is too deep for a page", () => {
     Array.from({ length: 2000 }, (_, index) => `[^${index}]: a\n`).join(""),
     "[a](b) ![c](d)\n".repeat(2000),
     "[a](".repeat(2000),
+    "<!-- a -->\n".repeat(400),
     "- [ ] some *words*\n".repeat(10_000),
     "| [a](b) | some *words* |\n".repeat(3000),
     "```\n" + "x".repeat(1_000_000) + "\n```\n",

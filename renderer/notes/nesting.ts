@@ -7,6 +7,8 @@ const MOST_LEVELS = 100;
 const MOST_LETTERS = 100_000;
 const MOST_SIGNS = 10_000;
 const MOST_CELLS = 10_000;
+/** Each sign of emphasis may go with any other, and the end of a comment is looked for everywhere. */
+const COSTS: Readonly<Record<string, number>> = { "*": 2, _: 2, "<!": 20, "<?": 20 };
 const BLOCK_MARKER = /[ \t]*(?:>|[-+*](?=\s|$)|\d{1,9}[.)](?=\s|$)|\[\^[^\]\s]+\]:)/y;
 
 export function isTooDeep(markdown: string): boolean {
@@ -31,8 +33,7 @@ function hasEndlessBlock(markdown: string): boolean {
     if (cells > MOST_CELLS) return true;
     if (fence) continue;
     letters += line.length;
-    // Emphasis costs most, as each of its signs may go with any other.
-    for (const [sign] of line.matchAll(/[[\]*_]/g)) signs += sign === "*" || sign === "_" ? 2 : 1;
+    for (const [sign] of line.matchAll(/[[\]*_]|<[!?]/g)) signs += COSTS[sign] ?? 1;
     if (letters > MOST_LETTERS || signs > MOST_SIGNS) return true;
   }
   return false;
