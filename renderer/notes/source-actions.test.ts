@@ -37,7 +37,7 @@ const cases: { name: string; action: SourceAction; before: string; after: string
     name: "a block stands on lines of its own",
     action: "codeblock",
     before: "a‹b›c",
-    after: "a\n```\n‹b›\n```\nc",
+    after: "a\n\n```\n‹b›\n```\n\nc",
   },
   {
     name: "at the ends no lines are added",
@@ -46,12 +46,17 @@ const cases: { name: string; action: SourceAction; before: string; after: string
     after: "$$\n‹E = mc^2›\n$$",
   },
   {
-    name: "a callout begins with its title",
+    name: "a callout begins with its title, and holds every line",
     action: "callout",
-    before: "‹b›",
-    after: "> [!note] ‹Title›\n> b",
+    before: "‹b\n\nc›",
+    after: "> [!note] ‹Title›\n> b\n> \n> c",
   },
-  { name: "a rule leaves the caret behind it", action: "hr", before: "a\n‹›", after: "a\n---‹›" },
+  {
+    name: "a rule makes no heading of the line above, and leaves the caret behind it",
+    action: "hr",
+    before: "a\n‹›\nb",
+    after: "a\n\n---‹›\n\nb",
+  },
   { name: "a link asks for its address", action: "link", before: "‹a›", after: "[a](‹url›)" },
   {
     name: "a diagram selects its lines",
@@ -60,10 +65,10 @@ const cases: { name: string; action: SourceAction; before: string; after: string
     after: "```mermaid\n‹flowchart LR\n  A[Start] --> B[End]›\n```",
   },
   {
-    name: "a table selects its first column",
+    name: "a table takes the place of nothing, and selects its first column",
     action: "table",
     before: "‹x›",
-    after: "| ‹Column› | Column |\n| --- | --- |\n| Cell | Cell |",
+    after: "x\n\n| ‹Column› | Column |\n| --- | --- |\n| Cell | Cell |",
   },
 ];
 

@@ -24,16 +24,20 @@ const ACTIONS = {
   ol: orderedList,
   task: toggleLinePrefix("- [ ] "),
   quote: toggleLinePrefix("> "),
-  callout: insertBlock((body) => ["> [!note] Title\n> " + (body || "body"), 10, 15]),
+  callout: insertBlock((body) => [
+    "> [!note] Title\n> " + (body || "body").replaceAll("\n", "\n> "),
+    10,
+    15,
+  ]),
   codeblock: insertBlock((body) => fenced("```", body || "code")),
-  table: insertBlock(() => [TABLE, 2, 8]),
-  hr: insertBlock(() => ["---"]),
+  table: insertBehind([TABLE, 2, 8]),
+  hr: insertBehind(["---"]),
   link: insertAround("[", "text", "](url)", "url"),
   image: insertAround("![", "alt", "](url)", "url"),
   wikilink: insertAround("[[", "Page", "]]"),
   mathInline: wrap("$", "x"),
   mathBlock: insertBlock((body) => fenced("$$", body || "E = mc^2")),
-  mermaid: insertBlock(() => [MERMAID, 11, 45]),
+  mermaid: insertBehind([MERMAID, 11, 45]),
 } satisfies Record<string, Transform>;
 
 export type SourceAction = keyof typeof ACTIONS;
@@ -70,23 +74,33 @@ function insertAround(
   };
 }
 
+type Block = [text: string, from?: number, to?: number];
+
 /** `build` makes the block from the selected text, with the range in it to select. */
-function insertBlock(
-  build: (selected: string) => [block: string, from?: number, to?: number],
-): Transform {
+function insertBlock(build: (selected: string) => Block): Transform {
   return (text, start, end) => {
     const before = text.slice(0, start);
     const after = text.slice(end);
     const [block, from, to] = build(text.slice(start, end));
-    const breakBefore = before && !before.endsWith("\n") ? "\n" : "";
-    const breakAfter = after && !after.startsWith("\n") ? "\n" : "";
-    const base = start + breakBefore.length;
+    const gap = gapTo(before, "endsWith");
+    const base = start + gap.length;
     return {
-      text: before + breakBefore + block + breakAfter + after,
+      text: before + gap + block + gapTo(after, "startsWith") + after,
       selStart: base + (from ?? block.length),
       selEnd: base + (to ?? block.length),
     };
   };
+}
+
+/** What has no place for the selected text leaves it there. */
+function insertBehind(block: Block): Transform {
+  return (text, _start, end) => insertBlock(() => block)(text, end, end);
+}
+
+/** Text right above "---" would be a heading, and text right below a table one of its rows. */
+function gapTo(text: string, side: "startsWith" | "endsWith"): string {
+  if (!text || text[side]("\n\n")) return "";
+  return text[side]("\n") ? "\n" : "\n\n";
 }
 
 function fenced(fence: string, body: string): [string, number, number] {
