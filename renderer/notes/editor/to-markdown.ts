@@ -405,7 +405,8 @@ const BLOCK_START = /^(?:[#>*+|`-]|\d+[.)])/;
 
 function breakToMdast(pieces: Piece[], index: number, asHtml: boolean): PhrasingContent {
   const next = pieces[index + 1];
-  const isFirst = pieces.slice(0, index).every(isBreak);
+  // Without a copy of what is before it: a paragraph may have thousands of lines.
+  const isFirst = !pieces.some((piece, at) => at < index && !isBreak(piece));
   if (asHtml || isFirst || !next || isBreak(next) || next.node.type.name === "html_inline") {
     return { type: "html", value: "<br>" };
   }
