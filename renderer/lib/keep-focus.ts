@@ -107,7 +107,10 @@ function stopNear(places: readonly Place[], gone: Element): HTMLElement | undefi
     const children = [...parent.children];
     for (const child of [...children.slice(at), ...children.slice(0, at).reverse()]) {
       const stops = [child, ...child.querySelectorAll(STOPS)].filter(isStop);
-      const same = control && stops.find((stop) => stop.classList.contains(control));
+      const same =
+        // Where the next one is chosen.
+        stops.find((stop) => stop.matches("[role=treeitem]")) ??
+        (control && stops.find((stop) => stop.classList.contains(control)));
       // A second press of Enter must not undo what the first has done.
       const next = same ?? stops.find((stop) => !stop.matches(".danger"));
       if (next) return next;

@@ -17,9 +17,12 @@ export function onLeaving(send: () => void): () => void {
 export function sendUnsaved(): void {
   leaving = true;
   // A field keeps its text to itself until it loses the focus.
-  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  const { activeElement } = document;
+  if (activeElement instanceof HTMLElement) activeElement.blur();
   // The forms on screen came last, and may settle what an earlier one sends.
   for (const send of [...senders].reverse()) send();
+  // In a window that stays the keyboard goes on from there.
+  if (activeElement instanceof HTMLElement) activeElement.focus({ preventScroll: true });
   setTimeout(() => (leaving = false));
 }
 

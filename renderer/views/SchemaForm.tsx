@@ -45,7 +45,7 @@ export function SchemaForm(props: SchemaFormProps) {
   const [goBack] = useState(wayBack);
   useEffect(() => {
     if (!editing) return;
-    heading.current?.parentElement?.querySelector<HTMLElement>("input, select, textarea")?.focus();
+    focusFirstField(heading.current);
     return goBack;
   }, [editing, goBack]);
   // Where room is short it opens above the list, which may be scrolled far down.
@@ -68,6 +68,8 @@ export function SchemaForm(props: SchemaFormProps) {
       clear(draft);
       setPreview(false);
       onDone();
+      // Its button is off until the next one has a name.
+      if (!editing) focusFirstField(heading.current);
     } catch (failure) {
       onError(errorText(failure));
     } finally {
@@ -134,6 +136,10 @@ export function SchemaForm(props: SchemaFormProps) {
       </div>
     </form>
   );
+}
+
+function focusFirstField(heading: HTMLElement | null): void {
+  heading?.parentElement?.querySelector<HTMLElement>("input, select, textarea")?.focus();
 }
 
 interface FormInputProps {

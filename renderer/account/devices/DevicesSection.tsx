@@ -148,8 +148,10 @@ function DeviceName({ name, onRename }: { name: string; onRename: (name: string)
       onChange={(event) => setTyped(event.target.value)}
       onBlur={() => end({ keeps: true, byKey: false })}
       onKeyDown={(event) => {
-        if (event.key === "Enter") end({ keeps: true, byKey: true });
-        if (event.key === "Escape") end({ keeps: false, byKey: true });
+        if (event.key !== "Enter" && event.key !== "Escape") return;
+        // Else the same press would open the field again: the button has the focus by then.
+        event.preventDefault();
+        end({ keeps: event.key === "Enter", byKey: true });
       }}
     />
   );
