@@ -12,6 +12,7 @@ import { Button } from "../parts/Button.tsx";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { Sign } from "../parts/Glyph.tsx";
 import { ErrorBanner, Notice } from "../parts/Notice.tsx";
+import { Segments } from "../parts/Segments.tsx";
 import { useWholeCopies } from "./addresses.ts";
 import { MarkdownToolbar } from "./editor/MarkdownToolbar.tsx";
 import { PMEditor, type PMEditorHandle } from "./editor/PMEditor.tsx";
@@ -22,10 +23,10 @@ import { NO_PAGE, NoteMarkdown } from "./render/NoteMarkdown.tsx";
 
 export type Mode = "split" | "live" | "source";
 
-const MODES: readonly { id: Mode; label: string }[] = [
-  { id: "split", label: "Split" },
-  { id: "live", label: "Live" },
-  { id: "source", label: "Source" },
+const MODES: readonly { value: Mode; label: string }[] = [
+  { value: "split", label: "Split" },
+  { value: "live", label: "Live" },
+  { value: "source", label: "Source" },
 ];
 
 const PREVIEW_DELAY_MS = 200;
@@ -137,19 +138,7 @@ export function NotePane({
           </span>
         ) : (
           <div className="note-tools">
-            <div className="segments note-modes" role="tablist" aria-label="Editor mode">
-              {MODES.map(({ id, label }) => (
-                <button
-                  key={id}
-                  type="button"
-                  role="tab"
-                  aria-selected={id === mode}
-                  onClick={() => switchMode(id)}
-                >
-                  {label}
-                </button>
-              ))}
-            </div>
+            <Segments label="Editor mode" value={mode} options={MODES} onChange={switchMode} />
             <Button small className="note-save" disabled={!dirty || saving} onClick={save}>
               {saving ? "Saving…" : dirty ? "Save" : "Saved"}
             </Button>

@@ -1,5 +1,8 @@
 import { expect, test } from "vitest";
+import type { AssistantBridge } from "../../bridge/api.ts";
 import { openApplication, startServer } from "./application.ts";
+
+declare const assistant: AssistantBridge;
 
 test("to-dos and events are made, done and undone without a pointer, and the focus never gets lost", async () => {
   await using server = await startServer();
@@ -81,6 +84,12 @@ test("to-dos and events are made, done and undone without a pointer, and the foc
     [
       "Account",
       async () => {
+        await main.getByRole("button", { name: "Test desk", exact: true }).focus();
+        await press("Enter");
+        await page.keyboard.type(" at home");
+        await press("Enter");
+        expect(await focused()).toContain("Test desk");
+        await main.getByRole("textbox").waitFor({ state: "detached" });
         // Off while it works.
         await main.getByRole("button", { name: "Sync now" }).focus();
         await press("Enter");
@@ -101,9 +110,21 @@ test("to-dos and events are made, done and undone without a pointer, and the foc
       "Notes",
       async () => {
         await main.getByRole("button", { name: "+ New note" }).click();
+        await main.getByRole("radio", { name: "Live" }).focus();
+        await press("ArrowRight");
+        expect(await focused()).toBe("Source");
         await main.getByRole("button", { name: "Delete", exact: true }).focus();
         await press("Enter");
         await page.getByRole("dialog").getByRole("button", { name: "Delete" }).focus();
+        await press("Enter");
+      },
+    ],
+    [
+      "Memory",
+      async () => {
+        await main.getByLabel("Memory *").focus();
+        await page.keyboard.type("Mia likes tea");
+        await main.getByRole("button", { name: "Create" }).focus();
         await press("Enter");
       },
     ],
@@ -116,6 +137,7 @@ test("to-dos and events are made, done and undone without a pointer, and the foc
       },
     ],
   ];
+  await open("Assistant");
   for (const [screen, deed] of deeds) {
     await open(screen);
     await deed();
@@ -123,4 +145,14 @@ test("to-dos and events are made, done and undone without a pointer, and the foc
     await page.waitForTimeout(1500);
     expect(await isLost(), screen).toBe(false);
   }
+
+  // Another workspace is another screen: the keyboard stands where it was chosen.
+  const switcher = page.locator("nav").first().getByTitle("Work");
+  await page.evaluate(() => assistant.workspaceCreate({ name: "Work" }));
+  await switcher.focus();
+  await press("Enter");
+  await page.getByRole("button", { name: "Family", exact: true }).focus();
+  await press("Enter");
+  await switcher.waitFor({ state: "detached" });
+  await expect.poll(focused).toContain("Family");
 });

@@ -18,7 +18,7 @@ async function openNotes(app: OpenApplication) {
     title: notes.getByRole("textbox", { name: "Title" }),
     text: notes.getByRole("textbox", { name: "Note text" }),
     source: notes.getByRole("textbox", { name: "Note source" }),
-    mode: (name: string) => notes.getByRole("tab", { name }).click(),
+    mode: (name: string) => notes.getByRole("radio", { name }).click(),
   };
 }
 

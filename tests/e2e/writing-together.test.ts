@@ -29,7 +29,7 @@ const storedIn = ({ page }: OpenApplication, title: string) =>
 async function openIn({ page }: OpenApplication, title: string, editor: string): Promise<void> {
   await page.getByRole("button", { name: "Notes", exact: true }).click();
   await page.getByRole("treeitem").filter({ hasText: title }).click();
-  await page.getByRole("tab", { name: editor }).click();
+  await page.getByRole("radio", { name: editor }).click();
   await page.getByRole("textbox", { name: TEXT_BOX }).getByText("Back by noon").waitFor();
 }
 
