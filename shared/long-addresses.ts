@@ -116,7 +116,7 @@ export function withoutData(text: string): string {
 }
 
 /** Addresses and all who read them leave it as it is, and no letters of a picture look like it. */
-const NAMES = /\.\.\.[a-z\d]{8}(?![a-z\d])/g;
+const NAMES = /\.\.\.[a-z\d]{8}/g;
 
 /**
  * Texts in which a short name stands for the letters of each picture. It is text like any other,
@@ -166,6 +166,13 @@ export class LongAddresses {
   #nameOf(data: string): string {
     // Compared, as a map by the data would first go through all its letters.
     for (const [name, known] of this.#data) if (known === data) return name;
+    // What somebody types right beside an address would else be part of it when it comes back.
+    for (const [name, known] of this.#data) {
+      const more = data.length - known.length;
+      if (more < 0 || more > LONG) continue;
+      if (data.startsWith(known)) return name + data.slice(known.length);
+      if (data.endsWith(known)) return data.slice(0, more) + name;
+    }
     const name = `...${Math.random().toString(36).slice(2, 10).padEnd(8, "0")}`;
     this.#data.set(name, data);
     return name;

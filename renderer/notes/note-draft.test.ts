@@ -276,3 +276,17 @@ test("the letters of a picture are the store's alone, and merging never mixes tw
     ]);
   }
 });
+
+test("letters typed right beside a long address stay where they are, and so does the address", async () => {
+  const letters = "x1Y/".repeat(500);
+  const { store, draft, editor } = open(aStore(`data:image/png;base64,${letters}`));
+  editor.type(`${editor.text}s`);
+  const saved = draft.save();
+  editor.type(`${editor.text}t`);
+  await saved;
+  editor.type(editor.text.replace(",", ",A"));
+  await draft.save();
+  await draft.catchUp();
+  expect(store.note?.body).toBe(`data:image/png;base64,A${letters}st`);
+  expect(draft.addresses.restore(editor.text)).toBe(store.note!.body);
+});
