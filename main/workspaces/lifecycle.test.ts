@@ -442,6 +442,21 @@ for (const { name, left, news, newWords = false, alone = false } of deletions) {
   });
 }
 
+test("a deleted workspace stays when something was written in it until its window moved on", async () => {
+  const workspaces = await start();
+  await workspaces.create({ name: "Other" });
+  await workspaces.switch("default");
+  fails = () => {
+    newWordsIn = ["default"];
+    return false;
+  };
+  scope.workspaceRegistry.removeRemote("default");
+  await workspaces.syncOpenAccount();
+  await vi.waitFor(() => expect(workspaces.state().news?.join()).toContain("It stays"));
+  expect(workspaces.list().map(({ name }) => name)).toEqual(["Family", "Other"]);
+  expect(existsSync(join(profile, "accounts/ann/workspaces/default"))).toBe(true);
+});
+
 test("a deleted workspace stays when a third device keeps it while the window moves on", async () => {
   const workspaces = await start();
   await workspaces.create({ name: "Other" });

@@ -388,16 +388,19 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     const { registry } = account;
     for (const meta of registry.removedElsewhere()) {
       try {
-        if (!(await this.#hasNewWords(account, meta))) {
-          await this.#queue.run(() => this.#followDeletion(account, meta));
-          continue;
-        }
-        this.#keep(registry, meta, "something new was written in it here");
+        if (await this.#keepsNewWords(account, meta)) continue;
+        await this.#queue.run(() => this.#followDeletion(account, meta));
       } catch (error) {
         // The next thing that the account says makes us look again.
         console.error(`[account] deleted workspace ${meta.id}: ${errorText(error)}`);
       }
     }
+  }
+
+  async #keepsNewWords(account: OpenAccount, meta: WorkspaceMeta): Promise<boolean> {
+    const hasNew = await this.#hasNewWords(account, meta);
+    if (hasNew) this.#keep(account.registry, meta, "something new was written in it here");
+    return hasNew;
   }
 
   async #hasNewWords(account: OpenAccount, meta: WorkspaceMeta): Promise<boolean> {
@@ -421,12 +424,11 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     // Each of two devices may have deleted the one that the other is in.
     if (!others[0]) return this.#keep(registry, meta, "it is the only one on this computer");
     if (registry.getActiveId() === id) {
-      // Something may have been written while we asked.
-      if (await this.#hasNewWords(account, meta)) {
-        return this.#keep(registry, meta, "something new was written in it here");
-      }
+      // Something may have been written while we asked, and until it has closed.
+      if (await this.#keepsNewWords(account, meta)) return;
       // A lock screen only where nothing else is open to the user.
       await this.#leaveFor(others.find((other) => openings.find(other)) ?? others[0]);
+      if (await this.#keepsNewWords(account, meta)) return;
     }
     // A third device may have kept it while the window moved on.
     if (!registry.get(id)?.removedElsewhere) return;
