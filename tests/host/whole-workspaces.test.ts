@@ -1,18 +1,21 @@
 // Three computers of one person make, fill, rename, lock, unlock and delete whole workspaces,
-// without a line, between kills, and one after a long absence. Every computer must say what became
-// of a workspace because of another. Set LIVES to try more seeds.
+// without a line, between kills, and one after a long absence, in every other life of 60 days: it
+// has to sign in again then. Every computer must say what became of a workspace because of another.
+// Set LIVES to try more seeds.
 
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
+import { DAY_MS } from "../../shared/time.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually } from "../stand-ins/device.ts";
 import { HostProcess } from "../stand-ins/host-processes.ts";
 import { randomFrom } from "../stand-ins/random.ts";
 import { teaPlugin } from "../stand-ins/tea-plugin.ts";
 
-const server = await startTestServer();
+let aheadMs = 0;
+const server = await startTestServer({ now: () => Date.now() + aheadMs });
 afterAll(() => server.close());
 
 const [first = 1, count = 2] = (process.env.LIVES ?? "").split("+").filter(Boolean).map(Number);
@@ -43,6 +46,7 @@ class Computer {
       profile: this.#profile,
       email: this.#email,
       environment: server.settings,
+      clockErrorMs: aheadMs,
       onOutput: (text) => void (this.output += `${this.name}: ${text}`),
     });
   }
@@ -59,6 +63,17 @@ class Computer {
   mend(): void {
     this.mendLine?.();
     this.mendLine = undefined;
+  }
+
+  /** As the window does it when the sign-in has expired. */
+  async signInAgain(): Promise<void> {
+    await eventually(async () =>
+      expect(await this.page.accountStatus()).toMatchObject({ sessionEnded: true }),
+    );
+    await this.page.accountSignOut({ force: true });
+    await this.page.accountSignInWithGoogle({ deviceName: this.name });
+    expect(await this.page.accountAdoptKeptKey()).toBe(true);
+    this.deviceId = (await this.page.accountStatus()).deviceId!;
   }
 
   titles = async () => (await this.page.docsList({ type: "note" })).map(({ title }) => title);
@@ -99,7 +114,7 @@ for (let seed = first; seed < first + count; seed++) {
     const deeds: string[] = [];
     const computers = await threeComputers(seed);
     try {
-      await live(computers, randomFrom(seed), deeds);
+      await live(computers, randomFrom(seed), deeds, seed % 2 === 0);
     } catch (error) {
       const reports = computers.map(({ output }) => output.slice(-2000)).join("\n");
       throw new Error(`life ${seed}:\n${deeds.join("\n")}\n${reports}`, { cause: error });
@@ -109,7 +124,25 @@ for (let seed = first; seed < first + count; seed++) {
   });
 }
 
-async function live(computers: Computer[], random: () => number, deeds: string[]): Promise<void> {
+/** Those that are used in between stay signed in. */
+async function passDays(inUse: Computer[], days: number): Promise<void> {
+  for (const computer of inUse) {
+    computer.mend();
+    await computer.host.quit();
+  }
+  aheadMs += days * DAY_MS;
+  for (const computer of inUse) {
+    await computer.start();
+    await computer.page.syncNow().catch(() => {});
+  }
+}
+
+async function live(
+  computers: Computer[],
+  random: () => number,
+  deeds: string[],
+  isForMonths: boolean,
+): Promise<void> {
   const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!;
   /** By workspace: every word in it, and those that somebody had before them and deleted. */
   const words = new Map<string, Set<string>>();
@@ -125,7 +158,7 @@ async function live(computers: Computer[], random: () => number, deeds: string[]
   const had = new Map(computers.map((computer) => [computer, new Set<string>()]));
   const deletedBy = new Map(computers.map((computer) => [computer, new Set<string>()]));
   const look = async () => {
-    for (const computer of computers) {
+    for (const computer of computers.filter(({ host }) => host.isAlive)) {
       for (const { id, name } of await computer.page.workspacesList()) {
         called.set(id, (called.get(id) ?? new Set()).add(name));
         had.get(computer)!.add(id);
@@ -199,15 +232,16 @@ async function live(computers: Computer[], random: () => number, deeds: string[]
     },
     async protect({ page }) {
       const { activeId } = await page.workspaceState();
+      if (!activeId) return "nothing open";
       const newPassword = `secret${++made}`;
-      for (const currentPassword of [undefined, ...(passwords.get(activeId!) ?? [])]) {
+      for (const currentPassword of [undefined, ...(passwords.get(activeId) ?? [])]) {
         const input = { newPassword, ...(currentPassword && { currentPassword }) };
         const isSet = await page.workspaceSetPassword(input).then(
           () => true,
           () => false,
         );
         if (!isSet) continue;
-        passwords.set(activeId!, (passwords.get(activeId!) ?? new Set()).add(newPassword));
+        passwords.set(activeId, (passwords.get(activeId) ?? new Set()).add(newPassword));
         return `${activeId} ${newPassword}`;
       }
       return "refused";
@@ -257,6 +291,13 @@ async function live(computers: Computer[], random: () => number, deeds: string[]
   const names = Object.keys(acts);
   for (let step = 0; step < STEPS; step++) {
     if (step === 8) away.cut();
+    if (isForMonths && step === 11) await away.host.quit();
+    if (isForMonths && [13, 18, 23].includes(step)) await passDays(computers.slice(0, 2), 20);
+    if (isForMonths && step === STEPS - 4) {
+      away.mend();
+      await away.start();
+      await away.signInAgain();
+    }
     const isAway = step >= 8 && step < STEPS - 4;
     const computer = pick(isAway && step > 10 ? computers.slice(0, 2) : computers);
     const name = pick(names);
