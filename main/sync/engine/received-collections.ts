@@ -71,15 +71,15 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
   return isChanged;
 }
 
+/** The documents in other collections, as far as the keys that these brought have been taken. */
+const HELD_ELSEWHERE = `SELECT doc_id, collection_id FROM doc_membership WHERE collection_id <> ?
+  AND (doc_id, collection_id) NOT IN (SELECT doc_id, collection_id FROM parked
+    WHERE json_extract(CAST(data AS TEXT), '$.kind') = 'dkwrap')`;
+
 /** Not before the new keys are taken: they take the place of those that came with this one. */
 function isReplaced(engine: EngineContext, id: string, entries: SharedWithMe[]): boolean {
   const ids = documentsOf(engine, id);
-  const others = engine.database.all<{ doc_id: string; collection_id: string }>(
-    `SELECT doc_id, collection_id FROM doc_membership WHERE collection_id <> ?
-     AND (doc_id, collection_id) NOT IN (SELECT doc_id, collection_id FROM parked
-       WHERE json_extract(CAST(data AS TEXT), '$.kind') = 'dkwrap')`,
-    id,
-  );
+  const others = engine.database.all<{ doc_id: string; collection_id: string }>(HELD_ELSEWHERE, id);
   const live = new Set(entries.map(({ collectionId }) => collectionId));
   const covered = new Set(
     others.filter((row) => live.has(row.collection_id)).map((row) => row.doc_id),
@@ -102,7 +102,9 @@ export function beginKeysAnew(
     docId,
     collectionId,
   );
-  if (left === 0) return;
+  // With another share that lives on, it was only that one which ended.
+  const livesOn = database.get(`${HELD_ELSEWHERE} AND doc_id = ?`, collectionId, docId);
+  if (left === 0 || livesOn) return;
   for (const table of ["doc_keys", "doc_key_spares"]) {
     database.run(`DELETE FROM ${table} WHERE doc_id = ? AND gen > ?`, docId, gen);
   }

@@ -573,6 +573,30 @@ test("an editor is heard also when they go on from words written in the note's l
   expect(ada.store.get("in")?.title).toBe("From cleo");
 });
 
+test("let into a share that a note has left, a guest reads on in the one where it lies now", async () => {
+  const { ada, ben } = await aSharedFolder("viewer");
+  const cleo = await join("cleo");
+  await share(ada, cleo, "cleo", "viewer");
+  await sync(cleo);
+  for (const collectionId of ["d", "e"]) {
+    ada.store.create({ id: collectionId, type: "folder", title: collectionId });
+    const rule = { collectionId, kind: "folder", rootId: collectionId } as const;
+    await ada.engine.ensureOwnedCollection(collectionId, rule);
+    ada.store.update("in", { data: { parentId: collectionId } });
+    await sync(ada);
+  }
+  await share(ada, ben, "ben", "viewer", "d");
+  await share(ada, cleo, "cleo", "viewer", "e");
+  await sync(ben, cleo);
+  await ada.transport.revokeGrant("c", cleo.accountId);
+  await cleo.engine.refreshSharedCollections();
+  await share(ada, cleo, "cleo", "editor", "d");
+  await sync(cleo);
+  ada.store.update("in", { body: "Tulips" });
+  await sync(ada, cleo, ben);
+  expect([cleo, ben].map(({ store }) => store.get("in")?.body)).toEqual(["Tulips", ""]);
+});
+
 test("who left a share and was invited again has it on a device that hears of both at once", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   const second = await join("ben", ben.vaultKey);
