@@ -125,6 +125,33 @@ test("a computer that wakes up late hands out no keys that have been replaced", 
   for (const { engine } of [laptop, desktop, dora, emil]) engine.close();
 });
 
+test("two computers share a folder at once, each with somebody else: both of them have it", async () => {
+  const key = generateVaultKey();
+  const owners = [await device("once@home.example", key), await device("once@home.example", key)];
+  const names = ["mia", "noah"].map((name) => `${name}@home.example`);
+  const guests: Device[] = [];
+  for (const name of names) guests.push(await device(name, generateVaultKey()));
+  owners[0]!.store.create({ id: "F", type: "folder", title: "Garden" });
+  for (const { engine } of owners) await engine.syncNow();
+  await Promise.all(
+    owners.map(({ sharing }, at) =>
+      sharing.shareFolder("F", [{ email: names[at]!, role: "viewer" }]),
+    ),
+  );
+  for (const { sharing } of guests) {
+    const [invite] = await sharing.listIncomingInvites();
+    await sharing.acceptInvite(invite!.id);
+  }
+  for (const { sharing, engine } of [...owners, ...owners, ...guests]) {
+    await engine.syncNow();
+    await sharing.reconcileShares();
+    await sharing.refreshShared();
+    await engine.syncNow();
+  }
+  for (const { store } of guests) expect(store.get("F")?.title).toBe("Garden");
+  for (const { engine } of [...owners, ...guests]) engine.close();
+});
+
 test("an invite lets in nobody but the person it was sent to, whoever rewrote the list", async () => {
   const owner = await device("list@home.example", generateVaultKey());
   const fay = await device("fay@home.example", generateVaultKey());

@@ -112,7 +112,11 @@ export class SharingManager {
       const find = () =>
         store.list({ type: TAG_SHARE_TYPE, space }).find(({ data }) => data.tag === tag);
       const found = find();
-      const share = await this.#register({ kind: "tag", tag }, found && shareOf(found));
+      const share = await this.#register(
+        { kind: "tag", tag },
+        found && shareOf(found),
+        `col-${randomUUID()}`,
+      );
       const document =
         find() ??
         store.create({
@@ -426,7 +430,8 @@ export class SharingManager {
       const document = store.get(docId);
       if (document?.type !== rule.kind) throw new Error(`no ${rule.kind} with id ${docId}`);
       if (engine.isReceived(docId)) throw new Error(NOT_YOURS);
-      const share = await this.#register(rule, shareOf(document));
+      const newId = engine.newCollectionId(docId);
+      const share = await this.#register(rule, shareOf(document), newId);
       return this.#invite(this.#settle(docId, share), people);
     });
   }
@@ -434,7 +439,8 @@ export class SharingManager {
   /** Resolves with a share whose collection covers just this; the people of another don't count. */
   async #register(
     rule: Rule,
-    known?: ShareView,
+    known: ShareView | undefined,
+    newId: string,
   ): Promise<Pick<ShareView, "collectionId" | "people">> {
     const { engine } = this.#options;
     // Another device of the account may have begun it, and its key may be on the way.
@@ -444,8 +450,7 @@ export class SharingManager {
     const isKnown = known !== undefined && fits(known.collectionId);
     const collectionId = isKnown
       ? known.collectionId
-      : (engine.perItemShares().owned.find((id) => fits(id) && !taken.includes(id)) ??
-        `col-${randomUUID()}`);
+      : (engine.perItemShares().owned.find((id) => fits(id) && !taken.includes(id)) ?? newId);
     await engine.ensureOwnedCollection(collectionId, { collectionId, ...rule });
     return { collectionId, people: isKnown ? known.people : [] };
   }

@@ -3,6 +3,8 @@
 // database.
 
 import type { DocumentData } from "../../../shared/documents.ts";
+import { toHex, utf8Encode } from "../../crypto/encodings.ts";
+import { hkdf } from "../../crypto/keys.ts";
 import { SerialQueue, settledWithin } from "../../lib/async.ts";
 import { systemTimers } from "../../lib/clock.ts";
 import { debug } from "../../lib/debug.ts";
@@ -281,6 +283,12 @@ export class SyncEngine implements Engine {
   }
 
   // Shared items
+
+  newCollectionId(docId: string): string {
+    const { vaultKey, workspaceId, options } = this.#engine;
+    const name = JSON.stringify(["collection", options.accountId, workspaceId, docId]);
+    return `col-${toHex(hkdf(vaultKey, utf8Encode(name)))}`;
+  }
 
   ensureOwnedCollection(collectionId: string, rule: ShareRule): Promise<void> {
     return ensureOwnedCollection(this.#engine, collectionId, rule);

@@ -284,6 +284,8 @@ export interface Engine extends RemoteWrites {
     options?: InstallOptions,
   ): Promise<{ docs: number; upToSeq: number }>;
 
+  /** The same on all devices of the account: those that share a document at once share it as one. */
+  newCollectionId(docId: string): string;
   ensureOwnedCollection(collectionId: string, rule: ShareRule): Promise<void>;
   collectionKey(collectionId: string): Uint8Array;
   ownsCollection(collectionId: string): boolean;
