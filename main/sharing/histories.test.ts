@@ -443,23 +443,32 @@ async function liveThrough(seed: number, devices: Device[]): Promise<void> {
   async function changeRights({ sharing, engine }: Device, guest: Guest, folder: string) {
     const { rights, email: guestEmail } = guest;
     const role = pick(["viewer", "editor"] as const);
-    const collectionId = collections.get(folder);
+    const known = collections.get(folder);
     if (!rights.has(folder)) {
-      const share = await sharing.shareFolder(folder, [{ email: guestEmail, role }]);
-      collections.set(folder, share.collectionId);
-      if (chance(0.2)) await sharing.changeRole(share.collectionId, guestEmail, role);
-      const [invite] = await guest.sharing.listIncomingInvites();
-      await guest.sharing.acceptInvite(invite!.id);
+      const people = [{ email: guestEmail, role }];
+      // Perhaps on both computers, neither of which has heard of the other yet.
+      const sharers = chance(0.2) ? [laptop, desktop] : [{ sharing }];
+      const [share] = await Promise.all(
+        sharers.map((one) => one.sharing.shareFolder(folder, people)),
+      );
+      const { collectionId } = share!;
+      collections.set(folder, collectionId);
+      if (sharers.length === 1 && chance(0.2)) {
+        await sharing.changeRole(collectionId, guestEmail, role);
+      }
+      for (const { id } of await guest.sharing.listIncomingInvites()) {
+        await guest.sharing.acceptInvite(id);
+      }
       await engine.syncNow();
       await sync(laptop, desktop);
       const { grantsCreated } = await pick([laptop, desktop]).sharing.reconcileShares();
-      expect(grantsCreated).toBe(1);
+      expect(grantsCreated).toBe(sharers.length);
       rights.set(folder, role);
     } else if (chance(0.5)) {
-      await sharing.changeRole(collectionId!, guestEmail, role);
+      await sharing.changeRole(known!, guestEmail, role);
       rights.set(folder, role);
     } else {
-      await sharing.removePerson(collectionId!, guestEmail, pick(["stop", "full"]));
+      await sharing.removePerson(known!, guestEmail, pick(["stop", "full"]));
       rights.delete(folder);
     }
     await sync(laptop, desktop);

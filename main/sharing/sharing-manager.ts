@@ -142,24 +142,33 @@ export class SharingManager {
   changeRole(collectionId: string, email: string, role: ShareRole): Promise<ShareView> {
     return this.#alone(async () => {
       const share = this.#requireShare(collectionId);
-      return this.#changeRole(share, requirePerson(share, email), role);
+      requirePerson(share, email);
+      return this.#changeRoles(share, email, role);
     });
+  }
+
+  /** In every invite to them: two devices of the owner may each have sent one. */
+  async #changeRoles(share: ShareView, email: string, role: ShareRole): Promise<ShareView> {
+    for (const person of share.people) {
+      if (isActive(person, email)) await this.#changeRole(share, person, role);
+    }
+    return this.#latest(share);
   }
 
   async #changeRole(
     share: ShareView,
     { inviteId, status }: SharePerson,
     role: ShareRole,
-  ): Promise<ShareView> {
+  ): Promise<void> {
     const memo: Memo = { collectionId: share.collectionId, inviteId, role };
     if (status === "pending") {
       this.#keep(memo);
-      return this.#edit(share, inviteId, { role });
+      this.#edit(share, inviteId, { role });
+      return;
     }
     await this.#orNothing({ ...memo, isOwed: true }, () => this.#grantAnew(memo, role));
-    const changed = this.#edit(share, inviteId, { role });
+    this.#edit(share, inviteId, { role });
     this.#forget(inviteId);
-    return changed;
   }
 
   /** With every invite to them: two devices of the owner may each have sent one. */
@@ -473,7 +482,7 @@ export class SharingManager {
       const known = activePerson(this.#latest(share), email);
       if (known) {
         if (known.role === role) continue;
-        await this.#changeRole(this.#latest(share), known, role);
+        await this.#changeRoles(this.#latest(share), email, role);
         continue;
       }
       const { id: inviteId } = await transport.createInvite(email, { collectionId, role });
