@@ -15,6 +15,7 @@ test("only what nobody writes by hand is too deep for a page", () => {
     "[a](".repeat(10_000),
     "*a_ ".repeat(10_000),
     "a <!--".repeat(10_000),
+    "a\\\n".repeat(20_000),
     "| a | b |\n".repeat(10_000),
   ];
   const flat = [
@@ -25,6 +26,7 @@ test("only what nobody writes by hand is too deep for a page", () => {
     "[a](b) ![c](d)\n".repeat(2000),
     "[a](".repeat(2000),
     "<!-- a -->\n".repeat(400),
+    "a line of a log\n".repeat(5000),
     "- [ ] some *words*\n".repeat(10_000),
     "| [a](b) | some *words* |\n".repeat(3000),
     "```\n" + "x".repeat(1_000_000) + "\n```\n",

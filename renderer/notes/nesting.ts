@@ -1,7 +1,7 @@
 // Whoever reads, writes or draws a page goes down into it level by level, and a note of some
 // thousand levels, which no one has written by hand, would be too much. So would a paragraph as
-// long as a book, or of many thousand signs, and as large a table: they are read and drawn in one
-// go, and the window would stand still. Counting them is cheap.
+// long as a book, or of many thousand signs or lines, and as large a table: they are read and
+// drawn in one go, and the window would stand still. Counting them is cheap.
 
 const MOST_LEVELS = 100;
 const MOST_LETTERS = 100_000;
@@ -33,6 +33,7 @@ function hasEndlessBlock(markdown: string): boolean {
     if (cells > MOST_CELLS) return true;
     if (fence) continue;
     letters += line.length;
+    signs++;
     for (const [sign] of line.matchAll(/[[\]*_]|<[!?]/g)) signs += COSTS[sign] ?? 1;
     if (letters > MOST_LETTERS || signs > MOST_SIGNS) return true;
   }
