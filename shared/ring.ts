@@ -36,17 +36,22 @@ export function ringsFor(data: DocumentData, accountId: AccountId): boolean {
 
 /** Whether an audience was named and, after everyone's own choice, nobody is left in it. */
 export function silentForEveryone(data: DocumentData): boolean {
-  const list = data[RING_FOR_KEY];
-  if (!Array.isArray(list)) return false;
+  return hearersOf(data)?.size === 0;
+}
 
-  const hearing = new Set(list.filter((accountId) => typeof accountId === "string"));
+/** The named audience after everyone's own choice; undefined where none was named. */
+export function hearersOf(data: DocumentData): ReadonlySet<string> | undefined {
+  const list = data[RING_FOR_KEY];
+  if (!Array.isArray(list)) return undefined;
+
+  const hearing = new Set(list.filter((one): one is string => typeof one === "string"));
   for (const [key, choice] of Object.entries(data)) {
     if (!key.startsWith(RING_FOR_PERSON_PREFIX) || typeof choice !== "boolean") continue;
     const accountId = key.slice(RING_FOR_PERSON_PREFIX.length);
     if (choice) hearing.add(accountId);
     else hearing.delete(accountId);
   }
-  return hearing.size === 0;
+  return hearing;
 }
 
 /** The audience of a new timer or alarm: its creator alone, or nobody when it is to be silent. */

@@ -10,7 +10,7 @@ import {
   type AlarmData,
 } from "../../shared/alarms.ts";
 import type { Document } from "../../shared/documents.ts";
-import { silentForEveryone } from "../../shared/ring.ts";
+import { hearersOf, silentForEveryone } from "../../shared/ring.ts";
 import { timeMs } from "../../shared/time.ts";
 import { NOTIFY_EFFECTS } from "./effects.ts";
 import { RingWatcher, type WatcherDeps } from "./ring-watcher.ts";
@@ -28,11 +28,13 @@ export class AlarmWatcher extends RingWatcher {
   /**
    * Moves every enabled alarm to its hour in this device's time zone. Only for a device
    * whose own zone has changed: the times are synced, and devices in two zones that did
-   * this regularly would keep overwriting each other.
+   * this regularly would keep overwriting each other. One that somebody else hears stays:
+   * they have not travelled.
    */
   retime(): void {
     for (const doc of this.store.list({ type: "alarm" })) {
-      if (!this.isWaiting(doc)) continue;
+      const others = (hearersOf(doc.data)?.size ?? 0) - (this.hears(doc) ? 1 : 0);
+      if (others > 0 || !this.isWaiting(doc)) continue;
       this.guarded(`retime:${doc.id}`, () => this.#retime(doc));
     }
     this.rearmAll();
@@ -126,6 +128,9 @@ export class AlarmWatcher extends RingWatcher {
 
   protected fire(doc: Document, quiet: boolean): void {
     const unheard = silentForEveryone(doc.data);
+    // Whether it rang and when it is next is for a computer of those who hear it to say: theirs
+    // may be off, and this one in another time zone.
+    if (!unheard && !this.hears(doc)) return quiet ? undefined : this.notifyOnce(doc);
     if (unheard && !quiet) this.perform(NOTIFY_EFFECTS, doc);
     if (unheard || quiet) {
       const spent = this.write(doc.id, alarmAfterRing(alarmOf(doc), this.now()));
@@ -135,8 +140,7 @@ export class AlarmWatcher extends RingWatcher {
     }
 
     const ringing = this.write(doc.id, { ...doc.data, status: "ringing" });
-    if (this.hears(ringing)) this.ensureRinging(ringing);
-    else this.notifyOnce(ringing);
+    this.ensureRinging(ringing);
     this.deps.onCompleted?.(ringing);
   }
 

@@ -1,5 +1,6 @@
 import { afterEach, expect, test } from "vitest";
 import { ringDismissal } from "../../shared/alarms.ts";
+import type { Document } from "../../shared/documents.ts";
 import { ringsFor } from "../../shared/ring.ts";
 import { DAY_MS } from "../../shared/time.ts";
 import { startTimer, type TimerData } from "../../shared/timers.ts";
@@ -341,4 +342,21 @@ test("a device that changed its zone sets its alarms to their hour there", () =>
   watcher.start();
   watcher.retime();
   expect(data(id)).toMatchObject({ nextFireAt: new Date(2024, 0, 3, 12, 30).toISOString() });
+});
+
+test("somebody else's alarm keeps its hour, whatever zone this device is in", async () => {
+  const { start, alarm, clock, store, data } = device();
+  const days = [0, 1, 2, 3, 4, 5, 6];
+  const nextFireAt = new Date(2024, 0, 3, 18, 30).toISOString();
+  const id = alarm("Up", 30, { days, nextFireAt, ringFor: ["ben"] });
+  const audible = (doc: Document) => ringsFor(doc.data, "ann");
+  const watcher = new AlarmWatcher({ store, now: clock.now, timers: clock.timers, audible });
+  stops.push(() => watcher.stop());
+  watcher.start();
+  watcher.retime();
+  watcher.stop();
+  clock.sleep(2 * DAY_MS);
+  start();
+  await clock.advance(60_000);
+  expect(data(id)).toMatchObject({ status: "enabled", nextFireAt });
 });
