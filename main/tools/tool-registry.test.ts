@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { toLocalIso } from "../../shared/time.ts";
-import type { ToolCall } from "../../shared/agent.ts";
+import type { JsonSchema, ToolCall } from "../../shared/agent.ts";
 import { PluginError } from "../lib/errors.ts";
 import { localizeTimestamps, ToolRegistry, type ToolDefinition } from "./tool-registry.ts";
 
@@ -160,18 +160,33 @@ test("nobody waits for a tool after a stop, and it is not tried again", async ()
   expect(runs).toBe(1);
 });
 
-test("parameters are always an object schema", () => {
-  const schema = { type: "object", required: ["a"] };
-  const parameters = [undefined, schema, { anyOf: [] }].map((inputSchema) => {
-    const [tool] = new ToolRegistry([aTool(async () => 1, { inputSchema })]).toChatTools();
-    return tool?.function.parameters;
+const text = { type: "string" };
+const written: [what: string, inputSchema: unknown, parameters: object][] = [
+  ["nothing", undefined, {}],
+  ["types alone", { properties: { name: "string", age: "age" } }, { name: text, age: {} }],
+  [
+    "a list of anything",
+    { properties: { a: { type: "array" } } },
+    { a: { type: "array", items: {} } },
+  ],
+  [
+    "a word in the place of a list",
+    { required: "a", properties: { a: { ...text, required: true, enum: "x|y" } } },
+    { a: text },
+  ],
+  [
+    "one of several forms",
+    { anyOf: [{ properties: { a: text } }, { properties: { b: text } }], properties: { c: text } },
+    { a: text, b: text, c: text },
+  ],
+];
+for (const [what, inputSchema, properties] of written) {
+  test(`model servers take the parameters of a tool that asks for ${what}`, () => {
+    const tool = aTool(async () => 1, { inputSchema: inputSchema as JsonSchema });
+    const [offered] = new ToolRegistry([tool]).toChatTools();
+    expect(offered?.function.parameters).toEqual({ type: "object", properties });
   });
-  expect(parameters).toEqual([
-    { type: "object", properties: {} },
-    schema,
-    { type: "object", properties: {}, anyOf: [] },
-  ]);
-});
+}
 
 describe("instants in a result", () => {
   const instant = "2024-06-01T13:00:00.000Z";

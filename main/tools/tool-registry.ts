@@ -11,6 +11,7 @@ import { timeMs, toLocalIso } from "../../shared/time.ts";
 import { nextTurn } from "../lib/async.ts";
 import { errorText, failureOfAction, isPermanent, PermanentError } from "../lib/errors.ts";
 import { overrideRetry, withRetry, type RetryNotice } from "../lib/retry.ts";
+import { toParameters } from "./sound-schema.ts";
 
 export interface ToolContext {
   taskId: string;
@@ -306,14 +307,8 @@ export function toChatTool(tool: ToolDefinition): ChatTool {
   const { name, description, inputSchema } = tool;
   return {
     type: "function",
-    function: { name, description, parameters: toObjectSchema(inputSchema) },
+    function: { name, description, parameters: toParameters(inputSchema) },
   };
-}
-
-/** Model servers refuse parameters that are no object schema. */
-function toObjectSchema(schema: JsonSchema | undefined): JsonSchema {
-  if (schema?.type === "object") return schema;
-  return { properties: {}, ...schema, type: "object" };
 }
 
 // Only instants that stand free: inside a longer word or number they are something else.
