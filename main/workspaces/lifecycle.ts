@@ -23,6 +23,7 @@ import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock
 import { errorText } from "../lib/errors.ts";
 import { isSafeId } from "../lib/files.ts";
 import { openStore } from "../store/sqlite.ts";
+import { FormDraftStore } from "./form-drafts.ts";
 import { Openings, type NewLock, type Opening } from "./openings.ts";
 import { REGISTRY_SYNC_DB, WorkspaceManager, type WorkspaceMeta } from "./registry.ts";
 import { RememberedKeys } from "./remembered-keys.ts";
@@ -410,6 +411,9 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     if (!existsSync(join(folder, "documents.db"))) return false;
     if (id === frontId) await this.#options.saveUnsent?.();
     const opening = this.#open?.id === id ? this.#open : openings.find(meta);
+    // Half a message is nowhere else either.
+    const drafts = new FormDraftStore(folder, opening?.key && settingsCipher(opening.key)).get();
+    if (Object.keys(drafts).length > 0) return true;
     const pendingDb = () => registry.pendingDb(id);
     return this.#options.account.hasNewWords(id, lastTalkIn(folder, opening), pendingDb);
   }

@@ -25,6 +25,10 @@ const cases: { name: string; write?: (desk: Device) => Promise<unknown> }[] = [
     name: "a new chat, which is on no other computer, brings it back",
     write: ({ page }) => page.chatSend({ text: TEXT }),
   },
+  {
+    name: "a message that is half written brings it back",
+    write: ({ page }) => page.formDraftsKeep({ "chat rail": TEXT }),
+  },
   { name: "it goes without anything new, and its window moves on" },
 ];
 for (const { name, write } of cases) {
@@ -61,7 +65,8 @@ for (const { name, write } of cases) {
     const chats = (await desk.page.conversationsList()).map(({ title }) => title);
     const found = [...(await desk.titles()), ...(await desk.titles("memory")), ...chats];
     expect(found.includes("Chapter 1")).toBe(write !== undefined);
-    expect(found.includes(TEXT)).toBe(write !== undefined);
+    const drafts = Object.values(await desk.page.formDraftsGet());
+    expect([...found, ...drafts].includes(TEXT)).toBe(write !== undefined);
     const told = (await laptop.page.workspaceState()).news?.join();
     expect(told?.includes("is back") ?? false).toBe(write !== undefined);
     await home.close();
