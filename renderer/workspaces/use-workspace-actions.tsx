@@ -25,7 +25,7 @@ interface WorkspaceActionsOptions {
 
 type OpenDialog =
   | { kind: "create" }
-  | { kind: "password"; mode: PasswordMode }
+  | { kind: "password"; mode: PasswordMode; id: string | null }
   | { kind: "share" | "members"; id: string }
   | { kind: "message"; title: string; text: string };
 
@@ -39,6 +39,8 @@ export function useWorkspaceActions(options: WorkspaceActionsOptions): {
     open?.kind === "members" ? workspaces.find(({ id }) => id === open.id) : undefined;
   // Somebody else, or another device, may have ended the sharing.
   if (open?.kind === "members" && !(shownMembers && isWorkspaceShared(shownMembers))) setOpen(null);
+  // Another device has deleted it, and the password would lock the one that opened instead.
+  if (open?.kind === "password" && activeId && activeId !== open.id) setOpen(null);
   const nameOf = (id: string | null) =>
     workspaces.find((workspace) => workspace.id === id)?.name ?? "this workspace";
 
@@ -68,7 +70,7 @@ export function useWorkspaceActions(options: WorkspaceActionsOptions): {
         await saveBeforeLeaving();
         await assistant.workspaceLock();
       }),
-    onManagePassword: (mode) => setOpen({ kind: "password", mode }),
+    onManagePassword: (mode) => setOpen({ kind: "password", mode, id: activeId }),
     onMembers: (id) => setOpen({ kind: "members", id }),
     onShareWorkspace: (id) => setOpen({ kind: "share", id }),
     onInvitesChanged: () => void refresh(),
@@ -97,7 +99,7 @@ export function useWorkspaceActions(options: WorkspaceActionsOptions): {
         return (
           <WorkspacePasswordDialog
             mode={open.mode}
-            workspaceName={nameOf(activeId)}
+            workspaceName={nameOf(open.id)}
             beforeChange={saveBeforeLeaving}
             onDone={() => {
               close();
