@@ -77,6 +77,8 @@ const sound = [
   'interface Row { title: string; due?: string }\nconst rows: Row[] = (await tools.store_list({ type: "todo" })).map((t) => ({ title: t.title, due: t.data.due }));\nreturn rows.filter((r) => r.due! < params.date!);',
   'var total = 0; (await tools.store_list({ type: "note" })).forEach(function (n) { total += n.body.length; }); return { total, average: (total / 3).toFixed(1) };',
   'const csv = [["Title", "Due"]]; for (const t of await tools.store_list({ type: "todo" })) csv.push([t.title, t.data.due || ""]); return csv.map((r) => r.map((c) => `"${String(c).replace(/"/g, \'""\')}"`).join(",")).join("\\n");',
+  'const docs = ["Mia", "Jonas"].map((kid) => ({ type: "todo", title: `${kid}: homework` })); for (const doc of docs) await tools.store_create(doc); return docs.length;',
+  'const search = { query: "cake", types: ["note"] }; return await tools.store_search(search);',
 ];
 for (const source of sound) {
   test(`saved: ${source.slice(0, 90)}`, async () => {
