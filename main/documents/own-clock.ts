@@ -68,8 +68,8 @@ function storedAlarm(
   ownMs: number,
 ): DocumentData {
   const { hour, minute, second, days, nextFireAt } = data;
-  const isSet = before?.hour !== hour || before.minute !== minute || before.second !== second;
-  const setMs = isSet ? ownMs : (before.clockAheadMs ?? 0);
+  const isSet = before?.hour !== hour || before?.minute !== minute || before?.second !== second;
+  const setMs = isSet ? ownMs : (before?.clockAheadMs ?? 0);
   const { clockAheadMs: _, ...rest } = data;
   const kept: DocumentData = {
     ...shifted("alarm", rest, -ownMs),
