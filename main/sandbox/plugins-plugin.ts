@@ -24,7 +24,7 @@ import {
   type TimersOn,
 } from "./installed-plugins.ts";
 import { assertPluginGrantAllowed, type ValidatePlugin } from "./plugin-validator.ts";
-import { SCRIPT_SOURCE_CONTRACT } from "./scripts-plugin.ts";
+import { grantSchema, SCRIPT_SOURCE_CONTRACT } from "./scripts-plugin.ts";
 import {
   approvedBefore,
   confirmExpansion,
@@ -52,10 +52,9 @@ const API_WRAPPER_CONTRACT =
   "When a tool wraps an external HTTP API: grant the exact hostname under `network` and call `tools.fetch({url, method, headers, body})` (body is a string; returns {status, headers, text}). Always check `status` — on non-2xx throw an Error including the status and a short snippet of `text` — and JSON.parse `text` inside try/catch. The host enforces a per-host rate limit on fetch; on a rate-limit error or HTTP 429, stop and report rather than retrying in a loop. Paginate with explicit bounds (never `while(true)`). Provide `learned_from` and `summary` so the review UI can show the user exactly what was inferred.";
 
 const MANIFEST_DESCRIPTION =
-  'The plugin manifest: {id, name, version, description, docTypes: [{type, description}], tools: [{name, description, inputSchema}], ui?: {views: [...]}}. Each ui view is REQUIRED to be this exact shape — malformed views are rejected: { id: "unique-view-id", docType: "<one of your declared docTypes>", label: "Habits", icon: "✅", widget: { components: [<component>] }, view: { components: [<component>] } }. Both `widget` and `view` are objects with a non-empty `components` array (NOT a bare widget object, NOT a top-level `components`). A component is { kind, source: { docType }, ... }; e.g. a count tile is { kind: "stat", source: { docType: "habit" }, aggregate: "count", label: "Total Habits" }, and a list is { kind: "list", source: { docType: "habit" }, itemTitle: "{title}" }. Component kinds: stat, list, table, cards, calendar, chart. Omit `ui` entirely if the plugin has no views.';
+  'The plugin manifest: {id, name, version, description, docTypes: [{type, description}], tools: [{name, description, inputSchema}], ui?: {views: [...]}}. Each ui view is REQUIRED to be this exact shape — malformed views are rejected: { id: "unique-view-id", docType: "<one of your declared docTypes>", label: "Habits", icon: "✅", widget: { components: [<component>] }, view: { components: [<component>] } }. Both `widget` and `view` are objects with a non-empty `components` array (NOT a bare widget object, NOT a top-level `components`). A component is { kind, source: { docType }, ... }; e.g. a count tile is { kind: "stat", source: { docType: "habit" }, aggregate: "count", label: "Total Habits" }, and a list is { kind: "list", source: { docType: "habit" }, itemTitle: "{title}" }. The kinds: {kind: "stat", source, aggregate: "count", label}; {kind: "list", source, itemTitle, itemSummary}; {kind: "table", source, columns: [{header, value: "{data.amount}"}]}; {kind: "cards", source, cardTitle, cardSubtitle}; {kind: "calendar", source, startField: "data.date"}; {kind: "chart", source, chart: "bar", groupBy: "data.category"}, which counts. A source may have where: [{path: "data.done", op: "eq"|"neq"|"lt"|"gte"|"exists", value}], orderBy and limit. A view with form: {fields: [{key: "amount", label, input: "text"|"number"|"date"|"datetime"|"select", target: "title"|"data", options?}]} lets the user add and change entries on the screen. Omit `ui` entirely if the plugin has no views.';
 
 const text = { type: "string" };
-const texts = { type: "array", items: text };
 const idInput = (more: object = {}, ...required: string[]) => ({
   type: "object",
   properties: { id: text, ...more },
@@ -88,13 +87,13 @@ const installInput = {
     hooks: {
       type: "object",
       description:
-        "Background handlers run in the sandbox: {timers: [{impl, at?, everySeconds?, effects?}], onChange: [{impl, docTypes?}]}. Timer params: {firedAt, scheduledFor}; change params: {id, kind, type?, title?}. Timer effects must sit inside the plugin grant's effects.",
+        "Background handlers run in the sandbox: {timers: [{impl, at?, everySeconds?, effects?}], onChange: [{impl, docTypes?}]}. Timer params: {firedAt, scheduledFor}; change params: {id, kind, type?, title?}. Timer effects must sit inside the plugin grant's effects, and are made at every run: to remind only when something is due, call the tool timer_start instead.",
     },
     grant: {
       type: "object",
       description:
         "The plugin's capability ceiling (every tool runs under it). Omitted fields mean none. The user confirms any expansion.",
-      properties: { tools: texts, doc_types: texts, spaces: texts, network: texts, effects: texts },
+      properties: grantSchema.properties,
     },
     note: { type: "string", description: "Short changelog note for this version" },
     learned_from: {

@@ -86,13 +86,16 @@ const scriptDataSchema = {
   required: ["description", "paramsSchema", "source", "grant", "approvedGrant", "version"],
 };
 
-const grantSchema = {
+const DATA_OF_TYPES =
+  'Their data: todo {status: "open"|"done", due?: "2026-12-31T10:00", priority?: "low"|"medium"|"high"}; event {start, end?, location?}; list {items: [{text, done}]}; note {parentId?: its folder}. Alarms and timers only by their tools.';
+
+export const grantSchema = {
   type: "object",
   description:
     "Capabilities the script needs. Omitted fields mean none. The user confirms any expansion.",
   properties: {
     tools: texts("Tool wire names it may call"),
-    doc_types: texts("Document types it may read/write via store_* functions"),
+    doc_types: texts(`Document types it may read/write via store_* functions. ${DATA_OF_TYPES}`),
     spaces: texts("Spaces it may touch (omit for all spaces)"),
     network: texts('Hostnames fetch may reach: exact, or "*." and a domain, e.g. "*.example.com"'),
     effects: {
