@@ -59,7 +59,7 @@ export interface TaskMessage {
   openInApp?: string;
   /**
    * On a reply that isn't whole: the user stopped it, it met the model's length limit, or the
-   * workspace was closed.
+   * workspace was closed or the server failed.
    */
   ending?: "stopped" | "cut-off" | "closed";
 }

@@ -421,6 +421,19 @@ describe("an answer that isn't whole keeps its words", () => {
     expect(task.status).toBe(isStopped ? "completed" : "failed");
     expect(store.getMessages("t").at(-1)).toMatchObject({ ...last, content: "one two" });
   });
+
+  test("broken off by a server that answers no more", async () => {
+    const broken: ScriptedReply = { text: "one two three four", fault: "cut-off" };
+    const { url } = await modelServer([broken, { status: 400 }, { text: "three four" }]);
+    const { runner, store } = await anAgent([], {
+      client: new StreamingModelClient({ baseUrl: url, retry }),
+    });
+    const task = await runner.startTask({ prompt: "Count", policy }, "t");
+    expect(task).toMatchObject({ status: "failed", error: "scripted refusal" });
+    const read = { content: "one two", ending: "closed" };
+    expect(store.getMessages("t").at(-1)).toMatchObject(read);
+    expect(await runner.resumeTask("t", true)).toMatchObject({ result: "three four" });
+  });
 });
 
 describe("a run that fails keeps what it has and can go on", () => {

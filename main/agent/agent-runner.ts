@@ -17,7 +17,6 @@ import { isEmptyReply, pendingCalls } from "../../shared/transcript.ts";
 import { systemClock, type Clock } from "../lib/clock.ts";
 import { debug } from "../lib/debug.ts";
 import { errorText } from "../lib/errors.ts";
-import { CancelledError } from "./attempt-guard.ts";
 import {
   estimateTokens,
   fitWindow,
@@ -26,7 +25,7 @@ import {
   prepareContext,
 } from "./compaction.ts";
 import { cheapestModelId, isNamed, selectModel } from "./models.ts";
-import { wordsOf } from "./server-clients.ts";
+import { textBefore, wordsOf } from "./server-clients.ts";
 import type { SqliteTaskStore } from "./task-store.ts";
 import {
   cutOffCall,
@@ -167,7 +166,7 @@ export class AgentRunner {
   ): Promise<TaskRecord> {
     try {
       return await this.#runToEnd(task, config, resumed, idleSince).catch((error: unknown) =>
-        this.#endCancelled(task.id, error),
+        this.#endEarly(task.id, error),
       );
     } catch (error) {
       this.#with.onFailure?.(error);
@@ -262,10 +261,10 @@ export class AgentRunner {
   }
 
   /** What the user had been reading stays. Only what they stopped themselves has ended well. */
-  #endCancelled(taskId: string, error: unknown): TaskRecord {
+  #endEarly(taskId: string, error: unknown): TaskRecord {
     const { store, isStopped } = this.#with;
     const isWish = isStopped?.() ?? false;
-    const content = (error instanceof CancelledError && error.textSoFar.trim()) || null;
+    const content = textBefore(error) ?? null;
     if (!isWish && content === null) throw error;
     // A reply after calls without results would leave them so for good.
     if (pendingCalls(store.getMessages(taskId)).length > 0) throw error;

@@ -3,13 +3,10 @@
 
 import { PermanentError } from "../lib/errors.ts";
 
-/** The run was stopped. Carries what the reader had of the answer by then. */
+/** The run was stopped. */
 export class CancelledError extends PermanentError {
-  textSoFar: string;
-
-  constructor(textSoFar = "") {
+  constructor() {
     super("Run cancelled");
-    this.textSoFar = textSoFar;
   }
 }
 

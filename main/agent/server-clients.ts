@@ -102,8 +102,19 @@ export class StreamingModelClient implements ModelClient {
   }
 
   complete(request: ChatRequest): Promise<ChatCompletion> {
-    const { retry, onRetry, signal } = this.#options;
-    return withRetry(() => this.#attempt(request), retry, onRetry, { signal });
+    const { retry, onRetry, signal, onDelta, onReasoning } = this.#options;
+    // An attempt that brings nothing leaves on the screen what the one before it wrote.
+    let textSoFar = "";
+    const attempt = async () => {
+      const answer = new StreamedAnswer(request.model, onDelta, onReasoning);
+      try {
+        return await this.#attempt(request, answer);
+      } catch (error) {
+        textSoFar = answer.text ?? textSoFar;
+        throw brokenOff(error, textSoFar);
+      }
+    };
+    return withRetry(attempt, retry, onRetry, { signal });
   }
 
   silent(): StreamingModelClient {
@@ -133,12 +144,11 @@ export class StreamingModelClient implements ModelClient {
     }
   }
 
-  async #attempt(request: ChatRequest): Promise<ChatCompletion> {
-    const { signal, idleTimeoutMs = DEFAULT_IDLE_TIMEOUT_MS, onDelta, onReasoning } = this.#options;
+  async #attempt(request: ChatRequest, answer: StreamedAnswer): Promise<ChatCompletion> {
+    const { signal, idleTimeoutMs = DEFAULT_IDLE_TIMEOUT_MS } = this.#options;
     if (signal?.aborted) throw new CancelledError();
 
     const guard = new AttemptGuard(idleTimeoutMs, signal);
-    const answer = new StreamedAnswer(request.model, onDelta, onReasoning);
     try {
       const response = await guard.race(this.#send(request, guard.signal));
       guard.heard();
@@ -160,9 +170,6 @@ export class StreamingModelClient implements ModelClient {
       // Without its end mark an answer is whole only when the model said why it stopped.
       if (!answer.finished) throw new Error("model server stream failed: the answer was cut off");
       return answer.completion();
-    } catch (error) {
-      if (error instanceof CancelledError) error.textSoFar = answer.text ?? "";
-      throw error;
     } finally {
       guard.standDown();
     }
@@ -473,6 +480,16 @@ export function* linkedErrors(error: unknown): Generator<Error> {
 /** All that was said of a failure, for whoever looks for a word in it. */
 export function wordsOf(error: unknown): string {
   return [...linkedErrors(error)].map(({ message }) => message).join("\n");
+}
+
+/** The failure, with what the reader had of the answer by then. */
+export function brokenOff(error: unknown, textSoFar: string): unknown {
+  return textSoFar && error instanceof Error ? Object.assign(error, { textSoFar }) : error;
+}
+
+export function textBefore(failure: unknown): string | undefined {
+  const links = [...linkedErrors(failure)] as { textSoFar?: string }[];
+  return links.find(({ textSoFar }) => textSoFar)?.textSoFar?.trim() || undefined;
 }
 
 /** The line is down, or nobody listens at the other end. */

@@ -17,6 +17,7 @@ import { localClientFor } from "../agent/local/chat-client.ts";
 import { PermanentError } from "../lib/errors.ts";
 import type { RetryNotice } from "../lib/retry.ts";
 import {
+  brokenOff,
   linkedErrors,
   ServerRefusal,
   StreamingModelClient,
@@ -100,7 +101,7 @@ function localAccess(settings: Settings, handlers: RunHandlers): ModelAccess {
       try {
         return await model.complete(request, { ...sink, onText }, signal);
       } catch (error) {
-        throw signal?.aborted ? new CancelledError(textSoFar) : error;
+        throw brokenOff(signal?.aborted ? new CancelledError() : error, textSoFar);
       }
     },
     silent: () => clientWith(),
