@@ -45,7 +45,8 @@ test("what was bought last week can be wanted, and bought, again", async () => {
 
 test("an unclear item or a taken name is refused", async () => {
   const { call, refusal } = await openTools();
-  await call("list_create", { title: "Drinks", items: ["Milk", "Silk tea"] });
+  await call("list_create", { title: "Drinks", items: ["Silk tea", "Green tea"] });
+  await call("list_create", { title: "Food", items: ["Steak"] });
   const refusals: [string, object, string][] = [
     [
       "list_create",
@@ -54,9 +55,11 @@ test("an unclear item or a taken name is refused", async () => {
     ],
     [
       "list_check",
-      { title: "Drinks", item: "ilk" },
-      '"ilk" matches multiple items in "Drinks": Milk, Silk tea',
+      { title: "Drinks", item: "tea" },
+      '"tea" matches multiple items in "Drinks": Silk tea, Green tea',
     ],
+    // Not the steak.
+    ["list_remove", { title: "Food", item: "tea" }, 'in list "Food". There is: Steak'],
     ["list_remove", { title: "Drinks", item: "gin" }, 'no item matching "gin" in list "Drinks"'],
     ["list_show", { id: "gone" }, "no list with id gone"],
   ];

@@ -14,6 +14,7 @@ import {
   textOf,
   type ToolArguments,
 } from "../tools/arguments.ts";
+import { wordsOf } from "../tools/closest-titles.ts";
 import {
   createCommonFields,
   createCommonProps,
@@ -103,17 +104,22 @@ function placeOf(items: ListItem[], text: string, isTicked = false): number {
   return meant >= 0 ? meant : items.findIndex(isIt);
 }
 
+/** "Oat" means the "Oat milk", "tea" not the "Steak". */
+function isPartOf(text: string, itemText: string): boolean {
+  const [wanted, words] = [wordsOf(text), wordsOf(itemText)];
+  const isThere = (said: string) => words.some((word) => word.startsWith(said));
+  return wanted.length > 0 && wanted.every(isThere);
+}
+
 /** Where the item stands that a text names: the whole of it, or a part that only one has. */
 function findItem(items: ListItem[], text: string, listTitle: string, isTicked?: boolean): number {
   const exact = placeOf(items, text, isTicked);
   if (exact >= 0) return exact;
 
-  const wanted = text.toLowerCase();
-  const texts = items.map((item) => item.text.toLowerCase());
-
-  const [found, ...more] = texts.flatMap((itemText, at) => (itemText.includes(wanted) ? [at] : []));
+  const [found, ...more] = items.flatMap((item, at) => (isPartOf(text, item.text) ? [at] : []));
   if (found === undefined) {
-    throw new PluginError(`no item matching "${text}" in list "${listTitle}"`);
+    const there = items.map((item) => item.text).join(", ") || "nothing";
+    throw new PluginError(`no item matching "${text}" in list "${listTitle}". There is: ${there}`);
   }
   if (more.length) {
     const matching = [found, ...more].map((at) => items[at]?.text).join(", ");

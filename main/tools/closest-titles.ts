@@ -9,7 +9,7 @@ const MAX_SHOWN = 5;
 /** A word of a title counts when one is within the other: "Arzt" and "Arzttermin". */
 const MIN_WORD_LENGTH = 3;
 
-function wordsOf(text: string): string[] {
+export function wordsOf(text: string): string[] {
   const plain = text.normalize("NFKD").replace(/\p{M}/gu, "").toLowerCase();
   return plain.match(/[\p{L}\p{N}]+/gu) ?? [];
 }
