@@ -258,7 +258,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
       },
       {
         name: "alarm_delete",
-        description: "Delete an alarm.",
+        description: "Delete an alarm. One for a later day: job_cancel.",
         inputSchema: { type: "object", properties: docRefProps },
         run(input, { store }) {
           const { id, title } = resolveDoc(store, ALARM_TYPE, referenceOf(input), "alarm");

@@ -12,7 +12,6 @@ test("a job is scheduled, runs on its interval and is cancelled", async () => {
     prompt,
     every_minutes: 5,
     every_seconds: 30,
-    effects: [],
   });
   expect(job).toMatchObject({
     title: `${"p".repeat(57)}...`,
@@ -20,7 +19,6 @@ test("a job is scheduled, runs on its interval and is cancelled", async () => {
     everyMinutes: 5,
     everySeconds: 30,
   });
-  expect(store.get(job.id)?.data).not.toHaveProperty("effects");
   const waitMs = Date.parse(job.nextRun) - before;
   expect(waitMs).toBeGreaterThan(28_000);
   expect(waitMs).toBeLessThan(60_000);
@@ -79,6 +77,15 @@ test("a reminder for some days is over after its last one, whatever a model does
   expect(await refusal("job_schedule", { ...days, until: "2035-01-02" })).toContain("before");
 });
 
+test("a reminder is noticed also when the model forgot to say how, and tells when it comes again", async () => {
+  const { call } = await openTools();
+  const monthly = { prompt: "Pay", at: "2036-01-25T09:00", every_minutes: 43_200, effects: [] };
+  expect(await call("job_schedule", monthly)).toMatchObject({
+    effects: ["system-notification"],
+    then: expect.stringMatching(/^Sun 2036-02-24/),
+  });
+});
+
 test("a job that runs once is over after its run", async () => {
   const { call, store } = await openTools();
   const job = await call("job_schedule", {
@@ -87,6 +94,7 @@ test("a job that runs once is over after its run", async () => {
     at: "2024-01-01T10:00",
   });
   expect(job).toMatchObject({ title: "run tidy", script: { name: "tidy", params: { a: 1 } } });
+  expect(job).not.toHaveProperty("effects");
   expect((await call("job_list", { due_only: true })).jobs).toEqual([job]);
   expect(recordJobRun(store, job.id).data).toMatchObject({ status: "cancelled", runs: 1 });
 });

@@ -11,7 +11,7 @@ import {
   plannedRunAfter,
   type JobData,
 } from "../../shared/jobs.ts";
-import { isDateOnly, localDateKey, timeMs } from "../../shared/time.ts";
+import { isDateOnly, localDateKey, timeMs, weekdayOf } from "../../shared/time.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import {
@@ -163,9 +163,11 @@ function jobDataFrom(input: ToolArguments, nowMs: number): JobData {
   if (!at && !everyMinutes && !everySeconds) {
     throw new PluginError("provide at (ISO-8601) and/or every_minutes/every_seconds");
   }
-  const effects = (textsOf(input.effects) ?? []).flatMap(
+  const asked = (textsOf(input.effects) ?? []).flatMap(
     (effect) => choiceOf(effect, JOB_EFFECTS, "effects") ?? [],
   );
+  // A prompt ends in something to read, and models forget to say that it is to be noticed.
+  const effects = asked.length || !prompt ? asked : ["system-notification" as const];
   const missedPolicy = choiceOf(input.missed_policy, MISSED_POLICIES, "missed_policy");
 
   const last = filledText(input.until);
@@ -224,7 +226,7 @@ export const jobsPlugin = definePlugin(
     {
       name: "job_schedule",
       description:
-        'Remind the user on a later date, or do something yourself at a time ("every morning tell me what is on"). Give prompt (or script_name), and at and/or every_minutes. Without effects ["sound","system-notification"] the user does not notice it; the title is what they read first.',
+        'Remind the user on a later date, or do something yourself at a time ("every morning tell me what is on"). Give prompt (or script_name), and at and/or every_minutes. Reminders need effects ["sound","system-notification"]; the title is read first.',
       inputSchema: {
         type: "object",
         properties: {
@@ -266,9 +268,11 @@ export const jobsPlugin = definePlugin(
       run(input, { store }) {
         const data = jobDataFrom(input, Date.now());
         const title = textOf(input.title) || jobTitle(data);
-        return jobSummary(
-          store.create({ type: JOB_TYPE, title, data, ...createCommonFields(input) }),
-        );
+        const common = createCommonFields(input);
+        const job = jobSummary(store.create({ type: JOB_TYPE, title, data, ...common }));
+        // Every 43,200 minutes is not every month: the day shows it.
+        const then = plannedRunAfter(data, nextRunMs(data));
+        return { ...job, ...(then && { then: `${weekdayOf(then)} ${then}` }) };
       },
     },
     {
