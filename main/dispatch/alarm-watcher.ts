@@ -11,7 +11,7 @@ import {
 } from "../../shared/alarms.ts";
 import type { Document } from "../../shared/documents.ts";
 import { hearersOf, silentForEveryone } from "../../shared/ring.ts";
-import { timeMs } from "../../shared/time.ts";
+import { HOUR_MS, timeMs } from "../../shared/time.ts";
 import { NOTIFY_EFFECTS } from "./effects.ts";
 import { RingWatcher, type WatcherDeps } from "./ring-watcher.ts";
 
@@ -124,6 +124,13 @@ export class AlarmWatcher extends RingWatcher {
       fireAt,
       repeat: { hour, minute, second, days },
     });
+  }
+
+  // The pills of half an hour ago are still to be taken, however many days were slept through.
+  protected override isLongPast(doc: Document, overdueMs: number): boolean {
+    if (!super.isLongPast(doc, overdueMs)) return false;
+    const hasJustPassed = () => timeMs(nextFireOf(doc, this.now() - HOUR_MS)) <= this.now();
+    return !alarmOf(doc).days.length || !hasJustPassed();
   }
 
   protected fire(doc: Document, quiet: boolean): void {

@@ -20,8 +20,6 @@ import {
 } from "./effects.ts";
 
 const RING_INTERVAL_MS = 1800;
-/** Nobody still waits for what a computer slept through so long ago: it is told without a sound. */
-const LONG_PAST_MS = DAY_MS;
 
 export interface WatcherDeps {
   store: Pick<SyncableStore, "list" | "get" | "update" | "onChange">;
@@ -153,12 +151,17 @@ export abstract class RingWatcher {
 
     this.completing.add(id);
     try {
-      const isLongPast = -delayMs > LONG_PAST_MS;
+      const isLongPast = this.isLongPast(doc, -delayMs);
       if (isLongPast && !quiet) this.#tellMissed(doc, dueAt);
       this.fire(doc, quiet || isLongPast);
     } finally {
       this.completing.delete(id);
     }
+  }
+
+  /** Nobody still waits for what a computer slept through so long ago: it is told without a sound. */
+  protected isLongPast(_doc: Document, overdueMs: number): boolean {
+    return overdueMs > DAY_MS;
   }
 
   #tellMissed(doc: Document, dueAt: string): void {

@@ -135,11 +135,19 @@ test("what fell due days before the computer woke is told without a sound", asyn
   const { clock, start, timer, alarm, heard, data } = device();
   start();
   const tea = timer("Tea", 600);
-  const daily = alarm("Up", 50, { days: [0, 1, 2, 3, 4, 5, 6] });
+  const days = [0, 1, 2, 3, 4, 5, 6];
+  const daily = alarm("Up", 50, { days });
+  const nextFireAt = new Date(2024, 0, 4, 11, 30).toISOString();
+  const justPassed = alarm("Pills", 30, { hour: 11, days, nextFireAt });
   await clock.advance(60_000);
   clock.sleep(3 * DAY_MS);
   await clock.advance(60_000);
-  expect(heard).toEqual(["Tea: system-notification", "Up: system-notification"]);
+  expect(heard.slice(0, 3)).toEqual([
+    "Tea: system-notification",
+    "Up: system-notification",
+    `Pills: ${ALERT}`,
+  ]);
+  expect(data(justPassed)).toMatchObject({ status: "ringing" });
   expect(data(tea)).toMatchObject({ status: "ringing", quiet: true });
   expect(data(daily)).toMatchObject({
     status: "enabled",

@@ -37,6 +37,7 @@ function options(surroundings: Partial<BackendSurroundings> = {}) {
 const effects = [
   { type: "timer", title: "Tea", shown: ["Timer", "Tea"], sound: ["ding", true] },
   { type: "timer", title: "", shown: ["Timer", "Timer finished."], sound: ["ding", true] },
+  { type: "timer", title: "Soup", body: "Missed", shown: ["Soup", "Missed"], sound: ["ding", true] },
   { type: "alarm", title: "Wake up", shown: ["Wake up", "Alarm"], sound: ["summit", true] },
   { type: "job", title: "Backup", shown: ["Backup", "Scheduled job ran."], sound: ["ding", false] },
   {
@@ -47,9 +48,9 @@ const effects = [
     sound: ["ding", false],
   },
 ];
-for (const { type, title, data = {}, shown, sound } of effects) {
+for (const { type, title, body = "", data = {}, shown, sound } of effects) {
   test(`a ${type} called "${title}" shows ${shown.join(", ")} and sounds`, () => {
-    const document = { type, title, body: "", data } as unknown as Document;
+    const document = { type, title, body, data } as unknown as Document;
     options().fireEffects(["system-notification", "sound"], document);
     expect(shell.notifications).toEqual([{ title: shown[0], body: shown[1] }]);
     expect(played).toEqual([sound]);

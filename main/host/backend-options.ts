@@ -123,7 +123,7 @@ function fireEffects(
 ): void {
   const { type, title, body, data } = document;
   if (effects.includes("system-notification") && shell.notificationsSupported()) {
-    if (type === "timer") shell.notify("Timer", title || "Timer finished.");
+    if (type === "timer" && !body) shell.notify("Timer", title || "Timer finished.");
     else if (type === "alarm") shell.notify(title || "Alarm", body || "Alarm");
     else shell.notify(title, body || (data.prompt ? "Read more in Chat." : "Scheduled job ran."));
   }

@@ -33,7 +33,7 @@ test("a timer whose sound has ended says when", () => {
   ]);
   expect(details.map((ring) => ring.detail)).toEqual([
     "Timer · 5 min",
-    "Timer · 5 min · ended 3:07 PM",
+    "Timer · 5 min · ended Mon, Mar 2, 3:07 PM",
   ]);
 });
 

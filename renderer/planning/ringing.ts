@@ -1,7 +1,8 @@
 import type { AlarmData } from "../../shared/alarms.ts";
 import type { Document } from "../../shared/documents.ts";
 import type { TimerData } from "../../shared/timers.ts";
-import { clockLabel, durationLabel, instant } from "../lib/time-labels.ts";
+import { localDateKey } from "../../shared/time.ts";
+import { clockLabel, durationLabel, instant, shortDay } from "../lib/time-labels.ts";
 
 export interface Ring {
   doc: Document;
@@ -41,5 +42,6 @@ function ringOf(doc: Document): Ring | null {
 
 function clockTime(ms: number): string {
   const time = new Date(ms);
-  return clockLabel(time.getHours(), time.getMinutes());
+  const clock = clockLabel(time.getHours(), time.getMinutes());
+  return localDateKey(ms) === localDateKey() ? clock : `${shortDay(time)}, ${clock}`;
 }
