@@ -62,6 +62,7 @@ export function sanitizeSettings(raw: unknown, accountServerUrl: string): Partia
     defaultCalendarHome: sanitizeCalendarHome(raw.defaultCalendarHome),
     webSearch: sanitizeWebSearch(raw.webSearch),
     lastChimes: sanitizeLastChimes(raw.lastChimes),
+    alarmZone: typeof raw.alarmZone === "string" ? raw.alarmZone : undefined,
   });
 }
 
@@ -151,7 +152,10 @@ export function serverModelsToModelInfo(models: ServerModel[]): ModelInfo[] {
 }
 
 /** The settings as the assistant may see them. */
-export type PublicSettings = Omit<Settings, "servers" | "autoContext" | "lastChimes"> & {
+export type PublicSettings = Omit<
+  Settings,
+  "servers" | "autoContext" | "lastChimes" | "alarmZone"
+> & {
   servers: { id: string; name: string; url: string; models: string[]; lastError?: string }[];
 };
 

@@ -24,6 +24,8 @@ export interface Settings {
   defaultCalendarHome: CalendarHome;
   webSearch: { provider: WebSearchProvider };
   lastChimes?: LastChimes;
+  /** Where this device was when its alarms were last set to its own hours. */
+  alarmZone?: string;
 }
 
 export interface LastChimes {

@@ -29,12 +29,13 @@ export class AlarmWatcher extends RingWatcher {
    * Moves every enabled alarm to its hour in this device's time zone. Only for a device
    * whose own zone has changed: the times are synced, and devices in two zones that did
    * this regularly would keep overwriting each other. One that somebody else hears stays:
-   * they have not travelled.
+   * they have not travelled. So does one that fell due on the way, or it would come again.
    */
   retime(): void {
     for (const doc of this.store.list({ type: "alarm" })) {
       const others = (hearersOf(doc.data)?.size ?? 0) - (this.hears(doc) ? 1 : 0);
-      if (others > 0 || !this.isWaiting(doc)) continue;
+      const isPast = timeMs(this.dueAt(doc) ?? "") <= this.now();
+      if (others > 0 || isPast || !this.isWaiting(doc)) continue;
       this.guarded(`retime:${doc.id}`, () => this.#retime(doc));
     }
     this.rearmAll();

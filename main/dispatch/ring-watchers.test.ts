@@ -341,15 +341,18 @@ test("alerts for the operating system follow the item", async () => {
   expect(alerts.size).toBe(0);
 });
 
-test("a device that changed its zone sets its alarms to their hour there", () => {
-  const { start, alarm, clock, store, data } = device();
-  start();
+test("a device that changed its zone sets its alarms to their hour there", async () => {
+  const { alarm, clock, store, data } = device();
   const id = alarm("Up", 30, { nextFireAt: new Date(2024, 0, 3, 18, 30).toISOString() });
-  const watcher = new AlarmWatcher({ store, now: clock.now, timers: clock.timers });
+  const missed = alarm("Flight", -30, { hour: 11, minute: 30 });
+  const { now, timers } = clock;
+  const watcher = new AlarmWatcher({ store, now, timers, newsDelayMs: 20_000 });
   stops.push(() => watcher.stop());
   watcher.start();
   watcher.retime();
   expect(data(id)).toMatchObject({ nextFireAt: new Date(2024, 0, 3, 12, 30).toISOString() });
+  await clock.advance(20_000);
+  expect(data(missed)).toMatchObject({ status: "disabled" });
 });
 
 test("somebody else's alarm keeps its hour, whatever zone this device is in", async () => {

@@ -6,7 +6,8 @@ test("a computer that has travelled is noticed once, within half a minute", asyn
   const { timers, advance } = controlledClock();
   const changes: string[] = [];
   let zone = "Europe/Berlin";
-  const stop = followTimeZone(() => changes.push(zone), { timers, readZone: () => zone });
+  const note = (now: string) => changes.push(now);
+  const stop = followTimeZone("Europe/Berlin", note, { timers, readZone: () => zone });
 
   await advance(60_000);
   zone = "Asia/Tokyo";
@@ -17,4 +18,7 @@ test("a computer that has travelled is noticed once, within half a minute", asyn
   zone = "Europe/Berlin";
   await advance(60_000);
   expect(changes).toHaveLength(1);
+
+  followTimeZone("Asia/Tokyo", note, { timers, readZone: () => zone })();
+  expect(changes).toEqual(["Asia/Tokyo", "Europe/Berlin"]);
 });

@@ -12,16 +12,25 @@ export interface TimeZoneSeams {
   readZone?: () => string;
 }
 
-/** Keeps the host's local times those of the computer, and tells of each change. */
-export function followTimeZone(onChange: () => void, seams: TimeZoneSeams = {}): () => void {
+/**
+ * Keeps the host's local times those of the computer, and tells of each zone other than the
+ * last one, also when it was reached while nothing ran.
+ */
+export function followTimeZone(
+  lastZone: string | undefined,
+  onChange: (zone: string) => void,
+  seams: TimeZoneSeams = {},
+): () => void {
   const { timers = systemTimers, readZone = rereadTimeZone } = seams;
-  let zone = readZone();
-  return timers.every(LOOK_AGAIN_MS, () => {
+  let zone = lastZone;
+  const look = () => {
     const current = readZone();
     if (current === zone) return;
     zone = current;
-    onChange();
-  });
+    onChange(zone);
+  };
+  look();
+  return timers.every(LOOK_AGAIN_MS, look);
 }
 
 function rereadTimeZone(): string {

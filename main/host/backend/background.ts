@@ -107,7 +107,12 @@ export function startBackground(
     }),
   );
   // Else an alarm for seven would ring at the seven of the place that was left.
-  started(followTimeZone(() => alarms.retime()));
+  started(
+    followTimeZone(settings.get().alarmZone, (alarmZone) => {
+      alarms.retime();
+      settings.update({ alarmZone });
+    }),
+  );
 
   started(
     startChangeHookDispatcher({
