@@ -138,7 +138,7 @@ export class AlarmWatcher extends RingWatcher {
     const unheard = silentForEveryone(doc.data);
     // Whether it rang and when it is next is for a computer of those who hear it to say: theirs
     // may be off, and this one in another time zone.
-    if (!unheard && !this.hears(doc)) return quiet ? undefined : this.notifyOnce(doc);
+    if (this.isForOthers(doc)) return quiet ? undefined : this.notifyOnce(doc);
     if (unheard && !quiet) this.perform(NOTIFY_EFFECTS, doc);
     if (unheard || quiet) {
       const spent = this.write(doc.id, alarmAfterRing(alarmOf(doc), this.now()));

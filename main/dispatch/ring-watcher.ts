@@ -7,6 +7,7 @@
 // that another client wrote badly is reported and the others go on.
 
 import type { Document, SyncableStore } from "../../shared/documents.ts";
+import { silentForEveryone } from "../../shared/ring.ts";
 import { DAY_MS, timeMs } from "../../shared/time.ts";
 import { MAX_TIMER_MS, systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import type { OnError } from "../lib/errors.ts";
@@ -152,7 +153,7 @@ export abstract class RingWatcher {
     this.completing.add(id);
     try {
       const isLongPast = this.isLongPast(doc, -delayMs);
-      if (isLongPast && !quiet) this.#tellMissed(doc, dueAt);
+      if (isLongPast && !quiet && !this.isForOthers(doc)) this.#tellMissed(doc, dueAt);
       this.fire(doc, quiet || isLongPast);
     } finally {
       this.completing.delete(id);
@@ -228,6 +229,11 @@ export abstract class RingWatcher {
 
   protected hears(doc: Document): boolean {
     return this.deps.audible?.(doc) ?? true;
+  }
+
+  /** Of a silent one everybody gets the notice. */
+  protected isForOthers(doc: Document): boolean {
+    return !this.hears(doc) && !silentForEveryone(doc.data);
   }
 
   /** Effects are the host's: their failure must not cost the item its ring. */

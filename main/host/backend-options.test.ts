@@ -37,7 +37,13 @@ function options(surroundings: Partial<BackendSurroundings> = {}) {
 const effects = [
   { type: "timer", title: "Tea", shown: ["Timer", "Tea"], sound: ["ding", true] },
   { type: "timer", title: "", shown: ["Timer", "Timer finished."], sound: ["ding", true] },
-  { type: "timer", title: "Soup", body: "Missed", shown: ["Soup", "Missed"], sound: ["ding", true] },
+  {
+    type: "timer",
+    title: "Soup",
+    body: "Missed",
+    shown: ["Soup", "Missed"],
+    sound: ["ding", true],
+  },
   { type: "alarm", title: "Wake up", shown: ["Wake up", "Alarm"], sound: ["summit", true] },
   { type: "job", title: "Backup", shown: ["Backup", "Scheduled job ran."], sound: ["ding", false] },
   {
