@@ -67,7 +67,9 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
   const { targets, defaultHome, elsewhere } = calendarTargets;
   const [mode, setMode] = useState<Mode>("month");
   const today = localDateKey(useMinuteTick());
-  const [cursor, setCursor] = useState<DayKey>(today);
+  /** Until somebody turns the pages, a calendar that stays open for weeks goes with the days. */
+  const [chosenDay, setCursor] = useState<DayKey | null>(null);
+  const cursor = chosenDay ?? today;
   const [hidden, setHidden] = useState(NONE_HIDDEN);
   const [selectedDay, setSelectedDay] = useState<DayKey | null>(null);
   const [popover, setPopover] = useState<{ entry: Document; at: MouseEventPlace } | null>(null);
@@ -168,7 +170,7 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
               </IconButton>
             )}
           </div>
-          <Button className="calendar-today" onClick={() => setCursor(today)}>
+          <Button className="calendar-today" onClick={() => setCursor(null)}>
             Today
           </Button>
           <Button look="primary" onClick={() => openForm({ editing: null, scope: "series" })}>
