@@ -212,6 +212,16 @@ test("what the user writes while the model composes a new text stays in the note
   expect(store.get(id)?.body).toBe("All new.");
 });
 
+test("a new text that drops lines of the old one tells which", async () => {
+  const { call } = await openTools();
+  const { id } = await call("note_create", { title: "Wi-Fi", body: "Network: Sun\nKey: tulips" });
+  expect(await call("note_update", { id, body: "Key: cake" })).toMatchObject({
+    left_out: "Network: Sun\nKey: tulips",
+  });
+  const whole = await call("note_update", { id, body: "Network: Sun\nKey: cake" });
+  expect(whole).not.toHaveProperty("left_out");
+});
+
 test("a list is deleted like a note, and nothing is offered that only shares a small word", async () => {
   const { call, refusal, store } = await openTools();
   await call("note_create", { title: "Wifi para invitados" });

@@ -9,6 +9,7 @@ import {
   parentIdOf,
   pathOf,
 } from "../../shared/notes-order.ts";
+import { excerpt } from "../../shared/text.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
@@ -39,6 +40,8 @@ import {
   parentsIn,
   resolveFolderRef,
 } from "./notes-tree.ts";
+
+const LONGEST_LEFT_OUT = 2_000;
 
 const nestDataSchema = {
   type: "object",
@@ -76,6 +79,17 @@ function findNote(
     if (note && !others.length) return note;
   }
   return resolveDoc(store, types, reference, types.join(" or "));
+}
+
+/** Models write down the line that changes as if it were the whole text. */
+function leftOut(before: string, after: string): { left_out?: string; note?: string } {
+  const lines = new Set(after.split("\n"));
+  const gone = before.split("\n").filter((line) => !lines.has(line));
+  if (after.length >= before.length || gone.length === 0) return {};
+  return {
+    left_out: excerpt(gone.join("\n"), LONGEST_LEFT_OUT),
+    note: "This is no longer in the note. If any of it was to stay, put it back now.",
+  };
 }
 
 function folderSummary(folder: Document) {
@@ -232,7 +246,7 @@ export const notesPlugin = definePlugin(
         }
         const updated = store.update(note.id, patch);
         store.rememberRead(taskId, note.id, written);
-        return noteSummary(updated);
+        return { ...noteSummary(updated), ...leftOut(note.body, updated.body) };
       },
     },
     {
