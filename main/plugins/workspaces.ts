@@ -236,7 +236,7 @@ export function workspacePlugin(
         const created = {
           id,
           name,
-          note: "Created beside the current workspace, not opened. The user can switch to it from the workspace list.",
+          note: "Created beside the current workspace, not opened, and empty. Whatever you make goes into the current one, also with `space`: the user switches to the new one in the workspace list, and asks there.",
         };
         if (!isShared) return { ...created, sharing: "private" };
 
