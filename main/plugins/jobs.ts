@@ -270,9 +270,12 @@ export const jobsPlugin = definePlugin(
         const title = textOf(input.title) || jobTitle(data);
         const common = createCommonFields(input);
         const job = jobSummary(store.create({ type: JOB_TYPE, title, data, ...common }));
-        // Every 43,200 minutes is not every month: the day shows it.
-        const then = plannedRunAfter(data, nextRunMs(data));
-        return { ...job, ...(then && { then: `${weekdayOf(then)} ${then}` }) };
+        // Every 43,200 minutes is not every month: the days show it.
+        const second = plannedRunAfter(data, nextRunMs(data));
+        const third = second && plannedRunAfter(data, timeMs(second));
+        const later = [second, third].filter((run) => run !== undefined);
+        const then = later.map((run) => `${weekdayOf(run)} ${run}`);
+        return { ...job, ...(then.length > 0 && { then }) };
       },
     },
     {
