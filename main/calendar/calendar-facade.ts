@@ -223,12 +223,7 @@ export class CalendarFacade {
     );
   }
 
-  async delete(input: EventRef & { scope?: string }): Promise<{
-    deleted: string;
-    title: string;
-    also_deleted?: string[];
-    note?: string;
-  }> {
+  async delete(input: EventRef & { scope?: string }): Promise<DocumentData> {
     const { store, host, sourceKeyOf, onDocsChanged } = this.#options;
     const event = findEvent(store, input, CALENDARS);
     const { id, title } = event;
@@ -238,7 +233,9 @@ export class CalendarFacade {
       await this.#follow(ref.serverId);
       const { reach } = ref;
       const deleted = typeof reach === "object" ? `from ${localDateKey(timeMs(reach.from))}` : id;
-      return { deleted, title, ...(reach && { note: "The others meant are deleted with it." }) };
+      const note = reach && { note: "The others meant are deleted with it." };
+      const { day, start } = eventTimesSummary(event.data);
+      return { deleted, title, day, start, ...note };
     }
 
     const deleted = store.transaction(() => deleteOwnEvent(store, event, input.scope));

@@ -95,7 +95,9 @@ test("after a ring an alarm comes back at its next time, not the one just rung",
   expect(await call("alarm_dismiss", { id: once.id })).toMatchObject({ status: "disabled" });
   expect(await refusal("alarm_dismiss", { id: once.id })).toBe('alarm "Once" is not ringing');
   expect((await call("alarm_list", { status: "enabled" })).alarms).toHaveLength(1);
-  expect(await call("alarm_delete", { id: daily.id })).toMatchObject({ deleted: true });
+  // Another one may have been meant: the model sees which it was.
+  const deleted = { deleted: true, day: "Thu", hour: 7 };
+  expect(await call("alarm_delete", { id: daily.id })).toMatchObject(deleted);
 });
 
 test("an alarm at another hour rings on the hour, with the sound it had", async () => {

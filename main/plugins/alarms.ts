@@ -261,9 +261,10 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
         description: "Delete an alarm. One for a later day: job_cancel.",
         inputSchema: { type: "object", properties: docRefProps },
         run(input, { store }) {
-          const { id, title } = resolveDoc(store, ALARM_TYPE, referenceOf(input), "alarm");
-          store.delete(id);
-          return { deleted: true, id, title };
+          const alarm = resolveDoc(store, ALARM_TYPE, referenceOf(input), "alarm");
+          store.delete(alarm.id);
+          // With its day: another one may have been meant.
+          return { deleted: true, ...alarmSummary(alarm) };
         },
       },
       {

@@ -87,7 +87,7 @@ test("an event moves with its length, and a deleted series takes its members alo
   expect(await refusal("event_delete", { id })).toContain('"series" for all');
   expect(await refusal("event_delete", { id, scope: "occurrence" })).toContain('"series" for all');
   expect(store.list()).toHaveLength(2);
-  expect(await call("event_delete", { id, scope: "series" })).toEqual({
+  expect(await call("event_delete", { id, scope: "series" })).toMatchObject({
     deleted: id,
     title: "Gym",
     also_deleted: [member.id],

@@ -440,13 +440,13 @@ export function deleteOwnEvent(store: DocumentWriter, event: Document, scope: un
     };
   }
   const single = singleMeant(event, scope);
+  const { day, start } = eventTimesSummary((single ?? event).data);
   if (single) {
     skipOccurrence(store, single.id);
-    const { day, start } = eventTimesSummary(single.data);
     return { deleted: `${String(day)} ${String(start)}`, title, note: "Its other times stay." };
   }
   const members = deleteEvent(store, id);
-  return { deleted: id, title, ...(members.length && { also_deleted: members }) };
+  return { deleted: id, title, day, start, ...(members.length && { also_deleted: members }) };
 }
 
 export const eventsPlugin = definePlugin(

@@ -51,6 +51,13 @@ test("pausing keeps what is left, and resuming counts on from there", async () =
   expect((await call("timer_list", { status: "done" })).timers).toHaveLength(1);
 });
 
+test("a second timer of one name tells of the first, which it may be meant to replace", async () => {
+  const { call } = await opened();
+  const { id, note } = await call("timer_start", { label: "Roast", minutes: 45 });
+  expect(note).toBeUndefined();
+  expect((await call("timer_start", { label: "roast", minutes: 55 })).note).toContain(id);
+});
+
 test("signed out, a timer names no audience", async () => {
   const { call, store } = await opened(null);
   const { id } = await call("timer_start", { minutes: 5, silent: true });

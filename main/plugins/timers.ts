@@ -21,6 +21,7 @@ import {
   switchOf,
   type ToolArguments,
 } from "../tools/arguments.ts";
+import { namedAll } from "../tools/closest-titles.ts";
 import { definePlugin, docRefProps, resolveDoc, summarize } from "../tools/define-plugin.ts";
 import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts";
 
@@ -127,7 +128,11 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
             ...initialRingFor(currentAccount?.(), switchOf(input.silent, false)),
           };
           const title = filledText(input.label) ?? "Timer";
-          return timerSummary(store.create({ type: TIMER_TYPE, title, data }));
+          const others = store.list({ type: TIMER_TYPE, title }).filter(isActive);
+          const timer = timerSummary(store.create({ type: TIMER_TYPE, title, data }));
+          if (others.length === 0) return timer;
+          const note = `There also runs ${namedAll(others)}. If this one is to ring in its place, end that with timer_stop.`;
+          return { ...timer, note };
         },
       },
       {
