@@ -2,7 +2,7 @@
 // hooks of plugins and repeating to-dos. All of it is armed from the documents again at each start.
 
 import type { Document } from "../../../shared/documents.ts";
-import { NOTIFY_EFFECTS } from "../../dispatch/effects.ts";
+import { logFailure, NOTIFY_EFFECTS } from "../../dispatch/effects.ts";
 import { jobRunId } from "../../../shared/jobs.ts";
 import { ringsFor } from "../../../shared/ring.ts";
 import type { ToolRegistry } from "../../tools/tool-registry.ts";
@@ -110,7 +110,12 @@ export function startBackground(
   started(
     followTimeZone(settings.get().alarmZone, (alarmZone) => {
       alarms.retime();
-      settings.update({ alarmZone });
+      try {
+        settings.update({ alarmZone });
+      } catch (error) {
+        // The disk may be full: the workspace opens all the same, and the next start does it again.
+        logFailure("alarm zone", error);
+      }
     }),
   );
 
