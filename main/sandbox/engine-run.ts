@@ -111,7 +111,7 @@ export class EngineRun {
   #cpuMs = 0;
   #sliceAtMs = 0;
   #limit: Limit | undefined;
-  #harness: { describe: QuickJSHandle; result: QuickJSHandle } | undefined;
+  #harness: Record<"describe" | "checkUnheard" | "result", QuickJSHandle> | undefined;
 
   constructor(place: QuickJSContext, order: RunOrder, send: (call: WaitingCall) => void) {
     this.#order = order;
@@ -168,6 +168,7 @@ export class EngineRun {
     }
     this.#harness = {
       describe: vm.getProp(made.value, "describe"),
+      checkUnheard: vm.getProp(made.value, "checkUnheard"),
       result: vm.getProp(made.value, "result"),
     };
   }
@@ -179,6 +180,9 @@ export class EngineRun {
     if (started.error) throw this.#failure(started.error);
 
     const value = await this.#settle(started.value);
+    const { checkUnheard } = this.#harness!;
+    const checked = this.#slice(() => vm.callFunction(checkUnheard, vm.undefined));
+    if (checked.error) throw this.#failure(checked.error);
     const written = this.#slice(() => vm.callFunction(this.#harness!.result, vm.undefined, value));
     if (written.error) {
       const { error } = this.#failure(written.error);

@@ -68,7 +68,7 @@ export function answerEveryday(question: string): string {
 }
 
 /** The engine's side: a function that takes `ask` and shows what it makes under its name. */
-export const EVERYDAY_SOURCE = `(askHost, wait, show) => {
+export const EVERYDAY_SOURCE = `(askHost, wait, show, unawaited) => {
   const { parse, stringify } = JSON;
   const ask = (...question) => {
     const { value, error } = parse(askHost(stringify(question)));
@@ -159,9 +159,7 @@ export const EVERYDAY_SOURCE = `(askHost, wait, show) => {
   const setTimeout = (run, delayMs = 0, ...args) => {
     const timer = ++lastTimer;
     timers.add(timer);
-    void wait(Number(delayMs) || 0).then(() => {
-      if (timers.delete(timer)) run(...args);
-    });
+    unawaited(wait(Number(delayMs) || 0).then(() => timers.delete(timer) && run(...args)));
     return timer;
   };
   const clearTimeout = (timer) => void timers.delete(timer);

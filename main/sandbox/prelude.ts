@@ -65,9 +65,6 @@ export function buildPrelude(
     hostLog(level, cut(apply(join, texts, [" "])));
   };
   show("console", freeze({ log: log("log"), warn: log("warn"), error: log("error") }));
-  (${EVERYDAY_SOURCE})(askHost, wait, show);
-  show("params", parse(${scriptText(JSON.stringify(paramsText))}));
-
   // Without a prototype, to which the script could give a toJSON of its own.
   const thrown = (error) => {
     if ((typeof error !== "object" || error === null) && typeof error !== "function") {
@@ -82,9 +79,11 @@ export function buildPrelude(
     };
   };
 
+  let unheard;
   const hear = (error) => {
     const { name, message } = thrown(error);
-    hostLog("error", name === "Error" ? message : cut(name + ": " + message));
+    if (unheard) hostLog("error", name === "Error" ? message : cut(name + ": " + message));
+    unheard ??= { error };
   };
   const unawaited = (value) => {
     if (value instanceof PromiseClass) apply(then, value, [undefined, hear]);
@@ -99,8 +98,14 @@ export function buildPrelude(
     writable: true,
     configurable: true,
   });
+  (${EVERYDAY_SOURCE})(askHost, wait, show, unawaited);
+  show("params", parse(${scriptText(JSON.stringify(paramsText))}));
+
   return {
     describe: (error) => stringify(thrown(error)),
+    checkUnheard: () => {
+      if (unheard) throw unheard.error;
+    },
     result: (value) =>
       limited(stringify(value instanceof ErrorClass ? thrown(value) : value), "the result"),
   };

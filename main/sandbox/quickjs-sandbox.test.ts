@@ -305,10 +305,12 @@ const failing = [
   ["[1].forEach(async () => ({}).user.name);", NO_NAME],
   ["const all = [1]; if (all) all.map(async () => ({}).user.name)", NO_NAME],
   ["const work = tools.refuse(); return 'begun'"],
+  ["void (async () => tools.refuse())()"],
+  ["setTimeout(() => ({}).user.name, 1);", NO_NAME],
 ] as const;
 for (const [source, text = "tool refuse failed: not allowed"] of failing) {
-  test(`what fails behind the script's back is told in its console: ${source}`, async () => {
-    expect(await run(source)).toMatchObject({ ok: true, console: [{ level: "error", text }] });
+  test(`what fails behind the script's back is a failure of its run: ${source}`, async () => {
+    expect(await run(source)).toMatchObject({ ok: false, error: { message: text } });
   });
 }
 

@@ -40,6 +40,9 @@ interface Part {
   type?: string;
   /** Of a statement that is one. */
   expression?: Node;
+  /** Of "void main()". */
+  operator?: string;
+  argument?: Node;
   /** Of a variable. */
   id?: { name?: string };
   init?: Node | null;
@@ -49,9 +52,14 @@ function droppedIn(parts: unknown[], isRead: (name: string) => boolean): Node[] 
   return parts.flatMap((part) => {
     if (typeof part !== "object" || part === null) return [];
     const inner = droppedIn(Object.values(part), isRead);
-    const { type, expression, id, init } = part as Part;
+    const { type, expression, operator, argument, id, init } = part as Part;
     const isUnread = type === "VariableDeclarator" && id?.name !== undefined && !isRead(id.name);
-    const value = type === "ExpressionStatement" ? expression : isUnread && init;
+    const value =
+      type === "ExpressionStatement"
+        ? expression
+        : operator === "void"
+          ? argument
+          : isUnread && init;
     return value && !DROPS_NO_WORK.test(value.type) ? [value, ...inner] : inner;
   });
 }
