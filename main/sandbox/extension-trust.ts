@@ -142,11 +142,13 @@ export class ExtensionTrust {
 }
 
 /** The same for a version in the history and for a document that was made from it. */
-function versionMark({ source, manifest, impls, hooks, grant }: DocumentData): string {
+function versionMark(data: DocumentData): string {
+  const { description, paramsSchema, source, manifest, impls, hooks, grant } = data;
   const sources = Object.entries((impls ?? {}) as Record<string, { source?: unknown } | null>).map(
     ([name, code]) => [name, code?.source],
   );
-  return markOf([source, manifest, Object.fromEntries(sources), hooks, grant]);
+  const code: unknown = Object.fromEntries(sources);
+  return markOf([description, paramsSchema, source, manifest, code, hooks, grant]);
 }
 
 /** Switches, counters and the history change nothing of what it does. */

@@ -26,6 +26,9 @@ import {
 export const SCRIPT_NAME_RE = /^[a-zA-Z0-9_-]{1,56}$/;
 
 export interface ScriptVersion extends Version {
+  /** These two are absent from versions of long ago. */
+  description?: string;
+  paramsSchema?: JsonSchema;
   source: string;
   grant: CapabilityGrant;
 }

@@ -255,8 +255,8 @@ export function scriptsPlugin(options: ScriptsPluginOptions): PluginDefinition {
         run(input, { store }) {
           const name = textOf(input.name) ?? "";
           const script = requireScript(store, name);
-          const { description, paramsSchema, versions } = script.data;
-          const kept = keptVersion(versions, input.version, `script "${name}"`);
+          const kept = keptVersion(script.data.versions, input.version, `script "${name}"`);
+          const { description, paramsSchema } = { ...script.data, ...kept };
           const restored = {
             name,
             description,
@@ -331,7 +331,15 @@ async function saveScript(
     grant,
     approvedGrant: grant,
     version,
-    versions: withVersion(versions, { version, source, grant, savedAt, ...(note && { note }) }),
+    versions: withVersion(versions, {
+      version,
+      description,
+      paramsSchema,
+      source,
+      grant,
+      savedAt,
+      ...(note && { note }),
+    }),
     ...(runs !== undefined && { runs, lastRunAt }),
   };
   const body = `${description}\n\n\`\`\`js\n${source}\n\`\`\``;

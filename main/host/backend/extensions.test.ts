@@ -163,7 +163,9 @@ test("a script is checked, allowed by the user, and then a tool like any other",
 
 test("a saved script keeps its history, and only more reach asks again", async () => {
   await call("script_save", report);
-  await call("script_save", { ...report, source: "return 2", grant: {} });
+  const title = { type: "string" };
+  const params_schema = { type: "object", properties: { title } };
+  await call("script_save", { ...report, source: "return 2", params_schema, grant: {} });
   expect(asked).toHaveLength(1);
   expect(await call("script__report")).toBe(2);
   expect(await call("script_rollback", { name: "report", version: 1 })).toMatchObject({
@@ -172,6 +174,7 @@ test("a saved script keeps its history, and only more reach asks again", async (
   expect(asked).toHaveLength(2);
   expect(await call("script_get", { name: "report" })).toMatchObject({
     source: report.source,
+    paramsSchema: { properties: {} },
     runs: 1,
     versions: [{ version: 1 }, { version: 2 }, { version: 3, note: "rollback to v1" }],
   });
