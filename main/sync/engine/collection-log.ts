@@ -236,8 +236,9 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
   let wasOut = false;
   if (row.own === 1) {
     const out = `${OUT}${id} ${record.docId}`;
-    if (isOwn && record.kind === "out") database.setMeta(out, "1");
-    if (isOwn && record.kind === "dkwrap") database.deleteMeta(out);
+    if (isOwn && record.kind === "out") database.setMeta(out, String(record.gen));
+    const outSince = Number(database.getMeta(out) ?? 0);
+    if (isOwn && record.kind === "dkwrap" && record.gen >= outSince) database.deleteMeta(out);
     wasOut = !isOwn && database.getMeta(out) !== undefined;
     // The owner's devices hand each other the keys over a log that nobody else writes to.
     if (record.kind === "dkwrap" && !(isOwn && isLate(engine, record, id))) return;
@@ -261,13 +262,33 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
   );
 }
 
-/** What the owner has taken out comes back with its next key. */
-function followOwner(engine: EngineContext, { kind, docId }: CollectionRecord, id: string): void {
+/** What was once in a collection of one's own and is no more, with the key it got then. */
+export function takenOutOf(
+  { database }: EngineContext,
+  id: string,
+): [docId: string, gen: number][] {
+  const start = `${OUT}${id} `;
+  const rows = database.all<{ key: string; value: string }>(
+    "SELECT key, value FROM meta WHERE substr(key, 1, ?) = ?",
+    start.length,
+    start,
+  );
+  return rows.map(({ key, value }) => [key.slice(start.length), Number(value)]);
+}
+
+/** What the owner has taken out comes back with its next key; the earlier ones may come again. */
+function followOwner(
+  engine: EngineContext,
+  { kind, docId, gen }: CollectionRecord,
+  id: string,
+): void {
   engine.database.run(
-    "UPDATE doc_membership SET is_taken_out = ? WHERE doc_id = ? AND collection_id = ?",
-    kind === "out" ? 1 : 0,
+    `UPDATE doc_membership SET out_since = ?
+     WHERE doc_id = ? AND collection_id = ? AND out_since <= ?`,
+    kind === "out" ? gen : 0,
     docId,
     id,
+    gen,
   );
 }
 

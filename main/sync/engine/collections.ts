@@ -6,6 +6,7 @@ import { wrapDocumentKey } from "../../crypto/envelope.ts";
 import {
   backfill,
   emitAllDkwraps,
+  emitTakenOut,
   gensOf,
   ingestCkRecord,
   keyMadeAt,
@@ -18,7 +19,7 @@ import {
   ruleOf,
   type CollectionRow,
 } from "./collection-keys.ts";
-import { pullCollections, pushCollection } from "./collection-log.ts";
+import { pullCollections, pushCollection, takenOutOf } from "./collection-log.ts";
 import type { EngineContext } from "./context.ts";
 import { emitCkRecord } from "./log-records.ts";
 import { reconcileMembership } from "./routing.ts";
@@ -118,6 +119,10 @@ export async function reEncryptCollection(
     database.run("DELETE FROM dkwrap_emitted WHERE collection_id = ?", collectionId);
     // Fails before anything is queued when the key is gone.
     loadCk(engine, collectionId);
+    // Who was away has not heard of it yet.
+    for (const [docId, gen] of takenOutOf(engine, collectionId)) {
+      emitTakenOut(engine, collectionId, docId, gen);
+    }
     for (const docId of sharedDocs(engine, collectionId)) {
       const gen = maxGen(engine, docId);
       const dk = loadDocKey(engine, docId, gen);

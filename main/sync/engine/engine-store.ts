@@ -43,7 +43,8 @@ const SCHEMA = `
   CREATE TABLE IF NOT EXISTS doc_membership (
     doc_id TEXT NOT NULL,
     collection_id TEXT NOT NULL,
-    is_taken_out INTEGER NOT NULL DEFAULT 0,
+    -- The key that its owner gave the document when they took it out; 0 while it is there.
+    out_since INTEGER NOT NULL DEFAULT 0,
     PRIMARY KEY (doc_id, collection_id)
   );
   CREATE TABLE IF NOT EXISTS doc_cols (
@@ -160,8 +161,8 @@ export class EngineStore {
     if (!has("crdt_docs", "is_earlier")) {
       this.run("ALTER TABLE crdt_docs ADD COLUMN is_earlier INTEGER NOT NULL DEFAULT 1");
     }
-    if (!has("doc_membership", "is_taken_out")) {
-      this.run("ALTER TABLE doc_membership ADD COLUMN is_taken_out INTEGER NOT NULL DEFAULT 0");
+    if (!has("doc_membership", "out_since")) {
+      this.run("ALTER TABLE doc_membership ADD COLUMN out_since INTEGER NOT NULL DEFAULT 0");
     }
     if (!has("crdt_docs", "is_deleted")) {
       this.run("ALTER TABLE crdt_docs ADD COLUMN is_deleted INTEGER NOT NULL DEFAULT 0");

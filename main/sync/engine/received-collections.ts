@@ -290,7 +290,7 @@ export function documentsOf({ database }: EngineContext, collectionId: string): 
 /** What others have shared here, and have taken out again one by one. */
 export function documentsTakenOut({ database }: EngineContext): string[] {
   const rows = database.all<{ doc_id: string }>(
-    "SELECT doc_id FROM doc_membership GROUP BY doc_id HAVING min(is_taken_out) = 1",
+    "SELECT doc_id FROM doc_membership GROUP BY doc_id HAVING min(out_since) > 0",
   );
   return rows.map((row) => row.doc_id);
 }

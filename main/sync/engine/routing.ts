@@ -65,8 +65,7 @@ function routeReceived(
   received: CollectionRow[],
 ): void {
   const known = routedTo(engine, docId);
-  const behind =
-    received.length > 1 ? received.filter((row) => !known.includes(row.collection_id)) : [];
+  const behind = received.length > 1 ? lacking(engine, docId, received, known) : [];
   const others = received.filter((row) => !behind.includes(row));
   routeGrantee(engine, docId, changes, others);
   if (behind.length === 0) return;
@@ -145,12 +144,27 @@ function catchUp(
   const before = routedTo(engine, docId);
   const isBehind = (id: string) => isChanged && received.length > 1 && !sources.includes(id);
   const known = before.filter((id) => !isBehind(id));
-  const fresh = received.filter(
-    ({ collection_id: id }) => sources.includes(id) && !before.includes(id),
+  const fresh = lacking(engine, docId, received, before).filter((row) =>
+    sources.includes(row.collection_id),
   );
   if (fresh.length === 0) return void setRouted(engine, docId, known);
   setRouted(engine, docId, [...known, ...fresh.map((row) => row.collection_id)]);
   sendMissing(engine, docId, arrival, fresh);
+}
+
+/** What was written since a document left a share is not for those who have it from there. */
+function lacking(
+  { database }: EngineContext,
+  docId: string,
+  received: CollectionRow[],
+  known: string[],
+): CollectionRow[] {
+  const left = database.all<{ collection_id: string }>(
+    "SELECT collection_id FROM doc_membership WHERE doc_id = ? AND out_since > 0",
+    docId,
+  );
+  const others = [...known, ...left.map((row) => row.collection_id)];
+  return received.filter((row) => !others.includes(row.collection_id));
 }
 
 function sendMissing(
@@ -344,7 +358,7 @@ export function followSeries(engine: EngineContext, docId: string): void {
   if (typeof seriesId !== "string" || !docId.startsWith(`${seriesId}:`)) return;
   for (const { collection_id: id } of received) {
     const others = database.all<{ doc_id: string }>(
-      "SELECT doc_id FROM doc_membership WHERE collection_id = ? AND is_taken_out = 0",
+      "SELECT doc_id FROM doc_membership WHERE collection_id = ? AND out_since = 0",
       id,
     );
     if (!others.some((other) => store.get(other.doc_id)?.data.seriesId === seriesId)) continue;

@@ -446,6 +446,19 @@ test("a guest knows what its owner has taken out, until it is back", async () =>
   expect([ada, ben, second].flatMap(({ reports }) => reports)).toEqual([]);
 });
 
+test("what was taken out is not back when its earlier keys come under a new one of the share", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const desktop = await join("ada", ada.vaultKey);
+  await sync(desktop);
+  desktop.store.create(aNote("seeds", "Seeds", FOLDER));
+  await sync(desktop, ada, ben);
+  ada.store.update("seeds", { data: {} });
+  await sync(ada, desktop);
+  await ada.engine.reEncryptCollection("c");
+  await sync(ada, desktop, ben);
+  expect(ben.engine.documentsTakenOut()).toEqual(["seeds"]);
+});
+
 test("what a guest moves out of a share goes back into it, with all that was written there", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   const [desktop, cleo] = [await join("ada", ada.vaultKey), await join("cleo")];
