@@ -436,6 +436,14 @@ describe("an answer that isn't whole keeps its words", () => {
   });
 });
 
+test("a model that goes round in circles acts twice at most", async () => {
+  const ran: string[] = [];
+  const again = { calls: measure("the door"), repeat: true };
+  const { runner } = await anAgent([again], { tools: measuringTools(ran) });
+  await runner.startTask({ prompt: "Measure", policy, options: { maxSteps: 6 } }, "t");
+  expect(ran).toEqual(["the door", "the door"]);
+});
+
 describe("a run that fails keeps what it has and can go on", () => {
   const cases: [string, ScriptedReply[], RunOptions, RegExp][] = [
     ["too many steps", [{ calls: measure("a") }], { maxSteps: 1 }, /^exceeded maxSteps \(1\)$/],

@@ -28,6 +28,7 @@ import { cheapestModelId, isNamed, selectModel } from "./models.ts";
 import { textBefore, wordsOf } from "./server-clients.ts";
 import type { SqliteTaskStore } from "./task-store.ts";
 import {
+  circlingCall,
   cutOffCall,
   type CallCallbacks,
   type CallPlace,
@@ -343,6 +344,11 @@ export class AgentRunner {
         ...(attachments && { attachments }),
       });
 
+    if (isCircling(messages)) {
+      for (const call of pending) keep(circlingCall(call));
+      return true;
+    }
+
     const isCutOff = (call: ToolCall) => store.hasStartedCall(taskId, placeOf(call));
     const cutOff = pending.filter(isCutOff);
     for (const call of cutOff) keep(cutOffCall(call));
@@ -617,6 +623,16 @@ function withOwnIds(calls: ToolCall[]): ToolCall[] {
     taken.add(id);
     return { ...call, id };
   });
+}
+
+/** Weak models give one reply again and again, and the user had thirty equal to-dos. */
+function isCircling(messages: readonly TaskMessage[]): boolean {
+  const asked = messages.findLastIndex(({ role }) => role === "user");
+  const replies = messages.slice(asked + 1).filter(({ role }) => role === "assistant");
+  const latest = replies
+    .slice(-3)
+    .map(({ tool_calls = [] }) => JSON.stringify(tool_calls.map((call) => call.function)));
+  return latest.length === 3 && new Set(latest).size === 1;
 }
 
 function placesIn(messages: readonly TaskMessage[]): (call: ToolCall) => CallPlace {

@@ -294,6 +294,14 @@ export function cutOffCall(call: ToolCall): ToolOutcome {
   );
 }
 
+/** What the model is told when it makes one call again and again. */
+export function circlingCall(call: ToolCall): ToolOutcome {
+  return failure(
+    call,
+    "not done again: your last replies made the same call, and its results stand above. Go on from there, or answer the user",
+  );
+}
+
 function failure(call: ToolCall, message: string): ToolOutcome {
   return {
     callId: call.id,
