@@ -133,3 +133,21 @@ test("any list becomes any other", () => {
     }),
   );
 });
+
+test("pictures that stay are not written anew when words around them change", () => {
+  const [dots, lines] = ["x1Y/", "q2Z+"].map((letters) => letters.repeat(260));
+  const picture = (data = "") => `![](data:image/png;base64,${data})`;
+  const texts = fc.array(fc.constantFrom("a", "b c", "\n", picture(dots), picture(lines)));
+  const written = (from: string, to: string) => {
+    const start = initCrdtDoc({ ...list([]), body: from }, "aa");
+    const edited = applySnapshot(start, { ...list([]), body: to });
+    expect(fromCrdtDoc(edited).body).toBe(to);
+    return changesSince(edited, headsOf(start)).reduce((sum, { length }) => sum + length, 0);
+  };
+  fc.assert(fc.property(texts, texts, (from, to) => void written(from.join(""), to.join(""))));
+
+  const album = (words: string[]) => words.join(picture(dots)) + picture(lines);
+  expect(written(album(["Sea", "Sand", "Sun"]), album(["The sea", "", "Sunday"]))).toBeLessThan(
+    500,
+  );
+});

@@ -1,6 +1,7 @@
 // A document as a CRDT document, which is what devices exchange. Phones read and write the
 // same bytes, so the layout and the way an edit is expressed bind every writer:
-//   title, body              text, edited in place by one splice a capture
+//   title, body              text, edited in place by one splice a capture, or one on each side
+//                            of a picture that stays
 //   data                     one key at a time, a value replaced whole, but a list of
 //                            records item by item, and the text of an item in place
 //   tags                     one list, refilled when it differs
@@ -11,6 +12,7 @@
 import * as Automerge from "@automerge/automerge";
 import type { DocumentData } from "../../../shared/documents.ts";
 import { isRecord } from "../../../shared/json.ts";
+import { piecesOf } from "../../../shared/long-addresses.ts";
 import { alignItems, textSpan } from "../../../shared/text-diff.ts";
 import { fromCrdtDoc } from "./crdt-reading.ts";
 import {
@@ -117,8 +119,37 @@ export function markDeleted(state: CrdtDocument): CrdtDocument {
   return asVersion(state, deleted);
 }
 
-/** One splice, as late as repeated letters allow. */
+/**
+ * Leaves out the pictures that stay. Written anew when the words on both their sides change, their
+ * millions of letters would keep the library busy for minutes, on every device.
+ */
 function spliceInto(doc: CrdtFields, path: Automerge.Prop[], old: string, next: string): void {
+  const was = piecesOf(old);
+  const now = piecesOf(next);
+  let [end, nextEnd] = [was.length, now.length];
+  const spliceBehind = (at: number, nextAt: number) => {
+    const start = was.slice(0, at).reduce((sum, { length }) => sum + length, 0);
+    const text = was.slice(at, end).join("");
+    spliceWords(doc, path, start, text, now.slice(nextAt, nextEnd).join(""));
+  };
+  // From the end on, so that the places before stay as they are.
+  for (let at = was.length - 2; at > 0; at -= 2) {
+    const nextAt = now.lastIndexOf(was[at]!, nextEnd - 1);
+    if (nextAt < 0) continue;
+    spliceBehind(at + 1, nextAt + 1);
+    [end, nextEnd] = [at, nextAt];
+  }
+  spliceBehind(0, 0);
+}
+
+/** One splice, as late as repeated letters allow. */
+function spliceWords(
+  doc: CrdtFields,
+  path: Automerge.Prop[],
+  offset: number,
+  old: string,
+  next: string,
+): void {
   const span = textSpan(old, next);
   if (!span) return;
   let { start } = span;
@@ -139,7 +170,7 @@ function spliceInto(doc: CrdtFields, path: Automerge.Prop[], old: string, next: 
   }
   const removed = old.length - tail - start;
   const added = next.slice(start, next.length - tail);
-  Automerge.splice(doc as CrdtDocument, path, start, removed, added);
+  Automerge.splice(doc as CrdtDocument, path, offset + start, removed, added);
 }
 
 const characters = new Intl.Segmenter(undefined, { granularity: "grapheme" });
