@@ -118,6 +118,9 @@ export function withoutData(text: string): string {
 /** Addresses and all who read them leave it as it is, and no letters of a picture look like it. */
 const NAMES = /\.\.\.[a-z\d]{8}/g;
 
+/** Where only the end of an address is left, its letters would be a wall of them in the text. */
+const NAMES_IN_ADDRESSES = new RegExp(`(?<=${START.source}${IN_DATA.source}*)${NAMES.source}`, "g");
+
 /**
  * Texts in which a short name stands for the letters of each picture. It is text like any other,
  * so it makes sense wherever the text is shown or goes.
@@ -150,7 +153,7 @@ export class LongAddresses {
   restorePieces(text: string): Pieces {
     const pieces: string[] = [];
     let done = 0;
-    for (const { 0: name, index } of this.#data.size ? text.matchAll(NAMES) : []) {
+    for (const { 0: name, index } of this.#data.size ? text.matchAll(NAMES_IN_ADDRESSES) : []) {
       const data = this.#data.get(name);
       if (data === undefined) continue;
       pieces.push(text.slice(done, index), data);

@@ -290,3 +290,14 @@ test("letters typed right beside a long address stay where they are, and so does
   expect(store.note?.body).toBe(`data:image/png;base64,A${letters}st`);
   expect(draft.addresses.restore(editor.text)).toBe(store.note!.body);
 });
+
+test("what is left of an address that is being deleted stays as short as it stands on the screen", async () => {
+  const { store, draft, editor } = open(aStore(`![a](data:image/png;base64,${"a".repeat(2000)})`));
+  const whole = editor.text;
+  editor.type(whole.slice(7));
+  await draft.save();
+  expect(store.note?.body).toBe(whole.slice(7));
+  editor.type(whole);
+  await draft.save();
+  expect(store.note?.body).toHaveLength(2000 + "![a](data:image/png;base64,)".length);
+});
