@@ -150,14 +150,17 @@ test("lists and code stay what they are in the middle of a sentence and of a lis
     ["ab", "- c", "acb"],
     ["ab", "c\n\n```\nd\n```", "ac\n\n```\nd\n```\n\nb"],
     ["ab", "```\nc\n```", "acb"],
-    ["- ab", "- c\n- d", "- ac\n- db"],
+    ["ab", "- c\n  - d", "a\n\n- c\n  - d\n\nb"],
+    ["- [ ] ab", "- [x] c\n- d", "- [ ] a\n- [x] c\n- d\n- [ ] b"],
+    ["- a", "- [x] c\n- d", "- a\n- [x] c\n- d"],
+    ["- ab", "- c", "- acb"],
     ["- ab", "```\nc\nd\n```", "- a\n  ```\n  c\n  d\n  ```\n  b"],
   ];
   for (const [before, copied, after] of cases) {
     const doc = mdToDoc(before!);
     const place = doc.resolve(before === "ab" ? 2 : 4);
     const state = EditorState.create({ doc, selection: TextSelection.between(place, place) });
-    const pasted = asBlocks(Slice.maxOpen(mdToDoc(copied!).content), place);
+    const pasted = asBlocks(Slice.maxOpen(mdToDoc(copied!).content), state.selection);
     expect(docToMarkdown(state.tr.replaceSelection(pasted).doc).trimEnd()).toBe(after);
   }
 });

@@ -1,13 +1,12 @@
 // What copy and paste do beyond the page forms of the schema. Plain text is markdown; a copy
 // from a web page is tidied first, so that its tables, tasks and formulas survive.
 
-import { Slice, type Node, type ResolvedPos } from "prosemirror-model";
+import { Fragment, Slice, type Node, type ResolvedPos } from "prosemirror-model";
 import { NodeSelection, Selection, TextSelection } from "prosemirror-state";
 import { CellSelection, handlePaste as pasteCells, isInTable } from "prosemirror-tables";
 import type { EditorView } from "prosemirror-view";
 import type { LongAddresses } from "../../../shared/long-addresses.ts";
 import { leafAsText } from "./as-text.ts";
-import { findAround } from "./commands.ts";
 import { tidyCode } from "./foreign-code.ts";
 import { BOX, tidyLists } from "./foreign-lists.ts";
 import { mdToDoc } from "./from-markdown.ts";
@@ -35,8 +34,10 @@ export function pasteText(
   if (!isPlain && !isForCell && isInTable(view.state)) return pasteIntoCells(view, event, page);
 
   const { tr, selection } = view.state;
-  const isCut = html.includes("data-pm-slice") && page.content.childCount > 1;
-  const slice = isPlain ? sliceOfText(text) : isCut ? page : asBlocks(page, selection.$from);
+  // What was cut out of a list goes back as it was.
+  const isCut =
+    html.includes("data-pm-slice") && (page.content.childCount > 1 || isInItem(selection.$from));
+  const slice = isCut ? page : asBlocks(isPlain ? sliceOfText(text) : page, selection);
   if (slice === page && !isForCell) return false;
   const change =
     isPlain && selection.$from.parent.type.spec.code
@@ -50,14 +51,24 @@ export function pasteText(
  * In the middle of a sentence, code and lists stay what they are: the first line would else go
  * into it, and the rest of the sentence into the last.
  */
-export function asBlocks(page: Slice, $place: ResolvedPos): Slice {
+export function asBlocks(page: Slice, selection: Pick<Selection, "$from" | "$to">): Slice {
   const { content, openStart, openEnd } = page;
-  if ($place.parent.type.spec.code) return page;
-  const isInList = !!findAround($place, "list_item");
+  const { $from, $to } = selection;
+  if ($from.parent.type.spec.code) return page;
+  const isInList = isInItem($from);
   const isWhole = (node: Node): boolean => {
     if (node.type.spec.code) return content.childCount > 1 || node.textContent.includes("\n");
-    return /_list$/.test(node.type.name) && !isInList && content.childCount + node.childCount > 2;
+    return isList(node) && !isInList && (content.childCount > 1 || !isOneLine(node));
   };
+  const list = content.childCount === 1 ? content.firstChild! : undefined;
+  if (isInList && list && isList(list) && (!isOneLine(list) || !openStart)) {
+    // Its items go between what stands before and behind them.
+    const rest = $from.node(-1).copy(Fragment.from(paragraphOf([])));
+    const before = $from.parentOffset > 0 ? [rest] : [];
+    const behind = $to.parentOffset < $to.parent.content.size ? [rest] : [];
+    const items = Fragment.from([...before, ...list.children, ...behind]);
+    return Slice.maxOpen(Fragment.from(list.copy(items)));
+  }
   const openTo = (side: "firstChild" | "lastChild", open: number): number => {
     let node = content[side];
     for (let depth = 0; node && depth < open; depth++, node = node[side]) {
@@ -69,6 +80,14 @@ export function asBlocks(page: Slice, $place: ResolvedPos): Slice {
   const end = openTo("lastChild", openEnd);
   return start === openStart && end === openEnd ? page : new Slice(content, start, end);
 }
+
+const isList = ({ type }: Node): boolean => type.name.endsWith("_list");
+
+const isOneLine = ({ childCount, firstChild }: Node): boolean =>
+  childCount === 1 && firstChild!.childCount === 1;
+
+const isInItem = ($place: ResolvedPos): boolean =>
+  $place.depth > 1 && $place.node(-1).type.name === "list_item";
 
 /** The framework leaves the cells selected, and the next letter would empty them all. */
 function pasteIntoCells(view: EditorView, event: ClipboardEvent, page: Slice): boolean {
