@@ -1,12 +1,14 @@
 // What copy and paste do beyond the page forms of the schema. Plain text is markdown; a copy
 // from a web page is tidied first, so that its tables, tasks and formulas survive.
 
+import { GapCursor } from "prosemirror-gapcursor";
 import { Fragment, Slice, type Node, type ResolvedPos } from "prosemirror-model";
 import { NodeSelection, Selection, TextSelection } from "prosemirror-state";
 import { CellSelection, handlePaste as pasteCells, isInTable } from "prosemirror-tables";
 import type { EditorView } from "prosemirror-view";
 import type { LongAddresses } from "../../../shared/long-addresses.ts";
 import { leafAsText } from "./as-text.ts";
+import { findAround } from "./commands.ts";
 import { tidyCode } from "./foreign-code.ts";
 import { BOX, tidyLists } from "./foreign-lists.ts";
 import { mdToDoc } from "./from-markdown.ts";
@@ -38,11 +40,17 @@ export function pasteText(
   const isCut =
     html.includes("data-pm-slice") && (page.content.childCount > 1 || isInItem(selection.$from));
   const slice = isCut ? page : asBlocks(isPlain ? sliceOfText(text) : page, selection);
-  if (slice === page && !isForCell) return false;
+  const isTable = !isForCell && slice.content.lastChild?.type.name === "table";
+  if (slice === page && !isForCell && !isTable) return false;
   const change =
     isPlain && selection.$from.parent.type.spec.code
       ? tr.insertText(text)
       : tr.replaceSelection(isForCell ? inOneParagraph(slice) : slice);
+  const table = isTable && findAround(change.selection.$from, "table");
+  // In its last cell the caret would have the next table take the place of that cell's words.
+  if (table) {
+    change.setSelection(new GapCursor(change.doc.resolve(table.pos + table.node.nodeSize)));
+  }
   view.dispatch(change.scrollIntoView().setMeta("paste", true).setMeta("uiEvent", "paste"));
   return true;
 }
