@@ -66,6 +66,8 @@ export interface HostOptions {
 }
 
 const AFTER_FIRST_SCREEN_MS = 2000;
+/** One that takes in a large picture answers no sooner, and has words to send. */
+const BUSY_PAGE_MS = 3000;
 
 /** Starts the application in this shell; resolves when the signed-in account is open. */
 export async function startHost(options: HostOptions): Promise<void> {
@@ -193,12 +195,12 @@ export async function startHost(options: HostOptions): Promise<void> {
       const isOwner = workspaces.list().find((known) => known.id === id)?.shared?.role === "owner";
       await (isOwner ? shared.unshare(id) : shared.leave(id));
     },
-    saveUnsent: () => settledWithin(Promise.allSettled(shell.windows().map(sendUnsavedText)), 1000),
+    saveUnsent: () => sendUnsavedText(shell.windows()),
   });
   shell.on("before-quit", async () => {
     updater.stop();
     stopConsent();
-    await settledWithin(Promise.allSettled(shell.windows().map(sendUnsavedText)), 1000);
+    await sendUnsavedText(shell.windows());
     await workspaces.end();
     accountManager.close();
   });
@@ -261,8 +263,9 @@ export async function startHost(options: HostOptions): Promise<void> {
 }
 
 /** The page does this by itself when it closes, but by then the workspace has closed too. */
-function sendUnsavedText(window: ShellWindow): Promise<unknown> {
-  return window.run('dispatchEvent(new Event("pagehide"))');
+function sendUnsavedText(windows: readonly ShellWindow[]): Promise<unknown> {
+  const sent = windows.map((window) => window.run('dispatchEvent(new Event("pagehide"))'));
+  return settledWithin(Promise.allSettled(sent), BUSY_PAGE_MS);
 }
 
 function workspaceToolsHost(
