@@ -96,7 +96,7 @@ describe("a copy from a web page", () => {
     ],
     [
       "empty lines and cells",
-      "<b style='font-weight:normal'><p>a</p><br><br><ul><li>b</li></ul></b><p><br>\n</p><table><tr><td>c</td><td><br></td></tr></table><br><!--EndFragment-->",
+      "<b style='font-weight:normal'><p>a</p><br><br><ul><li>b</li></ul></b><p><br>\n</p><b style='font-weight:normal'><table><tr><td>c</td><td><br></td></tr></table><br></b><!--EndFragment-->",
       "a\n\n- b\n\n| c |   |\n| - | - |",
     ],
     [

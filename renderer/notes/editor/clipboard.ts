@@ -191,18 +191,24 @@ export function tidyPastedHtml(html: string): string {
 /** Mails keep their empty lines as blocks with nothing to see, and end lines twice. */
 function tidyLineEnds(page: Document): void {
   for (const end of [...page.querySelectorAll("br")].reverse()) {
-    let next = end.nextSibling;
-    while (next instanceof Comment || (next instanceof Text && !next.data.trim()))
-      next = next.nextSibling;
-    const closes = next ?? end.parentElement!;
-    if (closes instanceof Element && closes.matches(`${BLOCKS}, ul, ol, table, td, th, body`)) {
-      end.remove();
-    }
+    let place: Element = end;
+    while (!nextOf(place) && !isBlock(place.parentElement!)) place = place.parentElement!;
+    if (isBlock(nextOf(place) ?? place.parentElement!)) end.remove();
   }
   for (const line of page.querySelectorAll("p, div")) {
     if (!line.querySelector("*:not(span, o\\:p)") && line.textContent === "\u00a0") line.remove();
   }
 }
+
+function nextOf(element: Element): ChildNode | null {
+  let next = element.nextSibling;
+  while (next instanceof Comment || (next instanceof Text && !next.data.trim()))
+    next = next.nextSibling;
+  return next;
+}
+
+const isBlock = (node: ChildNode): boolean =>
+  node instanceof Element && node.matches(`${BLOCKS}, ul, ol, table, td, th, body`);
 
 /** One cell of a spreadsheet is what stands in it, and mails are laid out by tables in tables. */
 function unpackTable(table: HTMLTableElement): void {
