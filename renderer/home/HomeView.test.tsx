@@ -41,6 +41,13 @@ test("a ticked to-do is written once, with what changed since, also when Home is
   });
 });
 
+test("a to-do ticked as the window closes is written before it is gone", async () => {
+  const page = await home([doc("todo", "Water plants", { status: "open" })]);
+  await page.settle(() => document.querySelector<HTMLElement>("input[type=checkbox]")!.click());
+  window.dispatchEvent(new Event("pagehide"));
+  expect(page.bridge.calls.at(-1)?.key).toBe("docsChange");
+});
+
 test("a card's timer starts once; dismissing a card ends the timer it reports on", async () => {
   const startedAt = new Date().toISOString();
   const running = {

@@ -3,6 +3,7 @@ import type { Document } from "../../shared/documents.ts";
 import type { TodoData } from "../../shared/todos.ts";
 import { changeData } from "../lib/document-changes.ts";
 import { errorText } from "../lib/error-text.ts";
+import { onLeaving } from "../lib/leaving.ts";
 import { orderedTags, tagAbbrev, tagColor, useTagOrder } from "../lib/tags.ts";
 import { dueLabel } from "../lib/time-labels.ts";
 import { useDocs } from "../lib/use-docs.ts";
@@ -68,7 +69,7 @@ export function TodayTasks({ nowMs, onOpen, firstStep }: TodayTasksProps) {
           width={width}
           completing={completing.has(todo.id)}
           isReadOnly={readOnlyIds.has(todo.id)}
-          onTick={() => complete(todo.id)}
+          onTick={() => complete(todo)}
         />
       ))}
       {error && (
@@ -80,6 +81,11 @@ export function TodayTasks({ nowMs, onOpen, firstStep }: TodayTasksProps) {
   );
 }
 
+/** Ticked, and not written yet. */
+const unwritten = new Set<() => void>();
+
+onLeaving(() => unwritten.forEach((write) => write()));
+
 /** Ticked rows are written a little later, also when Home is left meanwhile. */
 function useCompletion(todos: readonly Todo[]) {
   const [completing, setCompleting] = useState<ReadonlySet<string>>(new Set());
@@ -89,20 +95,24 @@ function useCompletion(todos: readonly Todo[]) {
   if ([...completing].some((id) => !openIds.has(id)))
     setCompleting(completing.intersection(openIds));
 
-  const complete = (id: string) => {
+  const complete = (todo: Todo) => {
+    const { id } = todo;
     if (completing.has(id)) return;
     setCompleting((ids) => new Set(ids).add(id));
     const completedAt = new Date().toISOString();
-    setTimeout(() => {
+    const write = () => {
+      if (!unwritten.delete(write)) return;
       // Somebody may have changed the to-do since it was ticked.
-      changeData<TodoData>(id, (data) =>
-        data.status === "done" ? undefined : { ...data, status: "done", completedAt },
-      ).catch((failure: unknown) => {
+      const done = (data: TodoData): TodoData | undefined =>
+        data.status === "done" ? undefined : { ...data, status: "done", completedAt };
+      changeData(id, done, todo).catch((failure: unknown) => {
         setError(errorText(failure));
         // It is not done: the row comes back.
         setCompleting((ids) => ids.difference(new Set([id])));
       });
-    }, COMPLETE_MS);
+    };
+    unwritten.add(write);
+    setTimeout(write, COMPLETE_MS);
   };
 
   return { completing, error, complete };
