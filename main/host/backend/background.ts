@@ -109,7 +109,8 @@ export function startBackground(
   // Else an alarm for seven would ring at the seven of the place that was left.
   started(
     followTimeZone(settings.get().alarmZone, (alarmZone) => {
-      alarms.retime();
+      // At the very first start nobody has travelled: the alarms may be those of a device elsewhere.
+      if (settings.get().alarmZone) alarms.retime();
       try {
         settings.update({ alarmZone });
       } catch (error) {
