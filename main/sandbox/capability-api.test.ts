@@ -72,6 +72,18 @@ test("documents outside the grant cannot be seen, changed or made", async () => 
   expect(await call("store_search", { query: "other elsewhere", types: ["note"] })).toEqual([]);
 });
 
+test("what the user writes while a script works on a note stays", async () => {
+  const { call, store, documents } = scene({ doc_types: ["note"] });
+  const { id } = documents.other;
+  store.update(id, { body: "Dear Grandpa" });
+  await call("store_get", { id });
+  store.update(id, { body: "Dear Grandpa, we saw lions." });
+  for (const end of ["Signed", "Signed and sealed"]) {
+    await call("store_update", { id, body: `Dear Grandpa\n\n${end}` });
+    expect(store.get(id)?.body).toBe(`Dear Grandpa, we saw lions.\n\n${end}`);
+  }
+});
+
 test("a limit counts only what the script may see", async () => {
   const { call, store } = scene(habitsAtWork);
   for (let n = 0; n < 10; n++) store.create({ type: "habit", title: `run ${n}`, space: "home" });

@@ -10,6 +10,7 @@ import type {
   StoreSearchHit,
 } from "../../shared/documents.ts";
 import type { CapabilityGrant } from "../../shared/grants.ts";
+import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import { DEFAULT_SPACE, type StoreSearchOptions } from "../documents/document-store.ts";
 import { type Clock, systemClock } from "../lib/clock.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
@@ -168,6 +169,12 @@ function scopedStore(store: ScriptStore, grant: CapabilityGrant, audit?: AuditLo
   const spacesFor = (space: string | undefined) =>
     space === undefined && grant.spaces ? new Set(grant.spaces) : new Set([space]);
   const granted = [...new Set(grant.docTypes)];
+  // It may work for long on what it has read, while the user goes on writing.
+  const knownBodies = new Map<string, string>();
+  const read = (document: Document): Document => {
+    knownBodies.set(document.id, document.body);
+    return document;
+  };
 
   return {
     create(input) {
@@ -179,18 +186,23 @@ function scopedStore(store: ScriptStore, grant: CapabilityGrant, audit?: AuditLo
       }
       const document = store.create(input);
       record("create", `${document.type} ${document.id}`);
-      return document;
+      return read(document);
     },
     get(id) {
       const document = store.get(id);
       if (!document || !inScope(document)) return undefined;
       record("get", `${document.type} ${id}`);
-      return document;
+      return read(document);
     },
     update(id, patch) {
-      const { type } = reach("update", id);
+      const { type, body: now } = reach("update", id);
       assertSpace("update", patch.space);
-      const document = store.update(id, patch);
+      const { body } = patch;
+      const known = knownBodies.get(id) ?? now;
+      const isOutdated = body !== undefined && known !== now;
+      const merged = isOutdated ? { body: mergeKeepingAll(known, now, body) } : {};
+      const document = store.update(id, { ...patch, ...merged });
+      if (body !== undefined) knownBodies.set(id, body);
       record("update", `${type} ${id}`);
       return document;
     },
@@ -211,7 +223,7 @@ function scopedStore(store: ScriptStore, grant: CapabilityGrant, audit?: AuditLo
       );
       const documents = found.slice(0, query.limit);
       record("list", `${documents.length} ${types.join("|")} docs`);
-      return documents;
+      return documents.map(read);
     },
     search(query, options = {}) {
       assertSpace("search", options.space);
