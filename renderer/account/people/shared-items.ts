@@ -1,5 +1,5 @@
 // What other people may do with a folder or list, and what this account may do with theirs.
-// An item is governed by its own share, else by that of the nearest folder around it.
+// An item is governed by the share that it is, else by that of the nearest folder around it.
 
 import type { Document } from "../../../shared/documents.ts";
 import {
@@ -57,17 +57,22 @@ export function ownerSharePeople({ data }: Item, ownEmail: string | null): Share
   return isGuest ? [] : named;
 }
 
-function governingCollectionId(item: Item, folders: FoldersById): string | null {
-  const visited = new Set<string>();
-  for (let at: Item | undefined = item; at;) {
+/** The nearest around it. Its owner may share a part of that with others, which changes nothing here. */
+function receivedShareOf(
+  item: Item,
+  folders: FoldersById,
+  sharedWithMe: readonly SharedCollection[],
+): SharedCollection | undefined {
+  const visited = new Set<Item>();
+  for (let at: Item | undefined = item; at && !visited.has(at);) {
+    visited.add(at);
     const own = inlineCollectionId(at);
-    if (own !== null) return own;
-    const { parentId } = at.data;
-    if (typeof parentId !== "string" || visited.has(parentId)) return null;
-    visited.add(parentId);
-    at = folders.get(parentId);
+    const share = sharedWithMe.find(({ collectionId }) => collectionId === own);
+    if (share) return share;
+    const parentId: unknown = at.data.parentId;
+    at = typeof parentId === "string" ? folders.get(parentId) : undefined;
   }
-  return null;
+  return undefined;
 }
 
 /** It has left its share, whose rest lives on. */
@@ -80,10 +85,7 @@ export function isViewOnly(
   folders: FoldersById,
   sharedWithMe: readonly SharedCollection[],
 ): boolean {
-  const governing = governingCollectionId(item, folders);
-  return sharedWithMe.some(
-    ({ collectionId, role }) => collectionId === governing && role === "viewer",
-  );
+  return receivedShareOf(item, folders, sharedWithMe)?.role === "viewer";
 }
 
 /** The share that an item itself is, when somebody else's. */
@@ -98,8 +100,7 @@ export function liesInReceived(
   folders: FoldersById,
   sharedWithMe: readonly SharedCollection[],
 ): boolean {
-  const governing = governingCollectionId(item, folders);
-  return sharedWithMe.some(({ collectionId }) => collectionId === governing);
+  return receivedShareOf(item, folders, sharedWithMe) !== undefined;
 }
 
 export function hasShareIndicator(
