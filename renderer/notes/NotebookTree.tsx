@@ -339,7 +339,7 @@ export function NotebookTree(props: NotebookTreeProps) {
           target={{ kind: "folder", docId: sharing.id }}
           label={sharing.title}
           collectionId={inlineCollectionId(sharing)}
-          people={notebook.sharePeople(sharing)}
+          people={notebook.sharePeople(folders.get(sharing.id) ?? sharing)}
           onChanged={notebook.refresh}
           onClose={() => setSharing(null)}
         />

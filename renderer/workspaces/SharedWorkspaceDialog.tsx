@@ -3,6 +3,7 @@
 
 import { useEffect, useState } from "react";
 import type { InvitedPerson, PublicWorkspace, WorkspaceMember } from "../../shared/workspaces.ts";
+import { useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
 import { useLatestOnly } from "../lib/latest-only.ts";
 import { useAction } from "../lib/use-action.ts";
@@ -33,6 +34,14 @@ export function SharedWorkspaceDialog(props: SharedWorkspaceDialogProps) {
   const [question, setQuestion] = useState<Question | null>(null);
   const action = useAction();
   const { members, invited, readMembers } = useMembers(workspace, action.setError);
+  useBridgeEvent(["sync-notice"], ({ notice }) => {
+    if (notice.type !== "shared-workspace") return;
+    // Whoever has accepted is let in first. A failure leaves the list as it was.
+    assistant
+      .sharedWorkspaceReconcile()
+      .then(readMembers)
+      .catch(() => {});
+  });
   const isOwner = shared?.role === "owner";
   const isPending = shared?.status === "pending";
   const address = email.trim();

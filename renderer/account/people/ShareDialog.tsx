@@ -37,6 +37,13 @@ export function ShareDialog(props: ShareDialogProps) {
   const { target, label, onChanged, onClose } = props;
   const [collectionId, setCollectionId] = useState(props.collectionId);
   const [people, setPeople] = useState(props.people);
+  const given = JSON.stringify(props.people);
+  const [known, setKnown] = useState(given);
+  // Somebody has accepted, or left.
+  if (known !== given) {
+    setKnown(given);
+    setPeople(props.people);
+  }
   const [email, setEmail] = useState("");
   const [role, setRole] = useState<ShareRole>("editor");
   const [removing, setRemoving] = useState<string | null>(null);
