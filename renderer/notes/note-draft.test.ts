@@ -111,6 +111,14 @@ test("what is typed during a save is saved too", async () => {
   expect(store.note?.body).toBe("first and second");
 });
 
+test("words typed just before the note may only be read are stored, though their editor is gone", async () => {
+  const { store, draft, editor } = open();
+  editor.type("one two three four");
+  draft.attach(null);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(store.note?.body).toBe("one two three four");
+});
+
 test("what is taken back during a save is taken back in the store too", async () => {
   const { store, draft } = open();
   draft.attach(null);

@@ -157,8 +157,9 @@ export class NoteDraft {
     return this.#isOnItsWay;
   }
 
-  /** For a component's `ref`. */
+  /** For a component's `ref`. An editor can go at any moment, with what was typed in it last. */
   attach = (editor: BodyEditor | null): void => {
+    if (!editor) this.readBody();
     this.#editor = editor;
   };
 
