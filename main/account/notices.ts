@@ -6,6 +6,10 @@ import { REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
 import type { AccountContext } from "./context.ts";
 import { SyncSocketClient } from "./notice-socket.ts";
 import { partitionKey } from "./partition-plan.ts";
+import { backfillSharingKey } from "./vault.ts";
+
+/** What becomes of something shared, when it is shared no longer. */
+const ENDS = ["removed", "left", "unshared", "revoked"];
 
 export class Notices {
   readonly #account: AccountContext;
@@ -67,6 +71,9 @@ export class Notices {
       void this.#account.devices.refresh();
       void this.#account.otherKeys.refresh();
     }
+    // Perhaps the account has begun anew on another device, or has this one's key again.
+    const hasEnded = "change" in notice && ENDS.includes(notice.change);
+    if (hasEnded || this.#account.isKeyReplaced) void backfillSharingKey(this.#account);
     this.#account.options.onNotice?.(notice);
   }
 

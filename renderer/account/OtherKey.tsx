@@ -66,8 +66,9 @@ export function OtherKeyBanner({ status, onDismiss }: OtherKeyBannerProps) {
         }
       >
         <p>
-          They have different keys. On {other}, press “Take the other computer’s key”. Then press
-          “Send the key” here. Nothing is lost, and both then have everything.
+          They have different keys. On {other}, press “Take the other computer’s key”: it shows that
+          button once you have written something new here. Then press “Send the key” here. Nothing
+          is lost, and both then have everything.
         </p>
       </AccountBar>
     );
