@@ -152,6 +152,27 @@ test("two computers share a folder at once, each with somebody else: both of the
   for (const { engine } of [...owners, ...guests]) engine.close();
 });
 
+test("an owner who has their earlier key again hears that nobody has the folder any more", async () => {
+  const vaultKey = generateVaultKey();
+  const owner = await device("again@home.example", vaultKey);
+  const guest = await device("pia@home.example", generateVaultKey());
+  owner.store.create({ id: "F", type: "folder", title: "Garden" });
+  await owner.sharing.shareFolder("F", [{ email: "pia@home.example", role: "editor" }]);
+  const [invite] = await guest.sharing.listIncomingInvites();
+  await guest.sharing.acceptInvite(invite!.id);
+  await owner.sharing.reconcileShares();
+  for (const key of [generateVaultKey(), vaultKey]) {
+    const published = toHex(sharingPublicKey(deriveSharingPrivateKey(key)));
+    await owner.transport.publishSharingKey(published);
+  }
+
+  await owner.sharing.reconcileShares();
+  const gone = { email: "pia@home.example", status: "revoked", hasLeft: true };
+  expect(owner.sharing.listShares()).toMatchObject([{ people: [gone] }]);
+  expect(owner.sharing.endedShares()).toMatchObject([{ title: "Garden" }]);
+  for (const { engine } of [owner, guest]) engine.close();
+});
+
 test("an invite lets in nobody but the person it was sent to, whoever rewrote the list", async () => {
   const owner = await device("list@home.example", generateVaultKey());
   const fay = await device("fay@home.example", generateVaultKey());

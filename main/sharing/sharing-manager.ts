@@ -7,7 +7,9 @@
 // the next pass ends it.
 
 import { randomUUID } from "node:crypto";
+import { isDeepStrictEqual } from "node:util";
 import { recordOf } from "../../shared/json.ts";
+import { parentIdOf } from "../../shared/notes-order.ts";
 import {
   normalizeEmail,
   normalizeTag,
@@ -175,8 +177,9 @@ export class SharingManager {
   removePerson(collectionId: string, email: string, mode?: "stop" | "full"): Promise<ShareView> {
     return this.#alone(async () => {
       const share = this.#requireShare(collectionId);
-      const invites = await this.#options.transport.listOutgoingInvites();
-      this.#takeUpLost(share.docId, invitesTo(collectionId, invites));
+      const invites = invitesTo(collectionId, await this.#options.transport.listOutgoingInvites());
+      this.#takeUpLost(share.docId, invites);
+      await this.#followGrants(this.#latest(share), invites);
       requirePerson(this.#latest(share), email);
       const removal = mode === "full" ? "full" : "stop";
       for (const person of this.#latest(share).people) {
@@ -244,8 +247,8 @@ export class SharingManager {
       }
       for (const share of shares) {
         const { docId, collectionId } = share;
-        await attempt(() => this.#letGo(share));
         const own = invitesTo(collectionId, invites);
+        await attempt(() => this.#followGrants(share, own));
         this.#takeUpLost(docId, own);
         for (const person of this.#read(docId)?.people ?? []) {
           const invite = own.find(({ id }) => id === person.inviteId);
@@ -525,10 +528,13 @@ export class SharingManager {
   }
 
   #edit(share: ShareView, inviteId: string, change: Partial<SharePerson>): ShareView {
+    const person = this.#latest(share).people.find((one) => one.inviteId === inviteId);
+    return person ? this.#replace(share, { ...person, ...change }) : this.#latest(share);
+  }
+
+  #replace(share: ShareView, person: SharePerson): ShareView {
     const { collectionId, people } = this.#latest(share);
-    const edited = people.map((person) =>
-      person.inviteId === inviteId ? { ...person, ...change } : person,
-    );
+    const edited = people.map((one) => (one.inviteId === person.inviteId ? person : one));
     writeShare(this.#options.store, share.docId, { collectionId, people: edited });
     return this.#latest(share);
   }
@@ -596,27 +602,65 @@ export class SharingManager {
   }
 
   /** Otherwise it is somebody else's, who has a say in it. */
-  #isOfErasedAccount({ docId, people }: ShareView): boolean {
+  #isOfErasedAccount({ docId }: ShareView): boolean {
     const { engine, ownEmail, isWorkspaceShared } = this.#options;
+    const people = this.#peopleAround(docId);
     const isGuest = !ownEmail || people.some(({ email }) => email === normalizeEmail(ownEmail));
     return !isGuest && !engine.isReceived(docId) && !isWorkspaceShared();
   }
 
+  /** Whoever has it, or a folder around it: an owner may share a part with others as well. */
+  #peopleAround(docId: string): SharePerson[] {
+    const { store } = this.#options;
+    const visited = new Set<string>();
+    for (let id: string | undefined = docId; id && !visited.has(id);) {
+      visited.add(id);
+      const document = store.get(id);
+      id = document && parentIdOf(document);
+    }
+    return [...visited].flatMap((id) => this.#read(id)?.people ?? []);
+  }
+
   // Grants
 
-  /** Somebody gave back what they had. They may have been invited again since. */
-  async #letGo(share: ShareView): Promise<void> {
+  async #followGrants(share: ShareView, invites: OutgoingInvite[]): Promise<void> {
     const { collectionId, people } = share;
-    if (!people.some(({ status }) => status === "accepted")) return;
+    if (people.every(({ status }) => status === "pending")) return;
     const grants = await this.#options.transport.listGrants(collectionId);
-    // The server forgets the grants of an account that was erased.
-    for (const { inviteId, status } of people) {
-      if (status !== "accepted" || grants.some((grant) => grant.inviteId === inviteId)) continue;
+    // A guest who may edit can write the list, too, and must not vanish from it.
+    for (const { inviteId, role, status } of grants) {
+      const person = people.find((candidate) => candidate.inviteId === inviteId);
+      const invite = invites.find(({ id }) => id === inviteId);
+      if (status !== "active" || !person || !invite || person.status === "pending") continue;
+      const { hasLeft: _, ...known } = person;
+      const email = normalizeEmail(invite.targetEmail);
+      const granted: SharePerson = { ...known, email, role, status: "accepted" };
+      if (!isDeepStrictEqual(granted, person)) this.#replace(share, granted);
+    }
+    // The server forgets the grants of an account that was erased, and ends all of one that has
+    // begun anew, also when it has its earlier key again.
+    const out = people.filter(
+      ({ inviteId, status }) =>
+        status === "accepted" &&
+        !grants.some((grant) => grant.inviteId === inviteId && grant.status !== "revoked"),
+    );
+    // Another device may just have removed them.
+    if (out.length > 0) await this.#catchUp();
+    for (const { inviteId } of out) {
+      const person = this.#latest(share).people.find((one) => one.inviteId === inviteId);
+      if (person?.status !== "accepted") continue;
+      if (this.#memo(inviteId)?.removal) {
+        this.#edit(share, inviteId, { status: "revoked" });
+        continue;
+      }
       const memo: Memo = { collectionId, inviteId, removal: "stop", isOwed: true };
       this.#keep(memo);
       await this.#finishRemoval(memo, share);
       this.#edit(share, inviteId, GONE);
+      const hasBegunAnew = grants.some((grant) => grant.inviteId === inviteId);
+      if (hasBegunAnew) this.#options.engine.keepMemo(`ended:${collectionId}`, UNREAD);
     }
+    // Somebody gave back what they had. They may have been invited again since.
     for (const { inviteId, granteeAccount, status } of grants) {
       const person = people.find((candidate) => candidate.inviteId === inviteId);
       if (status !== "left" || person?.status !== "accepted") continue;

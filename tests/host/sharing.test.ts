@@ -393,4 +393,17 @@ test("an editor who rewrites the list of people lets nobody in and gives nobody 
   await expect(
     ben.page.shareAddPerson(collectionId, { email: "x@y.z", role: "editor" }),
   ).rejects.toThrow("Only its owner");
+
+  // Nor does he vanish from it, or take somebody else's name there.
+  const names = [dan.email, cem.email, ben.email];
+  const forged = after!.people.map((one, at) => {
+    return { ...one, email: names[at]!, status: "revoked" as const };
+  });
+  await ben.page.docsUpdate(list.id, {
+    title: "Forged again",
+    data: { share: { collectionId, people: forged } },
+  });
+  await eventually(async () => expect(await ada.titles("list")).toEqual(["Forged again"]));
+  await ada.page.sharesReconcile();
+  expect((await ada.page.sharesList())[0]!.people).toEqual(after!.people);
 });

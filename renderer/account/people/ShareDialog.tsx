@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import {
   normalizeEmail,
   type SharePerson,
@@ -50,6 +50,12 @@ export function ShareDialog(props: ShareDialogProps) {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const [notice, setNotice] = useState<string | null>(null);
+
+  // A guest who may edit can write the list of people, too: the server knows who has it.
+  const wasShared = props.collectionId !== null;
+  useEffect(() => {
+    if (wasShared) assistant.sharesReconcile().catch(() => {});
+  }, [wasShared]);
 
   /** Tells whether it succeeded. */
   const change = async (work: () => Promise<ShareView>) => {
