@@ -43,6 +43,13 @@ test("what was bought last week can be wanted, and bought, again", async () => {
   expect(bought).toMatchObject({ remaining: 0 });
 });
 
+test("what is there already can be ticked from the start", async () => {
+  const { call } = await openTools();
+  const items = [{ text: "Scarf", done: true }, { text: "Book" }];
+  const presents = await call("list_create", { title: "Presents", items });
+  expect(presents).toMatchObject({ remaining: 1, items: [{ done: true }, { done: false }] });
+});
+
 test("an unclear item or a taken name is refused", async () => {
   const { call, refusal } = await openTools();
   await call("list_create", { title: "Drinks", items: ["Silk tea", "Green tea"] });

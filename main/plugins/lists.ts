@@ -129,14 +129,17 @@ function findItem(items: ListItem[], text: string, listTitle: string, isTicked?:
 }
 
 /** New items; models also write them as a list shows them. */
-function itemTextsOf(value: unknown): string[] | undefined {
-  if (!isGiven(value)) return undefined;
-  const entries = [value].flat().map((entry) => (isRecord(entry) ? entry.text : entry));
+function newItemsOf(value: unknown): ListItem[] {
+  if (!isGiven(value)) return [];
+  const entries = [value].flat().map((entry) => (isRecord(entry) ? entry : { text: entry }));
   const isRunTogether = typeof value === "string" && /[,\n]/.test(value);
-  if (isRunTogether || entries.includes(undefined)) {
+  if (isRunTogether || entries.some(({ text }) => text === undefined)) {
     throw new PluginError('items must be a list with a text for each, like ["Milk","Eggs"]');
   }
-  return entries.flatMap((entry) => filledText(entry) ?? []);
+  return entries.flatMap((entry) => {
+    const text = filledText(entry.text);
+    return text ? { text, done: "done" in entry && entry.done === true } : [];
+  });
 }
 
 function requiredItem(value: unknown): string {
@@ -189,7 +192,7 @@ export const listsPlugin = definePlugin(
         if (store.list({ type: LIST_TYPE, title, limit: 1 }).length) {
           throw new PluginError(`list "${title}" already exists: use list_add`);
         }
-        const items = (itemTextsOf(input.items) ?? []).map((text) => ({ text, done: false }));
+        const items = newItemsOf(input.items);
         const common = createCommonFields(input);
         return listView(store.create({ type: LIST_TYPE, title, data: { items }, ...common }));
       },
@@ -207,15 +210,15 @@ export const listsPlugin = definePlugin(
       },
       run(input, { store }) {
         const list = listOf(store, input);
-        const texts = itemTextsOf(input.items);
-        if (!texts?.length) throw new PluginError("provide the items to add");
+        const added = newItemsOf(input.items);
+        if (!added.length) throw new PluginError("provide the items to add");
         const before = itemsOf(list.data);
         const items = [...before];
-        for (const text of texts) {
-          const at = placeOf(before, text);
-          if (at < 0) items.push({ text, done: false });
+        for (const item of added) {
+          const at = placeOf(before, item.text);
+          if (at < 0) items.push(item);
           // Bought last week, the milk is wanted again.
-          else items[at] = { ...before[at]!, done: false };
+          else items[at] = { ...before[at]!, done: item.done };
         }
         const data = { ...list.data, items };
         return listView(store.update(list.id, { data }));
