@@ -262,6 +262,16 @@ test("a wrong key opens nothing and leaves nothing open", async () => {
   expect(backend.documents.list({ type: "note" })).toHaveLength(1);
 });
 
+test("a picture that is being stored when the application closes is stored", async () => {
+  const body = `![a](data:image/png;base64,${"abcd".repeat(2_000_000)})`;
+  const written = backend.documents.withPictures(body, (documents) =>
+    documents.create({ type: "note", title: "Last picture", body }),
+  );
+  await Promise.all([backend.close(), written]);
+  await open();
+  expect(backend.documents.list({ type: "note" })[0]?.body.length).toBe(body.length);
+});
+
 test("documents that are gone, and conversations that cannot be read, are told of", async () => {
   backend.documents.create({ type: "note", title: "Precious" });
   expect(backend.warning).toBe("");

@@ -317,6 +317,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     onChanged,
     beforeRead: (ids) => events.tellSynced(ids),
   });
+  closing.first("writes", () => documents.written);
   const warning = [
     isLost && DOCUMENTS_LOST,
     isDamaged && TASKS_SET_ASIDE,

@@ -37,6 +37,7 @@ export class DocumentOperations {
   readonly #currentAccountId: () => string | null;
   readonly #onChanged: () => void;
   readonly #beforeRead: (ids: readonly string[]) => void;
+  #written: Promise<void> = Promise.resolve();
 
   constructor(options: DocumentOperationsOptions) {
     const { documents, currentAccountId, onChanged, beforeRead = () => {} } = options;
@@ -69,7 +70,16 @@ export class DocumentOperations {
     write: (documents: this) => Result,
   ): Result | Promise<Result> {
     if (body === undefined || body.length < LONG_TEXT) return write(this);
-    return this.#documents.keepPictures(body).then(() => write(this));
+    const written = this.#documents.keepPictures(body).then(() => write(this));
+    const before = this.#written;
+    const end = () => before;
+    this.#written = written.then(end, end);
+    return written;
+  }
+
+  /** Ends with the writes that have begun. */
+  get written(): Promise<void> {
+    return this.#written;
   }
 
   /** A new timer or alarm rings for the account that made it. */
