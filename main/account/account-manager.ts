@@ -53,6 +53,9 @@ import {
 } from "./vault.ts";
 import { copyTargets, copyToWorkspace } from "./workspace-copies.ts";
 
+/** The key is made in any case: a workspace that doesn't open says why by itself. */
+const FIRST_WORKSPACE_LIMIT_MS = 5_000;
+
 export class AccountManager {
   /** Callers that overlap share one attempt and its answer. */
   readonly adoptKeptVaultKey = singleFlight(() =>
@@ -273,6 +276,16 @@ export class AccountManager {
     this.#account.engines.start();
     // Also for a window that stays at its lock screen.
     if (this.#account.session?.vaultKeyHex) this.#account.notices.start();
+  }
+
+  /** Whether a workspace may open on a computer that has none of the account's yet. */
+  mayOpenFirst(): boolean {
+    return this.#account.mayOpenFirst;
+  }
+
+  /** Has one opened, key or not: no other device can have given it a password. */
+  async firstWorkspace(): Promise<void> {
+    await this.#account.boundWorkspace(FIRST_WORKSPACE_LIMIT_MS);
   }
 
   /** Brings the list of workspaces up to date; nothing while there is no key to read it with. */

@@ -130,7 +130,13 @@ export class AccountContext {
       };
       const cancel = this.timers.after(limitMs, settle);
       this.#bound.add(settle);
+      this.changed();
     });
+  }
+
+  /** Without the account's key nobody knows which of its workspaces has a password. */
+  get mayOpenFirst(): boolean {
+    return this.session?.vaultKeyHex !== undefined || this.#bound.size > 0;
   }
 
   bind(binding: WorkspaceBinding): void {

@@ -167,7 +167,11 @@ function handlersFor(
     },
     accountDeviceName: () => computerName(),
     accountGoogleAvailable: () => targets.googleSignIn !== undefined,
-    accountSetupVault: () => account().setupNewVault(),
+    async accountSetupVault() {
+      // The window goes on into it as soon as there is a key.
+      await account().firstWorkspace();
+      await account().setupNewVault();
+    },
     accountUseThisKey: () => accountInUse().useThisKey(),
     accountHasVaultElsewhere: () => account().hasVaultElsewhere(),
     accountAdoptKeptKey: () => account().adoptKeptVaultKey(),

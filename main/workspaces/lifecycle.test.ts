@@ -81,6 +81,7 @@ async function start() {
       status: () => ({ signedIn: signedInAs !== null, accountId: signedInAs }) as AccountStatus,
       attachAccountScope: (attached) => (scope = attached),
       earlierAccounts: async () => [],
+      mayOpenFirst: () => true,
       hasNewWords: async (id) => newWordsIn.includes(id),
       unsentIn: () => 3,
       seenOf: async () => ({ upTo: 7, by: "laptop", at: nowMs }),

@@ -41,6 +41,7 @@ export interface LifecycleOptions<Backend extends OpenBackend> {
     | "attachAccountScope"
     | "earlierAccounts"
     | "hasNewWords"
+    | "mayOpenFirst"
     | "releaseWorkspace"
     | "seenOf"
     | "sendOpenWorkspace"
@@ -103,6 +104,9 @@ interface Failure extends WorkspaceFailure {
  * long to start, so a dead network is hardly noticed.
  */
 const LIST_PATIENCE_MS = 800;
+
+/** On a new computer there is nothing to show before it, and a password must not be missed. */
+const FIRST_LIST_PATIENCE_MS = 15_000;
 
 /** How long the window waits for a workspace that is opening, before it shows that there is none. */
 const OPENING_PATIENCE_MS = 300;
@@ -534,6 +538,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
 
     const { account, keyStore, profile } = this.#options;
     const folder = join(profile, "accounts", accountId);
+    const isNew = !existsSync(join(folder, "workspaces"));
+    if (isNew && !account.mayOpenFirst()) return;
     if (!existsSync(folder)) await this.#takeOverEarlier(folder);
     const registry = this.#registries.get(accountId) ?? new WorkspaceManager(folder);
     this.#registries.set(accountId, registry);
@@ -544,7 +550,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       earlierAccounts: registry.earlierAccounts(),
     });
     // What other devices did to the list decides which workspace opens, and which keys count.
-    await settledWithin(account.syncWorkspaceRegistry(), LIST_PATIENCE_MS);
+    const patienceMs = isNew ? FIRST_LIST_PATIENCE_MS : LIST_PATIENCE_MS;
+    await settledWithin(account.syncWorkspaceRegistry(), patienceMs);
     const ids = registry.list().map(({ id }) => id);
     const keys = await RememberedKeys.load(keyStore, accountId, ids);
     this.#account = { id: accountId, registry, keys, openings: new Openings(registry, keys) };

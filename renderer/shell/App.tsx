@@ -58,7 +58,7 @@ export function App() {
   // The key builds a new shell for every workspace: nothing of the old one stays on screen.
   return (
     <>
-      <AuthGate account={account}>
+      <AuthGate account={account} isOpen={activeId !== null}>
         <ShellNotices account={account} warning={state.warning} />
         <WorkspaceNews news={state.news} />
         <EndedSharingNotices workspaces={list} account={account} onChanged={() => void refresh()} />

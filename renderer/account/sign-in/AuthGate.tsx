@@ -20,17 +20,25 @@ import { VaultScreen } from "./VaultScreen.tsx";
 interface AuthGateProps {
   /** What is known of the account when the gate appears. */
   account: AccountStatus | null;
+  /** On a new computer the first workspace opens only after the key has come. */
+  isOpen: boolean;
   children: ReactNode;
 }
 
 /** Lets the application in once somebody is signed in and this device holds their key. */
-export function AuthGate({ account, children }: AuthGateProps) {
+export function AuthGate({ account, isOpen, children }: AuthGateProps) {
   const [gate] = useState(() => createAccountGate(account));
   const { status, intent, strayLink, probe, ask, busy, failure, googleAvailable, knownEmail } =
     useStore(gate);
   useEffect(() => gate.start(), [gate]);
 
-  switch (gateStep(status, intent)) {
+  const step = gateStep(status, intent);
+  // Later on it may close for a moment, as for a new password.
+  const [wasOpen, setWasOpen] = useState(false);
+  const isIn = step === "done" && (isOpen || wasOpen);
+  if (wasOpen !== isIn) setWasOpen(isIn);
+
+  switch (step === "done" && !isIn ? "checking" : step) {
     case "checking":
       return (
         <AuthScreen>
