@@ -12,6 +12,9 @@ interface ShellNoticesProps {
   warning: string | undefined;
 }
 
+const OFFLINE =
+  "This computer is offline. Everything you wrote is here; sign in again once it has a connection.";
+
 /** What the user has to know whichever screen they are on. */
 export function ShellNotices({ account, warning }: ShellNoticesProps) {
   const [dismissed, setDismissed] = useState<string>();
@@ -23,6 +26,8 @@ export function ShellNotices({ account, warning }: ShellNoticesProps) {
 
   // Signing out keeps the documents and the key here, so the next sign-in finds both.
   const signInAgain = async () => {
+    // Behind the sign-in screen nothing can be read until there is a line.
+    if (navigator.onLine === false) return setError(OFFLINE);
     await saveBeforeLeaving();
     try {
       await assistant.accountSignOut({ force: true });
