@@ -40,6 +40,8 @@ export interface SharedCollection {
   todoIds?: string[];
   /** What its owner has taken out, and hears of no more. */
   takenOutIds?: string[];
+  /** It is shared no longer: what is here may be the last copy. */
+  hasEnded?: true;
 }
 
 /** Something that another person shares, as it is called here. */

@@ -309,7 +309,11 @@ export class SharingManager {
     return engine.sharedCollections().map(({ collectionId, role }) => {
       const ids = engine.documentsReceived(collectionId);
       const takenOutIds = ids.filter((id) => takenOut.has(id));
-      const out = { ...(takenOutIds.length > 0 && { takenOutIds }) };
+      const hasEnded = engine.memo(`ended:${collectionId}`) !== undefined;
+      const out = {
+        ...(takenOutIds.length > 0 && { takenOutIds }),
+        ...(hasEnded && { hasEnded }),
+      };
       if (role === "editor") return { collectionId, role, ...out };
       // A share is of one kind, so one document tells of all.
       const known = ids.find((id) => store.get(id));

@@ -1,5 +1,6 @@
 import type { ReceivedShare } from "../../../shared/sharing.ts";
 import { ConfirmDialog } from "../../parts/ConfirmDialog.tsx";
+import { useSharedWithMe } from "./shared-items.ts";
 
 interface LeaveShareDialogProps {
   share: Omit<ReceivedShare, "role">;
@@ -16,10 +17,16 @@ export function LeaveShareDialog({ share, onError, onLeft, onClose }: LeaveShare
     list: "The list disappears",
     tag: "These to-dos disappear",
   }[kind];
+  const hasEnded = useSharedWithMe().some(
+    (shared) => shared.collectionId === collectionId && shared.hasEnded,
+  );
+  const others = hasEnded
+    ? "It is no longer shared, so yours may be the last copy: what nobody else has is then gone for good."
+    : "Everybody else keeps it.\n\nTo see it again, you would need a new invite.";
   return (
     <ConfirmDialog
       title={title ? `Leave “${title}”?` : "Leave what is shared?"}
-      text={`${what} from all your devices. Everybody else keeps it.\n\nTo see it again, you would need a new invite.`}
+      text={`${what} from all your devices. ${others}`}
       action="Leave"
       onConfirm={() => void assistant.shareLeave(collectionId).then(onLeft, onError)}
       onClose={onClose}
