@@ -14,9 +14,10 @@ const LAST_LOOK_MS = 3_000;
 
 /** What this device has of a workspace that it is about to delete. */
 export async function seenOf(account: AccountContext, workspaceId: string): Promise<Seen> {
-  const { engines, parked } = account;
+  const { engines, parked, rounds } = account;
   const running = engines.of(workspaceId);
-  if (running) await settledWithin(running.round(), LAST_LOOK_MS);
+  // One that was never opened here is read with all others only.
+  await settledWithin(running ? running.round() : rounds.syncAll(), LAST_LOOK_MS);
   const upTo = running?.engine.status().changeCursor ?? parked.readUntil(workspaceId);
   return { upTo, by: account.requireSession().deviceId, at: account.clock.now() };
 }

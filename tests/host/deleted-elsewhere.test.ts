@@ -73,6 +73,26 @@ for (const { name, write } of cases) {
   });
 }
 
+test("a workspace that was never opened on the computer that deletes it goes as well", async () => {
+  const home = household(server, startHost);
+  const [laptop, desk] = [await home.device("laptop"), await home.device("desk")];
+  const names = async ({ page }: Device) => (await page.workspacesList()).map(({ name }) => name);
+  const created = await laptop.page.workspaceCreate({ name: "Novel" });
+  const id = created.status === "open" ? created.activeId : "";
+  await laptop.page.docsCreate({ type: "note", title: "Chapter 1" });
+  await eventually(async () => {
+    expect(await names(desk)).toContain("Novel");
+    expect((await laptop.page.accountStatus()).sync).toMatchObject({ pendingPush: 0 });
+  });
+  await desk.page.workspaceDelete(id);
+  await eventually(async () => {
+    const { news = [] } = await laptop.page.workspaceState();
+    expect(news).toEqual(["“Novel” was deleted on another of your devices."]);
+  });
+  expect(await names(laptop)).toEqual(["Family"]);
+  await home.close();
+});
+
 test("a workspace deleted while another computer stands at its lock screen stays when that never sent its words", async () => {
   const home = household(server, startHost);
   const [laptop, desk] = [await home.device("laptop"), await home.device("desk")];
