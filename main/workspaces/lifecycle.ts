@@ -119,6 +119,8 @@ const LAST_WORDS_PATIENCE_MS = 1_500;
  * alone for longer each time. The user may try at once.
  */
 const RETRY_PAUSES_MS = { first: 1_000, longest: 300_000 };
+/** Without a line nobody knows whether something was written that the others had not seen. */
+const DELETIONS_PAUSE_MS = 20_000;
 
 const OTHER_PASSWORD_COUNTS =
   "Different passwords were set on two of your devices. This one does not count: enter the other.";
@@ -396,8 +398,9 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
         if (await this.#keepsNewWords(account, meta)) continue;
         await this.#queue.run(() => this.#followDeletion(account, meta));
       } catch (error) {
-        // The next thing that the account says makes us look again.
         console.error(`[account] deleted workspace ${meta.id}: ${errorText(error)}`);
+        // What failed to open is tried again sooner, and then this is as well.
+        if (!this.#failure) this.#tryAgainIn(DELETIONS_PAUSE_MS);
       }
     }
   }
@@ -525,11 +528,15 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     const { accountId } = this.#options.account.status();
     const retryAtMs = this.#now() + pauseMs;
     this.#failure = { accountId, id, message: errorText(error), pauseMs, retryAtMs };
-    // The account may have nothing to say for hours, and a full disk may have room in a minute.
+    this.#tryAgainIn(pauseMs + 1);
+  }
+
+  /** The account may have nothing to say for hours, and a full disk may have room in a minute. */
+  #tryAgainIn(pauseMs: number): void {
     this.#cancelRetry();
     if (this.#ended) return;
     const { timers = systemTimers } = this.#options;
-    this.#cancelRetry = timers.after(pauseMs + 1, () => void this.syncOpenAccount());
+    this.#cancelRetry = timers.after(pauseMs, () => void this.syncOpenAccount());
   }
 
   async #openAccount(accountId: string): Promise<void> {
