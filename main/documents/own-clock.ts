@@ -6,6 +6,7 @@ import { AFTER_RING_MS, computeNextFireAt, type AlarmData } from "../../shared/a
 import type { Document, DocumentData } from "../../shared/documents.ts";
 import { readMs, timeMs } from "../../shared/time.ts";
 import type { DocumentStore } from "./document-store.ts";
+import { withMethods } from "./with-methods.ts";
 
 const INSTANTS: Record<string, readonly string[]> = {
   timer: ["startedAt", "endsAt", "completedAt"],
@@ -39,13 +40,7 @@ export function onOwnClock(store: DocumentStore, aheadMs: () => number): Documen
       return read(store.update(id, { ...patch, ...(next && { data: next }) }));
     },
   };
-  return new Proxy(store, {
-    get(target, name) {
-      if (Object.hasOwn(own, name)) return own[name as keyof DocumentStore];
-      const value: unknown = Reflect.get(target, name, target);
-      return typeof value === "function" ? (value.bind(target) as unknown) : value;
-    },
-  });
+  return withMethods(store, own);
 }
 
 function shifted(type: string, data: DocumentData, byMs: number): DocumentData {

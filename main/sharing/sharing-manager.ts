@@ -303,6 +303,10 @@ export class SharingManager {
     return this.#options.engine.refreshSharedCollections();
   }
 
+  isViewOnly(docId: string): boolean {
+    return this.#options.engine.isViewOnly(docId);
+  }
+
   sharedWithMe(): SharedCollection[] {
     const { engine, store } = this.#options;
     const takenOut = new Set(engine.documentsTakenOut());

@@ -3,6 +3,7 @@ import { fromHex } from "../../main/crypto/encodings.ts";
 import { wrapWorkspaceKey } from "../../main/sync/client/workspace-keyring.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
+import { teaPlugin } from "../stand-ins/tea-plugin.ts";
 
 // The host reads its address while it loads.
 const server = await startTestServer();
@@ -406,4 +407,35 @@ test("an editor who rewrites the list of people lets nobody in and gives nobody 
   await eventually(async () => expect(await ada.titles("list")).toEqual(["Forged again"]));
   await ada.page.sharesReconcile();
   expect((await ada.page.sharesList())[0]!.people).toEqual(after!.people);
+});
+
+test("what may only be read is not changed by a plugin either, which is told why", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const folder = await ada.page.docsCreate({ type: "folder", title: "Garden" });
+  const data = { parentId: folder.id };
+  const { id } = await ada.page.docsCreate({ type: "note", title: "Beds", data });
+  await ada.page.shareFolder(folder.id, [{ email: ben.email, role: "viewer" }]);
+  await accept(ben);
+  await eventually(async () => expect(await ben.titles()).toEqual(["Beds"]));
+
+  const grant = { tools: [], docTypes: ["cup", "note"], network: [], effects: [] };
+  const source = `const title = await tools.store_update({ id: "${id}", title: "Mine" }).catch(String);
+    await tools.store_create({ type: "cup", title });`;
+  const tea = teaPlugin({ everySeconds: 600 });
+  await ben.page.docsCreate({
+    type: "plugin",
+    title: "tea",
+    data: {
+      ...tea,
+      impls: { ...tea.impls, drink: { source } },
+      hooks: { onChange: [{ impl: "drink", docTypes: ["todo"] }] },
+      ...{ grant, approvedGrant: grant },
+    },
+  });
+  await ben.page.pluginSetEnabled("tea", true);
+  await ben.page.docsCreate({ type: "todo", title: "Water" });
+  await eventually(async () => {
+    expect(await ben.titles("cup")).toEqual([expect.stringContaining("view-only")]);
+  });
+  expect(await ben.titles()).toEqual(["Beds"]);
 });

@@ -10,6 +10,7 @@ import { FileCredentialStore } from "../../connections/credential-store.ts";
 import { McpHost } from "../../connections/mcp-host.ts";
 import { DocumentStore } from "../../documents/document-store.ts";
 import { onOwnClock } from "../../documents/own-clock.ts";
+import { sparingViewOnly } from "../../documents/view-only.ts";
 import { nextTurn, settledWithin } from "../../lib/async.ts";
 import { errorText } from "../../lib/errors.ts";
 import { alarmPlugin } from "../../plugins/alarms.ts";
@@ -42,7 +43,7 @@ import {
 } from "./open-stores.ts";
 import { HOST_SCOPES, startSearch } from "./search.ts";
 import { planningDeeds, type PlanningDeeds } from "./planning-deeds.ts";
-import { SharingRounds } from "./sharing.ts";
+import { SharingRounds, sharingOf } from "./sharing.ts";
 import type { OpenBackend } from "../../workspaces/types.ts";
 import { FormDraftStore } from "../../workspaces/form-drafts.ts";
 import { settingsCipher } from "../../workspaces/workspace-lock.ts";
@@ -172,8 +173,9 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   const grants = new GrantQuestions(events);
   const confirmGrant: AskUser = (request) =>
     options.confirmGrant(request, (question) => grants.ask(question));
+  const toolStore = sparingViewOnly(store, (id) => sharingOf(account)?.isViewOnly(id) === true);
   const extensions = new Extensions({
-    documents: store,
+    documents: toolStore,
     registry,
     search,
     dataDir,
@@ -186,7 +188,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
 
   await nextTurn();
   const toolSet = await createToolSet({
-    store,
+    store: toolStore,
     builtinSearchTool: false,
     plugins: [
       timerPlugin({ currentAccount }),

@@ -77,7 +77,7 @@ async function moveOn(sharing: SharingManager): Promise<boolean> {
 }
 
 /** Nothing while the workspace does not sync. */
-function sharingOf(account: BackendAccount): SharingManager | undefined {
+export function sharingOf(account: BackendAccount): SharingManager | undefined {
   try {
     return account.sharing();
   } catch {

@@ -16,7 +16,7 @@ import {
 } from "../copies/snapshot-file.ts";
 import { absorbParked } from "./apply.ts";
 import { onStoreChange } from "./capture.ts";
-import { loadCk, collectionRows, collectionRow, ruleOf } from "./collection-keys.ts";
+import { canPush, loadCk, collectionRows, collectionRow, ruleOf } from "./collection-keys.ts";
 import {
   ensureOwnedCollection,
   pendingReencrypt,
@@ -314,6 +314,11 @@ export class SyncEngine implements Engine {
 
   isReceived(docId: string): boolean {
     return receivedThrough(this.#engine, docId).length > 0;
+  }
+
+  isViewOnly(docId: string): boolean {
+    const rows = collectionsForDoc(this.#engine, docId);
+    return rows.length > 0 && !rows.some(canPush);
   }
 
   perItemShares(): { owned: string[]; received: string[] } {

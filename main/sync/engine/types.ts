@@ -293,6 +293,8 @@ export interface Engine extends RemoteWrites {
   ruleOf(collectionId: string): ShareRule | undefined;
   /** The document is here because somebody else shares it. */
   isReceived(docId: string): boolean;
+  /** Others let this account read it: what is written here reaches nobody. */
+  isViewOnly(docId: string): boolean;
   /** Of the account's own and of others, that the document is in. */
   collectionsOf(docId: string): string[];
   perItemShares(): { owned: string[]; received: string[] };

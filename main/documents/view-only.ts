@@ -1,0 +1,28 @@
+// What others share with this account to be read can be changed here, and nobody else would ever
+// see it. The screens offer no such change; the assistant and scripts are told why there is none.
+
+import type { DocumentStore } from "./document-store.ts";
+import { withMethods } from "./with-methods.ts";
+
+export function sparingViewOnly(
+  store: DocumentStore,
+  isViewOnly: (id: string) => boolean,
+): DocumentStore {
+  const refuse = (id: string) => {
+    if (!isViewOnly(id)) return;
+    const title = store.get(id)?.title ?? id;
+    throw new Error(
+      `"${title}" is shared with the user as view-only, so it was not changed. Whoever shared it can let them edit it.`,
+    );
+  };
+  return withMethods(store, {
+    update(id, patch) {
+      refuse(id);
+      return store.update(id, patch);
+    },
+    delete(id) {
+      refuse(id);
+      return store.delete(id);
+    },
+  });
+}
