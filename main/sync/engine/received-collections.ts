@@ -114,7 +114,7 @@ const LEAVING = "leaving:";
 /** A memo, for the user to read: what this collection brought is shared no longer. */
 const ENDED = "memo:ended:";
 const WHY_KEPT =
-  "> What you wrote here had not been sent yet when the sharing ended. This copy is yours alone.";
+  "> You can no longer change this for the others, and what you wrote last had not reached them. This copy is yours alone.";
 
 /** Begun and cut off, it is ended by the next refresh. */
 export async function leaveCollection(engine: EngineContext, id: string): Promise<void> {
