@@ -99,10 +99,19 @@ export function createUndoStack(): UndoStack {
   };
 }
 
-/** Whether the keyboard is writing text, where the undo key keeps its own meaning. */
+/** Fields in which somebody has typed. */
+const written = new WeakSet<EventTarget>();
+const noteWriting = ({ target }: Event) => void (target && written.add(target));
+
+/**
+ * Whether the keyboard is writing text, where the undo key keeps its own meaning. An empty field
+ * that has just come into sight, as with a list that is back, has nothing to take back itself.
+ */
 function isTextTarget(target: EventTarget | null): boolean {
   if (!(target instanceof HTMLElement)) return false;
-  return target.matches("input, textarea, select") || target.isContentEditable;
+  if (!target.matches("input, textarea"))
+    return target.matches("select") || target.isContentEditable;
+  return written.has(target) || (target as HTMLInputElement).value !== "";
 }
 
 /** Cmd+Z or Ctrl+Z outside text fields; `undo` answers whether there was anything to undo. */
@@ -115,6 +124,10 @@ export function useUndoKey(undo: () => boolean): void {
       if (onUndo()) event.preventDefault();
     };
     window.addEventListener("keydown", onKeyDown);
-    return () => window.removeEventListener("keydown", onKeyDown);
+    window.addEventListener("input", noteWriting, true);
+    return () => {
+      window.removeEventListener("keydown", onKeyDown);
+      window.removeEventListener("input", noteWriting, true);
+    };
   }, []);
 }

@@ -48,6 +48,13 @@ test.runIf(process.platform === "linux")("what a hand drags lands where it is le
     return { x: box.x + left + box.width / 2, y: box.y + top + box.height / 2 };
   };
 
+  /** They slide after each drag, and while a screen opens. */
+  const atRest = async (rows: Locator) => {
+    const places = () =>
+      rows.evaluateAll((all) => all.map((row) => row.getBoundingClientRect().y).join());
+    for (let before; before !== (before = await places());) await page.waitForTimeout(250);
+  };
+
   /** `rows` are those that can change places; each round checks the whole order. */
   const dragAround = async (name: string, rows: Locator, grip: (row: Locator) => Locator) => {
     await rows.first().waitFor();
@@ -57,8 +64,7 @@ test.runIf(process.platform === "linux")("what a hand drags lands where it is le
       const before = await texts();
       const from = upTo(before.length);
       const to = (from + 1 + upTo(before.length - 1)) % before.length;
-      // The rows of the drag before are still sliding.
-      await page.waitForTimeout(250);
+      await atRest(rows);
       const start = await placeOf(grip(rows.nth(from)));
       const target = await placeOf(rows.nth(to));
       await pointer.move(start.x, start.y, 5);

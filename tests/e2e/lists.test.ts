@@ -74,6 +74,8 @@ test("keep a list: add, tick, edit, move and undo, beside another writer", async
   await page.getByText("No lists yet.").waitFor();
   await page.getByText("Deleted “Trip”").waitFor();
   await page.keyboard.press("Control+z");
+  // The list is back, and the keyboard in its field for the next item.
+  await page.getByRole("heading", { name: "Trip" }).waitFor();
   await page.keyboard.press("Control+z");
   await expect
     .poll(() => stored("Trip"))
