@@ -37,6 +37,7 @@ interface Deed {
   isKnownElsewhere: boolean;
   kind: "create" | "delete" | "insert" | "remove" | "field";
   docId: string;
+  /** Of a deletion, the words that went with it. */
   text: string;
 }
 
@@ -270,7 +271,8 @@ class Life {
     delete: async (computer) => {
       const { page } = this.#awake(computer);
       const { id } = await this.#someDocument(computer);
-      await this.#do(computer, [{ kind: "delete", docId: id, text: "" }], () =>
+      const [document] = await page.docsList({ ids: [id] });
+      await this.#do(computer, [{ kind: "delete", docId: id, text: document!.body }], () =>
         page.docsDelete(id),
       );
     },
@@ -684,7 +686,12 @@ class Life {
       const deletions = own.filter((deed) => deed.kind === "delete");
       const document = documents.get(docId);
       const at = `${docId} of step ${step} on ${device}`;
-      if (deletions.some((deed) => deed.isSure) && document) faults.push(`${at} came back`);
+      const words = own.filter((deed) => deed.kind === "insert").map(({ text }) => text);
+      // What was written elsewhere before the deletion was known there brings it back.
+      const isOver = deletions.some(
+        (deed) => deed.isSure && words.every((word) => deed.text.includes(word)),
+      );
+      if (isOver && document) faults.push(`${at} came back`);
       if (deletions.length > 0) continue;
       if (!document) {
         if (isSure) faults.push(`${at} is gone, and nobody deleted it`);
