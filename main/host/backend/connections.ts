@@ -160,8 +160,8 @@ export class ConnectionOperations {
   }
 
   /**
-   * At the opening of the workspace. No server waits for another one; resolves when each is there
-   * or has failed, and what their calendars hold comes later.
+   * At the opening of the workspace. No server waits for another one, nor does what its calendars
+   * hold; resolves when each is there or has failed.
    */
   async reconnectSaved(): Promise<void> {
     await this.#adoptLegacyGoogleCalendar();
@@ -169,10 +169,10 @@ export class ConnectionOperations {
       this.#configs.list().map(async (config) => {
         if (isGoogleCalendarConfig(config)) await this.#connectGoogleCalendar(config.id);
         else await this.#connectServer(config, false);
+        this.changed();
+        if (!this.#closed) void this.#options.calendar.refresh();
       }),
     );
-    this.changed();
-    if (!this.#closed) void this.#options.calendar.refresh();
   }
 
   /** The agent's tools follow the connections; so do the screens. */

@@ -12,6 +12,7 @@ import { isDateOnly, timeMs, toLocalNaive } from "../../../shared/time.ts";
 import { VELMORA_SERVER_URL } from "../../../shared/server-address.ts";
 import { SettingsStore } from "../../workspaces/settings-store.ts";
 import { backendOptions } from "../../../tests/stand-ins/workspace.ts";
+import { CONNECTIONS_FILE, McpConfigStore } from "../../connections/config-store.ts";
 import { KeychainCredentialStore } from "../../connections/credential-store.ts";
 import { configureGoogleCalendar } from "../google-clients.ts";
 import { DesktopBackend } from "./backend.ts";
@@ -83,6 +84,21 @@ test("connects by a consent, comes back without one, and asks again when the sig
 
   expect(await backend.connections.remove("google-calendar")).toEqual([]);
   expect(readFileSync(join(folder, "mcp-credentials.json"), "utf8").trim()).toBe("{}");
+});
+
+test("after a start the calendar waits for no server that doesn't answer", async () => {
+  await backend.connections.connectFromCatalogue("google-calendar");
+  await backend.close();
+  const [command, args] = [process.execPath, ["-e", "setInterval(() => {}, 1e6)"]];
+  const saved = new McpConfigStore(join(folder, CONNECTIONS_FILE));
+  saved.put({ id: "silent", label: "Silent", transport: { type: "stdio", command, args } });
+  const day = { start: { date: "2027-05-04" }, end: { date: "2027-05-05" } };
+  const dentist = { id: "dentist", status: "confirmed", summary: "Dentist", ...day };
+  google.events.set("ann@example.org", new Map([["dentist", dentist]]));
+
+  await openWorkspace();
+  const events = () => backend.documents.list({ type: "calendar-event" });
+  await vi.waitFor(() => expect(events()).toMatchObject([{ title: "Dentist" }]), 20_000);
 });
 
 test("a removal that is cut short leaves the connection to be removed again", async () => {
