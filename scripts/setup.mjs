@@ -68,11 +68,24 @@ export function installBrowser({ display = false } = {}) {
   process.exit(1);
 }
 
+/**
+ * While the memory for young objects grows, and whenever a large one is swept, nothing else runs:
+ * up to 90 ms at a time. Kept small, it is swept more often, in a few milliseconds each.
+ */
+const SHORT_SWEEPS = "--max-semi-space-size=16";
+
 /** The environment in which `node` is the one that npm brought, and remembers what it compiled. */
 export function toolEnvironment(more = {}) {
   const path = join(ROOT, "node_modules", ".bin") + delimiter + (process.env.PATH ?? "");
   const compiled = join(ROOT, "node_modules", ".cache", "compiled");
-  return { ...process.env, PATH: path, NODE_COMPILE_CACHE: compiled, ...more };
+  const options = [process.env.NODE_OPTIONS, SHORT_SWEEPS].filter(Boolean).join(" ");
+  return {
+    ...process.env,
+    PATH: path,
+    NODE_COMPILE_CACHE: compiled,
+    NODE_OPTIONS: options,
+    ...more,
+  };
 }
 
 /** The Node that runs the sources: the packaged one, or this one when it is new enough. */

@@ -1,6 +1,7 @@
 // Sends what waits in the outboxes, oldest first. A row leaves the outbox only when the
 // server has it; sent twice it does no harm.
 
+import { nextTurn } from "../../lib/async.ts";
 import { KeyRotatedError, SyncApiError, SyncNetworkError } from "../client/net.ts";
 import { sizeOf } from "../../store/long-values.ts";
 import { bytesOf, onRecords } from "../records/long-records.ts";
@@ -89,6 +90,7 @@ export async function pushOutbox(engine: EngineContext, outbox: Outbox): Promise
     if (rows.length === 0 || engine.isClosed) continue;
     // What others have, this device must not forget: made anew, the same edit counts twice.
     engine.database.flush();
+    await nextTurn();
     try {
       await send(rows);
     } catch (error) {
