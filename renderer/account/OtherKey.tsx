@@ -9,7 +9,7 @@ import { useAction } from "../lib/use-action.ts";
 import { Button } from "../parts/Button.tsx";
 import { BannerDismiss } from "../parts/InterruptButtons.tsx";
 import { AccountBar } from "./AccountBar.tsx";
-import { quotedNames } from "./account-texts.ts";
+import { quotedNames, SHARING_ENDS } from "./account-texts.ts";
 import { useIsOnAccountScreen } from "./full-copy.tsx";
 import { useAccountStatus } from "./use-account-status.ts";
 
@@ -67,9 +67,10 @@ export function OtherKeyBanner({ status, onDismiss }: OtherKeyBannerProps) {
       >
         <p>
           They have different keys. On {other}, press “Take the other computer’s key”: it shows that
-          button once you have written something new here. Then press “Send the key” here. Nothing
-          is lost, and both then have everything.
+          button once you have written something new here. Then press “Send the key” here, and both
+          have everything you wrote.
         </p>
+        <p>{SHARING_ENDS}</p>
       </AccountBar>
     );
   }
@@ -93,10 +94,13 @@ export function OtherKeyBanner({ status, onDismiss }: OtherKeyBannerProps) {
           <code className="fingerprint">{ask.fingerprint}</code>
         </p>
       ) : (
-        <p>
-          They have different keys. Take the other computer’s key: nothing is lost, and both then
-          have everything.
-        </p>
+        <>
+          <p>
+            They have different keys. Take the other computer’s key, and both have everything you
+            wrote.
+          </p>
+          <p>{SHARING_ENDS}</p>
+        </>
       )}
     </AccountBar>
   );

@@ -120,10 +120,10 @@ function endedShareText({ title, email, people, isOwnCopy }: EndedShare): string
 }
 
 function ownEndedText(name: string, emails: readonly string[]): string {
-  return `You shared “${name}” with ${listed(emails) || "other people"}. That has ended, because your account was set up anew.`;
+  return `You shared “${name}” with ${listed(emails) || "other people"}. That has ended, because your account has another key now.`;
 }
 
-/** Either side may have ended it: by setting up their account anew, for one. */
+/** Either side may have ended it: by taking another key, for one. */
 function receivedEndedText(name: string, owner = "its owner"): string {
   return `You and ${owner} no longer share “${name}”.`;
 }

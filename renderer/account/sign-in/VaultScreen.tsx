@@ -11,6 +11,7 @@ import {
   AuthText,
   AuthTitle,
 } from "./auth-kit.tsx";
+import { SHARING_ENDS } from "../account-texts.ts";
 import { isJoining, type DeviceLink } from "../devices/device-link.ts";
 import type { SignInFailure } from "../failures.ts";
 import { ImportBackupButton } from "../ImportBackupButton.tsx";
@@ -211,15 +212,14 @@ function StartFresh({ busy, hasNotes, onStartFresh }: StartFreshProps) {
   return (
     <>
       <AuthText>
-        If you have a backup, press “Restore from a backup” instead: you then keep your notes and
-        everything that is shared.
+        If you have a backup, press “Restore from a backup” instead: you then keep your notes and,
+        if it has a passphrase, everything that is shared.
       </AuthText>
       <AuthText>
         {hasNotes
           ? "If you start fresh, you keep only what is on this computer."
           : "If you start fresh, your account begins empty here."}{" "}
-        All sharing between you and other people ends, on all your devices. To share again, you need
-        new invites.
+        {SHARING_ENDS}
       </AuthText>
       <div className="auth-row">
         <AuthButton
