@@ -274,7 +274,7 @@ export class DevicePairing {
       return await this.#copies.awaitRelayBootstrap(id, wait);
     } catch (error) {
       const reason = errorText(error);
-      const message = `This device has joined your account, but the copy of your data did not arrive: ${reason}`;
+      const message = `This device has joined your account, but the copy of your data did not arrive. If something is missing, ask for it again on the Account screen. (${reason})`;
       throw new Error(message, { cause: error });
     }
   }
@@ -316,6 +316,6 @@ export class DevicePairing {
 export function requireShownKey(shown: string | undefined, key: string): void {
   if (shown === key) return;
   throw new Error(
-    "The server names another device than the one that was shown here. The key was not sent.",
+    "Another device has taken the place of the one that was shown here, so the key was not sent. Begin again.",
   );
 }

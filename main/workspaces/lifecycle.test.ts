@@ -482,7 +482,9 @@ test("a deleted workspace says what was seen of it, and ends its sharing first",
   const shared = { owner: "ann", workspace: trip, role: "owner", status: "active" } as const;
   scope.workspaceRegistry.setShared(trip, shared);
   isOffline = true;
-  await expect(workspaces.delete(trip)).rejects.toThrow("It is shared, and that has to end");
+  await expect(workspaces.delete(trip)).rejects.toThrow(
+    "It is shared, and the sharing has to end first",
+  );
   expect(workspaces.list()).toHaveLength(2);
 
   isOffline = false;

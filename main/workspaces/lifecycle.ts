@@ -378,10 +378,9 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     try {
       await this.#options.endSharing(id);
     } catch (error) {
-      throw new Error(
-        `It is shared, and that has to end before it can be deleted. ${errorText(error)}`,
-        { cause: error },
-      );
+      throw new Error(`It is shared, and the sharing has to end first. ${errorText(error)}`, {
+        cause: error,
+      });
     }
   }
 
@@ -451,7 +450,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   }
 
   #keep(registry: WorkspaceManager, { id, name }: WorkspaceMeta, why: string): void {
-    registry.tell(`“${name}” was deleted on another of your devices. It stays, for ${why}.`);
+    registry.tell(`“${name}” was deleted on another of your devices. It stays, because ${why}.`);
     registry.keep(id);
     this.#options.emit({ type: "account-changed" });
   }

@@ -128,7 +128,7 @@ function SyncBootstrapActions() {
             onImported={() => {
               // The file counts as everything there was, and the warning goes, however old it is.
               setDoneText(
-                "The backup was imported. If something newer than it is missing, request a full sync from your other devices on the Account screen.",
+                "The backup was imported. If something newer is missing, open Account and press “Request full sync from other devices”.",
               );
               refresh();
             }}

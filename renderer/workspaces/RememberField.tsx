@@ -30,7 +30,8 @@ export function RememberField({ checked, onChange }: RememberFieldProps) {
       />
       {!hasKeychain && (
         <p className="field-hint remember-hint">
-          This computer has no keychain to keep it in, so you'll be asked each time.
+          This computer has no keychain to keep the password in, so you'll be asked for it each
+          time.
         </p>
       )}
     </div>

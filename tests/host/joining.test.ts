@@ -130,7 +130,7 @@ test("a key is sent to no device but the one whose code was shown", async () => 
   const laptop = await laptopWithData();
   const desk = await home.device("desk", { signedIn: false });
   const { pairingId } = await invited(laptop, desk);
-  const refusal = "The server names another device than the one that was shown here.";
+  const refusal = "Another device has taken the place of the one that was shown here";
   await expect(laptop.page.pairingApprove(pairingId)).rejects.toThrow(refusal);
   await laptop.page.pairingPoll(pairingId);
   const { publicKeyB64 } = generatePairingKeyPair();

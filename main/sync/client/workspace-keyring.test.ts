@@ -54,7 +54,7 @@ test("a failed load is not kept, and a damaged key fails it whole", async () => 
   const damaged = { epoch: 1, wrappedKey: new Uint8Array(93) };
   sharedWorkspaceKeys.mockResolvedValueOnce({ keyEpoch: 1, keys: [damaged] });
   await expect(keyring.key(1)).rejects.toThrow("busy");
-  await expect(keyring.key(1)).rejects.toThrow("The key of this workspace doesn’t open here");
+  await expect(keyring.key(1)).rejects.toThrow("Your key no longer fits this workspace");
   expect(await keyring.key(1)).toEqual(keys[0]);
   await expect(keyring.current()).rejects.toThrow(
     "The newest key of this workspace has not arrived yet.",

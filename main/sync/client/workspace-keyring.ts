@@ -64,7 +64,7 @@ export class WorkspaceKeyError extends Error {
 
   constructor() {
     super(
-      "The key of this workspace doesn’t open here, so nothing new arrives. Ask its owner to remove you and to invite you again.",
+      "Your key no longer fits this workspace, so nothing new arrives. Ask its owner to remove you and to invite you again.",
     );
   }
 }

@@ -20,7 +20,7 @@ export function takenOutText(isReadOnly: boolean): string {
   const now = isReadOnly
     ? "You can still read it as it was, but no longer see what the others change."
     : "You keep it, but the others no longer see what you change.";
-  return `This is no longer in what is shared with you. ${now} To have it together again, ask whoever shared it.`;
+  return `This is no longer shared with you. ${now} To share it again, ask whoever shared it.`;
 }
 
 /** The collections that others share with this account. */

@@ -79,8 +79,8 @@ export function SignInScreen(props: SignInScreenProps) {
       />
       {!encryptsAtRest && !keyClosed && (
         <AuthText dim>
-          This computer has no keychain to lock your sign-in and your key in. They stay in a file
-          that only your user account can open.
+          This computer has no keychain to keep your sign-in and your key in. They are in a file
+          that only you can read.
         </AuthText>
       )}
       <p className="auth-legal">
