@@ -252,6 +252,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     events,
     calendar,
     ...(googleCalendarOAuth && { googleCalendarOAuth }),
+    now: account.clock.now,
   });
   closing.first("connections", () => connections.close());
   closing.first("calendar", () => calendar.close());

@@ -25,6 +25,7 @@ import { wireToolName, type McpHost } from "../../connections/mcp-host.ts";
 import { oauthCredentialId } from "../../connections/remote-oauth.ts";
 import type { CalendarFollower } from "../../connections/types.ts";
 import { settledWithin } from "../../lib/async.ts";
+import type { Clock } from "../../lib/clock.ts";
 import { errorText } from "../../lib/errors.ts";
 import type { ToolRegistry } from "../../tools/tool-registry.ts";
 import { MCP_CATALOG } from "./connection-catalogue.ts";
@@ -51,6 +52,8 @@ export interface ConnectionOperationsOptions {
   events: Pick<EventHub, "emit">;
   calendar: CalendarFollower;
   googleCalendarOAuth?: GoogleCalendarOAuth;
+  /** Shared by the devices that change one calendar. */
+  now?: Clock;
 }
 
 export class ConnectionOperations {
@@ -222,7 +225,7 @@ export class ConnectionOperations {
     id: string,
     initial?: { accessToken: string; expiresAt: number },
   ): Promise<boolean> {
-    const { credentials, googleCalendarOAuth: client } = this.#options;
+    const { credentials, googleCalendarOAuth: client, now } = this.#options;
     const key = googleRefreshKey(id);
     const refreshToken = client && (await credentials.get(key));
     const saved = this.#savedConfig(id);
@@ -244,6 +247,7 @@ export class ConnectionOperations {
       }),
       ...send,
       onStatus: () => this.changed(),
+      seams: { now },
     });
     this.#configs.put(connection.config);
     await this.#host.registerLocal(connection);

@@ -5,7 +5,10 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { startGoogleCalendar } from "../../../tests/stand-ins/google-calendar.ts";
+import {
+  startGoogleCalendar,
+  type GoogleRecord,
+} from "../../../tests/stand-ins/google-calendar.ts";
 import { MemoryShell } from "../../../tests/stand-ins/memory-shell.ts";
 import { startModelServer } from "../../../tests/stand-ins/model-server.ts";
 import { isDateOnly, timeMs, toLocalNaive } from "../../../shared/time.ts";
@@ -42,7 +45,7 @@ afterEach(async () => {
   rmSync(folder, { recursive: true });
 });
 
-async function openWorkspace() {
+async function openWorkspace({ clockAheadMs = 0 } = {}) {
   const googleCalendarOAuth = configureGoogleCalendar(shell, {
     GOOGLE_CALENDAR_OAUTH_CLIENT_ID: "app",
     GOOGLE_CALENDAR_OAUTH_CLIENT_SECRET: "app-secret",
@@ -50,9 +53,11 @@ async function openWorkspace() {
   });
   credentials = new KeychainCredentialStore(join(folder, "mcp-credentials.json"), shell.secrets);
   settings = new SettingsStore(join(folder, "settings.json"), VELMORA_SERVER_URL);
-  backend = await DesktopBackend.create(
-    backendOptions(folder, { credentials, googleCalendarOAuth, settings }),
-  );
+  const options = backendOptions(folder, { credentials, googleCalendarOAuth, settings });
+  const now = () => Date.now() - clockAheadMs;
+  const clock = { ...options.accountManager.clock, now };
+  const accountManager = { ...options.accountManager, clock };
+  backend = await DesktopBackend.create({ ...options, accountManager });
 }
 
 const rows = () => backend.connections.list();
@@ -99,6 +104,27 @@ test("after a start the calendar waits for no server that doesn't answer", async
   await openWorkspace();
   const events = () => backend.documents.list({ type: "calendar-event" });
   await vi.waitFor(() => expect(events()).toMatchObject([{ title: "Dentist" }]), 20_000);
+});
+
+test("a series that another device left cut in two is made whole by the clock that they share", async () => {
+  await backend.close();
+  const behindMs = 2 * 3_600_000;
+  const [kept, whole] = ["RRULE:FREQ=DAILY;COUNT=2", "RRULE:FREQ=DAILY;COUNT=5"];
+  const note = {
+    velmoraSplit: "open",
+    velmoraSplitRules: whole,
+    velmoraSplitNext: "never0",
+    velmoraSplitSince: new Date(Date.now() + behindMs - 6 * 60_000).toISOString(),
+  };
+  const day = { start: { date: "2027-05-04" }, end: { date: "2027-05-05" } };
+  const lesson = { id: "lesson", status: "confirmed", summary: "Lesson", ...day };
+  const series = { ...lesson, recurrence: [kept], extendedProperties: { private: note } };
+  const events = new Map<string, GoogleRecord>([["lesson", series]]);
+  google.events.set("ann@example.org", events);
+
+  await openWorkspace({ clockAheadMs: -behindMs });
+  await backend.connections.connectFromCatalogue("google-calendar");
+  await vi.waitFor(() => expect(events.get("lesson")!.recurrence).toEqual([whole]), 20_000);
 });
 
 test("a removal that is cut short leaves the connection to be removed again", async () => {
