@@ -85,7 +85,8 @@ interface Opening {
   resolve: (window: BrowserWindow) => void;
 }
 
-const ANSWER_LIMIT_MS = 10_000;
+// A computer that is busy, as right after it was switched on, takes its time.
+const ANSWER_LIMIT_MS = 30_000;
 const QUIT_LIMIT_MS = 5_000;
 const WAKE_LOOK_MS = 10_000;
 const WAKE_JUMP_MS = 30_000;
