@@ -16,7 +16,7 @@ import "./people.css";
 export function SharedWithYou() {
   const { answer: invites, refresh } = useHostAnswer(
     () => assistant.sharesIncoming(),
-    ["account-changed", "docs-changed"],
+    ["account-changed", "docs-changed", "sync-notice"],
   );
   // The host's list may still hold an answered one for a while.
   const [handled, setHandled] = useState<ReadonlySet<string>>(new Set());

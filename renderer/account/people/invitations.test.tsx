@@ -52,6 +52,15 @@ test("a sender is blocked only after a question, and a failed block declines not
   expect(page.text()).not.toContain("jo@example.org");
 });
 
+test("an invitation that comes while the account is looked at can be answered at once", async () => {
+  const bridge = createFakeBridge([], { sharesIncoming: () => [] });
+  const page = await mountPage(<SharedWithYou />, bridge);
+  bridge.answer({ sharesIncoming: () => [anInvite()] });
+  const notice = { type: "share", change: "invited" } as const;
+  await page.settle(() => bridge.push({ type: "sync-notice", notice }));
+  expect(page.text()).toContain("jo@example.org shared content with you");
+});
+
 test("a report carries the person, the reason and a trimmed note, and hides the invitation", async () => {
   const bridge = createFakeBridge([], {
     sharesIncoming: () => [anInvite()],
