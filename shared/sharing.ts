@@ -59,6 +59,8 @@ export interface EndedShare {
   title: string;
   /** Whose it is, where it was accepted on this device. */
   email?: string;
+  /** Of what the user can still read, and not change. */
+  kind?: ReceivedShare["kind"];
   /** Since this account began anew, what was in it is a copy of the user's own. */
   isOwnCopy?: true;
   /** Who had it, where it is the user's own. */

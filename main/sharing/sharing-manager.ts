@@ -337,7 +337,7 @@ export class SharingManager {
       const share = known.find((one) => one.collectionId === collectionId);
       const email = engine.memo(`from:${collectionId}`);
       const from = { ...(email && { email }) };
-      if (share) return [{ collectionId, title: share.title, ...from }];
+      if (share) return [{ collectionId, title: share.title, kind: share.kind, ...from }];
       const lost = this.listShares().find((one) => one.collectionId === collectionId);
       if (!lost) return [];
       const { title } = this.#options.store.get(lost.docId)!;

@@ -20,7 +20,7 @@ export function EndedSharingNotices({ workspaces, account, onChanged }: EndedSha
   const news = workspaces.filter(({ ended }) => ended?.isNews);
   const { answer: shares = [], refresh } = useHostAnswer(
     () => assistant.sharesEnded(),
-    ["account-changed", "docs-changed"],
+    ["account-changed", "docs-changed", "workspace-switched"],
   );
   const isClosed = lastError.startsWith("WorkspaceKeyError");
   if (news.length + (shares?.length ?? 0) === 0 && !isClosed) return null;
@@ -108,15 +108,15 @@ async function shareAgain({ collectionId, people = [] }: EndedShare): Promise<vo
   for (const person of people) id = (await assistant.shareAddPerson(id, person)).collectionId;
 }
 
-function endedShareText({ title, email, people, isOwnCopy }: EndedShare): string {
+function endedShareText({ title, email, kind, people, isOwnCopy }: EndedShare): string {
   if (people) {
     const emails = people.map((person) => person.email);
     return ownEndedText(title, emails);
   }
   const news = receivedEndedText(title, email);
-  return isOwnCopy
-    ? `${news} ${OWN_COPY}`
-    : `${news} You keep what was in it, but can’t change it any more.`;
+  if (isOwnCopy) return `${news} ${OWN_COPY}`;
+  const copy = kind === "tag" ? "" : ", or copy it to another workspace";
+  return `${news} You can still read it. To change it, ask to be invited again${copy}.`;
 }
 
 function ownEndedText(name: string, emails: readonly string[]): string {

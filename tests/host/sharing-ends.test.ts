@@ -193,7 +193,7 @@ test.each(["left", "removed"])("words not sent yet outlive a share that was %s",
   expect((await page.docsList({ ids: [cake.id] }))[0]!.body).toBe("flour");
   if (how === "left") return;
   const [ended] = await ben.laptop.page.sharesEnded();
-  expect(ended).toEqual({ collectionId, title: "Recipes", email: ada.email });
+  expect(ended).toEqual({ collectionId, title: "Recipes", kind: "folder", email: ada.email });
   await ben.laptop.page.shareEndedRead(collectionId);
   expect(await ben.laptop.page.sharesEnded()).toEqual([]);
 });
