@@ -152,14 +152,17 @@ test("two computers share a folder at once, each with somebody else: both of the
   for (const { engine } of [...owners, ...guests]) engine.close();
 });
 
-test("an owner who has their earlier key again hears that nobody has the folder any more", async () => {
+test("an owner who has their earlier key again hears what nobody has any more", async () => {
   const vaultKey = generateVaultKey();
   const owner = await device("again@home.example", vaultKey);
   const guest = await device("pia@home.example", generateVaultKey());
   owner.store.create({ id: "F", type: "folder", title: "Garden" });
-  await owner.sharing.shareFolder("F", [{ email: "pia@home.example", role: "editor" }]);
-  const [invite] = await guest.sharing.listIncomingInvites();
-  await guest.sharing.acceptInvite(invite!.id);
+  const people = [{ email: "pia@home.example", role: "editor" as const }];
+  await owner.sharing.shareFolder("F", people);
+  await owner.sharing.shareTag("seeds", people);
+  for (const { id } of await guest.sharing.listIncomingInvites()) {
+    await guest.sharing.acceptInvite(id);
+  }
   await owner.sharing.reconcileShares();
   for (const key of [generateVaultKey(), vaultKey]) {
     const published = toHex(sharingPublicKey(deriveSharingPrivateKey(key)));
@@ -168,8 +171,9 @@ test("an owner who has their earlier key again hears that nobody has the folder 
 
   await owner.sharing.reconcileShares();
   const gone = { email: "pia@home.example", status: "revoked", hasLeft: true };
-  expect(owner.sharing.listShares()).toMatchObject([{ people: [gone] }]);
-  expect(owner.sharing.endedShares()).toMatchObject([{ title: "Garden" }]);
+  expect(owner.sharing.listShares()).toMatchObject([{ people: [gone] }, { people: [gone] }]);
+  const ended = owner.sharing.endedShares().map(({ title }) => title);
+  expect(ended.sort()).toEqual(["Garden", "seeds"]);
   for (const { engine } of [owner, guest]) engine.close();
 });
 

@@ -332,7 +332,7 @@ export class SharingManager {
     const ended = engine.memos("ended:").filter(({ text }) => text === UNREAD);
     if (ended.length === 0) return [];
     const known = this.receivedShares();
-    return ended.flatMap(({ key }) => {
+    return ended.flatMap(({ key }): EndedShare[] => {
       const collectionId = key.slice("ended:".length);
       const share = known.find((one) => one.collectionId === collectionId);
       const email = engine.memo(`from:${collectionId}`);
@@ -340,7 +340,8 @@ export class SharingManager {
       if (share) return [{ collectionId, title: share.title, kind: share.kind, ...from }];
       const lost = this.listShares().find((one) => one.collectionId === collectionId);
       if (!lost) return [];
-      const { title } = this.#options.store.get(lost.docId)!;
+      const { title: name, data } = this.#options.store.get(lost.docId)!;
+      const title = lost.kind === "tag" ? String(data.tag) : name;
       const people = lost.people.filter(({ hasLeft }) => hasLeft);
       return people.length > 0
         ? [{ collectionId, title, people: people.map(({ email, role }) => ({ email, role })) }]

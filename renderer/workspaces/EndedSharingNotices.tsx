@@ -129,7 +129,7 @@ function receivedEndedText(name: string, owner = "its owner"): string {
 }
 
 const OWN_COPY =
-  "You keep a copy of your own: nobody else sees what you write in it. If you are invited again, you can put it back together with theirs.";
+  "You keep a copy of your own: nobody else sees what you write in it. If you accept a new invite, it comes together with theirs.";
 
 function endedText(name: string, { role, emails }: EndedSharing): string {
   return role === "owner"
