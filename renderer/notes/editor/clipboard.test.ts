@@ -1,7 +1,15 @@
 import { DOMParser as PageParser, Slice } from "prosemirror-model";
 import { EditorState, TextSelection } from "prosemirror-state";
 import { describe, expect, test } from "vitest";
-import { asBlocks, copyAsText, inOneParagraph, sliceOfText, tidyPastedHtml } from "./clipboard.ts";
+import {
+  asBlocks,
+  asCopied,
+  copyAsText,
+  inOneParagraph,
+  insertBlocks,
+  sliceOfText,
+  tidyPastedHtml,
+} from "./clipboard.ts";
 import { mdToDoc } from "./from-markdown.ts";
 import { noteSchema } from "./schema.ts";
 import { docToMarkdown } from "./to-markdown.ts";
@@ -144,24 +152,67 @@ describe("plain text", () => {
   });
 });
 
-test("lists and code stay what they are in the middle of a sentence and of a list", () => {
+/** The note after a paste, and where one writes on. */
+function paste(note: string, place: string, page: Slice, isOwn = false): string {
+  const [before, behind] = place.split("|") as [string, string];
+  const doc = mdToDoc(note);
+  let caret = 0;
+  doc.descendants((node, pos) => {
+    const index = node.isText ? node.text!.indexOf(before + behind) : -1;
+    if (index >= 0) caret = pos + index + before.length;
+    if (!place.trim().replace("|", "") && node.isTextblock && !node.content.size) caret = pos + 1;
+  });
+  const state = EditorState.create({ doc, selection: TextSelection.create(doc, caret) });
+  const tr = insertBlocks(state.tr, asBlocks(page, state.selection, isOwn));
+  return docToMarkdown(tr.insertText("!").doc).trimEnd();
+}
+
+test("what is pasted keeps its boxes and levels, and so does what it is pasted into", () => {
   const cases = [
-    ["ab", "- [x] c\n- d", "a\n\n- [x] c\n- d\n\nb"],
-    ["ab", "- c", "acb"],
-    ["ab", "c\n\n```\nd\n```", "ac\n\n```\nd\n```\n\nb"],
-    ["ab", "```\nc\n```", "acb"],
-    ["ab", "- c\n  - d", "a\n\n- c\n  - d\n\nb"],
-    ["- [ ] ab", "- [x] c\n- d", "- [ ] a\n- [x] c\n- d\n- [ ] b"],
-    ["- a", "- [x] c\n- d", "- a\n- [x] c\n- d"],
-    ["- ab", "- c", "- acb"],
-    ["- ab", "```\nc\nd\n```", "- a\n  ```\n  c\n  d\n  ```\n  b"],
+    ["ab", "a|b", "- [x] c\n- d", "a\n\n- [x] c\n- d!\n\nb"],
+    ["ab", "a|b", "- c", "ac!b"],
+    ["ab", "a|b", "- [x] c", "a\n\n- [x] c!\n\nb"],
+    ["ab", "a|b", "c\n\n```\nd\n```", "ac\n\n```\nd!\n```\n\nb"],
+    ["ab", "a|b", "```\nc\n```", "ac!b"],
+    ["ab", "a|b", "- c\n  - d", "a\n\n- c\n  - d!\n\nb"],
+    ["## ab", "|ab", "c\n\nd", "c\n\nd!\n\n## ab"],
+    ["ab", "|ab", "- c", "c!ab"],
+    ["- [ ] ab", "a|b", "- [x] c\n- d", "- [ ] a\n- [x] c\n- [ ] d!\n- [ ] b"],
+    ["- a", "|a", "- [x] c\n- d", "- [x] c\n- d!\n- a"],
+    ["- a", "a|", "- [x] c\n- d", "- a\n- [x] c\n- d!"],
+    ["- [ ]", "|", "- c\n- [x] d", "- [ ] c\n- [x] d!"],
+    ["- [x] a\n- [ ]", "|", "- c", "- [x] a\n- [ ] c!"],
+    ["- ab", "a|b", "- c", "- ac!b"],
+    ["- ab", "a|b", "```\nc\nd\n```", "- a\n  ```\n  c\n  d!\n  ```\n  b"],
   ];
-  for (const [before, copied, after] of cases) {
-    const doc = mdToDoc(before!);
-    const place = doc.resolve(before === "ab" ? 2 : 4);
-    const state = EditorState.create({ doc, selection: TextSelection.between(place, place) });
-    const pasted = asBlocks(Slice.maxOpen(mdToDoc(copied!).content), state.selection);
-    expect(docToMarkdown(state.tr.replaceSelection(pasted).doc).trimEnd()).toBe(after);
+  for (const [note, place, copied, after] of cases) {
+    expect(paste(note!, place!, Slice.maxOpen(mdToDoc(copied!).content))).toBe(after);
+  }
+});
+
+test("whole items copied in a note stay items; what is cut goes back as it was", () => {
+  const note = "- [x] ab\n- cd\n  - [ ] ef\n- gh";
+  const doc = mdToDoc(note);
+  const copy = (from: string, to: string) => {
+    const text = doc.textBetween(0, doc.content.size, "", "");
+    const places: number[] = [];
+    doc.descendants((node, pos) => {
+      for (let index = 0; index < (node.text?.length ?? 0); index++) places.push(pos + index);
+    });
+    const [start, end] = [places[text.indexOf(from)]!, places[text.indexOf(to)]! + 1];
+    const selection = TextSelection.create(doc, start, end);
+    return { selection, slice: asCopied(selection.content(), selection) };
+  };
+  expect(paste("- x", "|x", copy("a", "d").slice, true)).toBe("- [x] ab\n- cd!\n- x");
+  expect(paste("x", "x|", copy("c", "f").slice, true)).toBe("x\n\n- cd\n  - [ ] ef!");
+  expect(paste("", "|", copy("b", "b").slice, true)).toBe("b!");
+
+  for (const [from, to] of ["ad", "bc", "bd", "ac", "cf", "bb"]) {
+    const { selection, slice } = copy(from!, to!);
+    const state = EditorState.create({ doc, selection });
+    const cut = state.apply(state.tr.deleteSelection());
+    const back = insertBlocks(cut.tr, asBlocks(slice, cut.selection, true));
+    expect(docToMarkdown(back.doc).trimEnd()).toBe(note);
   }
 });
 

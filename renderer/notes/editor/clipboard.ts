@@ -3,7 +3,7 @@
 
 import { GapCursor } from "prosemirror-gapcursor";
 import { Fragment, Slice, type Node, type ResolvedPos } from "prosemirror-model";
-import { NodeSelection, Selection, TextSelection } from "prosemirror-state";
+import { NodeSelection, Selection, TextSelection, type Transaction } from "prosemirror-state";
 import { CellSelection, handlePaste as pasteCells, isInTable } from "prosemirror-tables";
 import type { EditorView } from "prosemirror-view";
 import type { LongAddresses } from "../../../shared/long-addresses.ts";
@@ -36,16 +36,14 @@ export function pasteText(
   if (!isPlain && !isForCell && isInTable(view.state)) return pasteIntoCells(view, event, page);
 
   const { tr, selection } = view.state;
-  // What was cut out of a list goes back as it was.
-  const isCut =
-    html.includes("data-pm-slice") && (page.content.childCount > 1 || isInItem(selection.$from));
-  const slice = isCut ? page : asBlocks(isPlain ? sliceOfText(text) : page, selection);
+  const isOwn = html.includes("data-pm-slice");
+  const slice = asBlocks(isPlain ? sliceOfText(text) : page, selection, isOwn);
   const isTable = !isForCell && slice.content.lastChild?.type.name === "table";
   if (slice === page && !isForCell && !isTable) return false;
   const change =
     isPlain && selection.$from.parent.type.spec.code
       ? tr.insertText(text)
-      : tr.replaceSelection(isForCell ? inOneParagraph(slice) : slice);
+      : insertBlocks(tr, isForCell ? inOneParagraph(slice) : slice);
   const table = isTable && findAround(change.selection.$from, "table");
   // In its last cell the caret would have the next table take the place of that cell's words.
   if (table) {
@@ -55,44 +53,101 @@ export function pasteText(
   return true;
 }
 
-/**
- * In the middle of a sentence, code and lists stay what they are: the first line would else go
- * into it, and the rest of the sentence into the last.
- */
-export function asBlocks(page: Slice, selection: Pick<Selection, "$from" | "$to">): Slice {
-  const { content, openStart, openEnd } = page;
+/** What is copied whole stays so wherever it is pasted; words go on with those that are there. */
+export function asCopied(copy: Slice, selection: Selection): Slice {
+  // A picture can be dragged without being selected.
+  if (!(selection instanceof TextSelection) || !copy.eq(selection.content())) return copy;
   const { $from, $to } = selection;
-  if ($from.parent.type.spec.code) return page;
-  const isInList = isInItem($from);
-  const isWhole = (node: Node): boolean => {
-    if (node.type.spec.code) return content.childCount > 1 || node.textContent.includes("\n");
-    return isList(node) && !isInList && (content.childCount > 1 || !isOneLine(node));
-  };
-  const list = content.childCount === 1 ? content.firstChild! : undefined;
-  if (isInList && list && isList(list) && (!isOneLine(list) || !openStart)) {
-    // Its items go between what stands before and behind them.
-    const rest = $from.node(-1).copy(Fragment.from(paragraphOf([])));
-    const before = $from.parentOffset > 0 ? [rest] : [];
-    const behind = $to.parentOffset < $to.parent.content.size ? [rest] : [];
-    const items = Fragment.from([...before, ...list.children, ...behind]);
-    return Slice.maxOpen(Fragment.from(list.copy(items)));
+  const isToEnd = $to.parentOffset === $to.parent.content.size;
+  if ($from.sameParent($to)) {
+    const isWhole = !$from.parentOffset && isToEnd;
+    return isWhole || $from.parent.type.spec.code ? copy : inOneParagraph(copy);
   }
-  const openTo = (side: "firstChild" | "lastChild", open: number): number => {
-    let node = content[side];
-    for (let depth = 0; node && depth < open; depth++, node = node[side]) {
-      if (isWhole(node)) return depth;
+  let depth = $from.sharedDepth($to.pos);
+  // Items below one that is copied belong to it.
+  if ($from.node(depth).type.name === "list_item" && $from.index(depth) === 0) depth--;
+  const around = $from.node(depth);
+  if (!isList(around) && !$from.node(depth + 1).type.isInGroup("block")) return copy;
+  const blocks = around.cut($from.pos - $from.start(depth), $to.pos - $from.start(depth));
+  const content = isList(around) ? Fragment.from(blocks) : blocks.content;
+  const isFromBlock = $from.pos - $from.depth + depth === $from.before(depth + 1);
+  const outer = isList(around) ? depth - 1 : depth;
+  return new Slice(content, isFromBlock ? 0 : $from.depth - outer, isToEnd ? 0 : $to.depth - outer);
+}
+
+/**
+ * A line goes into the one it is pasted in. Of several blocks only a first paragraph goes on with
+ * what stands before it: all else would lose its box, its number or its indent, or give them away.
+ */
+export function asBlocks(
+  page: Slice,
+  { $from, $to }: Pick<Selection, "$from" | "$to">,
+  isOwn = false,
+): Slice {
+  const { content, openStart, openEnd } = page;
+  const first = content.firstChild;
+  if ($from.parent.type.spec.code || !first?.isBlock) return page;
+  const hasBefore = $from.parentOffset > 0;
+  const hasBehind = $to.parentOffset < $to.parent.content.size;
+  if (openStart && isOneLine(content, isOwn)) {
+    return hasBefore || hasBehind || isInItem($from) ? inOneParagraph(page) : page;
+  }
+  const isAlone = content.childCount === 1;
+  const intoList = isAlone && isList(first) && isInItem($from);
+  // What was cut out goes back as it was.
+  const isCut = isOwn && (intoList || !isAlone || !(isList(first) || first.type.spec.code));
+  const start = isCut || (hasBefore && first.type.name === "paragraph") ? openStart : 0;
+  const end = isCut ? openEnd : 0;
+  if (!intoList) return new Slice(content, start, end);
+
+  const item = $from.node(-1);
+  const isTask = !isOwn && item.attrs["checked"] !== null;
+  const items = first.children.map((pasted) =>
+    isTask && pasted.attrs["checked"] === null
+      ? pasted.type.create({ checked: false }, pasted.content)
+      : pasted,
+  );
+  const rest = (of: Node): Node => of.copy(Fragment.from(paragraphOf([])));
+  const before = start ? [] : [rest(item)];
+  const behind = hasBehind && !end ? [rest(isInItem($to) ? $to.node(-1) : item)] : [];
+  return Slice.maxOpen(Fragment.from(first.copy(Fragment.from([...before, ...items, ...behind]))));
+}
+
+/** A task stands for itself, unless its words were copied out of a note. */
+function isOneLine({ childCount, firstChild }: Fragment, isOwn: boolean): boolean {
+  if (childCount !== 1) return false;
+  const { type, attrs, textContent, content } = firstChild!;
+  if (firstChild!.isTextblock) return !type.spec.code || !textContent.includes("\n");
+  return (isOwn || typeof attrs["checked"] !== "boolean") && isOneLine(content, isOwn);
+}
+
+/** Pasted at the start of a line, blocks stand above it, not below an empty one. */
+export function insertBlocks(tr: Transaction, slice: Slice): Transaction {
+  const { from, to } = tr.selection;
+  if (slice.openStart > 1) {
+    // Items stay on the level of the one they go into.
+    tr.replace(from, to, slice);
+    tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map(to)), -1));
+  } else tr.replaceSelection(slice);
+
+  const $line = tr.doc.resolve(from);
+  if ($line.parent.isTextblock && !$line.parent.content.size) {
+    const depth = $line.depth - (isInItem($line) && $line.node(-1).childCount === 1 ? 1 : 0);
+    const index = $line.index(depth - 1);
+    if ($line.node(depth - 1).canReplace(index, index + 1)) {
+      tr.delete($line.before(depth), $line.after(depth));
     }
-    return open;
-  };
-  const start = openTo("firstChild", openStart);
-  const end = openTo("lastChild", openEnd);
-  return start === openStart && end === openEnd ? page : new Slice(content, start, end);
+  }
+  const { $head } = tr.selection;
+  if (!$head.parentOffset && $head.depth > 0) {
+    // One goes on writing behind what was pasted, not in the next line.
+    const end = Selection.findFrom(tr.doc.resolve($head.before()), -1, true);
+    if (end && end.from >= from) tr.setSelection(end);
+  }
+  return tr;
 }
 
 const isList = ({ type }: Node): boolean => type.name.endsWith("_list");
-
-const isOneLine = ({ childCount, firstChild }: Node): boolean =>
-  childCount === 1 && firstChild!.childCount === 1;
 
 const isInItem = ($place: ResolvedPos): boolean =>
   $place.depth > 1 && $place.node(-1).type.name === "list_item";
