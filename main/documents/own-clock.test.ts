@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { AFTER_RING_MS, alarmAfterRing, computeNextFireAt } from "../../shared/alarms.ts";
 import type { AlarmData } from "../../shared/alarms.ts";
+import { spotlightExpired } from "../../shared/spotlight.ts";
 import { HOUR_MS } from "../../shared/time.ts";
 import { remainingMs, startTimer, type TimerData } from "../../shared/timers.ts";
 import { DocumentStore } from "./document-store.ts";
@@ -33,6 +34,16 @@ test("a timer has as long to go on every computer, whoever pauses it", () => {
   const left = ({ store, at }: Computer) =>
     at(SEVEN + 20_000, (now) => remainingMs(store.get(id)!.data as TimerData, now));
   expect([left(laptop), left(desk)]).toEqual([40_000, 40_000]);
+});
+
+test("a card lives as long on every computer", () => {
+  const [laptop, desk] = account(0, 2 * HOUR_MS) as [Computer, Computer];
+  const expiresAt = new Date(SEVEN + HOUR_MS).toISOString();
+  const data = { priority: 0, expiresAt };
+  const { id } = laptop.store.create({ type: "spotlight", title: "Leave", data });
+  const isOver = (atMs: number) =>
+    desk.at(atMs, (now) => spotlightExpired(desk.store.get(id)!, now));
+  expect([isOver(SEVEN), isOver(SEVEN + HOUR_MS)]).toEqual([false, true]);
 });
 
 type Computer = ReturnType<typeof account>[number];

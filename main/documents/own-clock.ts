@@ -1,6 +1,7 @@
-// Timers and alarms ring at one moment on every device, and clocks differ. So their instants
-// are stored by the clock that the account's devices share, the server's, and whoever reads
-// them through here finds them by this computer's own. Only sync sees what is stored.
+// Timers and alarms ring at one moment on every device, and a card of Home goes at one. Clocks
+// differ, so these instants are stored by the clock that the account's devices share, the
+// server's, and whoever reads them through here finds them by this computer's own. Only sync
+// sees what is stored.
 
 import { AFTER_RING_MS, computeNextFireAt, type AlarmData } from "../../shared/alarms.ts";
 import type { Document, DocumentData } from "../../shared/documents.ts";
@@ -11,6 +12,7 @@ import { withMethods } from "./with-methods.ts";
 const INSTANTS: Record<string, readonly string[]> = {
   timer: ["startedAt", "endsAt", "completedAt"],
   alarm: ["nextFireAt"],
+  spotlight: ["expiresAt"],
 };
 
 /** `aheadMs` is how far this computer's clock is ahead: nothing, for most of them. */
