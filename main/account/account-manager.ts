@@ -295,7 +295,7 @@ export class AccountManager {
 
   attachWorkspace(binding: WorkspaceBinding): void {
     if (this.#account.binding?.workspaceId !== binding.workspaceId) this.detachWorkspace();
-    this.#account.bind(binding);
+    this.#account.binding = binding;
     this.#startEngines();
   }
 

@@ -6,7 +6,7 @@
 import { randomUUID } from "node:crypto";
 import type { PairingProgress } from "../../shared/account.ts";
 import type { WorkspaceRegistryBacking } from "../sharing/workspace-partitions.ts";
-import { SerialQueue } from "../lib/async.ts";
+import { SerialQueue, settledWithin } from "../lib/async.ts";
 import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import { errorText, type OnError } from "../lib/errors.ts";
 import type { SignInResult } from "../sync/client/account-client.ts";
@@ -48,8 +48,6 @@ export class AccountContext {
 
   /** What the screens show of a pairing under way, on either side. */
   pairing: PairingProgress | undefined;
-  /** A key was handed over, and the copy that follows it has not landed yet. */
-  bootstrapPending = false;
   /** This device asked the others for the key, and no answer has been taken. */
   keyRequestId: string | undefined;
   /**
@@ -84,7 +82,8 @@ export class AccountContext {
   isForgotten = false;
   /** Another device has set the account up anew: what others share is sealed to its key. */
   isKeyReplaced = false;
-  readonly #bound = new Set<(binding: WorkspaceBinding) => void>();
+  #copiesUnderWay = 0;
+  #wantsFirst = false;
 
   readonly #writes = new SerialQueue();
   #installId: string | undefined;
@@ -119,29 +118,34 @@ export class AccountContext {
     return this.scope?.workspaceRegistry;
   }
 
-  /** What the host opens once it has heard of a new session; undefined when nothing opens in time. */
-  async boundWorkspace(limitMs: number): Promise<WorkspaceBinding | undefined> {
+  /** What the host opens once it has heard of a new session; null while that needs a password. */
+  async boundWorkspace(limitMs: number): Promise<WorkspaceBinding | null> {
     if (this.binding) return this.binding;
-    return new Promise((resolve) => {
-      const settle = (binding?: WorkspaceBinding) => {
-        cancel();
-        this.#bound.delete(settle);
-        resolve(binding);
-      };
-      const cancel = this.timers.after(limitMs, settle);
-      this.#bound.add(settle);
-      this.changed();
-    });
+    this.#wantsFirst = true;
+    await settledWithin(Promise.resolve(this.options.onEvent?.()), limitMs);
+    this.#wantsFirst = false;
+    return this.binding;
   }
 
   /** Without the account's key nobody knows which of its workspaces has a password. */
   get mayOpenFirst(): boolean {
-    return this.session?.vaultKeyHex !== undefined || this.#bound.size > 0;
+    return this.session?.vaultKeyHex !== undefined || this.#wantsFirst;
   }
 
-  bind(binding: WorkspaceBinding): void {
-    this.binding = binding;
-    for (const settle of [...this.#bound]) settle(binding);
+  /** A copy is on its way, or being taken in: what is missing here is still to come. */
+  get bootstrapPending(): boolean {
+    return this.#copiesUnderWay > 0;
+  }
+
+  async whileCopying<T>(work: () => Promise<T>): Promise<T> {
+    this.#copiesUnderWay++;
+    this.changed();
+    try {
+      return await work();
+    } finally {
+      this.#copiesUnderWay--;
+      this.changed();
+    }
   }
 
   serverUrl(): string {
@@ -159,7 +163,7 @@ export class AccountContext {
   }
 
   changed = (): void => {
-    this.options.onEvent?.();
+    void this.options.onEvent?.();
   };
 
   /** An engine fell behind, or caught up, or meets another key. */
@@ -249,7 +253,6 @@ export class AccountContext {
   async forgetSession(): Promise<void> {
     this.pairing = undefined;
     this.keyRequestId = undefined;
-    this.bootstrapPending = false;
     this.session = null;
     this.transport = null;
     this.scope = null;

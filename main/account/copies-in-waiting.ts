@@ -28,23 +28,16 @@ export function keepCopy(pendingDb: string, copy: CopyToInstall, vaultKey: Uint8
   writeFileAtomic(fileOf(pendingDb), protectSnapshot(copy, { kind: "vault" }, vaultKey));
 }
 
-/** The copy stays until it is in; one of an earlier key is of no use to anybody. */
-export async function installKeptCopy(
-  engine: Engine,
-  pendingDb: string,
-  vaultKey: Uint8Array,
-): Promise<void> {
+/** To be dropped once it is in. One of an earlier key is of no use to anybody. */
+export function keptCopy(pendingDb: string, vaultKey: Uint8Array): CopyToInstall | undefined {
   const bytes = readIfThere(fileOf(pendingDb));
-  if (!bytes) return;
-  let copy: CopyToInstall;
+  if (!bytes) return undefined;
   try {
-    copy = readSnapshotPayload(bytes, { vaultKey }) as CopyToInstall;
+    return readSnapshotPayload(bytes, { vaultKey }) as CopyToInstall;
   } catch (error) {
     dropKeptCopy(pendingDb);
     throw error;
   }
-  await installCopy(engine, copy);
-  dropKeptCopy(pendingDb);
 }
 
 export function dropKeptCopy(pendingDb: string): void {

@@ -172,7 +172,8 @@ export class DevicePairing {
       const joined = await this.#enrol(pairingId, join, enrollmentGrant, vaultKeyHex);
       this.#joins.delete(pairingId);
       this.#show({ pairingId, side: "new", phase: "bootstrapping" });
-      const { docs, upToSeq } = await this.#firstCopy(wait);
+      const copying = this.#account.whileCopying(() => this.#firstCopy(wait));
+      const { docs, upToSeq } = await copying;
       this.#show({ pairingId, side: "new", phase: "done" });
       return { ...joined, docs, upToSeq };
     } catch (error) {
@@ -261,14 +262,12 @@ export class DevicePairing {
   }
 
   async #firstCopy(wait: WaitOptions): Promise<{ docs: number; upToSeq: number }> {
-    const { rounds } = this.#account;
-    // The host opens the account's workspace once it has heard of the session. One with a
-    // password stays closed, and reads the log when it opens.
-    if (!(await this.#account.boundWorkspace(OPENING_LIMIT_MS))) return { docs: 0, upToSeq: 0 };
+    const account = this.#account;
+    const open = await account.boundWorkspace(OPENING_LIMIT_MS);
     try {
-      await rounds.syncAll();
-      const hasOthers = (this.#account.registry()?.list() ?? []).length > 1;
-      const { id } = hasOthers
+      await account.rounds.syncAll();
+      const needsAll = !open || (account.registry()?.list() ?? []).length > 1;
+      const { id } = needsAll
         ? await this.#copies.requestFullSync()
         : await this.#copies.requestRelayBootstrap();
       return await this.#copies.awaitRelayBootstrap(id, wait);

@@ -6,7 +6,13 @@ import type { BufferedPartition } from "../sharing/workspace-partitions.ts";
 import type { Engine } from "../sync/engine/types.ts";
 import { parkPartition, PendingChangeStore } from "../sync/parking/pending-changes.ts";
 import type { AccountContext } from "./context.ts";
-import { installKeptCopy, keepCopy, type CopyToInstall } from "./copies-in-waiting.ts";
+import {
+  dropKeptCopy,
+  installCopy,
+  keepCopy,
+  keptCopy,
+  type CopyToInstall,
+} from "./copies-in-waiting.ts";
 import { stampOf, type PartitionPlan } from "./partition-plan.ts";
 
 export class ParkedWorkspaces {
@@ -24,9 +30,9 @@ export class ParkedWorkspaces {
 
   /** Reads on for every workspace that has no engine. */
   async park(hasEngine: (workspaceId: string) => boolean): Promise<void> {
-    const { session, transport, options, plans, onError } = this.#account;
+    const { session, transport, plans, onError } = this.#account;
     if (!session?.vaultKeyHex || !transport) return;
-    const buffered = options.bufferedPartitions?.() ?? [];
+    const buffered = this.#buffered();
     const waiting = buffered.filter(({ workspaceId }) => !hasEngine(workspaceId));
 
     for (const { workspaceId, pendingDb } of waiting) {
@@ -56,10 +62,11 @@ export class ParkedWorkspaces {
 
   /** Hands the workspace's engine what was parked for it; the store closes when that is done. */
   drain(engine: Engine, workspaceId: string, plan: PartitionPlan, pendingDb?: () => string): void {
+    this.stranded.delete(workspaceId);
     if (!pendingDb) return;
     const report = (error: unknown) => this.#account.onError(`drain:${workspaceId}`, error);
     try {
-      installKeptCopy(engine, pendingDb(), this.#vaultKey()).catch(report);
+      this.#installKept(engine, pendingDb()).catch(report);
       const store = this.#open(workspaceId, pendingDb());
       store.adoptPartition(stampOf(plan));
       // Whoever is killed leaves no count: until the engine has closed there may be some.
@@ -75,12 +82,25 @@ export class ParkedWorkspaces {
     }
   }
 
+  async #installKept(engine: Engine, pendingDb: string): Promise<void> {
+    const copy = keptCopy(pendingDb, this.#vaultKey());
+    if (!copy) return;
+    await this.#account.whileCopying(() => installCopy(engine, copy));
+    dropKeptCopy(pendingDb);
+  }
+
   /** Keeps a copy for a workspace until that opens; false when it is none that waits. */
   keep(workspaceId: string, copy: CopyToInstall): boolean {
-    const buffered = this.#account.options.bufferedPartitions?.() ?? [];
-    const target = buffered.find((partition) => partition.workspaceId === workspaceId);
-    if (target) keepCopy(target.pendingDb(), copy, this.#vaultKey());
-    return target !== undefined;
+    const target = this.#buffered().find((partition) => partition.workspaceId === workspaceId);
+    if (!target) return false;
+    const path = target.pendingDb();
+    keepCopy(path, copy, this.#vaultKey());
+    if (copy.isFromThisPartition === false) return true;
+    // Reading goes on from there: the log may be shortened again before anybody unlocks.
+    const store = this.#open(workspaceId, path);
+    store.adoptPartition(stampOf(this.#account.plans.of(workspaceId)));
+    store.continueAfterCopy(copy.body.upToSeq);
+    return true;
   }
 
   /** To be called before the engine closes: reading goes on here from where it stands. */
@@ -106,8 +126,7 @@ export class ParkedWorkspaces {
 
   /** How many updates wait beside a locked workspace. */
   count(workspaceId: string): number {
-    const isWanted = (partition: BufferedPartition) => partition.workspaceId === workspaceId;
-    const buffered = this.#account.options.bufferedPartitions?.().find(isWanted);
+    const buffered = this.#buffered().find((partition) => partition.workspaceId === workspaceId);
     try {
       if (buffered) return this.#open(workspaceId, buffered.pendingDb()).count();
     } catch {
@@ -127,23 +146,20 @@ export class ParkedWorkspaces {
     return this.#storeOf(workspaceId, pendingDb)?.cursor() ?? 0;
   }
 
-  /** The one on the lock screen is not among those whose changes are parked: its path is given. */
   #storeOf(workspaceId: string, pendingDb?: () => string): PendingChangeStore | undefined {
-    const buffered = this.#account.options.bufferedPartitions?.() ?? [];
-    const path = pendingDb ?? buffered.find((each) => each.workspaceId === workspaceId)?.pendingDb;
+    const isWanted = (partition: BufferedPartition) => partition.workspaceId === workspaceId;
+    const path = pendingDb ?? this.#buffered().find(isWanted)?.pendingDb;
     return path && this.#open(workspaceId, path());
   }
 
   /** Edits in locked workspaces that never reached the server. */
   unsent(): number {
-    const { options, onError } = this.#account;
-    // The one on the lock screen is not among those whose changes are parked.
     const unsent = new Map(this.#unsent);
-    for (const { workspaceId, pendingDb } of options.bufferedPartitions?.() ?? []) {
+    for (const { workspaceId, pendingDb } of this.#buffered()) {
       try {
         unsent.set(workspaceId, this.#open(workspaceId, pendingDb()).unsent());
       } catch (error) {
-        onError(`pending:${workspaceId}`, error);
+        this.#account.onError(`pending:${workspaceId}`, error);
       }
     }
     const registry = this.#account.registry();
@@ -166,6 +182,13 @@ export class ParkedWorkspaces {
     store.setUnsent(count);
     if (count > 0) this.#unsent.set(workspaceId, count);
     else this.#unsent.delete(workspaceId);
+  }
+
+  /** The host lists a workspace until it is open, so that what comes meanwhile has a place. */
+  #buffered(): BufferedPartition[] {
+    const { options, binding } = this.#account;
+    const listed = options.bufferedPartitions?.() ?? [];
+    return listed.filter(({ workspaceId }) => workspaceId !== binding?.workspaceId);
   }
 
   #vaultKey(): Uint8Array {

@@ -262,12 +262,11 @@ export class Snapshots {
     { fill = () => true, applyEntry, into, ...options }: InstallCopyOptions = {},
   ): Promise<InstalledCopy> {
     const account = this.#account;
-    const { binding, engines } = account;
-    if (!account.session || !engines.open || !binding) throw new Error(NOT_READY_TO_IMPORT);
-
+    const { engines } = account;
     const { single } = content;
     if (single) {
-      const target = into ?? binding.workspaceId;
+      const target = into ?? account.binding?.workspaceId;
+      if (!target) throw new Error(NOT_READY_TO_IMPORT);
       if (!fill(target)) return { docs: 0, upToSeq: 0, filled: [] };
       // A position in a log that nobody names would leave this one unread up to there.
       const isFromThisPartition = into !== undefined;
@@ -346,8 +345,8 @@ export class Snapshots {
   }
 
   #open(bytes: Uint8Array): SnapshotContent {
-    const { session, engines } = this.#account;
-    if (!session?.vaultKeyHex || !engines.open) throw new Error(NOT_READY_TO_IMPORT);
+    const { session } = this.#account;
+    if (!session?.vaultKeyHex) throw new Error(NOT_READY_TO_IMPORT);
     const payload = readSnapshotPayload(bytes, { vaultKey: fromHex(session.vaultKeyHex) });
     return snapshotContent(payload, session.accountId);
   }

@@ -25,8 +25,11 @@ export interface AccountManagerOptions {
   installCredentials?: CredentialStore;
   /** Null: no connection for the server's notices is ever opened. */
   syncIntervalMs?: number | null;
-  /** Anything about the account changed: read `status` again. */
-  onEvent?: () => void;
+  /**
+   * Anything about the account changed: read `status` again. Resolves once what it has is open,
+   * or waits for a password.
+   */
+  onEvent?: () => void | Promise<void>;
   onNotice?: (notice: SyncNotice) => void;
   /** A document of this title was deleted, and new words written elsewhere brought it back. */
   onReturn?: (title: string) => void;

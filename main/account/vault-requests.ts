@@ -110,21 +110,20 @@ export class VaultKeyRequests {
         "The computer that answered has the same key as this one. Try again, and press “Send the key” on the other computer.",
       );
     }
-    account.bootstrapPending = true;
-    try {
+    await account.whileCopying(async () => {
       await this.#unlock(vaultKeyHex);
       drop();
       await transport.completeVaultKeyRequest(requestId).catch((error: unknown) => {
         account.onError("complete vault-key request", error);
       });
       await this.bootstrapAfterHandoff(answer.approvedByDevice, wait);
-    } finally {
-      account.bootstrapPending = false;
-      account.changed();
-    }
+    });
   }
 
-  /** Never fails: the key is here by now, and a copy can be asked for at any time. */
+  /**
+   * Never fails: the key is here by now, and a copy can be asked for at any time. Nobody waits for
+   * a password: the other device answers now, and a locked workspace keeps its copy beside it.
+   */
   async bootstrapAfterHandoff(approver: string | undefined, wait: WaitOptions = {}): Promise<void> {
     const { engines, rounds, parked, onError } = this.#account;
     try {

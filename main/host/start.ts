@@ -122,10 +122,11 @@ export async function startHost(options: HostOptions): Promise<void> {
     workspaceKeys,
     forgetPages: () => shell.forgetPages(),
   });
-  const accountChanged = () => {
+  const followAccount = () => {
     forwardEvent({ type: "account-changed" });
-    void workspaces.syncOpenAccount();
+    return workspaces.syncOpenAccount();
   };
+  const accountChanged = () => void followAccount();
   const accountManager = new AccountManager({
     serverUrl: () => ACCOUNT_SERVER_URL,
     credentials: deviceCredentials,
@@ -144,7 +145,7 @@ export async function startHost(options: HostOptions): Promise<void> {
       forwardEvent({ type: "sync-socket", connected });
       workspaces.backend?.sharing.handleRealtimeChange(connected);
     },
-    onEvent: () => accountChanged(),
+    onEvent: followAccount,
   });
   const chimes = createChimePlayer({
     folder: join(shell.app.resources, "chimes"),

@@ -13,7 +13,7 @@ import { keyFits } from "./workspace-lock.ts";
 export function backgroundPartitions(account: OpenAccount | undefined): BackgroundPartition[] {
   if (!account) return [];
   const { registry } = account;
-  return closedWorkspaces(account).flatMap((meta) => {
+  return registry.entries().flatMap((meta) => {
     const access = accessTo(account, meta);
     const file = (name: string) => join(registry.dirFor(meta.id), name);
     if (!access || !existsSync(file("documents.db"))) return [];
@@ -31,7 +31,8 @@ export function backgroundPartitions(account: OpenAccount | undefined): Backgrou
 
 export function bufferedPartitions(account: OpenAccount | undefined): BufferedPartition[] {
   if (!account) return [];
-  return closedWorkspaces(account)
+  return account.registry
+    .entries()
     .filter((meta) => !accessTo(account, meta))
     .map(({ id }) => ({
       workspaceId: id,
@@ -55,15 +56,12 @@ export function materializeWorkspace(account: OpenAccount | undefined, id: strin
   return true;
 }
 
-/** Not the one in the window either while it is locked, or on its way there. */
-function closedWorkspaces({ registry, frontId }: OpenAccount): WorkspaceMeta[] {
-  const inUse = frontId ?? registry.getActiveId();
-  return registry.entries().filter((meta) => meta.id !== inUse);
-}
-
-/** How its files can be written now; undefined while they cannot. */
-function accessTo({ registry, keys }: OpenAccount, meta: WorkspaceMeta) {
-  if (meta.pendingSetup) return undefined;
+/**
+ * How its files can be written now; undefined while they cannot. The one in the window is the
+ * host's also while it is locked, or on its way there.
+ */
+function accessTo({ registry, keys, frontId }: OpenAccount, meta: WorkspaceMeta) {
+  if (meta.pendingSetup || meta.id === (frontId ?? registry.getActiveId())) return undefined;
   const lock = registry.fileLock(meta.id);
   if (!lock) return meta.encrypted ? undefined : { key: undefined };
   const key = keys.get(meta.id);

@@ -613,9 +613,10 @@ test("closed workspaces sync on when they can be written into, and wait when the
     bufferedPartitions(workspaces.account).map(({ workspaceId }) => nameOf(workspaceId));
 
   expect(written()).toEqual(["Family", "Remembered"]);
-  expect(waiting()).toEqual(["Locked", "Far"]);
+  // The one in the window too: until it is open, what comes for it has to wait.
+  expect(waiting()).toEqual(["Locked", "Far", "Open"]);
   expect(materializeWorkspace(workspaces.account, "far")).toBe(true);
   expect(materializeWorkspace(workspaces.account, idOf(workspaces, "Locked"))).toBe(false);
   expect(written()).toEqual(["Family", "Remembered", "Far"]);
-  expect(waiting()).toEqual(["Locked"]);
+  expect(waiting()).toEqual(["Locked", "Open"]);
 });

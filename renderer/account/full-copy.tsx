@@ -11,7 +11,7 @@ import { BannerDismiss } from "../parts/InterruptButtons.tsx";
 import { Notice } from "../parts/Notice.tsx";
 import { AccountBar } from "./AccountBar.tsx";
 import { ImportBackupButton } from "./ImportBackupButton.tsx";
-import { documentCount } from "./devices/pairing-texts.ts";
+import { documentCount, phaseLabel } from "./devices/pairing-texts.ts";
 import { isStranded, useAccountStatus } from "./use-account-status.ts";
 
 /** Asks for the open workspace, or for every one, and waits until another device has answered. */
@@ -80,7 +80,8 @@ function useCatchingUp() {
   const request = useRelayRequest(refresh);
   const [isOnAccountScreen, setOnAccountScreen] = useState(false);
   const isBehind = isStranded(status);
-  return { ...request, isBehind, refresh, isOnAccountScreen, setOnAccountScreen };
+  const isArriving = status?.sync?.bootstrapPending === true;
+  return { ...request, isBehind, isArriving, refresh, isOnAccountScreen, setOnAccountScreen };
 }
 
 /**
@@ -157,8 +158,11 @@ const BEHIND = [{ id: "device", label: "This device is behind" }];
 
 /** Above the application, unless the account screen says the same; then what came of it. */
 export function SyncBootstrapBar() {
-  const { isBehind, isOnAccountScreen, doneText, setDoneText } = useContext(CatchingUpContext)!;
+  const { isBehind, isArriving, isOnAccountScreen, doneText, setDoneText } =
+    useContext(CatchingUpContext)!;
   const shown = useVisibleInterrupts("sync-bootstrap", isBehind ? BEHIND : [], (entry) => entry);
+  // Else the screens of a new device would say that there is nothing.
+  if (isArriving) return <Notice text={phaseLabel("bootstrapping")} />;
   if (!isBehind && doneText) {
     const dismiss = (
       <Button small look="quiet" onClick={() => setDoneText(null)}>

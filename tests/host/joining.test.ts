@@ -321,6 +321,41 @@ test("a new device asks for the password of the first workspace, and shows nothi
   expect((await desk.page.workspaceState()).news).toBeUndefined();
 });
 
+test("a new device fills a workspace by itself, however late its password comes", async () => {
+  const laptop = await laptopWithData();
+  await laptop.page.workspaceSetPassword({ newPassword: "plum" });
+  const { accountId } = await laptop.page.accountStatus();
+  const [note] = await laptop.page.docsList({ type: "note" });
+  const rename = async (title: string) => {
+    await laptop.page.docsUpdate(note!.id, { title });
+    await laptop.page.syncNow();
+  };
+  const shortenLogs = async () => {
+    for (const { id } of await laptop.page.workspacesList()) server.pruneLog(accountId!, id, 1e9);
+  };
+  await rename("Shop");
+  await shortenLogs();
+
+  const [desk, phone] = [
+    await home.device("desk", { withKey: false }),
+    await home.device("phone", { signedIn: false }),
+  ];
+  await handOver(laptop, desk);
+  await pair(laptop, phone);
+  await rename("Shopping");
+  for (const { page } of [desk, phone]) await page.syncNow();
+  await shortenLogs();
+  await laptop.quit();
+  for (const device of [desk, phone]) {
+    await device.quit();
+    await device.start();
+    const unlock = (password: string) => device.page.workspaceUnlock({ id: "default", password });
+    await expect(unlock("pear")).rejects.toThrow("Incorrect");
+    await unlock("plum");
+    await expectEverything(device);
+  }
+});
+
 test("a computer that was set up anew takes the other's key, and both have everything", async () => {
   const laptop = await laptopWithData();
   const desk = await home.device("desk", { withKey: false });

@@ -240,10 +240,11 @@ export class SyncEngine implements Engine {
   }
 
   drainPending(pending: ParkedChanges): Promise<number> {
-    if (pending.hasKeyedChanges()) {
-      return this.#chain.run(() => absorbParked(this.#engine, pending, true));
-    }
-    return this.#runAhead(absorbParked(this.#engine, pending, false));
+    const needsKeys = pending.hasKeyedChanges();
+    // What is parked may go on where a copy ends that is being taken in.
+    const before = Promise.allSettled(this.#ahead);
+    const absorb = () => before.then(() => absorbParked(this.#engine, pending, needsKeys));
+    return needsKeys ? this.#chain.run(absorb) : this.#runAhead(absorb());
   }
 
   // Copies of the whole partition

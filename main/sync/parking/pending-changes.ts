@@ -86,6 +86,15 @@ export class PendingChangeStore implements ParkedChanges {
     });
   }
 
+  /** A copy that waits beside this store reaches up to there. */
+  continueAfterCopy(upToSeq: number): void {
+    if (upToSeq <= this.cursor()) return;
+    this.#db.transaction(() => {
+      this.#setMeta("cursor", upToSeq);
+      this.#setMeta("heldAfter", upToSeq);
+    });
+  }
+
   cursor(): number {
     return this.#meta("cursor") ?? 0;
   }

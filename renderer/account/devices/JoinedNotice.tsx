@@ -2,14 +2,14 @@ import { useStore } from "../../lib/store.ts";
 import { Button } from "../../parts/Button.tsx";
 import { Notice } from "../../parts/Notice.tsx";
 import type { DeviceLink, DeviceLinkState } from "./device-link.ts";
-import { documentCount, phaseLabel } from "./pairing-texts.ts";
+import { documentCount } from "./pairing-texts.ts";
 
-/** Says over the new device's still empty screens that its data is coming, and when it came. */
+/** Says on the new device that its data has come. */
 export function JoinedNotice({ link }: { link: DeviceLink }) {
   const state = useStore(link);
   const notice = noticeOf(state);
   if (!notice) return null;
-  const dismiss = state.stage !== "waiting" && (
+  const dismiss = (
     <Button small look="quiet" onClick={link.reset}>
       Dismiss
     </Button>
@@ -19,8 +19,6 @@ export function JoinedNotice({ link }: { link: DeviceLink }) {
 
 function noticeOf({ stage, error, docs }: DeviceLinkState) {
   switch (stage) {
-    case "waiting":
-      return { text: phaseLabel("bootstrapping") };
     case "done":
       return {
         tone: "ok",
