@@ -561,7 +561,7 @@ test("whoever no longer knows the earlier password gets the workspace anew", asy
     const synced = { id, name, icon, createdAt, encrypted: elsewhere !== undefined };
     scope.workspaceRegistry.applyRemote({ ...synced, ...elsewhere });
     const earlierPassword = { isRemoved: elsewhere === undefined, unsent: 3 };
-    expect(workspaces.list()).toMatchObject([{ earlierPassword }]);
+    expect(workspaces.list()).toMatchObject([{ encrypted: true, earlierPassword }]);
 
     const { locked } = await workspaces.fetchAnew("default");
     expect(locked).toBe(elsewhere !== undefined);

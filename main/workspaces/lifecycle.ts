@@ -181,11 +181,14 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   }
 
   list(): PublicWorkspace[] {
-    const listed = this.#account?.registry.list() ?? [];
-    return listed.map((workspace) => {
+    if (!this.#account) return [];
+    const { registry, openings } = this.#account;
+    return registry.list().map((workspace) => {
       const earlierPassword =
         workspace.id !== this.#open?.id && this.#earlierPassword(workspace.id);
-      return { ...workspace, ...(earlierPassword && { earlierPassword }) };
+      // Also one that was removed elsewhere, and that the files here still ask for.
+      const encrypted = openings.isProtected(workspace);
+      return { ...workspace, encrypted, ...(earlierPassword && { earlierPassword }) };
     });
   }
 

@@ -31,7 +31,7 @@ export class Openings {
     this.#remembered = remembered;
   }
 
-  isProtected({ encrypted, id }: WorkspaceMeta): boolean {
+  isProtected({ encrypted, id }: Pick<WorkspaceMeta, "encrypted" | "id">): boolean {
     return encrypted || this.#registry.fileLock(id) !== null;
   }
 

@@ -201,7 +201,7 @@ test("requests for data come one at a time, and the one just served says so at t
   expect(page.text()).toBe("");
 });
 
-test("a device that syncing cannot catch up says what came of a copy, and is silent while one comes", async () => {
+test("a device that syncing cannot catch up says what came of a copy, and only that while one comes", async () => {
   const sync = {
     pendingPush: 0,
     lastSyncAt: null,
@@ -218,7 +218,7 @@ test("a device that syncing cannot catch up says what came of a copy, and is sil
     behind,
     await accountBridge({ sync: { ...sync, bootstrapPending: true } }),
   );
-  expect(waiting.text()).toBe("");
+  expect(waiting.text()).toBe("Downloading your data…");
 
   const bridge = await accountBridge({ sync });
   const failing = new Error("Timed out waiting for another device to serve the transfer");

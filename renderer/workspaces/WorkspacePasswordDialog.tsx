@@ -13,6 +13,7 @@ const TITLES: Record<PasswordMode, string> = {
 };
 
 interface WorkspacePasswordDialogProps {
+  /** May become another one while the form is open. */
   mode: PasswordMode;
   workspaceName: string;
   /** Closes the open workspace for a moment: what is being written must be saved first. */
@@ -22,10 +23,14 @@ interface WorkspacePasswordDialogProps {
 }
 
 export function WorkspacePasswordDialog(props: WorkspacePasswordDialogProps) {
-  const { mode, workspaceName, beforeChange, onDone, onClose } = props;
+  const { workspaceName, beforeChange, onDone, onClose } = props;
+  const [firstMode] = useState(props.mode);
+  const [mode, setMode] = useState(props.mode);
   const [currentPassword, setCurrentPassword] = useState("");
   const secret = useNewPassword();
   const { busy, error, run } = useAction();
+  // What it changes itself is known before it has its answer, and is no news.
+  if (!busy && mode !== props.mode) setMode(props.mode);
   const hasCurrent = mode === "set" || currentPassword !== "";
   const canSave = !busy && hasCurrent && (mode === "remove" || secret.isReady);
 
@@ -69,7 +74,8 @@ export function WorkspacePasswordDialog(props: WorkspacePasswordDialogProps) {
       </p>
       {mode !== "set" && (
         <PasswordField
-          autoFocus
+          // One that comes later must not catch what is being typed below it.
+          autoFocus={firstMode !== "set"}
           // Protection is not to fall with a stray Enter.
           needsButton
           label="Current password"

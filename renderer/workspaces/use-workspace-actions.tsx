@@ -39,8 +39,12 @@ export function useWorkspaceActions(options: WorkspaceActionsOptions): {
     open?.kind === "members" ? workspaces.find(({ id }) => id === open.id) : undefined;
   // Somebody else, or another device, may have ended the sharing.
   if (open?.kind === "members" && !(shownMembers && isWorkspaceShared(shownMembers))) setOpen(null);
-  // Another device has deleted it, and the password would lock the one that opened instead.
-  if (open?.kind === "password" && activeId && activeId !== open.id) setOpen(null);
+  const isProtected = workspaces.some(({ id, encrypted }) => id === activeId && encrypted);
+  if (open?.kind === "password" && activeId) {
+    // Another device has deleted it, and the password would lock the one that opened instead.
+    const isGone = activeId !== open.id;
+    if (isGone || (open.mode === "remove" && !isProtected)) setOpen(null);
+  }
   const nameOf = (id: string | null) =>
     workspaces.find((workspace) => workspace.id === id)?.name ?? "this workspace";
 
@@ -98,7 +102,8 @@ export function useWorkspaceActions(options: WorkspaceActionsOptions): {
       case "password":
         return (
           <WorkspacePasswordDialog
-            mode={open.mode}
+            // Another device may set or remove one while the form is open.
+            mode={open.mode === "remove" ? "remove" : isProtected ? "change" : "set"}
             workspaceName={nameOf(open.id)}
             beforeChange={saveBeforeLeaving}
             onDone={() => {

@@ -146,3 +146,21 @@ test("a copy goes only where this device can write, and says what came along", a
   await page.click("🌱 Choir · shared");
   expect(page.text()).toBe("✓ Copied “Recipes” and the 2 items in it to Choir.");
 });
+
+test("a new password asks for the one that another device has set meanwhile, and keeps what was typed", async () => {
+  const { page, bridge, asked } = await openMenu([HOME], { workspaceSetPassword: () => {} });
+  const field = (label: string) => `input[aria-label="${label} password"]`;
+  await page.click("Set password…");
+  await page.type(field("New"), "plum");
+  bridge.answer({ workspacesList: () => [{ ...HOME, encrypted: true }] });
+  await page.settle(() => bridge.push({ type: "account-changed" }));
+  expect(document.activeElement!.matches(field("New"))).toBe(true);
+
+  await page.type(field("Confirm"), "plum");
+  expect(page.button("Save").disabled).toBe(true);
+  await page.type(field("Current"), "pear");
+  await page.click("Save");
+  expect(asked("workspaceSetPassword")).toEqual([
+    [{ currentPassword: "pear", newPassword: "plum", remember: true }],
+  ]);
+});
