@@ -239,8 +239,10 @@ export class SharedWorkspaces {
         owner: fromAccount,
         ownerEmail: fromEmail ?? undefined,
         workspace: to.workspace,
+        name: to.name,
       }).catch(() => undefined);
-      const copyWrittenSince = copyId === undefined ? undefined : this.#writtenSince(copyId);
+      const copyWrittenSince =
+        copyId === undefined ? undefined : this.#writtenSince(copyId, to.workspace);
       invites.push({
         id,
         fromEmail,
@@ -627,9 +629,10 @@ export class SharedWorkspaces {
   }
 
   /** The private copy that an earlier time in the workspace has left. */
-  async #keptCopy({ owner, ownerEmail, workspace }: JoinPlace): Promise<string | undefined> {
+  async #keptCopy({ owner, ownerEmail, workspace, name }: JoinPlace): Promise<string | undefined> {
     const { transport, registry } = this.#deps;
-    for (const row of await transport.listSharedWorkspaces()) {
+    const rows = await transport.listSharedWorkspaces();
+    for (const row of rows) {
       const isOver = row.memberStatus === "left" || row.memberStatus === "removed";
       if (row.role !== "member" || !isOver || !row.inviteId || !isOf(row, owner, workspace)) {
         continue;
@@ -637,17 +640,25 @@ export class SharedWorkspaces {
       const copy = registry.get(memberWorkspaceId(owner, workspace, row.inviteId));
       if (copy && !copy.shared) return copy.id;
     }
-    // The owner's account was erased, and they have a new one.
-    return registry.list().find(({ shared, ended }) => {
+    // The owner's account was erased, and they have a new one. Or they lost the workspace, and have
+    // made it anew.
+    return registry.list().find(({ name: copyName, shared, ended }) => {
       const isTheirs = ownerEmail !== undefined && ended?.emails.includes(ownerEmail);
-      return !shared && ended?.role === "member" && isTheirs && ended.workspace === workspace;
+      if (shared || ended?.role !== "member" || !isTheirs) return false;
+      const isOver = !rows.some(
+        (row) => row.status === "active" && isOf(row, owner, ended.workspace ?? ""),
+      );
+      return ended.workspace === workspace || (copyName === name && isOver);
     })?.id;
   }
 
   /** Since when the copy is one, if anything was written there; that it can't be seen counts as yes. */
-  #writtenSince(copyId: string): number | undefined {
+  #writtenSince(copyId: string, workspace: string): number | undefined {
     const { registry, storeFor } = this.#deps;
-    const endedAt = registry.get(copyId)?.ended?.endedAt ?? 0;
+    const { ended } = registry.get(copyId) ?? {};
+    // Nobody else has anything of it in one that was made anew.
+    if (ended && ended.workspace !== workspace) return 0;
+    const endedAt = ended?.endedAt ?? 0;
     const documents = storeFor(copyId)?.list({});
     const isOlder = ({ updatedAt }: { updatedAt: string }) => Date.parse(updatedAt) <= endedAt;
     return documents?.every(isOlder) ? undefined : endedAt;
@@ -806,13 +817,13 @@ interface JoinPlace {
   owner: string;
   ownerEmail?: string;
   workspace: string;
+  name: string;
 }
 
 interface Join extends JoinPlace {
   /** What was written in the copy of an earlier time is not for the others. */
   keepsCopyApart?: boolean;
   inviteId: string;
-  name: string;
   icon: string;
 }
 

@@ -117,8 +117,8 @@ function JoinButton({ invite, onJoin }: JoinButtonProps) {
 
 function copyText(name: string, sinceMs = 0): string {
   const day = new Date(sinceMs).toLocaleDateString([], { month: "long", day: "numeric" });
-  const since = sinceMs > 0 ? ` since ${day}` : "";
-  return `You have a copy of “${name}” from before. If you press “Join”, what you wrote in it${since} goes to everybody in “${name}”.`;
+  const words = sinceMs > 0 ? `what you wrote in it since ${day}` : "everything in it";
+  return `You have a copy of “${name}” from before. If you press “Join”, ${words} goes to everybody in “${name}”.`;
 }
 
 interface WaitingRowProps {

@@ -219,6 +219,39 @@ test("who joins again beside the kept copy no longer reads that the sharing ende
   expect(await news()).toEqual([]);
 });
 
+test("a workspace that its owner lost comes back from a member's copy into one of its name", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const invite = async ({ page }: Device, name: string) => {
+    const opened = await page.workspaceCreate({ name });
+    if (opened.status !== "open") throw new Error("It did not open.");
+    await page.sharedWorkspaceShare(opened.activeId);
+    await page.sharedWorkspaceInvite(opened.activeId, ben.email);
+    return first(() => ben.laptop.page.sharedWorkspaceInvites());
+  };
+  await ben.laptop.page.sharedWorkspaceAccept((await invite(ada.laptop, "Trip")).id);
+  const { id } = await memberOf(ben.laptop);
+  await ben.laptop.page.workspaceSwitch(id);
+  await ben.laptop.page.docsCreate({ type: "note", title: "Route" });
+  // While the first one is shared still, another of its name is another.
+  const other = await invite(ada.laptop, "Trip");
+  expect(other.copyWrittenSince).toBeUndefined();
+  await ben.laptop.page.sharedWorkspaceDecline(other.id);
+
+  asleep(ada.laptop);
+  const anew = await ada.home.device("new", { withKey: false });
+  await anew.page.accountSetupVault();
+  const again = await invite(anew, "Trip");
+  expect(again.copyWrittenSince).toBe(0);
+  await ben.laptop.page.sharedWorkspaceAccept(again.id);
+  await eventually(async () => {
+    await ben.laptop.page.sharedWorkspaceReconcile();
+    await anew.page.sharedWorkspaceReconcile();
+    await anew.page.syncNow();
+    expect(await anew.page.docsList({ type: "note" })).toMatchObject([{ title: "Route" }]);
+  });
+  expect((await memberOf(ben.laptop)).id).toBe(id);
+});
+
 test("a fresh start elsewhere is told on a computer that had its key from another", async () => {
   const [ada, ben] = [await person("ada"), await person("ben")];
   const desktop = await ada.home.device("desktop");
