@@ -121,7 +121,9 @@ export class SharedWorkspaces {
       throw new Error(`${email} is already in this workspace.`);
     }
     const payload: WorkspaceInvitePayload = { kind: "workspace", workspace: id, name, icon };
-    return this.#deps.transport.createInvite(email, payload);
+    const invite = await this.#deps.transport.createInvite(email, payload);
+    this.dismissEnded(id);
+    return invite;
   }
 
   /** One for each address, newest first. */
@@ -388,6 +390,7 @@ export class SharedWorkspaces {
       ({ status, removedEpoch }) => status === "left" && removedEpoch === row.keyEpoch,
     );
     try {
+      if (holdsKey) await this.#tellWhoHasGone(id);
       if (holdsKey || remove.length > 0) await this.#rotate(id, remove);
       for (const { key } of owed) memos.keepMemo(key);
     } finally {
@@ -768,13 +771,24 @@ export class SharedWorkspaces {
     return { role: "owner", emails, endedAt: Date.now(), isNews: true };
   }
 
+  /** Of their own accord, or with the key that their account has replaced. */
+  async #tellWhoHasGone(id: string): Promise<void> {
+    const people = await this.invitedPeople(id);
+    const emails = people.filter(({ status }) => status === "gone").map(({ email }) => email);
+    const { shared } = this.#requireOwned(id);
+    this.#setBinding(id, shared, { role: "owner", emails, endedAt: Date.now(), isNews: true });
+  }
+
   #setBinding(id: string, sharing: WorkspaceSharing | undefined, ended?: EndedSharing): void {
     this.#deps.registry.setShared(id, sharing, ended);
     this.#deps.refreshEngines();
   }
 
   #bindingsOf(entries: SyncedWorkspace[]): string {
-    return JSON.stringify(entries.map(({ id }) => [id, this.#deps.registry.get(id)?.shared]));
+    const { registry } = this.#deps;
+    return JSON.stringify(
+      entries.map(({ id }) => [id, registry.get(id)?.shared, registry.get(id)?.ended]),
+    );
   }
 
   #requireOwned(id: string): SyncedWorkspace & { shared: WorkspaceSharing } {

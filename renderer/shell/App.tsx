@@ -61,7 +61,12 @@ export function App() {
       <AuthGate account={account} isOpen={activeId !== null}>
         <ShellNotices account={account} warning={state.warning} />
         <WorkspaceNews news={state.news} />
-        <EndedSharingNotices workspaces={list} account={account} onChanged={() => void refresh()} />
+        <EndedSharingNotices
+          workspaces={list}
+          account={account}
+          onChanged={refresh}
+          onMembers={actions.onMembers}
+        />
         <AppShell
           key={activeId ?? "boot"}
           workspaces={list}

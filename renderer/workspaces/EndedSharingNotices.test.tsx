@@ -12,7 +12,12 @@ test("what ended in a workspace is told whenever that one is open, with a way to
   } as const;
   const bridge = createFakeBridge([], { sharesEnded: () => [] });
   const page = await mountPage(
-    <EndedSharingNotices workspaces={[]} account={null} onChanged={() => {}} />,
+    <EndedSharingNotices
+      workspaces={[]}
+      account={null}
+      onChanged={async () => {}}
+      onMembers={() => {}}
+    />,
     bridge,
   );
   expect(page.text()).toBe("");

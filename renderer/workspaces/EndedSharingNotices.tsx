@@ -12,10 +12,12 @@ import { Notice } from "../parts/Notice.tsx";
 interface EndedSharingNoticesProps {
   workspaces: readonly PublicWorkspace[];
   account: AccountStatus | null;
-  onChanged: () => void;
+  onChanged: () => Promise<void>;
+  onMembers: (id: string) => void;
 }
 
-export function EndedSharingNotices({ workspaces, account, onChanged }: EndedSharingNoticesProps) {
+export function EndedSharingNotices(props: EndedSharingNoticesProps) {
+  const { workspaces, account, onChanged, onMembers } = props;
   const lastError = account?.sync?.lastError ?? "";
   const news = workspaces.filter(({ ended }) => ended?.isNews);
   const { answer: shares = [], refresh } = useHostAnswer(
@@ -36,15 +38,18 @@ export function EndedSharingNotices({ workspaces, account, onChanged }: EndedSha
           onRead={() => assistant.shareEndedRead(share.collectionId).finally(refresh)}
         />
       ))}
-      {news.map(({ id, name, ended }) => (
+      {news.map(({ id, name, shared, ended }) => (
         <EndedNotice
           key={id}
-          text={ended ? endedText(name, ended) : ""}
-          people={ended?.role === "owner" ? ended.emails : undefined}
+          text={ended ? endedText(name, ended, shared?.status === "active") : ""}
+          people={ended?.role === "owner" && shared?.status !== "active" ? ended.emails : undefined}
           onShareAgain={async () => {
             await assistant.sharedWorkspaceShare(id);
             for (const email of ended?.emails ?? [])
               await assistant.sharedWorkspaceInvite(id, email);
+            // After the account was erased nobody knows any more whom to invite.
+            await onChanged();
+            onMembers(id);
           }}
           onRead={() => assistant.sharedWorkspaceEndedRead(id).then(onChanged)}
         />
@@ -131,7 +136,11 @@ function receivedEndedText(name: string, owner = "its owner"): string {
 const OWN_COPY =
   "You keep a copy of your own: nobody else sees what you write in it. If you accept a new invite, it comes together with theirs.";
 
-function endedText(name: string, { role, emails }: EndedSharing): string {
+function endedText(name: string, { role, emails }: EndedSharing, isShared: boolean): string {
+  if (isShared) {
+    const who = `${listed(emails) || "Somebody"} ${emails.length > 1 ? "are" : "is"}`;
+    return `${who} no longer in “${name}”. To invite them again, open it and press “Members…” in the workspace menu.`;
+  }
   return role === "owner"
     ? ownEndedText(name, emails)
     : `${receivedEndedText(name, emails[0])} ${OWN_COPY}`;

@@ -219,6 +219,22 @@ test("who joins again beside the kept copy no longer reads that the sharing ende
   expect(await news()).toEqual([]);
 });
 
+test("an owner reads who has gone, until they are invited again", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  await ada.laptop.page.sharedWorkspaceShare("default");
+  await ada.laptop.page.sharedWorkspaceInvite("default", ben.email);
+  const invite = await first(() => ben.laptop.page.sharedWorkspaceInvites());
+  await ben.laptop.page.sharedWorkspaceAccept(invite.id);
+  await ben.laptop.page.sharedWorkspaceLeave((await memberOf(ben.laptop)).id);
+  const news = async () => {
+    await ada.laptop.page.sharedWorkspaceReconcile();
+    return (await ada.laptop.page.workspacesList()).filter(({ ended }) => ended?.isNews);
+  };
+  expect((await first(news)).ended).toMatchObject({ role: "owner", emails: [ben.email] });
+  await ada.laptop.page.sharedWorkspaceInvite("default", ben.email);
+  expect(await news()).toEqual([]);
+});
+
 test("a workspace that its owner lost comes back from a member's copy into one of its name", async () => {
   const [ada, ben] = [await person("ada"), await person("ben")];
   const invite = async ({ page }: Device, name: string) => {
