@@ -141,8 +141,9 @@ const everywhere = (words: string[]) => {
 async function haveAll(people: People, words: string[]): Promise<void> {
   await eventually(async () => {
     for (const [name, host] of Object.entries(people)) {
-      await host.page.syncNow();
       expect(await read(host), name).toEqual(everywhere(words));
+      const { sync } = await host.page.syncNow();
+      expect(sync, name).toMatchObject({ lastError: null, pendingPush: 0 });
     }
   });
 }
