@@ -28,6 +28,8 @@ import { textSpan } from "../../shared/text-diff.ts";
 import { mergeText } from "../../shared/text-merge.ts";
 import { NoteAddresses } from "./addresses.ts";
 import { isTooDeep } from "./nesting.ts";
+import { longLines } from "./long-lines.ts";
+import { PORTION_LENGTH } from "./portions.ts";
 import { sourceHistory } from "./source-history.ts";
 import { applyAction, type SourceAction } from "./source-actions.ts";
 
@@ -186,10 +188,23 @@ const editorTheme = EditorView.theme(
   { dark: true },
 );
 
-const LANGUAGE = markdown({ base: markdownLanguage });
+const LANGUAGE = markdown({
+  base: markdownLanguage,
+  extensions: {
+    parseInline: [
+      {
+        name: "LongText",
+        before: "Escape",
+        // A paragraph is read in one go, however long that takes.
+        parse: ({ offset, end }) => (end - offset > PORTION_LENGTH ? end : -1),
+      },
+    ],
+  },
+});
 
 const EDITING: Extension = [
   sourceHistory,
+  longLines,
   // Tab nests list items, as on the live page; after Escape it leaves the text.
   keymap.of([...defaultKeymap, indentWithTab]),
   EditorView.lineWrapping,

@@ -39,6 +39,7 @@ import { addressField } from "./views/address-field.ts";
 import { caretInCode } from "./views/code-views.ts";
 import { inlineHtml } from "./views/inline-html.ts";
 import { buildNodeViews, TASK_CHECK } from "./views/node-views.ts";
+import { longText } from "./views/long-text.ts";
 import { spareLine } from "./views/panel-view.ts";
 import { tableMenu } from "./views/table-menu.ts";
 import "../note-page.css";
@@ -167,6 +168,7 @@ class LiveEditor {
           keepTypingLink,
           leaveLinkedCode,
           inlineHtml,
+          longText,
           spareLine,
           tableMenu,
           addressField(addresses),

@@ -22,6 +22,7 @@ import { whenVisible } from "../editor/views/when-visible.ts";
 import { Boundary } from "../../parts/Boundary.tsx";
 import { Notice } from "../../parts/Notice.tsx";
 import { isTooDeep } from "../nesting.ts";
+import { inPortions } from "../portions.ts";
 import "../note-page.css";
 import { CodeBlock } from "./CodeBlock.tsx";
 import { isOpenable } from "./links.ts";
@@ -32,6 +33,7 @@ import {
   rehypeCodeLanguage,
   rehypeFootnoteList,
   rehypeMathBlock,
+  rehypePortions,
   rehypeSanitizeNote,
   remarkCallouts,
   remarkFootnoteNumbers,
@@ -57,6 +59,7 @@ const REHYPE: Options["rehypePlugins"] = [
   [rehypeKatex, { strict: false }],
   rehypeCodeLanguage,
   [rehypeHighlight, { detect: true, plainText: ["mermaid"] }],
+  rehypePortions,
 ];
 
 const STEPS = {
@@ -99,7 +102,13 @@ export const NoteMarkdown = memo(function NoteMarkdown({
   const asWritten = (
     <>
       <Notice text={NO_PAGE} />
-      <pre className="note-as-written">{text}</pre>
+      <pre className="note-as-written">
+        {inPortions(text).map((portion, index) => (
+          <span key={index} className="portion">
+            {portion}
+          </span>
+        ))}
+      </pre>
     </>
   );
   if (isTooDeep(text)) return asWritten;

@@ -1,10 +1,11 @@
 // The steps between a note's markdown and its page that belong to the page alone. Those it
 // shares with the live editor are in markdown-kit.ts.
 
-import type { Element, Nodes as PageNodes, Root as PageRoot } from "hast";
+import type { Element, ElementContent, Nodes as PageNodes, Root as PageRoot } from "hast";
 import type { Link, Paragraph, Root, Text } from "mdast";
 import { SKIP, visit } from "unist-util-visit";
 import { calloutDefaultTitle, readCalloutHeader, splitWikiLinks } from "../markdown-kit.ts";
+import { inPortions, PORTION_LENGTH } from "../portions.ts";
 import { sanitizeTree } from "./sanitize.ts";
 
 /** Block quotes whose first line reads "[!type] Title" become callouts. */
@@ -113,6 +114,79 @@ export function rehypeCodeLanguage() {
       if (named) node.properties.dataLanguage = named.slice("language-".length);
     });
 }
+
+const BLOCKS = new Set(
+  `blockquote dd details div dl dt h1 h2 h3 h4 h5 h6 hr li ol p pre section summary table tbody td
+  tfoot th thead tr ul`.split(/\s+/),
+);
+/** Lines of code end by themselves, and drawings and formulas have none. */
+const isWhole = (node: PageRoot | Element) =>
+  node.type === "element" &&
+  (["pre", "svg"].includes(node.tagName) || classesOf(node).includes("katex"));
+
+/** Lays out long text in portions. */
+export function rehypePortions() {
+  return (tree: PageRoot) => {
+    const lengths = new Map<PageNodes, number>();
+    measure(tree, lengths);
+    cutLongText(tree, lengths);
+  };
+}
+
+function measure(node: PageNodes, lengths: Map<PageNodes, number>): number {
+  let length = node.type === "text" ? node.value.length : 1;
+  if ("children" in node) for (const child of node.children) length += measure(child, lengths);
+  lengths.set(node, length);
+  return length;
+}
+
+function cutLongText(parent: PageRoot | Element, lengths: ReadonlyMap<PageNodes, number>): void {
+  if (lengths.get(parent)! <= PORTION_LENGTH || isWhole(parent)) return;
+  const children: ElementContent[] = [];
+  let portions: ElementContent[][] = [[]];
+  let filled = 0;
+  const endText = () => {
+    const isLong = portions.length > 1;
+    children.push(
+      ...(isLong ? portions.filter(({ length }) => length).map(portion) : portions[0]!),
+    );
+    portions = [[]];
+    filled = 0;
+  };
+  for (const child of parent.children as ElementContent[]) {
+    if (child.type === "element" && BLOCKS.has(child.tagName)) {
+      endText();
+      cutLongText(child, lengths);
+      children.push(child);
+      continue;
+    }
+    if (child.type === "text") {
+      for (const [index, value] of inPortions(child.value, filled).entries()) {
+        if (index) portions.push([]);
+        filled = (index ? 0 : filled) + value.length;
+        if (value) portions.at(-1)!.push({ type: "text", value });
+      }
+      continue;
+    }
+    const length = lengths.get(child)!;
+    if (filled && filled + length > PORTION_LENGTH) {
+      portions.push([]);
+      filled = 0;
+    }
+    if (child.type === "element") cutLongText(child, lengths);
+    portions.at(-1)!.push(child);
+    filled += length;
+  }
+  endText();
+  parent.children = children;
+}
+
+const portion = (children: ElementContent[]): Element => ({
+  type: "element",
+  tagName: "span",
+  properties: { className: ["portion"] },
+  children,
+});
 
 export function codeOf(pre: Element): Element | undefined {
   return pre.children.find((child) => child.type === "element" && child.tagName === "code") as
