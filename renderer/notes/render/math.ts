@@ -11,8 +11,14 @@ export function renderKatex(element: HTMLElement, source: string, display: boole
   }
   element.className = "";
   try {
-    // Not strict: it would log every letter it does not know, and draws them anyway.
-    katex.render(formula, element, { displayMode: display, throwOnError: false, strict: false });
+    // As text: the browser limits how deep a page's elements lie in each other, and only so. Some
+    // hundred roots within roots made the window crash.
+    element.innerHTML = katex.renderToString(formula, {
+      displayMode: display,
+      throwOnError: false,
+      // It would log every letter it does not know, and draws them anyway.
+      strict: false,
+    });
   } catch (failure) {
     element.className = "zuravu-pm-math-err";
     element.textContent = errorText(failure);
