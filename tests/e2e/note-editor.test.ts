@@ -220,6 +220,26 @@ test("pastes from a page and from plain text", async () => {
   }
 });
 
+test("items of a list are dragged as a whole, and undo brings them back", async () => {
+  const note = "- [x] first\n- second\n- [ ] third\n- last\n";
+  await openNote(note);
+  await clickInto("li:nth-child(2) p");
+  await press("Home");
+  await press("Shift+ArrowDown");
+  await press("Shift+End");
+  const second = (await page.getByText("second").boundingBox())!;
+  const last = (await page.getByText("last").boundingBox())!;
+  await page.mouse.move(second.x + 5, second.y + 8);
+  await page.mouse.down();
+  await page.waitForTimeout(250);
+  await page.mouse.move(second.x + 15, second.y + 10, { steps: 3 });
+  await page.mouse.move(last.x + last.width - 1, last.y + 8, { steps: 3 });
+  await page.mouse.up();
+  await expect.poll(markdown).toBe("- [x] first\n- last\n- second\n- [ ] third\n");
+  await press("Control+z");
+  expect(await markdown()).toBe(note);
+});
+
 test("a very long note can be written in at once, and is saved whole", async () => {
   const lines = Array.from({ length: 6000 }, (_, index) => `Line *${index}* of many`);
   await openNote(`${lines.join("\n\n")}\n`);

@@ -24,7 +24,7 @@ import type { LongAddresses } from "../../../shared/long-addresses.ts";
 import { NoteAddresses, withAddressOfCopy } from "../addresses.ts";
 import { isTooDeep } from "../nesting.ts";
 import { isOpenable } from "../render/links.ts";
-import { asCopied, copyAsText, pasteText, tidyPastedHtml } from "./clipboard.ts";
+import { asCopied, copyAsText, dropLines, pasteText, tidyPastedHtml } from "./clipboard.ts";
 import { applyPmAction, findAround, type FormatAction } from "./commands.ts";
 import { EXTERNAL, externalChange } from "./external-change.ts";
 import { typeAfterFormula, zuravuInputRules } from "./input-rules.ts";
@@ -210,6 +210,7 @@ class LiveEditor {
         return false;
       },
       handlePaste: (view, event, page) => pasteText(view, event, page, addresses),
+      handleDrop: dropLines,
       transformPastedHTML: (html) => tidyPastedHtml(addresses.shorten(withAddressOfCopy(html))),
       transformPastedText: (text) => addresses.shorten(text),
       transformCopied: (copy, { state }) => asCopied(copy, state.selection),

@@ -130,14 +130,7 @@ export function insertBlocks(tr: Transaction, slice: Slice): Transaction {
     tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map(to)), -1));
   } else tr.replaceSelection(slice);
 
-  const $line = tr.doc.resolve(from);
-  if ($line.parent.isTextblock && !$line.parent.content.size) {
-    const depth = $line.depth - (isInItem($line) && $line.node(-1).childCount === 1 ? 1 : 0);
-    const index = $line.index(depth - 1);
-    if ($line.node(depth - 1).canReplace(index, index + 1)) {
-      tr.delete($line.before(depth), $line.after(depth));
-    }
-  }
+  removeEmptyLine(tr, from);
   const { $head } = tr.selection;
   if (!$head.parentOffset && $head.depth > 0) {
     // One goes on writing behind what was pasted, not in the next line.
@@ -145,6 +138,40 @@ export function insertBlocks(tr: Transaction, slice: Slice): Transaction {
     if (end && end.from >= from) tr.setSelection(end);
   }
   return tr;
+}
+
+function removeEmptyLine(tr: Transaction, pos: number): void {
+  const $line = tr.doc.resolve(pos);
+  if (!$line.parent.isTextblock || $line.parent.content.size) return;
+  const depth = $line.depth - (isInItem($line) && $line.node(-1).childCount === 1 ? 1 : 0);
+  const index = $line.index(depth - 1);
+  if ($line.node(depth - 1).canReplace(index, index + 1)) {
+    tr.delete($line.before(depth), $line.after(depth));
+  }
+}
+
+/** Selected lines that are dragged arrive as if they had been cut and pasted. */
+export function dropLines(
+  view: EditorView,
+  event: DragEvent,
+  page: Slice,
+  isMoved: boolean,
+): boolean {
+  const { selection, tr } = view.state;
+  const { $from, $to, from, to } = selection;
+  const place = view.posAtCoords({ left: event.clientX, top: event.clientY })?.pos;
+  if (place === undefined || $from.sameParent($to)) return false;
+  if (!asCopied(selection.content(), selection).eq(page)) return false;
+  if (place >= from && place <= to) return true;
+  if (isMoved) {
+    tr.deleteSelection();
+    removeEmptyLine(tr, from);
+  }
+  tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map(place))));
+  insertBlocks(tr, asBlocks(page, tr.selection, true));
+  view.focus();
+  view.dispatch(tr.setMeta("paste", true).setMeta("uiEvent", "drop"));
+  return true;
 }
 
 const isList = ({ type }: Node): boolean => type.name.endsWith("_list");
