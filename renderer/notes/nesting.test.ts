@@ -17,6 +17,9 @@ test("only what nobody writes by hand is too deep for a page", () => {
     "a <!--".repeat(10_000),
     "a\\\n".repeat(20_000),
     "| a | b |\n".repeat(10_000),
+    `$$\n${"x+".repeat(6000)}\n$$`,
+    `so $${"x+".repeat(6000)}y$`,
+    "$x$ ".repeat(5000),
   ];
   const flat = [
     stairs(30),
@@ -25,6 +28,9 @@ test("only what nobody writes by hand is too deep for a page", () => {
     Array.from({ length: 2000 }, (_, index) => `[^${index}]: a\n`).join(""),
     "[a](b) ![c](d)\n".repeat(2000),
     "[a](".repeat(2000),
+    "$x$ ".repeat(1000),
+    "$$\nx^2 + y^2\n$$\n\n".repeat(2000),
+    "5 $ for a line of a bill\n".repeat(2000),
     "<!-- a -->\n".repeat(400),
     "a line of a log\n".repeat(5000),
     "- [ ] some *words*\n".repeat(10_000),

@@ -7,8 +7,13 @@ const MOST_LEVELS = 100;
 const MOST_LETTERS = 100_000;
 const MOST_SIGNS = 10_000;
 const MOST_CELLS = 10_000;
-/** Each sign of emphasis may go with any other, and the end of a comment is looked for everywhere. */
-const COSTS: Readonly<Record<string, number>> = { "*": 2, _: 2, "<!": 20, "<?": 20 };
+/**
+ * Each sign of emphasis may go with any other, and the end of a comment is looked for everywhere.
+ * Formulas are set letter by letter.
+ */
+const COSTS: Readonly<Record<string, number>> = { "*": 2, _: 2, "<!": 20, "<?": 20, $: 3 };
+const FORMULA_LETTER = 10;
+const ENDLESS_FORMULA = /\$[^$]{10000,}\$/;
 const BLOCK_MARKER = /[ \t]*(?:>|[-+*](?=\s|$)|\d{1,9}[.)](?=\s|$)|\[\^[^\]\s]+\]:)/y;
 
 export function isTooDeep(markdown: string): boolean {
@@ -23,18 +28,21 @@ function hasEndlessBlock(markdown: string): boolean {
   for (const line of markdown.split(/\r\n|\r|\n/)) {
     const [, mark] = /^[\s>]*(`{3,}|~{3,}|\${2,})/.exec(line) ?? [];
     if (fence ? mark?.startsWith(fence) : mark) fence = fence ? undefined : mark;
+    const isFormula = fence?.startsWith("$");
+    const isCode = fence && !isFormula;
     BLOCK_MARKER.lastIndex = 0;
     // Each item, heading and row is read by itself.
-    if (fence || !line.trim() || /^\s*#|\|/.test(line) || BLOCK_MARKER.test(line)) {
+    if (isCode || !line.trim() || /^\s*#|\|/.test(line) || BLOCK_MARKER.test(line)) {
       letters = signs = 0;
     }
     const bars = line.split("|").length - 1;
     cells = bars && !fence ? cells + bars : 0;
     if (cells > MOST_CELLS) return true;
-    if (fence) continue;
-    letters += line.length;
+    if (isCode) continue;
+    if (ENDLESS_FORMULA.test(line)) return true;
+    letters += line.length * (isFormula ? FORMULA_LETTER : 1);
     signs++;
-    for (const [sign] of line.matchAll(/[[\]*_]|<[!?]/g)) signs += COSTS[sign] ?? 1;
+    for (const [sign] of line.matchAll(/[[\]*_$]|<[!?]/g)) signs += COSTS[sign] ?? 1;
     if (letters > MOST_LETTERS || signs > MOST_SIGNS) return true;
   }
   return false;
