@@ -4,6 +4,7 @@
 import type { Element, ElementContent, Nodes as PageNodes, Root as PageRoot } from "hast";
 import type { Link, Paragraph, Root, Text } from "mdast";
 import { SKIP, visit } from "unist-util-visit";
+import { isTooLongForColours } from "../editor/views/highlight.ts";
 import { calloutDefaultTitle, readCalloutHeader, splitWikiLinks } from "../markdown-kit.ts";
 import { inPortions, PORTION_LENGTH } from "../portions.ts";
 import { sanitizeTree } from "./sanitize.ts";
@@ -110,8 +111,12 @@ export function rehypeCodeLanguage() {
   return (tree: PageRoot) =>
     visit(tree, "element", (node) => {
       if (node.tagName !== "pre") return;
-      const named = classesOf(codeOf(node)).find((name) => name.startsWith("language-"));
+      const code = codeOf(node);
+      const named = classesOf(code).find((name) => name.startsWith("language-"));
       if (named) node.properties.dataLanguage = named.slice("language-".length);
+      if (code && isTooLongForColours(textOf(code), !!named)) {
+        code.properties.className = [...classesOf(code), "no-highlight"];
+      }
     });
 }
 

@@ -3,14 +3,21 @@ import { common, createLowlight } from "lowlight";
 
 const lowlight = createLowlight(common);
 
+const MOST_LETTERS = 200_000;
+/** Without a name every language is tried. */
+const LETTER_WITHOUT_NAME = 5;
+
+/** Whether its colours would hold up the window for seconds. */
+export const isTooLongForColours = (code: string, isNamed: boolean): boolean =>
+  code.length * (isNamed ? 1 : LETTER_WITHOUT_NAME) > MOST_LETTERS;
+
 /** Shows code with its words coloured; in its own language, else in the one it looks like. */
 export function highlightInto(target: HTMLElement, code: string, lang: string): void {
   target.textContent = code;
-  if (!code.trim()) return;
+  const isNamed = lowlight.registered(lang);
+  if (!code.trim() || isTooLongForColours(code, isNamed)) return;
   try {
-    const tree = lowlight.registered(lang)
-      ? lowlight.highlight(lang, code)
-      : lowlight.highlightAuto(code);
+    const tree = isNamed ? lowlight.highlight(lang, code) : lowlight.highlightAuto(code);
     // Text that looks like no language at all comes back as nothing.
     if (tree.children.length) target.replaceChildren(...toPage(tree.children));
   } catch {
