@@ -6,10 +6,12 @@ const lowlight = createLowlight(common);
 const MOST_LETTERS = 200_000;
 /** Without a name every language is tried. */
 const LETTER_WITHOUT_NAME = 5;
+/** Some languages look from each bracket to the end of its line. */
+const ENDLESS_LINE = /^.{2000}/m;
 
 /** Whether its colours would hold up the window for seconds. */
 export const isTooLongForColours = (code: string, isNamed: boolean): boolean =>
-  code.length * (isNamed ? 1 : LETTER_WITHOUT_NAME) > MOST_LETTERS;
+  code.length * (isNamed ? 1 : LETTER_WITHOUT_NAME) > MOST_LETTERS || ENDLESS_LINE.test(code);
 
 /** Shows code with its words coloured; in its own language, else in the one it looks like. */
 export function highlightInto(target: HTMLElement, code: string, lang: string): void {
