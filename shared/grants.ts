@@ -32,12 +32,15 @@ export interface GrantRequest {
 export const FROM_OTHERS_TEXT =
   "This came with the shared workspace and was not made on this device.";
 
-/** Whether the assistant may do something that the user can't simply take back. */
+/** Something that the user can't simply take back. */
 export interface ActionRequest {
   title: string;
+  /** An empty line begins a new paragraph. */
   text: string;
   /** What the button says. */
   action: string;
+  /** Something of theirs ends or goes with it. */
+  isLoss?: true;
 }
 
 /** Answered by the user alone, in the window. */

@@ -27,6 +27,7 @@ import {
 import { PlatformBackup } from "../sync/copies/platform-backup.ts";
 import { CloudBackup } from "./cloud-backup.ts";
 import { DevicePairing } from "./pairing.ts";
+import { askBeforeFreshStart, askBeforeUsingKey } from "./key-change.ts";
 import { RelayCopies } from "./relay-copies.ts";
 import { Snapshots } from "./snapshots.ts";
 import { VaultKeyRequests } from "./vault-requests.ts";
@@ -198,7 +199,13 @@ export class AccountManager {
     return hasVaultElsewhere(this.#account);
   }
 
-  async setupNewVault(): Promise<void> {
+  /**
+   * `opensWorkspace`: one opens before there is a key, for no other device can have given it a
+   * password.
+   */
+  async setupNewVault({ opensWorkspace = false } = {}): Promise<void> {
+    await askBeforeFreshStart(this.#account);
+    if (opensWorkspace) await this.#account.boundWorkspace(FIRST_WORKSPACE_LIMIT_MS);
     await setupNewVault(this.#account);
     withdrawKeyRequest(this.#account);
     // First: what the account shared has then ended, and its logs take what is written here.
@@ -217,6 +224,9 @@ export class AccountManager {
 
   /** For when the device with the account's present key is gone. */
   async useThisKey(): Promise<void> {
+    const { vaultKeyHex } = this.#account.requireSession();
+    if (!vaultKeyHex) return;
+    await askBeforeUsingKey(this.#account, vaultKeyHex);
     await makeKeyTheAccounts(this.#account);
   }
 
@@ -281,11 +291,6 @@ export class AccountManager {
   /** Whether a workspace may open on a computer that has none of the account's yet. */
   mayOpenFirst(): boolean {
     return this.#account.mayOpenFirst;
-  }
-
-  /** Has one opened, key or not: no other device can have given it a password. */
-  async firstWorkspace(): Promise<void> {
-    await this.#account.boundWorkspace(FIRST_WORKSPACE_LIMIT_MS);
   }
 
   /** Brings the list of workspaces up to date; nothing while there is no key to read it with. */

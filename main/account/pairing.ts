@@ -27,6 +27,7 @@ import { AccountClient } from "../sync/client/account-client.ts";
 import { SyncNetworkError, throughDrops } from "../sync/client/net.ts";
 import type { AccountContext } from "./context.ts";
 import { refreshAccount } from "./devices.ts";
+import { askBeforeUsingKey } from "./key-change.ts";
 import type { RelayCopies, WaitOptions } from "./relay-copies.ts";
 import { OPENING_LIMIT_MS } from "./snapshots.ts";
 import { makeKeyTheAccounts } from "./vault.ts";
@@ -114,6 +115,8 @@ export class DevicePairing {
       throw new Error(`Pairing is ${status}; only a redeemed pairing can be approved`);
     }
     requireShownKey(invite.shownKey, key);
+
+    await askBeforeUsingKey(this.#account, session.vaultKeyHex);
 
     let known: Set<string>;
     this.#show({ pairingId, side: "old", phase: "approving" });

@@ -25,6 +25,7 @@ import { installCopy, type CopyToInstall } from "./copies-in-waiting.ts";
 import type { AccountContext } from "./context.ts";
 import type { RunningEngine } from "./engines.ts";
 import { stopSyncing } from "./syncing.ts";
+import { askBeforeRestoring } from "./key-change.ts";
 import { backfillSharingKey, withdrawKeyRequest } from "./vault.ts";
 
 const NOT_READY_TO_EXPORT = "Sign in and set up the vault before exporting";
@@ -177,6 +178,8 @@ export class Snapshots {
     const session = account.requireSession();
     const content = this.#read(bytes, passphrase);
     for (const body of bodiesOf(content)) await checkDocuments(body);
+    const vaultKeyHex = content.vaultKey ?? toHex(generateVaultKey());
+    if (!session.vaultKeyHex) await askBeforeRestoring(account, vaultKeyHex);
     if (!(await account.boundWorkspace(OPENING_LIMIT_MS))) throw new Error(NOT_READY_TO_IMPORT);
     if (account.session !== session) throw new Error("sign in first");
     if (session.vaultKeyHex) {
@@ -191,7 +194,7 @@ export class Snapshots {
     // Stored at the very end: a restore that is cut short leaves a device without a key,
     // which offers the restore again, and not an account that looks empty.
     const isKeyNew = content.vaultKey === undefined;
-    session.vaultKeyHex = content.vaultKey ?? toHex(generateVaultKey());
+    session.vaultKeyHex = vaultKeyHex;
     if (isKeyNew) session.isKeyNew = true;
     session.replacesKey = true;
     try {

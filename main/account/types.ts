@@ -2,6 +2,7 @@
 
 import type { SyncNotice } from "../../shared/account.ts";
 import type { SyncableStore } from "../../shared/documents.ts";
+import type { ActionRequest } from "../../shared/grants.ts";
 import type { CredentialStore, KeyStore } from "../connections/credential-store.ts";
 import type { Clock, Timers } from "../lib/clock.ts";
 import type { OnError } from "../lib/errors.ts";
@@ -31,6 +32,8 @@ export interface AccountManagerOptions {
    */
   onEvent?: () => void | Promise<void>;
   onNotice?: (notice: SyncNotice) => void;
+  /** Asks the person before something ends that can't be taken back; absent, all is agreed to. */
+  confirm?: (question: ActionRequest) => Promise<boolean>;
   /** A document of this title was deleted, and new words written elsewhere brought it back. */
   onReturn?: (title: string) => void;
   /** The connection for notices was made or lost. */

@@ -15,10 +15,11 @@ import { pollUntil } from "../lib/poll-until.ts";
 import { throughDrops } from "../sync/client/net.ts";
 import type { KeyRequestAnswer, VaultKeyRequestRow } from "../sync/client/transport.ts";
 import type { AccountContext } from "./context.ts";
+import { askBeforeUsingKey } from "./key-change.ts";
 import { requireShownKey } from "./pairing.ts";
 import type { RelayCopies, WaitOptions } from "./relay-copies.ts";
 import { OPENING_LIMIT_MS } from "./snapshots.ts";
-import { makeKeyTheAccounts } from "./vault.ts";
+import { makeKeyTheAccounts, withdrawKeyRequest } from "./vault.ts";
 
 const VAULT_REQUEST_POLL_MS = 2_000;
 const VAULT_REQUEST_TIMEOUT_MS = 5 * 60_000;
@@ -171,6 +172,9 @@ export class VaultKeyRequests {
     const request = (await transport.listVaultKeyRequests()).find(({ id }) => id === requestId);
     if (!request) return { ok: false, message: "That request is no longer waiting." };
     requireShownKey(this.#shownKeys.get(requestId), request.publicKey);
+    await askBeforeUsingKey(this.#account, session.vaultKeyHex);
+    // Whoever hands over their key keeps it: else two devices could just exchange theirs.
+    withdrawKeyRequest(this.#account);
 
     const known = new Set((await this.#copies.servableRelayRequests()).map(({ id }) => id));
     const sealed = sealPairingPayload({ vaultKeyHex: session.vaultKeyHex }, request.publicKey);

@@ -2,6 +2,7 @@
 // two, so one is made only after the server has plainly said that there is none yet: any
 // failure to ask fails the question.
 
+import { recordOf } from "../../shared/json.ts";
 import { fromHex, toHex } from "../crypto/encodings.ts";
 import { deriveSharingPrivateKey, generateVaultKey, sharingPublicKey } from "../crypto/keys.ts";
 import { SyncApiError } from "../sync/client/net.ts";
@@ -26,12 +27,30 @@ export function holdsKeyElsewhere(device: DeviceRow): boolean {
 
 /** Whether the server holds anything that a new key could not read. */
 export async function holdsRemoteData(transport: SyncTransport): Promise<boolean> {
-  const [documents, workspaces, shared] = await Promise.all([
+  const [documents, workspaces, isShared] = await Promise.all([
     transport.listChanges(0, false, 1, DEFAULT_WORKSPACE),
     transport.listChanges(0, false, 1, REGISTRY_WORKSPACE),
-    sharedWorkspacesOf(transport),
+    isSharing(transport),
   ]);
-  return documents.latest > 0 || workspaces.latest > 0 || shared.some(isTiedToKey);
+  return documents.latest > 0 || workspaces.latest > 0 || isShared;
+}
+
+/** Whether anything is shared, in either direction: it ends when the account gets another key. */
+export async function isSharing(transport: SyncTransport): Promise<boolean> {
+  const [workspaces, received, invites] = await Promise.all([
+    sharedWorkspacesOf(transport),
+    transport.listSharedWithMe(),
+    transport.listOutgoingInvites(),
+  ]);
+  if (workspaces.some(isTiedToKey) || received.length > 0) return true;
+  if (invites.some(({ status }) => status === "pending")) return true;
+  // A device without the key knows its own shared folders only by whom they were offered to.
+  const folders = invites.flatMap(({ status, payload }) => {
+    const { collectionId } = recordOf(payload);
+    return status === "accepted" && typeof collectionId === "string" ? [collectionId] : [];
+  });
+  const grants = await Promise.all([...new Set(folders)].map((id) => transport.listGrants(id)));
+  return grants.flat().some(({ status }) => status === "active");
 }
 
 /** Makes the account's key; it exists nowhere else until another device is handed it. */
@@ -114,6 +133,7 @@ async function sharedWorkspacesOf(transport: SyncTransport): Promise<SharedWorks
   }
 }
 
-function isTiedToKey({ role, memberStatus }: SharedWorkspaceRow): boolean {
-  return role === "owner" || memberStatus === "active" || memberStatus === "invited";
+function isTiedToKey({ role, status, memberStatus }: SharedWorkspaceRow): boolean {
+  if (role === "owner") return status === "active";
+  return memberStatus === "active" || memberStatus === "invited";
 }

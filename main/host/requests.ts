@@ -31,6 +31,7 @@ export interface RequestTargets {
   previewChime(id: string): void;
   /** Something about the account or its workspaces is different now. */
   accountChanged(): void;
+  answerQuestion(id: string, approved: boolean): void;
 }
 
 export interface UpdateRequests {
@@ -123,7 +124,7 @@ function handlersFor(
     pluginSetCapability: (input) => backend().extensions.pluginSetCapability(input),
     pluginRollback: (id, version) => backend().extensions.pluginRollback(id, version),
     pluginUninstall: (id) => backend().extensions.pluginUninstall(id),
-    grantRespond: (id, approved) => backend().grants.respond(id, approved),
+    grantRespond: (id, approved) => targets.answerQuestion(id, approved),
 
     docsList: (query) => backend().documents.list(query),
     docsCreate: (input) =>
@@ -167,11 +168,8 @@ function handlersFor(
     },
     accountDeviceName: () => computerName(),
     accountGoogleAvailable: () => targets.googleSignIn !== undefined,
-    async accountSetupVault() {
-      // The window goes on into it as soon as there is a key.
-      await account().firstWorkspace();
-      await account().setupNewVault();
-    },
+    // The window goes on into it as soon as there is a key.
+    accountSetupVault: () => account().setupNewVault({ opensWorkspace: true }),
     accountUseThisKey: () => accountInUse().useThisKey(),
     accountHasVaultElsewhere: () => account().hasVaultElsewhere(),
     accountAdoptKeptKey: () => account().adoptKeptVaultKey(),

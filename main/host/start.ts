@@ -35,6 +35,7 @@ import {
   workspaceCredentials,
 } from "./backend-options.ts";
 import { DesktopBackend } from "./backend/backend.ts";
+import { GrantQuestions } from "./backend/grant-questions.ts";
 import { ACCOUNT_SERVER_URL, developmentPage } from "./environment.ts";
 import {
   adoptLegacyCalendars,
@@ -127,7 +128,16 @@ export async function startHost(options: HostOptions): Promise<void> {
     return workspaces.syncOpenAccount();
   };
   const accountChanged = () => void followAccount();
+  const accountQuestions = new GrantQuestions({ emit: forwardEvent });
+  const questions = () => {
+    const { backend } = workspaces;
+    return backend ? [accountQuestions, backend.grants] : [accountQuestions];
+  };
+  const askAgain = () => {
+    for (const waiting of questions()) waiting.askAgain();
+  };
   const accountManager = new AccountManager({
+    confirm: (question) => accountQuestions.ask(question),
     serverUrl: () => ACCOUNT_SERVER_URL,
     credentials: deviceCredentials,
     installCredentials: deviceCredentials,
@@ -177,7 +187,7 @@ export async function startHost(options: HostOptions): Promise<void> {
     emit(event) {
       forwardEvent(event);
       // The page has put aside what the last workspace asked, and heard nothing of this one yet.
-      if (event.type === "workspace-switched") workspaces.backend?.grants.askAgain();
+      if (event.type === "workspace-switched") askAgain();
     },
     copyModelKeys: (from, to, servers) =>
       copyModelKeys(
@@ -222,6 +232,9 @@ export async function startHost(options: HostOptions): Promise<void> {
     consent: { pending: pendingConsent, cancel: cancelConsent, reopen: () => void reopenConsent() },
     previewChime: (id) => void chimes.previewChime(id),
     accountChanged,
+    answerQuestion(id, approved) {
+      for (const waiting of questions()) waiting.respond(id, approved);
+    },
   });
   registerAppearanceIpc(shell, profile);
 
@@ -236,13 +249,15 @@ export async function startHost(options: HostOptions): Promise<void> {
   const openWindow = async () => {
     isWindowless = false;
     const window = await createWindow(windowContext);
-    window.on("load", () => workspaces.backend?.grants.askAgain());
+    window.on("load", askAgain);
   };
   shell.on("all-closed", () => {
     if (!isMac) return shell.quit();
     isWindowless = true;
     // Whoever waits for an answer can only get it outside the window now.
-    workspaces.backend?.grants.askElsewhere((request) => askInBox(shell, request));
+    for (const waiting of questions()) {
+      waiting.askElsewhere((request) => askInBox(shell, request));
+    }
   });
   // The account opens while the browser is still starting: its page then finds everything.
   const opened = Promise.all([openWindow(), workspaces.syncOpenAccount()]);

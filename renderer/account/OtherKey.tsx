@@ -9,7 +9,7 @@ import { useAction } from "../lib/use-action.ts";
 import { Button } from "../parts/Button.tsx";
 import { BannerDismiss } from "../parts/InterruptButtons.tsx";
 import { AccountBar } from "./AccountBar.tsx";
-import { quotedNames, SHARING_ENDS } from "./account-texts.ts";
+import { quotedNames } from "./account-texts.ts";
 import { useIsOnAccountScreen } from "./full-copy.tsx";
 import { useAccountStatus } from "./use-account-status.ts";
 
@@ -43,17 +43,14 @@ export function OtherKeyBanner({ status, onDismiss }: OtherKeyBannerProps) {
   const other = otherKeyDevices.length
     ? quotedNames(otherKeyDevices, "and")
     : "your other computer";
-  const dismiss = onDismiss && <BannerDismiss onDismiss={onDismiss} />;
-  const title = `This computer and ${other} don’t receive each other’s changes`;
-
-  if (keyReplaced) {
-    return (
-      <AccountBar
-        tone="warn"
-        title={title}
-        error={use.error}
-        actions={
-          <>
+  return (
+    <AccountBar
+      tone="warn"
+      title={`This computer and ${other} don’t receive each other’s changes`}
+      error={ask && "error" in ask ? ask.error : use.error}
+      actions={
+        <>
+          {keyReplaced && (
             <Button
               small
               disabled={use.busy}
@@ -61,30 +58,11 @@ export function OtherKeyBanner({ status, onDismiss }: OtherKeyBannerProps) {
             >
               I no longer have the other computer
             </Button>
-            {dismiss}
-          </>
-        }
-      >
-        <p>
-          They have different keys. On {other}, press “Take the other computer’s key”: it shows that
-          button once you have written something new here. Then press “Send the key” here, and both
-          have everything you wrote.
-        </p>
-        <p>{SHARING_ENDS}</p>
-      </AccountBar>
-    );
-  }
-  return (
-    <AccountBar
-      tone="warn"
-      title={title}
-      error={ask && "error" in ask ? ask.error : null}
-      actions={
-        <>
+          )}
           <Button small look="primary" disabled={isAsking} onClick={() => void askForOtherKey()}>
             {isAsking ? "Waiting for the key…" : "Take the other computer’s key"}
           </Button>
-          {dismiss}
+          {onDismiss && <BannerDismiss onDismiss={onDismiss} />}
         </>
       }
     >
@@ -94,13 +72,13 @@ export function OtherKeyBanner({ status, onDismiss }: OtherKeyBannerProps) {
           <code className="fingerprint">{ask.fingerprint}</code>
         </p>
       ) : (
-        <>
-          <p>
-            They have different keys. Take the other computer’s key, and both have everything you
-            wrote.
-          </p>
-          <p>{SHARING_ENDS}</p>
-        </>
+        <p>
+          They have different keys. Take the other computer’s key, and both have everything you
+          wrote.{" "}
+          {keyReplaced
+            ? "What you wrote here in a workspace that is shared now then goes to everybody in it."
+            : `If you share anything, press that button on ${other} instead: you then keep everything that is shared.`}
+        </p>
       )}
     </AccountBar>
   );

@@ -15,10 +15,6 @@ export interface Warning {
   message: string;
 }
 
-/** Whatever gives the account another key ends it: others seal what they share to the one before. */
-export const SHARING_ENDS =
-  "All sharing between you and other people then ends, on all your devices. To share again, you need new invites.";
-
 /** Everything goes from this device, so the question says where else it is. */
 export function forgetKeyWarning(
   device: string,

@@ -74,15 +74,15 @@ export function App() {
           workspaceMenu={<WorkspaceSwitcher {...actions} workspaces={list} activeId={activeId} />}
         />
         {dialog}
-        {grants.asked[0] && (
-          <QuestionDialog
-            key={grants.asked[0].id}
-            asked={grants.asked}
-            busy={grants.busy}
-            onDecide={grants.decide}
-          />
-        )}
       </AuthGate>
+      {grants.asked[0] && (
+        <QuestionDialog
+          key={grants.asked[0].id}
+          asked={grants.asked}
+          busy={grants.busy}
+          onDecide={grants.decide}
+        />
+      )}
       <BrowserConsentNotice />
     </>
   );

@@ -10,7 +10,7 @@ interface QuestionDialogProps {
   onDecide: (isAllowed: (id: string) => boolean) => void;
 }
 
-/** What the assistant may not decide by itself. Only the buttons close it. */
+/** What only the user may decide. Only the buttons close it. */
 export function QuestionDialog({ asked, busy, onDecide }: QuestionDialogProps) {
   const request = asked[0]!.request;
   const decide = (approved: boolean) => onDecide(() => approved);
@@ -24,15 +24,21 @@ export function QuestionDialog({ asked, busy, onDecide }: QuestionDialogProps) {
       foot={
         <>
           <Button disabled={busy} onClick={() => decide(false)}>
-            Decline
+            Cancel
           </Button>
-          <Button look="primary" disabled={busy} onClick={() => decide(true)}>
+          <Button
+            look={request.isLoss ? "danger" : "primary"}
+            disabled={busy}
+            onClick={() => decide(true)}
+          >
             {request.action}
           </Button>
         </>
       }
     >
-      <p>{request.text}</p>
+      {request.text.split("\n\n").map((paragraph) => (
+        <p key={paragraph}>{paragraph}</p>
+      ))}
     </Dialog>
   );
 }

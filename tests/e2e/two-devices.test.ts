@@ -54,12 +54,12 @@ test("two computers with different keys say so, and do what they say to have eve
   await desktop.page.getByText("This computer and “Test desk” don’t receive").waitFor();
   await laptop.screenshot("other-key-home");
 
-  await laptop.page.getByText("On “Desktop”, press “Take the other computer’s key”").waitFor();
-  await desktop.page.getByRole("button", { name: "Account", exact: true }).click();
-  await desktop.page.getByRole("button", { name: "Take the other computer’s key" }).click();
-  await desktop.page.getByText("Now press “Send the key” on “Test desk”").waitFor();
-  await desktop.screenshot("other-key-account");
-  await laptop.page.getByRole("button", { name: "Send the key" }).click();
+  await desktop.page.getByText("press that button on “Test desk” instead").waitFor();
+  await laptop.page.getByRole("button", { name: "Account", exact: true }).click();
+  await laptop.page.getByRole("button", { name: "Take the other computer’s key" }).click();
+  await laptop.page.getByText("Now press “Send the key” on “Desktop”").waitFor();
+  await laptop.screenshot("other-key-account");
+  await desktop.page.getByRole("button", { name: "Send the key" }).click();
   for (const { page } of [laptop, desktop]) {
     await waitFor(async () => {
       const notes = await page.evaluate(() => assistant.docsList({ type: "note" })).catch(() => []);

@@ -5,7 +5,7 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, afterEach, beforeEach, describe, expect, test } from "vitest";
 import type { AccountSession } from "../../main/account/types.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
@@ -247,3 +247,103 @@ for (const kind of kinds) {
     }
   }
 }
+
+describe("before another key ends all sharing, its person is asked", () => {
+  const [, folderKind] = kinds;
+  const kind = folderKind!;
+
+  interface Road {
+    name: string;
+    /** Leads to another key in the place of the one that Ada shares with. */
+    begin(): Promise<{ ada: Person; asked: Device; go: () => Promise<unknown> }>;
+  }
+  const roads: Road[] = [
+    {
+      name: "restores a backup without a passphrase",
+      async begin() {
+        const ada = await person("ada");
+        const { shell, page } = ada.device;
+        const backup = (shell.answers.save = join(folder, `backup-${++count}`));
+        await page.syncExportBackup("");
+        writeFileSync(backup, shell.saved.at(-1)!.bytes);
+        const asked = await ada.home.device("new", { withKey: false });
+        return { ada, asked, go: () => asked.page.syncImportBackup(backup) };
+      },
+    },
+    {
+      name: "sends a key that was replaced meanwhile",
+      async begin() {
+        const { home, email, device: asked } = await person("ada");
+        const device = await home.device("new", { withKey: false });
+        await device.page.accountSetupVault();
+        await eventually(async () => {
+          expect((await device.page.workspaceState()).activeId).not.toBeNull();
+        });
+        const third = await home.device("third", { withKey: false });
+        await third.page.vaultRequestAsk();
+        const [request] = await asked.page.vaultRequestsList();
+        const go = () => asked.page.vaultRequestApprove(request!.id);
+        return { ada: { home, email, device }, asked, go };
+      },
+    },
+  ];
+  for (const { name, begin } of roads) {
+    test(`who ${name}`, async () => {
+      const { ada, asked, go } = await begin();
+      const ben = await person("ben");
+      await kind.share(ada, ben);
+      await kind.join(ben);
+      await eventually(async () => expect(await kind.isShared(ada)).toBe(true));
+
+      asked.shell.answers.button = 1;
+      await expect(go()).rejects.toThrow("Nothing was changed.");
+      await ben.device.page.sharesReconcile();
+      expect(await kind.isShared(ben)).toBe(true);
+
+      asked.shell.answers.button = 0;
+      await go();
+      for (const { detail } of asked.shell.questions) {
+        expect(detail).toMatch(/you then keep everything that is shared.*All sharing.*ends/s);
+      }
+      await eventually(async () => {
+        await ben.device.page.sharesReconcile();
+        expect(await ben.device.page.sharesEnded()).toMatchObject([{ email: ada.email }]);
+      });
+    });
+
+    test(`nobody who ${name} and shares nothing`, async () => {
+      const { asked, go } = await begin();
+      await go();
+      expect(asked.shell.questions).toEqual([]);
+    });
+  }
+
+  test("and takes the newer key instead, with which all goes on", async () => {
+    const { home, email, device: older } = await person("ada");
+    await older.page.docsCreate({ type: "note", title: "Older" });
+    const device = await home.device("new", { withKey: false });
+    await device.page.accountSetupVault();
+    await eventually(async () => {
+      expect((await device.page.workspaceState()).activeId).not.toBeNull();
+    });
+    const [ada, ben] = [{ home, email, device }, await person("ben")];
+    await kind.share(ada, ben);
+    await kind.join(ben);
+
+    const { fingerprint } = await older.page.vaultRequestAsk(true);
+    const taken = older.page.vaultRequestAwait();
+    const requests = await device.page.vaultRequestsList();
+    const request = requests.find((one) => one.fingerprint === fingerprint);
+    await device.page.vaultRequestApprove(request!.id);
+    await taken;
+    await kind.write(ben, "From Ben");
+    await eventually(async () => {
+      for (const { page } of [ben.device, device, older]) await page.syncNow();
+      for (const one of [device, older]) {
+        expect(await one.titles()).toEqual(["Beds", "Older"]);
+        expect(await kind.read({ ...ada, device: one })).toContain("From Ben");
+      }
+    });
+    expect(await kind.isShared(ben)).toBe(true);
+  });
+});

@@ -244,6 +244,7 @@ test("scripts that came from others are asked about in the window, once their wo
 
   const { received } = shell.windows()[0]!;
   received.length = 0;
+  shell.questions.length = 0;
   await page().workspaceSwitch("default");
   const told = ["workspace-switched", "grant-request"];
   const last = () => received.map(({ type }) => type).filter((type) => told.includes(type));

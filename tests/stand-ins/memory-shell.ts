@@ -95,6 +95,14 @@ export class MemoryShell implements DesktopShell {
       },
     });
     this.#windows.push(window);
+    // What the page asks of the user gets the answer that a box of the shell would.
+    window.assistant.onEvent((event) => {
+      if (event.type !== "grant-request" || !("title" in event.request)) return;
+      const { title, text, action } = event.request;
+      void this.dialogs
+        .ask({ message: title, detail: text, buttons: [action, "Cancel"] })
+        .then((button) => window.assistant.grantRespond(event.id, button === 0));
+    });
     // As in a browser, the page loads once the caller has its window.
     setImmediate(() => window.reload());
     return window;

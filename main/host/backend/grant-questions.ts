@@ -7,13 +7,13 @@ import type { EventHub } from "./event-hub.ts";
 let lastId = 0;
 
 export class GrantQuestions {
-  readonly #events: EventHub;
+  readonly #events: Pick<EventHub, "emit">;
   readonly #waiting = new Map<
     string,
     { request: UserQuestion; answer: (approved: boolean) => void }
   >();
 
-  constructor(events: EventHub) {
+  constructor(events: Pick<EventHub, "emit">) {
     this.#events = events;
   }
 

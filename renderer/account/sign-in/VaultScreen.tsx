@@ -11,7 +11,6 @@ import {
   AuthText,
   AuthTitle,
 } from "./auth-kit.tsx";
-import { SHARING_ENDS } from "../account-texts.ts";
 import { isJoining, type DeviceLink } from "../devices/device-link.ts";
 import type { SignInFailure } from "../failures.ts";
 import { ImportBackupButton } from "../ImportBackupButton.tsx";
@@ -153,7 +152,12 @@ function AddThisDevice(props: VaultScreenProps) {
       <AuthError failure={failure} />
       <AuthButton title="Use a setup link instead" kind="ghost" onClick={() => setUsesLink(true)} />
       <AuthButton title="Sign out" kind="ghost" disabled={busy} onClick={onSignInAgain} />
-      <StartFresh busy={busy} hasNotes={lostKey !== null} onStartFresh={onStartFresh} />
+      <AuthButton
+        title="No other device and no backup? Start fresh"
+        kind="ghost"
+        disabled={busy}
+        onClick={onStartFresh}
+      />
     </AuthScreen>
   );
 }
@@ -192,49 +196,4 @@ function KeyRequest({ ask, hasExpired, busy, onAsk, onSignInAgain }: VaultScreen
         </>
       );
   }
-}
-
-interface StartFreshProps extends Pick<VaultScreenProps, "busy" | "onStartFresh"> {
-  hasNotes: boolean;
-}
-
-function StartFresh({ busy, hasNotes, onStartFresh }: StartFreshProps) {
-  const [isAsking, setIsAsking] = useState(false);
-  if (!isAsking) {
-    return (
-      <AuthButton
-        title="No other device and no backup? Start fresh"
-        kind="ghost"
-        onClick={() => setIsAsking(true)}
-      />
-    );
-  }
-  return (
-    <>
-      <AuthText>
-        If you have a backup, press “Restore from a backup” instead: you then keep your notes and,
-        if it has a passphrase, everything that is shared.
-      </AuthText>
-      <AuthText>
-        {hasNotes
-          ? "If you start fresh, you keep only what is on this computer."
-          : "If you start fresh, your account begins empty here."}{" "}
-        {SHARING_ENDS}
-      </AuthText>
-      <div className="auth-row">
-        <AuthButton
-          title="Start fresh anyway"
-          kind="secondary"
-          busy={busy}
-          onClick={onStartFresh}
-        />
-        <AuthButton
-          title="Cancel"
-          kind="ghost"
-          disabled={busy}
-          onClick={() => setIsAsking(false)}
-        />
-      </div>
-    </>
-  );
 }

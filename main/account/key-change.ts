@@ -1,0 +1,61 @@
+// The one door by which the account gets another key. What is shared is sealed to the key before,
+// so all sharing ends with it, for everybody: the person hears that first, and what keeps it.
+
+import type { ActionRequest } from "../../shared/grants.ts";
+import type { AccountContext } from "./context.ts";
+import { backfillSharingKey, hasVaultElsewhere, isSharing, publishedKeyOf } from "./vault.ts";
+
+const SHARING_ENDS =
+  "All sharing between you and other people then ends, on all your devices. To share again, you need new invites.";
+
+const RESTORE: ActionRequest = {
+  title: "Restore this backup?",
+  text: `Your account’s key is not in this backup. If another computer of yours still has it, or a newer backup with a passphrase, press “Cancel” and use that: you then keep everything that is shared.\n\nIf you restore this one, your account gets another key. ${SHARING_ENDS}`,
+  action: "Restore anyway",
+  isLoss: true,
+};
+
+const USE_THIS_KEY: ActionRequest = {
+  title: "Use this computer’s key?",
+  text: `Another computer of yours has a newer key. If you still have that computer, press “Cancel”, then “Take the other computer’s key” in the notice at the top: you then keep everything that is shared.\n\nIf you go on, this computer’s key takes the place of the newer one. ${SHARING_ENDS}`,
+  action: "Use this key anyway",
+  isLoss: true,
+};
+
+/** What is in the account's logs is lost as well, so it also asks where nothing is shared. */
+export async function askBeforeFreshStart(account: AccountContext): Promise<void> {
+  if (!(await hasVaultElsewhere(account))) return;
+  const remains = account.isKeyClosed
+    ? "you keep only what is on this computer"
+    : "your account begins empty here";
+  await ask(account, {
+    title: "Start fresh?",
+    text: `If you have a backup, press “Cancel”, then “Restore from a backup”: you then keep your notes and, if it has a passphrase, everything that is shared.\n\nIf you start fresh, ${remains}. ${SHARING_ENDS}`,
+    action: "Start fresh anyway",
+    isLoss: true,
+  });
+}
+
+export async function askBeforeRestoring(account: AccountContext, key: string): Promise<void> {
+  if (await endsSharing(account, key)) await ask(account, RESTORE);
+}
+
+/** Before this device's key becomes the account's, as by handing it to another device. */
+export async function askBeforeUsingKey(account: AccountContext, key: string): Promise<void> {
+  if (!(await endsSharing(account, key))) return;
+  // Brings the notice that the question speaks of.
+  await backfillSharingKey(account);
+  await ask(account, USE_THIS_KEY);
+}
+
+async function endsSharing(account: AccountContext, key: string): Promise<boolean> {
+  const transport = account.requireTransport();
+  const { publicKey } = await transport.getSharingKey();
+  return publicKey !== null && publicKey !== publishedKeyOf(key) && (await isSharing(transport));
+}
+
+async function ask(account: AccountContext, question: ActionRequest): Promise<void> {
+  const { session, options } = account;
+  const isAgreed = (await options.confirm?.(question)) ?? true;
+  if (!isAgreed || account.session !== session) throw new Error("Nothing was changed.");
+}
