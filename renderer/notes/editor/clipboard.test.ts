@@ -8,8 +8,8 @@ import {
   inOneParagraph,
   insertBlocks,
   sliceOfText,
-  tidyPastedHtml,
 } from "./clipboard.ts";
+import { tidyPastedHtml } from "./foreign-pages.ts";
 import { mdToDoc } from "./from-markdown.ts";
 import { noteSchema } from "./schema.ts";
 import { docToMarkdown } from "./to-markdown.ts";

@@ -1,5 +1,5 @@
-// What copy and paste do beyond the page forms of the schema. Plain text is markdown; a copy
-// from a web page is tidied first, so that its tables, tasks and formulas survive.
+// Where copies go, and what becomes of the lines around them. Plain text is markdown; a copy
+// from a web page has been tidied before, see `foreign-pages.ts`.
 
 import { GapCursor } from "prosemirror-gapcursor";
 import { Fragment, Slice, type Node, type ResolvedPos } from "prosemirror-model";
@@ -9,8 +9,6 @@ import type { EditorView } from "prosemirror-view";
 import type { LongAddresses } from "../../../shared/long-addresses.ts";
 import { leafAsText } from "./as-text.ts";
 import { findAround } from "./commands.ts";
-import { tidyCode } from "./foreign-code.ts";
-import { BOX, tidyLists } from "./foreign-lists.ts";
 import { mdToDoc } from "./from-markdown.ts";
 import { noteSchema } from "./schema.ts";
 import { docToMarkdown } from "./to-markdown.ts";
@@ -253,126 +251,4 @@ export function copyAsText({ content, openStart }: Slice): string {
   return whole
     ? docToMarkdown(whole).trimEnd()
     : content.textBetween(0, content.size, "\n\n", leafAsText);
-}
-
-/** Brings a page's HTML into the forms that the schema reads. */
-export function tidyPastedHtml(html: string): string {
-  // A copy out of a note is in those forms already.
-  if (html.includes("data-pm-slice")) return html;
-  const page = new DOMParser().parseFromString(html, "text/html");
-  tidyCode(page);
-  tidyLists(page);
-  page.querySelectorAll("table").forEach(unpackTable);
-  page.querySelectorAll("table").forEach(tidyTable);
-  page.querySelectorAll("li").forEach(tidyTask);
-  page.querySelectorAll("math, .katex, mjx-container").forEach(tidyFormula);
-  tidyLineEnds(page);
-  return page.body.innerHTML;
-}
-
-/** Mails keep their empty lines as blocks with nothing to see, and end lines twice. */
-function tidyLineEnds(page: Document): void {
-  for (const end of [...page.querySelectorAll("br")].reverse()) {
-    let place: Element = end;
-    while (!nextOf(place) && !isBlock(place.parentElement!)) place = place.parentElement!;
-    if (isBlock(nextOf(place) ?? place.parentElement!)) end.remove();
-  }
-  for (const line of page.querySelectorAll("p, div")) {
-    if (!line.querySelector("*:not(span, o\\:p)") && line.textContent === "\u00a0") line.remove();
-  }
-}
-
-function nextOf(element: Element): ChildNode | null {
-  let next = element.nextSibling;
-  while (next instanceof Comment || (next instanceof Text && !next.data.trim()))
-    next = next.nextSibling;
-  return next;
-}
-
-const isBlock = (node: ChildNode): boolean =>
-  node instanceof Element && node.matches(`${BLOCKS}, ul, ol, table, td, th, body`);
-
-/** One cell of a spreadsheet is what stands in it, and mails are laid out by tables in tables. */
-function unpackTable(table: HTMLTableElement): void {
-  const cells = [...table.rows].flatMap((row) => [...row.cells]);
-  if (cells.length !== 1 && !table.querySelector("table")) return;
-  table.replaceWith(
-    ...cells.flatMap((cell) => {
-      const block = table.ownerDocument.createElement(cells.length > 1 ? "div" : "span");
-      block.append(...cell.childNodes);
-      return block;
-    }),
-  );
-}
-
-/** Every cell one line of text, every row equally long, the first row the head. */
-function tidyTable(table: HTMLTableElement): void {
-  const grid: HTMLTableCellElement[][] = [...table.rows].map(() => []);
-  for (const [rowIndex, row] of [...table.rows].entries()) {
-    let column = 0;
-    for (const cell of [...row.cells]) {
-      while (grid[rowIndex]![column]) column++;
-      // Beyond this a page is broken, not wide.
-      const width = Math.min(cell.colSpan, 100);
-      const height = Math.min(cell.rowSpan, grid.length - rowIndex);
-      for (let below = 0; below < height; below++) {
-        for (let right = 0; right < width; right++) {
-          const tag = rowIndex + below === 0 ? "th" : "td";
-          const place = table.ownerDocument.createElement(tag);
-          if (cell.style.textAlign) place.style.textAlign = cell.style.textAlign;
-          if (!below && !right) place.append(...inOneLine(cell));
-          grid[rowIndex + below]![column + right] = place;
-        }
-      }
-      column += width;
-    }
-  }
-  for (const [index, row] of [...table.rows].entries()) row.replaceChildren(...grid[index]!);
-}
-
-const BLOCKS = "p, div, li, h1, h2, h3, h4, h5, h6, pre, blockquote";
-
-function inOneLine(cell: HTMLTableCellElement): ChildNode[] {
-  for (const block of cell.querySelectorAll(BLOCKS)) {
-    const next = block.nextElementSibling;
-    block.replaceWith(
-      ...block.childNodes,
-      ...(next && next.tagName !== "BR" ? [cell.ownerDocument.createElement("br")] : []),
-    );
-  }
-  for (const list of cell.querySelectorAll("ul, ol")) list.replaceWith(...list.childNodes);
-  return [...cell.childNodes];
-}
-
-function tidyTask(item: HTMLLIElement): void {
-  const box = item.querySelector("input[type=checkbox], [role=checkbox], [aria-roledescription]");
-  const isOwn = box?.closest("li") === item;
-  const checked =
-    item.getAttribute("aria-checked") ?? (isOwn ? box.getAttribute("aria-checked") : null);
-  if (checked !== null) item.dataset["checked"] = String(checked === "true");
-  else if (isOwn && box.matches("input")) {
-    item.dataset["checked"] = String(box.hasAttribute("checked"));
-  }
-  // The picture of a box, if it is one.
-  if (isOwn && !box.textContent) box.remove();
-
-  const letters = item.ownerDocument.createTreeWalker(item, NodeFilter.SHOW_TEXT);
-  let first = letters.nextNode() as Text | null;
-  while (first && !first.data.trim()) first = letters.nextNode() as Text | null;
-  const sign = first?.parentElement!.closest("li") === item && BOX.exec(first.data);
-  if (!sign) return;
-  item.dataset["checked"] = String(!!(sign[1] ?? sign[2]));
-  first!.data = first!.data.slice(sign[0].length);
-}
-
-/** Pages hold a formula several times over: to see, to hear, and as it was written. */
-function tidyFormula(formula: Element): void {
-  const source =
-    formula.querySelector('annotation[encoding="application/x-tex"]')?.textContent ??
-    formula.getAttribute("alttext");
-  if (!source || !formula.isConnected) return;
-  const display = formula.closest(".katex-display");
-  const place = formula.ownerDocument.createElement(display ? "div" : "span");
-  place.setAttribute(display ? "data-math-block" : "data-math-inline", source.trim());
-  (display ?? formula).replaceWith(place);
 }
