@@ -63,8 +63,9 @@ export interface AccountIdentities {
   phone: string | null;
 }
 
-/** The message by which a screen knows that the user called a consent off. */
+/** The messages by which a screen knows the user's own change of mind, which is no failure. */
 export const CONSENT_CANCELLED = "Google sign-in was cancelled.";
+export const KEY_CHANGE_CANCELLED = "Nothing was changed.";
 
 export interface PendingConsent {
   title: string;

@@ -1,6 +1,7 @@
 // The one door by which the account gets another key. What is shared is sealed to the key before,
 // so all sharing ends with it, for everybody: the person hears that first, and what keeps it.
 
+import { KEY_CHANGE_CANCELLED } from "../../shared/account.ts";
 import type { ActionRequest } from "../../shared/grants.ts";
 import type { AccountContext } from "./context.ts";
 import { backfillSharingKey, hasVaultElsewhere, isSharing, publishedKeyOf } from "./vault.ts";
@@ -57,5 +58,5 @@ async function endsSharing(account: AccountContext, key: string): Promise<boolea
 async function ask(account: AccountContext, question: ActionRequest): Promise<void> {
   const { session, options } = account;
   const isAgreed = (await options.confirm?.(question)) ?? true;
-  if (!isAgreed || account.session !== session) throw new Error("Nothing was changed.");
+  if (!isAgreed || account.session !== session) throw new Error(KEY_CHANGE_CANCELLED);
 }

@@ -1,10 +1,11 @@
 import { useEffect, useState } from "react";
 import type { AccountIdentities } from "../../shared/account.ts";
+import { isCancellation } from "../lib/error-text.ts";
 import { Button } from "../parts/Button.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
 import { AccountSection } from "./AccountSection.tsx";
 import { formatE164 } from "./account-texts.ts";
-import { isConsentCancellation, signInFailure } from "./failures.ts";
+import { signInFailure } from "./failures.ts";
 
 /** The identities that open this account. */
 export function SignInMethods() {
@@ -41,7 +42,7 @@ export function SignInMethods() {
       const who = linked.googleEmail ?? "Your Google account";
       setNotice(`${who} can now sign in to this account.`);
     } catch (failure) {
-      if (!isConsentCancellation(failure)) setError(signInFailure(failure).message);
+      if (!isCancellation(failure)) setError(signInFailure(failure).message);
     }
     setLinking(false);
   };

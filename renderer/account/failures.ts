@@ -1,7 +1,6 @@
 // What the account screens say of a failure. Only its message crosses the bridge, and most
 // are written for the reader already.
 
-import { CONSENT_CANCELLED } from "../../shared/account.ts";
 import { errorText } from "../lib/error-text.ts";
 
 export interface SignInFailure {
@@ -18,9 +17,4 @@ export function signInFailure(error: unknown): SignInFailure {
   return OFFLINE_WORDS.test(message)
     ? { kind: "offline", message: OFFLINE_MESSAGE }
     : { kind: "other", message };
-}
-
-/** The user's own change of mind, which needs no words. */
-export function isConsentCancellation(error: unknown): boolean {
-  return errorText(error) === CONSENT_CANCELLED;
 }

@@ -1,5 +1,5 @@
 import { useRef, useState } from "react";
-import { errorText } from "./error-text.ts";
+import { errorText, isCancellation } from "./error-text.ts";
 
 export interface Action {
   busy: boolean;
@@ -24,7 +24,7 @@ export function useAction(): Action {
       await work();
       return true;
     } catch (failure) {
-      setError(errorText(failure));
+      if (!isCancellation(failure)) setError(errorText(failure));
       return false;
     } finally {
       running.current = false;

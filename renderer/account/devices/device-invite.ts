@@ -3,7 +3,7 @@
 // still opens the account.
 
 import type { DeviceApproval, PairingInvite, PairingPollState } from "../../../shared/account.ts";
-import { errorText } from "../../lib/error-text.ts";
+import { errorText, isCancellation } from "../../lib/error-text.ts";
 import { latestOnly } from "../../lib/latest-only.ts";
 import { createStore, type Store } from "../../lib/store.ts";
 import { isExpired } from "./pairing-texts.ts";
@@ -130,7 +130,7 @@ export function createDeviceInvite(): DeviceInvite {
         const device = await assistant.pairingPoll(invite.pairingId).catch(() => null);
         const ending = device && ENDINGS[device.status];
         if (ending) end(ending);
-        else fail(errorText(error));
+        else fail(isCancellation(error) ? "This device was not added." : errorText(error));
       }
     },
     deny() {

@@ -147,6 +147,7 @@ test("a sign-in is over once the account is known: no button waits for the other
 const OFFLINE = /^You're offline\./;
 const failures: { error: string; shown: string | RegExp | null }[] = [
   { error: "Google sign-in was cancelled.", shown: null },
+  { error: "Nothing was changed.", shown: null },
   { error: "This address is not welcome.", shown: /^This address is not welcome\.$/ },
   { error: "a.example did not answer within 20s — blocked from this network.", shown: OFFLINE },
   { error: "Request Timeout", shown: OFFLINE },

@@ -4,10 +4,11 @@
 
 import type { AccountStatus, VaultKeyRequestHandle } from "../../../shared/account.ts";
 import { onBridgeEvent } from "../../lib/bridge.ts";
+import { isCancellation } from "../../lib/error-text.ts";
 import { latestOnly } from "../../lib/latest-only.ts";
 import { createStore, type Store } from "../../lib/store.ts";
 import { createDeviceLink, type DeviceLink } from "../devices/device-link.ts";
-import { isConsentCancellation, signInFailure, type SignInFailure } from "../failures.ts";
+import { signInFailure, type SignInFailure } from "../failures.ts";
 
 /** Where the account's key is. */
 export type VaultProbe =
@@ -178,7 +179,7 @@ export function createAccountGate(known: AccountStatus | null = null): AccountGa
       await work();
       await read();
     } catch (error) {
-      if (!isConsentCancellation(error)) set({ failure: signInFailure(error) });
+      if (!isCancellation(error)) set({ failure: signInFailure(error) });
     } finally {
       set({ busy: false });
     }
