@@ -155,6 +155,16 @@ test("a wildcard covers the hosts below a domain", () => {
   expect(allowed("x.example.", "*.")).toBe(false);
 });
 
+test("hosts are taken as models write them", () => {
+  const network = ["https://api.example.com/v1", "*.x.example", "Müller.example", "nas:8080"];
+  expect(toGrant({ network }).network).toEqual([
+    "api.example.com",
+    "*.x.example",
+    "xn--mller-kva.example",
+    "nas",
+  ]);
+});
+
 let server: Server;
 let url: string;
 beforeAll(async () => {

@@ -45,9 +45,14 @@ export function toGrant(input: unknown): CapabilityGrant {
     docTypes: textsOf(given.doc_types) ?? [],
     // An empty list allows no space, an absent one every space.
     ...(spaces && { spaces }),
-    network: textsOf(given.network) ?? [],
+    network: (textsOf(given.network) ?? []).map(hostOf),
     ...(effects.length > 0 && { effects }),
   };
+}
+
+/** Models write a whole address, or "müller.example", which no request has as its host. */
+function hostOf(text: string): string {
+  return URL.parse(/^https?:\/\//i.test(text) ? text : `http://${text}`)?.hostname || text;
 }
 
 /** The grant as an input, for saving an earlier version again. */
