@@ -102,7 +102,7 @@ export function settleTimerJobs(store: DocumentStore, here: TimersOn, nowMs: num
       const nextRun = nextRunOf(wanted, nowMs);
       if (!nextRun) continue;
       const { impl, everySeconds, effects } = wanted.timer;
-      const pluginId = wanted.plugin.data.manifest.id;
+      const { id: pluginId, name } = wanted.plugin.data.manifest;
       const data: JobData = {
         hook: { pluginId, hook: impl },
         status: "scheduled",
@@ -110,7 +110,7 @@ export function settleTimerJobs(store: DocumentStore, here: TimersOn, nowMs: num
         ...(everySeconds !== undefined && { everySeconds }),
         ...(effects?.length && { effects }),
       };
-      store.create({ type: JOB_TYPE, title: `hook:${pluginId}:${impl}`, data });
+      store.create({ type: JOB_TYPE, title: `${name}: ${impl}`, data });
     }
   });
 }
