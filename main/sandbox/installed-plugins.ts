@@ -18,6 +18,7 @@ import {
   isAbsentOr,
   isHistory,
   isTextList,
+  paramsOf,
   runnableText,
   type Version,
   versionList,
@@ -183,7 +184,7 @@ function scriptBackedTool(
     ...(outputSchema && { outputSchema }),
     pluginId,
     runsOnce: true,
-    async execute(input) {
+    async execute(input, call) {
       const plugin = code.store.get(documentId);
       if (!plugin || !isWhole(plugin)) throw new PluginError(`plugin ${pluginId} was uninstalled`);
       assertTakesPart(plugin, code);
@@ -193,7 +194,7 @@ function scriptBackedTool(
       }
       const impl = implOf(impls, name);
       if (!impl) throw new PluginError(`${pluginId}: tool ${name} has no implementation`);
-      return runImpl(code, plugin, `${pluginId}.${name}`, impl, input);
+      return runImpl(code, plugin, `${pluginId}.${name}`, impl, paramsOf(input, inputSchema, call));
     },
   };
 }
@@ -241,7 +242,7 @@ async function runImpl(
   impl: Code,
   params: unknown,
 ): Promise<unknown> {
-  const { result } = await runner.run(runName, runnableText(impl), data.grant, params ?? null);
+  const { result } = await runner.run(runName, runnableText(impl), data.grant, params);
   if (!result.ok) throw new FailedRun(runName, result.error);
   return result.value;
 }

@@ -6,7 +6,7 @@ import type { Document } from "../../shared/documents.ts";
 import type { CapabilityGrant } from "../../shared/grants.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { PluginError } from "../lib/errors.ts";
-import type { ToolDefinition } from "../tools/tool-registry.ts";
+import type { ToolContext, ToolDefinition } from "../tools/tool-registry.ts";
 import { SCRIPT_TOOL_PREFIX, SCRIPT_TYPE, unapproved } from "./grants.ts";
 import type { RunLog } from "./run-log.ts";
 import type { ScriptRunner } from "./script-runner.ts";
@@ -18,6 +18,7 @@ import {
   isAbsentOr,
   isHistory,
   type IsTrusted,
+  paramsOf,
   runnableText,
   type Version,
 } from "./versioned.ts";
@@ -105,6 +106,7 @@ export async function runScript(
   code: StoredCode,
   name: string,
   params: unknown,
+  call: ToolContext,
 ): Promise<SandboxResult> {
   const script = requireScript(code.store, name);
   const expansions = unapproved(script.data);
@@ -113,17 +115,19 @@ export async function runScript(
       `script "${name}" has unapproved capabilities (${expansions.join("; ")}) — re-save it to confirm`,
     );
   }
-  return runRecorded(code, script, params);
+  return runRecorded(code, script, params, call);
 }
 
 async function runRecorded(
   { runner, isTrusted, runs }: StoredCode,
   script: ScriptDocument,
-  params: unknown,
+  given: unknown,
+  call: ToolContext,
 ): Promise<SandboxResult> {
   const { id, title, data } = script;
   assertTrusted(isTrusted, script, `script "${title}"`);
-  const { result } = await runner.run(title, runnableText(data), data.grant, params ?? null);
+  const params = paramsOf(given, data.paramsSchema, call);
+  const { result } = await runner.run(title, runnableText(data), data.grant, params);
   runs.note(id);
   return result;
 }
@@ -151,7 +155,7 @@ function toolOf({ title, data }: ScriptDocument, code: StoredCode): ToolDefiniti
     description: `[saved script v${data.version}] ${data.description}`,
     inputSchema: data.paramsSchema,
     runsOnce: true,
-    async execute(input) {
+    async execute(input, call) {
       const script = requireScript(code.store, title);
       const expansions = unapproved(script.data);
       if (expansions.length) {
@@ -159,7 +163,7 @@ function toolOf({ title, data }: ScriptDocument, code: StoredCode): ToolDefiniti
           `script "${title}" has unapproved capabilities (${expansions.join("; ")})`,
         );
       }
-      const result = await runRecorded(code, script, input);
+      const result = await runRecorded(code, script, input, call);
       if (!result.ok) throw new FailedRun(`script ${title}`, result.error);
       return result.value;
     },

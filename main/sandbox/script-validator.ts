@@ -98,7 +98,7 @@ async function dryRun(
     },
     fetch: async () => ({ status: 200, headers: {}, text: "" }),
   });
-  const params = sampleFromSchema(paramsSchema);
+  const params = sampleFromSchema({ type: "object", ...paramsSchema });
   return engine.run({ source, params, api, limits: DRY_RUN_LIMITS });
 }
 

@@ -204,8 +204,8 @@ export function scriptsPlugin(options: ScriptsPluginOptions): PluginDefinition {
           },
         }),
         runsOnce: true,
-        async run({ name, params }, { store }) {
-          const result = await runScript({ ...options, store }, textOf(name) ?? "", params);
+        async run({ name, params }, { store }, call) {
+          const result = await runScript({ ...options, store }, textOf(name) ?? "", params, call);
           const lines = result.console.slice(-10);
           return {
             ...(result.ok

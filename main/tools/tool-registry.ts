@@ -124,7 +124,7 @@ export class ToolRegistry {
     try {
       const written: unknown =
         call.function.arguments === "" ? {} : JSON.parse(call.function.arguments);
-      input = withoutInnerJson(written, tool.inputSchema ?? {});
+      input = asDeclared(written, tool.inputSchema ?? {});
     } catch {
       return failure(call, "tool arguments are not valid JSON");
     }
@@ -191,19 +191,30 @@ export class ToolRegistry {
   }
 }
 
-/** Models write lists and objects as a text of JSON, which would be taken for one item's text. */
-function withoutInnerJson(value: unknown, schema: JsonSchema): unknown {
+const KINDS: Record<string, (value: unknown) => boolean> = {
+  array: Array.isArray,
+  object: isRecord,
+  number: Number.isFinite,
+  integer: Number.isInteger,
+  boolean: (value) => typeof value === "boolean",
+};
+
+/**
+ * Models write lists, objects and numbers as text: a list would be taken for one item's text, and
+ * 250 and "300" together make 250300.
+ */
+export function asDeclared(value: unknown, schema: JsonSchema): unknown {
   const { type, properties } = schema;
-  if (typeof value === "string" && (type === "array" || type === "object")) {
+  const isKind = typeof type === "string" && Object.hasOwn(KINDS, type) ? KINDS[type] : undefined;
+  if (typeof value === "string" && isKind) {
     const inner = parseJson(value);
-    const isMeant = type === "array" ? Array.isArray(inner) : isRecord(inner);
-    return isMeant ? withoutInnerJson(inner, schema) : value;
+    return isKind(inner) ? asDeclared(inner, schema) : value;
   }
   if (!isRecord(value) || !isRecord(properties)) return value;
   return Object.fromEntries(
     Object.entries(value).map(([name, field]) => {
       const declared = Object.hasOwn(properties, name) ? properties[name] : undefined;
-      return [name, isRecord(declared) ? withoutInnerJson(field, declared) : field];
+      return [name, isRecord(declared) ? asDeclared(field, declared) : field];
     }),
   );
 }

@@ -347,6 +347,21 @@ test("a plugin that follows changes hears of each, and not of what it writes its
   expect(titles("habit").sort()).toEqual(written.sort());
 });
 
+test("a script gets what its parameters declare, however a model fills them in", async () => {
+  const properties = { ml: { type: "number" }, days: { type: "integer", default: 7 } };
+  const params_schema = { type: "object", properties, required: ["ml"] };
+  const source = "return [params.ml + 1, params.days]";
+  await call("script_save", { name: "drink", description: "Drinks", source, params_schema });
+  const run = (params?: object) => call("script_run", { name: "drink", params });
+  expect(await run({ ml: "250", days: null })).toEqual({ ok: true, result: [251, 7] });
+  for (const [params, problem] of [
+    [undefined, "ml is missing"],
+    [{ ml: 1, unit: "cl" }, "no argument unit"],
+  ] as const) {
+    expect(await run(params)).toHaveProperty("error", expect.stringContaining(problem));
+  }
+});
+
 test("a script that fails half way has done its work once", async () => {
   const source =
     'await tools.store_create({ type: "note", title: "Made" }); await tools.fetch({ url: "http://localhost:9/" });';
