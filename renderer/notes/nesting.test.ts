@@ -31,6 +31,8 @@ test("only what nobody writes by hand is too deep for a page", () => {
     "$x$ ".repeat(1000),
     "$$\nx^2 + y^2\n$$\n\n".repeat(2000),
     "5 $ for a line of a bill\n".repeat(2000),
+    `first $5, ${"some words ".repeat(2000)} then $6`,
+    `$$E=mc^2$$\n\n${"some words ".repeat(2000)}`,
     "<!-- a -->\n".repeat(400),
     "a line of a log\n".repeat(5000),
     "- [ ] some *words*\n".repeat(10_000),

@@ -13,7 +13,10 @@ const MOST_CELLS = 10_000;
  */
 const COSTS: Readonly<Record<string, number>> = { "*": 2, _: 2, "<!": 20, "<?": 20, $: 3 };
 const FORMULA_LETTER = 10;
-const ENDLESS_FORMULA = /\$[^$]{10000,}\$/;
+/** Two prices with a long text between them are none. */
+const ENDLESS_FORMULA = /\$(?!\s)[^$]{10000,}[^$\s]\$(?!\d)|\$\$[^$]{10000,}\$\$/;
+/** What ends on its own line is no fence. */
+const FENCE = /^[\s>]*(`{3,}(?![^`]*`)|~{3,}|\${2,}(?![^$]*\$))/;
 const BLOCK_MARKER = /[ \t]*(?:>|[-+*](?=\s|$)|\d{1,9}[.)](?=\s|$)|\[\^[^\]\s]+\]:)/y;
 
 export function isTooDeep(markdown: string): boolean {
@@ -26,7 +29,7 @@ function hasEndlessBlock(markdown: string): boolean {
   let cells = 0;
   let fence: string | undefined;
   for (const line of markdown.split(/\r\n|\r|\n/)) {
-    const [, mark] = /^[\s>]*(`{3,}|~{3,}|\${2,})/.exec(line) ?? [];
+    const [, mark] = FENCE.exec(line) ?? [];
     if (fence ? mark?.startsWith(fence) : mark) fence = fence ? undefined : mark;
     const isFormula = fence?.startsWith("$");
     const isCode = fence && !isFormula;

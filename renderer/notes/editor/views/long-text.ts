@@ -22,19 +22,13 @@ function portionsIn(doc: Node): DecorationSet {
     const text = node.textBetween(0, node.content.size, "", ({ type }) =>
       type.name === "hard_break" ? "\n" : "\ufffc",
     );
-    let start = pos + 1;
-    for (const end of [...portionEnds(text), text.length].map((end) => pos + 1 + end)) {
-      // Words in bold or a link would each be a block.
-      if (node.childCount === 1) portions.push(Decoration.inline(start, end, PORTION));
-      else if (start > pos + 1) portions.push(Decoration.widget(start, lineEnd, { key: "end" }));
-      start = end;
+    for (const end of portionEnds(text)) {
+      portions.push(Decoration.widget(pos + 1 + end, lineEnd, { key: "end" }));
     }
     return false;
   });
   return DecorationSet.create(doc, portions);
 }
-
-const PORTION = { class: "portion" };
 
 function lineEnd(): HTMLElement {
   const end = document.createElement("span");
