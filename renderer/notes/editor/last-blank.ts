@@ -30,9 +30,10 @@ export function asLastIn(doc: Node, text: string): string {
 
 /** The line that a note ends with; undefined when it ends with something else. */
 function lastLine(node: Node): Node | undefined {
-  if (node.type.spec.code || node.type.name === "table") return undefined;
-  if (!node.isTextblock) return node.lastChild ? lastLine(node.lastChild) : undefined;
-  const isCode = node.lastChild?.marks.some(({ type }) => type.name === "code");
+  const last = node.lastChild;
+  if (!last || node.type.spec.code || node.type.name === "table") return undefined;
+  if (!node.isTextblock) return lastLine(last);
+  const isCode = last.marks.some(({ type }) => type.name === "code");
   return isCode || isBlank(node) ? undefined : node;
 }
 

@@ -46,6 +46,13 @@ test("a blank typed at the end of a note is there on coming back, until it is ta
   }
 });
 
+test("a note that ends with an empty heading can be saved and opened", () => {
+  const text = new NoteText();
+  const { doc, tr } = EditorState.create({ doc: text.read("word\n\n# a") });
+  const written = text.write(tr.delete(doc.content.size - 2, doc.content.size - 1).doc);
+  expect(new NoteText().read(written).eq(tr.doc)).toBe(true);
+});
+
 test("a blank that was stored with the last line stands there once when others write elsewhere", () => {
   for (const [incoming, expected] of [
     ["one\n\ntwo ", "onetwo three"],
