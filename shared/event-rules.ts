@@ -319,12 +319,18 @@ export function assertEventFitsItsRepeat(data: DocumentData): void {
     );
   }
   const until = eventRuleOf(data)?.until;
-  const startDay = dayOf(bareAllDayData(data).start);
-  if (until !== undefined && startDay !== undefined && startDay > until) {
+  if (until !== undefined && dayInSeries(data, data.start) > until) {
     throw new EventRuleError(
       `start (${start}) must not be after the repeat's last day (${until}).`,
     );
   }
+}
+
+/** The day that a time has for a series, whose last day is one of the zone it was made in. */
+export function dayInSeries(data: DocumentData, time: unknown): DayKey {
+  const ms = readMs(time);
+  const wall = ms === undefined ? undefined : seriesOf(data)?.clock.wallAt(ms);
+  return dayOfWall(wall) ?? "";
 }
 
 /** The day of the first occurrence after the series' own start, deleted or not. */

@@ -4,6 +4,7 @@
 import { addDaysKey, daysBetweenKeys } from "../../shared/day-keys.ts";
 import type { Document, DocumentInput, DocumentWriter } from "../../shared/documents.ts";
 import {
+  dayInSeries,
   eventRuleOf,
   expandEventRecurrences,
   masterEventId,
@@ -61,16 +62,18 @@ export function firstOccurrenceFrom(series: Document, day: DayKey): Document | u
 }
 
 /**
- * Ends a series before a day; it may go on from there as `rest`. What was edited out of it from
- * that day on, which this names, goes over to the rest, or with it.
+ * Ends a series before `first`, its first occurrence from a day on; it may go on from there as
+ * `rest`. What was edited out of it from that day on, which this names, goes over to the rest,
+ * or with it.
  */
 export function cutSeries(
   store: DocumentWriter,
   series: Document,
-  day: DayKey,
+  { first, day }: { first: Document; day: DayKey },
   rest?: DocumentInput,
 ): { next?: Document; members: Document[] } {
-  store.update(series.id, { data: { ...series.data, recurUntil: addDaysKey(day, -1) } });
+  const recurUntil = addDaysKey(dayInSeries(series.data, first.data.start), -1);
+  store.update(series.id, { data: { ...series.data, recurUntil } });
   const next = rest && store.create(rest);
   const members = store
     .list({ type: EVENT_TYPE })

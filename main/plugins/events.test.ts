@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { openTools } from "../../tests/stand-ins/tools.ts";
 import { documentStoreDatasource } from "../search/datasources.ts";
 import { deviceTimeZone, toLocalIso, timeMs } from "../../shared/time.ts";
@@ -303,4 +303,30 @@ test("impossible times and rules are refused, and nothing changes", async () => 
   for (const [tool, args, message] of refusals)
     expect(await refusal(tool, args)).toContain(message);
   expect(store.list()).toEqual(before);
+});
+
+test.each([
+  ["Asia/Tokyo", "20:00"],
+  ["America/New_York", "02:00"],
+])("on a journey to %s a series is cut where it is seen to be", async (zone, time) => {
+  const zoneBefore = process.env.TZ;
+  onTestFinished(() => {
+    if (zoneBefore === undefined) delete process.env.TZ;
+    else process.env.TZ = zoneBefore;
+  });
+  process.env.TZ = "Europe/Berlin";
+  const { call } = await openTools();
+  const daily = { title: "Call", recur: "daily", recur_until: "2027-04-08" };
+  await call("event_create", { ...daily, start: `2027-04-01T${time}` });
+
+  process.env.TZ = zone;
+  const starts = async () =>
+    (await call("event_list", { from: "2027-03-30", to: "2027-04-12" })).events.map(
+      (event: { start: string }) => event.start,
+    );
+  const before = await starts();
+  await call("event_update", { title: "Call", scope: "from 2027-04-04", new_title: "Chat" });
+  expect(await starts()).toEqual(before);
+  await call("event_delete", { title: "Chat", scope: "from 2027-04-04" });
+  expect(await starts()).toEqual(before.filter((start: string) => start < "2027-04-04"));
 });

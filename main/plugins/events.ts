@@ -392,7 +392,7 @@ export function changeOwnEvent(
     }
     if (isAll) return { event: store.update(id, { title, data }) };
     const made = { type, title, body, tags, space, data };
-    const { next, members } = cutSeries(store, event, fromDay, made);
+    const { next, members } = cutSeries(store, event, { first, day: fromDay }, made);
     const kept = members.map((member) => `${weekdayOf(member.data.start)} ${dayOf(member)}`);
     return {
       event: next!,
@@ -429,13 +429,13 @@ export function deleteOwnEvent(store: DocumentWriter, event: Document, scope: un
     throw new PluginError(`"${title}" does not repeat, and is on ${dayOf(event)} alone: it stays.`);
   }
   if (fromDay && repeats) {
-    const { isAll } = restFrom(event, fromDay);
-    const members = cutSeries(store, event, fromDay).members.map((member) => member.id);
+    const { first, isAll } = restFrom(event, fromDay);
+    const { members } = cutSeries(store, event, { first, day: fromDay });
     if (isAll) store.delete(id);
     return {
       deleted: isAll ? id : `from ${fromDay}`,
       title,
-      ...(members.length && { also_deleted: members }),
+      ...(members.length && { also_deleted: members.map((member) => member.id) }),
       ...(!isAll && { note: "Its earlier times stay." }),
     };
   }
