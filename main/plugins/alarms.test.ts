@@ -32,6 +32,16 @@ test("an alarm for a date is set when it will ring on that day, and never on ano
   expect(await refusal("alarm_create", alarm)).toMatch(
     /at "2024-01-03T18:00".*"Fly" for 6:00 on 2024-01-04/,
   );
+  const school = {
+    title: "School",
+    hour: 7,
+    date: "2024-01-08",
+    days: [1, 2, 3, 4, 5],
+    silent: true,
+  };
+  expect(await refusal("alarm_create", school)).toMatch(
+    /2024-01-08, repeating weekdays, silent\.$/,
+  );
   clock.now = timeMs("2024-01-04T06:30:00");
   expect(await refusal("alarm_create", alarm)).toContain("is past");
   expect(store.list({ type: "alarm" })).toEqual([]);

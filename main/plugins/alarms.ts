@@ -22,6 +22,7 @@ import {
   referenceOf,
   switchOf,
   textOf,
+  type ToolArguments,
   withoutFillers,
 } from "../tools/arguments.ts";
 import {
@@ -102,7 +103,8 @@ function readTime(input: Record<string, unknown>, before: Partial<AlarmTime>): A
 }
 
 /** An alarm rings at the next such time, so that of a later day is set when no other comes before. */
-function checkDate(title: string, time: AlarmTime, date: unknown, nowMs: number): void {
+function checkDate({ title, silent, date }: ToolArguments, time: AlarmTime, nowMs: number): void {
+  if (!filledText(date)) return;
   const { hour, minute, second, days } = time;
   const day = localDateKey(timeMs(parseIsoInstant(date, "date")));
   const wantedMs = fromKey(day).setHours(hour, minute, second);
@@ -112,9 +114,12 @@ function checkDate(title: string, time: AlarmTime, date: unknown, nowMs: number)
   }
   if (timeMs(computeNextFireAt(hour, minute, second, days, nowMs)) >= wantedMs) return;
   const eve = toLocalNaive(wantedMs - 12 * HOUR_MS).slice(0, 16);
+  const manner =
+    (days.length ? `, repeating ${formatDays(days)}` : "") +
+    (switchOf(silent, false) ? ", silent" : "");
   throw new PluginError(
     `Not set yet: an alarm waits for a day at most. Now call job_schedule with at "${eve}", without effects, ` +
-      `and with this prompt in the user's language: Set the alarm "${title}" for ${clock}.`,
+      `and with this prompt in the user's language: Set the alarm "${String(title)}" for ${clock}${manner}.`,
   );
 }
 
@@ -205,8 +210,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           const time = readTime(input, {});
           const title = textOf(input.title)?.trim();
           if (title === undefined) throw new PluginError("an alarm needs a title");
-          const date = filledText(input.date);
-          if (date) checkDate(title, time, date, now());
+          checkDate(input, time, now());
           const data = {
             ...(switchOf(input.enabled, true) ? alarmOn(time, now()) : alarmOff(time)),
             ...initialRingFor(currentAccount?.(), switchOf(input.silent, false)),
