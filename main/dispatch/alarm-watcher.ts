@@ -1,5 +1,5 @@
-// Makes alarms go off. An alarm that fell due while nothing was watching is spent
-// without a ring; its past `nextFireAt` is the only sign of that, so it is never moved
+// Makes alarms go off. An alarm that fell due while nothing was watching is told of and
+// spent without a ring; its past `nextFireAt` is the only sign of that, so it is never moved
 // before it has been spent.
 
 import {

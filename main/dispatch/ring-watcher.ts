@@ -152,9 +152,9 @@ export abstract class RingWatcher {
 
     this.completing.add(id);
     try {
-      const isLongPast = this.isLongPast(doc, -delayMs);
-      if (isLongPast && !quiet && !this.isForOthers(doc)) this.#tellMissed(doc, dueAt);
-      this.fire(doc, quiet || isLongPast);
+      const isMissed = quiet || this.isLongPast(doc, -delayMs);
+      if (isMissed && !this.isForOthers(doc)) this.#tellMissed(doc, dueAt);
+      this.fire(doc, isMissed);
     } finally {
       this.completing.delete(id);
     }

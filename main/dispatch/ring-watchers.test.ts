@@ -155,7 +155,7 @@ test("what fell due days before the computer woke is told without a sound", asyn
   });
 });
 
-test("after a restart rings go on, and what was missed makes no sound", async () => {
+test("after a restart rings go on, and what was missed is told without a sound", async () => {
   const { clock, start, stop, timer, alarm, heard, data, store } = device();
   start();
   const ringing = timer("Ringing", 1);
@@ -171,7 +171,8 @@ test("after a restart rings go on, and what was missed makes no sound", async ()
   expect(heard).toEqual([]);
 
   start();
-  expect(heard).toEqual(["Ringing: sound"]);
+  const told = ["Daily", "Missed", "Once"].map((title) => `${title}: system-notification`);
+  expect(heard.sort()).toEqual([...told, "Ringing: sound"]);
   expect(data(ringing)).toMatchObject({ status: "ringing" });
   expect(data(missed)).toMatchObject({ status: "ringing", quiet: true, completedAt: endsAt });
   expect(data(once)).toMatchObject({ status: "disabled" });
