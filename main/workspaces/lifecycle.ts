@@ -277,11 +277,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       const { lock, key } = password ? createLock(password) : {};
       const { id } = registry.create({ name, icon, lock });
       try {
-        if (copySettings && this.#open) {
-          const folder = registry.dirFor(id);
-          const { servers } = this.#settingsOf(folder, key).update(this.#open.settings.get());
-          await this.#options.copyModelKeys(registry.dirFor(this.#open.id), folder, servers);
-        }
+        if (!copySettings) this.#settingsOf(registry.dirFor(id), key).update({});
         await this.#moveTo(id, { key });
       } catch (error) {
         // Trying again must not leave a row of empty workspaces behind.
@@ -628,6 +624,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   async #moveTo(id: string, opening: Opening): Promise<void> {
     const { registry } = this.#requireAccount();
     const before = this.#open;
+    if (before) await this.#takeSettingsAlong(before, id, opening.key);
     await this.#teardown();
     try {
       await this.#activate(id, opening);
@@ -636,6 +633,20 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       throw error;
     } finally {
       this.#options.emit({ type: "workspace-switched", activeId: registry.getActiveId() });
+    }
+  }
+
+  /** In a workspace that has none yet, as one that was joined, the assistant could not answer. */
+  async #takeSettingsAlong(from: OpenWorkspace<Backend>, id: string, key?: Uint8Array) {
+    const { registry } = this.#requireAccount();
+    const folder = registry.dirFor(id);
+    if (existsSync(join(folder, SETTINGS_FILE))) return;
+    const { servers } = this.#settingsOf(folder, key).update(from.settings.get());
+    try {
+      await this.#options.copyModelKeys(registry.dirFor(from.id), folder, servers);
+    } catch (error) {
+      // A locked keychain must not keep the workspace closed: the chat tells of a missing key.
+      console.error(`[workspaces] model keys not taken along: ${errorText(error)}`);
     }
   }
 

@@ -71,7 +71,12 @@ test("the assistant shares a new workspace with somebody, whose assistant joins 
     const { workspaces } = (await ben.use("workspace_list", {})) as { workspaces: object[] };
     expect(workspaces).toContainEqual(expect.objectContaining({ sharing: "shared-with-you" }));
   });
-  expect((await ben.device.page.workspaceState()).activeId).toBe("default");
+  const { page } = ben.device;
+  expect((await page.workspaceState()).activeId).toBe("default");
+  // His assistant answers there too.
+  await page.workspaceSwitch((await page.workspacesList()).find(({ shared }) => shared)!.id);
+  expect(await ben.use("todo_list", {})).toEqual({ todos: [] });
+  await page.workspaceSwitch("default");
 
   const address = ben.email.toUpperCase();
   expect(
