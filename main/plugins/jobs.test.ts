@@ -86,13 +86,12 @@ test("a reminder is noticed also when the model forgot to say how, and tells whe
   });
 });
 
-test("a job that runs once is over after its run", async () => {
-  const { call, store } = await openTools();
-  const job = await call("job_schedule", {
-    script_name: "tidy",
-    params: { a: 1 },
-    at: "2024-01-01T10:00",
-  });
+test("a job that runs once is over after its run, and is not planned for a day long past", async () => {
+  const { call, refusal, store } = await openTools();
+  const tidy = { script_name: "tidy", params: { a: 1 } };
+  expect(await refusal("job_schedule", { ...tidy, at: "2024-01-01T10:00" })).toContain("is past");
+  const justNow = new Date(Date.now() - 60_000).toISOString();
+  const job = await call("job_schedule", { ...tidy, at: justNow });
   expect(job).toMatchObject({ title: "run tidy", script: { name: "tidy", params: { a: 1 } } });
   expect(job).not.toHaveProperty("effects");
   expect((await call("job_list", { due_only: true })).jobs).toEqual([job]);

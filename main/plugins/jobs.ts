@@ -6,12 +6,20 @@ import {
   isDueJob,
   JOB_EFFECTS,
   JOB_TYPE,
+  jobIntervalMs,
   MISSED_POLICIES,
   nextRunMs,
   plannedRunAfter,
   type JobData,
 } from "../../shared/jobs.ts";
-import { isDateOnly, localDateKey, timeMs, weekdayOf } from "../../shared/time.ts";
+import {
+  HOUR_MS,
+  isDateOnly,
+  localDateKey,
+  timeMs,
+  toLocalNaive,
+  weekdayOf,
+} from "../../shared/time.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import {
@@ -180,6 +188,11 @@ function jobDataFrom(input: ToolArguments, nowMs: number): JobData {
   // Asked in the evening for "every morning at 7", models write this morning's 7.
   const isToCome = at !== undefined && timeMs(first) > nowMs;
   const nextRun = isToCome ? first : plannedRunAfter({ nextRun: first, ...interval }, nowMs);
+  // With the old year a reminder for January would ring now, and not in January.
+  if (!nextRun && !jobIntervalMs(interval) && timeMs(first) < nowMs - HOUR_MS) {
+    const [then, now] = [first, nowMs].map((time) => toLocalNaive(time).slice(0, 16));
+    throw new PluginError(`nothing was scheduled: ${then} is past, it is ${now} now`);
+  }
   if (until && localDateKey(timeMs(nextRun ?? first)) > until) {
     throw new PluginError(`until (${until}) is before the first time`);
   }

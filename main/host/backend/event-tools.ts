@@ -3,6 +3,7 @@
 
 import { eventRuleSummary } from "../../../shared/event-rules.ts";
 import { isRecord, parseJson, recordOf } from "../../../shared/json.ts";
+import { DAY_MS, localDateKey, readMs } from "../../../shared/time.ts";
 import { asString, type CalendarFacade, type NewEvent } from "../../calendar/calendar-facade.ts";
 import { PluginError } from "../../lib/errors.ts";
 import { eventRuleArg } from "../../plugins/events.ts";
@@ -74,7 +75,7 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
           allowDuplicates: input.allowDuplicates === true,
           ...createCommonFields(input),
         });
-        return { ...event, ...eventRuleSummary(rule) };
+        return { ...event, ...(rule ? eventRuleSummary(rule) : toldIfOver(event)) };
       },
     },
     event_list: {
@@ -83,23 +84,26 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
     },
     event_update: {
       runsOnce: true,
-      run: (input) =>
-        facade.update(
-          textsIn(withoutFillers(input), [
-            "id",
-            "title",
-            "new_title",
-            "start",
-            "end",
-            "location",
-            "scope",
-          ]),
-        ),
+      async run(input) {
+        const names = ["id", "title", "new_title", "start", "end", "location", "scope"] as const;
+        const event = await facade.update(textsIn(withoutFillers(input), names));
+        return { ...event, ...(input.start ? toldIfOver(event) : {}) };
+      },
     },
     event_delete: {
       runsOnce: true,
       run: (input) => facade.delete(textsIn(input, ["id", "title", "scope"])),
     },
+  };
+}
+
+/** In the last days of a year models write January with the old one, where nobody looks. */
+function toldIfOver({ start, end, recur }: Record<string, unknown>): { over?: string } {
+  const lastMs = readMs(end) ?? readMs(start) ?? Infinity;
+  if (recur || lastMs > Date.now() - DAY_MS) return {};
+  const today = localDateKey(Date.now());
+  return {
+    over: `This is in the past: today is ${today}. If the user means a later year, change it.`,
   };
 }
 
