@@ -125,7 +125,7 @@ export class AccountManager {
       email: session?.email ?? null,
       emailDoor: session?.emailDoor ?? null,
       accountUrl: this.accountUrl(),
-      vaultReady: session?.vaultKeyHex !== undefined,
+      vaultReady: session?.vaultKeyHex !== undefined && !this.#account.takeBackedUpList,
       encryptsAtRest: options.credentials.encryptsAtRest?.() ?? true,
       ...(session && this.#account.sessionEnded && { sessionEnded: true }),
       deletionScheduledAt: session?.deletionScheduledAt ?? null,
@@ -296,6 +296,12 @@ export class AccountManager {
   /** Brings the list of workspaces up to date; nothing while there is no key to read it with. */
   async syncWorkspaceRegistry(): Promise<void> {
     await this.#account.engines.registry?.round();
+    await this.#account.takeBackedUpList?.();
+  }
+
+  /** The workspace that a new computer begins with, where that is known. */
+  usedLast(): string | undefined {
+    return this.#account.usedLast;
   }
 
   attachWorkspace(binding: WorkspaceBinding): void {

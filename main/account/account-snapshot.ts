@@ -22,7 +22,10 @@ export interface AccountSnapshotPayload {
   registry: SyncedWorkspace[];
   /** As hex; only in a file behind a passphrase. */
   vaultKey?: string;
-  /** Each position counts in the log of its own partition only. */
+  /**
+   * The one that was open comes last: a new computer begins with it. Each position counts in the
+   * log of its own partition only.
+   */
   workspaces: PartitionBody[];
 }
 

@@ -78,6 +78,13 @@ export class AccountContext {
   readonly remoteWrites = new RemoteWriteFeed();
   /** What this device keeps of the account can't be opened now: the keychain is locked. */
   isKeyClosed = false;
+  /**
+   * While a backup is taken in, whose key may still be given up: puts its workspaces on the list,
+   * before any of them opens.
+   */
+  takeBackedUpList: (() => Promise<void>) | undefined;
+  /** The workspace that was open where the key, or the backup, comes from. */
+  usedLast: string | undefined;
   /** The last account here was forgotten, and nothing of it is left to come back to. */
   isForgotten = false;
   /** Another device has set the account up anew: what others share is sealed to its key. */

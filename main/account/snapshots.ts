@@ -180,11 +180,11 @@ export class Snapshots {
     for (const body of bodiesOf(content)) await checkDocuments(body);
     const vaultKeyHex = content.vaultKey ?? toHex(generateVaultKey());
     if (!session.vaultKeyHex) await askBeforeRestoring(account, vaultKeyHex);
-    if (!(await account.boundWorkspace(OPENING_LIMIT_MS))) throw new Error(NOT_READY_TO_IMPORT);
-    if (account.session !== session) throw new Error("sign in first");
     if (session.vaultKeyHex) {
+      if (!(await account.boundWorkspace(OPENING_LIMIT_MS))) throw new Error(NOT_READY_TO_IMPORT);
       const before = this.#versions();
-      const installed = await this.#installBackup(content, { isKeyNew: false });
+      await this.#takeList(content, { isKeyNew: false });
+      const installed = await this.#installBackup(content);
       const after = this.#versions();
       const docs = [...after].filter(([id, version]) => before.get(id) !== version).length;
       const gaps = (await this.#gapsIn(content)).flatMap((found) => found.gaps);
@@ -197,10 +197,19 @@ export class Snapshots {
     session.vaultKeyHex = vaultKeyHex;
     if (isKeyNew) session.isKeyNew = true;
     session.replacesKey = true;
+    // First the list: what has a password must not open without, nor lie here in the clear.
+    const takeList = () => this.#takeList(content, { isKeyNew, isKeyBack: !isKeyNew });
+    account.takeBackedUpList = takeList;
+    account.usedLast = content.workspaces.at(-1)?.partition;
     try {
       account.engines.start();
-      const installed = await this.#installBackup(content, { isKeyNew, isKeyBack: !isKeyNew });
+      await account.boundWorkspace(OPENING_LIMIT_MS);
+      if (account.session !== session) throw new Error("sign in first");
+      if (!account.scope) throw new Error(NOT_READY_TO_IMPORT);
+      await takeList();
+      const installed = await this.#installBackup(content);
       await account.persistSession();
+      account.takeBackedUpList = undefined;
       // Not before: published and then given up, the key would shut the account's devices out.
       await settledWithin(backfillSharingKey(account), 5000);
       withdrawKeyRequest(account);
@@ -217,6 +226,7 @@ export class Snapshots {
       }
       throw error;
     } finally {
+      account.takeBackedUpList = undefined;
       account.changed();
     }
   }
@@ -354,33 +364,34 @@ export class Snapshots {
     return snapshotContent(payload, session.accountId);
   }
 
-  async #installBackup(
-    { registry: entries, workspaces, single }: SnapshotContent,
+  async #takeList(
+    { registry: entries }: SnapshotContent,
     { isKeyNew, isKeyBack = false }: { isKeyNew: boolean; isKeyBack?: boolean },
-  ): Promise<InstalledCopy> {
+  ): Promise<void> {
+    const registry = this.#account.registry();
+    // With its key, the account's list opens again, and knows better than the backup.
+    const addMissing = isKeyBack ? await this.additionsToList() : undefined;
+    for (const entry of entries) {
+      const known = registry?.get(entry.id);
+      if (addMissing) addMissing(entry);
+      else if (!known) registry?.addWorkspace(entry);
+      else if (isKeyNew) registry?.applyRemote(entry);
+      // How it is locked and shared may have changed since the backup.
+      else registry?.applyRemote({ ...known, name: entry.name, icon: entry.icon });
+    }
+  }
+
+  async #installBackup({ workspaces, single }: SnapshotContent): Promise<InstalledCopy> {
     const account = this.#account;
     const vaultKey = fromHex(account.requireSession().vaultKeyHex!);
-    const registry = account.registry();
     const content = {
-      registry: entries,
+      registry: [],
       workspaces: workspaces.map(({ partition, body }) => {
         return { partition, body: withoutForeignKeys(body, vaultKey) };
       }),
       single: single && withoutForeignKeys(single, vaultKey),
     };
-    // With its key, the account's list opens again, and knows better than the backup.
-    const addMissing = isKeyBack ? await this.additionsToList() : undefined;
-    const installed = await this.installSnapshot(content, {
-      isFile: true,
-      applyEntry(entry) {
-        if (addMissing) return addMissing(entry);
-        const known = registry?.get(entry.id);
-        if (!known) registry?.addWorkspace(entry);
-        else if (isKeyNew) registry?.applyRemote(entry);
-        // How it is locked and shared may have changed since the backup.
-        else registry?.applyRemote({ ...known, name: entry.name, icon: entry.icon });
-      },
-    });
+    const installed = await this.installSnapshot(content, { isFile: true });
     // The list was written behind its engine's back.
     account.engines.registry?.engine.start();
     await account.rounds.syncAll();

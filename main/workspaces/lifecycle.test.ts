@@ -82,6 +82,7 @@ async function start() {
       attachAccountScope: (attached) => (scope = attached),
       earlierAccounts: async () => [],
       mayOpenFirst: () => true,
+      usedLast: () => undefined,
       hasNewWords: async (id) => newWordsIn.includes(id),
       unsentIn: () => 3,
       seenOf: async () => ({ upTo: 7, by: "laptop", at: nowMs }),

@@ -48,6 +48,7 @@ export interface LifecycleOptions<Backend extends OpenBackend> {
     | "status"
     | "syncWorkspaceRegistry"
     | "unsentIn"
+    | "usedLast"
   >;
   /** Accounts whose files are to go from this device. */
   forgotten?: Pick<ForgottenAccounts, "deleteFiles" | "readyToDelete">;
@@ -562,11 +563,11 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     this.#account = { id: accountId, registry, keys, openings: new Openings(registry, keys) };
     // A new computer begins with a workspace that the account may have deleted long ago.
     const { id } = registry.getActive();
-    const gone = registry.removedElsewhere().some((meta) => meta.id === id);
-    const next = registry.entries().find((meta) => !meta.removedElsewhere);
-    if (gone && next && !existsSync(join(registry.dirFor(id), "documents.db"))) {
-      registry.setActive(next.id);
-    }
+    const present = registry.entries().filter((meta) => !meta.removedElsewhere);
+    const next = [account.usedLast(), id, present[0]?.id].find((wanted) =>
+      present.some((meta) => meta.id === wanted),
+    );
+    if (next && !existsSync(join(registry.dirFor(id), "documents.db"))) registry.setActive(next);
     await this.#openActive(this.#account);
     void this.#settleDeletions();
   }

@@ -248,6 +248,30 @@ for (const kind of kinds) {
   }
 }
 
+test.each([{}, { password: "open sesame" }])(
+  "a restored backup opens on a new computer with what was used last, %j",
+  async (lock) => {
+    const { home, device } = await person("ada");
+    await device.page.docsCreate({ type: "note", title: "At home" });
+    await device.page.workspaceCreate({ name: "Trip", icon: "⛺", ...lock });
+    await device.page.docsCreate({ type: "note", title: "Route" });
+    const { activeId } = await device.page.workspaceState();
+    const backup = (device.shell.answers.save = join(folder, `backup-${++count}`));
+    await device.page.syncExportBackup("correct horse");
+    writeFileSync(backup, device.shell.saved.at(-1)!.bytes);
+    await device.quit();
+
+    const { page, titles } = await home.device("new", { withKey: false });
+    await page.syncImportBackup(backup, "correct horse");
+    if (lock.password) {
+      expect(await page.workspaceState()).toMatchObject({ activeId: null, lockedId: activeId });
+      await page.workspaceUnlock({ id: activeId!, password: lock.password });
+    }
+    expect(await page.workspaceState()).toMatchObject({ activeId });
+    await eventually(async () => expect(await titles()).toEqual(["Route"]));
+  },
+);
+
 describe("before another key ends all sharing, its person is asked", () => {
   const [, folderKind] = kinds;
   const kind = folderKind!;
