@@ -129,9 +129,9 @@ export const NoteMarkdown = memo(function NoteMarkdown({
   );
 });
 
-export const NotePage = memo(function NotePage({ text, footnotes }: PagePiece) {
+export const NotePage = memo(function NotePage({ text, footnotes, goesOn }: PagePiece) {
   const { remarkPlugins, rehypePlugins } = STEPS[footnotes ?? "all"];
-  return (
+  const page = (
     <ReactMarkdown
       remarkPlugins={remarkPlugins}
       rehypePlugins={rehypePlugins}
@@ -144,6 +144,7 @@ export const NotePage = memo(function NotePage({ text, footnotes }: PagePiece) {
       {text}
     </ReactMarkdown>
   );
+  return goesOn ? <div className="list-goes-on">{page}</div> : page;
 });
 
 /** Drawn when one scrolls near it; until then it keeps about the room it will need. */
@@ -154,7 +155,8 @@ function LaterPage(piece: PagePiece) {
     if (!isNear && room.current) return whenVisible(room.current, () => setIsNear(true));
   }, [isNear]);
   if (isNear) return <NotePage {...piece} />;
-  return <div ref={room} style={{ height: piece.text.length / 3 }} />;
+  const lines = piece.text.split("\n").length;
+  return <div ref={room} style={{ height: Math.max(piece.text.length / 3, lines * 24) }} />;
 }
 
 function Preformatted({ node, children }: Drawn<"pre">) {

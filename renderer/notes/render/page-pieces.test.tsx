@@ -50,5 +50,18 @@ test("footnotes keep their numbers through the pieces of a long note", () => {
   expect(words(pieces.map(draw).join(""))).toBe(words(draw({ text })));
 });
 
+test("a list of hundreds of tasks is drawn in pieces, with every item as it was", () => {
+  const task = (_: unknown, index: number) =>
+    `${"  ".repeat(index % 3)}- [${index % 2 ? "x" : " "}] ${`task ${index} `.repeat(8).trim()}`;
+  const text = Array.from({ length: 500 }, task).join("\n");
+  const pieces = splitPage(text);
+  expect(pieces.length).toBeGreaterThan(5);
+  const joints = /<\/ul>(<\/div>)?<div class="list-goes-on"><ul[^>]*>/g;
+  expect(pieces.map(draw).join("").replaceAll(joints, "")).toBe(`${draw({ text })}</div>`);
+
+  const withCode = `- one\n\`\`\`\n${"- no item\n".repeat(4000)}\`\`\``;
+  expect(splitPage(withCode)).toHaveLength(1);
+});
+
 const draw = (piece: PagePiece) =>
   renderToStaticMarkup(<NotePage {...piece} />).replaceAll("\n", "");

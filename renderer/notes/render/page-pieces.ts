@@ -10,6 +10,8 @@ const REFERENCE = /\[\^([^\s\]]+)\](?!:)/g;
 const DEFINITION = /^ {0,3}\[(?!\^)[^\]]+\]:.*/gm;
 const FENCE = /^ {0,3}(```|~~~)/;
 const CODE = /(`+)[^`]+\1/g;
+/** Tags, empty lines, or code and formulas beside the items. */
+const NO_PLAIN_LIST = /<|\n[ \t]*\n|\n ?(?:```|~~~|\$\$)/;
 /** But no address in angle brackets. */
 const TAG = /<(\/?)([a-z][\w-]*)(?=[\s/>])(?:"[^"]*"|'[^']*'|[^>"'])*?(\/?)>/gi;
 const VOID_TAGS = new Set(["br", "hr", "img", "input", "source", "wbr", "col"]);
@@ -21,6 +23,8 @@ export interface PagePiece {
    * a text ("numbers"), and what they say is a piece of its own ("list").
    */
   footnotes?: "numbers" | "list";
+  /** It begins within the list that the piece before it ends with. */
+  goesOn?: boolean;
 }
 
 /** Together the pieces draw the same page as the whole text. */
@@ -35,18 +39,24 @@ export function splitPage(text: string): PagePiece[] {
   let piece: string[] = [];
   let length = 0;
   let openTags = 0;
+  let goesOn = false;
   const cut = () => {
     const body = [...piece, definitions].join("\n\n");
-    pieces.push(footnotes.length ? numbered(body, footnotes) : { text: body });
+    pieces.push({ ...(footnotes.length ? numbered(body, footnotes) : { text: body }), goesOn });
     piece = [];
     length = 0;
   };
   for (const passage of passages) {
-    // What stands between two tags stays with them.
-    if (length >= PIECE_LENGTH && openTags === 0) cut();
-    piece.push(passage);
-    length += passage.length;
-    openTags += tagsLeftOpen(passage);
+    for (const [index, part] of partsOf(passage).entries()) {
+      // What stands between two tags stays with them.
+      if (length >= PIECE_LENGTH && openTags === 0) {
+        cut();
+        goesOn = index > 0;
+      }
+      piece.push(part);
+      length += part.length;
+      openTags += tagsLeftOpen(part);
+    }
   }
   cut();
   if (footnotes.length) {
@@ -55,6 +65,20 @@ export function splitPage(text: string): PagePiece[] {
     pieces.push({ text: [inOrder, ...notes, definitions].join("\n\n"), footnotes: "list" });
   }
   return pieces;
+}
+
+/** A list of hundreds of items is cut between them, unless it might hold something else. */
+function partsOf(passage: string): string[] {
+  const sign = /^[-+*] /.exec(passage)?.[0];
+  if (!sign || passage.length < 2 * PIECE_LENGTH || NO_PLAIN_LIST.test(passage)) return [passage];
+  const parts: string[] = [];
+  let start = 0;
+  for (;;) {
+    const end = passage.indexOf(`\n${sign}`, start + PIECE_LENGTH);
+    if (end < 0) return [...parts, passage.slice(start)];
+    parts.push(passage.slice(start, end));
+    start = end + 1;
+  }
 }
 
 /** The labels of all footnotes that are referred to, in the order of their numbers. */

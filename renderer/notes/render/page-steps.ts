@@ -116,9 +116,14 @@ export function rehypeCodeLanguage() {
       if (named) node.properties.dataLanguage = named.slice("language-".length);
       if (code && isTooLongForColours(textOf(code), !!named)) {
         code.properties.className = [...classesOf(code), "no-highlight"];
+        const lines = textOf(code).match(SOME_LINES) ?? [];
+        code.children = lines.flatMap((text) => inPortions(text)).map(portionOfText);
       }
     });
 }
+
+const SOME_LINES = /(?:[^\n]*\n){1,25}|[^\n]+/g;
+const portionOfText = (value: string) => portion([{ type: "text", value }]);
 
 const BLOCKS = new Set(
   `blockquote dd details div dl dt h1 h2 h3 h4 h5 h6 hr li ol p pre section summary table tbody td
