@@ -8,10 +8,12 @@ import {
   rememberedWriteTargets,
   type EventAlias,
 } from "../../shared/calendar-identity.ts";
+import { rangeEndMs } from "../../shared/day-keys.ts";
 import type { Document, DocumentData, SyncableStore } from "../../shared/documents.ts";
 import {
   eventRuleOf,
   eventRuleSummary,
+  eventsInRange,
   eventTimesSummary,
   type EventRule,
 } from "../../shared/event-rules.ts";
@@ -30,6 +32,7 @@ import {
   listedEvents,
   newEventData,
 } from "../plugins/events.ts";
+import { toldOfOthers } from "../tools/closest-titles.ts";
 import { isInstanceId, seriesIdOf } from "./google/recurrence.ts";
 import type { WrittenEvent } from "./calendar-mirror.ts";
 import { calendarSourceLabel } from "./calendar-sources.ts";
@@ -130,7 +133,14 @@ export class CalendarFacade {
     const wanted = resolveHome(settings.get(), input.calendar);
     const home = resolveDefaultHomeOrLocal(wanted, connected);
     if (home.kind === "local") {
-      const note = input.calendar !== "local" && this.#whyOwn(wanted, connected.length > 0);
+      const own = input.calendar !== "local" && this.#whyOwn(wanted, connected.length > 0);
+      const day = localDateKey(timeMs(data.start));
+      const sameDay = eventsInRange(
+        store.list({ type: EVENT_TYPE, title }),
+        timeMs(day),
+        rangeEndMs(day),
+      );
+      const note = [own, toldOfOthers(sameDay).note].filter(Boolean).join(" ");
       const event = store.create({
         type: EVENT_TYPE,
         title,

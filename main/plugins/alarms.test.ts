@@ -53,7 +53,7 @@ test("an alarm for a date is set when it will ring on that day, and never on ano
 test("a wrong argument is named, the first one first", async () => {
   const { refusal, store } = await opened();
   const cases = [
-    [{ hour: "7", minute: 99 }, "hour must be a number"],
+    [{ hour: "seven", minute: 99 }, "hour must be a number"],
     [{ hour: 24 }, "hour must be 0–23, got 24"],
     [{ hour: 7, minute: 60.5 }, "minute must be 0–59, got 60.5"],
     [{ hour: 7, days: 3 }, "days must be an array of weekday numbers (0=Sun…6=Sat)"],

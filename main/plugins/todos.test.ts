@@ -22,6 +22,15 @@ test("what is due first is listed first, and told apart from all there is", asyn
   expect(await call("todo_list")).not.toHaveProperty("truncated");
 });
 
+test("whoever adds what is to do already that day is told of it", async () => {
+  const { call } = await openTools();
+  const { id, note: first } = await call("todo_add", { title: "Call Weber" });
+  const { note } = await call("todo_add", { title: "Call Weber", due: "2098-01-02" });
+  await call("todo_delete", { id });
+  const { note: later } = await call("todo_add", { title: "Call Weber", due: "2098-01-03" });
+  expect([first, note, later]).toEqual([undefined, expect.stringContaining(id), undefined]);
+});
+
 test("a repeating to-do starts on its rule's first day and comes back once", async () => {
   const { call, store } = await openTools();
   const stop = startRecurringTodos(store);

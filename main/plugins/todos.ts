@@ -1,6 +1,6 @@
 // The agent's to-dos: tasks with a due time, a priority and a repeat.
 
-import type { Document, DocumentData } from "../../shared/documents.ts";
+import type { Document, DocumentData, SyncableStore } from "../../shared/documents.ts";
 import {
   RECUR_FREQ_IDS,
   RECUR_WEEKDAY_IDS,
@@ -48,6 +48,7 @@ import {
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
+import { toldOfOthers } from "../tools/closest-titles.ts";
 import {
   deleteInstance,
   deleteSeries,
@@ -188,6 +189,15 @@ const todosView: UiView = {
   },
 };
 
+/** Open ones of that name, but for those on another day: the same can be to do on many. */
+function openLike(store: SyncableStore, title: string, due: string | undefined): Document[] {
+  const dayOf = (time: unknown) => (typeof time === "string" ? dueDayKey(time) : undefined);
+  return store.list({ type: TODO_TYPE, title }).filter((todo) => {
+    const days = [dayOf(todo.data.due), dayOf(due)];
+    return isOpen(todo) && (days[0] === days[1] || days.includes(undefined));
+  });
+}
+
 function todoSummary(todo: Document) {
   const { status, due, priority } = todo.data as TodoData;
   const recur = recurOf(todo.data);
@@ -291,10 +301,11 @@ export const todosPlugin = definePlugin(
 
         const body = textOf(input.notes);
         const common = createCommonFields(input);
+        const others = toldOfOthers(openLike(store, title, data.due));
         const todo = store.create({ type: TODO_TYPE, title, body, data, ...common });
-        if (!data.recur) return todoSummary(todo);
+        if (!data.recur) return { ...todoSummary(todo), ...others };
         const first = store.update(todo.id, { data: { ...data, seriesId: todo.id } });
-        return { ...todoSummary(first), repeats: repeatsOf(first) };
+        return { ...todoSummary(first), repeats: repeatsOf(first), ...others };
       },
     },
     {

@@ -85,6 +85,12 @@ export function namedAll(documents: Document[]): string {
   return documents.slice(0, MAX_SHOWN).map(named).join(", ") + more;
 }
 
+/** Models add anew what is there already, or what was to be changed, and the user has both. */
+export function toldOfOthers(documents: Document[]): { note?: string } {
+  if (documents.length === 0) return {};
+  return { note: `There also is ${namedAll(documents)}. If only one was meant, delete the other.` };
+}
+
 /** What a refusal adds for the next try: the closest titles, or what there is. */
 export function insteadOf(text: string | undefined, documents: Document[]): string {
   if (documents.length === 0) return "There is none.";
