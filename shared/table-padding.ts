@@ -1,5 +1,8 @@
 // The editor pads the cells of a table in markdown to one width, so that a word in one of them
-// changes every row. Whoever merges two versions of a text looks at the rows without that.
+// changes every row. Whoever merges two versions of a text looks at the rows without that, and
+// with the same columns.
+
+import { alignItems } from "./text-diff.ts";
 
 const ROW = /^[ \t]*\|.*\|[ \t]*$/gm;
 
@@ -9,7 +12,10 @@ const ROW = /^[ \t]*\|.*\|[ \t]*$/gm;
  */
 const HEAD = /^([ \t]*\|.*\|[ \t]*)\n([ \t]*\|(?:[ \t]*:?-+:?[ \t]*\|)+[ \t]*)$/gm;
 
-const cellsIn = (row: string): number => row.match(/(?<!\\)\|/g)!.length - 1;
+const TABLE = new RegExp(`${HEAD.source.slice(0, -1)}(?:\\n[ \\t]*\\|.*\\|[ \\t]*)*$`, "gm");
+
+const cellsOf = (row: string): string[] => row.split(/(?<!\\)\|/).slice(1, -1);
+const widthOf = (table: string): number => cellsOf(table.split("\n", 1)[0]!).length;
 
 /**
  * Merges texts without their padding. Rows that come out as they were have it again, that of
@@ -27,15 +33,52 @@ export function mergeUnpadded<Texts extends string[]>(
       return short;
     }),
   );
-  const merged = merge(...(bare as Texts)).replace(
+  const merged = merge(...(withNewColumns(bare) as Texts)).replace(
     HEAD,
     (head: string, names: string, line: string) => {
-      const count = cellsIn(names);
-      if (cellsIn(line) === count || bare.some((text) => text.includes(head))) return head;
+      const count = widthOf(names);
+      if (widthOf(line) === count || bare.some((text) => text.includes(head))) return head;
       const marks = line.match(/:?-+:?/g)!;
       const cells = Array.from({ length: count }, (_, at) => marks[at] ?? "---");
       return `${names}\n| ${cells.join(" | ")} |`;
     },
   );
   return padded.size ? merged.replace(ROW, (row) => padded.get(row) ?? row) : merged;
+}
+
+/** Each table gets the columns that one side has put in: a row without them would be shifted. */
+function withNewColumns(texts: string[]): string[] {
+  const tables = texts.map((text) => text.match(TABLE) ?? []);
+  if (tables.some(({ length }) => length !== tables[0]!.length)) return texts;
+  return texts.map((text, at) => {
+    let next = 0;
+    return text.replace(TABLE, () => {
+      const versions = tables.map((all) => all[next]!);
+      next++;
+      return widened(versions[at]!, versions);
+    });
+  });
+}
+
+function widened(table: string, [was, ...sides]: string[]): string {
+  const width = widthOf(was!);
+  const wide = sides.find((side) => widthOf(side) > width);
+  if (!wide || table === wide || sides.every((side) => widthOf(side) !== width)) return table;
+  const columns = columnsOf(wide);
+  const known = new Set(alignItems(columnsOf(was!), columns).values());
+  if (known.size < width) return table;
+  return table
+    .split("\n")
+    .map((row, at) => {
+      const cells = cellsOf(row);
+      const blank = at === 1 ? " --- " : " ";
+      const all = columns.map((_, column) => (known.has(column) && cells.shift()) || blank);
+      return `|${[...all, ...cells].join("|")}|`;
+    })
+    .join("\n");
+}
+
+function columnsOf(table: string): string[] {
+  const rows = table.split("\n").map(cellsOf);
+  return rows[0]!.map((_, column) => rows.map((cells) => cells[column] ?? "").join("\n"));
 }
