@@ -127,8 +127,11 @@ function faultsOf(...texts: [merged: string, was: string, my: string, their: str
   const wanted = one.difference(base).union(other.difference(base)).union(one.intersection(other));
   // Of a word that both have changed, the letters of both are in the new one.
   const joined = [...all].filter((word) => !one.has(word) && !other.has(word));
+  // Where lines are joined, the last word of one and the first of the next look like a new one.
+  const isOfTwo = (word: string) =>
+    [...word].some((_, at) => base.has(word.slice(0, at)) && base.has(word.slice(at)));
   const missing = [...wanted.difference(all)].filter(
-    (word) => !joined.some((whole) => haveLetters(whole, word)),
+    (word) => !isOfTwo(word) && !joined.some((whole) => haveLetters(whole, word)),
   );
   let faults = 10 * missing.length;
 
