@@ -313,14 +313,31 @@ function mergePlace(was: string, my: string, their: string): TextChange[] {
 
 /** Undefined when both have written the same words anew. */
 function mergeLetters(was: string, my: string, their: string): TextChange[] | undefined {
-  const edits = (text: string): Edit[] =>
-    changedLetters(was, text).map(({ from, to, start, end }) => ({
-      from,
-      to,
-      insert: text.slice(start, end),
-    }));
-  const myEdits = edits(my);
-  const { theirs: theirEdits, left } = joinMarks(myEdits, edits(their));
+  const changes = bringIn(was, my, their);
+  if (changes) return changes;
+  // What only stands in the way of one side's edits may find its place the other way round, as
+  // what was written among words that are deleted here.
+  const mirrored = bringIn(was, their, my);
+  return mirrored && editsOf(my, withChanges(their, mirrored));
+}
+
+const editsOf = (was: string, text: string): Edit[] =>
+  changedLetters(was, text).map(({ from, to, start, end }) => ({
+    from,
+    to,
+    insert: text.slice(start, end),
+  }));
+
+function bringIn(was: string, my: string, their: string): TextChange[] | undefined {
+  const myEdits = editsOf(was, my);
+  const edits = editsOf(was, their);
+  // Words that the other side has deleted need no marks any more.
+  if (marksOfDeleted(myEdits, edits).length) return undefined;
+  const needless = marksOfDeleted(edits, myEdits);
+  const { theirs: theirEdits, left } = joinMarks(
+    myEdits,
+    edits.filter((edit) => !needless.includes(edit)),
+  );
   const changes: TextChange[] = left.map((mine) => {
     const before = myEdits.slice(0, myEdits.indexOf(mine));
     const from = before.reduce((at, edit) => at + growthOf(edit), mine.from);
@@ -389,6 +406,13 @@ function joinMarks(mine: Edit[], theirs: Edit[]): { theirs: Edit[]; left: Edit[]
     left: mine.filter((edit) => done.has(edit)),
   };
 }
+
+const marksOfDeleted = (edits: Edit[], others: Edit[]): Edit[] =>
+  markedRanges(edits)
+    .filter(([start, end]) =>
+      others.some(({ from, to, insert }) => !insert && from <= start.from && end.from <= to),
+    )
+    .flat();
 
 function markedRanges(edits: Edit[]): [start: Edit, end: Edit][] {
   const marks = edits.filter(

@@ -154,6 +154,38 @@ const cases: Case[] = [
     })),
   },
   {
+    name: "one puts a column into a table, the other adds a row and changes one",
+    before: note("| A | C |\n| --- | --- |\n| 1 | 3 |\n| 4 | |\n"),
+    edits: [
+      { body: "| A | B | C |\n| --- | --- | --- |\n| 1 | 2 | 3 |\n| 4 | 5 | |\n" },
+      { body: "| A | C |\n| --- | --- |\n| 1 | 3 |\n| 4 | 6 |\n| 7 | 9 |\n" },
+    ],
+    after: [
+      { body: "| A | B | C |\n| --- | --- | --- |\n| 1 | 2 | 3 |\n| 4 | 5 | 6 |\n| 7 | | 9 |\n" },
+    ],
+  },
+  {
+    name: "one sets a word in bold, the other deletes it",
+    before: note("Ben brings bread today\n"),
+    edits: [{ body: "Ben brings **bread** today\n" }, { body: "Ben brings today\n" }],
+    after: [{ body: "Ben brings today\n" }],
+  },
+  {
+    name: "one deletes words, the other writes among them",
+    before: note("Ben brings the fresh bread today\n"),
+    edits: [{ body: "Ben brings today\n" }, { body: "Ben brings the very fresh bread today\n" }],
+    after: [{ body: "Ben brings the very fresh bread today\n" }],
+  },
+  {
+    name: "one joins two paragraphs, the other goes on with the first",
+    before: note(days("Monday soup", "Tuesday rice")),
+    edits: [
+      { body: days("Monday soupTuesday rice") },
+      { body: days("Monday soup and bread", "Tuesday rice") },
+    ],
+    after: [{ body: days("Monday soup and breadTuesday rice") }],
+  },
+  {
     name: "both set overlapping words in bold",
     before: note("one two three four\n"),
     edits: [{ body: "one **two three** four\n" }, { body: "one two **three four**\n" }],
