@@ -57,3 +57,31 @@ test("undo reverts the newest first, each once, and keeps what failed", async ()
   expect(errors).toEqual([new Error("offline")]);
   expect(stack.getSnapshot().map(({ label }) => label)).toEqual(["second"]);
 });
+
+test("undone before it has landed, an action is taken back then, and never an older one", async () => {
+  const stack = createUndoStack();
+  const reverted: string[] = [];
+  const action = (label: string) =>
+    stack.push({ label, revert: () => Promise.resolve(reverted.push(label)) });
+  const act = stack.action(async (label: string, landed: Promise<unknown>) => {
+    await landed;
+    action(label);
+  });
+  const undo = () => stack.undo(() => {});
+  action("older");
+  const [slow, failing] = [Promise.withResolvers(), Promise.withResolvers()];
+
+  const done = act("slow", slow.promise);
+  expect([undo(), undo()]).toEqual([true, true]);
+  slow.resolve(undefined);
+  await done;
+  await expect.poll(() => reverted).toEqual(["slow", "older"]);
+
+  action("kept");
+  const failed = act("failing", failing.promise);
+  expect(undo()).toBe(true);
+  failing.reject(new Error("offline"));
+  await expect(failed).rejects.toThrow("offline");
+  expect(stack.getSnapshot().map(({ label }) => label)).toEqual(["kept"]);
+  expect(reverted).toEqual(["slow", "older"]);
+});

@@ -52,6 +52,10 @@ export interface UndoEntry {
 }
 
 export interface UndoStack extends Omit<UndoStore<UndoEntry>, "push"> {
+  /** The action as it may be called: undone before its writes have landed, it is reverted then. */
+  action: <Args extends unknown[], Result>(
+    act: (...args: Args) => Promise<Result>,
+  ) => (...args: Args) => Promise<Result>;
   /** Call it when all writes of the action have landed. */
   push(action: Pick<UndoEntry, "label" | "revert">): void;
   /** The same for what the host takes back; nothing when it did nothing. */
@@ -69,8 +73,15 @@ let pushed = 0;
 export function createUndoStack(): UndoStack {
   const store = createUndoStore<UndoEntry>();
   const reverting = new Set<string>();
+  const underWay = new Set<Promise<unknown>>();
   // An action rests on those before it, so its revert has to land before theirs begin.
   let last: Promise<unknown> = Promise.resolve();
+
+  function newest(isMeant = (_: UndoEntry) => true): UndoEntry | undefined {
+    const entry = store.getSnapshot().findLast((one) => !reverting.has(one.id) && isMeant(one));
+    if (entry) reverting.add(entry.id);
+    return entry;
+  }
 
   async function revert({ id, revert }: UndoEntry): Promise<void> {
     try {
@@ -86,14 +97,31 @@ export function createUndoStack(): UndoStack {
   return {
     ...store,
     push,
+    action:
+      (act) =>
+      (...args) => {
+        const acting = act(...args);
+        underWay.add(acting);
+        const land = () => void underWay.delete(acting);
+        acting.then(land, land);
+        return acting;
+      },
     pushSteps(label, steps) {
       if (steps.length) push({ label, revert: () => assistant.docsTakeBack(steps) });
     },
     undo(onError) {
-      const entry = store.getSnapshot().findLast(({ id }) => !reverting.has(id));
-      if (!entry) return false;
-      reverting.add(entry.id);
-      last = last.then(() => revert(entry)).catch(onError);
+      const known = store.getSnapshot();
+      const acting = [...underWay].at(-1);
+      if (acting) underWay.delete(acting);
+      let entry = acting ? undefined : newest();
+      if (!acting && !entry) return false;
+      last = Promise.allSettled([acting, last])
+        .then(() => {
+          // An action that has failed leaves nothing to take back, least of all an older one.
+          if (acting) entry = newest((one) => !known.includes(one));
+          return entry && revert(entry);
+        })
+        .catch(onError);
       return true;
     },
   };

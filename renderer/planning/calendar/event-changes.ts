@@ -36,12 +36,14 @@ export interface EventSubmit {
   newId: string;
 }
 
-export async function deleteEvent(row: Document, scope: EditScope): Promise<void> {
-  if (row.type !== EVENT_TYPE) return deleteConnected(row);
-  const whose = await forEveryone(masterEventId(row.id));
-  const steps = await assistant.eventDelete(row.id, scope);
-  calendarUndo.pushSteps(`Deleted “${row.title}”${whose}`, steps);
-}
+export const deleteEvent = calendarUndo.action(
+  async (row: Document, scope: EditScope): Promise<void> => {
+    if (row.type !== EVENT_TYPE) return deleteConnected(row);
+    const whose = await forEveryone(masterEventId(row.id));
+    const steps = await assistant.eventDelete(row.id, scope);
+    calendarUndo.pushSteps(`Deleted “${row.title}”${whose}`, steps);
+  },
+);
 
 /** Brought back, a connected event has another id on its server. */
 const newIds = new Map<string, string>();
@@ -75,7 +77,7 @@ async function deleteConnected(event: Document): Promise<void> {
   });
 }
 
-export async function submitEvent(submit: EventSubmit): Promise<void> {
+export const submitEvent = calendarUndo.action(async (submit: EventSubmit): Promise<void> => {
   const { target, payload, editing, scope, newId } = submit;
   const { title, notes = "", rule } = payload;
   if (editing && editing.type !== EVENT_TYPE) return changeConnected(payload, editing);
@@ -108,7 +110,7 @@ export async function submitEvent(submit: EventSubmit): Promise<void> {
     };
   });
   calendarUndo.pushSteps(`Edited “${title}”`, step ? [step] : []);
-}
+});
 
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
 
@@ -168,11 +170,16 @@ function changedFields({ title, start, end, location = "" }: EventPayload, editi
   };
 }
 
-export async function toggleConfirmed({ id, title }: Document): Promise<void> {
-  const change = await changeData(id, (data) => ({ ...data, confirmed: data.confirmed !== true }));
-  const deed = change?.doc.data.confirmed ? "Confirmed" : "No longer confirmed:";
-  calendarUndo.pushSteps(`${deed} “${title}”`, change ? [change.step] : []);
-}
+export const toggleConfirmed = calendarUndo.action(
+  async ({ id, title }: Document): Promise<void> => {
+    const change = await changeData(id, (data) => ({
+      ...data,
+      confirmed: data.confirmed !== true,
+    }));
+    const deed = change?.doc.data.confirmed ? "Confirmed" : "No longer confirmed:";
+    calendarUndo.pushSteps(`${deed} “${title}”`, change ? [change.step] : []);
+  },
+);
 
 /** Once made, saving the same form again writes over it. */
 async function writeNew(id: string, title: string, body: string, data: DocumentData) {

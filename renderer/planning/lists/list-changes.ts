@@ -26,34 +26,33 @@ export const adding = (text: string): ItemChange => ({
 });
 
 /** Answers the list as it is then stored; undefined when there was nothing to do. */
-export async function changeItems(
-  list: ListDoc,
-  { edit, label, deletes }: ItemChange,
-): Promise<ListDoc | undefined> {
-  let before: ListItem[] = [];
-  let kept: ReturnType<ItemEdit>;
-  const whose = deletes ? forEveryone(list.id, deletes) : "";
-  const change = await changeData<Data>(
-    list.id,
-    (data) => {
-      before = itemsOf(data);
-      kept = edit(before);
-      return kept && { ...data, items: itemsAfter(kept) };
-    },
-    list,
-  );
-  if (!change || !kept) return undefined;
-  const done = kept;
-  listsUndoStore.push({
-    label: `${label(before)}${await whose}`,
-    revert: () =>
-      changeData<Data>(list.id, (data) => ({
-        ...data,
-        items: takeBack(before, done, itemsOf(data)),
-      })),
-  });
-  return change.doc;
-}
+export const changeItems = listsUndoStore.action(
+  async (list: ListDoc, { edit, label, deletes }: ItemChange): Promise<ListDoc | undefined> => {
+    let before: ListItem[] = [];
+    let kept: ReturnType<ItemEdit>;
+    const whose = deletes ? forEveryone(list.id, deletes) : "";
+    const change = await changeData<Data>(
+      list.id,
+      (data) => {
+        before = itemsOf(data);
+        kept = edit(before);
+        return kept && { ...data, items: itemsAfter(kept) };
+      },
+      list,
+    );
+    if (!change || !kept) return undefined;
+    const done = kept;
+    listsUndoStore.push({
+      label: `${label(before)}${await whose}`,
+      revert: () =>
+        changeData<Data>(list.id, (data) => ({
+          ...data,
+          items: takeBack(before, done, itemsOf(data)),
+        })),
+    });
+    return change.doc;
+  },
+);
 
 /** As it is shown until it is stored; undefined without a name. */
 export function newList(lists: readonly ListDoc[], text: string): ListDoc | undefined {
@@ -106,7 +105,7 @@ export async function renameList({ id, title: before }: ListDoc, text: string): 
   });
 }
 
-export async function deleteList({ id, title }: ListDoc): Promise<void> {
+export const deleteList = listsUndoStore.action(async ({ id, title }: ListDoc): Promise<void> => {
   const [list] = await assistant.docsList({ ids: [id] });
   const whose = await forEveryone(id);
   if (!list || !(await assistant.docsDelete(id))) return;
@@ -118,36 +117,38 @@ export async function deleteList({ id, title }: ListDoc): Promise<void> {
       return assistant.docsTakeBack([{ before: { ...list, createdAt: now, updatedAt: now } }]);
     },
   });
-}
+});
 
 /** `ordered` is the column as shown. Lists that others let this account only read stay as they are. */
-export async function reorderLists(
-  ordered: readonly ListDoc[],
-  from: number,
-  to: number,
-  isReadOnly: (list: ListDoc) => boolean,
-): Promise<void> {
-  const moved = ordered[from];
-  if (!moved || !ordered[to] || from === to) return;
-  const next = ordered.toSpliced(from, 1).toSpliced(to, 0, moved);
-  const place = (lists: readonly ListDoc[], needed: (list: ListDoc, order: number) => boolean) =>
-    Promise.allSettled(
-      lists.flatMap((list, order) =>
-        isReadOnly(list) || !needed(list, order)
-          ? []
-          : changeData<Data>(list.id, (data) => ({ ...data, order })),
-      ),
-    );
-  const results = await place(next, (list, order) => orderOf(list) !== order);
-  // Also what came before a failure can be taken back.
-  if (results.some(({ status }) => status === "fulfilled")) {
-    listsUndoStore.push({
-      label: `Reordered ${named(moved.title)}`,
-      revert: async () => throwFailure(await place(ordered, () => true)),
-    });
-  }
-  throwFailure(results);
-}
+export const reorderLists = listsUndoStore.action(
+  async (
+    ordered: readonly ListDoc[],
+    from: number,
+    to: number,
+    isReadOnly: (list: ListDoc) => boolean,
+  ): Promise<void> => {
+    const moved = ordered[from];
+    if (!moved || !ordered[to] || from === to) return;
+    const next = ordered.toSpliced(from, 1).toSpliced(to, 0, moved);
+    const place = (lists: readonly ListDoc[], needed: (list: ListDoc, order: number) => boolean) =>
+      Promise.allSettled(
+        lists.flatMap((list, order) =>
+          isReadOnly(list) || !needed(list, order)
+            ? []
+            : changeData<Data>(list.id, (data) => ({ ...data, order })),
+        ),
+      );
+    const results = await place(next, (list, order) => orderOf(list) !== order);
+    // Also what came before a failure can be taken back.
+    if (results.some(({ status }) => status === "fulfilled")) {
+      listsUndoStore.push({
+        label: `Reordered ${named(moved.title)}`,
+        revert: async () => throwFailure(await place(ordered, () => true)),
+      });
+    }
+    throwFailure(results);
+  },
+);
 
 function throwFailure(results: readonly PromiseSettledResult<unknown>[]): void {
   const failed = results.find((result) => result.status === "rejected");

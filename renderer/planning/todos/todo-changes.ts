@@ -16,62 +16,64 @@ export function isRecurring({ data }: Pick<Todo, "data">): boolean {
 }
 
 /** The host brings the next of a repeating to-do, and takes it away again. */
-export async function toggleDone(todo: Todo): Promise<void> {
+export const toggleDone = todosUndo.action(async (todo: Todo): Promise<void> => {
   const isDone = isOpen(todo);
   const steps = await assistant.todoSetDone(todo.id, isDone);
   todosUndo.pushSteps(`${isDone ? "Completed" : "Reopened"} “${todo.title}”`, steps);
-}
+});
 
 /** A repeating to-do comes back on its next date. */
-export async function deleteOne({ id, title }: Todo): Promise<void> {
+export const deleteOne = todosUndo.action(async ({ id, title }: Todo): Promise<void> => {
   const whose = await forEveryone(id);
   todosUndo.pushSteps(`Deleted “${title}”${whose}`, await assistant.todoDelete(id, "occurrence"));
-}
+});
 
 /** Its done instances stay as history. */
-export async function deleteSeries({ id, title }: Todo): Promise<void> {
+export const deleteSeries = todosUndo.action(async ({ id, title }: Todo): Promise<void> => {
   const whose = await forEveryone(id);
   const steps = await assistant.todoDelete(id, "series");
   todosUndo.pushSteps(`Deleted the recurring “${title}”${whose}`, steps);
-}
+});
 
-export async function reorderTodo(
-  todos: readonly Todo[],
-  tagOrder: readonly string[],
-  movedId: string,
-  key: PrioKey,
-  index: number,
-): Promise<void> {
-  const moved = todos.find(({ id }) => id === movedId);
-  const stamps = planReorder(todos, displayOrderFor(tagOrder), movedId, key, index);
-  if (!moved || stamps.length === 0) return;
-  const isMoved = prioKeyOf(moved) !== key;
-  const results = await someAtATime(stamps, ({ id, order }) =>
-    changeData<TodoData>(id, (data) => {
-      if (id !== movedId || !isMoved) return { ...data, order };
-      const { priority: _, ...rest } = data;
-      return { ...rest, ...(key !== "none" && { priority: key }), order };
-    }),
-  );
-  // Also what came before a failure can be taken back.
-  const steps = results.flatMap(
-    (result) => (result.status === "fulfilled" && result.value?.step) || [],
-  );
-  if (steps.length) {
-    todosUndo.push({
-      label: isMoved
-        ? `Moved “${moved.title}” to ${PRIO[key].label}`
-        : `Reordered “${moved.title}”`,
-      async revert() {
-        for (let from = 0; from < steps.length; from += AT_A_TIME) {
-          await assistant.docsTakeBack(steps.slice(from, from + AT_A_TIME));
-        }
-      },
-    });
-  }
-  const failed = results.find((result) => result.status === "rejected");
-  if (failed) throw failed.reason as Error;
-}
+export const reorderTodo = todosUndo.action(
+  async (
+    todos: readonly Todo[],
+    tagOrder: readonly string[],
+    movedId: string,
+    key: PrioKey,
+    index: number,
+  ): Promise<void> => {
+    const moved = todos.find(({ id }) => id === movedId);
+    const stamps = planReorder(todos, displayOrderFor(tagOrder), movedId, key, index);
+    if (!moved || stamps.length === 0) return;
+    const isMoved = prioKeyOf(moved) !== key;
+    const results = await someAtATime(stamps, ({ id, order }) =>
+      changeData<TodoData>(id, (data) => {
+        if (id !== movedId || !isMoved) return { ...data, order };
+        const { priority: _, ...rest } = data;
+        return { ...rest, ...(key !== "none" && { priority: key }), order };
+      }),
+    );
+    // Also what came before a failure can be taken back.
+    const steps = results.flatMap(
+      (result) => (result.status === "fulfilled" && result.value?.step) || [],
+    );
+    if (steps.length) {
+      todosUndo.push({
+        label: isMoved
+          ? `Moved “${moved.title}” to ${PRIO[key].label}`
+          : `Reordered “${moved.title}”`,
+        async revert() {
+          for (let from = 0; from < steps.length; from += AT_A_TIME) {
+            await assistant.docsTakeBack(steps.slice(from, from + AT_A_TIME));
+          }
+        },
+      });
+    }
+    const failed = results.find((result) => result.status === "rejected");
+    if (failed) throw failed.reason as Error;
+  },
+);
 
 /** A column of hundreds must not keep the host from whatever else is asked of it. */
 async function someAtATime<Item, Result>(
