@@ -57,21 +57,29 @@ test("a request to one device is not there for others, nor can the asker answer 
   }
 });
 
-test("nobody answers, or the request is called off", async () => {
+test("a copy that takes long is waited for while it comes, and no longer", async () => {
   const { id } = await asking.transport.createTransfer();
   const { now, timers, advance } = controlledClock();
+  let expiresAt = "now";
   const transport = {
-    listTransfers: () => Promise.resolve([{ ...listed, status: "pending", chunkCount: null }]),
+    listTransfers: () =>
+      Promise.resolve([{ ...listed, expiresAt, status: "pending", chunkCount: null }]),
     downloadTransferChunk: () => Promise.reject(new Error("too early")),
   };
   const [listed] = (await asking.transport.listTransfers()) as [
     Awaited<ReturnType<typeof asking.transport.listTransfers>>[number],
   ];
+  let isOver = false;
   const waiting = fetchSnapshotTransfer(transport, id, { now, timers });
-  const timedOut = expect(waiting).rejects.toThrow(
+  const timedOut = expect(waiting.finally(() => (isOver = true))).rejects.toThrow(
     "Timed out waiting for another device to serve the transfer",
   );
-  await advance(11 * 60_000);
+  for (const piece of ["first", "second", "third"]) {
+    await advance(9 * 60_000);
+    expiresAt = piece;
+  }
+  expect(isOver).toBe(false);
+  await advance(21 * 60_000);
   await timedOut;
 
   await asking.transport.deleteTransfer(id);

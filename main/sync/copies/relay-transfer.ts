@@ -39,7 +39,7 @@ export interface FetchTransferOptions extends Partial<PollOptions> {
   workspaceId?: string;
 }
 
-/** Waits until another device has served the copy; the limit is for that wait alone. */
+/** Waits until another device has served the copy; the limit is for the time without a piece. */
 export async function fetchSnapshotTransfer(
   transport: Pick<SyncTransport, "listTransfers" | "downloadTransferChunk">,
   transferId: string,
@@ -48,13 +48,22 @@ export async function fetchSnapshotTransfer(
   const { pollMs = 2_000, timeoutMs = TRANSFER_TIMEOUT_MS, ...waiting } = options;
   const { workspaceId = DEFAULT_WORKSPACE } = options;
 
+  let expiresAt: string | undefined;
+  let isArriving: boolean;
   const findServed = async () => {
     const listed = await transport.listTransfers(workspaceId);
     const transfer = listed.find(({ id }) => id === transferId);
     if (!transfer) throw new Error("Transfer expired or was cancelled");
+    // Each piece that reaches the server puts the end off.
+    if (expiresAt && transfer.expiresAt !== expiresAt) isArriving = true;
+    expiresAt = transfer.expiresAt;
     return transfer.status === "complete" ? (transfer.chunkCount ?? undefined) : undefined;
   };
-  const chunkCount = await pollUntil(findServed, { ...waiting, pollMs, timeoutMs });
+  let chunkCount: number | undefined;
+  do {
+    isArriving = false;
+    chunkCount = await pollUntil(findServed, { ...waiting, pollMs, timeoutMs });
+  } while (chunkCount === undefined && isArriving);
   if (chunkCount === undefined) {
     throw new Error("Timed out waiting for another device to serve the transfer");
   }
