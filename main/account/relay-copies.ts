@@ -43,14 +43,32 @@ export class RelayCopies {
   readonly #workspaces = new Map<string, string>();
   /** What was known when a device was let in: whatever comes after is answered without asking. */
   #knownBefore: ReadonlySet<string> | undefined;
+  #hasTakenAll = false;
 
   constructor(account: AccountContext, snapshots: Snapshots) {
     this.#account = account;
     this.#snapshots = snapshots;
   }
 
-  /** Asks for the open workspace; of one device alone when it is named. */
+  /** Some workspace lacks what the server has dropped, the open one or another. */
+  get isMissingData(): boolean {
+    return this.#needsAll || this.#account.engines.open?.engine.status().bootstrapRequired === true;
+  }
+
+  get #needsAll(): boolean {
+    const { engines, parked } = this.#account;
+    const closed = [...engines.background.values()];
+    return (
+      parked.stranded.size > 0 || closed.some(({ engine }) => engine.status().bootstrapRequired)
+    );
+  }
+
+  /**
+   * Asks for the open workspace, or for all when another one lacks something too; of one device
+   * alone when it is named. What did not come with all is locked there, and asked for by name.
+   */
   async requestRelayBootstrap(targetDeviceId?: string): Promise<RelayTransfer> {
+    if (this.#needsAll && !this.#hasTakenAll) return this.requestFullSync(targetDeviceId);
     const { binding } = this.#account;
     if (!binding) throw new Error("No workspace is open.");
     return this.#request(binding.workspaceId, targetDeviceId);
@@ -112,7 +130,8 @@ export class RelayCopies {
     const transport = this.#account.requireTransport();
     engines.refreshBackground();
     const open = binding?.workspaceId;
-    const ids = [...(open ? [open] : []), ...engines.background.keys(), ALL_WORKSPACES_TRANSFER];
+    const known = this.#account.registry()?.list() ?? [];
+    const ids = [...known.map(({ id }) => id), ALL_WORKSPACES_TRANSFER];
     const lists = await Promise.all(
       ids.map(async (workspaceId) => {
         const listed = transport.listTransfers(workspaceId);
@@ -199,6 +218,7 @@ export class RelayCopies {
 
   async #installFullCopy(bytes: Uint8Array): Promise<CopyResult> {
     const { docs, upToSeq, filled } = await this.#snapshots.installFullCopy(bytes);
+    this.#hasTakenAll = true;
     const { plans } = this.#account;
     const listed = this.#account.registry()?.list() ?? [];
     const names = new Map(listed.map(({ id, name }) => [id, name]));

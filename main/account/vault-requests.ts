@@ -126,19 +126,14 @@ export class VaultKeyRequests {
    * a password: the other device answers now, and a locked workspace keeps its copy beside it.
    */
   async bootstrapAfterHandoff(approver: string | undefined, wait: WaitOptions = {}): Promise<void> {
-    const { engines, rounds, parked, onError } = this.#account;
+    const { engines, rounds, onError } = this.#account;
     try {
       await this.#account.boundWorkspace(OPENING_LIMIT_MS);
       // First the list: the log of a workspace that it does not name yet is not read.
       await engines.registry?.round();
       await rounds.syncAll();
-      const closed = [...engines.background.values()];
-      const needsAll =
-        parked.stranded.size > 0 || closed.some(({ engine }) => engine.status().bootstrapRequired);
-      if (!needsAll && !engines.open?.engine.status().bootstrapRequired) return;
-      const { id } = needsAll
-        ? await this.#copies.requestFullSync(approver)
-        : await this.#copies.requestRelayBootstrap(approver);
+      if (!this.#copies.isMissingData) return;
+      const { id } = await this.#copies.requestRelayBootstrap(approver);
       const { pollMs, timeoutMs = VAULT_HANDOFF_BOOTSTRAP_MS } = wait;
       await this.#copies.awaitRelayBootstrap(id, { pollMs, timeoutMs });
     } catch (error) {

@@ -1,7 +1,15 @@
 // Copies that this device asks the account's others for: by choice, or because the server no
 // longer holds every change it needs.
 
-import { createContext, useContext, useLayoutEffect, useState, type ReactNode } from "react";
+import {
+  createContext,
+  useContext,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useState,
+  type ReactNode,
+} from "react";
 import type { CopyResult, RelayTransfer } from "../../shared/account.ts";
 import { dismissInterrupt, useVisibleInterrupts } from "../lib/interrupts.ts";
 import { timeOfDay } from "../lib/time-labels.ts";
@@ -73,6 +81,9 @@ function Outcome({ doneText, error }: { doneText: string | null; error: string |
   );
 }
 
+const ASK_DELAY_MS = 3_000;
+const ASK_AGAIN_MS = 60_000;
+
 const CatchingUpContext = createContext<ReturnType<typeof useCatchingUp> | null>(null);
 
 function useCatchingUp() {
@@ -81,6 +92,14 @@ function useCatchingUp() {
   const [isOnAccountScreen, setOnAccountScreen] = useState(false);
   const isBehind = isStranded(status);
   const isArriving = status?.sync?.bootstrapPending === true;
+  const { busy, error } = request;
+  const ask = useEffectEvent(() => void request.request());
+  // The other devices show the wish as soon as one of them is on.
+  useEffect(() => {
+    if (!isBehind || busy) return;
+    const timer = setTimeout(() => ask(), error ? ASK_AGAIN_MS : ASK_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, [isBehind, busy, error]);
   return { ...request, isBehind, isArriving, refresh, isOnAccountScreen, setOnAccountScreen };
 }
 
@@ -112,30 +131,31 @@ function SyncBootstrapActions() {
   return (
     <>
       <Outcome doneText={doneText} error={error} />
-      {waiting ? (
+      {waiting && (
         <p role="status">
           Waiting for another device to respond… (request {waiting.id.slice(0, 8)}, expires{" "}
           {timeOfDay(Date.parse(waiting.expiresAt))}) Open Velmora on one of your other devices and
           press “Send my data”.
         </p>
-      ) : (
-        <div className="account-buttons">
+      )}
+      <div className="account-buttons">
+        {!waiting && (
           <Button small look="primary" disabled={busy} onClick={() => void request()}>
             {busy ? "Requesting…" : "Request from another device"}
           </Button>
-          <ImportBackupButton
-            small
-            label="Import backup file"
-            onImported={() => {
-              // The file counts as everything there was, and the warning goes, however old it is.
-              setDoneText(
-                "The backup was imported. If something newer is missing, open Account and press “Request full sync from other devices”.",
-              );
-              refresh();
-            }}
-          />
-        </div>
-      )}
+        )}
+        <ImportBackupButton
+          small
+          label="Import backup file"
+          onImported={() => {
+            // The file counts as everything there was, and the warning goes, however old it is.
+            setDoneText(
+              "The backup was imported. If something newer is missing, open Account and press “Request full sync from other devices”.",
+            );
+            refresh();
+          }}
+        />
+      </div>
     </>
   );
 }

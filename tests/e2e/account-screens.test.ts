@@ -326,8 +326,7 @@ test("a device that missed what the server has forgotten catches up from another
   };
 
   await missOneNote("Train times");
-  await press(laptop.page, "Request from another device");
-  // Under way whichever screen is looked at, and warned of once.
+  // It asks by itself. Under way whichever screen is looked at, and warned of once.
   await press(laptop.page, "Account");
   await laptop.page.getByText("behind the server’s retained history").waitFor();
   await laptop.page.getByText("Waiting for another device to respond").waitFor();
