@@ -57,7 +57,10 @@ export class ParkedWorkspaces {
       if (this.#account.transport !== transport) return;
     }
     const kept = new Set(buffered.map(({ workspaceId }) => workspaceId));
-    for (const id of this.#stores.keys()) if (!kept.has(id)) this.release(id);
+    for (const id of this.#stores.keys()) {
+      // An engine may still be taking over what is in there.
+      if (!kept.has(id) && !hasEngine(id)) this.release(id);
+    }
   }
 
   /** Hands the workspace's engine what was parked for it; the store closes when that is done. */

@@ -50,17 +50,15 @@ export class RelayCopies {
     this.#snapshots = snapshots;
   }
 
-  /** Some workspace lacks what the server has dropped, the open one or another. */
+  /** Some workspace lacks what the server has dropped, or could not ask it just now. */
   get isMissingData(): boolean {
-    return this.#needsAll || this.#account.engines.open?.engine.status().bootstrapRequired === true;
+    const { open } = this.#account.engines;
+    return this.#needsAll || (open !== undefined && !isWhole(open));
   }
 
   get #needsAll(): boolean {
     const { engines, parked } = this.#account;
-    const closed = [...engines.background.values()];
-    return (
-      parked.stranded.size > 0 || closed.some(({ engine }) => engine.status().bootstrapRequired)
-    );
+    return parked.stranded.size > 0 || ![...engines.background.values()].every(isWhole);
   }
 
   /**

@@ -356,6 +356,29 @@ test("a new device fills a workspace by itself, however late its password comes"
   }
 });
 
+test("a workspace that was read while it was locked is not behind when it opens", async () => {
+  const [laptop, desk] = [await home.device("laptop"), await home.device("desk")];
+  await laptop.page.workspaceCreate({ name: "Diary", password: "plum" });
+  const { activeId: id } = await laptop.page.workspaceState();
+  const body = "word ".repeat(2000);
+  for (let day = 0; day < 20; day++) {
+    await laptop.page.docsCreate({ type: "note", title: `Day ${day}`, body });
+  }
+  const { accountId } = await laptop.page.syncNow();
+  await eventually(async () => {
+    await desk.page.syncNow();
+    expect(await desk.page.workspacesList()).toHaveLength(2);
+  });
+  await desk.page.syncNow();
+  server.pruneLog(accountId!, id!, 1e9);
+
+  await desk.page.workspaceUnlock({ id: id!, password: "plum" });
+  // While the days still come in.
+  for (let round = 0; round < 3; round++) await desk.page.syncNow();
+  await eventually(async () => expect(await desk.titles()).toHaveLength(20));
+  expect((await desk.page.syncNow()).sync).toMatchObject({ bootstrapRequired: false });
+});
+
 test("a computer that was set up anew takes the other's key, and both have everything", async () => {
   const laptop = await laptopWithData();
   const desk = await home.device("desk", { withKey: false });
