@@ -93,8 +93,8 @@ function handlersFor(
     targets.accountChanged();
     return workspaces.list();
   };
-  /** Their invitations go or come back with it. */
-  const changingSenders = async (change: () => Promise<void>) => {
+  /** What waits to be answered is told of on other screens, too. */
+  const changingInvites = async (change: () => Promise<void>) => {
     await change();
     targets.accountChanged();
   };
@@ -229,8 +229,8 @@ function handlersFor(
       sharing().removePerson(collectionId, email, mode),
     sharesReconcile: () => sharing().reconcileShares(),
     sharesIncoming: () => sharing().listIncomingInvites(),
-    shareAcceptInvite: (id) => sharing().acceptInvite(id),
-    shareDeclineInvite: (id) => sharing().declineInvite(id),
+    shareAcceptInvite: (id) => changingInvites(() => sharing().acceptInvite(id)),
+    shareDeclineInvite: (id) => changingInvites(() => sharing().declineInvite(id)),
     sharedWithMe: () => sharing().sharedWithMe(),
     sharesEnded: () => sharing().endedShares(),
     shareEndedRead: (collectionId) => sharing().endedRead(collectionId),
@@ -239,9 +239,9 @@ function handlersFor(
     sharesReceived: () => sharing().receivedShares(),
     shareLeave: (collectionId) => sharing().leaveShare(collectionId),
     sharesBlocked: () => sharing().listBlockedSenders(),
-    shareBlockSender: (email) => changingSenders(() => sharing().blockSender(email)),
-    shareUnblockSender: (email) => changingSenders(() => sharing().unblockSender(email)),
-    shareReportSender: (report) => changingSenders(() => sharing().reportSender(report)),
+    shareBlockSender: (email) => changingInvites(() => sharing().blockSender(email)),
+    shareUnblockSender: (email) => changingInvites(() => sharing().unblockSender(email)),
+    shareReportSender: (report) => changingInvites(() => sharing().reportSender(report)),
 
     sharedWorkspaceShare: (id) => changingWorkspaces((shared) => shared.share(id)),
     sharedWorkspaceInvite: async (id, email) => void (await sharedWorkspaces().invite(id, email)),

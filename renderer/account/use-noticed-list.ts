@@ -6,14 +6,14 @@ import { useHostAnswer } from "../lib/use-host-answer.ts";
 const NONE: readonly never[] = [];
 
 /**
- * What other devices ask of this one: read at once, when the server has news of that kind, and
- * when the window comes to the front.
+ * What others ask of this device: read at once, when the server has news of that kind, when
+ * something of the account was answered here, and when the window comes to the front.
  */
 export function useNoticedList<Item>(
   read: () => Promise<Item[]>,
   news: SyncNotice["type"],
 ): { items: readonly Item[]; refresh: () => void } {
-  const { answer, refresh } = useHostAnswer(read, NONE);
+  const { answer, refresh } = useHostAnswer(read, ["account-changed"]);
   useBridgeEvent(["sync-notice"], ({ notice }) => {
     if (notice.type === news) refresh();
   });

@@ -7,7 +7,7 @@ export interface ButtonProps extends ComponentProps<"button"> {
 }
 
 export function Button({ look = "plain", small, className, ...rest }: ButtonProps) {
-  const classes = ["btn", look !== "plain" && look, small && "small", className];
+  const classes = ["btn", small && "small", look !== "plain" && look, className];
   return <button type="button" {...rest} className={classes.filter(Boolean).join(" ")} />;
 }
 

@@ -11,6 +11,7 @@ import { ConfirmDialog } from "../../parts/ConfirmDialog.tsx";
 import { ErrorBanner } from "../../parts/Notice.tsx";
 import { AccountSection } from "../AccountSection.tsx";
 import { ReportSenderDialog } from "./ReportSenderDialog.tsx";
+import { useSharedWithMe } from "./shared-items.ts";
 import "./people.css";
 
 export function SharedWithYou() {
@@ -21,6 +22,14 @@ export function SharedWithYou() {
   // The host's list may still hold an answered one for a while.
   const [handled, setHandled] = useState<ReadonlySet<string>>(new Set());
   const [error, setError] = useState<string | null>(null);
+  const [accepted, setAccepted] = useState<IncomingInvite | null>(null);
+  const received = useSharedWithMe();
+  // The next step is its owner's, which may take days.
+  const awaited = received.some(
+    ({ collectionId }) => collectionId === accepted?.payload.collectionId,
+  )
+    ? null
+    : accepted;
   const [reporting, setReporting] = useState<{ id: string; email: string } | null>(null);
   const inSharedWorkspace = useWorkspaceShared();
 
@@ -30,7 +39,7 @@ export function SharedWithYou() {
   };
 
   const visible = invites?.filter(({ id }) => !handled.has(id)) ?? [];
-  if (visible.length === 0) return null;
+  if (visible.length === 0 && !awaited) return null;
   return (
     <AccountSection title="Shared with you">
       {inSharedWorkspace && (
@@ -40,18 +49,27 @@ export function SharedWithYou() {
         </p>
       )}
       {error && <ErrorBanner message={error} onDismiss={() => setError(null)} />}
-      <ul className="card card-rows">
-        {visible.map((invite) => (
-          <InviteRow
-            key={invite.id}
-            invite={invite}
-            canAccept={!inSharedWorkspace}
-            onError={setError}
-            onAnswered={() => onAnswered(invite.id)}
-            onReport={(email) => setReporting({ id: invite.id, email })}
-          />
-        ))}
-      </ul>
+      {awaited && (
+        <p role="status">
+          Accepted. It appears here as soon as {awaited.fromEmail ?? "its owner"} opens the
+          workspace that it is in.
+        </p>
+      )}
+      {visible.length > 0 && (
+        <ul className="card card-rows">
+          {visible.map((invite) => (
+            <InviteRow
+              key={invite.id}
+              invite={invite}
+              canAccept={!inSharedWorkspace}
+              onError={setError}
+              onAccepted={() => setAccepted(invite)}
+              onAnswered={() => onAnswered(invite.id)}
+              onReport={(email) => setReporting({ id: invite.id, email })}
+            />
+          ))}
+        </ul>
+      )}
       {reporting && (
         <ReportSenderDialog
           email={reporting.email}
@@ -71,13 +89,15 @@ interface InviteRowProps {
   invite: IncomingInvite;
   canAccept: boolean;
   onError: (message: string | null) => void;
+  onAccepted: () => void;
   onAnswered: () => void;
   onReport: (email: string) => void;
 }
 
 export const ROLE_TEXT: Record<ShareRole, string> = { viewer: "View only", editor: "Can edit" };
 
-function InviteRow({ invite, canAccept, onError, onAnswered, onReport }: InviteRowProps) {
+function InviteRow(props: InviteRowProps) {
+  const { invite, canAccept, onError, onAccepted, onAnswered, onReport } = props;
   const { id, fromEmail, payload, createdAt } = invite;
   const [asking, setAsking] = useState<"decline" | "block" | null>(null);
   const [busy, setBusy] = useState(false);
@@ -95,6 +115,11 @@ function InviteRow({ invite, canAccept, onError, onAnswered, onReport }: InviteR
     }
     setBusy(false);
   };
+  const accept = () =>
+    answer(async () => {
+      await assistant.shareAcceptInvite(id);
+      onAccepted();
+    });
   const decline = () => answer(() => assistant.shareDeclineInvite(id));
   const block = (email: string) =>
     answer(async () => {
@@ -141,12 +166,7 @@ function InviteRow({ invite, canAccept, onError, onAnswered, onReport }: InviteR
         >
           Decline
         </Button>
-        <Button
-          small
-          look="primary"
-          disabled={busy || !canAccept}
-          onClick={() => void answer(() => assistant.shareAcceptInvite(id))}
-        >
+        <Button small look="primary" disabled={busy || !canAccept} onClick={() => void accept()}>
           {busy ? "Working…" : "Accept"}
         </Button>
       </div>

@@ -18,9 +18,7 @@ function anInvite(fields: Partial<IncomingInvite> = {}): IncomingInvite {
 
 /** What was asked for, apart from the lists. */
 const asked = (bridge: FakeBridge) =>
-  bridge.calls
-    .filter(({ key }) => key.startsWith("share") && !key.startsWith("shares"))
-    .map(({ key, args }) => [key, ...args]);
+  bridge.calls.filter(({ key }) => /^share[A-Z]/.test(key)).map(({ key, args }) => [key, ...args]);
 
 test("a sender is blocked only after a question, and a failed block declines nothing", async () => {
   const bridge = createFakeBridge([], {
@@ -50,6 +48,18 @@ test("a sender is blocked only after a question, and a failed block declines not
   ]);
   // Gone at once, though the host still lists it.
   expect(page.text()).not.toContain("jo@example.org");
+});
+
+test("who accepts is told what it still takes until something appears", async () => {
+  const bridge = createFakeBridge([], {
+    sharesIncoming: () => [anInvite()],
+    shareAcceptInvite: () => {},
+    sharedWithMe: () => [],
+  });
+  const page = await mountPage(<SharedWithYou />, bridge);
+  await page.click("Accept");
+  expect(page.text()).toContain("as soon as jo@example.org opens the workspace");
+  expect(page.text()).not.toContain("shared content");
 });
 
 test("an invitation that comes while the account is looked at can be answered at once", async () => {
