@@ -39,3 +39,8 @@ export function isEmptyReply({
 }: Pick<TaskMessage, "role" | "content" | "tool_calls">): boolean {
   return role === "assistant" && !content && !tool_calls?.length;
 }
+
+/** The call did not do what it should: models say "done" all the same. */
+export function hasFailed({ content }: Pick<TaskMessage, "content">): boolean {
+  return content?.startsWith('{"error":"') ?? false;
+}

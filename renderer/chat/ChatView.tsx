@@ -1,6 +1,7 @@
 import { memo, useCallback, useEffect, useLayoutEffect, useRef } from "react";
 import type { KeyboardEvent, MouseEvent, WheelEvent } from "react";
 import type { TaskMessage } from "../../shared/agent.ts";
+import { hasFailed } from "../../shared/transcript.ts";
 import { useStore } from "../lib/store.ts";
 import { useGrowingText } from "../lib/use-growing-text.ts";
 import { Disclosure } from "../parts/Disclosure.tsx";
@@ -230,8 +231,12 @@ const MessageBubble = memo(function MessageBubble({
     );
   }
   if (role === "tool") {
+    const failed = hasFailed(message);
     return (
-      <Disclosure className="turn fold" label="tool result">
+      <Disclosure
+        className={failed ? "turn fold failed" : "turn fold"}
+        label={failed ? "tool failed" : "tool result"}
+      >
         <pre className="step-body">{content}</pre>
       </Disclosure>
     );

@@ -88,12 +88,17 @@ export function RailLiveAssistant({ steps, stream, waiting }: RailLiveAssistantP
 }
 
 function ThinkingFold({ steps, active }: { steps: readonly WorkStep[]; active: boolean }) {
+  const last = steps.findLast((step) => step.kind === "tool");
+  // One that failed before was made good, or the answer tells of it.
+  const failed = !active && last?.status === "failed";
   return (
     <Disclosure
-      className="fold"
+      className={failed ? "fold failed" : "fold"}
       defaultOpen={active}
       label={
-        <span className={active ? "working" : undefined}>{active ? "Thinking…" : "Thinking"}</span>
+        <span className={active ? "working" : undefined}>
+          {active ? "Thinking…" : failed ? "Thinking: the last step failed" : "Thinking"}
+        </span>
       }
     >
       <div className="fold-steps">

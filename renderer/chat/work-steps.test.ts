@@ -26,14 +26,14 @@ const result = (id: string, content: string): TaskMessage => ({
   content,
 });
 
-test("each call keeps its own result, also when ids come again and results out of order", () => {
+test("each call keeps its own result, good or bad, also when ids come again and results out of order", () => {
   const blocks = groupRailBlocks([
     { role: "user", content: "go" },
     reply(["a", '{"x":1}'], ["b", "{}"]),
     result("b", "B1"),
     result("a", "A1"),
     reply(["a", "{}"], ["lost", "{}"]),
-    result("a", "A2"),
+    result("a", '{"error":"no event"}'),
     { role: "assistant", content: "done" },
     { role: "user", content: null },
   ]);
@@ -44,8 +44,8 @@ test("each call keeps its own result, also when ids come again and results out o
       answer: "done",
       steps: [
         { result: '→ {"x":1}\n\n← A1' },
-        { result: "B1" },
-        { result: "A2" },
+        { status: "done", result: "B1" },
+        { status: "failed" },
         { callId: "lost" },
       ],
     },

@@ -7,7 +7,7 @@
 
 import type { Attachment, RetrievedContext, TaskMessage, ToolCall } from "../../shared/agent.ts";
 import { excerpt } from "../../shared/text.ts";
-import { isEmptyReply, resultsOf } from "../../shared/transcript.ts";
+import { hasFailed, isEmptyReply, resultsOf } from "../../shared/transcript.ts";
 
 export interface ThinkStep {
   id: string;
@@ -143,7 +143,11 @@ function storedStep(call: ToolCall, result: TaskMessage | undefined): ToolStep {
   if (!result) return step;
   const content = result.content ?? "";
   const hasArguments = args && args !== "{}";
-  return { ...step, result: hasArguments ? `→ ${args}\n\n← ${content}` : content };
+  return {
+    ...step,
+    status: hasFailed(result) ? "failed" : "done",
+    result: hasArguments ? `→ ${args}\n\n← ${content}` : content,
+  };
 }
 
 /** The trail seen live, with the results that only the transcript holds. */
@@ -155,7 +159,6 @@ export function mergeTrail(stored: readonly ToolStep[], trail: readonly WorkStep
     if (step.kind !== "tool") return step;
     const at = left.findIndex((candidate) => candidate.callId === step.callId);
     const [match] = at < 0 ? [] : left.splice(at, 1);
-    // The transcript does not tell which calls failed; the trail does.
     return match?.result === undefined ? step : { ...step, result: match.result };
   });
 }
