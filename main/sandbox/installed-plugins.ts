@@ -194,7 +194,9 @@ function scriptBackedTool(
       }
       const impl = implOf(impls, name);
       if (!impl) throw new PluginError(`${pluginId}: tool ${name} has no implementation`);
-      return runImpl(code, plugin, `${pluginId}.${name}`, impl, paramsOf(input, inputSchema, call));
+      const isWanted = () => !call.signal?.aborted && isOn(code, plugin, "tools", name);
+      const params = paramsOf(input, inputSchema, call);
+      return runImpl(code, plugin, `${pluginId}.${name}`, impl, params, isWanted);
     },
   };
 }
@@ -207,7 +209,8 @@ export async function runDataPluginHook(
   params: unknown,
 ): Promise<unknown> {
   const { plugin, impl } = readyHook(code, pluginId, hook);
-  return runImpl(code, plugin, `${pluginId}#${hook}`, impl, params);
+  const isWanted = () => isOn(code, plugin, "hooks", hook);
+  return runImpl(code, plugin, `${pluginId}#${hook}`, impl, params, isWanted);
 }
 
 export function readyHook(code: StoredCode, pluginId: string, hook: string) {
@@ -231,6 +234,17 @@ function assertTakesPart(plugin: PluginDocument, { isTrusted }: StoredCode): voi
   assertTrusted(isTrusted, plugin, `plugin ${manifest.id}`);
 }
 
+/** Asked while it runs: the user may have switched it off or removed it. */
+function isOn(
+  { store }: StoredCode,
+  { id }: PluginDocument,
+  kind: "tools" | "hooks",
+  name: string,
+): boolean {
+  const { enabled, disabled } = (store.get(id)?.data ?? {}) as Partial<PluginData>;
+  return enabled === true && !disabled?.[kind]?.includes(name);
+}
+
 function implOf(impls: Record<string, Code>, name: string): Code | undefined {
   return Object.hasOwn(impls, name) ? impls[name] : undefined;
 }
@@ -241,8 +255,9 @@ async function runImpl(
   runName: string,
   impl: Code,
   params: unknown,
+  isWanted: () => boolean,
 ): Promise<unknown> {
-  const { result } = await runner.run(runName, runnableText(impl), data.grant, params);
+  const { result } = await runner.run(runName, runnableText(impl), data.grant, params, isWanted);
   if (!result.ok) throw new FailedRun(runName, result.error);
   return result.value;
 }

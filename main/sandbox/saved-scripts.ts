@@ -119,7 +119,7 @@ export async function runScript(
 }
 
 async function runRecorded(
-  { runner, isTrusted, runs }: StoredCode,
+  { store, runner, isTrusted, runs }: StoredCode,
   script: ScriptDocument,
   given: unknown,
   call: ToolContext,
@@ -127,7 +127,8 @@ async function runRecorded(
   const { id, title, data } = script;
   assertTrusted(isTrusted, script, `script "${title}"`);
   const params = paramsOf(given, data.paramsSchema, call);
-  const { result } = await runner.run(title, runnableText(data), data.grant, params);
+  const isWanted = () => !call.signal?.aborted && store.get(id) !== undefined;
+  const { result } = await runner.run(title, runnableText(data), data.grant, params, isWanted);
   runs.note(id);
   return result;
 }

@@ -59,6 +59,21 @@ test("a run that fails half way says what it has done by then, so that nobody do
   expect((await run("return 1")).result).toMatchObject({ value: 1 });
 });
 
+test("a run that nobody wants any more does nothing more, nor do the scripts that it called", async () => {
+  const store = new DocumentStore(":memory:");
+  const work =
+    'for (let at = 0; at < 9; at++) { await tools.store_create({ type: "note", title: "One" }); await new Promise((next) => setTimeout(next, 300)); }';
+  const grant = toGrant({ doc_types: ["note"], tools: ["inner"] });
+  const executeTool = (): Promise<unknown> => runner.run("inner", work, grant, {});
+  const runner = new ScriptRunner({ engine, store, executeTool });
+  const isWanted = () => store.list().length < 2;
+  const run = (source: string) => runner.run("outer", source, grant, {}, isWanted);
+  expect((await run("return await tools.inner()")).result).toMatchObject({
+    value: { result: { error: { message: expect.stringContaining("the script was stopped") } } },
+  });
+  expect(store.list()).toHaveLength(2);
+});
+
 test("only a host that the grant names may be one of the home network", async () => {
   const server = createServer((_, response) => response.end("warm")).listen(0, "127.0.0.1");
   await once(server, "listening");

@@ -3,7 +3,7 @@
 
 import { AsyncLocalStorage } from "node:async_hooks";
 import type { CapabilityGrant } from "../../shared/grants.ts";
-import { PluginError } from "../lib/errors.ts";
+import { PermanentError, PluginError } from "../lib/errors.ts";
 import {
   type AuditEntry,
   type AuditLog,
@@ -18,6 +18,13 @@ import type { HostFunction, SandboxLimits, SandboxResult } from "./types.ts";
 
 /** A granted tool may be a script too, even the one that runs. */
 const DEEPEST_CALL = 4;
+/** How soon a run is held back once nobody wants it any more. */
+const LOOK_EVERY_MS = 250;
+
+interface Run {
+  depth: number;
+  isWanted: () => boolean;
+}
 
 export interface ScriptRunnerOptions {
   engine: Pick<QuickJsSandbox, "run">;
@@ -35,39 +42,54 @@ export interface ScriptRunOutcome {
 
 export class ScriptRunner {
   readonly #options: ScriptRunnerOptions;
-  readonly #depth = new AsyncLocalStorage<number>();
+  readonly #inRun = new AsyncLocalStorage<Run>();
 
   constructor(options: ScriptRunnerOptions) {
     this.#options = options;
   }
 
-  /** Rejects for a grant that nobody can give; whatever the script does is in the result. */
+  /**
+   * Rejects for a grant that nobody can give; whatever the script does is in the result. Once it is
+   * no longer wanted, as after a stop, it reaches nothing more.
+   */
   async run(
     name: string,
     source: string,
     grant: CapabilityGrant,
     params: unknown,
+    isWanted = () => true,
   ): Promise<ScriptRunOutcome> {
     assertGrantAllowed(grant);
-    const depth = (this.#depth.getStore() ?? 0) + 1;
+    const caller = this.#inRun.getStore();
+    const depth = (caller?.depth ?? 0) + 1;
     if (depth > DEEPEST_CALL) {
       throw new PluginError(`${name} was called through too many other scripts`);
     }
     const { engine, onAudit, limits } = this.#options;
     const audit = createAuditLog();
-    const result = await this.#depth.run(depth, () =>
-      engine.run({ source, params, api: this.#api(grant, audit), limits }),
+    const run: Run = { depth, isWanted: () => isWanted() && caller?.isWanted() !== false };
+    const result = await this.#inRun.run(run, () =>
+      engine.run({ source, params, api: this.#api(grant, audit, run), limits }),
     );
     onAudit?.(name, audit.entries);
     return { result: withDeeds(result, audit.entries), audit: audit.entries };
   }
 
   /** Calls come in from the engine's thread, and belong to whoever started the script. */
-  #api(grant: CapabilityGrant, audit: AuditLog): Map<string, HostFunction> {
+  #api(grant: CapabilityGrant, audit: AuditLog, { isWanted }: Run): Map<string, HostFunction> {
     const { store, executeTool, fetchImpl: fetch = nodeFetch } = this.#options;
     const inRun = AsyncLocalStorage.snapshot();
     const api = buildCapabilityApi({ grant, audit, store, executeTool, fetch });
-    return new Map([...api].map(([name, call]) => [name, (input) => inRun(call, input)]));
+    let wantedAt = performance.now();
+    const whileWanted = (call: HostFunction) => async (input: unknown) => {
+      const now = performance.now();
+      if (now - wantedAt > LOOK_EVERY_MS) {
+        if (!isWanted()) throw new PermanentError("the script was stopped");
+        wantedAt = now;
+      }
+      return inRun(call, input);
+    };
+    return new Map([...api].map(([name, call]) => [name, whileWanted(call)]));
   }
 }
 
