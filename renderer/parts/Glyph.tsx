@@ -250,19 +250,21 @@ const PANEL_GLYPHS: Readonly<Record<string, GlyphName>> = {
   scripts: "scripts",
 };
 
-function glyphForPanel(panelId: string): GlyphName | undefined {
-  return Object.hasOwn(PANEL_GLYPHS, panelId) ? PANEL_GLYPHS[panelId] : undefined;
+/** Models also name an icon for a plugin, such as "leaf", which would stand there as a word. */
+function glyphForPanel(panelId: string, icon = ""): GlyphName | undefined {
+  if (Object.hasOwn(PANEL_GLYPHS, panelId)) return PANEL_GLYPHS[panelId];
+  return /\p{L}{2}/u.test(icon) ? "plugins" : undefined;
 }
 
 /** A panel's icon in the navigation; panels of plugins bring an emoji. */
 export function PanelIcon({ id, fallback }: { id: string; fallback: string }) {
-  const name = glyphForPanel(id);
+  const name = glyphForPanel(id, fallback);
   return name ? <Glyph name={name} /> : <span aria-hidden="true">{fallback}</span>;
 }
 
 /** The same in front of a panel's title. */
 export function TitleGlyph({ id, fallback }: { id: string; fallback?: string }) {
-  const name = glyphForPanel(id);
+  const name = glyphForPanel(id, fallback);
   return name ? <Glyph name={name} size={20} /> : <span aria-hidden="true">{fallback}</span>;
 }
 
