@@ -169,10 +169,24 @@ export interface UiForm {
   createDefaults?: Record<string, unknown>;
 }
 
+/** The application's own screens: a view of the same id would never be seen. */
+export const SCREEN_IDS = [
+  "home",
+  "chat",
+  "notes",
+  "connections",
+  "timeline",
+  "plugins",
+  "settings",
+  "account",
+] as const;
+
+export const UI_INPUTS = ["text", "number", "date", "datetime", "select"] as const;
+
 export interface UiFormField {
   key: string;
   label: string;
-  input: "text" | "number" | "date" | "datetime" | "select";
+  input: (typeof UI_INPUTS)[number];
   /** The document's title, or the data field named by `key`. */
   target: "title" | "data";
   options?: string[];

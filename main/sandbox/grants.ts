@@ -36,7 +36,7 @@ export function toGrant(input: unknown): CapabilityGrant {
   const given = (input ?? {}) as Record<string, unknown>;
   const effects = (textsOf(given.effects) ?? []).map((text): EffectKind => {
     const effect = EFFECT_KINDS.find((known) => known === text);
-    if (!effect) throw new PluginError(`unknown effect "${text}"`);
+    if (!effect) throw new PluginError(`unknown effect "${text}", only ${EFFECT_KINDS.join(", ")}`);
     return effect;
   });
   const spaces = textsOf(given.spaces);

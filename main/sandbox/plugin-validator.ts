@@ -3,7 +3,14 @@
 
 import type { JsonSchema } from "../../shared/agent.ts";
 import type { CapabilityGrant } from "../../shared/grants.ts";
-import type { DocType, ManifestTool, PluginManifest, UiView } from "../../shared/ui-views.ts";
+import {
+  type DocType,
+  type ManifestTool,
+  type PluginManifest,
+  UI_INPUTS,
+  type UiFormField,
+  type UiView,
+} from "../../shared/ui-views.ts";
 import { timeMs } from "../../shared/time.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
 import { validateManifest } from "../tools/manifest.ts";
@@ -97,6 +104,10 @@ function shapeProblems(candidate: PluginCandidate, options: PluginValidatorOptio
       problems.push(`ui view id ${id} is already owned by another plugin`);
     }
   }
+  for (const { label, input } of views.flatMap((view) => listOf<UiFormField>(view?.form?.fields))) {
+    if (UI_INPUTS.includes(input)) continue;
+    problems.push(`form field ${label}: input must be one of ${UI_INPUTS.join(", ")}`);
+  }
   for (const name of tools.map((tool) => String(tool?.name))) {
     const family = otherFamily(name);
     if (family) problems.push(`tool name ${name} may not begin with ${family}`);
@@ -122,8 +133,21 @@ function manifestProblems(manifest: PluginManifest): string[] {
   }
 }
 
+const HOOK_FIELDS: Record<string, string[]> = {
+  timers: ["impl", "at", "everySeconds", "effects"],
+  onChange: ["impl", "docTypes"],
+};
+
+/** With a slip such as "doc_types" a hook would follow every change. */
+function hasSlip(hooks: PluginHooks = {}): boolean {
+  return Object.entries(hooks).some(([kind, list]: [string, object[]]) => {
+    const known = Object.hasOwn(HOOK_FIELDS, kind) ? HOOK_FIELDS[kind]! : [];
+    return !known.length || list.flatMap(Object.keys).some((field) => !known.includes(field));
+  });
+}
+
 function hookProblems(hooks: PluginHooks | undefined, grant: CapabilityGrant): string[] {
-  if (!areHooks(hooks)) {
+  if (!areHooks(hooks) || hasSlip(hooks)) {
     return [
       "hooks must be {timers: [{impl, at?, everySeconds?: number, effects?: []}], onChange: [{impl, docTypes?: []}]}",
     ];
@@ -148,6 +172,9 @@ function hookProblems(hooks: PluginHooks | undefined, grant: CapabilityGrant): s
   });
 }
 
+const withoutScript = (name: string) =>
+  `has no implementation script; impls must have {"${name}": {"source": "…"}}`;
+
 async function checkScripts(
   { manifest, impls, hooks, grant }: PluginCandidate,
   { validateScript, isToolNameTaken }: PluginValidatorOptions,
@@ -165,7 +192,7 @@ async function checkScripts(
 
   for (const impl of new Set(allHooks(hooks).map((hook) => hook.impl))) {
     if (!hasScript(impl)) {
-      found.problems.push(`hook ${impl} has no implementation script`);
+      found.problems.push(`hook ${impl} ${withoutScript(impl)}`);
       continue;
     }
     const isTimer = hooks?.timers?.some((hook) => hook.impl === impl);
@@ -175,7 +202,7 @@ async function checkScripts(
     if (isToolNameTaken(name, manifest.id)) {
       found.problems.push(`tool name ${name} is already taken`);
     } else if (!hasScript(name)) {
-      found.problems.push(`tool ${name} has no implementation script`);
+      found.problems.push(`tool ${name} ${withoutScript(name)}`);
     } else {
       await check(name, description, inputSchema);
     }

@@ -2,7 +2,7 @@
 // here; the views that plugins declare stand between them.
 
 import type { ReactNode } from "react";
-import type { HostedUiView } from "../../shared/ui-views.ts";
+import { type HostedUiView, SCREEN_IDS } from "../../shared/ui-views.ts";
 import type { ChatSession } from "../chat/chat-session.ts";
 import { ChatView } from "../chat/ChatView.tsx";
 import { HomeView } from "../home/HomeView.tsx";
@@ -52,7 +52,9 @@ export interface Panel {
   screen: (props: ScreenProps) => ReactNode;
 }
 
-const BEFORE_VIEWS: readonly Panel[] = [
+type OwnPanel = Panel & { id: (typeof SCREEN_IDS)[number] };
+
+const BEFORE_VIEWS: readonly OwnPanel[] = [
   { id: "home", label: "Home", icon: "🏠", screen: (to) => <HomeView {...to} /> },
   { id: "chat", label: "Chat", icon: "💬", screen: ({ chat }) => <ChatView session={chat} /> },
   {
@@ -65,7 +67,7 @@ const BEFORE_VIEWS: readonly Panel[] = [
   },
 ];
 
-const AFTER_VIEWS: readonly Panel[] = [
+const AFTER_VIEWS: readonly OwnPanel[] = [
   { id: "connections", label: "Connections", icon: "🔌", screen: () => <ConnectionsView /> },
   { id: "timeline", label: "Timeline", icon: "📜", screen: () => <TimelineView /> },
   { id: "plugins", label: "Plugins", icon: "🧩", screen: () => <PluginsView /> },
@@ -86,7 +88,7 @@ export const ASSISTANT_GROUP_IDS = ["timeline", "memory", "jobs", "scripts", "pl
 export const FOOT_IDS = ["settings", "account"];
 
 export function buildPanels(views: readonly HostedUiView[]): Panel[] {
-  const taken = new Set([...BEFORE_VIEWS, ...AFTER_VIEWS].map(({ id }) => id));
+  const taken = new Set<string>(SCREEN_IDS);
   const declared = views.flatMap((view): Panel[] => {
     // A plugin must not put itself in place of the application's own screens.
     if (taken.has(view.id)) return [];

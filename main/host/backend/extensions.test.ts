@@ -445,10 +445,15 @@ test("a plugin of the wrong shape is told everything that is wrong", async () =>
     problems: [expect.stringContaining("manifest validation failed: ")],
   });
 
-  // Taken as they are, such hooks would make a plugin that is installed and never seen again.
-  const timers = [{ impl: "tick", everySeconds: "60" }];
-  const hooks = { ...habits.hooks, timers };
-  expect(await call("plugin_install", { ...habits, hooks })).toMatchObject({ installed: false });
+  // Taken as they are, the first would make a plugin that is installed and never seen again, and
+  // the second would follow every change.
+  for (const slip of [
+    { timers: [{ impl: "tick", everySeconds: "60" }] },
+    { onChange: [{ impl: "follow", doc_types: ["note"] }] },
+  ]) {
+    const hooks = { ...habits.hooks, ...slip };
+    expect(await call("plugin_install", { ...habits, hooks })).toMatchObject({ installed: false });
+  }
 });
 
 test("what came with a shared workspace does nothing until this user says yes", async () => {

@@ -4,7 +4,7 @@
 
 import { join } from "node:path";
 import type { CapabilityToggle, PluginRow } from "../../../shared/grants.ts";
-import type { HostedUiView } from "../../../shared/ui-views.ts";
+import { type HostedUiView, SCREEN_IDS } from "../../../shared/ui-views.ts";
 import { noteDeedOfHook } from "../../dispatch/change-hooks.ts";
 import type { DocumentStore } from "../../documents/document-store.ts";
 import { singleFlight } from "../../lib/async.ts";
@@ -174,7 +174,7 @@ export class Extensions {
           validateScript,
           isToolNameTaken: (name, pluginId) => this.#isTaken(name, pluginId),
           reservedDocTypes: () => this.#builtIn.docTypes,
-          reservedViewIds: () => this.#builtIn.uiViews.map(({ id }) => id),
+          reservedViewIds: () => [...SCREEN_IDS, ...this.#builtIn.uiViews.map(({ id }) => id)],
         }),
       }),
     ];
