@@ -1,10 +1,11 @@
 import { expect, test } from "vitest";
+import { compareSiblings } from "../../shared/notes-order.ts";
 import { aDocument } from "../../tests/stand-ins/fake-bridge.ts";
 import {
   buildNotesTree,
   isUnderFolder,
   parseDrag,
-  sortKeyBefore,
+  sortKeysBefore,
   type NotesTreeNode,
 } from "./notes-tree.ts";
 
@@ -49,13 +50,18 @@ for (const { name, notes, folders, outline: expected } of trees) {
   test(name, () => expect(outline(buildNotesTree(notes, folders))).toBe(expected));
 }
 
-test("a moved item gets a key between its new neighbours", () => {
-  const siblings = [note("a", undefined, "a1"), note("b", undefined, "a2"), note("c")];
-  expect(sortKeyBefore(siblings, "x", "b") > "a1").toBe(true);
-  expect(sortKeyBefore(siblings, "x", "b") < "a2").toBe(true);
-  expect(sortKeyBefore(siblings, "a") > "a2").toBe(true);
-  expect(sortKeyBefore(siblings, "x", "c") > "a2").toBe(true);
-  expect(sortKeyBefore([note("c")], "x", "c")).toBe("a0");
+test("a moved item stands where it was put, also among some that got one key on two computers", () => {
+  const keys = { a: "a1", b: "a2", c: "a2", d: "a2", e: "a3", f: undefined };
+  const siblings = Object.entries(keys).map(([id, key]) => note(id, undefined, key));
+  for (const before of ["a", "b", "c", "d", "e", undefined]) {
+    const moved = new Map(sortKeysBefore(siblings, "x", before));
+    const now = [...siblings, note("x")].map((one) =>
+      moved.has(one.id) ? note(one.id, undefined, moved.get(one.id)) : one,
+    );
+    const order = "abcdef".replace(before ?? "f", `x${before ?? "f"}`);
+    expect(now.sort(compareSiblings).map(({ id }) => id)).toEqual([...order]);
+  }
+  expect(sortKeysBefore([note("c")], "x", "c")).toEqual([["x", "a0"]]);
 });
 
 test("a folder is inside itself, its parents, and any cycle", () => {

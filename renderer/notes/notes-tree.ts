@@ -8,7 +8,7 @@ import {
   standingParent,
   withNest,
 } from "../../shared/notes-order.ts";
-import { keyAfter, keyBetween } from "../../shared/sort-keys.ts";
+import { keyBetween } from "../../shared/sort-keys.ts";
 
 export type NotesTreeNode =
   | { kind: "note"; doc: DocumentHead }
@@ -86,21 +86,27 @@ export function isUnderFolder(
   return false;
 }
 
-/** The sort key that puts an item before a sibling, or last without one. */
-export function sortKeyBefore(
+/**
+ * The sort keys that put an item before a sibling, or last without one. Two computers can have
+ * given the same key: those behind the place get others, or nothing would fit between them.
+ */
+export function sortKeysBefore(
   siblings: readonly DocumentHead[],
   movingId: string,
   beforeId?: string,
-): string {
+): [id: string, key: string][] {
   const others = siblings.filter(({ id }) => id !== movingId).sort(compareSiblings);
-  const index = others.findIndex(({ id }) => id === beforeId);
-  const target = others[index];
-  if (!target) {
-    const lastKeyed = others.findLast(sortKeyOf);
-    return keyAfter(lastKeyed && sortKeyOf(lastKeyed));
-  }
-  const previous = others[index - 1];
-  return keyBetween(previous && sortKeyOf(previous), sortKeyOf(target));
+  const found = others.findIndex(({ id }) => id === beforeId);
+  const place = found < 0 ? others.length : found;
+  const previous = others.slice(0, place).findLast(sortKeyOf);
+  let key = previous && sortKeyOf(previous);
+  const behind = others.slice(place);
+  const next = behind.find((other) => !key || sortKeyOf(other) !== key);
+  const same = next ? behind.slice(0, behind.indexOf(next)) : behind;
+  return [movingId, ...same.map(({ id }) => id)].map((id) => {
+    key = keyBetween(key, next && sortKeyOf(next));
+    return [id, key];
+  });
 }
 
 const DRAG_TYPE = "application/x-assistant-note";

@@ -19,7 +19,7 @@ import { createStore, useStore } from "../lib/store.ts";
 import { readStored, writeStored } from "../lib/stored.ts";
 import { useDocHeads } from "../lib/use-docs.ts";
 import { readDraft, UNTITLED, type NoteDraft } from "./note-draft.ts";
-import { isUnderFolder, placed, sortKeyBefore, type NoteDragPayload } from "./notes-tree.ts";
+import { isUnderFolder, placed, sortKeysBefore, type NoteDragPayload } from "./notes-tree.ts";
 
 const TYPES = [NOTE_TYPE, FOLDER_TYPE];
 const STAYS_SHARED =
@@ -119,8 +119,9 @@ export function useNotebook(): Notebook {
     void attempt(async () => {
       // Notes of one's own may lie there, too.
       if (leaves && (await assistant.shareCovers(doc.id))) throw new Error(STAYS_SHARED);
-      const key = sortKeyBefore(siblings, doc.id, beforeId);
-      await assistant.notesMove(doc.id, folderId ?? null, key);
+      for (const [id, key] of sortKeysBefore(siblings, doc.id, beforeId)) {
+        await assistant.notesMove(id, folderId ?? null, key);
+      }
       if (folderId) setOpen(folderId, true);
     });
   }
