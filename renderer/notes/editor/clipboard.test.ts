@@ -216,6 +216,28 @@ test("whole items copied in a note stay items; what is cut goes back as it was",
   }
 });
 
+test("lines selected down to the start of the next one stay lines of their own", () => {
+  const cases = [
+    ["- ab\n  - [x] cd\n- ef", "c", "e", "- x", "x|", "- x\n- [x] cd!"],
+    ["- ab\n  - [x] cd\n- ef", "c", "e", "x", "|x", "- [x] cd!\n\nx"],
+    ["ab\n\ncd\n\n- ef", "a", "c", "- x\n- y", "|y", "- x\n- ab!\n- y"],
+    ["> ab\n>\n> cd", "a", "c", "x", "|x", "ab!\n\nx"],
+    ["- a\n  - b\n    - cd\n- ef\n- gh", "c", "g", "x", "|x", "- cd\n- ef!\n\nx"],
+  ];
+  for (const [note, from, to, target, place, after] of cases) {
+    const doc = mdToDoc(note!);
+    const places = [from, to].map((letter) => {
+      let found = 0;
+      doc.descendants((node, pos) => {
+        if (node.text?.startsWith(letter!)) found = pos;
+      });
+      return found;
+    });
+    const selection = TextSelection.create(doc, places[0]!, places[1]!);
+    expect(paste(target!, place!, asCopied(selection.content(), selection), true)).toBe(after);
+  }
+});
+
 test("a copy for other programs keeps links of words and the marks of lists", () => {
   const doc = mdToDoc("see [[Plan]] at **nine**\n\n- [ ] a\n- b\n");
   expect(copyAsText(doc.slice(2, 14))).toBe("ee [[Plan]] at nine");

@@ -55,13 +55,15 @@ export function pasteText(
 export function asCopied(copy: Slice, selection: Selection): Slice {
   // A picture can be dragged without being selected.
   if (!(selection instanceof TextSelection) || !copy.eq(selection.content())) return copy;
-  const { $from, $to } = selection;
+  const { $from } = selection;
+  const lineEnd = endOfLines(selection);
+  const $to = lineEnd ?? selection.$to;
   const isToEnd = $to.parentOffset === $to.parent.content.size;
-  if ($from.sameParent($to)) {
+  if ($from.sameParent($to) && !lineEnd) {
     const isWhole = !$from.parentOffset && isToEnd;
     return isWhole || $from.parent.type.spec.code ? copy : inOneParagraph(copy);
   }
-  let depth = $from.sharedDepth($to.pos);
+  let depth = Math.min($from.sharedDepth($to.pos), $from.depth - 1);
   // Items below one that is copied belong to it.
   if ($from.node(depth).type.name === "list_item" && $from.index(depth) === 0) depth--;
   const around = $from.node(depth);
@@ -73,6 +75,13 @@ export function asCopied(copy: Slice, selection: Selection): Slice {
   return new Slice(content, isFromBlock ? 0 : $from.depth - outer, isToEnd ? 0 : $to.depth - outer);
 }
 
+/** Where whole lines end that are selected down to the start of the next one. */
+function endOfLines({ $from, $to }: Selection): ResolvedPos | undefined {
+  if ($from.parentOffset || $to.parentOffset || $from.sameParent($to)) return undefined;
+  const last = Selection.findFrom($to.doc.resolve($to.before()), -1, true);
+  return last && last.to > $from.pos ? last.$to : undefined;
+}
+
 /**
  * A line goes into the one it is pasted in. Of several blocks only a first paragraph goes on with
  * what stands before it: all else would lose its box, its number or its indent, or give them away.
@@ -82,10 +91,11 @@ export function asBlocks(
   { $from, $to }: Pick<Selection, "$from" | "$to">,
   isOwn = false,
 ): Slice {
-  const { content, openStart, openEnd } = page;
+  const { openStart, openEnd } = page;
+  const hasBefore = $from.parentOffset > 0;
+  const content = openStart || hasBefore ? page.content : asItems(page.content, $from);
   const first = content.firstChild;
   if ($from.parent.type.spec.code || !first?.isBlock) return page;
-  const hasBefore = $from.parentOffset > 0;
   const hasBehind = $to.parentOffset < $to.parent.content.size;
   if (openStart && isOneLine(content, isOwn)) {
     return hasBefore || hasBehind || isInItem($from) ? inOneParagraph(page) : page;
@@ -96,11 +106,12 @@ export function asBlocks(
   const isCut = isOwn && (intoList || !isAlone || !(isList(first) || first.type.spec.code));
   const start = isCut || (hasBefore && first.type.name === "paragraph") ? openStart : 0;
   const end = isCut ? openEnd : 0;
-  if (!intoList) return new Slice(content, start, end);
+  const top = start ? first : lifted(first);
+  if (!intoList) return new Slice(content.replaceChild(0, top), start, end);
 
   const item = $from.node(-1);
   const isTask = !isOwn && item.attrs["checked"] !== null;
-  const items = first.children.map((pasted) =>
+  const items = top.children.map((pasted) =>
     isTask && pasted.attrs["checked"] === null
       ? pasted.type.create({ checked: false }, pasted.content)
       : pasted,
@@ -109,6 +120,28 @@ export function asBlocks(
   const before = start ? [] : [rest(item)];
   const behind = hasBehind && !end ? [rest(isInItem($to) ? $to.node(-1) : item)] : [];
   return Slice.maxOpen(Fragment.from(first.copy(Fragment.from([...before, ...items, ...behind]))));
+}
+
+/** What was copied from further in lacks the items that it hung below, and takes their place. */
+function lifted(list: Node): Node {
+  const [item, ...items] = list.children;
+  const inner = isList(list) && item!.firstChild;
+  if (!inner || !isList(inner)) return list;
+  const { children } = lifted(inner);
+  const last = children.at(-1)!;
+  const below = last.copy(last.content.append(item!.content.cut(inner.nodeSize)));
+  return list.copy(Fragment.from([...children.slice(0, -1), below, ...items]));
+}
+
+/** Whole lines that come between the items of a list are items, too. */
+function asItems(lines: Fragment, $place: ResolvedPos): Fragment {
+  if (!isInItem($place) || $place.index(-1) > 0) return lines;
+  if (!lines.childCount || lines.content.some(({ type }) => type.name !== "paragraph"))
+    return lines;
+  const item = $place.node(-1);
+  const checked = item.attrs["checked"] === null ? null : false;
+  const items = lines.content.map((line) => item.type.create({ checked }, line));
+  return Fragment.from($place.node(-2).copy(Fragment.from(items)));
 }
 
 /** A task stands for itself, unless its words were copied out of a note. */

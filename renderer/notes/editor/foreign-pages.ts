@@ -6,8 +6,8 @@ import { BOX, tidyLists } from "./foreign-lists.ts";
 
 /** Brings a page's HTML into the forms that the schema reads. */
 export function tidyPastedHtml(html: string): string {
-  // A copy out of a note is in those forms already.
-  if (html.includes("data-pm-slice")) return html;
+  // A copy out of a note is in those forms already. But the last line's end would be left out.
+  if (html.includes("data-pm-slice")) return html.replace(/<br>(?=<\/[ph])/g, "$&$&");
   const page = new DOMParser().parseFromString(html, "text/html");
   tidyCode(page);
   tidyLists(page);

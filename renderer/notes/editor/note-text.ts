@@ -171,12 +171,14 @@ export class NoteText {
     const [piece] = before;
     const [was, now] = [piece?.blocks[0], blocks[0]];
     if (!piece?.items || !was || !now || before.length > 1 || blocks.length > 1) return undefined;
-    // The numbers after a new item change as well.
-    const isRenumbered = was.type.name === "ordered_list" && was.childCount !== now.childCount;
-    if (isRenumbered || !now.hasMarkup(was.type, was.attrs)) return undefined;
-
     const { items } = piece;
     const matches = matchItems(blocksOf(items), now.children);
+    // The numbers after an item that comes, goes or moves change as well.
+    const isRenumbered =
+      was.type.name === "ordered_list" &&
+      (was.childCount !== now.childCount || [...matches].some(([from, to]) => from !== to));
+    if (isRenumbered || !now.hasMarkup(was.type, was.attrs)) return undefined;
+
     let isRight = true;
     const places = items.map((_, index) => matches.get(index));
     const changed = follow(items, places, now.children, (touched, added) => {
