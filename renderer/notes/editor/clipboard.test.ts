@@ -233,7 +233,7 @@ test("lines selected down to the start of the next one stay lines of their own",
       });
       return found;
     });
-    const selection = TextSelection.create(doc, places[0]!, places[1]!);
+    const selection = TextSelection.create(doc, places[0]!, places[1]);
     expect(paste(target!, place!, asCopied(selection.content(), selection), true)).toBe(after);
   }
 });
