@@ -24,6 +24,25 @@ async function call(name: string, input: unknown) {
   return JSON.parse(outcome.content) as Record<string, unknown>;
 }
 
+test("the assistant takes no model that would not answer", async () => {
+  const server = {
+    id: "own",
+    name: "Own",
+    url: "http://127.0.0.1:1",
+    models: [{ id: "m", manual: true }],
+  };
+  settings.update({ servers: [server], activeModel: { serverId: "own", modelId: "m" } });
+  const before = settings.get();
+  const wishes = [
+    { modelProvider: "local" },
+    { activeModel: { serverId: "own", modelId: "better" } },
+  ];
+  for (const wish of wishes) {
+    expect((await call("settings_update", wish)).error).toContain("nothing was changed");
+  }
+  expect(settings.get()).toEqual(before);
+});
+
 test("the model sees its settings and the calendars it may name", async () => {
   const answer = await call("settings_get", {});
   expect(answer.calendars).toEqual([

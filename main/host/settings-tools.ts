@@ -5,9 +5,11 @@ import type { CalendarHome, CalendarTarget } from "../../shared/calendar.ts";
 import { CONTEXT_MODES, MODEL_PROVIDERS, type Settings } from "../../shared/settings.ts";
 import {
   publicSettings,
+  resolveActiveServer,
   sanitizeCalendarHome,
   sanitizeSettings,
 } from "../../shared/settings-rules.ts";
+import { listLocalModels, resolveLocalSpec } from "../agent/local/catalogue.ts";
 import { PermanentError } from "../lib/errors.ts";
 import type { ToolDefinition } from "../tools/tool-registry.ts";
 import { ACCOUNT_SERVER_URL } from "./environment.ts";
@@ -54,6 +56,10 @@ export function settingsTools(
         const updated = Object.keys(patch);
         if (updated.length === 0) {
           throw new PermanentError("settings_update requires at least one recognized field");
+        }
+        const { modelProvider, localModel, activeModel } = patch;
+        if (modelProvider || localModel || activeModel) {
+          await checkModel({ ...settings.get(), ...patch });
         }
         return { updated, settings: publicSettings(settings.update(patch)) };
       },
@@ -122,6 +128,22 @@ function patchFrom(input: unknown): Partial<Settings> {
   );
   const kept = changes.filter((field) => field in valid);
   return Object.fromEntries(kept.map((field) => [field, valid[field]]));
+}
+
+/** Once no model answers, the user can't ask for another one. */
+async function checkModel(settings: Settings): Promise<void> {
+  const server = resolveActiveServer(settings);
+  const isLocal = settings.modelProvider === "local";
+  const wanted = isLocal ? resolveLocalSpec(settings.localModel).id : settings.activeModel.modelId;
+  const offered = isLocal
+    ? (await listLocalModels()).filter(({ ready }) => ready).map(({ id }) => id)
+    : (server?.models ?? []).map(({ id }) => id);
+  // Not every server tells what it has.
+  if (offered.includes(wanted) || (!isLocal && (!wanted || offered.length === 0))) return;
+  const place = isLocal ? "this computer" : server?.name;
+  throw new PermanentError(
+    `nothing was changed: there is no model "${wanted}" on ${place}, only: ${offered.join(", ") || "none"}`,
+  );
 }
 
 function parseCalendarHome(value: unknown): CalendarHome {
