@@ -89,6 +89,10 @@ test("a reminder is noticed also when the model forgot to say how, and tells whe
 test("a job that runs once is over after its run, and is not planned for a day long past", async () => {
   const { call, refusal, store } = await openTools();
   const tidy = { script_name: "tidy", params: { a: 1 } };
+  expect(await refusal("job_schedule", { ...tidy, every_minutes: 5 })).toContain(
+    "no script titled",
+  );
+  store.create({ type: "script", title: "tidy" });
   expect(await refusal("job_schedule", { ...tidy, at: "2024-01-01T10:00" })).toContain("is past");
   const justNow = new Date(Date.now() - 60_000).toISOString();
   const job = await call("job_schedule", { ...tidy, at: justNow });

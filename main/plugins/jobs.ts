@@ -280,6 +280,7 @@ export const jobsPlugin = definePlugin(
       },
       run(input, { store }) {
         const data = jobDataFrom(input, Date.now());
+        if (data.script) resolveDoc(store, "script", { title: data.script.name }, "script");
         const title = textOf(input.title) || jobTitle(data);
         const common = createCommonFields(input);
         const job = jobSummary(store.create({ type: JOB_TYPE, title, data, ...common }));
