@@ -334,3 +334,19 @@ test("a timeout that ends a moment early does not count as a missed run", async 
   await clock.advance(MINUTE);
   expect(log).toEqual(["Plan"]);
 });
+
+const journeys = [
+  { from: "Europe/Berlin", to: "America/New_York", was: "01T20:00", then: "02T02:00" },
+  { from: "America/New_York", to: "Europe/Berlin", was: "01T13:00", then: "02T07:00" },
+  { from: "Europe/Berlin", to: "America/New_York", was: "01T06:30", then: "01T12:30" },
+];
+for (const { from, to, was, then } of journeys) {
+  test(`a daily reminder at ${was} goes along from ${from} to ${to}`, () => {
+    const { scheduler, add, data } = scheduling();
+    const instant = (time: string) => `2024-01-${time}:00.000Z`;
+    const daily = add({ prompt: "Drops", everyMinutes: 1440, nextRun: instant(was) });
+    const once = add({ prompt: "Call", nextRun: instant(was) });
+    inTimeZone(to, () => scheduler.retime(from));
+    expect([data(daily).nextRun, data(once).nextRun]).toEqual([instant(then), instant(was)]);
+  });
+}

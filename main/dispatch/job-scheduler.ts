@@ -11,7 +11,8 @@ import {
   plannedRunAfter,
   type JobData,
 } from "../../shared/jobs.ts";
-import { MINUTE_MS, timeMs } from "../../shared/time.ts";
+import { DAY_MS, MINUTE_MS, timeMs } from "../../shared/time.ts";
+import { deviceClock, wallClocks } from "../../shared/wall-clock.ts";
 import { MAX_TIMER_MS, systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import { errorText, type OnError } from "../lib/errors.ts";
 import { dueJobs, recordJobRun } from "../plugins/jobs.ts";
@@ -103,6 +104,24 @@ export class JobScheduler {
 
   rearmAll(): void {
     for (const job of this.#deps.store.list({ type: JOB_TYPE })) this.#armGuarded(job);
+  }
+
+  /** Keeps "every evening at 9" at the nine of the place that this device has travelled to. */
+  retime(lastZone: string): void {
+    const lastClock = wallClocks()(lastZone);
+    const nowMs = this.now();
+    for (const job of this.#deps.store.list({ type: JOB_TYPE })) {
+      const data = job.data as JobData;
+      const intervalMs = jobIntervalMs(data);
+      const dueMs = nextRunMs(data);
+      if (data.status !== "scheduled" || data.hook || !intervalMs || intervalMs % DAY_MS) continue;
+      if (Number.isNaN(dueMs) || this.#hasBegun(job)) continue;
+
+      const moved = new Date(deviceClock.instantOf(lastClock.wallAt(dueMs))).toISOString();
+      const isOver = dueMs > nowMs && timeMs(moved) <= nowMs;
+      const nextRun = isOver ? plannedRunAfter({ ...data, nextRun: moved }, nowMs) : moved;
+      if (nextRun) this.#deps.store.update(job.id, { data: { ...data, nextRun } });
+    }
   }
 
   due(): Document[] {

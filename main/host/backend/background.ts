@@ -110,7 +110,11 @@ export function startBackground(
   started(
     followTimeZone(settings.get().alarmZone, (alarmZone) => {
       // At the very first start nobody has travelled: the alarms may be those of a device elsewhere.
-      if (settings.get().alarmZone) alarms.retime();
+      const lastZone = settings.get().alarmZone;
+      if (lastZone) {
+        alarms.retime();
+        scheduler.retime(lastZone);
+      }
       try {
         settings.update({ alarmZone });
       } catch (error) {
