@@ -116,6 +116,8 @@ export interface RunOptions {
 /** What a conversation was started with; every later run of it reads this again. */
 export interface TaskConfig {
   prompt: string;
+  /** What the list of conversations calls it, in place of the prompt. */
+  title?: string;
   attachments?: Attachment[];
   openInApp?: string;
   system?: string;

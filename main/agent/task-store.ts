@@ -115,14 +115,16 @@ export class SqliteTaskStore {
   }
 
   /**
-   * The same with the first prompt in place of the whole configuration, which may hold
+   * The same with the title or first prompt in place of the whole configuration, which may hold
    * images: a list of conversations is read after every answer.
    */
   listPrompts(): (Omit<TaskRecord, "configJson"> & { prompt: unknown })[] {
     return this.#database
       .prepare(
         `SELECT id, status, model, result, error, created_at AS createdAt, updated_at AS updatedAt,
-           CASE WHEN json_valid(config_json) THEN json_extract(config_json, '$.prompt') END AS prompt
+           CASE WHEN json_valid(config_json)
+             THEN coalesce(json_extract(config_json, '$.title'), json_extract(config_json, '$.prompt'))
+           END AS prompt
          FROM tasks ORDER BY created_at, rowid`,
       )
       .all() as (Omit<TaskRecord, "configJson"> & { prompt: unknown })[];

@@ -212,9 +212,7 @@ test("a job cut off by closing goes on in its own conversation", async () => {
     const [stored] = backend.documents.list({ type: "job" });
     expect(stored).toMatchObject({ id: job.id, data: { status: "cancelled", runs: 1 } });
   });
-  expect(backend.chat.conversations()).toMatchObject([
-    { title: "Write the report", status: "completed" },
-  ]);
+  expect(backend.chat.conversations()).toMatchObject([{ title: "Report", status: "completed" }]);
   expect(backend.documents.list({ type: "note" })).toHaveLength(1);
 });
 

@@ -350,6 +350,8 @@ export class ChatRuns {
     const current = settings.get();
     return {
       prompt,
+      // Under that name its notification has told of it.
+      ...(scheduled?.title && { title: scheduled.title }),
       system: chatSystemPrompt({
         tools: registry.list().map((tool) => tool.name),
         memories: documents.list({ type: "memory", limit: MEMORY_SCAN_LIMIT }),
@@ -386,7 +388,8 @@ function summaryOf(task: Omit<TaskRecord, "configJson">, prompt: unknown): Conve
 
 function promptOf(configJson: string): unknown {
   try {
-    return (JSON.parse(configJson) as { prompt?: unknown } | null)?.prompt;
+    const config = JSON.parse(configJson) as Partial<TaskConfig> | null;
+    return config?.title ?? config?.prompt;
   } catch {
     // Told as untitled: the conversation itself may still be readable.
     return undefined;
