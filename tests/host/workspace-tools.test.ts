@@ -57,6 +57,8 @@ test("the assistant shares a new workspace with somebody, whose assistant joins 
   const created = await ada.use("workspace_create", { name: "Garden club", invite: [ben.email] });
   expect(created).toMatchObject({ sharing: "shared-by-you", invited: [ben.email] });
   const { id } = created as { id: string };
+  const plant = await ada.use("todo_add", { title: "Plant roses", space: "garden club" });
+  expect(plant).toMatchObject({ error: expect.stringContaining("is another workspace") });
   expect(await ada.use("workspace_members", { workspace: "garden club" })).toMatchObject({
     people: [{ email: ada.email, role: "owner", you: true }],
     invited: [{ email: ben.email }],

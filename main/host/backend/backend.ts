@@ -41,6 +41,7 @@ import {
   SETTINGS_SET_ASIDE,
   TASKS_SET_ASIDE,
 } from "./open-stores.ts";
+import { keepToWorkspace } from "./own-workspace.ts";
 import { HOST_SCOPES, startSearch } from "./search.ts";
 import { planningDeeds, type PlanningDeeds } from "./planning-deeds.ts";
 import { SharingRounds, sharingOf } from "./sharing.ts";
@@ -259,6 +260,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   closing.first("chat", () => chat.close());
 
   wrapEventTools(registry, calendar.facade);
+  keepToWorkspace(registry, options.workspaceTools);
   for (const tool of settingsTools(settings, () => calendar.targets())) registry.register(tool);
   await startSearch({ search, documents: store, tasks, registry, settings, logins });
 
