@@ -80,8 +80,8 @@ function News({ stage, device, approved, error }: DeviceInviteState): ReactNode 
     case "waiting":
       return (
         <p>
-          On the new device, scan this code — or open “Link from another device” and paste the link.
-          You’ll confirm a six-digit code here before anything is shared.
+          On the new device, scan this code — or choose “Set up from another device” and paste the
+          link. You’ll confirm a six-digit code here before anything is shared.
         </p>
       );
     case "confirm":
