@@ -58,15 +58,22 @@ export function App() {
   // The key builds a new shell for every workspace: nothing of the old one stays on screen.
   return (
     <>
-      <AuthGate account={account} isOpen={activeId !== null}>
-        <ShellNotices account={account} warning={state.warning} />
-        <WorkspaceNews news={state.news} />
-        <EndedSharingNotices
-          workspaces={list}
-          account={account}
-          onChanged={refresh}
-          onMembers={actions.onMembers}
-        />
+      <AuthGate
+        account={account}
+        isOpen={activeId !== null}
+        notices={
+          <>
+            <ShellNotices account={account} warning={state.warning} />
+            <WorkspaceNews news={state.news} />
+            <EndedSharingNotices
+              workspaces={list}
+              account={account}
+              onChanged={refresh}
+              onMembers={actions.onMembers}
+            />
+          </>
+        }
+      >
         <AppShell
           key={activeId ?? "boot"}
           workspaces={list}

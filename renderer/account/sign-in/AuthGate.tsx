@@ -22,11 +22,13 @@ interface AuthGateProps {
   account: AccountStatus | null;
   /** On a new computer the first workspace opens only after the key has come. */
   isOpen: boolean;
+  /** What else has to be known above the application. */
+  notices: ReactNode;
   children: ReactNode;
 }
 
 /** Lets the application in once somebody is signed in and this device holds their key. */
-export function AuthGate({ account, isOpen, children }: AuthGateProps) {
+export function AuthGate({ account, isOpen, notices, children }: AuthGateProps) {
   const [gate] = useState(() => createAccountGate(account));
   const { status, intent, strayLink, probe, ask, busy, failure, googleAvailable, knownEmail } =
     useStore(gate);
@@ -104,6 +106,7 @@ export function AuthGate({ account, isOpen, children }: AuthGateProps) {
               <DeviceRequestBar />
               <JoinedNotice link={gate.link} />
               {strayLink && <StrayLinkNotice onDismiss={gate.forgetLink} />}
+              {notices}
             </div>
             {children}
             <TourHost />
