@@ -28,10 +28,13 @@ export interface WaitOptions {
   timeoutMs?: number;
 }
 
-export interface ServedCopy {
-  served: boolean;
+interface SentCopy {
   chunks: number;
   bytes: number;
+}
+
+export interface ServedCopy extends SentCopy {
+  served: boolean;
 }
 
 const NOT_SERVED: ServedCopy = { served: false, chunks: 0, bytes: 0 };
@@ -44,6 +47,8 @@ export class RelayCopies {
   /** What was known when a device was let in: whatever comes after is answered without asking. */
   #knownBefore: ReadonlySet<string> | undefined;
   #hasTakenAll = false;
+  /** By request. Two answers to one from here would mix their pieces. */
+  readonly #answers = new Map<string, Promise<SentCopy>>();
 
   constructor(account: AccountContext, snapshots: Snapshots) {
     this.#account = account;
@@ -144,10 +149,21 @@ export class RelayCopies {
     return requests;
   }
 
-  async serveRelayRequest(
+  serveRelayRequest(
     transferId: string,
     onChunk?: (progress: TransferProgress) => void,
-  ): Promise<{ chunks: number; bytes: number }> {
+  ): Promise<SentCopy> {
+    const answer =
+      this.#answers.get(transferId) ??
+      this.#serve(transferId, onChunk).finally(() => this.#answers.delete(transferId));
+    this.#answers.set(transferId, answer);
+    return answer;
+  }
+
+  async #serve(
+    transferId: string,
+    onChunk?: (progress: TransferProgress) => void,
+  ): Promise<SentCopy> {
     const account = this.#account;
     const { session, timers } = account;
     if (!session?.vaultKeyHex) throw new Error("Sign in and set up the vault before serving");
@@ -181,15 +197,18 @@ export class RelayCopies {
     const { now, timers, transport } = this.#account;
     const findNext = async () => {
       const requests = await throughDrops(() => this.servableRelayRequests(), timers);
-      return requests.find(({ id, status }) => !known.has(id) && status === "pending");
+      const next = requests.find(
+        ({ id, status }) => !known.has(id) && status === "pending" && !this.#answers.has(id),
+      );
+      // Begun here, so that no other device that was let in just now waits for the same one.
+      return next && { copy: this.serveRelayRequest(next.id, onChunk) };
     };
     // The user may sign out meanwhile, and in to another account.
     const isStopped = () => this.#account.isClosed || this.#account.transport !== transport;
     this.#knownBefore = known;
     try {
-      const request = await pollUntil(findNext, { ...wait, isStopped, now, timers });
-      if (!request) return NOT_SERVED;
-      return { served: true, ...(await this.serveRelayRequest(request.id, onChunk)) };
+      const answer = await pollUntil(findNext, { ...wait, isStopped, now, timers });
+      return answer ? { served: true, ...(await answer.copy) } : NOT_SERVED;
     } finally {
       if (this.#knownBefore === known) this.#knownBefore = undefined;
     }

@@ -356,6 +356,23 @@ test("a new device fills a workspace by itself, however late its password comes"
   }
 });
 
+test("two devices that are let in at once both get everything", async () => {
+  const laptop = await laptopWithData();
+  const { accountId } = await laptop.page.accountStatus();
+  for (const { id } of await laptop.page.workspacesList()) server.pruneLog(accountId!, id, 1e9);
+  const added = [
+    await home.device("desk", { withKey: false }),
+    await home.device("phone", { withKey: false }),
+  ];
+  for (const { page } of added) await page.vaultRequestAsk();
+  const waiting = added.map(({ page }) => page.vaultRequestAwait());
+  for (const { id } of await laptop.page.vaultRequestsList()) {
+    await laptop.page.vaultRequestApprove(id);
+  }
+  await Promise.all(waiting);
+  for (const device of added) await expectEverything(device);
+});
+
 test("a workspace that was read while it was locked is not behind when it opens", async () => {
   const [laptop, desk] = [await home.device("laptop"), await home.device("desk")];
   await laptop.page.workspaceCreate({ name: "Diary", password: "plum" });
