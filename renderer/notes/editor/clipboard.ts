@@ -93,7 +93,7 @@ export function asBlocks(
 ): Slice {
   const { openStart, openEnd } = page;
   const hasBefore = $from.parentOffset > 0;
-  const content = openStart || hasBefore ? page.content : asItems(page.content, $from);
+  const content = openStart ? page.content : asItems(page.content, $from);
   const first = content.firstChild;
   if ($from.parent.type.spec.code || !first?.isBlock) return page;
   const hasBehind = $to.parentOffset < $to.parent.content.size;
@@ -134,13 +134,16 @@ function lifted(list: Node): Node {
 }
 
 /** Whole lines that come between the items of a list are items, too. */
-function asItems(lines: Fragment, $place: ResolvedPos): Fragment {
-  if (!isInItem($place) || $place.index(-1) > 0) return lines;
-  if (!lines.childCount || lines.content.some(({ type }) => type.name !== "paragraph"))
-    return lines;
-  const item = $place.node(-1);
-  const checked = item.attrs["checked"] === null ? null : false;
-  const items = lines.content.map((line) => item.type.create({ checked }, line));
+function asItems({ content: lines }: Fragment, $place: ResolvedPos): Fragment {
+  const isLine = (line: Node) => line.type.name === "paragraph" || isList(line);
+  if (!isInItem($place) || $place.index(-1) > 0 || !lines.length || !lines.every(isLine)) {
+    return Fragment.from(lines);
+  }
+  const { type, attrs } = $place.node(-1);
+  const checked = attrs["checked"] === null ? null : false;
+  const items = lines.flatMap((line) =>
+    isList(line) ? line.children : type.create({ checked }, line),
+  );
   return Fragment.from($place.node(-2).copy(Fragment.from(items)));
 }
 
