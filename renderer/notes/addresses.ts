@@ -103,7 +103,9 @@ function copyWhole(event: ClipboardEvent, addresses: LongAddresses): void {
     const page = document.createElement("div");
     page.append(selection.getRangeAt(0).cloneContents());
     const hasNames = addresses.restorePieces(page.textContent).length > 1;
-    if (!hasNames && !page.querySelector("img[src^='blob:']")) return;
+    // Of a formula the browser copies only what is to be seen, twice.
+    if (!hasNames && !page.querySelector("img[src^='blob:'], .katex, .code-h")) return;
+    for (const head of page.querySelectorAll(".code-h")) head.remove();
     event.preventDefault();
     data.setData("text/html", page.innerHTML);
     data.setData("text/plain", String(selection));
