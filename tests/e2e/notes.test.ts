@@ -87,6 +87,20 @@ test("file notes in folders, write in both editors, and find it all after a rest
   await app.page.keyboard.type("\na [[Museums]] list");
   await notes.locator(".note-preview").getByRole("button", { name: "Museums" }).click();
   await expect.poll(() => title.inputValue()).toBe("Museums");
+
+  // Copied from the page, a formula and code are what they were.
+  await source.fill("so $x^2$ is\n\n```js\nlet a;\n```\n");
+  const written = await source.innerText();
+  const drawn = notes.locator(".note-preview");
+  await drawn.locator(".code").waitFor();
+  await drawn.evaluate((page) => getSelection()!.selectAllChildren(page));
+  await app.page.keyboard.press("Control+c");
+  await mode("Live");
+  await text.click();
+  await app.page.keyboard.press("Control+a");
+  await app.page.keyboard.press("Control+v");
+  await mode("Source");
+  await expect.poll(() => source.innerText()).toBe(written);
   await app.close();
 
   await using again = await openApplication({
