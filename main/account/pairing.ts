@@ -123,7 +123,9 @@ export class DevicePairing {
     try {
       // The device has no id yet: its request is the first that comes after these.
       known = new Set((await this.#copies.servableRelayRequests()).map(({ id }) => id));
-      await this.#sendKey(pairingId, sealPairingPayload({ vaultKeyHex: session.vaultKeyHex }, key));
+      const { vaultKeyHex } = session;
+      const usedLast = this.#account.binding?.workspaceId;
+      await this.#sendKey(pairingId, sealPairingPayload({ vaultKeyHex, usedLast }, key));
     } catch (error) {
       this.#hide();
       throw error;
@@ -170,7 +172,8 @@ export class DevicePairing {
     try {
       this.#show({ pairingId, side: "new", phase: "awaiting-approval" });
       const { sealedPayload, enrollmentGrant } = await this.#approvalOf(pairingId, join, wait);
-      const { vaultKeyHex } = unsealPairingPayload(sealedPayload, join.keyPair);
+      const { vaultKeyHex, usedLast } = unsealPairingPayload(sealedPayload, join.keyPair);
+      this.#account.usedLast = usedLast;
       this.#show({ pairingId, side: "new", phase: "enrolling" });
       const joined = await this.#enrol(pairingId, join, enrollmentGrant, vaultKeyHex);
       this.#joins.delete(pairingId);

@@ -104,13 +104,14 @@ export class VaultKeyRequests {
 
     // A backup is being restored under a key of its own.
     if (hasNewKey()) return;
-    const { vaultKeyHex } = unsealPairingPayload(answer.sealedPayload, keyPair);
+    const { vaultKeyHex, usedLast } = unsealPairingPayload(answer.sealedPayload, keyPair);
     if (vaultKeyHex.toLowerCase() === before) {
       drop();
       throw new Error(
         "The computer that answered has the same key as this one. Try again, and press “Send the key” on the other computer.",
       );
     }
+    account.usedLast = usedLast;
     await account.whileCopying(async () => {
       await this.#unlock(vaultKeyHex);
       drop();
@@ -172,7 +173,9 @@ export class VaultKeyRequests {
     withdrawKeyRequest(this.#account);
 
     const known = new Set((await this.#copies.servableRelayRequests()).map(({ id }) => id));
-    const sealed = sealPairingPayload({ vaultKeyHex: session.vaultKeyHex }, request.publicKey);
+    const { vaultKeyHex } = session;
+    const usedLast = this.#account.binding?.workspaceId;
+    const sealed = sealPairingPayload({ vaultKeyHex, usedLast }, request.publicKey);
     const answer = await transport.approveVaultKeyRequest(requestId, sealed);
     if (!answer.ok) return answer;
     await makeKeyTheAccounts(this.#account);

@@ -37,6 +37,8 @@ export interface PairingKeyPair {
 export interface PairingPayload {
   v: typeof PAIRING_VERSION;
   vaultKeyHex: string;
+  /** The workspace that is open where the key comes from: the new device begins with it. */
+  usedLast?: string;
 }
 
 export interface PairingInvite {
@@ -78,10 +80,10 @@ export function decodePairingPublicKey(text: string): Uint8Array {
 }
 
 export function sealPairingPayload(
-  { vaultKeyHex }: { vaultKeyHex: string },
+  { vaultKeyHex, usedLast }: Omit<PairingPayload, "v">,
   recipientPublicKeyB64: string,
 ): string {
-  const payload: PairingPayload = { v: PAIRING_VERSION, vaultKeyHex };
+  const payload: PairingPayload = { v: PAIRING_VERSION, vaultKeyHex, usedLast };
   const recipient = decodePairingPublicKey(recipientPublicKeyB64);
   return toBase64(
     wrapKeyForRecipient(utf8Encode(JSON.stringify(payload)), recipient, PAIRING_SEAL_LABEL),
@@ -93,13 +95,17 @@ export function unsealPairingPayload(
   { privateKey }: Pick<PairingKeyPair, "privateKey">,
 ): PairingPayload {
   const opened = unwrapKey(fromBase64(sealedB64), privateKey, PAIRING_SEAL_LABEL);
-  const { v, vaultKeyHex } = membersOf(JSON.parse(utf8Decode(opened)));
+  const { v, vaultKeyHex, usedLast } = membersOf(JSON.parse(utf8Decode(opened)));
   if (v !== PAIRING_VERSION) throw new Error(`unsupported pairing payload version ${String(v)}`);
   // It becomes the account's key on this device for good: half a key must not.
   if (typeof vaultKeyHex !== "string" || !/^[0-9a-f]{64}$/i.test(vaultKeyHex)) {
     throw new Error("pairing payload missing vaultKeyHex");
   }
-  return { v, vaultKeyHex: vaultKeyHex.toLowerCase() };
+  return {
+    v,
+    vaultKeyHex: vaultKeyHex.toLowerCase(),
+    ...(typeof usedLast === "string" && { usedLast }),
+  };
 }
 
 /** Six digits that both devices show. */

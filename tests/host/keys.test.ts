@@ -248,9 +248,9 @@ for (const kind of kinds) {
   }
 }
 
-test.each([{}, { password: "open sesame" }])(
-  "a restored backup opens on a new computer with what was used last, %j",
-  async (lock) => {
+test.each([{}, { password: "open sesame" }, { isSent: true }])(
+  "a new computer begins with what was used last, %j",
+  async ({ isSent, ...lock }: { isSent?: boolean; password?: string }) => {
     const { home, device } = await person("ada");
     await device.page.docsCreate({ type: "note", title: "At home" });
     await device.page.workspaceCreate({ name: "Trip", icon: "⛺", ...lock });
@@ -259,10 +259,14 @@ test.each([{}, { password: "open sesame" }])(
     const backup = (device.shell.answers.save = join(folder, `backup-${++count}`));
     await device.page.syncExportBackup("correct horse");
     writeFileSync(backup, device.shell.saved.at(-1)!.bytes);
-    await device.quit();
 
     const { page, titles } = await home.device("new", { withKey: false });
-    await page.syncImportBackup(backup, "correct horse");
+    if (isSent) {
+      await page.vaultRequestAsk();
+      const [request] = await device.page.vaultRequestsList();
+      await device.page.vaultRequestApprove(request!.id);
+      await page.vaultRequestAwait();
+    } else await page.syncImportBackup(backup, "correct horse");
     if (lock.password) {
       expect(await page.workspaceState()).toMatchObject({ activeId: null, lockedId: activeId });
       await page.workspaceUnlock({ id: activeId!, password: lock.password });
