@@ -131,9 +131,13 @@ async function createConnected(
     ...(rule?.until && { recurUntil: rule.until }),
   });
   if (!made) return;
-  // Of a series, what comes back is its first event.
-  const reach = rule && ({ reach: "series" } as const);
-  const revert = () => assistant.calendarDelete({ ...refNow(connectedRef(made)), ...reach });
+  // Of a series, what comes back is its first event: deleted and brought back, it stands alone.
+  const first = connectedRef(made);
+  const revert = async () => {
+    const now = refNow(first);
+    if (rule) await assistant.calendarDelete({ ...first, reach: "series" });
+    if (!rule || now.eventId !== first.eventId) await assistant.calendarDelete(now);
+  };
   calendarUndo.push({ label: `Created “${title}”`, revert });
 }
 
