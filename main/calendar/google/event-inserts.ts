@@ -70,6 +70,7 @@ export class EventInserts {
 function unknownEnd(error: unknown): never {
   throw new RepeatableError(
     `${errorText(error)} — it isn't known whether the event was created. Making the same call again creates it at most once.`,
+    { cause: error },
   );
 }
 

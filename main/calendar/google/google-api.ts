@@ -175,7 +175,8 @@ export class GoogleApi {
       ...(body !== undefined && { body: JSON.stringify(body) }),
     });
     return sent.catch((error: unknown) => {
-      throw new Error(`Couldn't reach Google Calendar: ${networkErrorText(error)}`);
+      const words = `Couldn't reach Google Calendar: ${networkErrorText(error)}`;
+      throw Object.assign(new Error(words), { words });
     });
   }
 }

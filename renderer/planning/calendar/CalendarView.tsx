@@ -237,7 +237,10 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
           }
           onClose={() => setForm(null)}
           onDelete={() => form.editing && remove(form.editing, form.scope)}
-          onSubmit={submitEvent}
+          onSubmit={async (submit) => {
+            await submitEvent(submit);
+            setError(null);
+          }}
           onError={fail}
         />
       )}
