@@ -25,6 +25,8 @@ import {
 
 /** More wait for their turn; each takes a core and its memory. */
 const THREADS = 16;
+/** Of one group: scripts that sleep or wait for each other hold up none but their own. */
+const THREADS_EACH = 3;
 /** A thread that has served this often makes room for a new one, with whatever it gathered. */
 const RUNS_PER_THREAD = 200;
 const IDLE_MS = 30_000;
@@ -50,9 +52,9 @@ function compileEngine(): Promise<WebAssembly.Module> {
 export class QuickJsSandbox {
   readonly #idle: EngineThread[] = [];
   readonly #threads = new Set<EngineThread>();
-  readonly #queue: (() => void)[] = [];
+  readonly #queue: Place[] = [];
   readonly #turns = new OneEachTurn();
-  #places = THREADS;
+  readonly #taken = new Set<Place>();
   #closed = false;
 
   /** Rejects only when no engine can be had. */
@@ -68,7 +70,7 @@ export class QuickJsSandbox {
     const call: CallHost = (name, input) =>
       this.#turns.run(() => callHost(request.api, name, input, limits));
 
-    await this.#takePlace();
+    const place = await this.#takePlace(request.group);
     try {
       const thread = await this.#takeThread();
       let end: EngineEnd | undefined;
@@ -80,7 +82,8 @@ export class QuickJsSandbox {
       }
       return resultOf(end);
     } finally {
-      this.#leavePlace();
+      this.#taken.delete(place);
+      this.#fillPlaces();
     }
   }
 
@@ -90,16 +93,23 @@ export class QuickJsSandbox {
     await Promise.all([...this.#threads].map((thread) => thread.end()));
   }
 
-  #takePlace(): Promise<void> | undefined {
-    if (this.#places === 0) return new Promise((resolve) => this.#queue.push(resolve));
-    this.#places--;
-    return undefined;
+  #takePlace(group: string | undefined): Promise<Place> {
+    return new Promise((resolve) => {
+      const place: Place = { group, take: () => resolve(place) };
+      this.#queue.push(place);
+      this.#fillPlaces();
+    });
   }
 
-  #leavePlace(): void {
-    const next = this.#queue.shift();
-    if (next) next();
-    else this.#places++;
+  #fillPlaces(): void {
+    const hasRoom = ({ group }: Place) =>
+      group === undefined ||
+      [...this.#taken].filter((place) => place.group === group).length < THREADS_EACH;
+    const next = this.#taken.size < THREADS ? this.#queue.findIndex(hasRoom) : -1;
+    if (next < 0) return;
+    const place = this.#queue.splice(next, 1)[0]!;
+    this.#taken.add(place);
+    place.take();
   }
 
   async #takeThread(): Promise<EngineThread> {
@@ -132,6 +142,11 @@ export class QuickJsSandbox {
     this.#threads.delete(thread);
     void thread.end();
   }
+}
+
+interface Place {
+  group: string | undefined;
+  take: () => void;
 }
 
 type CallHost = (name: string, input: string) => Promise<string>;

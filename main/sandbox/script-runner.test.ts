@@ -74,6 +74,25 @@ test("a run that nobody wants any more does nothing more, nor do the scripts tha
   expect(store.list()).toHaveLength(2);
 });
 
+test("a plugin that sleeps in all its timers holds up no other", async () => {
+  const own = new QuickJsSandbox();
+  const runner = new ScriptRunner({ engine: own });
+  const sleep = "await new Promise((next) => setTimeout(next, 25_000))";
+  let hasSlept = false;
+  const sleeping = Array.from({ length: 20 }, (_, at) =>
+    runner.run(`hog#${at}`, sleep, toGrant({}), {}).then(
+      () => (hasSlept = true),
+      () => {},
+    ),
+  );
+  expect((await runner.run("other", "return 1", toGrant({}), {})).result).toMatchObject({
+    value: 1,
+  });
+  expect(hasSlept).toBe(false);
+  await own.close();
+  await Promise.all(sleeping);
+});
+
 test("only a host that the grant names may be one of the home network", async () => {
   const server = createServer((_, response) => response.end("warm")).listen(0, "127.0.0.1");
   await once(server, "listening");

@@ -22,6 +22,8 @@ const DEEPEST_CALL = 4;
 const LOOK_EVERY_MS = 250;
 
 interface Run {
+  /** The script or plugin that began it. */
+  owner: string;
   depth: number;
   isWanted: () => boolean;
 }
@@ -67,9 +69,15 @@ export class ScriptRunner {
     }
     const { engine, onAudit, limits } = this.#options;
     const audit = createAuditLog();
-    const run: Run = { depth, isWanted: () => isWanted() && caller?.isWanted() !== false };
+    const run: Run = {
+      owner: caller?.owner ?? name.split(/[.#]/)[0]!,
+      depth,
+      isWanted: () => isWanted() && caller?.isWanted() !== false,
+    };
+    // Whoever waits for a deeper one must not keep the place that it needs.
+    const group = `${run.owner} ${depth}`;
     const result = await this.#inRun.run(run, () =>
-      engine.run({ source, params, api: this.#api(grant, audit, run), limits }),
+      engine.run({ group, source, params, api: this.#api(grant, audit, run), limits }),
     );
     onAudit?.(name, audit.entries);
     return { result: withDeeds(result, audit.entries), audit: audit.entries };

@@ -24,6 +24,8 @@ export const DEFAULT_LIMITS: SandboxLimits = {
 export type HostFunction = (input: unknown) => Promise<unknown>;
 
 export interface SandboxRequest {
+  /** Those of one group never take all places. */
+  group?: string;
   /** The body of an async function. */
   source: string;
   params?: unknown;
