@@ -92,7 +92,11 @@ test("a job that runs once is over after its run, and is not planned for a day l
   expect(await refusal("job_schedule", { ...tidy, every_minutes: 5 })).toContain(
     "no script titled",
   );
-  store.create({ type: "script", title: "tidy" });
+  const paramsSchema = { properties: { a: { type: "number" } }, required: ["a"] };
+  store.create({ type: "script", title: "tidy", data: { paramsSchema } });
+  expect(await refusal("job_schedule", { ...tidy, params: {}, every_minutes: 5 })).toContain(
+    "a is missing",
+  );
   expect(await refusal("job_schedule", { ...tidy, at: "2024-01-01T10:00" })).toContain("is past");
   const justNow = new Date(Date.now() - 60_000).toISOString();
   const job = await call("job_schedule", { ...tidy, at: justNow });

@@ -12,6 +12,7 @@ import {
   plannedRunAfter,
   type JobData,
 } from "../../shared/jobs.ts";
+import { recordOf } from "../../shared/json.ts";
 import {
   HOUR_MS,
   isDateOnly,
@@ -25,6 +26,7 @@ import { PluginError } from "../lib/errors.ts";
 import {
   choiceOf,
   filledText,
+  paramsOf,
   referenceOf,
   switchOf,
   textOf,
@@ -278,9 +280,13 @@ export const jobsPlugin = definePlugin(
           ...createCommonProps,
         },
       },
-      run(input, { store }) {
+      run(input, { store }, call) {
         const data = jobDataFrom(input, Date.now());
-        if (data.script) resolveDoc(store, "script", { title: data.script.name }, "script");
+        if (data.script) {
+          const script = resolveDoc(store, "script", { title: data.script.name }, "script");
+          // At its time nobody is there to add what is missing.
+          paramsOf(data.script.params, recordOf(script.data.paramsSchema), call);
+        }
         const title = textOf(input.title) || jobTitle(data);
         const common = createCommonFields(input);
         const job = jobSummary(store.create({ type: JOB_TYPE, title, data, ...common }));

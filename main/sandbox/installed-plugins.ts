@@ -7,6 +7,7 @@ import type { CapabilityGrant, PluginRow } from "../../shared/grants.ts";
 import type { HostedUiView, ManifestTool, PluginManifest } from "../../shared/ui-views.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { PluginError } from "../lib/errors.ts";
+import { paramsOf } from "../tools/arguments.ts";
 import { validateManifest } from "../tools/manifest.ts";
 import type { ToolDefinition } from "../tools/tool-registry.ts";
 import { type EFFECT_KINDS, PLUGIN_TYPE, unapproved } from "./grants.ts";
@@ -18,7 +19,6 @@ import {
   isAbsentOr,
   isHistory,
   isTextList,
-  paramsOf,
   runnableText,
   type Version,
   versionList,

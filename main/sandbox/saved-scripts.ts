@@ -6,6 +6,7 @@ import type { Document } from "../../shared/documents.ts";
 import type { CapabilityGrant } from "../../shared/grants.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { PluginError } from "../lib/errors.ts";
+import { paramsOf } from "../tools/arguments.ts";
 import type { ToolContext, ToolDefinition } from "../tools/tool-registry.ts";
 import { SCRIPT_TOOL_PREFIX, SCRIPT_TYPE, unapproved } from "./grants.ts";
 import type { RunLog } from "./run-log.ts";
@@ -18,7 +19,6 @@ import {
   isAbsentOr,
   isHistory,
   type IsTrusted,
-  paramsOf,
   runnableText,
   type Version,
 } from "./versioned.ts";

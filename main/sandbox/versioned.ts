@@ -1,15 +1,12 @@
 // What saved scripts and installed plugins have in common: code that may have been compiled,
 // a grant that the user confirms, and a short history.
 
-import type { JsonSchema } from "../../shared/agent.ts";
 import type { Document, DocumentData } from "../../shared/documents.ts";
 import type { CapabilityGrant, GrantRequest } from "../../shared/grants.ts";
-import { isRecord, recordOf } from "../../shared/json.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { SerialQueue } from "../lib/async.ts";
 import { PluginError } from "../lib/errors.ts";
-import { isGiven, refuseUnknown } from "../tools/arguments.ts";
-import { asDeclared, type ToolContext } from "../tools/tool-registry.ts";
+import { isGiven } from "../tools/arguments.ts";
 import { type ConfirmGrant, EMPTY_GRANT, grantExpansions, RUN_HERE, unapproved } from "./grants.ts";
 import type { SandboxError } from "./types.ts";
 
@@ -30,26 +27,6 @@ export function codeOf(source: string, compiledSource: string | undefined): Code
 /** A source that was changed without a save, on another device say, runs as it stands. */
 export function runnableText({ source, compiledSource, compiledFrom }: Code): string {
   return compiledSource !== undefined && compiledFrom === source ? compiledSource : source;
-}
-
-/**
- * What a script is given. It was checked against the schema of its parameters and relies on it:
- * without a part of them it would write "undefined ml", and the model would hear that all is well.
- */
-export function paramsOf(given: unknown, schema: JsonSchema, call: ToolContext): unknown {
-  const params = asDeclared(given ?? {}, schema);
-  const properties = Object.entries(recordOf(schema.properties));
-  if (!isRecord(params) || properties.length === 0) return params;
-  const defaults = properties.flatMap(([name, part]) => {
-    const value = recordOf(part).default;
-    return value === undefined || isGiven(params[name]) ? [] : [[name, value] as const];
-  });
-  const all = { ...params, ...Object.fromEntries(defaults) };
-  const required: unknown[] = Array.isArray(schema.required) ? schema.required : [];
-  const missing = required.filter((name) => all[String(name)] === undefined);
-  if (missing.length) throw new PluginError(`Nothing was done: ${missing.join(", ")} is missing`);
-  if (!schema.additionalProperties) refuseUnknown(all, schema, call);
-  return all;
 }
 
 export interface Version {

@@ -2,9 +2,9 @@
 // schema. Models write null for what they leave out, and numbers as text.
 
 import type { JsonSchema } from "../../shared/agent.ts";
-import { recordOf } from "../../shared/json.ts";
+import { isRecord, recordOf } from "../../shared/json.ts";
 import { PluginError } from "../lib/errors.ts";
-import type { ToolContext } from "./tool-registry.ts";
+import { asDeclared, type ToolContext } from "./tool-registry.ts";
 
 export type ToolArguments = Record<string, unknown>;
 
@@ -39,6 +39,26 @@ export function refuseUnknown(input: unknown, schema: JsonSchema, { place }: Too
   throw new PluginError(
     `Nothing was done: there is no argument ${unknown.join(", ")} here, only ${known.join(", ") || "none"}`,
   );
+}
+
+/**
+ * What a script is given. It was checked against the schema of its parameters and relies on it:
+ * without a part of them it would write "undefined ml", and the model would hear that all is well.
+ */
+export function paramsOf(given: unknown, schema: JsonSchema, call: ToolContext): unknown {
+  const params = asDeclared(given ?? {}, schema);
+  const properties = Object.entries(recordOf(schema.properties));
+  if (!isRecord(params) || properties.length === 0) return params;
+  const defaults = properties.flatMap(([name, part]) => {
+    const value = recordOf(part).default;
+    return value === undefined || isGiven(params[name]) ? [] : [[name, value] as const];
+  });
+  const all = { ...params, ...Object.fromEntries(defaults) };
+  const required: unknown[] = Array.isArray(schema.required) ? schema.required : [];
+  const missing = required.filter((name) => all[String(name)] === undefined);
+  if (missing.length) throw new PluginError(`Nothing was done: ${missing.join(", ")} is missing`);
+  if (!schema.additionalProperties) refuseUnknown(all, schema, call);
+  return all;
 }
 
 /** Undefined when the argument was left out. */
