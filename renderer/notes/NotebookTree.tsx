@@ -294,7 +294,13 @@ export function NotebookTree(props: NotebookTreeProps) {
           >
             <WidePlus /> Folder
           </Button>
-          <Button small disabled={isFixed} title={whyFixed} onClick={() => onCreate(activeFolder)}>
+          <Button
+            small
+            disabled={isFixed}
+            title={whyFixed}
+            // A double-click means one.
+            onClick={({ detail }) => detail < 2 && onCreate(activeFolder)}
+          >
             <WidePlus /> Note
           </Button>
         </div>

@@ -143,7 +143,12 @@ export function RingComposer({ composer, onChange, onMode, onSubmit, sound }: Ri
         <Button look="quiet" onClick={() => onChange(cleared(composer))}>
           Clear
         </Button>
-        <Button look="primary" type="submit">
+        <Button
+          look="primary"
+          type="submit"
+          // A double-click means one.
+          onClick={(event) => event.detail > 1 && event.preventDefault()}
+        >
           {!isAlarm ? "Start timer" : isEditing ? "Save alarm" : "Set alarm"}
         </Button>
       </div>
