@@ -1,3 +1,4 @@
+import { randomBytes } from "node:crypto";
 import { readdirSync, readFileSync, readlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -298,6 +299,20 @@ test("nothing of a syncing device stays open after it quits", async () => {
     }
   });
   expect(open.filter((path) => path.startsWith(laptop.profile))).toEqual([]);
+});
+
+test("a photo that was not sent before its workspace was locked goes out when that is unlocked", async () => {
+  const [laptop, desktop] = [await home.device("laptop"), await home.device("desktop")];
+  const diary = { name: "Diary", password: "plum" };
+  await laptop.page.workspaceCreate(diary);
+  const id = (await laptop.page.workspaceState()).activeId!;
+  const photo = randomBytes(1e6).toString("base64");
+  const body = `![Rome](data:image/png;base64,${photo})`;
+  await laptop.page.docsCreate({ type: "note", title: "Trip", body });
+  await laptop.page.workspaceSwitch("default");
+  await laptop.page.workspaceUnlock({ id, ...diary });
+  await eventually(() => desktop.page.workspaceUnlock({ id, ...diary }));
+  await eventually(async () => expect(await desktop.titles()).toEqual(["Trip"]));
 });
 
 const filesIn = (folder: string) =>

@@ -230,8 +230,13 @@ export function captureFound(
       return;
     }
   }
-  if (isSweep && isLongEdit(engine, id, document.body)) takeOnThread(engine, id);
-  else captureDocument(engine, document);
+  if (!isSweep || !isLongEdit(engine, id, document.body)) return captureDocument(engine, document);
+  takeOnThread(engine, id);
+  // The round that found it may have ended by then, and nobody has edited anything. What could
+  // not be captured waits for the next one.
+  void engine.underWay.get(id)?.ended.then(() => {
+    if (!engine.isClosed && !engine.uncaptured.has(id)) engine.options.onLocalChange?.();
+  });
 }
 
 /** Before the digest of a copy that the store made different from what it was given. */
