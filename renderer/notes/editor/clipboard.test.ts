@@ -222,6 +222,7 @@ test("lines selected down to the start of the next one stay lines of their own",
     ["- ab\n  - [x] cd\n- ef", "c", "e", "x", "|x", "- [x] cd!\n\nx"],
     ["ab\n\ncd\n\n- ef", "a", "c", "- x\n- y", "|y", "- x\n- ab!\n- y"],
     ["ab\n\n- cd\n- ef", "a", "e", "- [x] x\n- y", "x|", "- [x] x\n- [ ] ab\n- cd!\n- y"],
+    ["ab\n\n---\n\ncd", "a", "c", "x", "|x", "ab!\n\n---\n\nx"],
     ["> ab\n>\n> cd", "a", "c", "x", "|x", "ab!\n\nx"],
     ["- a\n  - b\n    - cd\n- ef\n- gh", "c", "g", "x", "|x", "- cd\n- ef!\n\nx"],
   ];

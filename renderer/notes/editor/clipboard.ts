@@ -79,7 +79,9 @@ export function asCopied(copy: Slice, selection: Selection): Slice {
 function endOfLines({ $from, $to }: Selection): ResolvedPos | undefined {
   if ($from.parentOffset || $to.parentOffset || $from.sameParent($to)) return undefined;
   const last = Selection.findFrom($to.doc.resolve($to.before()), -1, true);
-  return last && last.to > $from.pos ? last.$to : undefined;
+  // A formula or a divider in between is a line without text.
+  const isLast = last && !$to.doc.textBetween(last.to, $to.pos, "", "-");
+  return isLast && last.to > $from.pos ? last.$to : undefined;
 }
 
 /**
