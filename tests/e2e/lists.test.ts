@@ -20,12 +20,15 @@ test("keep a list: add, tick, edit, move and undo, beside another writer", async
     const items = (list?.data["items"] ?? []) as ListItem[];
     return items.map(({ text, done }) => (done ? `x ${text}` : text));
   };
-  const addElsewhere = (text: string) =>
-    page.evaluate(async (text) => {
-      const [list] = await assistant.docsList({ type: "list", title: "Trip" });
-      const items = [...(list!.data["items"] as ListItem[]), { text, done: false }];
-      await assistant.docsUpdate(list!.id, { data: { ...list!.data, items } });
-    }, text);
+  const addElsewhere = (text: string, at = Infinity) =>
+    page.evaluate(
+      async ([text, at]) => {
+        const [list] = await assistant.docsList({ type: "list", title: "Trip" });
+        const items = (list!.data["items"] as ListItem[]).toSpliced(at, 0, { text, done: false });
+        await assistant.docsUpdate(list!.id, { data: { ...list!.data, items } });
+      },
+      [text, at] as const,
+    );
 
   await page.getByRole("button", { name: "Lists", exact: true }).click();
   await page.getByRole("button", { name: "+ New list" }).click();
@@ -60,15 +63,21 @@ test("keep a list: add, tick, edit, move and undo, beside another writer", async
   await page.getByRole("button", { name: "food for two" }).click();
   await page.keyboard.type(" and wine\n");
   const row = (text: string) => page.locator(".list-item").filter({ hasText: text });
-  await row("map").hover();
-  await row("map").locator(".grip").dragTo(row("tent"));
+  await row("map").locator(".grip").hover();
+  await page.mouse.down();
+  await row("stove").hover({ force: true });
+  // Somebody's new item must not put another one under the hand.
+  await addElsewhere("cups", 0);
+  await row("cups").waitFor();
+  await row("tent").hover({ force: true });
+  await page.mouse.up();
   await expect
     .poll(() => stored("Trip"))
-    .toEqual(["map", "x tent", "x stove", "rope", "lamp", `${food} and wine`, "soap"]);
+    .toEqual(["cups", "map", "x tent", "x stove", "rope", "lamp", `${food} and wine`, "soap"]);
 
   await page.getByRole("button", { name: "List options" }).click();
   await page.getByRole("menuitem", { name: "Clear checked (2)" }).click();
-  await expect.poll(() => stored("Trip")).toHaveLength(5);
+  await expect.poll(() => stored("Trip")).toHaveLength(6);
   await page.getByRole("button", { name: "List options" }).click();
   await page.getByRole("menuitem", { name: "Delete list" }).click();
   await page.getByText("No lists yet.").waitFor();
@@ -79,7 +88,7 @@ test("keep a list: add, tick, edit, move and undo, beside another writer", async
   await page.keyboard.press("Control+z");
   await expect
     .poll(() => stored("Trip"))
-    .toEqual(["map", "x tent", "x stove", "rope", "lamp", `${food} and wine`, "soap"]);
+    .toEqual(["cups", "map", "x tent", "x stove", "rope", "lamp", `${food} and wine`, "soap"]);
 });
 
 test("words typed into an item are kept, whatever becomes of the item and the screen", async () => {

@@ -65,13 +65,15 @@ export function ListDetail(props: ListDetailProps) {
   const [sharing, setSharing] = useState(false);
   const [leaving, setLeaving] = useState(false);
   const isWorkspaceShared = useWorkspaceShared();
-  const [drag, setDrag] = useState<{ from: number; over: number | null } | null>(null);
+  /** By their ids: others may add or delete an item meanwhile. */
+  const [drag, setDrag] = useState<{ id: string; overId: string | null } | null>(null);
   const items = itemsOf(list.data);
   const { done, total, pct, allDone } = progressOf(list);
   const ids = useRowIds(items.map(({ text }) => text));
   const rows: Row[] = items.map((item, index) => ({ id: ids[index]!, item, index }));
   // The words being typed outlive their item, when others delete it.
   if (editing && !ids.includes(editing.id)) rows.splice(editing.index, 0, editing);
+  const dragged = rows.find(({ id }) => id === drag?.id);
   const { container } = useFlip<HTMLDivElement>(rows.map(({ id }) => id).join("\n"));
 
   const clear = () =>
@@ -177,12 +179,12 @@ export function ListDetail(props: ListDetailProps) {
       <div
         ref={container}
         className="list-items"
-        data-reordering={drag ? true : undefined}
-        {...dropArea(drag && rows[drag.from]?.id, (row, isDropped) => {
-          const over = rows.find(({ id }) => id === row?.id)?.index;
-          if (!drag || over === undefined) return;
-          if (isDropped) move(drag.from, over);
-          setDrag(isDropped ? null : { ...drag, over });
+        data-reordering={dragged ? true : undefined}
+        {...dropArea(dragged?.id, (row, isDropped) => {
+          const over = rows.find(({ id }) => id === row?.id);
+          if (!dragged || !over) return;
+          if (isDropped) move(dragged.index, over.index);
+          setDrag(isDropped ? null : { id: dragged.id, overId: over.id });
         })}
       >
         <RowsInSight rows={rows} keyOf={({ id }) => id} scroller={scroller} rowHeight={39} varying>
@@ -215,9 +217,9 @@ export function ListDetail(props: ListDetailProps) {
                 })
               }
               drag={{
-                isDragged: drag?.from === index,
-                isOver: drag?.over === index && drag.from !== index,
-                onStart: () => setDrag({ from: index, over: null }),
+                isDragged: drag?.id === id,
+                isOver: drag?.overId === id && drag.id !== id,
+                onStart: () => setDrag({ id, overId: null }),
                 onEnd: () => setDrag(null),
                 onStep: (by) => move(index, index + by),
               }}

@@ -37,7 +37,7 @@ export function ListsView() {
   /** Just named: the keyboard goes on in its items. */
   const [begunId, setBegunId] = useState<string | null>(null);
   const [search, setSearch] = useState("");
-  const [drag, setDrag] = useState<{ from: number; over: number | null } | null>(null);
+  const [drag, setDrag] = useState<{ id: string; overId: string | null } | null>(null);
   const [error, setError] = useState<string | null>(null);
   const main = useRef<HTMLElement>(null);
   /** A list has to be stored before its items can be. */
@@ -94,24 +94,26 @@ export function ListsView() {
         />
         <div
           className="lists-rows"
-          {...dropArea(drag && ordered[drag.from]?.id, (row, isDropped) => {
-            const over = ordered.findIndex(({ id }) => id === row?.id);
-            if (!drag || over < 0) return;
-            if (isDropped) reorderLists(ordered, drag.from, over, isReadOnly).catch(fail);
-            setDrag(isDropped ? null : { ...drag, over });
+          {...dropArea(drag?.id, (row, isDropped) => {
+            const [from, over] = [drag, row].map((one) =>
+              ordered.findIndex(({ id }) => id === one?.id),
+            ) as [number, number];
+            if (!drag || !row || from < 0 || over < 0) return;
+            if (isDropped) reorderLists(ordered, from, over, isReadOnly).catch(fail);
+            setDrag(isDropped ? null : { id: drag.id, overId: row.id });
           })}
         >
-          {shown.map((list, index) => (
+          {shown.map((list) => (
             <div key={list.id} role="presentation">
               <ListRow
                 list={list}
                 isSelected={list === selected}
                 isShared={hasShareIndicator(list, NO_FOLDERS, sharedWithMe, ownEmail)}
-                isOver={drag?.over === index && drag.from !== index}
+                isOver={drag?.overId === list.id && drag.id !== list.id}
                 onSelect={() => setChosen(list.id)}
                 {...(!sought && {
                   drag: {
-                    onStart: () => setDrag({ from: index, over: null }),
+                    onStart: () => setDrag({ id: list.id, overId: null }),
                     onEnd: endDrag,
                   },
                 })}
