@@ -69,6 +69,8 @@ test("keep a list: add, tick, edit, move and undo, beside another writer", async
   // Somebody's new item must not put another one under the hand.
   await addElsewhere("cups", 0);
   await row("cups").waitFor();
+  // The rows glide to their new places.
+  await page.evaluate(() => Promise.all(document.getAnimations().map(({ finished }) => finished)));
   await row("tent").hover({ force: true });
   await page.mouse.up();
   await expect
