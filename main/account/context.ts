@@ -273,12 +273,7 @@ export class AccountContext {
     const store = this.options.installCredentials ?? this.options.credentials;
     const stored = await store.get(INSTALL_CREDENTIAL);
     const id = stored?.trim() || randomUUID();
-    // Sealed, it would be another one while the keychain is locked: whoever signed in then had this
-    // computer on their list twice, and read that their notes were on a second one.
-    await store.set(INSTALL_CREDENTIAL, id, { open: true }).catch((error: unknown) => {
-      // A full disk keeps nobody from their notes, and the next start writes it.
-      this.onError("install id", error);
-    });
+    if (id !== stored) await store.set(INSTALL_CREDENTIAL, id);
     this.#installId = id;
     return id;
   }

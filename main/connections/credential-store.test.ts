@@ -65,13 +65,6 @@ describe.each(Object.entries(stores))("%s", (name, open) => {
   });
 });
 
-test("what is no secret is read whether the keychain opens or not", async () => {
-  const sealed = new KeychainCredentialStore(file, keychain("a"));
-  await sealed.set("name", "desk");
-  await sealed.set("name", "desk", { open: true });
-  expect(await new KeychainCredentialStore(file, keychain("b")).get("name")).toBe("desk");
-});
-
 test("what a locked keychain hides is kept when a new secret takes its name", async () => {
   const elsewhere = new KeychainCredentialStore(file, keychain("b"));
   await elsewhere.set("key", "old");

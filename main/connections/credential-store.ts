@@ -9,8 +9,7 @@ import { readJson, writeJson } from "../lib/files.ts";
 export interface CredentialStore {
   /** Undefined when there is none, or it can no longer be opened. */
   get(id: string): Promise<string | undefined>;
-  /** What is `open` is no secret, and can be read while the keychain is locked. */
-  set(id: string, secret: string, options?: { open?: boolean }): Promise<void>;
+  set(id: string, secret: string): Promise<void>;
   delete(id: string): Promise<void>;
   /** False when `set` writes readable text; a store without this counts as encrypting. */
   encryptsAtRest?(): boolean;
@@ -51,12 +50,12 @@ export class KeychainCredentialStore implements KeyStore {
     return this.#open(readEntries<SealedEntry>(this.#path)[id]);
   }
 
-  async set(id: string, secret: string, { open = false } = {}): Promise<void> {
+  async set(id: string, secret: string): Promise<void> {
     const entries = readEntries<SealedEntry>(this.#path);
     const old = entries[id];
     if (old && this.#open(old) === undefined) entries[`${id}.unreadable-${Date.now()}`] = old;
 
-    const enc = !open && this.#secrets.available();
+    const enc = this.#secrets.available();
     const bytes = enc ? this.#secrets.seal(secret) : Buffer.from(secret);
     entries[id] = { enc, value: Buffer.from(bytes).toString("base64") };
     writeEntries(this.#path, entries);
