@@ -44,6 +44,12 @@ export function computeNextFireAt(
   throw Object.assign(new Error("could not compute next fire time"), { permanent: true });
 }
 
+/** Whether an instant is the alarm's time of day, or stands for it where the clocks skip that. */
+export function isAlarmTime(instant: string, { hour, minute, second }: AlarmData): boolean {
+  const at = new Date(instant);
+  return at.getTime() === new Date(at).setHours(hour, minute, second);
+}
+
 /** No sound next time of an alarm is further away than this, in whatever time zone it was set. */
 export function longestWaitMs(days: readonly number[] | undefined): number {
   const [first = 0, ...rest] = [...new Set(days)].sort((a, b) => a - b);

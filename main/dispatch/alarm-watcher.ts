@@ -6,6 +6,7 @@ import {
   AFTER_RING_MS,
   alarmAfterRing,
   computeNextFireAt,
+  isAlarmTime,
   longestWaitMs,
   type AlarmData,
 } from "../../shared/alarms.ts";
@@ -173,17 +174,12 @@ export class AlarmWatcher extends RingWatcher {
  */
 function keepsOldTime(before: AlarmData, { hour, minute, second, days, nextFireAt }: AlarmData) {
   if (!nextFireAt || before.nextFireAt !== nextFireAt) return false;
-  const at = new Date(nextFireAt);
-  const isItsTime =
-    at.getHours() === before.hour &&
-    at.getMinutes() === before.minute &&
-    at.getSeconds() === before.second;
   const isSame =
     hour === before.hour &&
     minute === before.minute &&
     second === before.second &&
     String(days) === String(before.days);
-  return isItsTime && !isSame;
+  return isAlarmTime(nextFireAt, before) && !isSame;
 }
 
 function alarmOf(doc: Document): AlarmData {

@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { AFTER_RING_MS, alarmAfterRing, computeNextFireAt } from "../../shared/alarms.ts";
+import { AFTER_RING_MS, alarmAfterRing, alarmOn, computeNextFireAt } from "../../shared/alarms.ts";
 import type { AlarmData } from "../../shared/alarms.ts";
 import { spotlightExpired } from "../../shared/spotlight.ts";
 import { HOUR_MS } from "../../shared/time.ts";
 import { remainingMs, startTimer, type TimerData } from "../../shared/timers.ts";
+import { inTimeZone } from "../../tests/stand-ins/time-zone.ts";
 import { DocumentStore } from "./document-store.ts";
 import { onOwnClock } from "./own-clock.ts";
 
@@ -75,3 +76,24 @@ for (const { name, set, dismissed } of cases) {
     }
   });
 }
+
+test.each([120, 10, -10, -120])(
+  "a 2:30 alarm rings once in the night without a 2:30, ended on a computer %i minutes ahead",
+  (minutes) =>
+    inTimeZone("Europe/Berlin", () => {
+      const [here, there] = account(0, minutes * 60_000) as [Computer, Computer];
+      const time = { hour: 2, minute: 30, second: 0, days: [0, 1, 2, 3, 4, 5, 6] };
+      const { id } = here.at(Date.parse("2027-03-26T12:00Z"), (now) =>
+        here.store.create({ type: "alarm", title: "Drops", data: alarmOn(time, now) }),
+      );
+      const rings = Array.from({ length: 3 }, () => {
+        const { nextFireAt = "" } = here.store.get(id)!.data as AlarmData;
+        there.at(Date.parse(nextFireAt) + AFTER_RING_MS, (now) => {
+          const data = alarmAfterRing(there.store.get(id)!.data as AlarmData, now);
+          there.store.update(id, { data });
+        });
+        return nextFireAt.slice(5, 16);
+      });
+      expect(rings).toEqual(["03-27T01:30", "03-28T01:30", "03-29T00:30"]);
+    }),
+);

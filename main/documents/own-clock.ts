@@ -3,7 +3,12 @@
 // server's, and whoever reads them through here finds them by this computer's own. Only sync
 // sees what is stored.
 
-import { AFTER_RING_MS, computeNextFireAt, type AlarmData } from "../../shared/alarms.ts";
+import {
+  AFTER_RING_MS,
+  computeNextFireAt,
+  isAlarmTime,
+  type AlarmData,
+} from "../../shared/alarms.ts";
 import type { Document, DocumentData } from "../../shared/documents.ts";
 import { readMs, timeMs } from "../../shared/time.ts";
 import type { DocumentStore } from "./document-store.ts";
@@ -77,14 +82,9 @@ function storedAlarm(
     setMs !== ownMs &&
     nextFireAt !== undefined &&
     data.status === "enabled" &&
-    isAt(nextFireAt, data);
+    isAlarmTime(nextFireAt, data);
   if (!isNextByOwnClock) return kept;
   const fromMs = Date.now() - ownMs + setMs + AFTER_RING_MS;
   const nextMs = timeMs(computeNextFireAt(hour, minute, second, days, fromMs)) - setMs;
   return { ...kept, nextFireAt: new Date(nextMs).toISOString() };
-}
-
-function isAt(instant: string, { hour, minute, second }: AlarmData): boolean {
-  const at = new Date(instant);
-  return at.getHours() === hour && at.getMinutes() === minute && at.getSeconds() === second;
 }
