@@ -1,7 +1,9 @@
 import { describe, expect, test } from "vitest";
 import { inTimeZone, TIME_ZONES } from "../tests/stand-ins/time-zone.ts";
 import { addDaysKey, daysBetweenKeys, monthDayKey } from "./day-keys.ts";
+import type { Document } from "./documents.ts";
 import { recurFromInput, recurToInput } from "./repeat-input.ts";
+import { toLocalNaive, toStoredTime } from "./time.ts";
 import {
   describeRecur,
   firstOccurrence,
@@ -9,6 +11,7 @@ import {
   normalizeRecur,
   occurrenceOnOrAfter,
   planSeriesDelete,
+  successorOf,
   withDueDay,
   type RecurRule,
   type TodoData,
@@ -198,3 +201,35 @@ test("a deleted series keeps what was done", () => {
   ];
   expect(planSeriesDelete(todos, "s")).toEqual({ remove: ["b"], strip: ["a"] });
 });
+
+const nights = [
+  {
+    zone: "Europe/Berlin",
+    freq: "weekly",
+    dues: "03-21T02:30 03-28T03:30 04-04T02:30 04-11T02:30",
+  },
+  { zone: "Europe/Berlin", freq: "weekly", dues: "03-21T03:30 03-28T03:30 04-04T03:30" },
+  { zone: "Europe/Berlin", freq: "daily", dues: "10-30T02:30 10-31T02:30 11-01T02:30" },
+  { zone: "Australia/Lord_Howe", freq: "daily", dues: "10-02T02:15 10-03T02:45 10-04T02:15" },
+  { zone: "America/Santiago", freq: "daily", dues: "09-04T00:00 09-05T01:00 09-06T00:00" },
+  {
+    zone: "Europe/Berlin",
+    freq: "daily",
+    dues: "03-27T02:30 03-28T03:30 03-29T09:00",
+    set: "03-28T09:00",
+  },
+] as const;
+
+test.each(nights)("over a clock change in $zone a to-do is due $dues", (night) =>
+  inTimeZone(night.zone, () => {
+    const [first, ...later] = night.dues.split(" ").map((due) => `2027-${due}`);
+    const recur = normalizeRecur({ freq: night.freq }, first!.slice(0, 10));
+    const data = { status: "done", due: toStoredTime(first!), recur, seriesId: "s" };
+    let todo = { id: "s", data } as unknown as Document;
+    for (const due of later) {
+      todo = successorOf(todo, [], () => undefined, "2027-01-01") as Document;
+      expect(toLocalNaive(todo.data.due as string)).toBe(`${due}:00`);
+      if ("set" in night) todo.data.due = toStoredTime(`2027-${night.set}`);
+    }
+  }),
+);

@@ -13,7 +13,8 @@ import {
 } from "./day-keys.ts";
 import type { Document, DocumentData, DocumentInput } from "./documents.ts";
 import type { ShareConfig } from "./sharing.ts";
-import { isDateOnly, localDateKey, timeMs, type DayKey } from "./time.ts";
+import { DAY_MS, isDateOnly, localDateKey, timeMs, type DayKey } from "./time.ts";
+import { deviceClock, meantWallMs, skippedTimeOf, type SkippedTime } from "./wall-clock.ts";
 import { isRecord } from "./json.ts";
 
 export const TODO_TYPE = "todo";
@@ -25,7 +26,7 @@ export type Priority = (typeof PRIORITIES)[number];
 export const FREQS = ["daily", "weekly", "monthly", "yearly"] as const;
 export type Freq = (typeof FREQS)[number];
 
-export type TodoData = {
+export type TodoData = SkippedTime & {
   status: "open" | "done";
   /** A day, or a stored time. */
   due?: string;
@@ -63,7 +64,7 @@ export type RepeatScope = "occurrence" | "series";
 /** Who a tag is shared with; one document for each space and tag. */
 export type TagShareData = ShareConfig & { tag: string };
 
-export interface NextInstance {
+export interface NextInstance extends SkippedTime {
   day: DayKey;
   seriesIndex: number;
   due: string;
@@ -222,7 +223,20 @@ export function nextInstance(todo: DocumentData, today: DayKey): NextInstance | 
   return {
     day,
     seriesIndex: seriesIndexOf(todo) + 1,
-    due: due === undefined ? day : withDueDay(due, day),
+    ...(due === undefined ? { due: day } : dueOn(day, due, todo)),
+  };
+}
+
+/** The due of a later instance, at the time of day that this one's stands for. */
+function dueOn(day: DayKey, due: string, todo: SkippedTime): SkippedTime & { due: string } {
+  const ms = isDateOnly(due) ? Number.NaN : timeMs(due);
+  if (Number.isNaN(ms)) return { due: day };
+  const meantMs = meantWallMs(ms, todo);
+  const wallMs = Date.parse(day) + (meantMs - Math.floor(meantMs / DAY_MS) * DAY_MS);
+  const wasSkipped = meantMs !== deviceClock.wallAt(ms);
+  return {
+    due: wasSkipped ? new Date(deviceClock.instantOf(wallMs)).toISOString() : withDueDay(due, day),
+    ...skippedTimeOf(wallMs),
   };
 }
 
@@ -288,6 +302,7 @@ export function successorOf(
   const data: TodoData = {
     status: "open",
     due: next.due,
+    ...(next.skippedTime && { skippedTime: next.skippedTime }),
     ...(priority && { priority }),
     recur,
     seriesId,

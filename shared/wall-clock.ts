@@ -25,6 +25,24 @@ export const deviceClock: WallClock = {
   },
 };
 
+/**
+ * Of something that repeats and takes its time of day from the time before: the wall time that
+ * a clock change has skipped, "2027-03-28T02:30:00.000". Without it 2:30 would stay 3:30 for good.
+ */
+export type SkippedTime = { skippedTime?: string };
+
+/** Empty for a time that this device's wall does show. */
+export function skippedTimeOf(wallMs: number): SkippedTime {
+  if (deviceClock.wallAt(deviceClock.instantOf(wallMs)) === wallMs) return {};
+  return { skippedTime: new Date(wallMs).toISOString().slice(0, -1) };
+}
+
+/** The wall time that an instant stands for. A skipped one counts until somebody sets another. */
+export function meantWallMs(ms: number, { skippedTime }: SkippedTime, clock = deviceClock): number {
+  const wallMs = typeof skippedTime === "string" ? Date.parse(`${skippedTime}Z`) : Number.NaN;
+  return !Number.isNaN(wallMs) && clock.instantOf(wallMs) === ms ? wallMs : clock.wallAt(ms);
+}
+
 /** For one piece of work: the device may be in another zone at the next. */
 export function wallClocks(): (zone: string | undefined) => WallClock {
   let here: string | undefined;

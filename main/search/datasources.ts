@@ -52,7 +52,7 @@ export function documentStoreDatasource(
 function wordsIn({ type, data }: Document): DocumentData {
   const { sortKey: _key, parentId: _parent, order: _order, seriesId: _series, ...words } = data;
   const recur = type === TODO_TYPE ? recurOf(data) : undefined;
-  if (recur) return { ...words, recur: describeRecur(recur), seriesIndex: null };
+  if (recur) return { ...words, recur: describeRecur(recur), seriesIndex: null, skippedTime: null };
   if (type !== EVENT_TYPE && type !== CALENDAR_TYPE) return words;
   // The stored end of whole days is the day after the last one.
   const { start: _start, end: _end, allDay: _allDay, ...others } = words;
