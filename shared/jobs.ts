@@ -3,6 +3,7 @@
 
 import type { Document } from "./documents.ts";
 import { DAY_MS, localDateKey, timeMs, type DayKey } from "./time.ts";
+import { deviceClock, meantWallMs, skippedTimeOf, type SkippedTime } from "./wall-clock.ts";
 
 export const JOB_TYPE = "job";
 
@@ -11,7 +12,7 @@ export type JobEffect = (typeof JOB_EFFECTS)[number];
 
 export const MISSED_POLICIES = ["fire-late", "skip"] as const;
 
-export type JobData = {
+export type JobData = SkippedTime & {
   // One target; of several, the first here counts.
   /** Run as a new conversation. */
   prompt?: string;
@@ -55,31 +56,38 @@ export function jobIntervalMs(
  * the next one keeps its time; whole days are days of the calendar, so "every morning at 7"
  * stays at 7 in summer. Undefined for a job that runs once, and after the last one.
  */
-export function plannedRunAfter(job: PlannedRuns, afterMs: number): string | undefined {
+export function plannedRunAfter(job: PlannedRuns, afterMs: number): PlannedRun | undefined {
   const run = runAfter(job, afterMs);
-  const isOver = job.until && localDateKey(timeMs(run)) > job.until;
+  const isOver = job.until && localDateKey(timeMs(run?.nextRun)) > job.until;
   return isOver ? undefined : run;
 }
 
-type PlannedRuns = Pick<JobData, "nextRun" | "everySeconds" | "everyMinutes" | "until">;
+type PlannedRun = Pick<JobData, "nextRun" | "skippedTime">;
+type PlannedRuns = PlannedRun & Pick<JobData, "everySeconds" | "everyMinutes" | "until">;
 
-function runAfter(job: PlannedRuns, afterMs: number): string | undefined {
+/** The run at a time on this device's wall. */
+export function runAtWall(wallMs: number): PlannedRun {
+  const nextRun = new Date(deviceClock.instantOf(wallMs)).toISOString();
+  return { nextRun, ...skippedTimeOf(wallMs) };
+}
+
+function runAfter(job: PlannedRuns, afterMs: number): PlannedRun | undefined {
   const intervalMs = jobIntervalMs(job);
   if (!intervalMs) return undefined;
   const stored = nextRunMs(job);
   const plannedMs = Number.isNaN(stored) ? afterMs : stored;
 
   const step = Math.floor((afterMs - plannedMs) / intervalMs) + 1;
-  if (intervalMs % DAY_MS !== 0) return new Date(plannedMs + step * intervalMs).toISOString();
+  if (intervalMs % DAY_MS !== 0) {
+    return { nextRun: new Date(plannedMs + step * intervalMs).toISOString() };
+  }
 
-  const days = intervalMs / DAY_MS;
+  const wallMs = meantWallMs(plannedMs, job);
   // The clocks may have changed in between: then the step before or after is the first.
-  const runs = [step - 1, step, step + 1].map((steps) => {
-    const run = new Date(plannedMs);
-    run.setDate(run.getDate() + steps * days);
-    return run;
-  });
-  return runs.find((run) => run.getTime() > afterMs)?.toISOString();
+  const next = [step - 1, step, step + 1]
+    .map((steps) => wallMs + steps * intervalMs)
+    .find((wall) => deviceClock.instantOf(wall) > afterMs);
+  return next === undefined ? undefined : runAtWall(next);
 }
 
 /**

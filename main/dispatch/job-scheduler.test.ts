@@ -3,6 +3,7 @@ import type { JobData } from "../../shared/jobs.ts";
 import { controlledClock } from "../../tests/stand-ins/clock.ts";
 import { inTimeZone } from "../../tests/stand-ins/time-zone.ts";
 import { DocumentStore } from "../documents/document-store.ts";
+import { recordJobRun } from "../plugins/jobs.ts";
 import { JobScheduler, type JobRunReport, type JobSchedulerDeps } from "./job-scheduler.ts";
 
 const MINUTE = 60_000;
@@ -245,6 +246,24 @@ test("the day with 25 hours does not bring the next run forward", () =>
     scheduler.stop();
     expect(data(id).nextRun).toBe(times.nextRun);
   }));
+
+test.each(["run", "skipped"])(
+  "a job for 2:30 is at 2:30 again after the night without one (%s)",
+  (how) =>
+    inTimeZone("Europe/Berlin", () => {
+      const { clock, store, scheduler, add, data } = scheduling();
+      const nextRun = "2027-03-27T01:30:00.000Z";
+      const id = add({ prompt: "Back up", everyMinutes: 1440, missedPolicy: "skip", nextRun });
+      const runs = Array.from({ length: 3 }, () => {
+        clock.sleep(Date.parse(data(id).nextRun) + MINUTE - clock.now());
+        if (how === "run") recordJobRun(store, id, clock.now());
+        scheduler.start();
+        scheduler.stop();
+        return data(id).nextRun.slice(5, 16);
+      });
+      expect(runs).toEqual(["03-28T01:30", "03-29T00:30", "03-30T00:30"]);
+    }),
+);
 
 test("a clock that was a year ahead for a moment costs a repeating job one interval", async () => {
   const { clock, scheduler, log, at, add, data } = scheduling();

@@ -9,10 +9,11 @@ import {
   jobRunId,
   nextRunMs,
   plannedRunAfter,
+  runAtWall,
   type JobData,
 } from "../../shared/jobs.ts";
-import { DAY_MS, MINUTE_MS, timeMs } from "../../shared/time.ts";
-import { deviceClock, wallClocks } from "../../shared/wall-clock.ts";
+import { DAY_MS, MINUTE_MS } from "../../shared/time.ts";
+import { meantWallMs, wallClocks } from "../../shared/wall-clock.ts";
 import { MAX_TIMER_MS, systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import { errorText, type OnError } from "../lib/errors.ts";
 import { dueJobs, recordJobRun } from "../plugins/jobs.ts";
@@ -117,10 +118,10 @@ export class JobScheduler {
       if (data.status !== "scheduled" || data.hook || !intervalMs || intervalMs % DAY_MS) continue;
       if (Number.isNaN(dueMs) || this.#hasBegun(job)) continue;
 
-      const moved = new Date(deviceClock.instantOf(lastClock.wallAt(dueMs))).toISOString();
-      const isOver = dueMs > nowMs && timeMs(moved) <= nowMs;
-      const nextRun = isOver ? plannedRunAfter({ ...data, nextRun: moved }, nowMs) : moved;
-      if (nextRun) this.#deps.store.update(job.id, { data: { ...data, nextRun } });
+      const moved = runAtWall(meantWallMs(dueMs, data, lastClock));
+      const isOver = dueMs > nowMs && nextRunMs(moved) <= nowMs;
+      const next = isOver ? plannedRunAfter({ ...data, ...moved }, nowMs) : moved;
+      if (next) this.#deps.store.update(job.id, { data: { ...data, ...next } });
     }
   }
 
@@ -148,8 +149,8 @@ export class JobScheduler {
     // A day can have 25 hours, so one interval and a little is no sign yet.
     if (intervalMs && data.lastRun && delayMs > 2 * intervalMs) {
       // The clock was ahead when it last ran. The change that this write announces arms it.
-      const nextRun = plannedRunAfter(data, nowMs);
-      this.#deps.store.update(job.id, { data: { ...data, nextRun } });
+      const next = plannedRunAfter(data, nowMs) ?? { status: "cancelled" };
+      this.#deps.store.update(job.id, { data: { ...data, ...next } });
       return;
     }
 
@@ -204,7 +205,7 @@ export class JobScheduler {
   /** Waits no longer than to its next planned time: then it would run in any case. */
   async #fireAfterNews({ id, data }: Document, nowMs: number): Promise<void> {
     const planned = plannedRunAfter(data as JobData, nowMs);
-    const waitMs = planned ? timeMs(planned) - nowMs : LONGEST_NEWS_WAIT_MS;
+    const waitMs = planned ? nextRunMs(planned) - nowMs : LONGEST_NEWS_WAIT_MS;
     this.#fireIn(Math.min(waitMs, LONGEST_NEWS_WAIT_MS), id, true);
     await this.#deps.hearNews?.();
     await this.fire(id, true);
@@ -229,8 +230,7 @@ export class JobScheduler {
 
   /** A repeating job goes on at its next planned time; a one-shot is over. */
   #skipMissed(job: Document): void {
-    const nextRun = plannedRunAfter(job.data as JobData, this.now());
-    const change = nextRun ? { nextRun } : { status: "cancelled" };
+    const change = plannedRunAfter(job.data as JobData, this.now()) ?? { status: "cancelled" };
     this.#deps.store.update(job.id, { data: { ...job.data, ...change } });
   }
 

@@ -143,8 +143,7 @@ export function recordJobRun(
   const job = store.get(id);
   if (job?.type !== JOB_TYPE) throw new PluginError(`no job with id ${id}`);
   const { lastError: _, ...data } = job.data as JobData;
-  const nextRun = plannedRunAfter(data, ranAtMs);
-  const next: Partial<JobData> = nextRun ? { nextRun } : { status: "cancelled" };
+  const next: Partial<JobData> = plannedRunAfter(data, ranAtMs) ?? { status: "cancelled" };
   const lastRun = new Date(ranAtMs).toISOString();
   const lastError = failure?.slice(0, LONGEST_FAILURE);
   return store.update(id, {
@@ -189,20 +188,22 @@ function jobDataFrom(input: ToolArguments, nowMs: number): JobData {
     : new Date(nowMs).toISOString();
   // Asked in the evening for "every morning at 7", models write this morning's 7.
   const isToCome = at !== undefined && timeMs(first) > nowMs;
-  const nextRun = isToCome ? first : plannedRunAfter({ nextRun: first, ...interval }, nowMs);
+  const next = isToCome
+    ? { nextRun: first }
+    : plannedRunAfter({ nextRun: first, ...interval }, nowMs);
   // With the old year a reminder for January would ring now, and not in January.
-  if (!nextRun && !jobIntervalMs(interval) && timeMs(first) < nowMs - HOUR_MS) {
+  if (!next && !jobIntervalMs(interval) && timeMs(first) < nowMs - HOUR_MS) {
     const [then, now] = [first, nowMs].map((time) => toLocalNaive(time).slice(0, 16));
     throw new PluginError(`nothing was scheduled: ${then} is past, it is ${now} now`);
   }
-  if (until && localDateKey(timeMs(nextRun ?? first)) > until) {
+  if (until && localDateKey(timeMs(next?.nextRun ?? first)) > until) {
     throw new PluginError(`until (${until}) is before the first time`);
   }
 
   return {
     ...(script ? { script: { name: script, ...scriptParams(input.params) } } : { prompt }),
     status: "scheduled",
-    nextRun: nextRun ?? first,
+    ...(next ?? { nextRun: first }),
     ...(everyMinutes !== undefined && { everyMinutes }),
     ...(everySeconds !== undefined && { everySeconds }),
     ...(until && { until }),
@@ -292,8 +293,8 @@ export const jobsPlugin = definePlugin(
         const job = jobSummary(store.create({ type: JOB_TYPE, title, data, ...common }));
         // Every 43,200 minutes is not every month: the days show it.
         const second = plannedRunAfter(data, nextRunMs(data));
-        const third = second && plannedRunAfter(data, timeMs(second));
-        const later = [second, third].filter((run) => run !== undefined);
+        const third = second && plannedRunAfter(data, nextRunMs(second));
+        const later = [second, third].flatMap((run) => run?.nextRun ?? []);
         const then = later.map((run) => `${weekdayOf(run)} ${run}`);
         return { ...job, ...(then.length > 0 && { then }) };
       },

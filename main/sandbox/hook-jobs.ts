@@ -76,7 +76,7 @@ function ownTimeOf({ plugin, timer: { at } }: PluginTimer): string | undefined {
 /** Undefined when it has had its only run. */
 function nextRunOf(wanted: PluginTimer, nowMs: number): string | undefined {
   const { at, everySeconds } = wanted.timer;
-  if (at && hasBegun(wanted)) return plannedRunAfter({ nextRun: at, everySeconds }, nowMs);
+  if (at && hasBegun(wanted)) return plannedRunAfter({ nextRun: at, everySeconds }, nowMs)?.nextRun;
   return ownTimeOf(wanted) ?? new Date(nowMs + (everySeconds ?? 0) * 1000).toISOString();
 }
 
