@@ -9,8 +9,8 @@ import { TodoFormPanel } from "./TodoFormPanel.tsx";
 
 const newTag = '[aria-label="New tag"]';
 
-async function openForm() {
-  const todo = aDocument({ type: "todo", id: "call", data: { status: "open" } });
+async function openForm(data: TodoData = { status: "open" }) {
+  const todo = aDocument({ type: "todo", id: "call", title: "Call", data });
   const ignore = () => {};
   const page = await mountPage(
     <TodoFormPanel
@@ -62,4 +62,26 @@ test("a to-do saved as it was opened leaves nothing to undo", async () => {
   todosUndo.clear();
   await click("Save");
   expect(todosUndo.getSnapshot()).toEqual([]);
+});
+
+test.each([
+  {
+    name: "ticked elsewhere while its form is open: the next one is too",
+    status: "open",
+    next: "Call Ann",
+  },
+  { name: "as a piece of history: the next one is not", status: "done", next: "Call" },
+] as const)("a repeating to-do is renamed, $name", async ({ status, next }) => {
+  const recur = { freq: "daily", anchor: "2024-01-08" } as const;
+  const data: TodoData = { status, due: "2024-01-08", priority: "low", recur, seriesId: "call" };
+  const { type, click, bridge } = await openForm(data);
+  const first = bridge.docs.get("call")!;
+  const nextData = { ...data, status: "open", due: "2024-01-09", seriesIndex: 1 };
+  bridge.docs.set("call", { ...first, data: { ...data, status: "done" } });
+  bridge.docs.set("next", { ...first, id: "next", data: nextData });
+  await type('[placeholder="e.g. Renew passport"]', "Call Ann");
+  await type('[type="time"]', "09:00");
+  await click("Save");
+  expect(bridge.docs.get("call")).toMatchObject({ title: "Call Ann", data: { status: "done" } });
+  expect(bridge.docs.get("next")).toMatchObject({ title: next, data: nextData });
 });

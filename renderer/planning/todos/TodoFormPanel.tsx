@@ -1,9 +1,15 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { FormPanel } from "../FormPanel.tsx";
-import type { Document } from "../../../shared/documents.ts";
+import type { Document, DocumentStep } from "../../../shared/documents.ts";
 import { withSameChange } from "../../../shared/sets.ts";
 import { isDateOnly, localDateKey } from "../../../shared/time.ts";
-import { TODO_TYPE, type Freq, type TodoData } from "../../../shared/todos.ts";
+import {
+  isOpen,
+  seriesIndexOf,
+  TODO_TYPE,
+  type Freq,
+  type TodoData,
+} from "../../../shared/todos.ts";
 import { takenOutText, useIsTakenOut } from "../../account/people/shared-items.ts";
 import { changeDocument } from "../../lib/document-changes.ts";
 import { draftOf, putDraft, useFormDraft } from "../../lib/form-drafts.ts";
@@ -13,7 +19,7 @@ import { Field, LAST_DATE, TextField } from "../../parts/Field.tsx";
 import { Segments } from "../../parts/Segments.tsx";
 import { Notice } from "../../parts/Notice.tsx";
 import { PRIO } from "./order.ts";
-import { todosUndo } from "./todo-changes.ts";
+import { isRecurring, todosUndo } from "./todo-changes.ts";
 import {
   repeatProblem,
   todoDataFrom,
@@ -204,7 +210,38 @@ async function writeEdited(
   opened: TodoFormState,
 ): Promise<void> {
   // Saved as it was opened, there is nothing to take back.
-  if (JSON.stringify(state) === JSON.stringify(opened)) return;
+  const isAsOpened = (form: TodoFormState) => JSON.stringify(form) === JSON.stringify(opened);
+  if (isAsOpened(state)) return;
+  const { title, notes, tags, priority } = state;
+  const handedOn = { ...opened, title, notes, tags, priority };
+  const { steps, isDone } = await writeChanges(editing, state, opened);
+  try {
+    // Ticked elsewhere while the form was open: the next one was made without these changes.
+    if (!isDone || !isOpen(editing) || isAsOpened(handedOn)) return;
+    const next = await nextOf(editing);
+    if (next) steps.push(...(await writeChanges(next, handedOn, opened)).steps);
+  } finally {
+    todosUndo.pushSteps(`Edited “${title.trim()}”`, steps);
+  }
+}
+
+async function nextOf(todo: Document<TodoData>): Promise<Document | undefined> {
+  if (!isRecurring(todo)) return undefined;
+  const todos = await assistant.docsList({ type: TODO_TYPE });
+  return todos.find(
+    (other) =>
+      other.data.seriesId === todo.data.seriesId &&
+      seriesIndexOf(other.data) > seriesIndexOf(todo.data) &&
+      isOpen(other),
+  );
+}
+
+/** What was changed in the form, onto the to-do as it is stored now. */
+async function writeChanges(
+  editing: Document,
+  state: TodoFormState,
+  opened: TodoFormState,
+): Promise<{ steps: DocumentStep[]; isDone: boolean }> {
   const { id } = editing;
   const title = state.title.trim();
   const texts = {
@@ -227,12 +264,13 @@ async function writeEdited(
     hasTexts && assistant.docsUpdate(id, texts),
   ]);
   const before = { title: editing.title, body: opened.notes };
-  todosUndo.pushSteps(`Edited “${title}”`, [
+  const steps = [
     ...(step ? [step] : []),
     ...(saved
       ? [{ before: { ...saved, ...before }, after: { ...saved, ...before, ...texts } }]
       : []),
-  ]);
+  ];
+  return { steps, isDone: [step?.after, saved].some((todo) => todo && !isOpen(todo)) };
 }
 
 interface RepeatFieldsProps {
