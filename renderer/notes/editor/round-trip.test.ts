@@ -69,6 +69,7 @@ test("an address typed as text leads there once the note is read again", () => {
     "http://localhost:3000/a_(b)?c=*d*&lt=2",
     "https://ada:key@x.example/a?b[]=(c(d(e)))",
     "https://x.example/[[a]]/b",
+    "https://x.example/doc?id={3F25-04E0}",
     "ada_b_c@example.org",
   ];
   for (const address of addresses) {

@@ -89,14 +89,14 @@ const LINK_MAIL = gfmFromMarkdown().flatMap(({ transforms }) => transforms ?? []
 
 const TYPED_ADDRESS = /(?<![a-z\d])(?:https?:\/\/|www\.)(?=[\p{L}\d])[^\s<>]+/iu;
 
-const SENTENCE_SIGNS = /[!"&',.:;?}…\p{Pi}\p{Pf}！，、。：；？）」』】》]+$/u;
+const SENTENCE_SIGNS = /[!"&',.:;?…\p{Pi}\p{Pf}！，、。：；？）」』】》]+$/u;
 
 /** Punctuation behind an address is the sentence's, and so is a bracket not opened inside. */
 function withoutPunctuation(address: string): string {
   let open = 0;
   const end = address.split("").findIndex((letter) => {
-    if ("([".includes(letter)) open++;
-    return ")]".includes(letter) && open-- === 0;
+    if ("([{".includes(letter)) open++;
+    return ")]}".includes(letter) && open-- === 0;
   });
   return address.slice(0, end < 0 ? undefined : end).replace(SENTENCE_SIGNS, "");
 }
