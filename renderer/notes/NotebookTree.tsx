@@ -298,7 +298,8 @@ export function NotebookTree(props: NotebookTreeProps) {
             small
             disabled={isFixed}
             title={whyFixed}
-            // A double-click means one.
+            // A double-click means one, and leaves the focus in its title.
+            onMouseDown={(event) => event.detail > 1 && event.preventDefault()}
             onClick={({ detail }) => detail < 2 && onCreate(activeFolder)}
           >
             <WidePlus /> Note

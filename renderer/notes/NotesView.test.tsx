@@ -1,6 +1,7 @@
 import { afterEach, expect, test } from "vitest";
 import { aDocument, createFakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
-import { mountPage, type Page } from "../../tests/stand-ins/page.tsx";
+import { held, mountPage, type Page } from "../../tests/stand-ins/page.tsx";
+import { saveDrafts } from "./note-draft.ts";
 import { NotesView } from "./NotesView.tsx";
 
 let page: Page;
@@ -55,6 +56,25 @@ test("the first words typed after making a note are its title", async () => {
   await page.click("＋ Note");
   const field = document.activeElement as HTMLInputElement;
   expect(field.value.slice(field.selectionStart!, field.selectionEnd!)).toBe("Untitled note");
+});
+
+test.each([
+  { name: "the one before is back", typed: "", shown: "Lyon", stored: [] },
+  { name: "what was typed meanwhile is kept", typed: "Rome", shown: "Rome", stored: ["Rome"] },
+])("when a new note is refused, $name", async ({ typed, shown, stored }) => {
+  const bridge = await openNotebook();
+  const answer = held<never>();
+  bridge.answer({
+    notesCreate: () => answer.promise,
+    docsUpdate: () => Promise.reject(new Error("document not found")),
+  });
+  await page.click("＋ Note");
+  if (typed) await page.type('input[aria-label="Title"]', typed);
+  await page.settle(() => answer.reject(new Error("The folder is gone.")));
+  await page.settle(saveDrafts);
+  expect(page.text()).toContain("The folder is gone.");
+  expect(page.root.querySelector<HTMLInputElement>(".note-title")?.value).toBe(shown);
+  expect(callsOf("docsCreate")).toMatchObject(stored.map((title) => [{ title }]));
 });
 
 test("another note opens at once while the first is being stored, and says when that fails", async () => {

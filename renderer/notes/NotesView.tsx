@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useEffectEvent, useRef, useState } from "react";
+import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import type { DocumentHead } from "../../shared/documents.ts";
 import { parentIdOf } from "../../shared/notes-order.ts";
 import { useLatestOnly } from "../lib/latest-only.ts";
@@ -7,7 +7,7 @@ import { Boundary } from "../parts/Boundary.tsx";
 import { Empty } from "../parts/Empty.tsx";
 import { Loading } from "../parts/Loading.tsx";
 import { NoteAddresses } from "./addresses.ts";
-import { openDraft, readDraft, saveDrafts, type NoteDraft } from "./note-draft.ts";
+import { newDraft, readDraft, saveDrafts, type NoteDraft } from "./note-draft.ts";
 import { NotebookTree } from "./NotebookTree.tsx";
 import { NotePane, type Mode } from "./NotePane.tsx";
 import { useNotebook } from "./use-notebook.ts";
@@ -22,8 +22,6 @@ interface NotesViewProps {
 
 interface Place {
   draft: NoteDraft;
-  /** Of a note that was just made. */
-  newId: string | null;
   folderId: string | undefined;
 }
 
@@ -56,7 +54,7 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
     setIsOpening(false);
     if (!place) return;
     setDraft(place.draft);
-    setNewId(place.newId);
+    setNewId(null);
     setActiveFolder(place.folderId);
   };
 
@@ -64,37 +62,42 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
     if (note.id === openId && !isOpening) return;
     await goTo(async () => {
       const next = await notebook.open(note.id);
-      return next && { draft: next, newId: null, folderId: parentIdOf(note) };
+      return next && { draft: next, folderId: parentIdOf(note) };
     });
   };
 
-  const createNote = async (folderId: string | undefined) => {
-    await goTo(async () => {
-      const created = await notebook.createNote(folderId);
-      if (created) setMode("live");
-      return created && { draft: openDraft(created), newId: created.id, folderId };
+  /** It is on screen before the host has answered: the next key may already be meant for it. */
+  const createNote = (folderId: string | undefined) => {
+    const isLatest = opening.begin();
+    const next = newDraft(async (input) => {
+      const created = await notebook.createNote(input, folderId);
+      if (created || !isLatest() || next.state.getSnapshot().dirty) return;
+      setDraft(open);
+      setActiveFolder(activeFolder);
     });
+    setIsOpening(false);
+    setMode("live");
+    setDraft(next);
+    setNewId(next.id);
+    setActiveFolder(folderId);
   };
 
   // At once, without waiting for the list; or when the first note comes from elsewhere.
   const isEmpty = notes.length === 0;
   const openFirst = useEffectEvent(() => {
     if (draft) return;
-    const first = startsNew
-      ? notebook.createNote(undefined).then((made) => made && openDraft(made))
-      : readDraft(initialNoteId);
-    first.then(
+    if (startsNew) return createNote(undefined);
+    readDraft(initialNoteId).then(
       (found) => {
-        if (!found) return;
-        setDraft((known) => known ?? found);
-        if (startsNew) setNewId(found.id);
+        if (found) setDraft((known) => known ?? found);
       },
       () => {
         // The list cannot be read either, and says why.
       },
     );
   });
-  useEffect(() => openFirst(), [isEmpty]);
+  // eslint-disable-next-line react-hooks/set-state-in-effect -- a new note stands before the next key
+  useLayoutEffect(() => openFirst(), [isEmpty]);
 
   const onDeleted = async () => {
     const next = notes.find(({ id }) => id !== openId);
@@ -102,7 +105,7 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
     if (!next) return;
     await goTo(async () => {
       const opened = await notebook.open(next.id);
-      return opened && { draft: opened, newId: null, folderId: activeFolder };
+      return opened && { draft: opened, folderId: activeFolder };
     });
   };
 
@@ -125,7 +128,7 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
         activeFolder={activeFolder}
         onActivate={setActiveFolder}
         onOpen={(next) => void openNote(next)}
-        onCreate={(folderId) => void createNote(folderId)}
+        onCreate={createNote}
       />
       {open && !isOpening ? (
         // A note that fails leaves the others within reach.

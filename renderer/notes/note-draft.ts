@@ -102,6 +102,17 @@ export function openDraft(note: Document): NoteDraft {
   return unsaved.get(note.id) ?? new NoteDraft(note);
 }
 
+/**
+ * A note to write in at once, while `create` has the host make it. If that fails, what was
+ * written is stored as that of a note deleted elsewhere.
+ */
+export function newDraft(create: (note: DocumentInput) => Promise<unknown>): NoteDraft {
+  const note = { id: crypto.randomUUID(), type: "note", title: UNTITLED, body: "" };
+  const now = new Date().toISOString();
+  const rest = { space: "personal", data: {}, tags: [], createdAt: now, updatedAt: now };
+  return new NoteDraft({ ...note, ...rest }, bridgeAccess, create(note));
+}
+
 /** A stored note by its id, or the one edited last; undefined when there is none. */
 export async function readDraft(id?: string | null): Promise<NoteDraft | undefined> {
   const known = id ? unsaved.get(id) : undefined;
@@ -133,12 +144,14 @@ export class NoteDraft {
   #workspace: Promise<string | null> | undefined;
   #edits = 0;
   #isOnItsWay = false;
-  #turn: Promise<unknown> = Promise.resolve();
+  #turn: Promise<unknown>;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #unsavedSince: number | undefined;
   #lastSaveMs = 0;
 
-  constructor(note: Document, access: NoteAccess = bridgeAccess) {
+  /** Nothing is read or written before `made` has settled. */
+  constructor(note: Document, access: NoteAccess = bridgeAccess, made?: Promise<unknown>) {
+    this.#turn = Promise.allSettled([made]);
     this.id = note.id;
     this.#access = access;
     this.#stored = note;

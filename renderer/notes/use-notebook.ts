@@ -2,7 +2,7 @@
 // the rules; the tree is drawn again from what is then stored.
 
 import { useMemo, useState } from "react";
-import type { Document, DocumentHead } from "../../shared/documents.ts";
+import type { Document, DocumentHead, DocumentInput } from "../../shared/documents.ts";
 import { FOLDER_TYPE, NOTE_TYPE, parentIdOf } from "../../shared/notes-order.ts";
 import type { SharePerson } from "../../shared/sharing.ts";
 import {
@@ -18,7 +18,7 @@ import { errorText } from "../lib/error-text.ts";
 import { createStore, useStore } from "../lib/store.ts";
 import { readStored, writeStored } from "../lib/stored.ts";
 import { useDocHeads } from "../lib/use-docs.ts";
-import { readDraft, UNTITLED, type NoteDraft } from "./note-draft.ts";
+import { readDraft, type NoteDraft } from "./note-draft.ts";
 import { isUnderFolder, placed, sortKeysBefore, type NoteDragPayload } from "./notes-tree.ts";
 
 const TYPES = [NOTE_TYPE, FOLDER_TYPE];
@@ -36,7 +36,7 @@ export interface Notebook {
   /** The note with its text, which the list lacks; without an id the one edited last. */
   open: (id?: string | null) => Promise<NoteDraft | undefined>;
   /** Undefined when it failed; the error then says why. */
-  createNote: (parentId: string | undefined) => Promise<Document | undefined>;
+  createNote: (note: DocumentInput, parentId: string | undefined) => Promise<Document | undefined>;
   createFolder: (title: string, parentId: string | undefined) => Promise<boolean>;
   renameFolder: (id: string, title: string) => Promise<boolean>;
   deleteFolder: (id: string) => Promise<boolean>;
@@ -81,10 +81,8 @@ export function useNotebook(): Notebook {
     }
   }
 
-  async function create(type: string, title: string, parentId: string | undefined) {
-    const doc = await attempt(() =>
-      assistant.notesCreate({ type, title, body: "" }, parentId ?? null),
-    );
+  async function create(input: DocumentInput, parentId: string | undefined) {
+    const doc = await attempt(() => assistant.notesCreate(input, parentId ?? null));
     if (doc && parentId) setOpen(parentId, true);
     return doc;
   }
@@ -134,8 +132,9 @@ export function useNotebook(): Notebook {
     collapsed,
     setOpen,
     open: (id) => attempt(() => readDraft(id)),
-    createNote: (parentId) => create(NOTE_TYPE, UNTITLED, parentId),
-    createFolder: async (title, parentId) => !!(await create(FOLDER_TYPE, title, parentId)),
+    createNote: create,
+    createFolder: async (title, parentId) =>
+      !!(await create({ type: FOLDER_TYPE, title, body: "" }, parentId)),
     renameFolder: async (id, title) => !!(await attempt(() => assistant.docsUpdate(id, { title }))),
     deleteFolder: async (id) => !!(await attempt(() => assistant.notesFolderDelete(id))),
     move,

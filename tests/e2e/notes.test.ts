@@ -423,3 +423,39 @@ flowchart LR
   expect(await app.page.title()).not.toBe("hit");
   expect(app.openedLinks()).toEqual(opened);
 });
+
+test("what is typed right after asking for a note goes into it, however long the host takes", async () => {
+  await using server = await startServer();
+  await using app = await openApplication({ environment: server.settings });
+  await app.signIn();
+  await addNote(app, "Old", "as it was");
+  const folder = await app.page.evaluate(() =>
+    assistant.notesCreate({ type: "folder", title: "Travel" }, null),
+  );
+  const { notes, row, text } = await openNotes(app);
+  await text.getByText("as it was").waitFor();
+
+  const button = notes.getByRole("button", { name: "＋ Note" });
+  const ways = {
+    "By click": () => button.click(),
+    "By double click": () => button.dblclick({ delay: 30 }),
+    "By menu": async () => {
+      await row("Travel").click({ button: "right" });
+      await app.page.getByRole("menuitem", { name: "New note" }).click();
+    },
+  };
+  for (const [name, ask] of Object.entries(ways)) {
+    app.process.kill("SIGSTOP");
+    try {
+      await ask();
+      await app.page.keyboard.type(`${name}\nmilk and eggs`);
+    } finally {
+      app.process.kill("SIGCONT");
+    }
+    await expect.poll(() => storedBody(app, name), { message: name }).toMatch(/^milk and eggs\n?$/);
+  }
+  const stored = await app.page.evaluate(() => assistant.docsList({ type: "note" }));
+  expect(stored).toHaveLength(4);
+  expect(stored.find(({ title }) => title === "By menu")?.data.parentId).toBe(folder.id);
+  expect(await storedBody(app, "Old")).toBe("as it was");
+});
