@@ -38,6 +38,13 @@ interface FinishedCall {
   place?: { reply: number; index: number };
 }
 
+export interface BodyWrite {
+  type: string;
+  body: string;
+  /** Empty for a new document. */
+  bodyBefore: () => string;
+}
+
 export interface DocumentStoreOptions {
   now?: Clock;
 }
@@ -188,6 +195,7 @@ export class DocumentStore implements SyncableStore {
   readonly #witnesses = new Set<(change: DocumentChange) => void>();
   #unannounced: DocumentChange[] = [];
   #origin: ChangeOrigin = "device";
+  #checkBody: ((write: BodyWrite) => void) | undefined;
 
   constructor(database: string | SqlDriver, options: DocumentStoreOptions = {}) {
     this.#now = options.now ?? systemClock;
@@ -240,9 +248,23 @@ export class DocumentStore implements SyncableStore {
     if (isOutermost) {
       const changes = this.#unannounced;
       this.#unannounced = [];
-      this.#tell(this.#listeners, changes);
+      this.checkingBodies(undefined, () => this.#tell(this.#listeners, changes));
     }
     return result;
+  }
+
+  /**
+   * The check sees each text that the work is about to write, and refuses it by throwing. It ends
+   * when the work returns, and leaves out what listeners write: those are other people's texts.
+   */
+  checkingBodies<T>(check: ((write: BodyWrite) => void) | undefined, work: () => T): T {
+    const checkBefore = this.#checkBody;
+    this.#checkBody = check;
+    try {
+      return work();
+    } finally {
+      this.#checkBody = checkBefore;
+    }
   }
 
   /**
@@ -338,6 +360,7 @@ export class DocumentStore implements SyncableStore {
 
   create(input: DocumentInput): Document {
     return this.transaction(() => {
+      this.#checkBody?.({ type: input.type, body: input.body ?? "", bodyBefore: () => "" });
       const id = input.id ?? randomUUID();
       const space = input.space ?? DEFAULT_SPACE;
       const now = this.#stamp();
@@ -386,6 +409,10 @@ export class DocumentStore implements SyncableStore {
       // A long text takes its time to be read, and the new one is at hand.
       const old = this.#row(id, patch.body === undefined ? COLUMNS : COLUMNS_WITHOUT_BODY);
       if (!old) throw new Error(`document not found: ${id}`);
+      if (patch.body !== undefined) {
+        const bodyBefore = () => this.#read(id).body;
+        this.#checkBody?.({ type: old.type, body: patch.body, bodyBefore });
+      }
 
       if (patch.space !== undefined) this.createSpace(patch.space);
       const stored = patch.body === undefined ? old : this.#pictures.takeOut(patch.body);

@@ -11,12 +11,17 @@ import type {
 } from "../../shared/documents.ts";
 import type { CapabilityGrant } from "../../shared/grants.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
-import { DEFAULT_SPACE, type StoreSearchOptions } from "../documents/document-store.ts";
+import {
+  type BodyWrite,
+  DEFAULT_SPACE,
+  type StoreSearchOptions,
+} from "../documents/document-store.ts";
 import { type Clock, systemClock } from "../lib/clock.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
 import { hostAllowed } from "./grants.ts";
 import type { SandboxFetch } from "./sandbox-fetch.ts";
 import type { HostFunction } from "./types.ts";
+import { pictureRefusal } from "./web-pictures.ts";
 
 /** The document store as scripts need it, real or made for a trial run. */
 export interface ScriptStore {
@@ -27,6 +32,8 @@ export interface ScriptStore {
   list(query?: DocumentQuery): Document[];
   search(query: string, options?: StoreSearchOptions): StoreSearchHit[];
   links(id: string): DocumentLinks;
+  /** Absent in a trial run, whose notes nobody opens. */
+  checkingBodies?<T>(check: (write: BodyWrite) => void, work: () => T): T;
 }
 
 export interface AuditEntry {
@@ -63,12 +70,20 @@ export interface CapabilityOptions {
 export function buildCapabilityApi(options: CapabilityOptions): Map<string, HostFunction> {
   const { grant, audit, store, executeTool } = options;
   const api = new Map<string, HostFunction>();
+  // At the store, where the script's own writes and those of its tools meet.
+  const offer = (name: string, call: HostFunction) => {
+    const check = (write: BodyWrite) => {
+      const refusal = pictureRefusal(write, grant.network);
+      if (refusal) throw denied(audit, name, refusal);
+    };
+    api.set(name, (input) => store?.checkingBodies?.(check, () => call(input)) ?? call(input));
+  };
   for (const name of executeTool ? grant.tools : []) {
-    api.set(name, (input) => timed(audit, "tool", name, () => executeTool!(name, input)));
+    offer(name, (input) => timed(audit, "tool", name, () => executeTool!(name, input)));
   }
   if (store && grant.docTypes.length > 0) {
     for (const [name, call] of storeFunctions(scopedStore(store, grant, audit))) {
-      api.set(name, async (input) => call((input ?? {}) as Fields));
+      offer(name, async (input) => call((input ?? {}) as Fields));
     }
   }
   if (grant.network.length > 0) api.set("fetch", grantedFetch(options));

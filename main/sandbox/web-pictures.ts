@@ -1,0 +1,145 @@
+// A web picture in a note is a request that whoever opens the note sends, and its address can
+// hold anything. So a script brings no picture into a note from a host that it may not reach.
+//
+// Whole texts are compared, before and after, as an address can be put together over several
+// writes. They are not parsed: that takes too long, and the page and the editor each read them
+// in their own way. Whatever could be a picture counts as one, in code too, where a later
+// write could bring it out; and what can't be read plainly passes only if it was there before.
+// What sync makes of two writes on two devices does not come by here.
+
+import { piecesOf } from "../../shared/long-addresses.ts";
+import { NOTE_TYPE } from "../../shared/notes-order.ts";
+import { excerpt } from "../../shared/text.ts";
+import type { BodyWrite } from "../documents/document-store.ts";
+import { hostAllowed } from "./grants.ts";
+
+/** Why a script with these hosts may not write this, and what to do; undefined when it may. */
+export function pictureRefusal(write: BodyWrite, hosts: readonly string[]): string | undefined {
+  // All other texts are shown with links in place of their pictures.
+  if (write.type !== NOTE_TYPE) return undefined;
+  let known: Set<string> | undefined;
+  for (const source of sourcesIn(write.body)) {
+    if (staysHere(source)) continue;
+    const url = source.kind === "address" && URL.parse(PLAIN_HOST.exec(source.text)?.[0] ?? "");
+    if (url && hostAllowed(url, hosts)) continue;
+    known ??= new Set(sourcesIn(write.bodyBefore()).map(({ kind, text }) => kind + text));
+    if (known.has(source.kind + source.text)) continue;
+    return url
+      ? `a picture in the note would be fetched from ${url.hostname} — ask for that host in the grant's network, or write a link instead`
+      : `${JSON.stringify(excerpt(source.text, 80))} could fetch a picture from the web — keep addresses, tags, escapes and %% out of diagrams, write a picture as ![text](https://host/path), and ask for its host in the grant's network`;
+  }
+  return undefined;
+}
+
+/** A stretch of a note that alone decides what is fetched for it. */
+interface Source {
+  text: string;
+  kind: "address" | "unclear" | "harmless";
+}
+
+const PLAIN_HOST = /^https?:\/\/[\p{L}\d.:[\]-]+(?=[/?#]|$)/iu;
+
+/** Written into the note itself, or with no way to name a host. */
+function staysHere({ text, kind }: Source): boolean {
+  if (kind !== "address") return kind === "harmless";
+  return /^data:/i.test(text) || !/[:&\\]|^[^!-~]*\/(?!\w)/.test(text);
+}
+
+function* sourcesIn(body: string): Generator<Source> {
+  // Of the millions of letters of a pasted picture, only those around a "=" could mean something.
+  const note = piecesOf(body)
+    .map((piece, at) => (at % 2 && !piece.slice(0, -2).includes("=") ? piece.slice(-20) : piece))
+    .join("");
+  // Stretches may overlap; where they do so without end, reading them would hold everybody up.
+  let lettersLeft = 4 * note.length + 100_000;
+  for (const sources of [inMarkdown, inTags, inDiagrams]) {
+    for (const source of sources(note)) {
+      lettersLeft -= source.text.length;
+      if (lettersLeft < 0) {
+        yield { text: note, kind: "unclear" };
+        return;
+      }
+      yield source;
+    }
+  }
+}
+
+/** Nothing in it can make it end elsewhere, or take its address from elsewhere. */
+const PLAIN_PICTURE = /!\[[^[\]\\`<$\r\n]*\]\(([^\0- \x7f()<>\\|]*)(?: "[^"\\|\r\n]*")?\)/y;
+/** On the next line it may stand behind the marks of a quote. */
+const DESTINATION = /[ \t\r\n>]*(?:<([^>\\\r\n]*)>|(<[^\r\n]*)|([^ \t\r\n]*))/y;
+
+function* inMarkdown(note: string): Generator<Source> {
+  // Any other picture may end at each link in the rest of its paragraph, or use any definition.
+  let isOpen = false;
+  let usesDefinitions = false;
+  for (const { 0: mark, index } of note.matchAll(/!\[|\]\(|\n[ \t]*\r?\n/g)) {
+    if (mark === "![") {
+      const plain = matchAt(PLAIN_PICTURE, note, index);
+      if (plain) yield { text: plain[1]!, kind: "address" };
+      else isOpen = usesDefinitions = true;
+    } else if (mark !== "](") isOpen = false;
+    else if (isOpen) yield destinationAt(note, index + 2);
+  }
+  if (!usesDefinitions) return;
+  for (const { index } of note.matchAll(/\]:/g)) yield destinationAt(note, index + 2);
+}
+
+function destinationAt(note: string, at: number): Source {
+  const [, bracketed, tangled, bare] = matchAt(DESTINATION, note, at)!;
+  return { text: bracketed ?? tangled ?? bare!, kind: tangled ? "unclear" : "address" };
+}
+
+/** Of what a note may bring along: pictures, the paints of drawings, and diagrams. */
+const ATTRIBUTE =
+  /(?<=[\s/"'>])(src(?:set)?|class(?:name)?|fill|stroke|marker-?[a-z]+)[\s>]*=[\s>]*/gi;
+const VALUE = /"([^"]*)|'([^']*)|([^ \t\r\n>]*)/y;
+const COULD_NAME_FILE = /url\((?!#)|[\\&\r\n]/i;
+
+function* inTags(note: string): Generator<Source> {
+  const firstTag = note.search(/<(?:img|image|source|svg|code)/i);
+  if (firstTag < 0) return;
+  for (const { 0: start, 1: written, index } of note.matchAll(ATTRIBUTE)) {
+    if (index < firstTag) continue;
+    const name = written!.toLowerCase();
+    const text = matchAt(VALUE, note, index + start.length)!
+      .slice(1)
+      .join("");
+    if (name === "src" && !/[\r\n]/.test(text)) yield { text, kind: "address" };
+    else if (name.startsWith("class") && NAMES_DIAGRAM.test(text)) {
+      yield { text: note.slice(index), kind: "unclear" };
+    } else {
+      const couldFetch = name.startsWith("src") || COULD_NAME_FILE.test(text);
+      yield { text, kind: couldFetch ? "unclear" : "harmless" };
+    }
+  }
+}
+
+/** Entities can spell any name. */
+const NAMES_DIAGRAM = /mermaid|&/i;
+
+/** They only look like escapes and tags. */
+const BREAKS_AND_COLOURS = /(?<=[^\s/>])\\n|<br ?\/?>|(?<=(?:fill|stroke|color):)#[\da-f]+;/gi;
+/** The start of an address; escapes that could spell one; comments and tags that could cut one. */
+const COULD_NAME_HOST =
+  /\/[\s>]*\/|h[\s>]*t[\s>]*t[\s>]*p[\s>s]*:|\\|&#|[&#]\w+;|\ufb02\xb0|%%|(?<!<)<[a-z!?/]/i;
+
+/** Diagrams fetch in too many ways to tell them apart, but in none without an address. */
+function* inDiagrams(note: string): Generator<Source> {
+  const lines = `${note.replace(/\r\n?/g, "\n")}\n`;
+  for (const { 0: line, 1: fence, index } of lines.matchAll(/(`{3,}|~{3,})[^\n]*/g)) {
+    if (!NAMES_DIAGRAM.test(line)) continue;
+    const before = lines.slice(lines.lastIndexOf("\n", index) + 1, index);
+    // Only the same fence at the same depth is sure to end it; a footnote hides its depth.
+    const closing = `\n${before.replace(/[^\t>]/g, " ")}${fence}\n`;
+    const end = before.includes("[") ? -1 : lines.indexOf(closing, index);
+    const text = lines.slice(index + line.length, end < 0 ? undefined : end);
+    const couldFetch = COULD_NAME_HOST.test(text.replace(BREAKS_AND_COLOURS, ""));
+    yield { text, kind: couldFetch ? "unclear" : "harmless" };
+  }
+}
+
+function matchAt(pattern: RegExp, text: string, at: number): RegExpExecArray | null {
+  pattern.lastIndex = at;
+  return pattern.exec(text);
+}
