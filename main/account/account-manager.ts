@@ -125,7 +125,7 @@ export class AccountManager {
       email: session?.email ?? null,
       emailDoor: session?.emailDoor ?? null,
       accountUrl: this.accountUrl(),
-      vaultReady: session?.vaultKeyHex !== undefined && !this.#account.takeBackedUpList,
+      vaultReady: session?.vaultKeyHex !== undefined && !this.#account.restoring,
       encryptsAtRest: options.credentials.encryptsAtRest?.() ?? true,
       ...(session && this.#account.sessionEnded && { sessionEnded: true }),
       deletionScheduledAt: session?.deletionScheduledAt ?? null,
@@ -293,10 +293,14 @@ export class AccountManager {
     return this.#account.mayOpenFirst;
   }
 
+  /** A backup is being restored, and which of its workspaces have a password is not known yet. */
+  awaitsList(): boolean {
+    return this.#account.restoring === "list";
+  }
+
   /** Brings the list of workspaces up to date; nothing while there is no key to read it with. */
   async syncWorkspaceRegistry(): Promise<void> {
     await this.#account.engines.registry?.round();
-    await this.#account.takeBackedUpList?.();
   }
 
   /** The workspace that a new computer begins with, where that is known. */

@@ -79,10 +79,10 @@ export class AccountContext {
   /** What this device keeps of the account can't be opened now: the keychain is locked. */
   isKeyClosed = false;
   /**
-   * While a backup is taken in, whose key may still be given up: puts its workspaces on the list,
-   * before any of them opens.
+   * What is being taken in of a backup, whose key may still be given up. No workspace opens before
+   * the list is there.
    */
-  takeBackedUpList: (() => Promise<void>) | undefined;
+  restoring: "list" | "content" | undefined;
   /** The workspace that was open where the key, or the backup, comes from. */
   usedLast: string | undefined;
   /** The last account here was forgotten, and nothing of it is left to come back to. */

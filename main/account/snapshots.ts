@@ -30,6 +30,8 @@ import { backfillSharingKey, withdrawKeyRequest } from "./vault.ts";
 
 const NOT_READY_TO_EXPORT = "Sign in and set up the vault before exporting";
 const NOT_READY_TO_IMPORT = "Sign in and set up the vault before importing";
+const LIST_NOT_READ =
+  "Your list of workspaces could not be read from the server, so nothing was restored. Try again in a moment.";
 /** What a copy can wait for the server's latest; it holds what is here in any case. */
 const CATCH_UP_LIMIT_MS = 20_000;
 /** The host opens the account's workspace right after a sign-in. */
@@ -198,18 +200,20 @@ export class Snapshots {
     if (isKeyNew) session.isKeyNew = true;
     session.replacesKey = true;
     // First the list: what has a password must not open without, nor lie here in the clear.
-    const takeList = () => this.#takeList(content, { isKeyNew, isKeyBack: !isKeyNew });
-    account.takeBackedUpList = takeList;
+    account.restoring = "list";
     account.usedLast = content.workspaces.at(-1)?.partition;
     try {
       account.engines.start();
       await account.boundWorkspace(OPENING_LIMIT_MS);
       if (account.session !== session) throw new Error("sign in first");
       if (!account.scope) throw new Error(NOT_READY_TO_IMPORT);
-      await takeList();
+      await this.#takeList(content, { isKeyNew, isKeyBack: !isKeyNew });
+      account.restoring = "content";
+      await account.boundWorkspace(OPENING_LIMIT_MS);
+      if (account.session !== session) throw new Error("sign in first");
       const installed = await this.#installBackup(content);
       await account.persistSession();
-      account.takeBackedUpList = undefined;
+      account.restoring = undefined;
       // Not before: published and then given up, the key would shut the account's devices out.
       await settledWithin(backfillSharingKey(account), 5000);
       withdrawKeyRequest(account);
@@ -226,7 +230,7 @@ export class Snapshots {
       }
       throw error;
     } finally {
-      account.takeBackedUpList = undefined;
+      account.restoring = undefined;
       account.changed();
     }
   }
@@ -371,6 +375,9 @@ export class Snapshots {
     const registry = this.#account.registry();
     // With its key, the account's list opens again, and knows better than the backup.
     const addMissing = isKeyBack ? await this.additionsToList() : undefined;
+    if (isKeyBack && this.#account.engines.registry?.engine.status().lastError !== null) {
+      throw new Error(LIST_NOT_READ);
+    }
     for (const entry of entries) {
       const known = registry?.get(entry.id);
       if (addMissing) addMissing(entry);

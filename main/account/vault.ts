@@ -85,7 +85,7 @@ export function backfillSharingKey(account: AccountContext): Promise<void> {
 
 async function publishSharingKey(account: AccountContext): Promise<void> {
   const { session, transport } = account;
-  if (!session?.vaultKeyHex || !transport || account.takeBackedUpList) return;
+  if (!session?.vaultKeyHex || !transport || account.restoring) return;
   try {
     const ours = publishedKeyOf(session.vaultKeyHex);
     const { publicKey } = await transport.getSharingKey();

@@ -81,6 +81,7 @@ async function start() {
       status: () => ({ signedIn: signedInAs !== null, accountId: signedInAs }) as AccountStatus,
       attachAccountScope: (attached) => (scope = attached),
       earlierAccounts: async () => [],
+      awaitsList: () => false,
       mayOpenFirst: () => true,
       usedLast: () => undefined,
       hasNewWords: async (id) => newWordsIn.includes(id),

@@ -2,7 +2,7 @@
 // the open workspace runs one at a time and closes the old one completely first, so no
 // file is put under another key while somebody still writes to it.
 
-import { existsSync, renameSync, rmSync, statSync } from "node:fs";
+import { existsSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { BackendEvent } from "../../bridge/events.ts";
 import type {
@@ -39,6 +39,7 @@ export interface LifecycleOptions<Backend extends OpenBackend> {
   account: Pick<
     AccountManager,
     | "attachAccountScope"
+    | "awaitsList"
     | "earlierAccounts"
     | "hasNewWords"
     | "mayOpenFirst"
@@ -544,7 +545,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
 
     const { account, keyStore, profile } = this.#options;
     const folder = join(profile, "accounts", accountId);
-    const isNew = !existsSync(join(folder, "workspaces"));
+    const isNew = !holdsWorkspace(folder);
     if (isNew && !account.mayOpenFirst()) return;
     if (!existsSync(folder)) await this.#takeOverEarlier(folder);
     const registry = this.#registries.get(accountId) ?? new WorkspaceManager(folder);
@@ -558,6 +559,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     // What other devices did to the list decides which workspace opens, and which keys count.
     const patienceMs = isNew ? FIRST_LIST_PATIENCE_MS : LIST_PATIENCE_MS;
     await settledWithin(account.syncWorkspaceRegistry(), patienceMs);
+    // The restore may also have been given up meanwhile, and its key with it.
+    if (account.awaitsList() || (isNew && !account.mayOpenFirst())) return;
     const ids = registry.list().map(({ id }) => id);
     const keys = await RememberedKeys.load(keyStore, accountId, ids);
     this.#account = { id: accountId, registry, keys, openings: new Openings(registry, keys) };
@@ -734,6 +737,15 @@ async function settleKey(id: string, change: Promise<void>): Promise<void> {
   await change.catch((error: unknown) => {
     console.error(`[account] the remembered key of workspace ${id}: ${errorText(error)}`);
   });
+}
+
+/** A restore that was given up leaves an empty folder for the first one. */
+function holdsWorkspace(accountFolder: string): boolean {
+  const folders = join(accountFolder, "workspaces");
+  if (!existsSync(folders)) return false;
+  return readdirSync(folders, { withFileTypes: true }).some(
+    (entry) => !entry.isDirectory() || readdirSync(join(folders, entry.name)).length > 0,
+  );
 }
 
 /** Behind a lock only the file itself tells. */

@@ -276,6 +276,29 @@ test.each([{}, { password: "open sesame" }, { isSent: true }])(
   },
 );
 
+test("a restore that cannot read the list of workspaces opens none, and works the next time", async () => {
+  const { home, device } = await person("ada");
+  await device.page.workspaceSetPassword({ newPassword: "open sesame" });
+  await device.page.docsCreate({ type: "note", title: "Diary" });
+  const backup = (device.shell.answers.save = join(folder, `backup-${++count}`));
+  await device.page.syncExportBackup("correct horse");
+  writeFileSync(backup, device.shell.saved.at(-1)!.bytes);
+  await device.quit();
+
+  const { page, titles, deviceId } = await home.device("new", { withKey: false });
+  const always = { times: Infinity, device: deviceId };
+  const recover = server.fail("GET /v1/sync/changes", { status: 503 }, always);
+  await expect(page.syncImportBackup(backup, "correct horse")).rejects.toThrow("Try again");
+  expect(await page.accountStatus()).toMatchObject({ vaultReady: false });
+  expect(await page.workspaceState()).toMatchObject({ activeId: null });
+
+  recover();
+  await page.syncImportBackup(backup, "correct horse");
+  expect(await page.workspaceState()).toMatchObject({ activeId: null, lockedId: "default" });
+  await page.workspaceUnlock({ id: "default", password: "open sesame" });
+  await eventually(async () => expect(await titles()).toEqual(["Diary"]));
+});
+
 describe("before another key ends all sharing, its person is asked", () => {
   const [, folderKind] = kinds;
   const kind = folderKind!;
