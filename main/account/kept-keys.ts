@@ -35,6 +35,17 @@ export async function keptVaultKeysOf(store: KeyStore, accountId: string): Promi
   return distinct([...kept, ...(legacy ? [legacy] : []), ...own]);
 }
 
+/**
+ * Whoever signs in while the keychain is locked gets a second place among the account's devices.
+ * The session that was set aside names the first, once it opens.
+ */
+export async function ownDeviceIds(store: KeyStore): Promise<string[]> {
+  const sessions = await store.versions(SESSION_CREDENTIAL);
+  return sessions.flatMap(({ secret }) => {
+    return (parsed(secret) as Partial<AccountSession> | undefined)?.deviceId ?? [];
+  });
+}
+
 function parsed(text: string | undefined): unknown {
   try {
     return JSON.parse(text ?? "null") ?? undefined;

@@ -5,7 +5,7 @@ import { syncFailureText, type ForgetKeyPreview } from "../../shared/account.ts"
 import { settledWithin } from "../lib/async.ts";
 import { systemClock } from "../lib/clock.ts";
 import type { AccountContext } from "./context.ts";
-import { deleteVaultKeys, keepVaultKey, readKeptVaultKeys } from "./kept-keys.ts";
+import { deleteVaultKeys, keepVaultKey, ownDeviceIds, readKeptVaultKeys } from "./kept-keys.ts";
 import type { DeletionOutcome } from "../sync/client/transport.ts";
 import { stopSyncing } from "./syncing.ts";
 import type { AccountSession } from "./types.ts";
@@ -152,10 +152,11 @@ export async function forgetKeyPreview(
 /** The other devices that could hand the key back. */
 async function listKeyHolders(account: AccountContext, nowMs: number): Promise<string[]> {
   const transport = account.requireTransport();
-  const [devices, requests] = await Promise.all([
+  const [devices, requests, own] = await Promise.all([
     transport.listDevices(),
     // Without the requests nobody is known to be waiting for the key.
     account.session?.vaultKeyHex ? transport.listVaultKeyRequests().catch(() => []) : [],
+    ownDeviceIds(account.options.credentials),
   ]);
   const isLater = (time: string | null) => time !== null && Date.parse(time) > nowMs;
   // One that was refused waits no longer, and still has no key to give back.
@@ -166,6 +167,7 @@ async function listKeyHolders(account: AccountContext, nowMs: number): Promise<s
   return (
     devices
       .filter((device) => holdsKeyElsewhere(device) && !waiting.has(device.id))
+      .filter((device) => !own.includes(device.id))
       // What was written here never reached it.
       .filter((device) => !account.otherKeys.has(device.id))
       .filter((device) => isLater(device.refreshExpiresAt))

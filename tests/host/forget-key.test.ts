@@ -102,6 +102,8 @@ test("whoever signs in while the keychain is locked has their key back once it o
       "Still here",
     ]);
   });
+  // The account still lists the sign-in from before, which is no other computer.
+  expect(await host.page.accountForgetKeyPreview()).toMatchObject({ keyHolders: [] });
   await host.quit();
 });
 
