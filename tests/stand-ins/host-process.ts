@@ -4,7 +4,8 @@
 
 import Database from "better-sqlite3-multiple-ciphers";
 import fs from "node:fs";
-import { syncBuiltinESMExports } from "node:module";
+import { enableCompileCache, flushCompileCache, syncBuiltinESMExports } from "node:module";
+import { join } from "node:path";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import type { DocumentEdit } from "../../shared/documents.ts";
 import { createSecretBox, profileEntry } from "../../main/shell/secret-box.ts";
@@ -89,8 +90,11 @@ globalThis.Date = class extends TrueDate {
   static override now = () => TrueDate.now() + clockErrorMs;
 } as DateConstructor;
 
+// Tests start hundreds of these, and kill them before Node would write down what it has compiled.
+enableCompileCache(join(import.meta.dirname, "../../node_modules/.cache/compiled-for-tests"));
 const { MemoryShell } = await import("./memory-shell.ts");
 const { startHost } = await import("../../main/host/start.ts");
+flushCompileCache();
 
 const secrets = createSecretBox(
   "memory",
