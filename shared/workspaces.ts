@@ -53,6 +53,8 @@ export interface WorkspaceState {
   lockedId: string | null;
   /** Why nothing is open although somebody is signed in. */
   failure?: WorkspaceFailure;
+  /** A new computer opens none before it has read the account's list of them. */
+  awaitsList?: true;
   /** What the user should know of the open workspace: something of it was lost. */
   warning?: string;
   /** What became of workspaces because of another device, until the user has put it aside. */

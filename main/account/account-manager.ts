@@ -293,8 +293,13 @@ export class AccountManager {
     return this.#account.mayOpenFirst;
   }
 
+  /** Whether this run has learnt from the server all that it has to say of the workspaces. */
+  knowsList(): boolean {
+    return this.#account.knowsList;
+  }
+
   /** A backup is being restored, and which of its workspaces have a password is not known yet. */
-  awaitsList(): boolean {
+  awaitsBackedUpList(): boolean {
     return this.#account.restoring === "list";
   }
 

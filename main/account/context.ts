@@ -9,6 +9,7 @@ import type { WorkspaceRegistryBacking } from "../sharing/workspace-partitions.t
 import { SerialQueue, settledWithin } from "../lib/async.ts";
 import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import { errorText, type OnError } from "../lib/errors.ts";
+import { pollUntil } from "../lib/poll-until.ts";
 import type { SignInResult } from "../sync/client/account-client.ts";
 import { SyncTransport } from "../sync/client/transport.ts";
 import type { CloudBackup } from "./cloud-backup.ts";
@@ -34,6 +35,8 @@ import type {
 } from "./types.ts";
 
 const INSTALL_CREDENTIAL = "device.install";
+/** The device that sent the key looks out a little longer than this for the wish for a copy. */
+const LIST_BEFORE_COPY_MS = 20_000;
 
 export class AccountContext {
   readonly options: AccountManagerOptions;
@@ -137,6 +140,25 @@ export class AccountContext {
   /** Without the account's key nobody knows which of its workspaces has a password. */
   get mayOpenFirst(): boolean {
     return this.session?.vaultKeyHex !== undefined || this.#wantsFirst;
+  }
+
+  /**
+   * Whether it is known, in this run, which workspaces have a password. Under a key that was made
+   * here, or is about to be, the server has no list to tell.
+   */
+  get knowsList(): boolean {
+    if (this.session?.vaultKeyHex === undefined) return this.#wantsFirst;
+    return this.session.isKeyNew === true || this.engines.registry?.engine.hasReadToEnd() === true;
+  }
+
+  /** After the key has come. A copy that arrived before the list would have no place to go. */
+  async firstWorkspace(limitMs: number): Promise<WorkspaceBinding | null> {
+    const { session, now, timers } = this;
+    if ((await this.boundWorkspace(limitMs)) || this.knowsList) return this.binding;
+    const isStopped = () => this.isClosed || this.session !== session;
+    const wait = { pollMs: 250, timeoutMs: LIST_BEFORE_COPY_MS, isStopped, now, timers };
+    const isKnown = await pollUntil(async () => this.knowsList || undefined, wait);
+    return isKnown ? this.boundWorkspace(limitMs) : null;
   }
 
   /** A copy is on its way, or being taken in: what is missing here is still to come. */

@@ -269,7 +269,7 @@ export class DevicePairing {
 
   async #firstCopy(wait: WaitOptions): Promise<{ docs: number; upToSeq: number }> {
     const account = this.#account;
-    const open = await account.boundWorkspace(OPENING_LIMIT_MS);
+    const open = await account.firstWorkspace(OPENING_LIMIT_MS);
     try {
       await account.rounds.syncAll();
       const needsAll = !open || (account.registry()?.list() ?? []).length > 1;

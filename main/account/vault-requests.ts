@@ -129,7 +129,7 @@ export class VaultKeyRequests {
   async bootstrapAfterHandoff(approver: string | undefined, wait: WaitOptions = {}): Promise<void> {
     const { engines, rounds, onError } = this.#account;
     try {
-      await this.#account.boundWorkspace(OPENING_LIMIT_MS);
+      await this.#account.firstWorkspace(OPENING_LIMIT_MS);
       // First the list: the log of a workspace that it does not name yet is not read.
       await engines.registry?.round();
       await rounds.syncAll();

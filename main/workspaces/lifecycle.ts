@@ -25,7 +25,12 @@ import { isSafeId } from "../lib/files.ts";
 import { openStore } from "../store/sqlite.ts";
 import { FormDraftStore } from "./form-drafts.ts";
 import { Openings, type NewLock, type Opening } from "./openings.ts";
-import { REGISTRY_SYNC_DB, WorkspaceManager, type WorkspaceMeta } from "./registry.ts";
+import {
+  PENDING_FOLDER,
+  REGISTRY_SYNC_DB,
+  WorkspaceManager,
+  type WorkspaceMeta,
+} from "./registry.ts";
 import { RememberedKeys } from "./remembered-keys.ts";
 import { SettingsStore } from "./settings-store.ts";
 import type { OpenBackend, WorkspaceRequests } from "./types.ts";
@@ -39,9 +44,10 @@ export interface LifecycleOptions<Backend extends OpenBackend> {
   account: Pick<
     AccountManager,
     | "attachAccountScope"
-    | "awaitsList"
+    | "awaitsBackedUpList"
     | "earlierAccounts"
     | "hasNewWords"
+    | "knowsList"
     | "mayOpenFirst"
     | "releaseWorkspace"
     | "seenOf"
@@ -107,8 +113,9 @@ interface Failure extends WorkspaceFailure {
  */
 const LIST_PATIENCE_MS = 800;
 
-/** On a new computer there is nothing to show before it, and a password must not be missed. */
+/** On a new computer there is nothing to show before it; after this the window says what is missing. */
 const FIRST_LIST_PATIENCE_MS = 15_000;
+const FIRST_LIST_PAUSE_MS = 3_000;
 
 /** How long the window waits for a workspace that is opening, before it shows that there is none. */
 const OPENING_PATIENCE_MS = 300;
@@ -135,6 +142,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   #account: OpenAccount | undefined;
   #open: OpenWorkspace<Backend> | undefined;
   #failure: Failure | undefined;
+  /** The account of which this computer has nothing yet, and whose list did not come. */
+  #awaitsListOf: string | undefined;
   readonly #settleDeletions = runAgainIfAsked(() => this.#followDeletions());
   #cancelRetry = () => {};
   #ended = false;
@@ -218,6 +227,9 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     if (this.#failure) {
       const { id, message } = this.#failure;
       return { activeId: null, locked: false, lockedId: null, failure: { id, message } };
+    }
+    if (this.#awaitsListOf) {
+      return { activeId: null, locked: false, lockedId: null, awaitsList: true };
     }
     const active = this.#account?.registry.getActive();
     const isLocked = active !== undefined && this.#account?.openings.isProtected(active) === true;
@@ -488,6 +500,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     if (this.#ended) return;
     await this.#deleteForgotten();
     if (this.#failure?.accountId !== accountId) this.#failure = undefined;
+    if (this.#awaitsListOf !== accountId) this.#awaitsListOf = undefined;
     if (!signedIn || !accountId) return this.#closeAccount();
     if (this.#account?.id === accountId) {
       if (this.#isRetryDue()) await this.#openActive(this.#account);
@@ -557,12 +570,15 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       earlierAccounts: registry.earlierAccounts(),
     });
     // What other devices did to the list decides which workspace opens, and which keys count.
-    const patienceMs = isNew ? FIRST_LIST_PATIENCE_MS : LIST_PATIENCE_MS;
+    const patienceMs = isNew && !this.#awaitsListOf ? FIRST_LIST_PATIENCE_MS : LIST_PATIENCE_MS;
     await settledWithin(account.syncWorkspaceRegistry(), patienceMs);
     // The restore may also have been given up meanwhile, and its key with it.
-    if (account.awaitsList() || (isNew && !account.mayOpenFirst())) return;
+    if (account.awaitsBackedUpList() || (isNew && !account.mayOpenFirst())) return;
+    // Opened on a guess, one that has a password would take in its notes in the clear.
+    if (!account.knowsList() && !wasOpenHere(folder)) return this.#awaitList(accountId);
     const ids = registry.list().map(({ id }) => id);
     const keys = await RememberedKeys.load(keyStore, accountId, ids);
+    this.#awaitsListOf = undefined;
     this.#account = { id: accountId, registry, keys, openings: new Openings(registry, keys) };
     // A new computer begins with a workspace that the account may have deleted long ago.
     const { id } = registry.getActive();
@@ -575,6 +591,13 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     void this.#settleDeletions();
   }
 
+  #awaitList(accountId: string): void {
+    this.#tryAgainIn(FIRST_LIST_PAUSE_MS);
+    if (this.#awaitsListOf) return;
+    this.#awaitsListOf = accountId;
+    this.#options.emit({ type: "account-changed" });
+  }
+
   /**
    * Whoever signs in again after their account was erased gets a new one. What they wrote is
    * under the old one's id, where nothing would ever open it.
@@ -584,7 +607,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       const earlier = join(dirname(folder), id);
       if (!isSafeId(id) || !existsSync(earlier)) continue;
       // Changes that wait there for a locked workspace count in a log that is gone.
-      rmSync(join(earlier, "pending"), { recursive: true, force: true });
+      rmSync(join(earlier, PENDING_FOLDER), { recursive: true, force: true });
       const registry = this.#registries.get(id) ?? new WorkspaceManager(earlier);
       registry.handOver(id);
       renameSync(earlier, folder);
@@ -746,6 +769,11 @@ function holdsWorkspace(accountFolder: string): boolean {
   return readdirSync(folders, { withFileTypes: true }).some(
     (entry) => !entry.isDirectory() || readdirSync(join(folders, entry.name)).length > 0,
   );
+}
+
+/** Of a workspace that was never unlocked here there is only what waits for it. */
+function wasOpenHere(accountFolder: string): boolean {
+  return holdsWorkspace(accountFolder) || existsSync(join(accountFolder, PENDING_FOLDER));
 }
 
 /** Behind a lock only the file itself tells. */

@@ -54,6 +54,7 @@ export interface WorkspaceMeta extends SyncedWorkspace {
   removedElsewhere?: true;
 }
 
+export const PENDING_FOLDER = "pending";
 export const REGISTRY_SYNC_DB = "registry-sync.db";
 const DEFAULT_WORKSPACE_ID = "default";
 const DEFAULT_ICON = "\u{1F5C2}\uFE0F";
@@ -315,7 +316,7 @@ export class WorkspaceManager {
   }
 
   #pendingFile(id: string): string {
-    return join(this.#root, "pending", `${id}.db`);
+    return join(this.#root, PENDING_FOLDER, `${id}.db`);
   }
 
   #applyRemote(workspace: SyncedWorkspace): void {

@@ -61,6 +61,7 @@ export function App() {
       <AuthGate
         account={account}
         isOpen={activeId !== null}
+        awaitsList={state.awaitsList === true}
         notices={
           <>
             <ShellNotices account={account} warning={state.warning} />

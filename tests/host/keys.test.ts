@@ -5,7 +5,7 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeEach, describe, expect, test } from "vitest";
+import { afterAll, afterEach, beforeEach, describe, expect, onTestFinished, test } from "vitest";
 import type { AccountSession } from "../../main/account/types.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
@@ -298,6 +298,50 @@ test("a restore that cannot read the list of workspaces opens none, and works th
   await page.workspaceUnlock({ id: "default", password: "open sesame" });
   await eventually(async () => expect(await titles()).toEqual(["Diary"]));
 });
+
+test.each(["sent", "paired"])(
+  "with the key %s, a new computer opens no workspace before it has read their list",
+  async (how) => {
+    const { home, device } = await person("ada");
+    await device.page.workspaceSetPassword({ newPassword: "open sesame" });
+    await device.page.docsCreate({ type: "note", title: "Diary" });
+    await device.page.syncNow();
+    const fresh = await home.device("new", { withKey: false, signedIn: how === "sent" });
+    const fail = () => server.fail("GET /v1/sync/changes", { status: 503 }, { times: Infinity });
+    const shows = (state: object) =>
+      eventually(async () => expect(await fresh.page.workspaceState()).toMatchObject(state));
+
+    let recover = fail();
+    onTestFinished(() => recover());
+    // Both sides are still waiting for the copy when the new computer is closed.
+    if (how === "sent") {
+      await fresh.page.vaultRequestAsk();
+      const [request] = await device.page.vaultRequestsList();
+      await device.page.vaultRequestApprove(request!.id);
+      fresh.page.vaultRequestAwait().catch(() => {});
+    } else {
+      const { pairingId, inviteUrl } = await device.page.pairingStart();
+      await fresh.page.pairingRedeem({ invite: inviteUrl, deviceName: "new" });
+      await device.page.pairingPoll(pairingId);
+      device.page.pairingApprove(pairingId).catch(() => {});
+      fresh.page.pairingAwait(pairingId).catch(() => {});
+    }
+    await shows({ activeId: null, awaitsList: true });
+    await fresh.quit();
+    await fresh.start();
+    await shows({ activeId: null, awaitsList: true });
+
+    recover();
+    await shows({ activeId: null, lockedId: "default" });
+    await fresh.page.syncNow();
+    // Once is enough.
+    await fresh.quit();
+    recover = fail();
+    await fresh.start();
+    await fresh.page.workspaceUnlock({ id: "default", password: "open sesame" });
+    await eventually(async () => expect(await fresh.titles()).toEqual(["Diary"]));
+  },
+);
 
 describe("before another key ends all sharing, its person is asked", () => {
   const [, folderKind] = kinds;

@@ -60,6 +60,8 @@ export class EngineContext {
   readonly unopenedKeys = new Map<number, Uint8Array>();
   /** The log was read to its end in this engine's life. */
   isLogRead = false;
+  /** And what it said has been written into the store. */
+  isLogInStore = false;
   /**
    * Documents that this database knows nothing of. The log may: the database can be an old
    * copy, and captured before that is read, each would get a second history.

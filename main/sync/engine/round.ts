@@ -30,6 +30,7 @@ export async function syncRound(engine: EngineContext): Promise<void> {
   if (!isStranded) {
     engine.isLogRead = true;
     await settleStore(engine, { isLogRead: true });
+    engine.isLogInStore = true;
     if (engine.sweepOwed) refused.push(await sweepOnceRead(engine));
     finishRebuild(engine);
   }

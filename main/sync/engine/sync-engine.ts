@@ -169,6 +169,10 @@ export class SyncEngine implements Engine {
     return database.getMeta("ownUntil") !== undefined || database.getCursor("changeCursor") > 0;
   }
 
+  hasReadToEnd(): boolean {
+    return this.#engine.isLogInStore;
+  }
+
   unsentDocuments(): string[] {
     const { database, unknown, uncaptured } = this.#engine;
     const rows = database.all<{ id: string }>("SELECT DISTINCT doc_id AS id FROM outbox");

@@ -263,6 +263,8 @@ export interface Engine extends RemoteWrites {
   status(): SyncEngineStatus;
   isDeleted(docId: string): boolean;
   hasReadPartition(): boolean;
+  /** Whether the store has had all of the log once since this engine began. */
+  hasReadToEnd(): boolean;
   /** Documents with changes that are not sent yet. */
   unsentDocuments(): string[];
   /** For the parking store, when the workspace closes. */

@@ -6,7 +6,7 @@ import { RingingBar } from "../../planning/RingingBar.tsx";
 import { TourHost } from "../../shell/TourHost.tsx";
 import { AccountBar } from "../AccountBar.tsx";
 import { createAccountGate, gateStep } from "./account-gate.ts";
-import { AuthScreen, AuthText, AuthTitle } from "./auth-kit.tsx";
+import { AuthButton, AuthError, AuthScreen, AuthText, AuthTitle } from "./auth-kit.tsx";
 import { BrandMark } from "./BrandMark.tsx";
 import { DeviceRequestBar } from "../devices/DeviceRequests.tsx";
 import { CatchingUp, SyncBootstrapBar } from "../full-copy.tsx";
@@ -22,13 +22,15 @@ interface AuthGateProps {
   account: AccountStatus | null;
   /** On a new computer the first workspace opens only after the key has come. */
   isOpen: boolean;
+  /** And after the account's list of workspaces, which has not come so far. */
+  awaitsList: boolean;
   /** What else has to be known above the application. */
   notices: ReactNode;
   children: ReactNode;
 }
 
 /** Lets the application in once somebody is signed in and this device holds their key. */
-export function AuthGate({ account, isOpen, notices, children }: AuthGateProps) {
+export function AuthGate({ account, isOpen, awaitsList, notices, children }: AuthGateProps) {
   const [gate] = useState(() => createAccountGate(account));
   const { status, intent, strayLink, probe, ask, busy, failure, googleAvailable, knownEmail } =
     useStore(gate);
@@ -39,6 +41,26 @@ export function AuthGate({ account, isOpen, notices, children }: AuthGateProps) 
   const [wasOpen, setWasOpen] = useState(false);
   const isIn = step === "done" && (isOpen || wasOpen);
   if (wasOpen !== isIn) setWasOpen(isIn);
+
+  if (step === "done" && !isIn && awaitsList) {
+    return (
+      <AuthScreen>
+        <AuthTitle>Waiting for your workspaces</AuthTitle>
+        <AuthText>
+          {status?.sessionEnded
+            ? "This computer’s sign-in has ended before it could read your list of workspaces. Sign out, then sign in again."
+            : "This computer has your key, but the server has not sent your list of workspaces yet. They open by themselves as soon as it does. If this takes long, check your internet connection."}
+        </AuthText>
+        <AuthError failure={failure} />
+        <AuthButton
+          title="Sign out"
+          kind="ghost"
+          disabled={busy}
+          onClick={() => void gate.signOut()}
+        />
+      </AuthScreen>
+    );
+  }
 
   switch (step === "done" && !isIn ? "checking" : step) {
     case "checking":
