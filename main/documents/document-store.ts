@@ -319,6 +319,10 @@ export class DocumentStore implements SyncableStore {
     });
   }
 
+  forgetReads(taskId: string): void {
+    this.#run("DELETE FROM read_bodies WHERE task_id = ?", taskId);
+  }
+
   /** Lets go of what only a conversation needs that is no longer there. */
   forgetTasks(isGone: (taskId: string) => boolean): void {
     for (const table of ["read_bodies", "finished_calls"]) {

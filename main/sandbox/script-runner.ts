@@ -22,6 +22,7 @@ const DEEPEST_CALL = 4;
 const LOOK_EVERY_MS = 250;
 
 interface Run {
+  id: string;
   /** The script or plugin that began it. */
   owner: string;
   depth: number;
@@ -31,10 +32,10 @@ interface Run {
 export interface ScriptRunnerOptions {
   engine: Pick<QuickJsSandbox, "run">;
   store?: ScriptStore;
-  executeTool?: (name: string, input: unknown) => Promise<unknown>;
+  executeTool?: (name: string, input: unknown, runId: string) => Promise<unknown>;
   fetchImpl?: SandboxFetch;
   limits?: Partial<SandboxLimits>;
-  onAudit?: (name: string, entries: AuditEntry[]) => void;
+  onAudit?: (name: string, entries: AuditEntry[], runId: string) => void;
 }
 
 export interface ScriptRunOutcome {
@@ -45,6 +46,7 @@ export interface ScriptRunOutcome {
 export class ScriptRunner {
   readonly #options: ScriptRunnerOptions;
   readonly #inRun = new AsyncLocalStorage<Run>();
+  #runs = 0;
 
   constructor(options: ScriptRunnerOptions) {
     this.#options = options;
@@ -70,6 +72,7 @@ export class ScriptRunner {
     const { engine, onAudit, limits } = this.#options;
     const audit = createAuditLog();
     const run: Run = {
+      id: `script-run-${++this.#runs}`,
       owner: caller?.owner ?? name.split(/[.#]/)[0]!,
       depth,
       isWanted: () => isWanted() && caller?.isWanted() !== false,
@@ -79,13 +82,14 @@ export class ScriptRunner {
     const result = await this.#inRun.run(run, () =>
       engine.run({ group, source, params, api: this.#api(grant, audit, run), limits }),
     );
-    onAudit?.(name, audit.entries);
+    onAudit?.(name, audit.entries, run.id);
     return { result: withDeeds(result, audit.entries), audit: audit.entries };
   }
 
   /** Calls come in from the engine's thread, and belong to whoever started the script. */
-  #api(grant: CapabilityGrant, audit: AuditLog, { isWanted }: Run): Map<string, HostFunction> {
-    const { store, executeTool, fetchImpl: fetch = nodeFetch } = this.#options;
+  #api(grant: CapabilityGrant, audit: AuditLog, { id, isWanted }: Run): Map<string, HostFunction> {
+    const { store, executeTool: execute, fetchImpl: fetch = nodeFetch } = this.#options;
+    const executeTool = execute && ((name: string, input: unknown) => execute(name, input, id));
     const inRun = AsyncLocalStorage.snapshot();
     const api = buildCapabilityApi({ grant, audit, store, executeTool, fetch });
     let wantedAt = performance.now();

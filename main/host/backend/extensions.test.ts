@@ -161,6 +161,18 @@ test("a script is checked, allowed by the user, and then a tool like any other",
   expect(await call("script_list")).toMatchObject({ scripts: [{ name: "report", version: 1 }] });
 });
 
+test("a script that sets a note back does so at each of its runs", async () => {
+  const body = "- [ ] Bins";
+  const { id } = backend.documents.create({ type: "note", title: "Week" });
+  const source = `await tools.note_update({ title: "Week", body: "${body}" })`;
+  await call("script_save", { ...report, source, grant: { tools: ["note_update"] } });
+  for (const week of [1, 2]) {
+    backend.documents.update(id, { body: `- [x] Bins\n\nDone in week ${week}` });
+    await call("script__report");
+    expect(backend.documents.list({ type: "note" })).toMatchObject([{ body }]);
+  }
+});
+
 test("a saved script keeps its history, and only more reach asks again", async () => {
   await call("script_save", report);
   const title = { type: "string" };

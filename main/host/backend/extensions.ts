@@ -133,12 +133,16 @@ export class Extensions {
     const runner = new ScriptRunner({
       engine: this.#engine,
       store,
-      async executeTool(name, input) {
+      async executeTool(name, input, runId) {
         const tool = registry.get(name);
         if (!tool)
           throw new PermanentError(`granted tool "${name}" is not available${whyNot(name)}`);
         if (tool.runsOnce) noteDeedOfHook();
-        return tool.execute(input, { taskId: "script-run", callId: `script-${name}` });
+        // A task of its own: what an earlier run has read of a note is not what this one knows.
+        return tool.execute(input, { taskId: runId, callId: `script-${name}` });
+      },
+      onAudit(_, entries, runId) {
+        if (entries.some(({ kind }) => kind === "tool")) store.forgetReads(runId);
       },
       fetchImpl: rateLimitedFetch(fetchOnce, { perMinute: SANDBOX_FETCH_PER_MINUTE }),
     });
