@@ -58,6 +58,17 @@ test("the first words typed after making a note are its title", async () => {
   expect(field.value.slice(field.selectionStart!, field.selectionEnd!)).toBe("Untitled note");
 });
 
+test("new notes go to the root once the chosen folder has been deleted elsewhere", async () => {
+  const bridge = await openNotebook();
+  bridge.answer({ notesCreate: (input) => bridge.api.docsCreate(input) });
+  await page.settle(() => page.root.querySelector<HTMLElement>('[role="treeitem"]')?.click());
+  expect(page.text()).toContain("New items in: Travel");
+  await page.settle(() => bridge.api.docsDelete("F"));
+  await expect.poll(() => page.text()).toContain("New items in: Root");
+  await page.click("＋ Note");
+  expect(callsOf("notesCreate").map(([, parentId]) => parentId)).toEqual([null]);
+});
+
 test.each([
   { name: "the one before is back", typed: "", shown: "Lyon", stored: [] },
   { name: "what was typed meanwhile is kept", typed: "Rome", shown: "Rome", stored: ["Rome"] },

@@ -31,7 +31,10 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
   const [draft, setDraft] = useState<NoteDraft | null>(null);
   const [gone, setGone] = useState<NoteDraft | null>(null);
   const [newId, setNewId] = useState<string | null>(null);
-  const [activeFolder, setActiveFolder] = useState<string | undefined>();
+  const [chosenFolder, setActiveFolder] = useState<string | undefined>();
+  // It may have been deleted elsewhere.
+  const activeFolder =
+    chosenFolder && notebook.folders.has(chosenFolder) ? chosenFolder : undefined;
   const [mode, setMode] = useState<Mode>("live");
   const opening = useLatestOnly();
   /** Between two notes there is none to write in: the words would go into the one that was left. */
