@@ -294,14 +294,7 @@ export function NotebookTree(props: NotebookTreeProps) {
           >
             <WidePlus /> Folder
           </Button>
-          <Button
-            small
-            disabled={isFixed}
-            title={whyFixed}
-            // A double-click means one, and leaves the focus in its title.
-            onMouseDown={(event) => event.detail > 1 && event.preventDefault()}
-            onClick={({ detail }) => detail < 2 && onCreate(activeFolder)}
-          >
+          <Button small disabled={isFixed} title={whyFixed} onClick={() => onCreate(activeFolder)}>
             <WidePlus /> Note
           </Button>
         </div>

@@ -1,4 +1,12 @@
-import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
+import {
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type MouseEvent,
+} from "react";
 import type { DocumentHead } from "../../shared/documents.ts";
 import { parentIdOf } from "../../shared/notes-order.ts";
 import { useLatestOnly } from "../lib/latest-only.ts";
@@ -69,6 +77,15 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
     });
   };
 
+  /** A double-click means one note, and leaves the focus in its title, whatever lies there by then. */
+  const hasJustCreated = useRef(false);
+  const skipSecondClick = (event: MouseEvent) => {
+    if (event.detail < 2) hasJustCreated.current = false;
+    if (!hasJustCreated.current) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+
   /** It is on screen before the host has answered: the next key may already be meant for it. */
   const createNote = (folderId: string | undefined) => {
     const isLatest = opening.begin();
@@ -78,6 +95,7 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
       setDraft(open);
       setActiveFolder(activeFolder);
     });
+    hasJustCreated.current = true;
     setIsOpening(false);
     setMode("live");
     setDraft(next);
@@ -124,7 +142,7 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
   const openWikiLink = useCallback((title: string) => openByTitle.current(title), []);
 
   return (
-    <div className="notes">
+    <div className="notes" onMouseDownCapture={skipSecondClick} onClickCapture={skipSecondClick}>
       <NotebookTree
         notebook={notebook}
         draft={open}

@@ -439,6 +439,7 @@ test("what is typed right after asking for a note goes into it, however long the
   const ways = {
     "By click": () => button.click(),
     "By double click": () => button.dblclick({ delay: 30 }),
+    "In an empty folder": () => row("Add a note").dblclick({ delay: 30 }),
     "By menu": async () => {
       await row("Travel").click({ button: "right" });
       await app.page.getByRole("menuitem", { name: "New note" }).click();
@@ -455,7 +456,7 @@ test("what is typed right after asking for a note goes into it, however long the
     await expect.poll(() => storedBody(app, name), { message: name }).toMatch(/^milk and eggs\n?$/);
   }
   const stored = await app.page.evaluate(() => assistant.docsList({ type: "note" }));
-  expect(stored).toHaveLength(4);
+  expect(stored).toHaveLength(5);
   expect(stored.find(({ title }) => title === "By menu")?.data.parentId).toBe(folder.id);
   expect(await storedBody(app, "Old")).toBe("as it was");
 });
