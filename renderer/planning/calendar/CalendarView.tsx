@@ -18,6 +18,7 @@ import { Loading } from "../../parts/Loading.tsx";
 import { ErrorLine } from "../../parts/Notice.tsx";
 import { Segments } from "../../parts/Segments.tsx";
 import { eventsOnce, useCalendarTargets } from "../calendar-targets.ts";
+import { keepToFirstButton } from "../double-click.ts";
 import {
   calendarsFrom,
   calKey,
@@ -151,7 +152,11 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
     ),
   };
   return (
-    <div className="calendar" onClick={() => setSelectedDay(null)}>
+    <div
+      className="calendar"
+      onClickCapture={keepToFirstButton}
+      onClick={() => setSelectedDay(null)}
+    >
       <UndoMessage stack={calendarUndo} onError={fail} />
       <div className="planning-main">
         <header className="planning-bar" onClick={(event) => event.stopPropagation()}>

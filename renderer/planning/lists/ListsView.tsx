@@ -14,6 +14,7 @@ import { Empty } from "../../parts/Empty.tsx";
 import { ScreenTitle, WidePlus } from "../../parts/Glyph.tsx";
 import { Loading } from "../../parts/Loading.tsx";
 import { ErrorLine } from "../../parts/Notice.tsx";
+import { keepToFirstButton } from "../double-click.ts";
 import { listsUndoStore, newList, reorderLists, storeNewList } from "./list-changes.ts";
 import { dropArea } from "../todos/use-drag-draft.ts";
 import { ListDetail } from "./ListDetail.tsx";
@@ -76,7 +77,7 @@ export function ListsView() {
   const endDrag = () => setDrag(null);
 
   return (
-    <div className="lists">
+    <div className="lists" onClickCapture={keepToFirstButton}>
       <aside className="column lists-column" aria-label="Lists">
         <header className="column-head">
           <ScreenTitle id="lists">Lists</ScreenTitle>

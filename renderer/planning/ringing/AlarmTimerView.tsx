@@ -23,6 +23,7 @@ import { useAccountId } from "../../lib/use-account-id.ts";
 import { useCountdownTick } from "../../lib/use-countdown-tick.ts";
 import { useDocs } from "../../lib/use-docs.ts";
 import { ErrorLine } from "../../parts/Notice.tsx";
+import { keepToFirstButton } from "../double-click.ts";
 import { soonestRunningEndsAt } from "./clock-text.ts";
 import {
   alarmTime,
@@ -204,7 +205,7 @@ export function AlarmTimerView() {
   const { mode } = composer;
   const hero = timer ?? alarm;
   return (
-    <div className="ring-room">
+    <div className="ring-room" onClickCapture={keepToFirstButton}>
       <div className="ring-screen" data-kind={alarm || mode === "alarm" ? "alarm" : "timer"}>
         <RingList
           active={active}

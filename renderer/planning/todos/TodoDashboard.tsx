@@ -5,7 +5,7 @@ import { Button } from "../../parts/Button.tsx";
 import { Empty } from "../../parts/Empty.tsx";
 import { dueKey, dueMs, PRIO, prioKeyOf, type Todo } from "./order.ts";
 import { ReadOnlyTodos, ViewOnlyMark } from "./read-only.tsx";
-import { TodoRow, type TodoActions } from "./TodoRow.tsx";
+import { isFirstPress, TodoRow, type TodoActions } from "./TodoRow.tsx";
 
 const SOON = 5;
 const TOP_TAGS = 5;
@@ -70,7 +70,9 @@ export function TodoDashboard(props: TodoDashboardProps) {
           {readOnlyIds.has(latest.id) ? (
             <ViewOnlyMark />
           ) : (
-            <Button onClick={() => actions.onToggle(latest)}>Mark done →</Button>
+            <Button onClick={(event) => isFirstPress(event) && actions.onToggle(latest)}>
+              Mark done →
+            </Button>
           )}
         </section>
       )}

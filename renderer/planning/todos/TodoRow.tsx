@@ -53,7 +53,7 @@ export function Grip({ drag, title }: { drag: DragActions; title: string }) {
 }
 
 /** The row may go at the first press, and the second of a double click would meet the next. */
-const isFirstPress = ({ detail }: MouseEvent) => detail < 2;
+export const isFirstPress = ({ detail }: MouseEvent) => detail < 2;
 
 interface TodoRowProps extends TodoActions {
   todo: Todo;

@@ -1,0 +1,44 @@
+import { expect, test } from "vitest";
+import { aDocument, createFakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
+import { mountPage, type Page } from "../../tests/stand-ins/page.tsx";
+import { ListsView } from "./lists/ListsView.tsx";
+import { AlarmTimerView } from "./ringing/AlarmTimerView.tsx";
+import { TodosView } from "./todos/TodosView.tsx";
+
+/** In quick succession at one place, where these buttons follow each other. */
+async function presses({ settle, button, bridge }: Page, ...names: string[]) {
+  for (const [at, name] of names.entries()) {
+    const press = new MouseEvent("click", { bubbles: true, detail: at + 1 });
+    await settle(() => button(name).dispatchEvent(press));
+    await settle(() => bridge.push({ type: "docs-changed" }));
+  }
+}
+
+test("a double-click deletes one item of a list", async () => {
+  const items = [{ text: "Milk" }, { text: "Eggs" }];
+  const shop = aDocument({ type: "list", id: "shop", data: { items } });
+  const page = await mountPage(<ListsView />, createFakeBridge([shop]));
+  await presses(page, "Delete “Milk”", "Delete “Eggs”");
+  expect(page.bridge.docs.get("shop")!.data.items).toMatchObject([{ text: "Eggs" }]);
+});
+
+test("a double-click restarts a timer without pausing it, and each press of “+1 min” counts", async () => {
+  const data = { status: "done", durationMs: 60_000, startedAt: "2024-01-08T09:00:00.000Z" };
+  const tea = aDocument({ type: "timer", id: "tea", data });
+  const page = await mountPage(<AlarmTimerView />, createFakeBridge([tea]));
+  await page.settle(() => document.querySelector<HTMLElement>(".ring-row button")!.click());
+  await presses(page, "Restart", "Pause");
+  await presses(page, "+1 min", "+1 min");
+  const stored = page.bridge.docs.get("tea")!.data;
+  expect(stored).toMatchObject({ status: "running", durationMs: 180_000 });
+});
+
+test("a double-click on the dashboard completes one of the overdue to-dos", async () => {
+  const todos = ["2020-01-01", "2020-01-02"].map((due) =>
+    aDocument({ type: "todo", id: due, data: { status: "open", due } }),
+  );
+  const page = await mountPage(<TodosView />, createFakeBridge(todos, { todoSetDone: () => [] }));
+  await page.click("Dashboard");
+  await presses(page, "Mark done →", "Mark done →");
+  expect(page.bridge.calls.filter(({ key }) => key === "todoSetDone")).toHaveLength(1);
+});
