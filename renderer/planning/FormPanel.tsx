@@ -38,11 +38,10 @@ export function FormPanel(props: FormPanelProps) {
     draft.forget();
     try {
       const outcome = await props.save();
-      if (outcome === true) close();
-      else {
-        draft.keep();
-        if (outcome) setProblem(outcome);
-      }
+      // It stays at saving: while it slides out, the keyboard is still in the form.
+      if (outcome === true) return close();
+      draft.keep();
+      if (outcome) setProblem(outcome);
     } catch (failure) {
       draft.keep();
       // The panel may cover the line in which the screen says it.

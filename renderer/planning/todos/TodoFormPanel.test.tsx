@@ -85,3 +85,14 @@ test.each([
   expect(bridge.docs.get("call")).toMatchObject({ title: "Call Ann", data: { status: "done" } });
   expect(bridge.docs.get("next")).toMatchObject({ title: next, data: nextData });
 });
+
+test("Enter pressed again while the saved form slides out saves nothing more", async () => {
+  const { type, settle, bridge } = await openForm();
+  const panel = document.querySelector<HTMLElement>(".side-panel")!;
+  panel.getAnimations = () => [{ finished: new Promise(() => {}) } as unknown as Animation];
+  await type('[placeholder="e.g. Renew passport"]', "Call Ann");
+  const enter = () => settle(() => panel.querySelector("form")!.requestSubmit());
+  await enter();
+  await enter();
+  expect(bridge.calls.filter(({ key }) => key === "docsUpdate")).toHaveLength(1);
+});
