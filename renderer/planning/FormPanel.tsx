@@ -111,7 +111,12 @@ export function FormPanel(props: FormPanelProps) {
   );
 }
 
-/** To the page it is an empty field: "5:30" without its half of the day would be no time at all. */
+/**
+ * To the page "5:30" without its half of the day is an empty field, and "27" the year 27, where
+ * nobody would find their event again.
+ */
 function halfTyped(form: HTMLFormElement): HTMLInputElement | undefined {
-  return [...form.querySelectorAll("input")].find((field) => field.validity.badInput);
+  return [...form.querySelectorAll("input")].find(
+    ({ validity, type, value }) => validity.badInput || (type === "date" && value.startsWith("0")),
+  );
 }

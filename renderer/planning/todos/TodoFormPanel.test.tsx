@@ -96,3 +96,11 @@ test("Enter pressed again while the saved form slides out saves nothing more", a
   await enter();
   expect(bridge.calls.filter(({ key }) => key === "docsUpdate")).toHaveLength(1);
 });
+
+test("a year of two digits is not taken for one of the first century", async () => {
+  const { type, click, text, bridge } = await openForm();
+  await type('[type="date"]', "0027-01-15");
+  await click("Save");
+  expect(text()).toContain("only half typed");
+  expect(bridge.docs.get("call")!.data.due).toBeUndefined();
+});
