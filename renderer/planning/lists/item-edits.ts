@@ -55,12 +55,11 @@ export function deleteItem(shown: ListItem, index: number): ItemEdit {
 /** The items with one renamed; undefined when that is refused. */
 function retextItem(
   items: readonly ListItem[],
-  oldText: string,
+  at: number,
   newText: string,
 ): ListItem[] | undefined {
   const text = tidyLines(newText);
-  const at = items.findIndex((item) => item.text === oldText);
-  if (!text || text === oldText || at < 0) return undefined;
+  if (!text || at < 0 || text === items[at]!.text) return undefined;
   if (items.some((item, index) => index !== at && isSameText(item.text, text))) return undefined;
   return items.with(at, { ...items[at]!, text });
 }
@@ -70,7 +69,7 @@ export function editItem(shown: ListItem, index: number, newText: string): ItemE
   const was = shown.text;
   const text = tidyLines(newText);
   return (items) => {
-    const edited = retextItem(items, was, newText);
+    const edited = retextItem(items, placeOf(items, shown, index), newText);
     if (edited) return keepAll(edited);
     const isThere = (item: ListItem) => item.text === was || isSameText(item.text, text);
     if (!text || text === was || items.some(isThere)) return undefined;

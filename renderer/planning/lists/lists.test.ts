@@ -115,6 +115,12 @@ test("what was typed stands beside an item that others have renamed or deleted m
   expect(editItem(...at(1), "bread ")(items("milk"))).toBeUndefined();
 });
 
+test("of two items with the same text, the one that was typed in is renamed", () => {
+  const twice = items("x milk, eggs, milk");
+  const renamed = itemsAfter(editItem(twice[2]!, 2, "oat milk")(twice)!);
+  expect(written(renamed)).toBe("x milk, eggs, oat milk");
+});
+
 test("a row goes with its item, however that is moved or renamed", () => {
   const first = sameRows({ texts: [], ids: [], made: 0 }, ["a", "b", "c", "b"]);
   expect(new Set(first.ids).size).toBe(4);
