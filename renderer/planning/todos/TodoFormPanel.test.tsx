@@ -104,3 +104,11 @@ test("a year of two digits is not taken for one of the first century", async () 
   expect(text()).toContain("only half typed");
   expect(bridge.docs.get("call")!.data.due).toBeUndefined();
 });
+
+test("renaming a to-do that was deleted meanwhile says so", async () => {
+  const { type, click, text, bridge } = await openForm();
+  bridge.docs.delete("call");
+  await type('[placeholder="e.g. Renew passport"]', "Call Ann");
+  await click("Save");
+  expect(text()).toContain("somebody has deleted it");
+});

@@ -250,19 +250,20 @@ async function writeChanges(
   };
   const hasTexts = Object.keys(texts).length > 0;
   // Both at once: a closing window sends nothing later.
-  const [step, saved] = await Promise.all([
-    changeDocument(
-      id,
-      ({ data, tags }) => ({
-        data: { ...todoDataFrom(state, opened, data as TodoData, id) },
-        ...(state.tags !== opened.tags && {
-          tags: withSameChange(tags, opened.tags, state.tags),
-        }),
+  const changing = changeDocument(
+    id,
+    ({ data, tags }) => ({
+      data: { ...todoDataFrom(state, opened, data as TodoData, id) },
+      ...(state.tags !== opened.tags && {
+        tags: withSameChange(tags, opened.tags, state.tags),
       }),
-      editing,
-    ),
-    hasTexts && assistant.docsUpdate(id, texts),
-  ]);
+    }),
+    editing,
+  );
+  const writing = hasTexts && assistant.docsUpdate(id, texts);
+  await Promise.allSettled([changing, writing]);
+  // Where both fail, the first says in words that somebody has deleted it.
+  const [step, saved] = [await changing, await writing];
   const before = { title: editing.title, body: opened.notes };
   const steps = [
     ...(step ? [step] : []),
