@@ -127,6 +127,32 @@ test("a repeating alarm that was turned off stays so, though it rang on another 
   for (const { store } of devices) expect(store.get(id)!.data.status).toBe("enabled");
 });
 
+const monday = { ...alarm(7, 0), days: [], nextFireAt: "2026-01-05T07:00:00.000Z" };
+test.each([
+  { name: "for the next day stays on", change: { nextFireAt: "2026-01-06T07:00:00.000Z" } },
+  { name: "an hour later stays on", change: { hour: 8, nextFireAt: "2026-01-05T08:00:00.000Z" } },
+  {
+    name: "for every week stays on",
+    change: { days: [2], nextFireAt: "2026-01-06T07:00:00.000Z" },
+  },
+  { name: "by a journey is off", change: { nextFireAt: "2026-01-05T13:00:00.000Z" }, isOff: true },
+])("a single alarm that went off on one device and was set $name", async ({ change, isOff }) => {
+  const { nextFireAt: _, ...spent } = { ...monday, status: "disabled" };
+  const set = { ...monday, ...change };
+  for (const edits of [
+    [spent, set],
+    [set, spent],
+  ]) {
+    const { devices, id } = devicesWith(["a", "b"], "alarm", monday);
+    await exchange(devices);
+    for (const [at, data] of edits.entries()) devices[at]!.store.update(id, { data });
+    await exchange(devices);
+    for (const { store } of devices) {
+      expect(store.get(id)!.data).toMatchObject(isOff ? spent : set);
+    }
+  }
+});
+
 test("a timer that was paused stays so, though another device let it ring", async () => {
   const running = { status: "running", durationMs: 5, endsAt: "2026-01-01T10:00:00.000Z" };
   const paused = { status: "paused", durationMs: 5, remainingMs: 3 };

@@ -7,6 +7,7 @@ import { rulesOf, type JoinedType } from "../../../shared/document-types.ts";
 import type { DocumentData } from "../../../shared/documents.ts";
 import { editedSeriesData, skippedOccurrences } from "../../../shared/event-rules.ts";
 import { EVENT_TYPE } from "../../../shared/events.ts";
+import { DAY_MS, HOUR_MS, timeMs } from "../../../shared/time.ts";
 import { isOpen, TODO_TYPE } from "../../../shared/todos.ts";
 
 export interface Sides {
@@ -38,16 +39,34 @@ function joinEvent(merged: DocumentData, sides: Sides): DocumentData {
 
 function joinAlarm(joined: DocumentData, sides: Sides): DocumentData {
   const { mine, theirs } = sides;
+  const setAgain = setAgainBesideSpent(sides);
+  if (setAgain) return withFieldsOf(joined, setAgain, ["status", "nextFireAt"]);
+
   const merged = withoutEndedRing(joined, sides, ["status", "nextFireAt"]);
-  const isOff = ({ status }: DocumentData) => status === "disabled";
-  const repeats = Array.isArray(merged.days) && merged.days.length > 0;
   // Only somebody who wants it quiet turns a repeating one off; a ring elsewhere turned it on.
-  const isTurnedOff = repeats && !isOff(sides.base) && (isOff(mine) || isOff(theirs));
+  const isTurnedOff = repeats(merged) && !isOff(sides.base) && (isOff(mine) || isOff(theirs));
   const timed = withWhole(["hour", "minute", "second"], merged, sides);
   if (timed === merged && (!isTurnedOff || isOff(merged))) return merged;
   const alarm = isTurnedOff ? { ...timed, status: "disabled" } : timed;
   // Whoever watches it finds the next time anew.
   return alarm.status === "ringing" ? alarm : withFieldsOf(alarm, {}, ["nextFireAt"]);
+}
+
+const isOff = ({ status }: DocumentData) => status === "disabled";
+const repeats = ({ days }: DocumentData) => Array.isArray(days) && days.length > 0;
+
+/**
+ * An alarm that rings once goes off by itself wherever its time is over, also on a device that
+ * has not heard that it was set again. That must not silence the new one.
+ */
+function setAgainBesideSpent({ base, mine, theirs }: Sides): DocumentData | undefined {
+  const [spent, other] = isOff(mine) ? [mine, theirs] : [theirs, mine];
+  const keepsTime = (side: DocumentData) =>
+    ["hour", "minute", "second", "days"].every((key) => isDeepStrictEqual(side[key], base[key]));
+  if (repeats(base) || !isOff(spent) || !keepsTime(spent)) return undefined;
+  // By less than a day, and that may lack an hour, it has only followed a journey.
+  const isForLaterDay = timeMs(other.nextFireAt) - timeMs(base.nextFireAt) >= DAY_MS - HOUR_MS;
+  return other.status === "enabled" && (isForLaterDay || !keepsTime(other)) ? other : undefined;
 }
 
 function joinTimer(merged: DocumentData, sides: Sides): DocumentData {
