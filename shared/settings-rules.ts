@@ -63,6 +63,8 @@ export function sanitizeSettings(raw: unknown, accountServerUrl: string): Partia
     webSearch: sanitizeWebSearch(raw.webSearch),
     lastChimes: sanitizeLastChimes(raw.lastChimes),
     alarmZone: typeof raw.alarmZone === "string" ? raw.alarmZone : undefined,
+    alarmClockAheadMs:
+      typeof raw.alarmClockAheadMs === "number" ? raw.alarmClockAheadMs : undefined,
   });
 }
 
@@ -154,7 +156,7 @@ export function serverModelsToModelInfo(models: ServerModel[]): ModelInfo[] {
 /** The settings as the assistant may see them. */
 export type PublicSettings = Omit<
   Settings,
-  "servers" | "autoContext" | "lastChimes" | "alarmZone"
+  "servers" | "autoContext" | "lastChimes" | "alarmZone" | "alarmClockAheadMs"
 > & {
   servers: { id: string; name: string; url: string; models: string[]; lastError?: string }[];
 };

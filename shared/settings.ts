@@ -26,6 +26,8 @@ export interface Settings {
   lastChimes?: LastChimes;
   /** Where this device was when its alarms were last set to its own hours. */
   alarmZone?: string;
+  /** How far this device's clock was ahead when its alarms last followed it. */
+  alarmClockAheadMs?: number;
 }
 
 export interface LastChimes {

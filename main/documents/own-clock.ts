@@ -50,6 +50,23 @@ export function onOwnClock(store: DocumentStore, aheadMs: () => number): Documen
   return withMethods(store, own);
 }
 
+/**
+ * This computer's clock was put right, or is wrong by something else now. The alarms that were
+ * set by it go along: else seven o'clock would stay the seven of a clock that is nowhere any more.
+ */
+export function moveAlarmsWithClock(stored: DocumentStore, lastMs: number, aheadMs: number): void {
+  for (const { id, data } of stored.list({ type: "alarm" })) {
+    const { clockAheadMs, ...rest } = data;
+    // Measured to the millisecond, it tells this computer from the others.
+    if (clockAheadMs !== lastMs) continue;
+    // A time that is over stays: another device may have written the next one meanwhile.
+    const isOver = timeMs(rest.nextFireAt) + Math.max(lastMs, aheadMs) <= Date.now();
+    const moves = rest.status === "enabled" && !isOver;
+    const moved = moves ? shifted("alarm", rest, lastMs - aheadMs) : rest;
+    stored.update(id, { data: { ...moved, ...(aheadMs && { clockAheadMs: aheadMs }) } });
+  }
+}
+
 function shifted(type: string, data: DocumentData, byMs: number): DocumentData {
   if (byMs === 0) return data;
   const next = { ...data };

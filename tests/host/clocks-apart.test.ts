@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, expect, test } from "vitest";
-import { computeNextFireAt } from "../../shared/alarms.ts";
+import { alarmOn, computeNextFireAt } from "../../shared/alarms.ts";
 import { startTimer } from "../../shared/timers.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually } from "../stand-ins/device.ts";
@@ -85,3 +85,23 @@ for (const { name, aheadMs } of cases) {
     expect((await rung(desk)).sort()).toEqual(["Eggs", "Tea", "Up"]);
   });
 }
+
+test("an alarm that was set by a wrong clock keeps its hour when that is put right", async () => {
+  const [email, aheadMs] = ["put-right@home.example", 120 * MINUTE_MS];
+  const wrong = await computer(email, aheadMs);
+  await wrong.page.accountSignInWithGoogle({ deviceName: "laptop" });
+  await wrong.page.accountSetupVault();
+  await eventually(async () => expect((await wrong.page.workspaceState()).activeId).not.toBeNull());
+  await wrong.page.syncNow();
+  const time = { hour: (new Date().getHours() + 12) % 24, minute: 0, second: 0, days: [] };
+  const data = alarmOn(time, Date.now() + aheadMs);
+  await wrong.page.docsCreate({ type: "alarm", title: "Up", data });
+  await wrong.quit();
+
+  const { profile } = opened[0]!;
+  const host = await HostProcess.start({ profile, email, environment: server.settings });
+  opened.push({ host, profile });
+  await host.page.syncNow();
+  const [alarm] = await eventually(() => host.page.docsList({ type: "alarm" }));
+  expect(alarm!.data).toMatchObject(data);
+});

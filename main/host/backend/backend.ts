@@ -275,6 +275,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   startBackground(
     {
       documents: store,
+      stored,
       registry,
       settings,
       chat,

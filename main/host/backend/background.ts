@@ -11,6 +11,7 @@ import { startChangeHookDispatcher } from "../../dispatch/change-hooks.ts";
 import { JobScheduler } from "../../dispatch/job-scheduler.ts";
 import { TimerWatcher } from "../../dispatch/timer-watcher.ts";
 import type { DocumentStore } from "../../documents/document-store.ts";
+import { moveAlarmsWithClock } from "../../documents/own-clock.ts";
 import { settledWithin } from "../../lib/async.ts";
 import { followTimeZone } from "../../lib/time-zone.ts";
 import { migrateMemoryDocs } from "../../plugins/memory.ts";
@@ -29,6 +30,8 @@ const CONNECTIONS_LIMIT_MS = 30_000;
 
 export interface BackgroundSetup {
   documents: DocumentStore;
+  /** The same, with their times by the account's clock. */
+  stored: DocumentStore;
   registry: ToolRegistry;
   settings: SettingsStore;
   chat: ChatRuns;
@@ -85,6 +88,20 @@ export function startBackground(
   void connected.then(() => isClosing || scheduler.start());
   if (migrateMemoryDocs(documents) > 0) docsChanged();
 
+  const followClock = () => {
+    const { aheadMs } = account.clock;
+    const lastMs = settings.get().alarmClockAheadMs ?? 0;
+    if (aheadMs === lastMs) return;
+    try {
+      moveAlarmsWithClock(setup.stored, lastMs, aheadMs);
+      settings.update({ alarmClockAheadMs: aheadMs });
+    } catch (error) {
+      // The disk may be full: the next start does it again.
+      logFailure("alarm clock", error);
+    }
+  };
+  followClock();
+
   const ring = {
     store: documents,
     audible: (document: Document) => ringsFor(document.data, account.currentAccountId()),
@@ -101,6 +118,7 @@ export function startBackground(
   // Their times have moved with it.
   started(
     account.clock.onChange(() => {
+      followClock();
       timers.rearmAll();
       alarms.rearmAll();
       docsChanged();
