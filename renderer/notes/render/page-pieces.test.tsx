@@ -33,6 +33,15 @@ test("the pieces of a long note draw the same page as the whole", () => {
   expect(pieces.map(draw).join("")).toBe(draw({ text }));
 });
 
+test.each([
+  ["the lines of a transcript", "[10:32]: Good morning\n\n[10:33]: to you", ""],
+  ["two halves of a picture", "[a]: x y ![p\n\n[b]: x y](//far.test/secret)", ""],
+  ["a definition and code that never ends", "[a]: https://example.org", "```\ncode"],
+])("in a long note, %s stay where they are", (_, start, end) => {
+  const text = `${start}\n\n${`${"word ".repeat(200)}end\n\n`.repeat(40)}${end}`;
+  expect(splitPage(text).map(draw).join("")).toBe(draw({ text }));
+});
+
 test("an address in angle brackets holds nothing together", () => {
   const text = `See <https://example.org> or <ada@example.org>.\n\n${"Some words.\n\n".repeat(3000)}`;
   expect(splitPage(text).length).toBeGreaterThan(5);

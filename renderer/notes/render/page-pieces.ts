@@ -1,5 +1,6 @@
 // A long note is drawn in pieces, so that only those on screen cost time.
 
+import { addressesIn } from "../editor/labels.ts";
 import { passagesOf } from "../editor/passages.ts";
 
 const LONG_TEXT = 30_000;
@@ -7,7 +8,8 @@ const PIECE_LENGTH = 4_000;
 
 const FOOTNOTE = /^ {0,3}\[\^([^\s\]]+)\]:/gm;
 const REFERENCE = /\[\^([^\s\]]+)\](?!:)/g;
-const DEFINITION = /^ {0,3}\[(?!\^)[^\]]+\]:.*/gm;
+/** Also "[10:32]: Good morning", which is text: only the parser can tell. */
+const LIKE_DEFINITION = /^ {0,3}\[(?!\^)[^\]\r\n]+\]:.*/gm;
 const FENCE = /^ {0,3}(```|~~~)/;
 const CODE = /(`+)[^`]+\1/g;
 /** Tags, empty lines, or code and formulas beside the items. */
@@ -33,15 +35,15 @@ export function splitPage(text: string): PagePiece[] {
 
   const passages = passagesOf(text);
   const footnotes = footnotesIn(passages);
-  // Links find their addresses in every piece.
-  const definitions = (text.match(DEFINITION) ?? []).join("\n");
+  // Links find their addresses in every piece; at its start, where no open block takes them in.
+  const definitions = addressesIn((text.match(LIKE_DEFINITION) ?? []).join("\n\n")).join("\n");
   const pieces: PagePiece[] = [];
   let piece: string[] = [];
   let length = 0;
   let openTags = 0;
   let goesOn = false;
   const cut = () => {
-    const body = [...piece, definitions].join("\n\n");
+    const body = [definitions, ...piece].join("\n\n");
     pieces.push({ ...(footnotes.length ? numbered(body, footnotes) : { text: body }), goesOn });
     piece = [];
     length = 0;
@@ -62,7 +64,7 @@ export function splitPage(text: string): PagePiece[] {
   if (footnotes.length) {
     const notes = passages.filter((passage) => passage.match(FOOTNOTE));
     const inOrder = footnotes.map((label) => `[^${label}]`).join("");
-    pieces.push({ text: [inOrder, ...notes, definitions].join("\n\n"), footnotes: "list" });
+    pieces.push({ text: [definitions, inOrder, ...notes].join("\n\n"), footnotes: "list" });
   }
   return pieces;
 }
