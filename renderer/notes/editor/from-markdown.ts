@@ -196,6 +196,8 @@ function withWholeDrawings(nodes: readonly PhrasingContent[]): readonly Phrasing
     .slice(start)
     .findIndex((node) => node.type === "html" && /^<\/svg\s*>$/i.test(node.value));
   const pieces = nodes.slice(start, start + length + 1);
+  // A tag hidden in another one could stay open, and take the text after it for its attributes.
+  if (pieces.some((node) => node.type === "html" && node.value.includes("<", 1))) return nodes;
   if (!pieces.every((node) => node.type === "html" || node.type === "text")) return nodes;
 
   const value = pieces

@@ -59,6 +59,11 @@ describe("other ways to write the same become one", () => {
   });
 });
 
+test("the text within a drawing never becomes part of a tag", () => {
+  const doc = mdToDoc(`a <svg><?x ><img alt='?>' src\\=//far.test/secret </svg>`);
+  expect(doc.textContent).toContain("src=//far.test/secret");
+});
+
 test("an address typed as text leads there once the note is read again", () => {
   const addresses = [
     "https://shop.example/p?id=3&color=red",
