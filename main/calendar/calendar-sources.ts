@@ -162,6 +162,28 @@ export function leaveWithDevices(store: SyncableStore, gone: ReadonlySet<string>
   });
 }
 
+/**
+ * A connection can also end unasked: with the files of its workspace, or by a sign-in to another
+ * calendar account. Its events would stay as they were, and look current.
+ */
+export function leaveLostConnections(
+  store: SyncableStore,
+  { installId, accountId }: ConnectedHere,
+  leadsTo: (serverId: string, sourceKey: string) => boolean,
+): void {
+  const prefix = fieldOf({ installId, serverId: "" });
+  for (const source of sources(store)) {
+    const isLost = (connection: Connection) =>
+      connection.installId === installId &&
+      connection.accountId === accountId &&
+      !leadsTo(connection.field.slice(prefix.length), source.data.sourceKey);
+    const connections = connectionsOf(source);
+    if (!connections.some(isLost)) continue;
+    const kept = connections.filter((connection) => !isLost(connection));
+    store.transaction(() => keepConnections(store, source, kept));
+  }
+}
+
 function keepConnections(store: SyncableStore, source: SourceDocument, kept: Connection[]): void {
   const { id, data } = source;
   const isKept = (field: string) =>

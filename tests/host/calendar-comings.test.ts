@@ -91,6 +91,46 @@ test("what a computer brought while the others took its calendar for ended goes 
   }
 });
 
+test("a connection that ends unasked takes its events along", async () => {
+  await using google = await startGoogleCalendar();
+  const home = household(server, startHost);
+  try {
+    const [laptop, desk] = await twoComputers(home, google);
+    const start = new Date(Date.now() + 3_600_000).toISOString();
+    const connectWith = async (title: string, calendarId: string) => {
+      await laptop.page.mcpOAuthConnect(SERVER);
+      await laptop.page.calendarCreate({ serverId: SERVER, calendarId, title, start });
+    };
+    const expectEverywhere = (titles: string[]) =>
+      eventually(async () => {
+        for (const each of [laptop, desk]) {
+          expect(await each.titles("calendar-event")).toEqual(titles);
+        }
+      });
+    await connectWith("Dinner", CALENDARS[0]!);
+    await expectEverywhere(["Dinner"]);
+
+    // Asked to sign in again, she takes her other account.
+    const id = "ann@work.example";
+    google.calendars.splice(0, Infinity, { id, summary: id, primary: true, accessRole: "owner" });
+    await connectWith("Meeting", id);
+    await expectEverywhere(["Meeting"]);
+
+    // The workspace comes anew from the other computer, without its connections.
+    await laptop.page.workspaceSetPassword({ newPassword: "plum" });
+    await laptop.page.workspaceLock();
+    await eventually(() => desk.page.workspaceUnlock({ id: "default", password: "plum" }));
+    await desk.page.workspaceRemovePassword({ currentPassword: "plum" });
+    await eventually(async () =>
+      expect(await laptop.page.workspaceFetchAnew("default")).toMatchObject({ locked: false }),
+    );
+    await expectEverywhere([]);
+    expect((await desk.page.workspaceState()).warning).toContain("not connected on any device");
+  } finally {
+    await home.close();
+  }
+});
+
 for (let seed = first; seed < first + count; seed++) {
   test(`a calendar that comes and goes, life ${seed}`, { timeout: 600_000 }, async () => {
     await using google = await startGoogleCalendar();

@@ -237,6 +237,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     settings,
     events,
     now: account.clock.now,
+    isSaved: (serverId) => connections.isSaved(serverId),
     devices: account.devices,
     identity: () => ({
       deviceId: account.currentDeviceId() ?? "",

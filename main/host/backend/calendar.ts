@@ -25,6 +25,7 @@ import {
   CALENDAR_SOURCE_TYPE,
   connectedDevices,
   leaveCalendarSources,
+  leaveLostConnections,
   leaveWithDevices,
   unconnectedCalendarSources,
 } from "../../calendar/calendar-sources.ts";
@@ -51,6 +52,8 @@ export interface CalendarOperationsOptions {
   events: Pick<EventHub, "emit">;
   /** The device and its account at this moment. */
   identity: () => MirrorIdentity;
+  /** Whether the workspace has such a connection, be it on or off. */
+  isSaved: (serverId: string) => boolean;
   devices: Pick<AccountDevices, "gone">;
   /** Shared by the devices that take turns. */
   now?: Clock;
@@ -72,6 +75,7 @@ export class CalendarOperations implements CalendarFollower {
     this.#refresher = new CalendarRefresher({
       sync: async () => {
         const hasChanged = await this.#mirror.syncAllCalendars();
+        this.#leaveLost();
         await this.#followDevices();
         return hasChanged;
       },
@@ -149,8 +153,10 @@ export class CalendarOperations implements CalendarFollower {
 
   // ---- For the connections
 
-  mirror(serverId: string): Promise<boolean> {
-    return this.#mirror.syncCalendar(serverId);
+  async mirror(serverId: string): Promise<boolean> {
+    const hasChanged = await this.#mirror.syncCalendar(serverId);
+    this.#leaveLost();
+    return hasChanged;
   }
 
   refresh(): Promise<boolean> {
@@ -202,6 +208,15 @@ export class CalendarOperations implements CalendarFollower {
     this.#docsChanged();
     const sourceKey = this.#mirror.sourceKeyOf(serverId);
     return written ? findMirroredEvent(store, serverId, written.id, sourceKey) : null;
+  }
+
+  #leaveLost(): void {
+    if (this.#closed) return;
+    const { store, identity, isSaved, host } = this.#options;
+    leaveLostConnections(store, identity(), (serverId, sourceKey) => {
+      const isThere = host.get(serverId) !== undefined || isSaved(serverId);
+      return isThere && (this.#mirror.sourceKeyOf(serverId) ?? sourceKey) === sourceKey;
+    });
   }
 
   async #followDevices(): Promise<void> {

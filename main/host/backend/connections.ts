@@ -75,6 +75,10 @@ export class ConnectionOperations {
     return Promise.all(kept.map((config) => this.#rowOf(config)));
   }
 
+  isSaved(id: string): boolean {
+    return this.#configs.get(id) !== undefined;
+  }
+
   pendingCalendars(): PendingCalendar[] {
     return this.#options.calendar.pending(this.#configs.list());
   }
