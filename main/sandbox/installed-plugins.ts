@@ -2,6 +2,7 @@
 // host. A plugin is one document with a manifest, scripts and a grant, and takes part only
 // while it is on, whole, approved and, in a shared workspace, allowed by this user.
 
+import { rulesOf } from "../../shared/document-types.ts";
 import type { Document } from "../../shared/documents.ts";
 import type { CapabilityGrant, PluginRow } from "../../shared/grants.ts";
 import type { HostedUiView, ManifestTool, PluginManifest } from "../../shared/ui-views.ts";
@@ -106,6 +107,8 @@ function isWhole(document: Document): document is PluginDocument {
     return (
       validateManifest(manifest as PluginManifest).length === 0 &&
       manifest?.id === document.title &&
+      // The form of its screen would make jobs, which run with all rights of the assistant.
+      !manifest.docTypes.some(({ type }) => rulesOf(type).runs) &&
       typeof impls === "object" &&
       typeof enabled === "boolean" &&
       areHooks(hooks) &&

@@ -599,6 +599,18 @@ test("whatever a member changes in a shared script or plugin, no code or right c
   }
 }, 60_000);
 
+test("a member's plugin gets no screen that writes jobs", async () => {
+  await call("plugin_install", habits);
+  isShared = true;
+  const { id, data } = backend.documents.list({ type: "plugin" })[0]!;
+  const manifest: unknown = JSON.parse(
+    JSON.stringify(data.manifest).replaceAll('"habit"', '"job"'),
+  );
+  backend.documents.update(id, { data: { ...data, manifest } });
+  await offeredTools();
+  expect(backend.extensions.uiViews().map(({ id }) => id)).not.toContain("habits");
+});
+
 test("whatever shape a member gives a shared script or plugin, the workspace opens", async () => {
   await call("script_save", report);
   await call("plugin_install", habits);
