@@ -152,11 +152,12 @@ export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
         inputSchema: idInput(),
         run({ id }, { store }) {
           const plugin = named(store, id);
-          const { manifest, impls, versions } = plugin.data;
+          const { manifest, impls, hooks, versions } = plugin.data;
           return {
             ...pluginSummary(plugin),
             manifest,
             impls: sourcesOf(impls),
+            hooks,
             versions: versionList(versions),
           };
         },

@@ -341,6 +341,12 @@ test("a plugin brings its tool, its screen, its search and its hooks, and takes 
   expect(titles("habit")).toContain("Run");
 });
 
+test("what the assistant reads of a plugin is enough to install it anew", async () => {
+  await call("plugin_install", habits);
+  const { manifest, impls, hooks } = habits;
+  expect(await call("plugin_get", { id: "habits" })).toMatchObject({ manifest, impls, hooks });
+});
+
 test("a plugin that follows changes hears of each, and not of what it writes itself", async () => {
   const follow = { source: 'await tools.store_create({ type: "habit", title: params.title })' };
   await call("plugin_install", {
