@@ -170,6 +170,15 @@ test("edits in two places stay beside one made elsewhere between them", async ()
   expect(editor.text).toBe(store.note?.body);
 });
 
+test("a change made elsewhere is shown also right after an edit that leaves the text as it is", async () => {
+  const { store, draft, editor } = open();
+  editor.type("one two three");
+  store.note = { ...store.note!, body: "zero one two three" };
+  await draft.catchUp();
+  expect(editor.text).toBe("zero one two three");
+  expect(store.writes).toBe(0);
+});
+
 test("undo is offered for what was changed here, and never for what sync may have brought", async () => {
   const { store, draft, editor } = open();
   const origins: string[] = [];

@@ -228,7 +228,7 @@ export class NoteDraft {
       const note = await this.#access.read(this.id);
       const { dirty } = this.state.getSnapshot();
       // The host merges line by line, so that both sides may have changed several places.
-      if (note && dirty && this.#textOf(note).body !== this.#base.body) await this.#write();
+      if (note && dirty && this.#textOf(note).body !== this.#base.body) await this.#write(note);
       else if (note) this.#takeIn(note, this.#base);
       return !!note || dirty;
       // A failed read is made up for by the next change, and by the answer to the next save.
@@ -277,13 +277,13 @@ export class NoteDraft {
     });
   }
 
-  async #write(): Promise<void> {
+  /** An empty line just typed is nothing to write: `stored` is then taken for the answer. */
+  async #write(stored = this.#stored): Promise<void> {
     const startedAt = Date.now();
     this.readBody();
     const written = cleaned(this.state.getSnapshot());
     const edit = this.#edit();
     const edits = this.#edits;
-    let stored = this.#stored;
     if (Object.keys(edit).length) {
       try {
         this.#base = written;
