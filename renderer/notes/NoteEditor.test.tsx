@@ -1,3 +1,4 @@
+import { EditorView } from "@codemirror/view";
 import { expect, test } from "vitest";
 import { mountPage } from "../../tests/stand-ins/page.tsx";
 import { NoteEditor, type NoteEditorHandle } from "./NoteEditor.tsx";
@@ -31,5 +32,26 @@ test("undo takes back what the assistant changed alone, and nothing that others 
   expect(text).toBe("zero one\ntwo");
   expect(editor.applyExternal("four", "zero one\ntwo", "sync")).toBe(false);
   expect(text).toBe("four");
+  await page.unmount();
+});
+
+test("what others write in front of selected words, or behind them, is not selected", async () => {
+  let editor!: NoteEditorHandle;
+  const page = await mountPage(
+    <NoteEditor
+      ref={(handle) => {
+        if (handle) editor = handle;
+      }}
+      docId="n"
+      value="Buy milk"
+      onChange={() => {}}
+      onHistory={() => {}}
+      onSave={() => {}}
+    />,
+  );
+  const view = EditorView.findFromDOM(document.querySelector<HTMLElement>(".cm-editor")!)!;
+  view.dispatch({ selection: { anchor: 8, head: 4 } });
+  editor.applyExternal("Buy fresh milk today", "Buy milk", "sync");
+  expect(view.state.selection.main).toMatchObject({ anchor: 14, head: 10 });
   await page.unmount();
 });

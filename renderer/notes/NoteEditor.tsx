@@ -140,10 +140,13 @@ function takeIn(
     // The next letter belongs behind the one before it, whatever was added there.
     const moved = (pos: number) =>
       changes.mapPos(pos, pos > view.state.doc.lineAt(pos).from ? -1 : 1);
-    const { anchor, head } = view.state.selection.main;
+    const { from, to, head } = view.state.selection.main;
+    const end = moved(to);
+    // What is written in front of selected words must not be replaced with them.
+    const start = Math.min(changes.mapPos(from, 1), end);
     view.dispatch({
       changes,
-      selection: { anchor: moved(anchor), head: moved(head) },
+      selection: head === to ? { anchor: start, head: end } : { anchor: end, head: start },
       // What the assistant did here is a step of its own to undo; what others type is none.
       annotations:
         origin === "device" ? isolateHistory.of("full") : Transaction.addToHistory.of(false),

@@ -63,11 +63,15 @@ function mergedByLines(state: EditorState, incoming: Node, base: Node): Transact
 /** The next letter belongs behind the one before it, whatever was added there. */
 function keepCaret({ selection }: EditorState, tr: Transaction): void {
   if (!(selection instanceof TextSelection)) return;
-  const moved = ({ pos, parentOffset }: { pos: number; parentOffset: number }) =>
-    tr.doc.resolve(tr.mapping.map(pos, parentOffset > 0 ? -1 : 1));
-  const [$anchor, $head] = [moved(selection.$anchor), moved(selection.$head)];
-  if ($anchor.parent.inlineContent && $head.parent.inlineContent) {
-    tr.setSelection(new TextSelection($anchor, $head));
+  const { from, to, head, $to } = selection;
+  const end = tr.mapping.map(to, $to.parentOffset > 0 ? -1 : 1);
+  // What is written in front of selected words must not be replaced with them.
+  const start = Math.min(tr.mapping.map(from, 1), end);
+  const [$start, $end] = [tr.doc.resolve(start), tr.doc.resolve(end)];
+  if ($start.parent.inlineContent && $end.parent.inlineContent) {
+    tr.setSelection(
+      head === to ? new TextSelection($start, $end) : new TextSelection($end, $start),
+    );
   }
 }
 

@@ -158,6 +158,13 @@ test.each(["one two three four", "- one two three four", "- [ ] one two three fo
   },
 );
 
+test("what others write in front of selected words, or behind them, is not selected", () => {
+  const doc = mdToDoc("Buy milk");
+  const state = EditorState.create({ doc, selection: TextSelection.create(doc, 9, 5) });
+  const { selection } = externalChange(state, mdToDoc("Buy fresh milk today"))!;
+  expect(selection).toMatchObject({ anchor: 15, head: 11 });
+});
+
 const pick = <Item>(random: () => number, items: readonly Item[]): Item =>
   items[Math.floor(random() * items.length)]!;
 
