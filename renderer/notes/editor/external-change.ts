@@ -4,11 +4,12 @@
 
 import { Fragment, Mark, Slice, type Node, type NodeType } from "prosemirror-model";
 import { TextSelection, type EditorState, type Transaction } from "prosemirror-state";
-import { ReplaceStep } from "prosemirror-transform";
+import { ReplaceStep, Transform } from "prosemirror-transform";
 import { alignItems } from "../../../shared/text-diff.ts";
 import { haveSameEnds, mergeKeepingAll, mergeText } from "../../../shared/text-merge.ts";
 import { mdToDoc } from "./from-markdown.ts";
 import { InlineText } from "./inline-text.ts";
+import { followWords } from "./moved-words.ts";
 import { docToMarkdown } from "./to-markdown.ts";
 
 /** Marks a transaction whose change was not made in this editor. */
@@ -23,20 +24,52 @@ export function externalChange(
   incoming: Node,
   base: Node = state.doc,
 ): Transaction | undefined {
-  const tr = mergedByBlocks(state, incoming, base) ?? mergedByLines(state, incoming, base);
+  const tr =
+    mergedByBlocks(state, ...withTypedAlong(state.doc, incoming, base)) ??
+    mergedByLines(state, incoming, base);
   if (!tr.docChanged) return undefined;
   keepCaret(state, tr);
   tr.setStoredMarks(state.storedMarks);
   return tr.setMeta(EXTERNAL, true);
 }
 
+/**
+ * What was typed here among words that have gone to another block goes with them. Put into both
+ * versions, it no longer keeps the old block in its place.
+ */
+function withTypedAlong(mine: Node, incoming: Node, base: Node): [incoming: Node, base: Node] {
+  const changeTo = (doc: Node) => withEdits(new Transform(base), blockEdits(base, base, doc, 0));
+  const here = changeTo(mine);
+  const there = here?.docChanged && changeTo(incoming);
+  if (!there) return [incoming, base];
+
+  const placeOf = followWords(there);
+  const [was, their] = [new Transform(base), new Transform(there.doc)];
+  // They go from the end, so each has its place in the base.
+  for (const step of here.steps) {
+    if (!(step instanceof ReplaceStep)) continue;
+    const { from, to, slice } = step;
+    const start = placeOf(from);
+    if (start === undefined) continue;
+    const end = start + to - from;
+    if (end > their.doc.content.size || !their.doc.slice(start, end).eq(base.slice(from, to))) {
+      continue;
+    }
+    if (!their.maybeStep(new ReplaceStep(start, end, slice)).failed) was.step(step);
+  }
+  return their.docChanged ? [their.doc, was.doc] : [incoming, base];
+}
+
 /** Undefined when the two sides' blocks do not go together, such as half a table. */
 function mergedByBlocks(state: EditorState, incoming: Node, base: Node): Transaction | undefined {
   const edits = blockEdits(base, state.doc, incoming, 0);
-  return edits.includes(BROKEN) ? undefined : withEdits(state, edits);
+  return edits.includes(BROKEN) ? undefined : withEdits(state.tr, edits);
 }
 
-function withEdits({ tr }: EditorState, edits: readonly Edit[]): Transaction | undefined {
+function withEdits<Change extends Transform>(
+  tr: Change,
+  edits: readonly Edit[],
+): Change | undefined {
   try {
     // From the end, so that the places before stay valid.
     for (const edit of edits.toReversed()) edit(tr);
@@ -55,7 +88,7 @@ function mergedByLines(state: EditorState, incoming: Node, base: Node): Transact
   ];
   const merged = mdToDoc(mergeKeepingAll(was, my, their));
   return (
-    withEdits(state, blockEdits(state.doc, state.doc, merged, 0)) ??
+    withEdits(state.tr, blockEdits(state.doc, state.doc, merged, 0)) ??
     state.tr.replaceWith(0, state.doc.content.size, merged.content)
   );
 }
@@ -64,9 +97,10 @@ function mergedByLines(state: EditorState, incoming: Node, base: Node): Transact
 function keepCaret({ selection }: EditorState, tr: Transaction): void {
   if (!(selection instanceof TextSelection)) return;
   const { from, to, head, $to } = selection;
-  const end = tr.mapping.map(to, $to.parentOffset > 0 ? -1 : 1);
+  const moved = followWords(tr)(to);
+  const end = moved ?? tr.mapping.map(to, $to.parentOffset > 0 ? -1 : 1);
   // What is written in front of selected words must not be replaced with them.
-  const start = Math.min(tr.mapping.map(from, 1), end);
+  const start = moved ?? Math.min(tr.mapping.map(from, 1), end);
   const [$start, $end] = [tr.doc.resolve(start), tr.doc.resolve(end)];
   if ($start.parent.inlineContent && $end.parent.inlineContent) {
     tr.setSelection(
@@ -75,7 +109,7 @@ function keepCaret({ selection }: EditorState, tr: Transaction): void {
   }
 }
 
-type Edit = (tr: Transaction) => void;
+type Edit = (tr: Transform) => void;
 
 /** Stands for a change to a block that was broken in two here: its place is found by letters. */
 const BROKEN: Edit = () => {};
@@ -211,7 +245,7 @@ function letterEdits(base: Node, mine: Node, theirs: Node, pos: number): Edit[] 
   return isCode ? letters : [(tr) => setMarks(tr, content, pos), ...letters];
 }
 
-function setMarks(tr: Transaction, content: Fragment, start: number): void {
+function setMarks(tr: Transform, content: Fragment, start: number): void {
   content.forEach((wanted, offset) => {
     const from = start + offset;
     const to = from + wanted.nodeSize;

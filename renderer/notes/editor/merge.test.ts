@@ -158,6 +158,24 @@ test.each(["one two three four", "- one two three four", "- [ ] one two three fo
   },
 );
 
+describe.each([
+  { name: "indented", base: "- bread\n- oat milk\n", incoming: "- bread\n  - oat milk\n" },
+  { name: "made an item", base: "oat milk\n\nend\n", incoming: "- oat milk\n\nend\n" },
+  {
+    name: "broken in two",
+    base: "We need these things: oat milk\n",
+    incoming: "We need these things:\n\noat milk\n",
+  },
+])("a line that somebody else has $name", ({ base, incoming }) => {
+  test.each(["", " ", " for Ann"])("takes along the caret, and %j typed there", (typed) => {
+    const editor = liveEditor(base, "milk");
+    editor.typeAtCaret(typed);
+    editor.takeIn(incoming, base);
+    editor.typeAtCaret("e");
+    expect(editor.text()).toBe(incoming.replace("milk", `milk${typed}e`));
+  });
+});
+
 test("what others write in front of selected words, or behind them, is not selected", () => {
   const doc = mdToDoc("Buy milk");
   const state = EditorState.create({ doc, selection: TextSelection.create(doc, 9, 5) });

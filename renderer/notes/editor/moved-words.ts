@@ -1,0 +1,53 @@
+// Where others indent a line, break it in two or make a list of it, the steps of their change
+// say that its words are gone and others have come. The letters tell where they went.
+
+import type { Node } from "prosemirror-model";
+import type { Transform } from "prosemirror-transform";
+import { changedLetters, type Hunk } from "../../../shared/text-diff.ts";
+
+/**
+ * Tells where a place in a line is after the change. Undefined when the steps lead to the same
+ * word anyway, or when that word is not found.
+ */
+export function followWords(change: Transform): (pos: number) => number | undefined {
+  const { before, doc, mapping } = change;
+  let hunks: Hunk[] | undefined;
+  return (pos) => {
+    const { parent, parentOffset } = before.resolve(pos);
+    if (!parent.inlineContent || !parent.content.size) return undefined;
+    const side = parentOffset > 0 ? -1 : 1;
+    const word = wordAt(before, pos, side);
+    const isRight = (place: number) =>
+      place <= doc.content.size && wordAt(doc, place, side) === word;
+    if (isRight(mapping.map(pos, side))) return undefined;
+
+    hunks ??= changedLetters(lettersOf(before), lettersOf(doc));
+    const letter = side < 0 ? pos - 1 : pos;
+    const last = hunks.findLast(({ from }) => from <= letter);
+    if (last && letter < last.to) return undefined;
+    const place = last ? pos + last.end - last.to : pos;
+    return isRight(place) ? place : undefined;
+  };
+}
+
+const LONGEST_WORD = 40;
+
+/** The word before a place or behind it, with the blanks between. */
+function wordAt(doc: Node, pos: number, side: number): string | undefined {
+  const { parent, parentOffset: at } = doc.resolve(pos);
+  if (!parent.inlineContent) return undefined;
+  const letters = (from: number, to: number) =>
+    parent.textBetween(Math.max(0, from), Math.min(to, parent.content.size), "", OBJECT);
+  return side < 0
+    ? /\S*\s*$/.exec(letters(at - LONGEST_WORD, at))![0]
+    : /^\s*\S*/.exec(letters(at, at + LONGEST_WORD))![0];
+}
+
+const OBJECT = "\ufffc";
+
+/** Each letter stands at its place in the document. */
+function lettersOf(node: Node): string {
+  return node.children
+    .map((child) => child.text ?? (child.isLeaf ? OBJECT : `\n${lettersOf(child)}\n`))
+    .join("");
+}
