@@ -1,4 +1,4 @@
-import { useMemo, useState } from "react";
+import { useDeferredValue, useMemo, useState } from "react";
 import type { Document } from "../../../shared/documents.ts";
 import { localDateKey } from "../../../shared/time.ts";
 import { isOpen, TODO_TYPE, type TodoData } from "../../../shared/todos.ts";
@@ -73,6 +73,8 @@ export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
   const hasDraft = useHasDraft(NEW_TODO);
   const opening = useLatestOnly();
   const [deleting, setDeleting] = useState<Todo | null>(null);
+  // The form hands the keyboard back as it goes, and would take it from a question asked earlier.
+  const isFormGone = useDeferredValue(form === null);
   const [error, setError] = useState<string | null>(null);
   const fail = (failure: unknown) => setError(errorText(failure));
 
@@ -223,7 +225,7 @@ export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
             onDelete={() => form.editing && actions.onDelete(form.editing)}
           />
         )}
-        {deleting && (
+        {deleting && isFormGone && (
           <RecurDeleteDialog
             todo={deleting}
             openCount={open.filter((todo) => todo.data.seriesId === deleting.data.seriesId).length}

@@ -1,0 +1,16 @@
+import { expect, test } from "vitest";
+import { aDocument, createFakeBridge } from "../../../tests/stand-ins/fake-bridge.ts";
+import { mountPage } from "../../../tests/stand-ins/page.tsx";
+import { TodosView } from "./TodosView.tsx";
+
+test("the question that “Delete” in the form raises has the keyboard, and gives it back", async () => {
+  const data = { status: "open", due: "2024-01-08", recur: { freq: "daily" }, seriesId: "Bins" };
+  const bins = aDocument({ type: "todo", id: "Bins", data });
+  const { button, click } = await mountPage(<TodosView />, createFakeBridge([bins]));
+  button("Bins").focus();
+  await click("Bins");
+  await click("Delete");
+  expect(document.activeElement?.textContent).toContain("This to-do repeats");
+  await click("Cancel");
+  expect(document.activeElement).toBe(button("Bins"));
+});
