@@ -42,3 +42,15 @@ test("a double-click on the dashboard completes one of the overdue to-dos", asyn
   await presses(page, "Mark done →", "Mark done →");
   expect(page.bridge.calls.filter(({ key }) => key === "todoSetDone")).toHaveLength(1);
 });
+
+test("a double-click does not answer how much of a repeating to-do is to be deleted", async () => {
+  const data = { status: "open", recur: { freq: "daily" }, seriesId: "Bins" };
+  const bins = aDocument({ type: "todo", id: "Bins", data });
+  const page = await mountPage(<TodosView />, createFakeBridge([bins]));
+  await presses(
+    page,
+    "Delete “Bins”",
+    "Delete this to-doJust this one. It comes back on its next date.",
+  );
+  expect(page.text()).toContain("This to-do repeats");
+});

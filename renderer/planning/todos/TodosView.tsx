@@ -14,6 +14,7 @@ import { ScreenTitle } from "../../parts/Glyph.tsx";
 import { Loading } from "../../parts/Loading.tsx";
 import { ErrorLine } from "../../parts/Notice.tsx";
 import { Segments } from "../../parts/Segments.tsx";
+import { keepToFirstButton } from "../double-click.ts";
 import { PRIO, type PrioKey, type Todo } from "./order.ts";
 import { ReadOnlyTodos, useReadOnlyTodoIds } from "./read-only.tsx";
 import { RecurDeleteDialog } from "./RecurDeleteDialog.tsx";
@@ -127,7 +128,7 @@ export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
 
   return (
     <ReadOnlyTodos value={readOnlyIds}>
-      <div className="todos">
+      <div className="todos" onClickCapture={keepToFirstButton}>
         <UndoMessage stack={todosUndo} onError={fail} />
         <aside className="planning-side" aria-label="Filters">
           <ScreenTitle id="todos">To-dos</ScreenTitle>
