@@ -117,6 +117,16 @@ describe("a copy from a web page", () => {
       "<div>a<br></div><div><br></div><div>b</div><p class=MsoNormal>c<o:p></o:p></p><p class=MsoNormal><o:p>&nbsp;</o:p></p><p class=MsoNormal>d</p>",
       "a\n\nb\n\nc\n\nd",
     ],
+    [
+      "code of a word processor that names its typeface in tags",
+      '<p>\n<font face="Courier New">def\nf():</font></p>\n<p>    <font face="Courier New">a()<br/>\n    b()</font></p>\n<p>c</p>',
+      "```\ndef f():\n    a()\n    b()\n```\n\nc",
+    ],
+    [
+      "a letter in the typeface of code",
+      '<p>\n<font face="Courier New">Dear Ada,</font></p>\n<p><font face="Courier New">thank\nyou.</font></p>',
+      "Dear Ada,\n\nthank you.",
+    ],
     ["a script", "<p onclick='x()'>a<script>b()</script></p><style>c</style>", "a"],
   ];
   test.each(cases)("%s", (_name, html, markdown) => {

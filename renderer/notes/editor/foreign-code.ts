@@ -25,8 +25,11 @@ export function tidyCode(page: Document): void {
   }
 }
 
-/** Some programs name the typeface of their code in a style sheet. */
+/** Some programs name the typeface of their code in a style sheet, or in tags of its own. */
 function bringInFonts(page: Document): void {
+  for (const font of page.querySelectorAll<HTMLElement>("font[face]")) {
+    font.style.fontFamily ||= font.getAttribute("face")!;
+  }
   const sheets = [...page.querySelectorAll("style")].map(({ textContent }) => textContent).join();
   for (const [, selector, style] of sheets.matchAll(/([a-z]+(?:\.\w+)?)\s*\{([^{}]*)\}/gi)) {
     if (!EQUAL_WIDTHS.test(FONT.exec(style!)?.[1] ?? "")) continue;
@@ -67,13 +70,24 @@ function tidyParagraphs(page: Document): void {
 
 function makeBlock(lines: readonly Element[]): void {
   const text = lines
-    .map(({ textContent }) => textContent.replace(/[\r\n]+/g, " ").trimEnd())
+    .map(wordsOf)
     .join("\n")
     .replace(/^\n+|\n+$/g, "");
   // Letters are written in such a typeface as well.
   if (!text.includes("\n") || !/^\s+\S|[{};]$/m.test(text)) return;
   lines[0]!.before(blockOf(lines[0]!.ownerDocument, text));
   for (const line of lines) line.remove();
+}
+
+/** Line ends in a page's own text are only where its writer has wrapped it. */
+function wordsOf(paragraph: Element): string {
+  const copy = paragraph.cloneNode(true) as Element;
+  for (const end of copy.querySelectorAll("br")) end.replaceWith("\u2028");
+  return copy.textContent
+    .split("\u2028")
+    .map((line) => line.replace(/^[\r\n]+/, "").replace(/[\r\n]+/g, " "))
+    .join("\n")
+    .trimEnd();
 }
 
 /** In web pages there may be buttons and a title in it, and the last line ends. */
