@@ -127,6 +127,11 @@ describe("a copy from a web page", () => {
       '<p>\n<font face="Courier New">Dear Ada,</font></p>\n<p><font face="Courier New">thank\nyou.</font></p>',
       "Dear Ada,\n\nthank you.",
     ],
+    [
+      "raised and lowered numbers",
+      "<p>10<sup>3</sup> 2<sup><span>-12</span></sup> H<sub>2</sub>O 2<sup>nd</sup></p>",
+      "10³ 2⁻¹² H₂O 2nd",
+    ],
     ["a script", "<p onclick='x()'>a<script>b()</script></p><style>c</style>", "a"],
   ];
   test.each(cases)("%s", (_name, html, markdown) => {

@@ -15,6 +15,7 @@ export function tidyPastedHtml(html: string): string {
   page.querySelectorAll("table").forEach(tidyTable);
   page.querySelectorAll("li").forEach(tidyTask);
   page.querySelectorAll("math, .katex, mjx-container").forEach(tidyFormula);
+  page.querySelectorAll("sup, sub").forEach(tidySmallNumber);
   tidyLineEnds(page);
   return page.body.innerHTML;
 }
@@ -124,4 +125,19 @@ function tidyFormula(formula: Element): void {
   const place = formula.ownerDocument.createElement(display ? "div" : "span");
   place.setAttribute(display ? "data-math-block" : "data-math-inline", source.trim());
   (display ?? formula).replaceWith(place);
+}
+
+const ON_THE_LINE = "0123456789+-−n";
+const RAISED = "⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻ⁿ";
+const LOWERED = "₀₁₂₃₄₅₆₇₈₉₊₋₋ₙ";
+
+/** On the line, 10³ would be 103. */
+function tidySmallNumber(place: Element): void {
+  if (!/^[\d\s+\-−n]+$/.test(place.textContent)) return;
+  const signs = place.matches("sup") ? RAISED : LOWERED;
+  const letters = place.ownerDocument.createTreeWalker(place, NodeFilter.SHOW_TEXT);
+  while (letters.nextNode()) {
+    const text = letters.currentNode as Text;
+    text.data = text.data.replace(/\S/g, (sign) => signs[ON_THE_LINE.indexOf(sign)] ?? sign);
+  }
 }
