@@ -158,6 +158,21 @@ describe("plain text", () => {
     ["blanks stay", " very", "hello  veryworld"],
     ["markdown means what it says", "**big** ", "hello **big** world"],
     ["lines of one paragraph", "a\nb", "hello a\nbworld"],
+    [
+      "a program is code",
+      "# a\nclass A:\n  __b__ = c*d*e\n",
+      "hello\n\n```\n# a\nclass A:\n  __b__ = c*d*e\n```\n\nworld",
+    ],
+    [
+      "one with braces too",
+      "if (a) {\n\tb();\n}",
+      "hello\n\n```\nif (a) {\n\tb();\n}\n```\n\nworld",
+    ],
+    [
+      "markdown with a program in it stays markdown",
+      "# a\n\n```\nb {\n  c\n}\n```",
+      "hello\n\n# a\n\n```\nb {\n  c\n}\n```\n\nworld",
+    ],
     ["blocks stand apart", "# a\n\n- b", "hello\n\n# a\n\n- b\n\nworld"],
   ];
   test.each(cases)("%s", (_name, text, after) => {

@@ -255,7 +255,17 @@ const linesOfCode = ({ textContent }: Node): Node[] =>
       ...(line ? [noteSchema.text(line)] : []),
     ]);
 
+/** A line that opens a block of a program, and an indented one below it. */
+const PROGRAM = /^(?:[^\s>].*\{|(?:def|class) \w+(?:\(.*)?:)\n+[ \t]+\S/m;
+/** Markdown that holds code or formulas says so itself. */
+const FENCE = /^\s{0,8}(?:```|~~~|\$\$)/m;
+
 export function sliceOfText(text: string): Slice {
+  // Many code editors copy only text. As markdown it would lose its indents, stars and underscores.
+  if (PROGRAM.test(text) && !FENCE.test(text)) {
+    const code = noteSchema.text(text.replace(/^\n+/, "").trimEnd());
+    return new Slice(Fragment.from(noteSchema.node("code_block", null, code)), 0, 0);
+  }
   // Blanks at the ends of a piece of a sentence belong to it; markdown would drop them, or
   // take them for the indent of code.
   const isOneLine = !text.includes("\n");
