@@ -89,7 +89,7 @@ describe("a copy from a web page", () => {
     ],
     [
       "boxes that were ticked",
-      '<ul><li role="checkbox" aria-checked="true"><img src="data:," aria-roledescription="checkbox"><p>a</p></li><li role="checkbox" aria-checked="false"><p>b</p></li></ul>',
+      '<ul><li role="checkbox" aria-checked="true"><img src="data:," aria-roledescription="checkbox"><p><span style="text-decoration:line-through">a</span></p></li><li role="checkbox" aria-checked="false"><p>b</p></li></ul>',
       "- [x] a\n- [ ] b",
     ],
     [
@@ -131,6 +131,11 @@ describe("a copy from a web page", () => {
       "raised and lowered numbers",
       "<p>10<sup>3</sup> 2<sup><span>-12</span></sup> H<sub>2</sub>O 2<sup>nd</sup></p>",
       "10³ 2⁻¹² H₂O 2nd",
+    ],
+    [
+      "words struck out by a style",
+      '<p><span style="text-decoration:line-through">90</span> <span style="text-decoration:underline">50</span></p>',
+      "~~90~~ 50",
     ],
     ["a script", "<p onclick='x()'>a<script>b()</script></p><style>c</style>", "a"],
   ];

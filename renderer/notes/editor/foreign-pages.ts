@@ -103,6 +103,12 @@ function tidyTask(item: HTMLLIElement): void {
   else if (isOwn && box.matches("input")) {
     item.dataset["checked"] = String(box.hasAttribute("checked"));
   }
+  if (item.dataset["checked"] === "true") {
+    // The line through its words says no more than the tick, and would outlast it.
+    for (const part of [item, ...item.querySelectorAll<HTMLElement>("[style*='line-through']")]) {
+      part.style.textDecoration = "none";
+    }
+  }
   // The picture of a box, if it is one.
   if (isOwn && !box.textContent) box.remove();
 

@@ -366,7 +366,15 @@ const marks: Record<string, MarkSpec> = {
   },
 
   strikethrough: {
-    parseDOM: [{ tag: "del" }, { tag: "s" }, { tag: "strike" }],
+    parseDOM: [
+      { tag: "del" },
+      { tag: "s" },
+      { tag: "strike" },
+      ...["text-decoration", "text-decoration-line"].map((style) => ({
+        style,
+        getAttrs: (lines: string) => lines.includes("line-through") && null,
+      })),
+    ],
     toDOM: () => DEL,
   },
 
