@@ -343,6 +343,35 @@ test.each(["sent", "paired"])(
   },
 );
 
+/** Ada shares a folder with Ben, who makes a backup. */
+async function guestWithBackup(passphrase: string) {
+  const kind = kinds[1]!;
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  await kind.share(ada, ben);
+  await kind.join(ben);
+  await eventually(async () => expect(await ben.device.titles()).toEqual(["Beds"]));
+  const { shell, page } = ben.device;
+  const backup = (shell.answers.save = join(folder, `backup-${++count}`));
+  await page.syncExportBackup(passphrase);
+  writeFileSync(backup, shell.saved.at(-1)!.bytes);
+  await ben.device.quit();
+  const restore = async () => {
+    const device = await ben.home.device("new", { withKey: false });
+    await device.page.syncImportBackup(backup, passphrase || undefined);
+    return { ...ben, device };
+  };
+  return { kind, ada, ben, restore };
+}
+
+test("a folder that a backup has, and that is shared no longer, says so at once", async () => {
+  const { ada, ben, restore } = await guestWithBackup("correct horse");
+  const [share] = await ada.device.page.sharesList();
+  await ada.device.page.shareRemovePerson(share!.collectionId, ben.email);
+  const { page } = (await restore()).device;
+  expect(await page.sharesEnded()).toMatchObject([{ title: "Garden" }]);
+  expect(await page.sharedWithMe()).toMatchObject([{ role: "viewer" }]);
+});
+
 describe("before another key ends all sharing, its person is asked", () => {
   const [, folderKind] = kinds;
   const kind = folderKind!;

@@ -90,7 +90,11 @@ export async function applySnapshotPayload(
   const { sharing } = payload;
   // First, since documents can be edited as soon as they are here: a shared one would be taken
   // for private, and the edit would reach nobody who shares it.
-  if (sharing) database.transaction(() => addSharing(engine, sharing));
+  if (sharing) {
+    database.transaction(() => addSharing(engine, sharing));
+    // What others shared then may have ended since: the next round asks.
+    engine.isScoped = false;
+  }
   const cursor = database.getCursor("changeCursor");
   const hasSynced = cursor > 0 || database.getCursor("strandedFloor") > 0;
   const held = hasSynced && payload.upToSeq > cursor ? database.stateIds() : [];
