@@ -109,7 +109,8 @@ export function withoutForeignKeys(body: SnapshotPayload, vaultKey: Uint8Array):
     sharing: {
       registry,
       docKeys: sharing.docKeys.filter(({ dk }) => opens(dk)),
-      membership: sharing.membership.filter(isKnown),
+      // Taken for one's own, what others had shared would be refused when they share it again.
+      membership: sharing.membership,
       docCols: sharing.docCols.filter(isKnown),
     },
   };

@@ -372,6 +372,31 @@ test("a folder that a backup has, and that is shared no longer, says so at once"
   expect(await page.sharedWithMe()).toMatchObject([{ role: "viewer" }]);
 });
 
+test("a guest with another key joins a folder again, on each of their computers", async () => {
+  const { kind, ada, restore } = await guestWithBackup("");
+  const ben = await restore();
+  const second = { ...ben, device: await ben.home.device("second", { withKey: false }) };
+  await second.device.page.vaultRequestAsk();
+  const [request] = await ben.device.page.vaultRequestsList();
+  await ben.device.page.vaultRequestApprove(request!.id);
+  await second.device.page.vaultRequestAwait();
+  await kind.write(second, "Meanwhile");
+
+  await ada.device.page.sharesReconcile();
+  await kind.share(ada, ben);
+  await kind.join(ben);
+  const everybody = [ada, ben, second];
+  for (const [index, writer] of everybody.entries()) {
+    await kind.write(writer, `Word ${index}`);
+    await eventually(async () => {
+      for (const one of everybody) {
+        expect(await kind.read(one)).toContain("Meanwhile");
+        expect(await kind.read(one)).toContain(`Word ${index}`);
+      }
+    });
+  }
+});
+
 describe("before another key ends all sharing, its person is asked", () => {
   const [, folderKind] = kinds;
   const kind = folderKind!;

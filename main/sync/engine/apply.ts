@@ -20,7 +20,7 @@ import { checkKey, checkLog, openRecord, type OpenedRecord } from "./log-records
 import { readEarlierCopy } from "./earlier-copies.ts";
 import { openCircle, returnToShare } from "./folder-circles.ts";
 import { noteUnopened, type Opened } from "./other-keys.ts";
-import { PERSONAL, relay, route } from "./routing.ts";
+import { noteReceived, PERSONAL, relay, route } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 import { isLong, type LongMerged } from "./engine-thread.ts";
 import { announceWrites, writeToStore, type StoreWrite } from "./store-copy.ts";
@@ -91,6 +91,10 @@ export async function ingestChanges(
       const known = documents.get(record.docId);
       if (known) known.push(record.change);
       else documents.set(record.docId, [record.change]);
+      // Under a shared key it may be anybody's word.
+      if (record.broughtBy && keyEpoch === undefined) {
+        noteReceived(engine, record.docId, record.broughtBy);
+      }
     } else if (record && keyEpoch === undefined) {
       // Under a shared key anybody of the workspace may have written it, and these hold the
       // keys of what the owner shares.

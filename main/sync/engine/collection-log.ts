@@ -24,7 +24,7 @@ import type { EngineContext } from "./context.ts";
 import { pushOutbox } from "./push.ts";
 import { changesOf, hashOf } from "../merging/crdt-document.ts";
 import { beginKeysAnew } from "./received-collections.ts";
-import { collectionsForDoc, documentsIn, routedTo, sendAgain } from "./routing.ts";
+import { collectionsForDoc, documentsIn, noteReceived, routedTo, sendAgain } from "./routing.ts";
 import { inSlices, SLICE_MS } from "./slices.ts";
 import { nextTurn } from "../../lib/async.ts";
 
@@ -347,15 +347,12 @@ function faultOf(
 }
 
 /** Notes that the document came through this collection; false when it was here without any. */
-function isReceived({ database, store }: EngineContext, docId: string, id: string): boolean {
+function isReceived(engine: EngineContext, docId: string, id: string): boolean {
+  const { database, store } = engine;
   const membership = "SELECT 1 FROM doc_membership WHERE doc_id = ?";
   const isHeld = database.readState(docId) !== undefined || store.get(docId) !== undefined;
   if (isHeld && database.get(membership, docId) === undefined) return false;
-  database.run(
-    "INSERT OR IGNORE INTO doc_membership (doc_id, collection_id) VALUES (?, ?)",
-    docId,
-    id,
-  );
+  noteReceived(engine, docId, id);
   return true;
 }
 

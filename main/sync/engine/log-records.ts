@@ -26,8 +26,11 @@ export function sealChanges(
   vaultKey: Uint8Array,
   docId: string,
   changes: Uint8Array[],
+  broughtBy?: string,
 ): Uint8Array[] {
-  return changes.map((change) => encryptJson(vaultKey, { docId, change: toBase64(change) }));
+  return changes.map((change) =>
+    encryptJson(vaultKey, { docId, change: toBase64(change), broughtBy }),
+  );
 }
 
 export function emitCkRecord(
@@ -61,7 +64,7 @@ function queue({ database, vaultKey }: EngineContext, id: string, record: LogRec
 export const UNNAMED = "unnamedUntil";
 
 export type OpenedRecord = { log: unknown } & (
-  | { kind: "change"; docId: string; change: Uint8Array }
+  | { kind: "change"; docId: string; change: Uint8Array; broughtBy?: string }
   | { kind: "ck"; collectionId: string; ckWrap: Uint8Array; rule: ShareRule; madeAt?: number }
   | { kind: "dk"; docId: string; gen: number; dkWrap: Uint8Array }
   | { kind: "left"; collectionId: string }
@@ -95,6 +98,7 @@ export function openRecord(key: Uint8Array, data: Uint8Array): OpenedRecord {
     kind: "change",
     docId: text(record.docId),
     change: fromBase64(text(record.change)),
+    ...(typeof record.broughtBy === "string" && { broughtBy: record.broughtBy }),
   };
 }
 

@@ -362,12 +362,20 @@ export function followSeries(engine: EngineContext, docId: string): void {
       id,
     );
     if (!others.some((other) => store.get(other.doc_id)?.data.seriesId === seriesId)) continue;
-    database.run(
-      "INSERT OR IGNORE INTO doc_membership (doc_id, collection_id) VALUES (?, ?)",
-      docId,
-      id,
-    );
+    noteReceived(engine, docId, id);
   }
+}
+
+export function noteReceived(
+  { database }: EngineContext,
+  docId: string,
+  collectionId: string,
+): void {
+  database.run(
+    "INSERT OR IGNORE INTO doc_membership (doc_id, collection_id) VALUES (?, ?)",
+    docId,
+    collectionId,
+  );
 }
 
 /** The collections of others that brought the document. */

@@ -190,6 +190,8 @@ export interface DocSnapshot {
 export interface ChangeRecord {
   docId: string;
   change: string;
+  /** A collection of somebody else's that had brought the document, under an earlier key. */
+  broughtBy?: string;
 }
 
 /** Hands a collection's key to the owner's other devices. */
