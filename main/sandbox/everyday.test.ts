@@ -28,6 +28,16 @@ const everyday: [source: string, value: unknown][] = [
     'return new Date("2026-03-02T12:00:00Z").toLocaleDateString("de-DE", { weekday: "long", timeZone: "UTC" })',
     "Montag",
   ],
+  [
+    'return new Date(0).toLocaleDateString(undefined, { weekday: "long" }) + (1).toLocaleString(undefined, { minimumFractionDigits: 2 })',
+    new Date(0).toLocaleDateString(undefined, { weekday: "long" }) +
+      (1).toLocaleString(undefined, { minimumFractionDigits: 2 }),
+  ],
+  ['return (12 + undefined).toLocaleString("en")', "NaN"],
+  [
+    'return Intl.DateTimeFormat().format(new Date("soon"))',
+    expect.stringContaining("Invalid time"),
+  ],
   ["return (1234.5).toLocaleString('de-DE')", "1.234,5"],
   [
     "return Intl.DateTimeFormat().resolvedOptions().timeZone",

@@ -46,16 +46,20 @@ const answers: Answers = {
     if (!Object.hasOwn(INTL, name) || !(INTL[name] as readonly string[]).includes(method)) {
       throw new Error(`Intl.${name} has no ${method}`);
     }
-    const made = Reflect.construct(Intl[name], setup) as Record<
+    const made = Reflect.construct(Intl[name], asGiven(setup)) as Record<
       string,
       (...args: unknown[]) => unknown
     >;
     return made[method]!(...args);
   },
-  locale(method: (typeof LOCALE_METHODS)[number], timeMs: number, setup: []) {
-    return LOCALE_METHODS.includes(method) ? new Date(timeMs)[method](...setup) : undefined;
+  locale(method: (typeof LOCALE_METHODS)[number], timeMs: number, setup: unknown[]) {
+    if (!LOCALE_METHODS.includes(method)) return undefined;
+    return new Date(timeMs)[method](...asGiven(setup));
   },
 };
+
+/** Language and options. On the way here undefined, the user's own language, has become null. */
+const asGiven = (setup: unknown[]) => setup.map((part) => part ?? undefined) as [];
 
 /** Takes a question of the engine's side, and gives its answer as text. */
 export function answerEveryday(question: string): string {
@@ -130,7 +134,11 @@ export const EVERYDAY_SOURCE = `(askHost, wait, show, unawaited) => {
     }
   }
 
-  const plain = (value) => (value instanceof Date ? value.getTime() : value);
+  // What JSON can't say would arrive as null, and be written as 0, or as the year 1970.
+  const plain = (given) => {
+    const value = given instanceof Date ? given.getTime() : given;
+    return [undefined, NaN, Infinity, -Infinity].includes(value) ? String(value) : value;
+  };
   const Intl = {};
   for (const [name, methods] of Object.entries(${JSON.stringify(INTL)})) {
     Intl[name] = function (...setup) {
@@ -138,7 +146,7 @@ export const EVERYDAY_SOURCE = `(askHost, wait, show, unawaited) => {
       for (const method of methods) {
         made[method] = (...args) => {
           // Without a time it means now, and a text is none.
-          const given = name === "DateTimeFormat" && method === "format" && args[0] === undefined ? [Date.now()] : args;
+          const given = name === "DateTimeFormat" && method.startsWith("format") && args[0] === undefined ? [Date.now()] : args;
           return ask("intl", name, method, setup, given.map(plain));
         };
       }
@@ -151,7 +159,7 @@ export const EVERYDAY_SOURCE = `(askHost, wait, show, unawaited) => {
     };
   }
   Number.prototype.toLocaleString = function (...setup) {
-    return ask("intl", "NumberFormat", "format", setup, [Number(this)]);
+    return ask("intl", "NumberFormat", "format", setup, [plain(Number(this))]);
   };
 
   const timers = new Set();
