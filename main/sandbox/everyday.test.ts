@@ -38,6 +38,11 @@ const everyday: [source: string, value: unknown][] = [
     'return Intl.DateTimeFormat().format(new Date("soon"))',
     expect.stringContaining("Invalid time"),
   ],
+  [
+    'return ["Zoo", "banana", "Äpfel", "apple", "Apple"].sort((a, b) => a.localeCompare(b, "en")).join()',
+    "Äpfel,apple,Apple,banana,Zoo",
+  ],
+  ['return "n10".localeCompare("n2", undefined, { numeric: true })', 1],
   ["return (1234.5).toLocaleString('de-DE')", "1.234,5"],
   [
     "return Intl.DateTimeFormat().resolvedOptions().timeZone",

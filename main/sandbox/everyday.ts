@@ -52,6 +52,7 @@ const answers: Answers = {
     >;
     return made[method]!(...args);
   },
+  compare: (a: string, b: string, setup: unknown[]) => a.localeCompare(b, ...asGiven(setup)),
   locale(method: (typeof LOCALE_METHODS)[number], timeMs: number, setup: unknown[]) {
     if (!LOCALE_METHODS.includes(method)) return undefined;
     return new Date(timeMs)[method](...asGiven(setup));
@@ -160,6 +161,18 @@ export const EVERYDAY_SOURCE = `(askHost, wait, show, unawaited) => {
   }
   Number.prototype.toLocaleString = function (...setup) {
     return ask("intl", "NumberFormat", "format", setup, [plain(Number(this))]);
+  };
+  // The engine's own puts "Zoo" before "apple". To ask about each pair of thousands of texts
+  // takes too long, and most of them part at a plain letter or digit.
+  const isPlain = (sign) => (sign >= "a" && sign <= "z") || (sign >= "0" && sign <= "9");
+  String.prototype.localeCompare = function (other, ...setup) {
+    const one = String(this), two = String(other);
+    if (one === two) return 0;
+    const a = one.toLowerCase(), b = two.toLowerCase();
+    let at = 0;
+    while (at < a.length && a[at] === b[at]) at++;
+    if (isPlain(a[at]) && isPlain(b[at]) && !setup[1]?.numeric) return a[at] < b[at] ? -1 : 1;
+    return ask("compare", one, two, setup);
   };
 
   const timers = new Set();
