@@ -92,7 +92,12 @@ function send(
   return new Promise((resolve, reject) => {
     const request = open(url, {
       method,
-      headers: { ...headers, "accept-encoding": "gzip, deflate, br" },
+      headers: {
+        ...headers,
+        "accept-encoding": "gzip, deflate, br",
+        // Unsaid for DELETE, the server would take the body for the next request.
+        ...(content && { "content-length": Buffer.byteLength(content) }),
+      },
       signal,
       lookup: resolveName,
       agent: false,

@@ -115,3 +115,16 @@ test("only a host that the grant names may be one of the home network", async ()
   }
   expect(asked).toEqual([true, false]);
 });
+
+test("what a script sends arrives whole, whatever the method and the length that it names", async () => {
+  const server = createServer((request, response) => request.pipe(response)).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  for (const wanted of [
+    { method: "DELETE" },
+    { method: "PUT", headers: { "Content-Length": "5" } },
+  ]) {
+    expect(await nodeFetch({ url, body: "Größe", ...wanted })).toMatchObject({ text: "Größe" });
+  }
+  server.close();
+});
