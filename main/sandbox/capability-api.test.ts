@@ -84,6 +84,12 @@ test("what the user writes while a script works on a note stays", async () => {
   }
 });
 
+test("a script finds a document by the tag that it gave it", async () => {
+  const { call } = scene({ doc_types: ["habit"] });
+  await call("store_create", { type: "habit", title: "Run", tags: ["Daily"] });
+  expect(await call("store_list", { tag: "Daily" })).toMatchObject([{ title: "Run" }]);
+});
+
 test("a limit counts only what the script may see", async () => {
   const { call, store } = scene(habitsAtWork);
   for (let n = 0; n < 10; n++) store.create({ type: "habit", title: `run ${n}`, space: "home" });

@@ -107,7 +107,11 @@ function storeFunctions(store: ScriptStore): [string, (input: Fields) => unknown
     ["store_get", (input) => store.get(idOf(input)) ?? null],
     ["store_update", (input) => store.update(idOf(input), writableFields(input))],
     ["store_delete", (input) => store.delete(idOf(input))],
-    ["store_list", (input) => store.list(present({ ...input, limit: countOf(input.limit) }))],
+    [
+      "store_list",
+      (input) =>
+        store.list(present({ ...input, tag: asStored(input.tag), limit: countOf(input.limit) })),
+    ],
     [
       "store_search",
       ({ query, ...rest }) =>
@@ -142,6 +146,11 @@ function present(fields: Fields): Fields {
 function required(value: unknown, name: string): string {
   if (typeof value === "string") return value;
   throw new PluginError(`${name} must be given, as text`);
+}
+
+/** A script looks for its tag as it wrote it. */
+function asStored(tag: unknown): unknown {
+  return typeof tag === "string" ? tag.trim().toLowerCase() : tag;
 }
 
 function countOf(limit: unknown): number | undefined {

@@ -51,7 +51,7 @@ export function memoryStoreApi(): ScriptStore {
           (document) =>
             (type === undefined || document.type === type) &&
             (space === undefined || document.space === space) &&
-            (tag === undefined || document.tags.includes(tag)) &&
+            (tag === undefined || document.tags.some((own) => own.toLowerCase() === tag)) &&
             (title === undefined || isTitle(document, title)),
         )
         .slice(0, limit),
