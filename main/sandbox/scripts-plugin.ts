@@ -87,7 +87,7 @@ const scriptDataSchema = {
 };
 
 const DATA_OF_TYPES =
-  'Their data: todo {status: "open"|"done", due?: "2026-12-31T10:00", priority?: "low"|"medium"|"high"}; event {start, end?, location?}; list {items: [{text, done}]}; note {parentId?: its folder}. Alarms and timers only by their tools.';
+  'Their data: todo {status: "open"|"done", due?: "2026-12-31T10:00", priority?: "low"|"medium"|"high"}; event {start, end?, location?}; list {items: [{text, done}]}; note {parentId?: its folder}. store_update replaces all of data: pass {...doc.data, status: "done"}. Alarms and timers only by their tools.';
 
 export const grantSchema = {
   type: "object",
