@@ -124,6 +124,16 @@ test("a new title leaves the time that somebody else has set meanwhile", () => {
   expect(new Date(merged.start).getHours()).toBe(15);
 });
 
+test("what others wrote into the notes while the form was open stays beside one's own", () => {
+  const event = (body: string) =>
+    aDocument({ type: "event", id: "a", body, data: { start: "2026-03-02" } });
+  const opened = event("Room 4");
+  const state = { ...eventFormInit(opened, "", ""), notes: "Room 4\nBring cake" };
+  const typed = eventPayload(state, "series") as EventPayload;
+  const merged = payloadOnto(typed, opened, event("Ann comes later\nRoom 4"));
+  expect(merged.notes).toBe("Ann comes later\nRoom 4\nBring cake");
+});
+
 test("one occurrence carries no rule", () => {
   const weekly = form({ recur: "weekly", every: "2" });
   expect(eventPayload(weekly, "series")).toMatchObject({ rule: { recur: "weekly", interval: 2 } });

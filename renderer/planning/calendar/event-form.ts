@@ -14,6 +14,7 @@ import {
   type EventRule,
 } from "../../../shared/event-rules.ts";
 import { EVENT_TYPE, type EventRecur } from "../../../shared/events.ts";
+import { mergeKeepingAll } from "../../../shared/text-merge.ts";
 import {
   DAY_MS,
   isDateOnly,
@@ -242,14 +243,15 @@ export function eventPayload(
 
 /**
  * The payload for a series as it is stored now: what the user left alone since the form was
- * opened on `opened` is as others have made it meanwhile.
+ * opened on `opened` is as others have made it meanwhile, and notes keep the words of both.
  */
 export function payloadOnto(payload: EventPayload, opened: Document, stored: Document) {
   const [before, now] = [opened, stored].map((doc) =>
     eventPayload(eventFormInit(doc, "", ""), "series"),
   );
   if (typeof before !== "object" || typeof now !== "object") return payload;
-  const merged = { ...payload };
+  const notes = mergeKeepingAll(before.notes ?? "", payload.notes ?? "", now.notes ?? "");
+  const merged = { ...payload, notes };
   const groups: (keyof EventPayload)[][] = [
     ["title"],
     ["start", "end"],
