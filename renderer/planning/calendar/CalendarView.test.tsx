@@ -13,3 +13,15 @@ test("left open over midnight, the month and the agenda are those of the new day
   await page.click("Month");
   expect(page.text()).toContain("January 2027");
 });
+
+test("an event keeps its length when its start is emptied, left, and typed anew", async () => {
+  const { type, settle } = await mountPage(<CalendarView startsNew />);
+  const [start, end] = ['[aria-label="Start time"]', '[aria-label="End time"]'];
+  const field = (selector: string) => document.querySelector<HTMLInputElement>(selector)!;
+  await settle(() => field(start).focus());
+  await type(start, "");
+  await settle(() => field(end).focus());
+  await settle(() => field(start).focus());
+  await type(start, "14:00");
+  expect(field(end).value).toBe("15:00");
+});

@@ -69,11 +69,15 @@ export function EventFormPanel(props: EventFormPanelProps) {
     editing ? [] : ["startDay", "endDay"],
   );
   const { draft: state, change: setState } = draft;
-  // As it was when the field was entered.
+  // As it was when the field was entered. A start that was left empty still gives the length.
   const entered = useRef(state);
   const enter = () =>
     setState((known) => {
-      entered.current = known;
+      entered.current = {
+        ...known,
+        startDay: known.startDay || entered.current.startDay,
+        startTime: known.startTime || entered.current.startTime,
+      };
       return known;
     });
   const [newId] = useState(() => crypto.randomUUID());

@@ -134,6 +134,10 @@ test("what others wrote into the notes while the form was open stays beside one'
   expect(merged.notes).toBe("Ann comes later\nRoom 4\nBring cake");
 });
 
+test("an end whose day was emptied is on the start's day, also when that start moves", () => {
+  expect(time(withStartTime(form({ endDay: "" }), "14:00"))).toBe("14:00-15:00");
+});
+
 test("one occurrence carries no rule", () => {
   const weekly = form({ recur: "weekly", every: "2" });
   expect(eventPayload(weekly, "series")).toMatchObject({ rule: { recur: "weekly", interval: 2 } });

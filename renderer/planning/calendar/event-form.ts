@@ -180,8 +180,8 @@ export function withEndTime(state: EventFormState, endTime: string): EventFormSt
 // As if they were UTC times; NaN while one is typed.
 const startOf = ({ allDay, startDay, startTime }: EventFormState) =>
   Date.parse(allDay ? startDay : `${startDay}T${startTime}Z`);
-const endOf = ({ allDay, endDay, endTime }: EventFormState) =>
-  Date.parse(allDay ? endDay : `${endDay}T${endTime}Z`);
+const endOf = ({ allDay, startDay, endDay, endTime }: EventFormState) =>
+  Date.parse(allDay ? endDay : `${endDay || startDay}T${endTime}Z`);
 
 export function eventFormTimes(
   state: EventFormState,
