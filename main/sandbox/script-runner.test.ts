@@ -128,3 +128,14 @@ test("what a script sends arrives whole, whatever the method and the length that
   }
   server.close();
 });
+
+test("a run whose time ends while a tool is at work says that the tool may have acted", async () => {
+  const executeTool = async (name: string) => (name === "pay" ? new Promise(() => {}) : 1);
+  const runner = new ScriptRunner({ engine, executeTool, limits: { wallMs: 3_000 } });
+  const source = "await tools.order(); await tools.pay()";
+  const { result } = await runner.run("s", source, toGrant({ tools: ["order", "pay"] }), {});
+  expect(result).toHaveProperty(
+    "error.message",
+    "wall-clock limit exceeded (3000ms) — done before that: order — not answered yet, and may have acted: pay",
+  );
+});

@@ -27,6 +27,8 @@ interface Run {
   owner: string;
   depth: number;
   isWanted: () => boolean;
+  /** The names of its calls that have no answer yet. */
+  underWay: string[];
 }
 
 export interface ScriptRunnerOptions {
@@ -76,6 +78,7 @@ export class ScriptRunner {
       owner: caller?.owner ?? name.split(/[.#]/)[0]!,
       depth,
       isWanted: () => isWanted() && caller?.isWanted() !== false,
+      underWay: [],
     };
     // Whoever waits for a deeper one must not keep the place that it needs.
     const group = `${run.owner} ${depth}`;
@@ -83,39 +86,50 @@ export class ScriptRunner {
       engine.run({ group, source, params, api: this.#api(grant, audit, run), limits }),
     );
     onAudit?.(name, audit.entries, run.id);
-    return { result: withDeeds(result, audit.entries), audit: audit.entries };
+    return { result: withDeeds(result, audit.entries, run), audit: audit.entries };
   }
 
   /** Calls come in from the engine's thread, and belong to whoever started the script. */
-  #api(grant: CapabilityGrant, audit: AuditLog, { id, isWanted }: Run): Map<string, HostFunction> {
+  #api(grant: CapabilityGrant, audit: AuditLog, run: Run): Map<string, HostFunction> {
+    const { id, isWanted, underWay } = run;
     const { store, executeTool: execute, fetchImpl: fetch = nodeFetch } = this.#options;
     const executeTool = execute && ((name: string, input: unknown) => execute(name, input, id));
     const inRun = AsyncLocalStorage.snapshot();
     const api = buildCapabilityApi({ grant, audit, store, executeTool, fetch });
     let wantedAt = performance.now();
-    const whileWanted = (call: HostFunction) => async (input: unknown) => {
+    const whileWanted = (name: string, call: HostFunction) => async (input: unknown) => {
       const now = performance.now();
       if (now - wantedAt > LOOK_EVERY_MS) {
         if (!isWanted()) throw new PermanentError("the script was stopped");
         wantedAt = now;
       }
-      return inRun(call, input);
+      underWay.push(name);
+      return inRun(call, input).finally(() => underWay.splice(underWay.indexOf(name), 1));
     };
-    return new Map([...api].map(([name, call]) => [name, whileWanted(call)]));
+    return new Map([...api].map(([name, call]) => [name, whileWanted(name, call)]));
   }
 }
 
 const DEEDS_TOLD = 10;
 
 /** Whoever runs it again after a failure would do a second time what was done before it. */
-function withDeeds(result: SandboxResult, entries: readonly AuditEntry[]): SandboxResult {
+function withDeeds(
+  result: SandboxResult,
+  entries: readonly AuditEntry[],
+  { underWay }: Run,
+): SandboxResult {
+  if (result.ok) return result;
   const deeds = entries.flatMap((entry) => deedOf(entry) ?? []);
-  if (result.ok || deeds.length === 0) return result;
   const told = deeds.slice(0, DEEDS_TOLD).join(", ");
   const more = deeds.length > DEEDS_TOLD ? `, and ${deeds.length - DEEDS_TOLD} more` : "";
+  const open = [...new Set(underWay)].join(", ");
   const { error } = result;
-  const message = `${error.message} — done before that: ${told}${more}`;
-  return { ...result, error: { ...error, message } };
+  const parts = [
+    error.message,
+    told && `done before that: ${told}${more}`,
+    open && `not answered yet, and may have acted: ${open}`,
+  ];
+  return { ...result, error: { ...error, message: parts.filter(Boolean).join(" — ") } };
 }
 
 function deedOf({ kind, name, detail = "", ok }: AuditEntry): string | undefined {
