@@ -193,6 +193,13 @@ test("answers are read in every usual form, and others tell nothing", () => {
   ]);
 });
 
+test.each([
+  ["Ask Bob <bob@example.org>, join at <https://meet.example/1>", undefined],
+  ["Bring <b>tea</b> &amp; cake<br>at 5", "Bring tea & cake\nat 5"],
+])("an event's notes keep their words: %s", (description, notes = description) => {
+  expect(parseCalendarEvents([{ id: "a", start: "t", description }])).toMatchObject([{ notes }]);
+});
+
 test("one pass at a time; whoever asks during one shares the next", async () => {
   let running = 0;
   let passes = 0;

@@ -98,9 +98,9 @@ export function unreadCalendars(result: unknown): string[] {
   });
 }
 
-/** Google keeps what was typed there as a piece of a page. */
+/** Google keeps what was typed there as a piece of a page. Others write "Bob <bob@example.org>". */
 function notesText(description: string): string {
-  if (!/<[a-z]/i.test(description)) return description.trim();
+  if (!/<\/[a-z][\w-]*>|<(?:br|p|li)[\s/>]/i.test(description)) return description.trim();
   const lines = description.replace(/<(br|\/p|\/div|\/li)\b[^>]*>/gi, "\n");
   return decodeEntities(removeTags(lines)).trim();
 }
