@@ -101,7 +101,7 @@ function placesOf(element: Element): Place[] {
 }
 
 function stopNear(places: readonly Place[], gone: Element): HTMLElement | undefined {
-  const control = gone.classList.item(gone.classList.length - 1);
+  const control = controlOf(gone);
   for (const { parent, at } of places) {
     if (!parent.isConnected) continue;
     const children = [...parent.children];
@@ -110,13 +110,18 @@ function stopNear(places: readonly Place[], gone: Element): HTMLElement | undefi
       const same =
         // Where the next one is chosen.
         stops.find((stop) => stop.matches("[role=treeitem]")) ??
-        (control && stops.find((stop) => stop.classList.contains(control)));
+        (control && stops.find((stop) => controlOf(stop) === control));
       // A second press of Enter must not undo what the first has done.
       const next = same ?? stops.find((stop) => !stop.matches(".danger"));
       if (next) return next;
     }
   }
   return undefined;
+}
+
+/** Its last class tells one kind of control from another; all buttons share the first. */
+function controlOf({ classList }: Element): string | null {
+  return classList.item(classList.length - 1);
 }
 
 /** Another screen, or another workspace, has taken the place of the one it was on. */

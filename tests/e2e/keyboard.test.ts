@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
+import { localDateKey } from "../../shared/time.ts";
 import { openApplication, startServer } from "./application.ts";
 
 declare const assistant: AssistantBridge;
@@ -155,4 +156,49 @@ test("to-dos and events are made, done and undone without a pointer, and the foc
   await press("Enter");
   await switcher.waitFor({ state: "detached" });
   await expect.poll(focused).toContain("Family");
+});
+
+test("quick fingers set an alarm's time, and Tab leads on from its fields", async () => {
+  await using server = await startServer();
+  await using app = await openApplication({ environment: server.settings });
+  await app.signIn();
+  const { page } = app;
+  await page.getByRole("button", { name: "Alarm / Timer" }).click();
+  await page.getByRole("radio", { name: "Alarm", exact: true }).click();
+  const field = (name: string) => page.getByRole("textbox", { name, exact: true });
+  await field("Hour").waitFor();
+
+  // All before the next frame, as on a busy computer.
+  await page.locator(".wheel input").evaluateAll(async (fields: HTMLInputElement[]) => {
+    const [hour, minute] = fields;
+    const frame = () => new Promise(requestAnimationFrame);
+    hour!.select();
+    document.execCommand("insertText", false, "6");
+    minute!.select();
+    document.execCommand("insertText", false, "4");
+    await frame();
+    await frame();
+  });
+  await page.keyboard.type("5");
+  expect([await field("Hour").inputValue(), await field("Min").inputValue()]).toEqual(["6", "45"]);
+  for (let presses = 0; presses < 3; presses++) await page.keyboard.press("Tab");
+  expect(await field("Alarm name").evaluate((name) => name.matches(":focus"))).toBe(true);
+});
+
+test("after the last overdue to-do is marked done, the keyboard is not on another's Delete", async () => {
+  await using server = await startServer();
+  await using app = await openApplication({ environment: server.settings });
+  await app.signIn();
+  const { page } = app;
+  await page.evaluate(async (today) => {
+    for (const [title, due] of Object.entries({ Passport: "2020-01-01", Plants: today })) {
+      await assistant.docsCreate({ type: "todo", title, data: { status: "open", due } });
+    }
+  }, localDateKey());
+  await page.locator("nav").first().getByRole("button", { name: "To-dos" }).click();
+  await page.getByRole("radio", { name: "Dashboard" }).click();
+  const markDone = page.getByRole("button", { name: "Mark done" });
+  await markDone.press("Enter");
+  await markDone.waitFor({ state: "detached" });
+  expect(await page.locator(":focus").getAttribute("aria-label")).toBe("Plants: mark done");
 });

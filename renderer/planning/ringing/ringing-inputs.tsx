@@ -15,7 +15,11 @@ export function WheelInput({ label, autoFocus, value, min, max, onChange }: Whee
   const id = useId();
   // What is typed takes the place of the number: a 6 behind the 7 would be a 76.
   const select = ({ currentTarget: field }: { currentTarget: HTMLInputElement }) => {
-    requestAnimationFrame(() => field.select());
+    const shown = field.value;
+    requestAnimationFrame(() => {
+      // Selecting takes the focus, and quick fingers have typed or gone on by now.
+      if (document.activeElement === field && field.value === shown) field.select();
+    });
   };
   const edit = (text: string) => {
     const digits = text.replace(/\D/g, "");
