@@ -2,7 +2,7 @@
 // people with a keyboard or a screen reader out.
 
 import axe from "axe-core";
-import type { Frame, Page } from "playwright-core";
+import type { Frame, Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import { localDateKey } from "../../shared/time.ts";
@@ -127,4 +127,31 @@ test.each(DRESSES)("no screen shuts anybody out on %s, %s", async (skin, scheme)
     }
   }
   expect([...found]).toEqual([]);
+});
+
+test("in forced colours events can be read on any skin, and the focus is told from the choice", async () => {
+  await using server = await startServer();
+  await using app = await openApplication({ environment: server.settings });
+  await app.signIn();
+  const { page } = app;
+  await page.evaluate(
+    (day) =>
+      assistant.docsCreate({ type: "event", title: "Fair", data: { start: `${day}T09:00` } }),
+    localDateKey(),
+  );
+  const nav = page.locator("nav").first();
+  await nav.getByRole("button", { name: "Settings" }).click();
+  await page.getByRole("button", { name: "Appearance" }).click();
+  await page.locator(".skin").last().click();
+  await page.emulateMedia({ forcedColors: "active", colorScheme: "light" });
+  await nav.getByRole("button", { name: "Calendar" }).click();
+  const styleOf = (at: Locator, name: "color" | "outline") =>
+    at.evaluate((element, name) => getComputedStyle(element)[name], name);
+
+  expect(await styleOf(page.getByTitle("Fair"), "color")).toBe("rgb(0, 0, 0)");
+  const month = page.getByRole("radio", { name: "Month" });
+  const chosen = await styleOf(month, "outline");
+  await month.press("Shift+Tab");
+  await page.keyboard.press("Tab");
+  expect(await styleOf(month, "outline")).not.toBe(chosen);
 });
