@@ -91,7 +91,13 @@ export function relative(ms: number, nowMs: number): string {
     Math.round(away / unit),
   ) as [number, number, number];
   const amount =
-    days >= 2 ? `${days}d` : hours >= 2 ? `${hours}h` : minutes >= 2 ? `${minutes}m` : undefined;
+    days >= 2
+      ? `${days} days`
+      : hours >= 2
+        ? `${hours} hours`
+        : minutes >= 2
+          ? `${minutes} min`
+          : undefined;
   if (!amount) return "now";
   return ms > nowMs ? `in ${amount}` : `${amount} ago`;
 }

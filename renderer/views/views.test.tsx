@@ -49,11 +49,11 @@ test("times are told in round numbers", () => {
   const minutes = [80 / 60, 1.5, -100, -89, 35 * 60, 36 * 60];
   expect(minutes.map((n) => relative(now + n * 60_000, now))).toEqual([
     "now",
-    "in 2m",
-    "2h ago",
-    "89m ago",
-    "in 35h",
-    "in 2d",
+    "in 2 min",
+    "2 hours ago",
+    "89 min ago",
+    "in 35 hours",
+    "in 2 days",
   ]);
   expect([999, 61_000, 3_661_000, 90_000_000].map(duration)).toEqual([
     "0s",

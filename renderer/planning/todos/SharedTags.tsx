@@ -130,7 +130,7 @@ function TagPickerDialog({ tags, onPick, onClose }: TagPickerDialogProps) {
       }
     >
       <p className="dialog-lead">
-        Pick a tag to share, or make a new one. Everyone on it sees every todo carrying that tag,
+        Pick a tag to share, or make a new one. Everyone on it sees every to-do carrying that tag,
         end-to-end encrypted.
       </p>
       {tags.length > 0 && (
