@@ -118,6 +118,8 @@ export function withoutData(text: string): string {
 /** Addresses and all who read them leave it as it is, and no letters of a picture look like it. */
 const NAMES = /\.\.\.[a-z\d]{8}/g;
 
+const newName = (): string => `...${Math.random().toString(36).slice(2, 10).padEnd(8, "0")}`;
+
 /** Where only the end of an address is left, its letters would be a wall of them in the text. */
 const NAMES_IN_ADDRESSES = new RegExp(`(?<=${START.source}${IN_DATA.source}*)${NAMES.source}`, "g");
 
@@ -128,10 +130,28 @@ const NAMES_IN_ADDRESSES = new RegExp(`(?<=${START.source}${IN_DATA.source}*)${N
 export class LongAddresses {
   readonly #data = new Map<string, string>();
   readonly #elsewhere: (name: string) => string | undefined;
+  readonly #awaited = new Set<Promise<unknown>>();
 
   /** `elsewhere` knows the names that words may bring along from other texts. */
   constructor(elsewhere: (name: string) => string | undefined = () => undefined) {
     this.#elsewhere = elsewhere;
+  }
+
+  /** While letters are still being read: until then `restore` leaves their name in the text. */
+  get awaited(): Promise<unknown> | undefined {
+    return this.#awaited.size ? Promise.all(this.#awaited) : undefined;
+  }
+
+  /** For a picture that has its place in the text before its letters have been read. */
+  nameAhead(letters: Promise<string>): string {
+    const name = newName();
+    const read: Promise<unknown> = letters
+      .then((data) => this.#data.set(name, data))
+      // It shows as a broken picture.
+      .catch(() => {})
+      .finally(() => this.#awaited.delete(read));
+    this.#awaited.add(read);
+    return name;
   }
 
   shorten(text: string): string {
@@ -176,7 +196,7 @@ export class LongAddresses {
       if (data.startsWith(known)) return name + data.slice(known.length);
       if (data.endsWith(known)) return data.slice(0, more) + name;
     }
-    const name = `...${Math.random().toString(36).slice(2, 10).padEnd(8, "0")}`;
+    const name = newName();
     this.#data.set(name, data);
     return name;
   }

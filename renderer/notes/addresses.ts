@@ -28,8 +28,31 @@ export function withAddressOfCopy(html: string): string {
   return ofMenu ? html.replaceAll(ofMenu.name, ofMenu.address) : html;
 }
 
+/** At once, since the note may be left before the file has been read. */
+export function addressOfFile(file: File, addresses: LongAddresses): string {
+  const letters = new Promise<string>((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => {
+      const address = reader.result as string;
+      resolve(address.slice(address.indexOf(",") + 1));
+    };
+    reader.onerror = reject;
+    reader.readAsDataURL(file);
+  });
+  return `data:${file.type};base64,${addresses.nameAhead(letters)}`;
+}
+
 /** Shows a picture without the browser reading its address letter by letter. Answers the end. */
 export function showIn(image: HTMLImageElement, src: string, addresses: LongAddresses): () => void {
+  const { awaited } = addresses;
+  if (awaited) {
+    let end: (() => void) | undefined = () => {};
+    void awaited.then(() => (end &&= showIn(image, src, addresses)));
+    return () => {
+      end?.();
+      end = undefined;
+    };
+  }
   const [start, letters] = addresses.restorePieces(src);
   if (!letters) {
     if (src) image.src = src;

@@ -279,6 +279,7 @@ export class NoteDraft {
 
   /** An empty line just typed is nothing to write: `stored` is then taken for the answer. */
   async #write(stored = this.#stored): Promise<void> {
+    while (this.addresses.awaited) await this.addresses.awaited;
     const startedAt = Date.now();
     this.readBody();
     const written = cleaned(this.state.getSnapshot());
@@ -332,6 +333,10 @@ export class NoteDraft {
   /** Brings in what is stored now; `base` is what it and the text here both began with. */
   #takeIn(note: Document, base: NoteText): void {
     const incoming = this.#textOf(note);
+    // A pasted picture may come back under another name. As a change it would outlast undo.
+    if (incoming.body !== base.body && note.body === this.addresses.restore(base.body)) {
+      incoming.body = base.body;
+    }
     if (this.#editor?.isComposing?.() && incoming.body !== base.body) {
       this.#stored = { ...note, ...base, body: this.addresses.restore(base.body) };
       this.#base = base;

@@ -326,6 +326,44 @@ test("a large picture is shown, saved, copied into another note and there after 
   await picture(again).toEqual([900]);
 });
 
+test("a pasted screenshot can be undone, and stays in a note that is left at once", async () => {
+  await using server = await startServer();
+  await using app = await openApplication({ environment: server.settings });
+  await app.signIn();
+  for (const title of ["Other", "Shot"]) await addNote(app, title, "words");
+  const { row, text } = await openNotes(app);
+  const address = await app.page.evaluate(() => document.createElement("canvas").toDataURL());
+  const paste = (next?: string) =>
+    app.page.evaluate(
+      ([address, next]) => {
+        const bytes = Uint8Array.from(atob(address.split(",")[1]!), (one) => one.charCodeAt(0));
+        const clipboardData = new DataTransfer();
+        clipboardData.items.add(new File([bytes], "image.png", { type: "image/png" }));
+        document.activeElement!.dispatchEvent(
+          new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
+        );
+        const rows = [...document.querySelectorAll<HTMLElement>(".notebook-title")];
+        rows.find(({ textContent }) => textContent === next)?.click();
+      },
+      [address, next] as const,
+    );
+  const stored = expect.poll(() => storedBody(app, "Shot"));
+
+  await row("Shot").click();
+  await text.click();
+  await paste();
+  await stored.toBe(`words![](${address})`);
+  const width = () =>
+    text.locator("img[src]").evaluate((one: HTMLImageElement) => one.naturalWidth);
+  await expect.poll(width).toBe(300);
+  await app.page.keyboard.press("ControlOrMeta+z");
+  await stored.toBe("words");
+
+  await paste("Other");
+  await stored.toBe(`words![](${address})`);
+  expect(await storedBody(app, "Other")).toBe("words");
+});
+
 test("a picture stays whole when the line above it is cut, and when it is cut into another note", async () => {
   await using server = await startServer();
   await using app = await openApplication({ environment: server.settings });

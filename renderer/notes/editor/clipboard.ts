@@ -7,6 +7,7 @@ import { NodeSelection, Selection, TextSelection, type Transaction } from "prose
 import { CellSelection, handlePaste as pasteCells, isInTable } from "prosemirror-tables";
 import type { EditorView } from "prosemirror-view";
 import type { LongAddresses } from "../../../shared/long-addresses.ts";
+import { addressOfFile } from "../addresses.ts";
 import { leafAsText } from "./as-text.ts";
 import { findAround } from "./commands.ts";
 import { mdToDoc } from "./from-markdown.ts";
@@ -28,6 +29,7 @@ export function pasteText(
   const html = event.clipboardData?.getData("text/html") ?? "";
   const copied = html ? "" : (event.clipboardData?.getData("text/plain") ?? "");
   const text = addresses.shorten(copied).replace(/\r\n?/g, "\n");
+  if (!html && !text) return pastePictures(view, event, addresses);
   const isPlain = !!text;
   // The framework makes cells of paragraphs, so the page itself has to tell.
   const isForCell = isInTable(view.state) && page.size > 0 && !/<t[dhr][\s>]/i.test(html);
@@ -48,6 +50,25 @@ export function pasteText(
     change.setSelection(new GapCursor(change.doc.resolve(table.pos + table.node.nodeSize)));
   }
   view.dispatch(change.scrollIntoView().setMeta("paste", true).setMeta("uiEvent", "paste"));
+  return true;
+}
+
+/**
+ * Such as a screenshot. The framework would have the browser paste it out of sight and fetch it from
+ * there: that takes seconds, and it is lost when the note is left meanwhile.
+ */
+function pastePictures(view: EditorView, event: ClipboardEvent, addresses: LongAddresses): boolean {
+  const { tr } = view.state;
+  const files = [...(event.clipboardData?.files ?? [])].filter(({ type }) =>
+    type.startsWith("image/"),
+  );
+  if (!files.length) return false;
+  if (tr.selection.$from.parent.type.spec.code) return true;
+  const pictures = files.map((file) =>
+    noteSchema.node("image", { src: addressOfFile(file, addresses) }),
+  );
+  tr.replaceSelection(new Slice(Fragment.from(paragraphOf(pictures)), 1, 1));
+  view.dispatch(tr.scrollIntoView().setMeta("paste", true).setMeta("uiEvent", "paste"));
   return true;
 }
 
