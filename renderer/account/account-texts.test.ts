@@ -6,7 +6,7 @@ test("the question before everything is deleted says where else it is", () => {
   const text = (keyHolders: string[] | null, hasOtherKey = false) =>
     forgetKeyWarning("computer", { keyHolders, otherAccountsKept: 0, hasOtherKey }).message;
   expect(text(["Laptop", " "])).toMatch(
-    /^Your notes.* are also on “Laptop” and “Unnamed device”\./,
+    /^Your notes.* should also be on “Laptop” and “Unnamed device”\. Check that they open there/,
   );
   expect(text([])).toContain("are nowhere else. Export a backup first, or they are gone for good.");
   expect(text(null)).toContain("If they are not, they are gone for good.");

@@ -29,8 +29,9 @@ export function forgetKeyWarning(
 }
 
 function whereElse(keyHolders: string[] | null, hasOtherKey: boolean): string {
+  // The server knows who is signed in, not who has the key.
   const elsewhere = keyHolders?.length
-    ? `Your notes, to-dos and calendars are also on ${quotedNames(keyHolders, "and")}.`
+    ? `Your notes, to-dos and calendars should also be on ${quotedNames(keyHolders, "and")}. Check that they open there: a computer that never got your key has none of them.`
     : "";
   if (hasOtherKey) {
     return `${elsewhere} Another computer of yours has a different key, so what you wrote here is not there. To keep it, press “Cancel” and do what the notice at the top says first.`.trim();
