@@ -47,7 +47,7 @@ export function sharedWorkspacesOf(account: AccountContext): SharedWorkspaces | 
     sharingPublicKey: sharingPublicKey(sharingPrivateKey),
     registry,
     memos,
-    isKeyNew: session.isKeyNew === true,
+    hasReplacedKey: session.hasReplacedKey === true,
     underWay: account.sharingUnderWay,
     engineFor: (id) => running(id)?.engine,
     storeFor: (id) => running(id)?.store,

@@ -80,6 +80,8 @@ export interface AccountSession {
   isKeyNew?: true;
   /** The user put this key in the place of the account's earlier one; the server is yet to hear. */
   replacesKey?: true;
+  /** Another key was the account's before, and what was shared under it has ended. */
+  hasReplacedKey?: true;
   /** How far this computer's clock was ahead of the server's; absent while it is right. */
   clockAheadMs?: number;
   /** When a booked deletion of the account takes effect. */

@@ -92,7 +92,14 @@ async function publishSharingKey(account: AccountContext): Promise<void> {
     // Whoever holds an earlier key than the account's must not take its place: that would end
     // all sharing, each time one of the two starts.
     const mayPublish = publicKey === null || session.replacesKey === true;
-    if (publicKey !== ours && mayPublish) await transport.publishSharingKey(ours);
+    if (publicKey !== ours && mayPublish) {
+      if (publicKey !== null) {
+        // Before: afterwards nothing tells that there was another.
+        session.hasReplacedKey = true;
+        await account.persistSession();
+      }
+      await transport.publishSharingKey(ours);
+    }
     const isReplaced = publicKey !== ours && !mayPublish;
     if (isReplaced !== account.isKeyReplaced) {
       account.isKeyReplaced = isReplaced;

@@ -42,7 +42,7 @@ export interface SharedWorkspacesDeps {
   /** The keys of those memos whose work is running. */
   underWay: Set<string>;
   /** The list of workspaces may not know what was shared under an earlier key. */
-  isKeyNew: boolean;
+  hasReplacedKey: boolean;
   /** Of a workspace on this device, open or not. */
   engineFor: (workspaceId: string) => Engine | undefined;
   storeFor: (workspaceId: string) => SyncedStore | undefined;
@@ -309,11 +309,14 @@ export class SharedWorkspaces {
 
   /** True when the place of any shared workspace changed. */
   async reconcile(): Promise<boolean> {
-    const { registry, transport, isKeyNew, onError } = this.#deps;
+    const { registry, transport, hasReplacedKey, onError } = this.#deps;
     const joins = this.#left(JOIN);
+    // No more than needed: the server could write into one that it says was once shared.
     const watched = registry
       .list()
-      .filter(({ id, shared }) => isKeyNew || shared !== undefined || this.#isOwed(SHARE + id));
+      .filter(
+        ({ id, shared }) => hasReplacedKey || shared !== undefined || this.#isOwed(SHARE + id),
+      );
     if (watched.length === 0 && joins.length === 0) return false;
 
     const rows = await transport.listSharedWorkspaces();
@@ -344,7 +347,7 @@ export class SharedWorkspaces {
     rows: SharedWorkspaceRow[],
     outgoing: () => Promise<OutgoingInvite[]>,
   ): Promise<void> {
-    const { accountId, transport, memos, isKeyNew, onError } = this.#deps;
+    const { accountId, transport, memos, onError } = this.#deps;
     const row = rows.find(({ role, workspace }) => role === "owner" && workspace === id);
     if (!row) return memos.keepMemo(SHARE + id);
     const isActive = row.status === "active";
@@ -359,7 +362,9 @@ export class SharedWorkspaces {
       if (shared?.status !== "unshared") {
         // Not by another device of this account, whose word would come with the list: with its
         // earlier key, the account has lost all that it shared.
-        const isNews = shared?.status === "active" && (isKeyNew || (await this.#isKeyReplaced()));
+        const isNews =
+          shared?.status === "active" &&
+          ((await this.#isKeyReplaced()) || (await this.#wasUnderEarlierKey(id)));
         const ended = isNews ? await this.#endedForOwner(id) : undefined;
         const sharing = { owner: accountId, workspace: id, role: "owner" } as const;
         this.#setBinding(id, { ...sharing, status: "unshared" }, ended);
@@ -434,7 +439,10 @@ export class SharedWorkspaces {
     } else if (now.status === "pending") {
       await this.#dropJoin(id);
     } else {
-      await this.#keepPrivately(id, { isNews: this.#deps.isKeyNew || !hasLeft(now, current) });
+      // The server says "left" also of an account that has got another key.
+      const isNews =
+        !hasLeft(now, current) || this.#deps.hasReplacedKey || (await this.#isKeyReplaced());
+      await this.#keepPrivately(id, { isNews });
     }
   }
 
@@ -763,6 +771,13 @@ export class SharedWorkspaces {
     const { transport, sharingPublicKey } = this.#deps;
     const { publicKey } = await transport.getSharingKey();
     return publicKey !== null && publicKey !== toHex(sharingPublicKey);
+  }
+
+  async #wasUnderEarlierKey(id: string): Promise<boolean> {
+    const { transport, accountId, sharingPrivateKey } = this.#deps;
+    const { keys } = await transport.sharedWorkspaceKeys(accountId, id);
+    const last = keys.toSorted((one, other) => one.epoch - other.epoch).at(-1);
+    return !last || !openWorkspaceKey(last.wrappedKey, sharingPrivateKey);
   }
 
   async #endedForOwner(id: string): Promise<EndedSharing> {

@@ -7,6 +7,11 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeEach, describe, expect, onTestFinished, test } from "vitest";
 import type { AccountSession } from "../../main/account/types.ts";
+import { fromHex } from "../../main/crypto/encodings.ts";
+import {
+  generateWorkspaceKey,
+  wrapWorkspaceKey,
+} from "../../main/sync/client/workspace-keyring.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
 
@@ -395,6 +400,57 @@ test("a guest with another key joins a folder again, on each of their computers"
       }
     });
   }
+});
+
+/** As people begin: the key is made on this computer. */
+async function beginner(email: string): Promise<Person> {
+  const home = household(server, startHost, email);
+  homes.push(home);
+  const device = await home.device("first", { withKey: false });
+  await device.page.accountSetupVault();
+  await eventually(async () => expect(await device.page.syncSocketConnected()).toBe(true));
+  return { email, home, device };
+}
+
+test("a workspace made private on another computer is not said to have lost its key", async () => {
+  const ada = await beginner(`ada-${++count}@home.example`);
+  await ada.device.page.sharedWorkspaceShare("default");
+  // The server tells of it sooner than that computer's list does.
+  const { transport, session } = await server.signIn(ada.email);
+  await transport.unshareWorkspace(session.accountId, "default");
+  const [entry] = await ada.device.page.sharedWorkspaceReconcile();
+  expect(entry!.shared).toMatchObject({ status: "unshared" });
+  expect(entry!.ended).toBeUndefined();
+});
+
+test("a server gets no key of its own into a private workspace by saying that it was once shared", async () => {
+  const ada = await beginner(`ada-${++count}@home.example`);
+  const { transport, session } = await server.signIn(ada.email);
+  const { publicKey } = await transport.getSharingKey();
+  const known = wrapWorkspaceKey(generateWorkspaceKey(), fromHex(publicKey!));
+  await transport.shareWorkspace("default", known);
+  await transport.unshareWorkspace(session.accountId, "default");
+  const [entry] = await ada.device.page.sharedWorkspaceReconcile();
+  expect(entry!.shared).toBeUndefined();
+});
+
+test("a backup from before a fresh start syncs on in a workspace that was shared in between", async () => {
+  const { email, home, device: lost } = await person("ada");
+  await lost.page.docsCreate({ type: "note", title: "Old" });
+  const backup = (lost.shell.answers.save = join(folder, `backup-${++count}`));
+  await lost.page.syncExportBackup("correct horse");
+  writeFileSync(backup, lost.shell.saved.at(-1)!.bytes);
+  await lost.quit();
+  const { device: fresh } = await beginner(email);
+  await fresh.page.docsCreate({ type: "note", title: "Fresh" });
+  await fresh.page.sharedWorkspaceShare("default");
+  await fresh.quit();
+
+  const { page } = await home.device("new", { withKey: false });
+  await page.syncImportBackup(backup, "correct horse");
+  await page.docsCreate({ type: "note", title: "New" });
+  const second = await home.device("second");
+  await eventually(async () => expect(await second.titles()).toEqual(["New", "Old"]));
 });
 
 describe("before another key ends all sharing, its person is asked", () => {
