@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { JobData } from "../../shared/jobs.ts";
 import { controlledClock } from "../../tests/stand-ins/clock.ts";
 import { inTimeZone } from "../../tests/stand-ins/time-zone.ts";
@@ -369,3 +369,19 @@ for (const { from, to, was, then } of journeys) {
     expect([data(daily).nextRun, data(once).nextRun]).toEqual([instant(then), instant(was)]);
   });
 }
+
+test("a daily reminder goes along also when the journey is noticed during its run", async () => {
+  vi.stubEnv("TZ", "America/New_York");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const run = Promise.withResolvers<void>();
+  const { clock, scheduler, add, data } = scheduling({ runScript: () => run.promise });
+  scheduler.start();
+  // Noon in Berlin; it fell due during the flight.
+  const nextRun = "2024-01-01T11:00:00.000Z";
+  const id = add({ script: { name: "drops" }, everyMinutes: 1440, nextRun });
+  await clock.advance(0);
+  scheduler.retime("Europe/Berlin");
+  run.resolve();
+  await clock.advance(0);
+  expect(data(id)).toMatchObject({ runs: 1, nextRun: "2024-01-02T17:00:00.000Z" });
+});

@@ -74,6 +74,8 @@ export class JobScheduler {
   readonly #timers: Timers;
   readonly #timeouts = new Map<string, () => void>();
   readonly #running = new Set<string>();
+  /** Where the device was before, of jobs whose run was under way when that changed. */
+  readonly #zonesLeft = new Map<string, string>();
   #unsubscribe = () => {};
   #stopped = true;
 
@@ -109,20 +111,25 @@ export class JobScheduler {
 
   /** Keeps "every evening at 9" at the nine of the place that this device has travelled to. */
   retime(lastZone: string): void {
-    const lastClock = wallClocks()(lastZone);
-    const nowMs = this.now();
     for (const job of this.#deps.store.list({ type: JOB_TYPE })) {
-      const data = job.data as JobData;
-      const intervalMs = jobIntervalMs(data);
-      const dueMs = nextRunMs(data);
-      if (data.status !== "scheduled" || data.hook || !intervalMs || intervalMs % DAY_MS) continue;
-      if (Number.isNaN(dueMs) || this.#hasBegun(job)) continue;
-
-      const moved = runAtWall(meantWallMs(dueMs, data, lastClock));
-      const isOver = dueMs > nowMs && nextRunMs(moved) <= nowMs;
-      const next = isOver ? plannedRunAfter({ ...data, ...moved }, nowMs) : moved;
-      if (next) this.#deps.store.update(job.id, { data: { ...data, ...next } });
+      // Its time names the run: with another one it would begin again.
+      if (!this.#hasBegun(job)) this.#retime(job, lastZone);
+      else if (!this.#zonesLeft.has(job.id)) this.#zonesLeft.set(job.id, lastZone);
     }
+  }
+
+  #retime(job: Document, lastZone: string): void {
+    const data = job.data as JobData;
+    const intervalMs = jobIntervalMs(data);
+    const dueMs = nextRunMs(data);
+    if (data.status !== "scheduled" || data.hook || !intervalMs || intervalMs % DAY_MS) return;
+    if (Number.isNaN(dueMs)) return;
+
+    const nowMs = this.now();
+    const moved = runAtWall(meantWallMs(dueMs, data, wallClocks()(lastZone)));
+    const isOver = dueMs > nowMs && nextRunMs(moved) <= nowMs;
+    const next = isOver ? plannedRunAfter({ ...data, ...moved }, nowMs) : moved;
+    if (next) this.#deps.store.update(job.id, { data: { ...data, ...next } });
   }
 
   due(): Document[] {
@@ -194,8 +201,11 @@ export class JobScheduler {
     }
     if (this.#stopped && !report.ok) return;
 
+    const zoneLeft = this.#zonesLeft.get(id);
+    this.#zonesLeft.delete(id);
     try {
-      recordJobRun(this.#deps.store, id, this.now(), report.error);
+      const recorded = recordJobRun(this.#deps.store, id, this.now(), report.error);
+      if (zoneLeft) this.#retime(recorded, zoneLeft);
     } catch {
       // Deleted during the run, or the workspace has been closed.
     }
