@@ -503,7 +503,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     if (this.#awaitsListOf !== accountId) this.#awaitsListOf = undefined;
     if (!signedIn || !accountId) return this.#closeAccount();
     if (this.#account?.id === accountId) {
-      if (this.#isRetryDue()) await this.#openActive(this.#account);
+      if (this.#isRetryDue() || this.#hasLostItsLock()) await this.#openActive(this.#account);
       void this.#settleDeletions();
       return;
     }
@@ -532,6 +532,11 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
 
   #isRetryDue(): boolean {
     return this.#failure !== undefined && this.#now() >= this.#failure.retryAtMs;
+  }
+
+  /** One that never opened here has no files under the password that another device removed. */
+  #hasLostItsLock(): boolean {
+    return !this.#open && !this.#failure && !this.#windowState().locked;
   }
 
   #fail(id: string | null, error: unknown): void {

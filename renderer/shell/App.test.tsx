@@ -50,6 +50,27 @@ test("a locked workspace shows nothing but its lock, and offers the others", asy
   expect(page.text()).toContain("Today");
 });
 
+test.each([
+  { name: "is deleted", left: [] },
+  { name: "loses its password", left: [workspace("Work")] },
+])("no password is asked for a workspace that $name elsewhere", async ({ left }) => {
+  const others = [workspace("Home"), workspace("Diary", true)];
+  bridge.answer({
+    workspacesList: () => [...others, workspace("Work", true)],
+    workspaceState: () => ({ activeId: null, locked: true, lockedId: "Diary" }),
+    workspaceSwitch: (id) => ({ status: "needs-password", id }),
+  });
+  const page = await mountPage(<App />, bridge);
+  const title = () => document.querySelector("h1")!.textContent;
+  await page.click("🌿 Work 🔒");
+  await page.settle(() => bridge.push({ type: "account-changed" }));
+  expect(title()).toBe("Work");
+
+  bridge.answer({ workspacesList: () => [...others, ...left] });
+  await page.settle(() => bridge.push({ type: "account-changed" }));
+  expect(title()).toBe("Diary");
+});
+
 test("a slow answer about the workspace left behind does not bring it back", async () => {
   const late = held<ReturnType<typeof open>>();
   const page = await mountPage(<App />, bridge);

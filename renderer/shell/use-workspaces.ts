@@ -53,6 +53,10 @@ export function useWorkspaces(): Workspaces {
           setAccount(nextAccount);
         });
         if (forgetsUnlock.current) setPendingUnlock(null);
+        // Another device may have deleted it, or removed its password.
+        const isProtected = (id: string | null) =>
+          nextList.some((workspace) => workspace.id === id && workspace.encrypted);
+        setPendingUnlock((id) => (isProtected(id) ? id : null));
         forgetsUnlock.current = false;
       });
     },

@@ -57,3 +57,17 @@ test("of two passwords set apart both computers say which counts, and no word is
   }
   await home.close();
 });
+
+test("a new computer at its lock screen opens when the password is removed on another", async () => {
+  const home = household(server, startHost);
+  const laptop = await home.device("laptop");
+  await laptop.page.workspaceSetPassword({ newPassword: "plum" });
+  await laptop.page.docsCreate({ type: "note", title: "Diary" });
+  await laptop.page.syncNow();
+  const desk = await home.device("desk");
+  expect(await desk.page.workspaceState()).toMatchObject({ lockedId: "default" });
+
+  await laptop.page.workspaceRemovePassword({ currentPassword: "plum" });
+  await eventually(async () => expect(await desk.titles()).toEqual(["Diary"]));
+  await home.close();
+});
