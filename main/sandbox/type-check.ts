@@ -104,11 +104,14 @@ function cannotWork(found: ts.Diagnostic): boolean {
     // "never" is what remains after a check that the types say is needless.
     return !isWritten && !messageOf(found).endsWith("'never'.");
   }
-  return isForTool(node) && !WIDENED.test(messageOf(found));
+  return isForTool(node) && ![WIDENED, MIXED].some((doubt) => doubt.test(messageOf(found)));
 }
 
 /** A word that went through a variable is any text to the compiler, and may be the right one. */
 const WIDENED = /Type '(string|number)' is not assignable to type '["\d].*'\.$/;
+
+/** Of a row such as ["Rent", 900] it knows only that each part is one or the other. */
+const MIXED = /Type '(string|number) \| [^']*' is not assignable/;
 
 function nodeAt({ file, start = 0 }: ts.Diagnostic): ts.Node {
   let node: ts.Node = file!;

@@ -79,6 +79,7 @@ const sound = [
   'const csv = [["Title", "Due"]]; for (const t of await tools.store_list({ type: "todo" })) csv.push([t.title, t.data.due || ""]); return csv.map((r) => r.map((c) => `"${String(c).replace(/"/g, \'""\')}"`).join(",")).join("\\n");',
   'const docs = ["Mia", "Jonas"].map((kid) => ({ type: "todo", title: `${kid}: homework` })); for (const doc of docs) await tools.store_create(doc); return docs.length;',
   'const search = { query: "cake", types: ["note"] }; return await tools.store_search(search);',
+  'for (const [title, amount] of [["Rent", 900], ["Gas", 60]]) await tools.store_create({ type: "todo", title, data: { amount } });',
 ];
 for (const source of sound) {
   test(`saved: ${source.slice(0, 90)}`, async () => {
