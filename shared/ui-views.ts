@@ -154,9 +154,11 @@ export interface UiSource {
   limit?: number;
 }
 
+export const UI_FILTER_OPS = ["eq", "neq", "lt", "gte", "exists", "not-exists"] as const;
+
 export interface UiFilter {
   path: UiPath;
-  op: "eq" | "neq" | "lt" | "gte" | "exists" | "not-exists";
+  op: (typeof UI_FILTER_OPS)[number];
   /** "$now" is the current instant. */
   value?: unknown;
 }

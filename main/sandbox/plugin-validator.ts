@@ -7,7 +7,10 @@ import {
   type DocType,
   type ManifestTool,
   type PluginManifest,
+  UI_FILTER_OPS,
   UI_INPUTS,
+  type UiComponent,
+  type UiFilter,
   type UiFormField,
   type UiView,
 } from "../../shared/ui-views.ts";
@@ -107,6 +110,14 @@ function shapeProblems(candidate: PluginCandidate, options: PluginValidatorOptio
   for (const { label, input } of views.flatMap((view) => listOf<UiFormField>(view?.form?.fields))) {
     if (UI_INPUTS.includes(input)) continue;
     problems.push(`form field ${label}: input must be one of ${UI_INPUTS.join(", ")}`);
+  }
+  const filters = views
+    .flatMap((view) => [view?.widget, view?.view])
+    .flatMap((panel) => listOf<UiComponent>(panel?.components))
+    .flatMap((component) => listOf<UiFilter>(component?.source?.where));
+  // Any other would hold for no document.
+  if (filters.some((filter) => !UI_FILTER_OPS.includes(filter?.op))) {
+    problems.push(`the op of a filter must be one of ${UI_FILTER_OPS.join(", ")}`);
   }
   for (const name of tools.map((tool) => String(tool?.name))) {
     const family = otherFamily(name);

@@ -472,6 +472,15 @@ test("a plugin of the wrong shape is told everything that is wrong", async () =>
     const hooks = { ...habits.hooks, ...slip };
     expect(await call("plugin_install", { ...habits, hooks })).toMatchObject({ installed: false });
   }
+
+  const source = { docType: "habit", where: [{ path: "data.days", op: "gt", value: 7 }] };
+  const views = [
+    { ...habits.manifest.ui.views[0], view: { components: [{ kind: "list", source }] } },
+  ];
+  const manifest = { ...habits.manifest, ui: { views } };
+  expect(await call("plugin_install", { ...habits, manifest })).toHaveProperty("problems", [
+    "the op of a filter must be one of eq, neq, lt, gte, exists, not-exists",
+  ]);
 });
 
 test("what came with a shared workspace does nothing until this user says yes", async () => {
