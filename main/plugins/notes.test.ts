@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { openDocLabel } from "../agent/chat-prompt.ts";
+import { ToolRegistry } from "../tools/tool-registry.ts";
 import { openTools } from "../../tests/stand-ins/tools.ts";
 import { deleteFolderPreservingChildren, moveNestedDocument } from "./notes-tree.ts";
 
@@ -241,4 +242,35 @@ test("in a conversation a second note of the same name is refused, with the firs
   await expect(
     create.execute({ title: "boiler" }, { taskId: "t", callId: "c", place }),
   ).rejects.toThrow(id);
+});
+
+test("the model reads past a photo, and changes the words around it without losing it", async () => {
+  const { call, store, toolSet } = await openTools();
+  let replies = 0;
+  const asModel = async (name: string, args: object) => {
+    const called = { name, arguments: JSON.stringify(args) };
+    const { content } = await new ToolRegistry(toolSet.tools).executeCall(
+      { id: "call", type: "function", function: called },
+      "task-1",
+      { retries: 0 },
+      { placeOf: () => ({ reply: ++replies, index: 0 }) },
+    );
+    expect(content.length).toBeLessThan(500);
+    return JSON.parse(content);
+  };
+  const photo = `![](data:image/png;base64,${"QUJD".repeat(5000)})`;
+  const body = `Cake\n\n${photo}\n\nBake at 160`;
+  const { id } = store.create({ type: "note", title: "Cake", body });
+  const { body: read } = await asModel("note_get", { id });
+  await asModel("note_update", { id, body: read.replace("at 160", "at 180") });
+  expect(store.get(id)?.body).toBe(body.replace("160", "180"));
+
+  expect(await asModel("note_update", { id, body: "Kuchen" })).toHaveProperty("pictures");
+  expect(store.get(id)?.body).toBe(`Kuchen\n\n${photo}`);
+  await asModel("note_update", { id, body: read });
+  expect(store.get(id)?.body).toBe(body);
+
+  const copy = await asModel("note_create", { title: "Copy", body: read });
+  // As a script calls it.
+  expect(await call("note_get", { id: copy.id })).toMatchObject({ body });
 });

@@ -33,6 +33,7 @@ import {
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
+import { picturesLeftOut, withNamedPictures, withPictureNames } from "./note-pictures.ts";
 import {
   createNestedDocument,
   deleteFolderPreservingChildren,
@@ -42,6 +43,8 @@ import {
 } from "./notes-tree.ts";
 
 const LONGEST_LEFT_OUT = 2_000;
+const PICTURES_STAY =
+  "Those you left out stay, at the end of the note. Only the user can remove one, in the note itself.";
 
 const nestDataSchema = {
   type: "object",
@@ -79,6 +82,12 @@ function findNote(
     if (note && !others.length) return note;
   }
   return resolveDoc(store, types, reference, types.join(" or "));
+}
+
+/** Where a picture that the model names may be, the likeliest first. */
+function* bodiesOf(store: PluginContext["store"], ...first: string[]): Generator<string> {
+  yield* first;
+  for (const note of store.list({ type: NOTE_TYPE })) yield note.body;
 }
 
 /** Models write down the line that changes as if it were the whole text. */
@@ -175,7 +184,8 @@ export const notesPlugin = definePlugin(
         const parentId = resolveFolderRef(store, textOf(input.folder), common.space);
         const title = filledText(input.title);
         if (!title) throw new PluginError("a note needs a title");
-        const body = textOf(input.body);
+        const text = textOf(input.body);
+        const body = text && withNamedPictures(text, bodiesOf(store));
         const same = store
           .list({ type: NOTE_TYPE, title })
           .find((note) => parentId === null || parentIdOf(note) === parentId);
@@ -195,10 +205,12 @@ export const notesPlugin = definePlugin(
       name: "note_get",
       description: "Read a whole note.",
       inputSchema: { type: "object", properties: docRefProps },
-      run(input, { store }, { taskId }) {
+      run(input, { store }, { taskId, place }) {
         const note = findNote(store, partOf(input));
         store.rememberRead(taskId, note.id, note.body);
-        return { ...note, folder: parentIdOf(note) ?? null, links: store.links(note.id) };
+        // A script can handle the pictures themselves.
+        const body = place ? withPictureNames(note.body) : note.body;
+        return { ...note, body, folder: parentIdOf(note) ?? null, links: store.links(note.id) };
       },
     },
     {
@@ -219,18 +231,20 @@ export const notesPlugin = definePlugin(
           ...folderProp,
         },
       },
-      run(given, { store }, { taskId }) {
+      run(given, { store }, { taskId, place }) {
         const input = withoutFillers(given);
         const note = findNote(store, textOf(input.body) ? referenceOf(input) : partOf(input));
+        const read = store.readBody(taskId, note.id);
+        const [body, append] = [textOf(input.body), textOf(input.append)].map(
+          (text) => text && withNamedPictures(text, bodiesOf(store, note.body, read ?? "")),
+        );
         const patch: DocumentPatch = {
           title: filledText(input.new_title),
-          body: textOf(input.body),
+          body,
           tags: tagsOf(input.tags),
         };
-        const append = textOf(input.append);
         // Models fill in every argument: beside `append` an empty body is none.
         if (append !== undefined && !patch.body) delete patch.body;
-        const read = store.readBody(taskId, note.id);
         const appendTo = (text: string) => (append ? `${text}\n\n${append}`.trim() : text);
         const written = appendTo(patch.body ?? read ?? note.body);
         // A conversation that has not read the note means to replace all of it.
@@ -238,6 +252,9 @@ export const notesPlugin = definePlugin(
           patch.body = mergeKeepingAll(read, note.body, patch.body);
         }
         if (append) patch.body = appendTo(patch.body ?? note.body);
+        // Words that were to stay the model can put back; a picture would be gone for good.
+        const kept = place ? picturesLeftOut(note.body, patch.body ?? note.body) : [];
+        if (kept.length) patch.body = [patch.body, ...kept].join("\n\n");
 
         const folder = filledText(input.folder);
         if (folder) {
@@ -245,8 +262,12 @@ export const notesPlugin = definePlugin(
           patch.data = moveNestedDocument(store, note.id, parentId).data;
         }
         const updated = store.update(note.id, patch);
-        store.rememberRead(taskId, note.id, written);
-        return { ...noteSummary(updated), ...leftOut(note.body, updated.body) };
+        store.rememberRead(taskId, note.id, [written, ...kept].join("\n\n"));
+        return {
+          ...noteSummary(updated),
+          ...leftOut(withPictureNames(note.body), withPictureNames(updated.body)),
+          ...(kept.length && { pictures: PICTURES_STAY }),
+        };
       },
     },
     {
