@@ -52,6 +52,9 @@ test("a word finds what begins with it too, and a small one doesn't", () => {
   put("d", "Handyvertrag");
   expect(found("der Klavier")).toEqual(["b", "a"]);
   expect(found("Handy?")).toEqual(["d"]);
+  put("e", "치과에 가기");
+  put("f", "東京旅行");
+  expect([found("치과"), found("東京")]).toEqual([["e"], ["f"]]);
 });
 
 test("a whole letter as a query holds nothing up", () => {

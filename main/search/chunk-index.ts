@@ -13,8 +13,8 @@ import type { SearchFilter, SourceDocument } from "./types.ts";
 const KEYWORD_FLOOR = 0;
 
 const MOST_WORDS = 64;
-/** Shorter ones begin too many others: "the", "con", "der". */
-const TELLING_BEGINNING = /\p{L}{4}[^\p{L}\p{N}]*$/u;
+/** Shorter ones begin too many others: "the", "con", "der". Two syllables are a word: "치과". */
+const TELLING_BEGINNING = /(\p{L}{4}|[\p{sc=Hangul}\p{sc=Han}]{2})[^\p{L}\p{N}]*$/u;
 /** Of a question's words, the rarest. */
 const MOST_WEIGHED = 4;
 const ENOUGH_HOLDING = 50;
