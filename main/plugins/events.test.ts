@@ -330,3 +330,14 @@ test.each([
   await call("event_delete", { title: "Chat", scope: "from 2027-04-04" });
   expect(await starts()).toEqual(before.filter((start: string) => start < "2027-04-04"));
 });
+
+test.each([
+  { recur: "yearly", start: "1950-01-03", days: ["2091-01-04"] },
+  { recur: "monthly", start: "2090-06-03", days: ["2090-12-03", "2091-01-04"] },
+])("a $recur event that moves to a later day doesn't come twice", async ({ days, ...event }) => {
+  const { call } = await openTools();
+  const { id } = await call("event_create", { title: "Grandpa", ...event });
+  await call("event_update", { id, scope: "series", start: "2091-01-04" });
+  const { events } = await call("event_list", { from: "2090-12-01", to: "2091-01-31" });
+  expect(events.map(({ start }: { start: string }) => start)).toEqual(days);
+});

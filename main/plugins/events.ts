@@ -394,10 +394,12 @@ export function changeOwnEvent(
     const made = { type, title, body, tags, space, data };
     const { next, members } = cutSeries(store, event, { first, day: fromDay }, made);
     const kept = members.map((member) => `${weekdayOf(member.data.start)} ${dayOf(member)}`);
+    const isWeekly = eventRuleOf(event.data)?.recur === "weekly";
+    const weekday = isWeekly ? `, on ${weekdayOf(first.data.start)}` : "";
     return {
       event: next!,
       note:
-        `Before ${fromDay} it stays as it was, on ${weekdayOf(first.data.start)} (id ${id}).` +
+        `Before ${fromDay} it stays as it was${weekday} (id ${id}).` +
         (kept.length ? ` Changed singly before, and left so: ${kept.join(", ")}.` : ""),
     };
   }
@@ -417,7 +419,13 @@ function laterStart({ data }: Document, { scope, start }: EventEdit): DayKey | u
   const [startMs, next] = [readMs(start), nextOccurrenceDay(data)];
   if (filledText(scope) !== "series" || startMs === undefined || !next) return undefined;
   const day = localDateKey(startMs);
-  return day >= next ? day : undefined;
+  if (day < next) return undefined;
+  // "His birthday is on the 4th" takes the place of the 3rd, unless that is over.
+  const recur = eventRuleOf(data)?.recur;
+  if (recur !== "yearly" && recur !== "monthly") return day;
+  const periodStart = recur === "yearly" ? `${day.slice(0, 4)}-01-01` : `${day.slice(0, 7)}-01`;
+  const today = localDateKey(Date.now());
+  return periodStart >= today ? periodStart : today < day ? today : day;
 }
 
 /** Deletes an event of the application's own, or some of its times; tells the model which. */
