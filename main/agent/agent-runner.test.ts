@@ -422,6 +422,18 @@ describe("an answer that isn't whole keeps its words", () => {
     expect(store.getMessages("t").at(-1)).toMatchObject({ ...last, content: "one two" });
   });
 
+  test("stopped before its first word, the wish is no part of the next message", async () => {
+    const { runner, store, server } = await anAgent([{ status: 400 }, { text: "Sunny." }]);
+    await runner.startTask({ prompt: "Delete the list", policy }, "t");
+    store.appendMessage("t", { role: "assistant", content: null, ending: "stopped" });
+    await runner.continueTask("t", "And the weather?");
+    expect(server.requests.at(-1)!.messages).toEqual([
+      { role: "user", content: "Delete the list" },
+      { role: "assistant", content: expect.stringContaining("stopped by the user") },
+      { role: "user", content: "And the weather?" },
+    ]);
+  });
+
   test("broken off by a server that answers no more", async () => {
     const broken: ScriptedReply = { text: "one two three four", fault: "cut-off" };
     const { url } = await modelServer([broken, { status: 400 }, { text: "three four" }]);

@@ -62,9 +62,17 @@ export function toProviderMessages(messages: readonly TaskMessage[]): ProviderMe
     afterReply = [];
   };
 
-  for (const message of messages) {
+  for (const [at, message] of messages.entries()) {
     // Some models end without a word; servers take no such reply back.
-    if (isEmptyReply(message)) continue;
+    if (isEmptyReply(message)) {
+      // Joined to the next message, the wish that was stopped would be carried out with it.
+      const isGivenUp = message.ending === "stopped" && messages[at + 1]?.role === "user";
+      if (isGivenUp && afterReply.some(({ role }) => role !== "system")) {
+        flush();
+        provided.push(STOPPED);
+      }
+      continue;
+    }
     if (message.role === "assistant") {
       flush();
       provided.push(toProviderMessage(message));
@@ -110,6 +118,11 @@ function withJoinedTurns(messages: ProviderMessage[]): ProviderMessage[] {
 
 /** Between a tool's result and the next question some servers insist on a reply. */
 const NO_ANSWER: ProviderMessage = { role: "assistant", content: "(ended without an answer)" };
+
+const STOPPED: ProviderMessage = {
+  role: "assistant",
+  content: "(stopped by the user: nothing more of this is to be done unless they ask for it)",
+};
 
 type Content = ProviderMessage["content"];
 
