@@ -434,6 +434,13 @@ describe("an answer that isn't whole keeps its words", () => {
     ]);
   });
 
+  test.each(["content_filter", "error"])("ended by the server for %s", async (finishReason) => {
+    const { runner, store } = await anAgent([{ text: "Take two", finishReason }]);
+    const task = await runner.startTask({ prompt: "How many?", policy }, "t");
+    expect(task).toMatchObject({ status: "failed", error: expect.stringContaining("broke off") });
+    expect(store.getMessages("t").at(-1)).toMatchObject({ content: "Take two", ending: "closed" });
+  });
+
   test("broken off by a server that answers no more", async () => {
     const broken: ScriptedReply = { text: "one two three four", fault: "cut-off" };
     const { url } = await modelServer([broken, { status: 400 }, { text: "three four" }]);

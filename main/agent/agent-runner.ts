@@ -25,7 +25,7 @@ import {
   prepareContext,
 } from "./compaction.ts";
 import { cheapestModelId, isNamed, selectModel } from "./models.ts";
-import { textBefore, wordsOf } from "./server-clients.ts";
+import { brokenOff, textBefore, wordsOf } from "./server-clients.ts";
 import type { SqliteTaskStore } from "./task-store.ts";
 import {
   circlingCall,
@@ -63,6 +63,9 @@ const LENGTH_REFUSED =
   /context.{0,20}(length|size|window)|too (long|large)|(exceed|reduce|maximum|must be <=).*(token|length)/i;
 /** By how much the messages shrink after each refusal. */
 const REFUSED_SHARE = 0.6;
+
+/** Why servers end an answer that the model had not finished. */
+const BROKEN_OFF = ["content_filter", "error", "abort", "insufficient_system_resource"];
 
 const GO_ON =
   "[Your answer was cut off here. Go on exactly where it ended, in the same language, without repeating anything.]";
@@ -233,6 +236,10 @@ export class AgentRunner {
 
       const { message, finish_reason } = await this.#ask(run, messages);
       const content = message.content ?? null;
+      if (BROKEN_OFF.includes(finish_reason)) {
+        const failure = new Error(`The model server broke off its answer (${finish_reason}).`);
+        throw brokenOff(failure, content ?? "");
+      }
       if (finish_reason === "length") {
         if (!content?.trim()) {
           throw new Error("The model reached its length limit before it wrote an answer.");
