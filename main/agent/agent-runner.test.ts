@@ -9,6 +9,8 @@ import {
   type ModelServer,
   type ScriptedReply,
 } from "../../tests/stand-ins/model-server.ts";
+import { plainFailure } from "../host/model-failures.ts";
+import { SilentServerError } from "./attempt-guard.ts";
 import { AgentRunner, type AgentRunnerDeps } from "./agent-runner.ts";
 import { compactionMode } from "./compaction.ts";
 import { PluginError } from "../lib/errors.ts";
@@ -105,6 +107,18 @@ test("a picture that the model refuses doesn't end the conversation", async () =
     /image_url/.test(JSON.stringify(request)),
   );
   expect([server.requests.length, withPicture.length]).toEqual([3, 1]);
+});
+
+test("a server that is slow is not asked again with less of what was said", async () => {
+  let asked = 0;
+  const complete = () => {
+    asked++;
+    const server = { name: "Home", url: "http://home.example" };
+    return Promise.reject(plainFailure(new SilentServerError(120_000), server, false) as Error);
+  };
+  const { runner } = await anAgent([], { client: { complete } });
+  const task = await runner.startTask({ prompt: "word ".repeat(500), policy }, "t");
+  expect([task.error, asked]).toEqual([expect.stringContaining("takes too long"), 1]);
 });
 
 test("a conversation with tool calls and a stumbling server runs to its answer", async () => {

@@ -59,8 +59,9 @@ const LETTERS_PER_TOOL_TOKEN = 5.5;
 
 /** Each server has its own words for it, and these are in all of them. */
 const PICTURES_REFUSED = /image|multimodal/i;
+/** What "takes too long" is slow, and no better for less of the conversation. */
 const LENGTH_REFUSED =
-  /context.{0,20}(length|size|window)|too (long|large)|(exceed|reduce|maximum|must be <=).*(token|length)/i;
+  /context.{0,20}(length|size|window)|(?<!(takes|took|taking) )too (long|large)|(exceed|reduce|maximum|must be <=).*(token|length)/i;
 /** By how much the messages shrink after each refusal. */
 const REFUSED_SHARE = 0.6;
 
