@@ -109,6 +109,14 @@ test("a picture that the model refuses doesn't end the conversation", async () =
   expect([server.requests.length, withPicture.length]).toEqual([3, 1]);
 });
 
+test("nor does a picture that is too large for the server", async () => {
+  const { runner, server } = await anAgent([{ status: 413 }, { status: 413 }, { text: "Hello" }]);
+  const attachments = [{ mediaType: "image/png", data: "eA==" }];
+  await runner.startTask({ prompt: "What is this?", attachments, policy }, "t");
+  expect(await runner.continueTask("t", "Hi")).toMatchObject({ result: "Hello", error: null });
+  expect(JSON.stringify(server.requests.at(-1))).not.toContain("image_url");
+});
+
 test("a server that is slow is not asked again with less of what was said", async () => {
   let asked = 0;
   const complete = () => {

@@ -25,7 +25,7 @@ import {
   prepareContext,
 } from "./compaction.ts";
 import { cheapestModelId, isNamed, selectModel } from "./models.ts";
-import { brokenOff, textBefore, wordsOf } from "./server-clients.ts";
+import { brokenOff, isTooLarge, textBefore, wordsOf } from "./server-clients.ts";
 import type { SqliteTaskStore } from "./task-store.ts";
 import {
   circlingCall,
@@ -464,7 +464,7 @@ export class AgentRunner {
     try {
       return await complete(messages);
     } catch (error) {
-      if (!blind || !PICTURES_REFUSED.test(wordsOf(error))) throw error;
+      if (!blind || !(PICTURES_REFUSED.test(wordsOf(error)) || isTooLarge(error))) throw error;
       run.isBlind = true;
       return complete(blind);
     }

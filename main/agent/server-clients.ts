@@ -497,6 +497,13 @@ export function isUnreached(error: unknown): boolean {
   return [...linkedErrors(error)].some(({ message }) => message === "fetch failed");
 }
 
+/** More bytes than the server takes, or what stands before it: one photo can be enough. */
+export function isTooLarge(error: unknown): boolean {
+  return [...linkedErrors(error)].some(
+    (link) => link instanceof ServerRefusal && link.status === 413,
+  );
+}
+
 /** For how long the server that refused asks to be left alone. */
 export function pauseAskedBy(error: unknown): number {
   const pauses = [...linkedErrors(error)].map((link) =>

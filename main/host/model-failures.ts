@@ -48,8 +48,10 @@ function sentenceFor(
         : `${host} asks for a key. Press “Edit” at “${name}” under ${PLACE}, and enter it.`;
     }
     // A model server says in JSON what it misses.
-    if ([200, 404, 405].includes(status) && !/^\s*\{/.test(body ?? "")) {
-      return noModelServer(host);
+    const isJson = /^\s*\{/.test(body ?? "");
+    if ([200, 404, 405].includes(status) && !isJson) return noModelServer(host);
+    if (status === 413 && !isJson) {
+      return `This is too large for ${host}. Try a smaller picture or a shorter text.`;
     }
     if (body === undefined) {
       return `${host} could not list its models (${status}). Try again in a moment.`;
