@@ -1,5 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { AFTER_RING_MS, alarmAfterRing, alarmOn, computeNextFireAt } from "../../shared/alarms.ts";
+import {
+  AFTER_RING_MS,
+  alarmAfterRing,
+  alarmOff,
+  alarmOn,
+  computeNextFireAt,
+} from "../../shared/alarms.ts";
 import type { AlarmData } from "../../shared/alarms.ts";
 import { spotlightExpired } from "../../shared/spotlight.ts";
 import { HOUR_MS } from "../../shared/time.ts";
@@ -97,3 +103,13 @@ test.each([120, 10, -10, -120])(
       expect(rings).toEqual(["03-27T01:30", "03-28T01:30", "03-29T00:30"]);
     }),
 );
+
+test("an alarm that is switched on rings at the seven of that computer, wherever it was made", () => {
+  const [laptop, desk] = account(0, 2 * HOUR_MS) as [Computer, Computer];
+  const time = { hour: 7, minute: 0, second: 0, days: [] };
+  const { id } = desk.store.create({ type: "alarm", title: "Up", data: alarmOff(time) });
+  const { data } = laptop.at(SEVEN - 8 * HOUR_MS, (now) =>
+    laptop.store.update(id, { data: alarmOn(time, now) }),
+  );
+  expect(data.nextFireAt).toBe(new Date(SEVEN).toISOString());
+});

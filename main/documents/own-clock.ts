@@ -78,8 +78,8 @@ function shifted(type: string, data: DocumentData, byMs: number): DocumentData {
 }
 
 /**
- * "Seven o'clock" is that of the computer where it was set, on every day after as well: a
- * device that is two hours ahead and ends a ring must not wake everybody at five.
+ * "Seven o'clock" is that of the computer where it was set or switched on, on every day after
+ * as well: a device that is two hours ahead and ends a ring must not wake everybody at five.
  */
 function storedAlarm(
   data: AlarmData & { clockAheadMs?: number },
@@ -88,7 +88,8 @@ function storedAlarm(
 ): DocumentData {
   const { hour, minute, second, days, nextFireAt } = data;
   const isSet = before?.hour !== hour || before?.minute !== minute || before?.second !== second;
-  const setMs = isSet ? ownMs : (before?.clockAheadMs ?? 0);
+  const isSwitchedOn = before?.status === "disabled" && data.status === "enabled";
+  const setMs = isSet || isSwitchedOn ? ownMs : (before?.clockAheadMs ?? 0);
   const { clockAheadMs: _, ...rest } = data;
   const kept: DocumentData = {
     ...shifted("alarm", rest, -ownMs),
