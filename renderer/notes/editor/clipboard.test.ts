@@ -112,6 +112,8 @@ describe("a copy from a web page", () => {
       "<ul><li>a</li><ul><li>b</li></ul><li>c</li></ul>",
       "- a\n  - b\n- c",
     ],
+    ["items from further in", "<ul><ul><ul><li>a</ul><li>b</ul><li>c</ul>", "- a\n- b\n- c"],
+    ["bullets from below a number", "<ol><ul><li>a<li>b</ul></ol>", "- a\n- b"],
     [
       "lines of a mail",
       "<div>a<br></div><div><br></div><div>b</div><p class=MsoNormal>c<o:p></o:p></p><p class=MsoNormal><o:p>&nbsp;</o:p></p><p class=MsoNormal>d</p>",

@@ -17,6 +17,7 @@ export const BOX = /^\s*(?:☐|([☑☒])|\[(?: |(x))\](?=\s))\s*/i;
 
 /** Gives the page the lists that are meant. */
 export function tidyLists(page: Document): void {
+  page.querySelectorAll("ul > ul, ul > ol, ol > ul, ol > ol").forEach(liftFirstList);
   const items = [...page.querySelectorAll<HTMLElement>("p, li[data-aria-level]")].flatMap(
     (element) => itemOf(element) ?? [],
   );
@@ -51,6 +52,15 @@ export function tidyLists(page: Document): void {
     open.at(-1)!.list.append(entry);
     block.remove();
   }
+}
+
+/** A copy that begins further in lacks the item that its first ones hung below. */
+function liftFirstList(list: Element): void {
+  if (list.previousElementSibling) return;
+  const around = list.parentElement!;
+  if (list.tagName === around.tagName) return list.replaceWith(...list.childNodes);
+  around.before(list);
+  if (!around.childElementCount) around.remove();
 }
 
 function itemOf(element: HTMLElement): Item | undefined {
