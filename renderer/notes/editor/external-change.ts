@@ -250,8 +250,7 @@ function setMarks(tr: Transform, content: Fragment, start: number): void {
     const from = start + offset;
     const to = from + wanted.nodeSize;
     tr.doc.nodesBetween(from, to, (node, pos) => {
-      if (!node.isInline || node.type.name === "hard_break") return;
-      if (Mark.sameSet(node.marks, wanted.marks)) return;
+      if (!node.isInline || Mark.sameSet(node.marks, wanted.marks)) return;
       const range = [Math.max(from, pos), Math.min(to, pos + node.nodeSize)] as const;
       tr.removeMark(...range);
       for (const mark of wanted.marks) tr.addMark(...range, mark);

@@ -25,12 +25,12 @@ export class InlineText {
       text += code;
     };
     for (const node of parent.children) {
+      mark(node.marks);
       if (node.type.name === "hard_break") {
-        mark(Mark.none);
         text += "\n";
+        marks = Mark.none;
         continue;
       }
-      mark(node.marks);
       text += node.isText
         ? node.text!.replace(PRIVATE, (letter) => this.#codeOfNode(noteSchema.text(letter)))
         : this.#codeOfNode(node.mark(Mark.none));
@@ -56,8 +56,8 @@ export class InlineText {
       const known = this.#marks.get(piece);
       if (known) marks = known;
       else if (piece === "\n") {
+        nodes.push(noteSchema.node("hard_break").mark(marks));
         marks = Mark.none;
-        nodes.push(noteSchema.node("hard_break"));
       } else {
         const node = this.#nodes.get(piece) ?? noteSchema.text(piece);
         nodes.push(node.mark(marks));

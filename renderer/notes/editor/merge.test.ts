@@ -176,6 +176,15 @@ describe.each([
   });
 });
 
+test.each([
+  ["**a**\n", "**a\nb**\n"],
+  ["**a\nb**\n", "**a**\n**b**\n"],
+])("a line ending is as bold as others have it: %j becomes %j", (base, incoming) => {
+  const editor = liveEditor(base, "a");
+  editor.takeIn(incoming, base);
+  expect(editor.text()).toBe(incoming);
+});
+
 test("what others write in front of selected words, or behind them, is not selected", () => {
   const doc = mdToDoc("Buy milk");
   const state = EditorState.create({ doc, selection: TextSelection.create(doc, 9, 5) });
