@@ -26,7 +26,7 @@ import { isTooDeep } from "../nesting.ts";
 import { isOpenable } from "../render/links.ts";
 import { asCopied, copyAsText, dropLines, pasteText } from "./clipboard.ts";
 import { applyPmAction, findAround, type FormatAction } from "./commands.ts";
-import { EXTERNAL, externalChange } from "./external-change.ts";
+import { changeToText, EXTERNAL } from "./external-change.ts";
 import { tidyPastedHtml } from "./foreign-pages.ts";
 import { typeAfterFormula, zuravuInputRules } from "./input-rules.ts";
 import { canRedo, canUndo, closeHistory, history, redo, undo } from "./own-history.ts";
@@ -246,9 +246,7 @@ class LiveEditor {
   applyExternal(markdown: string, base: string | undefined, origin: ChangeOrigin): boolean {
     if (isTooDeep(markdown)) throw new Error("no page can be made of it");
     this.#readRest();
-    const baseDoc = base === undefined ? undefined : this.#text.docOf(base);
-    const incoming = this.#text.read(markdown);
-    const tr = externalChange(this.view.state, incoming, baseDoc);
+    const tr = changeToText(this.view.state, this.#text, markdown, base);
     if (tr && origin === "device") {
       // What the assistant did here is a step of its own to undo.
       this.view.dispatch(closeHistory(tr));

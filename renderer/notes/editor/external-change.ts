@@ -10,10 +10,34 @@ import { haveSameEnds, mergeKeepingAll, mergeText } from "../../../shared/text-m
 import { mdToDoc } from "./from-markdown.ts";
 import { InlineText } from "./inline-text.ts";
 import { followWords } from "./moved-words.ts";
+import type { NoteText } from "./note-text.ts";
 import { docToMarkdown } from "./to-markdown.ts";
 
 /** Marks a transaction whose change was not made in this editor. */
 export const EXTERNAL = "external";
+
+/**
+ * The change that brings another version of the text in, which `text` has then read.
+ *
+ * A page can differ from its text, as by a blank at the end of a line. That stays where it can,
+ * but it is no edit: it must not bring back what others have deleted, again and again.
+ */
+export function changeToText(
+  state: EditorState,
+  text: NoteText,
+  incoming: string,
+  base: string | undefined,
+): Transaction | undefined {
+  const isSaved = text.write(state.doc) === base;
+  const baseDoc = base === undefined ? undefined : text.docOf(base);
+  const tr = externalChange(state, text.read(incoming), baseDoc);
+  if (!isSaved || withoutBlanks(text.write(tr?.doc ?? state.doc)) === withoutBlanks(incoming)) {
+    return tr;
+  }
+  return externalChange(state, text.read(incoming));
+}
+
+const withoutBlanks = (markdown: string): string => markdown.replace(/\s|&#x20;/g, "");
 
 /**
  * The change that brings `incoming` in, or undefined when there is nothing to do. `base` is what

@@ -3,8 +3,9 @@
 import { EditorState, TextSelection } from "prosemirror-state";
 import { closeHistory, history, redo, undo } from "./own-history.ts";
 import { describe, expect, test } from "vitest";
-import { externalChange } from "./external-change.ts";
+import { changeToText, externalChange } from "./external-change.ts";
 import { mdToDoc } from "./from-markdown.ts";
+import { NoteText } from "./note-text.ts";
 import { textSpan } from "../../../shared/text-diff.ts";
 import { mergeText } from "../../../shared/text-merge.ts";
 import { docToMarkdown } from "./to-markdown.ts";
@@ -183,6 +184,19 @@ test.each([
   const editor = liveEditor(base, "a");
   editor.takeIn(incoming, base);
   expect(editor.text()).toBe(incoming);
+});
+
+test.each([
+  { name: "keeps no line that others delete", incoming: "- eggs\n", page: "eggs" },
+  { name: "stays beside their changes", incoming: "- milk\n- 6 eggs\n", page: "milk 6 eggs" },
+])("a blank typed at the end of a line $name", ({ incoming, page }) => {
+  const base = "- milk\n- eggs\n";
+  const text = new NoteText();
+  let state = EditorState.create({ doc: text.read(base) });
+  state = state.apply(state.tr.insertText(" ", 7));
+  const { doc } = changeToText(state, text, incoming, base)!;
+  expect(doc.textContent).toBe(page);
+  expect(text.write(doc)).toBe(incoming);
 });
 
 test("what others write in front of selected words, or behind them, is not selected", () => {
