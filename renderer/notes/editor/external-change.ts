@@ -3,7 +3,7 @@
 // the caret and everything typed meanwhile stay where they are.
 
 import { Fragment, Mark, Slice, type Node, type NodeType } from "prosemirror-model";
-import { TextSelection, type EditorState, type Transaction } from "prosemirror-state";
+import { Selection, TextSelection, type EditorState, type Transaction } from "prosemirror-state";
 import { ReplaceStep, Transform } from "prosemirror-transform";
 import { alignItems } from "../../../shared/text-diff.ts";
 import { haveSameEnds, mergeKeepingAll, mergeText } from "../../../shared/text-merge.ts";
@@ -31,10 +31,15 @@ export function changeToText(
   const isSaved = text.write(state.doc) === base;
   const baseDoc = base === undefined ? undefined : text.docOf(base);
   const tr = externalChange(state, text.read(incoming), baseDoc);
-  if (!isSaved || withoutBlanks(text.write(tr?.doc ?? state.doc)) === withoutBlanks(incoming)) {
-    return tr;
-  }
-  return externalChange(state, text.read(incoming));
+  if (!isSaved) return tr;
+
+  const merged = text.write(tr?.doc ?? state.doc);
+  // The blank or the line just typed is for the next word, also where others have written.
+  const { nodeBefore } = state.selection.$head;
+  const isBetweenWords = !/\S$/.test(nodeBefore?.text ?? "");
+  const isAsSent =
+    merged === incoming || (isBetweenWords && withoutBlanks(merged) === withoutBlanks(incoming));
+  return isAsSent ? tr : externalChange(state, text.read(incoming));
 }
 
 const withoutBlanks = (markdown: string): string => markdown.replace(/\s|&#x20;/g, "");
@@ -53,6 +58,7 @@ export function externalChange(
     mergedByLines(state, incoming, base);
   if (!tr.docChanged) return undefined;
   keepCaret(state, tr);
+  keepBlank(state, tr);
   tr.setStoredMarks(state.storedMarks);
   return tr.setMeta(EXTERNAL, true);
 }
@@ -131,6 +137,14 @@ function keepCaret({ selection }: EditorState, tr: Transaction): void {
       head === to ? new TextSelection($start, $end) : new TextSelection($end, $start),
     );
   }
+}
+
+/** Only a note's last line has its blank in the text: a new line below would take it away. */
+function keepBlank({ selection: { $head: $was } }: EditorState, tr: Transaction): void {
+  const { $head, empty } = tr.selection;
+  if (!empty || $was.nodeAfter || $head.nodeAfter || $head.parent.type.spec.code) return;
+  if (!$head.parent.inlineContent || $head.pos === Selection.atEnd(tr.doc).head) return;
+  if ($was.parent.textContent === `${$head.parent.textContent} `) tr.insertText(" ");
 }
 
 type Edit = (tr: Transform) => void;

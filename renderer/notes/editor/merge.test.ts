@@ -189,14 +189,27 @@ test.each([
 test.each([
   { name: "keeps no line that others delete", incoming: "- eggs\n", page: "eggs" },
   { name: "stays beside their changes", incoming: "- milk\n- 6 eggs\n", page: "milk 6 eggs" },
+  { name: "is not added to theirs", incoming: "- milk 2l\n- eggs\n", page: "milk 2leggs" },
 ])("a blank typed at the end of a line $name", ({ incoming, page }) => {
   const base = "- milk\n- eggs\n";
   const text = new NoteText();
-  let state = EditorState.create({ doc: text.read(base) });
-  state = state.apply(state.tr.insertText(" ", 7));
+  const start = text.read(base);
+  let state = EditorState.create({ doc: start, selection: TextSelection.atEnd(start) });
+  state = state.apply(state.tr.insert(7, start.type.schema.text(" ")));
   const { doc } = changeToText(state, text, incoming, base)!;
   expect(doc.textContent).toBe(page);
   expect(text.write(doc)).toBe(incoming);
+});
+
+test.each([
+  { name: "stays when others write below", incoming: "oat\n\neggs\n", line: "oat " },
+  { name: "can be deleted by others", incoming: "oat\n", line: "oat" },
+])("the blank before the caret at a note's end $name", ({ incoming, line }) => {
+  const text = new NoteText();
+  const doc = text.read("oat \n");
+  const state = EditorState.create({ doc, selection: TextSelection.atEnd(doc) });
+  const { $head } = changeToText(state, text, incoming, "oat \n")!.selection;
+  expect($head.nodeBefore?.text).toBe(line);
 });
 
 test("what others write in front of selected words, or behind them, is not selected", () => {
