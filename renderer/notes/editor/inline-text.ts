@@ -31,9 +31,11 @@ export class InlineText {
         marks = Mark.none;
         continue;
       }
-      text += node.isText
+      const written = node.isText
         ? node.text!.replace(PRIVATE, (letter) => this.#codeOfNode(noteSchema.text(letter)))
         : this.#codeOfNode(node.mark(Mark.none));
+      // Code can go on in the next line without a break on the page.
+      text += written.replaceAll("\n", () => this.#codeOfNode(noteSchema.text("\n")));
     }
     mark(Mark.none);
     return text;

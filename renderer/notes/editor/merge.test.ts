@@ -180,7 +180,8 @@ describe.each([
 test.each([
   ["**a**\n", "**a\nb**\n"],
   ["**a\nb**\n", "**a**\n**b**\n"],
-])("a line ending is as bold as others have it: %j becomes %j", (base, incoming) => {
+  ["a `b\nc` d\n", "a `b\nc` d e\n"],
+])("a line ending has the marks that others have given it: %j becomes %j", (base, incoming) => {
   const editor = liveEditor(base, "a");
   editor.takeIn(incoming, base);
   expect(editor.text()).toBe(incoming);
