@@ -12,6 +12,7 @@ import {
   byManualThenCreated,
   byPriorityThenDue,
   displayOrderFor,
+  droppedPlace,
   dueKey,
   dueMs,
   groupByPriority,
@@ -117,14 +118,7 @@ function PriorityBoard(props: BoardProps & { canDrag: boolean; onReorder: Reorde
       },
       store(layout, id) {
         const column = PRIO_KEYS.find((name) => layout[name].some((todo) => todo.id === id));
-        return (
-          column &&
-          onReorder(
-            id,
-            column,
-            layout[column].findIndex((todo) => todo.id === id),
-          )
-        );
+        return column && onReorder(id, column, droppedPlace(layout[column], base[column], id));
       },
     });
   const dragOf = (todo: Todo): DragActions => ({

@@ -8,6 +8,7 @@ import {
   byCompleted,
   byPriorityThenDue,
   displayOrderFor,
+  droppedPlace,
   idsKey,
   prioKeyOf,
   tagRank,
@@ -55,14 +56,8 @@ export function TodoList(props: TodoListProps) {
     const moved = list[placeIn(list, id)];
     if (!moved) return;
     const key = prioKeyOf(moved);
-    await onReorder(
-      id,
-      key,
-      placeIn(
-        list.filter((todo) => prioKeyOf(todo) === key),
-        id,
-      ),
-    );
+    const stored = base.filter((todo) => prioKeyOf(todo) === key);
+    await onReorder(id, key, droppedPlace(list, stored, id));
   };
 
   const area = draft.area({

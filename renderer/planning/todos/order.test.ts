@@ -1,7 +1,14 @@
 import { expect, test } from "vitest";
 import type { TodoData } from "../../../shared/todos.ts";
 import { aDocument } from "../../../tests/stand-ins/fake-bridge.ts";
-import { displayOrderFor, groupByPriority, idsKey, planReorder, type Todo } from "./order.ts";
+import {
+  displayOrderFor,
+  droppedPlace,
+  groupByPriority,
+  idsKey,
+  planReorder,
+  type Todo,
+} from "./order.ts";
 
 const todo = (id: string, data: Partial<TodoData> = {}, tags: string[] = []) =>
   aDocument({ type: "todo", id, tags, data: { status: "open", ...data } }) as unknown as Todo;
@@ -47,4 +54,15 @@ test("a drop in another column takes its priority, and closes the gap it leaves"
     { id: "c", order: 1 },
   ]);
   expect(idsKey(groupByPriority(column, order).none)).toBe("a,b,c");
+});
+
+test.each([
+  { name: "as it was shown", shown: "ABDC", stored: "ABCD", place: 2 },
+  { name: "at the top", shown: "DABC", stored: "ABCD", place: 0 },
+  { name: "when one above it was ticked meanwhile", shown: "ABDC", stored: "BCD", place: 1 },
+  { name: "when its neighbour was", shown: "ABDC", stored: "ACD", place: 1 },
+  { name: "when one has come above it", shown: "ABDC", stored: "NABCD", place: 3 },
+])("a to-do lands where it was dropped, $name", ({ shown, stored, place }) => {
+  const todos = (ids: string) => [...ids].map((id) => ({ id }) as Todo);
+  expect(droppedPlace(todos(shown), todos(stored), "D")).toBe(place);
 });

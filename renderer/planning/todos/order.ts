@@ -127,6 +127,14 @@ export function moveInGroups(
   return groupsKey(next) === groupsKey(groups) ? groups : next;
 }
 
+/** Behind the to-do that it was dropped behind: others may have come or gone during the drag. */
+export function droppedPlace(shown: readonly Todo[], stored: readonly Todo[], id: string): number {
+  const others = stored.map((todo) => todo.id).filter((other) => other !== id);
+  const ids = shown.map((todo) => todo.id);
+  const above = ids.slice(0, ids.indexOf(id)).findLast((other) => others.includes(other));
+  return above === undefined ? 0 : others.indexOf(above) + 1;
+}
+
 export interface Stamp {
   id: string;
   order: number;
