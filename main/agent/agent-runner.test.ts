@@ -14,7 +14,7 @@ import { SilentServerError } from "./attempt-guard.ts";
 import { AgentRunner, type AgentRunnerDeps } from "./agent-runner.ts";
 import { compactionMode } from "./compaction.ts";
 import { PluginError } from "../lib/errors.ts";
-import { StreamingModelClient } from "./server-clients.ts";
+import { ServerRefusal, StreamingModelClient } from "./server-clients.ts";
 import { SqliteTaskStore } from "./task-store.ts";
 import { ToolRegistry } from "../tools/tool-registry.ts";
 import type { ModelClient } from "./types.ts";
@@ -117,16 +117,19 @@ test("nor does a picture that is too large for the server", async () => {
   expect(JSON.stringify(server.requests.at(-1))).not.toContain("image_url");
 });
 
-test("a server that is slow is not asked again with less of what was said", async () => {
+const HOME = { name: "Home", url: "http://home.example" };
+test.each([
+  { is: "slow", failure: plainFailure(new SilentServerError(120_000), HOME, false) as Error },
+  { is: "busy", failure: new ServerRefusal("You have exceeded the token rate limit.", 429) },
+])("a server that is $is is not asked again with less of what was said", async ({ failure }) => {
   let asked = 0;
   const complete = () => {
     asked++;
-    const server = { name: "Home", url: "http://home.example" };
-    return Promise.reject(plainFailure(new SilentServerError(120_000), server, false) as Error);
+    return Promise.reject(failure);
   };
   const { runner } = await anAgent([], { client: { complete } });
   const task = await runner.startTask({ prompt: "word ".repeat(500), policy }, "t");
-  expect([task.error, asked]).toEqual([expect.stringContaining("takes too long"), 1]);
+  expect([task.error, asked]).toEqual([failure.message, 1]);
 });
 
 test("a conversation with tool calls and a stumbling server runs to its answer", async () => {

@@ -25,7 +25,7 @@ import {
   prepareContext,
 } from "./compaction.ts";
 import { cheapestModelId, isNamed, selectModel } from "./models.ts";
-import { brokenOff, isTooLarge, textBefore, wordsOf } from "./server-clients.ts";
+import { brokenOff, statusOf, textBefore, wordsOf } from "./server-clients.ts";
 import type { SqliteTaskStore } from "./task-store.ts";
 import {
   circlingCall,
@@ -429,7 +429,7 @@ export class AgentRunner {
         return choice;
       } catch (error) {
         const tokens = estimateTokens(sent);
-        if (tokens >= refused || !LENGTH_REFUSED.test(wordsOf(error))) throw error;
+        if (tokens >= refused || !refusesLength(error)) throw error;
         refused = tokens;
         run.mostTokens = tokens * REFUSED_SHARE;
         const told = windowIn(wordsOf(error));
@@ -464,7 +464,7 @@ export class AgentRunner {
     try {
       return await complete(messages);
     } catch (error) {
-      if (!blind || !(PICTURES_REFUSED.test(wordsOf(error)) || isTooLarge(error))) throw error;
+      if (!blind || !refusesPictures(error)) throw error;
       run.isBlind = true;
       return complete(blind);
     }
@@ -580,6 +580,16 @@ function createTaskId(): string {
 
 function configOf(task: TaskRecord): TaskConfig {
   return JSON.parse(task.configJson) as TaskConfig;
+}
+
+/** One photo can be more bytes than a server takes. */
+function refusesPictures(error: unknown): boolean {
+  return statusOf(error) === 413 || PICTURES_REFUSED.test(wordsOf(error));
+}
+
+/** A rate limit speaks of exceeded tokens too, but passes, unless one request alone is over it. */
+function refusesLength(error: unknown): boolean {
+  return (statusOf(error) === 429 ? /too large/i : LENGTH_REFUSED).test(wordsOf(error));
 }
 
 /** As in "maximum context length is 16,384 tokens"; Infinity when it names none. */

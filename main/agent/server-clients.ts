@@ -497,11 +497,9 @@ export function isUnreached(error: unknown): boolean {
   return [...linkedErrors(error)].some(({ message }) => message === "fetch failed");
 }
 
-/** More bytes than the server takes, or what stands before it: one photo can be enough. */
-export function isTooLarge(error: unknown): boolean {
-  return [...linkedErrors(error)].some(
-    (link) => link instanceof ServerRefusal && link.status === 413,
-  );
+/** Undefined when no server has refused. */
+export function statusOf(error: unknown): number | undefined {
+  return [...linkedErrors(error)].find((link) => link instanceof ServerRefusal)?.status;
 }
 
 /** For how long the server that refused asks to be left alone. */
