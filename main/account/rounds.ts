@@ -5,6 +5,7 @@ import { runAgainIfAsked } from "../lib/async.ts";
 import { runSoon } from "../lib/clock.ts";
 import type { AccountContext } from "./context.ts";
 import { sharedWorkspacesOf } from "./sharing.ts";
+import { backfillSharingKey } from "./vault.ts";
 
 const PUSH_DELAY_MS = 150;
 const NOTICE_DELAY_MS = 150;
@@ -47,6 +48,8 @@ export class SyncRounds {
     const { engines, parked, notices, onError } = this.#account;
     // One that begins with the line down misses what comes before the line is back.
     if (notices.connected) this.#isCaughtUp = true;
+    // Until the server has heard of a new key, a log that was shared takes nothing from here.
+    if (this.#account.session?.replacesKey) await backfillSharingKey(this.#account);
     await this.reconcileShared().catch(() => {});
     try {
       engines.start();

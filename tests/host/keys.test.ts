@@ -453,6 +453,21 @@ test("a backup from before a fresh start syncs on in a workspace that was shared
   await eventually(async () => expect(await second.titles()).toEqual(["New", "Old"]));
 });
 
+test("a fresh start that the server did not hear of is told with the next round", async () => {
+  const { email, device: lost } = await person("ada");
+  await lost.page.sharedWorkspaceShare("default");
+  await lost.quit();
+  const recover = server.fail("PUT /v1/sharing/key", { status: 503 }, { times: Infinity });
+  const { page } = (await beginner(email)).device;
+  await page.docsCreate({ type: "note", title: "New" });
+  expect((await page.syncNow()).sync!.pendingPush).toBeGreaterThan(0);
+
+  recover();
+  await eventually(async () => {
+    expect((await page.syncNow()).sync).toMatchObject({ pendingPush: 0, lastError: null });
+  });
+});
+
 describe("before another key ends all sharing, its person is asked", () => {
   const [, folderKind] = kinds;
   const kind = folderKind!;
