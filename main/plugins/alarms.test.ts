@@ -163,3 +163,12 @@ test("a new alarm tells what else rings on its days", async () => {
     await call("alarm_delete", { id });
   }
 });
+
+test("whoever looks for the alarm of a later day, or moves it, is led to its job", async () => {
+  const { call, refusal } = await opened("2024-01-03T05:00:00");
+  expect(await call("alarm_list")).toEqual({ alarms: [] });
+  await call("job_schedule", { at: "2090-01-03T18:00", prompt: 'Set the alarm "Fly" for 6:00.' });
+  expect((await call("alarm_list")).note).toContain("job_list");
+  const moved = { title: "Fly", hour: 7, date: "2090-01-04" };
+  expect(await refusal("alarm_create", moved)).toContain("job_cancel");
+});

@@ -11,6 +11,7 @@ import {
 } from "../../shared/alarms.ts";
 import { DAY_NAMES, fromKey } from "../../shared/day-keys.ts";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
+import { JOB_TYPE } from "../../shared/jobs.ts";
 import { initialRingFor } from "../../shared/ring.ts";
 import { HOUR_MS, localDateKey, readMs, timeMs, toLocalNaive } from "../../shared/time.ts";
 import { PluginError } from "../lib/errors.ts";
@@ -118,7 +119,8 @@ function checkDate({ title, silent, date }: ToolArguments, time: AlarmTime, nowM
     (days.length ? `, repeating ${formatDays(days)}` : "") +
     (switchOf(silent, false) ? ", silent" : "");
   throw new PluginError(
-    `Not set yet: an alarm waits for a day at most. Now call job_schedule with at "${eve}", without effects, ` +
+    "Not set yet: an alarm waits for a day at most. If it replaces one for that day, job_cancel that one's job. " +
+      `Now call job_schedule with at "${eve}", without effects, ` +
       `and with this prompt in the user's language: Set the alarm "${String(title)}" for ${clock}${manner}.`,
   );
 }
@@ -322,7 +324,11 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           const alarms = store
             .list({ type: ALARM_TYPE })
             .filter(({ data }) => status === "all" || data.status === status);
-          return { alarms: alarms.map(alarmSummary) };
+          const hasJobs = store
+            .list({ type: JOB_TYPE })
+            .some(({ data }) => data.status === "scheduled" && data.prompt);
+          const note = "One for a later day is not among them: until its eve it is in job_list.";
+          return { alarms: alarms.map(alarmSummary), ...(hasJobs && { note }) };
         },
       },
     ],
