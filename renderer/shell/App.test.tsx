@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import type { GrantRequest } from "../../shared/grants.ts";
 import type { PublicWorkspace } from "../../shared/workspaces.ts";
-import { createFakeBridge, type FakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
+import { aDocument, createFakeBridge, type FakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
 import { createUndoStack } from "../lib/undo-store.ts";
 import { held, mountPage } from "../../tests/stand-ins/page.tsx";
 import { App } from "./App.tsx";
@@ -69,6 +69,22 @@ test.each([
   bridge.answer({ workspacesList: () => [...others, ...left] });
   await page.settle(() => bridge.push({ type: "account-changed" }));
   expect(title()).toBe("Diary");
+});
+
+test("the bar of what rings is that of the open workspace", async () => {
+  const ringing = (id: string) => aDocument({ id, type: "timer", data: { status: "ringing" } });
+  const switchTo = (activeId: string, timer: string) => {
+    bridge.docs.clear();
+    bridge.docs.set(timer, ringing(timer));
+    bridge.answer({ workspaceState: () => open(activeId) });
+    bridge.push({ type: "workspace-switched", activeId });
+  };
+  switchTo("Diary", "Pills");
+  const page = await mountPage(<App />, bridge);
+  const bar = () => document.querySelector(".ringing")?.textContent;
+  expect(bar()).toContain("Pills is ringing.");
+  await page.settle(() => switchTo("Home", "Eggs"));
+  expect(bar()).toContain("Eggs is ringing.");
 });
 
 test("a slow answer about the workspace left behind does not bring it back", async () => {

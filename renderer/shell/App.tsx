@@ -60,7 +60,7 @@ export function App() {
     <>
       <AuthGate
         account={account}
-        isOpen={activeId !== null}
+        activeId={activeId}
         awaitsList={state.awaitsList === true}
         notices={
           <>

@@ -21,7 +21,7 @@ interface AuthGateProps {
   /** What is known of the account when the gate appears. */
   account: AccountStatus | null;
   /** On a new computer the first workspace opens only after the key has come. */
-  isOpen: boolean;
+  activeId: string | null;
   /** And after the account's list of workspaces, which has not come so far. */
   awaitsList: boolean;
   /** What else has to be known above the application. */
@@ -30,7 +30,7 @@ interface AuthGateProps {
 }
 
 /** Lets the application in once somebody is signed in and this device holds their key. */
-export function AuthGate({ account, isOpen, awaitsList, notices, children }: AuthGateProps) {
+export function AuthGate({ account, activeId, awaitsList, notices, children }: AuthGateProps) {
   const [gate] = useState(() => createAccountGate(account));
   const { status, intent, strayLink, probe, ask, busy, failure, googleAvailable, knownEmail } =
     useStore(gate);
@@ -39,7 +39,7 @@ export function AuthGate({ account, isOpen, awaitsList, notices, children }: Aut
   const step = gateStep(status, intent);
   // Later on it may close for a moment, as for a new password.
   const [wasOpen, setWasOpen] = useState(false);
-  const isIn = step === "done" && (isOpen || wasOpen);
+  const isIn = step === "done" && (activeId !== null || wasOpen);
   if (wasOpen !== isIn) setWasOpen(isIn);
 
   if (step === "done" && !isIn && awaitsList) {
@@ -120,7 +120,7 @@ export function AuthGate({ account, isOpen, awaitsList, notices, children }: Aut
       return (
         <CatchingUp>
           <div className="app">
-            <RingingBar />
+            <RingingBar key={activeId} />
             <div className="account-bars">
               <VaultKeyRequests />
               <SyncBootstrapBar />
