@@ -96,13 +96,11 @@ function cannotWork(found: ts.Diagnostic): boolean {
   if (code < 2000 || LANGUAGE_RULES.includes(code)) return true;
   if (MISSING_NAMES.includes(code)) return !ts.isTypeOfExpression(parent);
   if (MISSING_PROPERTIES.includes(code)) {
-    const grandparent = parent.parent;
-    const isWritten =
-      ts.isBinaryExpression(grandparent) &&
-      grandparent.left === parent &&
-      grandparent.operatorToken.kind === ts.SyntaxKind.EqualsToken;
     // "never" is what remains after a check that the types say is needless.
-    return !isWritten && !messageOf(found).endsWith("'never'.");
+    const message = messageOf(found);
+    return (
+      !isWrittenIn(file, parent.getText()) && !message.endsWith("'never'.") && !MIXED.test(message)
+    );
   }
   return isForTool(node) && ![WIDENED, MIXED].some((doubt) => doubt.test(messageOf(found)));
 }
@@ -111,7 +109,16 @@ function cannotWork(found: ts.Diagnostic): boolean {
 const WIDENED = /Type '(string|number)' is not assignable to type '["\d].*'\.$/;
 
 /** Of a row such as ["Rent", 900] it knows only that each part is one or the other. */
-const MIXED = /Type '(string|number) \| [^']*' is not assignable/;
+const MIXED = /(Type|exist on type) '(string|number) \| /;
+
+/** Whether the script itself makes a property, such as "row.score", and so may read it. */
+function isWrittenIn(node: ts.Node, property: string): boolean {
+  const isIt =
+    ts.isBinaryExpression(node) &&
+    node.operatorToken.kind === ts.SyntaxKind.EqualsToken &&
+    node.left.getText() === property;
+  return isIt || ts.forEachChild(node, (child) => isWrittenIn(child, property)) === true;
+}
 
 function nodeAt({ file, start = 0 }: ts.Diagnostic): ts.Node {
   let node: ts.Node = file!;

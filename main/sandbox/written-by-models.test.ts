@@ -80,6 +80,8 @@ const sound = [
   'const docs = ["Mia", "Jonas"].map((kid) => ({ type: "todo", title: `${kid}: homework` })); for (const doc of docs) await tools.store_create(doc); return docs.length;',
   'const search = { query: "cake", types: ["note"] }; return await tools.store_search(search);',
   'for (const [title, amount] of [["Rent", 900], ["Gas", 60]]) await tools.store_create({ type: "todo", title, data: { amount } });',
+  'return [["Rent", 900]].map(([name, amount]) => name.padEnd(9) + amount.toFixed(2));',
+  'return (await tools.store_list({ type: "todo" })).reduce((sum) => { sum.count = (sum.count || 0) + 1; return sum; }, {});',
 ];
 for (const source of sound) {
   test(`saved: ${source.slice(0, 90)}`, async () => {
