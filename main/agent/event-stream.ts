@@ -39,6 +39,10 @@ export class EventStreamParser {
       } else if (line.startsWith("data:")) {
         this.#event.push(line.slice("data:".length).trim());
         this.#eventLength += line.length;
+      } else if (line.startsWith("error:")) {
+        // Some servers tell of a failure so, and then end as if all were well.
+        this.#event.push(`{"error":${line.slice("error:".length)}}`);
+        this.#eventLength += line.length;
       } else if (this.#body || line.trimStart().startsWith("{")) {
         this.#body += line;
       }
