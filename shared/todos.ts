@@ -107,7 +107,13 @@ export function withDueDay(due: string, day: DayKey): string {
 /** The rule as stored, or undefined for a to-do that does not repeat. */
 export function recurOf(data: { recur?: unknown }): RecurRule | undefined {
   const rule = data.recur;
-  return isRecord(rule) && isFreq(rule.freq) ? (rule as RecurRule) : undefined;
+  if (!isRecord(rule) || !isFreq(rule.freq)) return undefined;
+  // Guests write rules too, and an object that can't be made a text would end the whole screen.
+  const { weekdays, monthDay, until, count, anchor } = rule;
+  const values = [weekdays, monthDay, until, count, anchor].flat();
+  return values.some((value) => value && typeof value === "object")
+    ? undefined
+    : (rule as RecurRule);
 }
 
 function endsBefore(rule: RecurRule, day: DayKey): boolean {

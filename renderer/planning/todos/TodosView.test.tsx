@@ -14,3 +14,14 @@ test("the question that “Delete” in the form raises has the keyboard, and gi
   await click("Cancel");
   expect(document.activeElement).toBe(button("Bins"));
 });
+
+test.each(["weekdays", "monthDay", "until", "count", "anchor"])(
+  "a to-do whose repeat has a forged %s is shown without one",
+  async (field) => {
+    const freq = field === "weekdays" ? "weekly" : "yearly";
+    const recur = { freq, anchor: "2024-01-08", [field]: [{ toString: 1 }] };
+    const bins = aDocument({ type: "todo", id: "Bins", data: { status: "open", recur } });
+    const { text } = await mountPage(<TodosView />, createFakeBridge([bins]));
+    expect(text()).toContain("Bins");
+  },
+);
