@@ -10,7 +10,7 @@ interface QuestionDialogProps {
   onDecide: (isAllowed: (id: string) => boolean) => void;
 }
 
-/** What only the user may decide. Only the buttons close it. */
+/** What only the user may decide. Only the buttons close a request for rights. */
 export function QuestionDialog({ asked, busy, onDecide }: QuestionDialogProps) {
   const request = asked[0]!.request;
   const decide = (approved: boolean) => onDecide(() => approved);
@@ -21,6 +21,9 @@ export function QuestionDialog({ asked, busy, onDecide }: QuestionDialogProps) {
   return (
     <Dialog
       title={request.title}
+      onClose={() => decide(false)}
+      busy={busy}
+      staysOnPress
       foot={
         <>
           <Button disabled={busy} onClick={() => decide(false)}>

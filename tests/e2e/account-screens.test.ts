@@ -191,6 +191,9 @@ test("who refuses a key request keeps their data, and a backup opens it without 
   await press(second.page, "No other device and no backup? Start fresh");
   await second.page.getByText("your account begins empty here").waitFor();
   await press(second.page, "Cancel");
+  await press(second.page, "No other device and no backup? Start fresh");
+  await second.page.getByRole("dialog").press("Escape");
+  await second.page.getByRole("dialog").waitFor({ state: "detached" });
 
   const { isChosen } = await chooseNext(second.page, path);
   await press(second.page, "Restore from a backup");
