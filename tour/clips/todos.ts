@@ -104,7 +104,7 @@ TIPS.add({
     {
       plat: "both",
       size: [880, 600],
-      body: "On the computer, the tags in the To-dos sidebar are listed in your order: drag one to move it. Your phone follows a moment later, and ⌘Z puts it back.",
+      body: "On the computer, the tags in the To-dos sidebar are listed in your order: drag one to move it. Your phone follows a moment later, and Ctrl+Z (⌘Z on a Mac) puts it back.",
       steps: [
         "Open To-dos on the computer",
         "Drag a tag in the sidebar",

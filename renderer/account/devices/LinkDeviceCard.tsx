@@ -42,8 +42,7 @@ function LinkForm({ link }: { link: DeviceLink }) {
     >
       <p className="auth-dim">
         Already signed in somewhere else? On that device open Account → Devices → “Add a device”,
-        then paste its link here. No phone code — and it is the only way to bring your encryption
-        key across.
+        then paste its link here.
       </p>
       <Field label="Pairing link">
         {(control) => (

@@ -91,8 +91,7 @@ export function AuthGate({ account, activeId, awaitsList, notices, children }: A
         <AuthScreen onBack={gate.goBack}>
           <AuthTitle>Set up from another device</AuthTitle>
           <AuthText>
-            Skips the code entirely: your other device approves this one and hands over the key that
-            unlocks your data.
+            Your other device approves this one and hands over the key that unlocks your data.
           </AuthText>
           <LinkDeviceCard link={gate.link} progress={status?.pairing} />
         </AuthScreen>

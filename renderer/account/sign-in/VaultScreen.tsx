@@ -102,8 +102,8 @@ function AddThisDevice(props: VaultScreenProps) {
       <AuthScreen>
         <AuthTitle>Use a setup link</AuthTitle>
         <AuthText>
-          Open <b>Account → Add a device</b> on a computer or phone that is already signed in, and
-          paste the link it gives you here.
+          Open <b>Account → Add a device</b> on a computer that is already signed in, and paste the
+          link it gives you here.
         </AuthText>
         <LinkDeviceCard link={link} progress={pairing} />
         <AuthError failure={failure} />
