@@ -131,8 +131,8 @@ describe("a copy from a web page", () => {
     ],
     [
       "raised and lowered numbers",
-      "<p>10<sup>3</sup> 2<sup><span>-12</span></sup> H<sub>2</sub>O 2<sup>nd</sup></p>",
-      "10³ 2⁻¹² H₂O 2nd",
+      "<p>10<sup>1.5</sup> 2<sup><span>-12</span></sup> H<sub>2</sub>O 2<sup>nd</sup></p>",
+      "10¹.⁵ 2⁻¹² H₂O 2nd",
     ],
     [
       "words struck out by a style",

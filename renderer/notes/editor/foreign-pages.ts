@@ -139,7 +139,7 @@ const LOWERED = "₀₁₂₃₄₅₆₇₈₉₊₋₋ₙ";
 
 /** On the line, 10³ would be 103. */
 function tidySmallNumber(place: Element): void {
-  if (!/^[\d\s+\-−n]+$/.test(place.textContent)) return;
+  if (!/^[\d\s.,+\-−n]+$/.test(place.textContent)) return;
   const signs = place.matches("sup") ? RAISED : LOWERED;
   const letters = place.ownerDocument.createTreeWalker(place, NodeFilter.SHOW_TEXT);
   while (letters.nextNode()) {
