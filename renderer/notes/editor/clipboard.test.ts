@@ -112,6 +112,11 @@ describe("a copy from a web page", () => {
       "<ul><li>a</li><ul><li>b</li></ul><li>c</li></ul>",
       "- a\n  - b\n- c",
     ],
+    [
+      "boxes in the lines of one paragraph",
+      "<p>☐ a<br>\n☑ b<br>c<br>☐ d</p>",
+      "- [ ] a\n- [x] b\n  c\n- [ ] d",
+    ],
     ["items from further in", "<ul><ul><ul><li>a</ul><li>b</ul><li>c</ul>", "- a\n- b\n- c"],
     ["bullets from below a number", "<ol><ul><li>a<li>b</ul></ol>", "- a\n- b"],
     [

@@ -18,6 +18,7 @@ export const BOX = /^\s*(?:☐|([☑☒])|\[(?: |(x))\](?=\s))\s*/i;
 /** Gives the page the lists that are meant. */
 export function tidyLists(page: Document): void {
   page.querySelectorAll("ul > ul, ul > ol, ol > ul, ol > ol").forEach(liftFirstList);
+  [...page.querySelectorAll("p:not(li *, table *) > br")].reverse().forEach(endBeforeBox);
   const items = [...page.querySelectorAll<HTMLElement>("p, li[data-aria-level]")].flatMap(
     (element) => itemOf(element) ?? [],
   );
@@ -61,6 +62,15 @@ function liftFirstList(list: Element): void {
   if (list.tagName === around.tagName) return list.replaceWith(...list.childNodes);
   around.before(list);
   if (!around.childElementCount) around.remove();
+}
+
+/** In a mail the lines of one paragraph may each have a box. */
+function endBeforeBox(end: Element): void {
+  if (!BOX.test(end.nextSibling?.textContent ?? "")) return;
+  const rest = end.ownerDocument.createElement("p");
+  while (end.nextSibling) rest.append(end.nextSibling);
+  end.parentElement!.after(rest);
+  end.remove();
 }
 
 function itemOf(element: HTMLElement): Item | undefined {
