@@ -23,7 +23,7 @@ import {
 import type { EngineContext } from "./context.ts";
 import { pushOutbox } from "./push.ts";
 import { changesOf, hashOf } from "../merging/crdt-document.ts";
-import { beginKeysAnew } from "./received-collections.ts";
+import { beginKeysAnew, isOfAnotherOwner } from "./received-collections.ts";
 import { collectionsForDoc, documentsIn, noteReceived, routedTo, sendAgain } from "./routing.ts";
 import { inSlices, SLICE_MS } from "./slices.ts";
 import { nextTurn } from "../../lib/async.ts";
@@ -343,6 +343,7 @@ function faultOf(
   const owner = ownerOf(engine, id);
   // Others would seal under a key of theirs what the owner could never read.
   if (kind !== "change" && owner && owner !== authorAccount) return `${kind} from somebody else`;
+  if (isOfAnotherOwner(engine, docId, id)) return "names a document that somebody else shares";
   return isReceived(engine, docId, id) ? undefined : "names a document that it did not bring";
 }
 

@@ -12,6 +12,7 @@ import {
   forgetOwner,
   keepOwner,
   loadCk,
+  ownerOf,
   collectionRows,
   collectionRow,
 } from "./collection-keys.ts";
@@ -108,6 +109,23 @@ export function beginKeysAnew(
   for (const table of ["doc_keys", "doc_key_spares"]) {
     database.run(`DELETE FROM ${table} WHERE doc_id = ? AND gen > ?`, docId, gen);
   }
+}
+
+/**
+ * Whoever once had a document knows its id, and can put it into a share of their own. This device
+ * would then carry words to and fro between them and those who have shut them out.
+ */
+export function isOfAnotherOwner(
+  engine: EngineContext,
+  docId: string,
+  collectionId: string,
+): boolean {
+  const through = receivedThrough(engine, docId);
+  if (through.includes(collectionId)) return false;
+  const owner = ownerOf(engine, collectionId);
+  // An owner whose account was erased comes back under another one.
+  const live = through.filter((id) => engine.database.getMeta(ENDED + id) === undefined);
+  return live.some((id) => ![undefined, owner].includes(ownerOf(engine, id)));
 }
 
 const LEAVING = "leaving:";

@@ -650,6 +650,22 @@ test("a share cannot reach a note that it did not bring", async () => {
   expect(ada.store.get("private")?.title).toBe("Diary");
 });
 
+test("who shares a note of somebody else's under its id neither reads nor writes it", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const cem = await join("cem");
+  cem.store.create({ id: FOLDER, type: "folder", title: "Garden" });
+  cem.store.create({ ...aNote("in", "Beds", FOLDER), body: "From Cem" });
+  await cem.engine.ensureOwnedCollection("d", { ...RULE, collectionId: "d" });
+  await sync(cem);
+  await share(cem, ben, "ben", "editor", "d");
+  await sync(ben);
+
+  ben.store.update("in", { title: "Secret beds" });
+  await sync(ben, ada, cem);
+  expect(titles(cem)).toEqual(["Beds", "Garden"]);
+  expect(ada.store.get("in")).toMatchObject({ title: "Secret beds", body: "" });
+});
+
 test("what another workspace of the account took is forgotten here, but deleted for nobody", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   ben.engine.forgetDocuments(["in"]);
