@@ -328,6 +328,9 @@ export class WorkspaceManager {
     if (meta) {
       const aboutPasswords = newsOfPasswords(meta, incoming, lockOfFiles(this.dirFor(meta.id)));
       if (aboutPasswords) addNews(registry, aboutPasswords);
+      if (!incoming.encrypted) {
+        registry.news = registry.news?.filter((told) => told !== newsOfFirstPassword(meta.name));
+      }
       if (!incoming.rival) delete meta.rival;
       if (!incoming.shared) delete meta.shared;
       if (!incoming.ended) delete meta.ended;
@@ -464,9 +467,7 @@ function newsOfPasswords(
   const { name, rival } = incoming;
   const [before, now] = [lockOf(known), lockOf(incoming)];
   // A new computer has no files yet, and nobody knew it without a password there.
-  if (!before && now && files === null) {
-    return `“${name}” was given a password on another of your devices. It opens with that here too.`;
-  }
+  if (!before && now && files === null) return newsOfFirstPassword(name);
   if (!before || !now || !rival || sameLock(rival, known.rival ?? null)) return undefined;
   const both = `“${name}” was given different passwords on two of your devices.`;
   if (sameLock(before, now)) {
@@ -474,6 +475,10 @@ function newsOfPasswords(
   }
   if (!sameLock(before, rival)) return undefined;
   return `${both} The one that was set on the other device counts, and this computer still opens with its own. To use the other one here too, choose “Change password…” and enter it as the new one.`;
+}
+
+function newsOfFirstPassword(name: string): string {
+  return `“${name}” was given a password on another of your devices. It opens with that here too. Until you have entered it here once, its files on this computer are not encrypted.`;
 }
 
 function forgetRemoval(registry: WorkspaceRegistry, id: string): void {

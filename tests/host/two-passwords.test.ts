@@ -71,3 +71,16 @@ test("a new computer at its lock screen opens when the password is removed on an
   await eventually(async () => expect(await desk.titles()).toEqual(["Diary"]));
   await home.close();
 });
+
+test("a computer says that its files lack a password set elsewhere, until that is removed again", async () => {
+  const home = household(server, startHost);
+  const [laptop, desk] = [await home.device("laptop"), await home.device("desk")];
+  const news = async () => (await desk.page.workspaceState()).news?.join() ?? "";
+  await laptop.page.workspaceSetPassword({ newPassword: "plum" });
+  await eventually(async () =>
+    expect(await news()).toContain("on this computer are not encrypted"),
+  );
+  await laptop.page.workspaceRemovePassword({ currentPassword: "plum" });
+  await eventually(async () => expect(await news()).toBe(""));
+  await home.close();
+});
