@@ -69,7 +69,12 @@ export function RingingBar() {
           Dismiss all {shown.length}
         </Button>
       )}
-      <Button look="primary" disabled={busy} onClick={() => void dismiss([first])}>
+      <Button
+        look="primary"
+        disabled={busy}
+        // The second press of a double-click would end the next one, which nobody has read.
+        onClick={({ detail }) => detail < 2 && void dismiss([first])}
+      >
         Dismiss
       </Button>
     </Bar>

@@ -3,6 +3,7 @@ import { aDocument, createFakeBridge } from "../../tests/stand-ins/fake-bridge.t
 import { mountPage, type Page } from "../../tests/stand-ins/page.tsx";
 import { ListsView } from "./lists/ListsView.tsx";
 import { AlarmTimerView } from "./ringing/AlarmTimerView.tsx";
+import { RingingBar } from "./RingingBar.tsx";
 import { TodosView } from "./todos/TodosView.tsx";
 
 /** In quick succession at one place, where these buttons follow each other. */
@@ -53,4 +54,12 @@ test("a double-click does not answer how much of a repeating to-do is to be dele
     "Delete this to-doJust this one. It comes back on its next date.",
   );
   expect(page.text()).toContain("This to-do repeats");
+});
+
+test("a double-click dismisses one of two that ring", async () => {
+  const data = { status: "ringing", durationMs: 60_000, startedAt: "2024-01-08T09:00:00.000Z" };
+  const timers = ["Tea", "Pills"].map((id) => aDocument({ type: "timer", id, data }));
+  const page = await mountPage(<RingingBar />, createFakeBridge(timers));
+  await presses(page, "Dismiss", "Dismiss");
+  expect(page.text()).toContain("is ringing");
 });
