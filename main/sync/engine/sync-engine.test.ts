@@ -495,6 +495,27 @@ test("a device that the log has left behind says so, until it gets a whole copy"
   expect(contentOf(a.store)).toEqual(contentOf(b.store));
 });
 
+test("what a store keeps in its own way goes to the others at the next start, not in answer to each change", async () => {
+  const { a, b } = pair();
+  const { id } = a.store.create(aNote("Milk"));
+  await sync(a, b);
+  // As that of another version might.
+  const update = b.store.update.bind(b.store);
+  b.store.update = (docId, patch) => update(docId, { ...patch, title: patch.title?.toUpperCase() });
+
+  for (const body of ["one litre", "two litres"]) {
+    a.store.update(id, { body });
+    await sync(a, b);
+  }
+  expect(b.store.get(id)).toMatchObject({ title: "MILK", body: "two litres" });
+  expect(a.store.get(id)).toMatchObject({ title: "Milk", body: "two litres" });
+
+  b.engine!.close();
+  b.start();
+  await sync(b, a);
+  expect(contentOf(a.store)).toEqual(contentOf(b.store));
+});
+
 test("devices with different keys notice it, and lose nothing when one takes the other's", async () => {
   const { server, a, b } = pair();
   a.store.create(aNote("Old"));
