@@ -162,6 +162,7 @@ test.each(["one two three four", "- one two three four", "- [ ] one two three fo
 describe.each([
   { name: "indented", base: "- bread\n- oat milk\n", incoming: "- bread\n  - oat milk\n" },
   { name: "made an item", base: "oat milk\n\nend\n", incoming: "- oat milk\n\nend\n" },
+  { name: "drawn up", base: "bread\nand eggs\n\nmilk\n", incoming: "bread\nand eggs\nmilk\n" },
   {
     name: "broken in two",
     base: "We need these things: oat milk\n",
@@ -211,6 +212,12 @@ test.each([
   const state = EditorState.create({ doc, selection: TextSelection.atEnd(doc) });
   const { $head } = changeToText(state, text, incoming, "oat \n")!.selection;
   expect($head.nodeBefore?.text).toBe(line);
+});
+
+test("a word typed behind a stored blank leaves the empty line that somebody else has begun", () => {
+  const text = new NoteText();
+  text.read("one\n\n\nlast \n");
+  expect(text.write(mdToDoc("one\n\nlast word\n"))).toBe("one\n\n\nlast word\n");
 });
 
 test("what others write in front of selected words, or behind them, is not selected", () => {

@@ -37,17 +37,17 @@ function wordAt(doc: Node, pos: number, side: number): string | undefined {
   const { parent, parentOffset: at } = doc.resolve(pos);
   if (!parent.inlineContent) return undefined;
   const letters = (from: number, to: number) =>
-    parent.textBetween(Math.max(0, from), Math.min(to, parent.content.size), "", OBJECT);
+    parent.textBetween(Math.max(0, from), Math.min(to, parent.content.size), "", letterOf);
   return side < 0
     ? /\S*\s*$/.exec(letters(at - LONGEST_WORD, at))![0]
     : /^\s*\S*/.exec(letters(at, at + LONGEST_WORD))![0];
 }
 
-const OBJECT = "\ufffc";
+const letterOf = ({ type }: Node): string => (type.name === "hard_break" ? "\n" : "\ufffc");
 
 /** Each letter stands at its place in the document. */
 function lettersOf(node: Node): string {
   return node.children
-    .map((child) => child.text ?? (child.isLeaf ? OBJECT : `\n${lettersOf(child)}\n`))
+    .map((child) => child.text ?? (child.isLeaf ? letterOf(child) : `\n${lettersOf(child)}\n`))
     .join("");
 }

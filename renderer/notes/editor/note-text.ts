@@ -122,6 +122,12 @@ export class NoteText {
       addresses.every((address) => changed.includes(address)) &&
       docToPlainMarkdown(docOf(blocksOf(read))) === now;
     if (isRight) return adopted(read, blocks);
+    // Where words have followed a blank at the end, it would stand there twice.
+    const last = before.at(-1)!;
+    if (last.source.endsWith(" ")) {
+      const source = last.source.trimEnd();
+      return this.#changed(before.with(-1, { ...last, source }), blocks, around);
+    }
     const written = [markdownOf(blocks), ...addresses].filter(Boolean).join("\n\n");
     return adopted(this.#read(written, before), blocks);
   }
