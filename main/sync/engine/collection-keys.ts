@@ -23,8 +23,9 @@ export interface CollectionRow {
   ck: Uint8Array;
 }
 
+/** The oldest first, as the server names them: of two that bring one document, that one counts. */
 export function collectionRows({ database }: EngineContext): CollectionRow[] {
-  return database.all("SELECT * FROM collections_registry ORDER BY collection_id");
+  return database.all("SELECT * FROM collections_registry ORDER BY rowid");
 }
 
 export function collectionRow(engine: EngineContext, id: string): CollectionRow | undefined {

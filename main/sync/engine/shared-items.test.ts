@@ -655,15 +655,23 @@ test("who shares a note of somebody else's under its id neither reads nor writes
   const cem = await join("cem");
   cem.store.create({ id: FOLDER, type: "folder", title: "Garden" });
   cem.store.create({ ...aNote("in", "Beds", FOLDER), body: "From Cem" });
-  await cem.engine.ensureOwnedCollection("d", { ...RULE, collectionId: "d" });
+  await cem.engine.ensureOwnedCollection("a", { ...RULE, collectionId: "a" });
   await sync(cem);
-  await share(cem, ben, "ben", "editor", "d");
+  await share(cem, ben, "ben", "editor", "a");
   await sync(ben);
 
   ben.store.update("in", { title: "Secret beds" });
   await sync(ben, ada, cem);
   expect(titles(cem)).toEqual(["Beds", "Garden"]);
   expect(ada.store.get("in")).toMatchObject({ title: "Secret beds", body: "" });
+
+  const newComputer = await join("ben", ben.vaultKey);
+  await newComputer.engine.refreshSharedCollections();
+  await sync(newComputer);
+  newComputer.store.update("in", { title: "More secret beds" });
+  await sync(newComputer, ada, cem);
+  expect(titles(cem)).toEqual(["Beds", "Garden"]);
+  expect(ada.store.get("in")).toMatchObject({ title: "More secret beds", body: "" });
 });
 
 test("what another workspace of the account took is forgotten here, but deleted for nobody", async () => {
