@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { once } from "node:events";
-import { createServer } from "node:http";
+import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, expect, test } from "vitest";
 import { startModelServer } from "../../tests/stand-ins/model-server.ts";
@@ -146,6 +146,31 @@ test("each way to fail is told apart, when models are listed and when a message 
     ]);
   }
   website.close();
+});
+
+test.each([
+  {
+    name: "a connection that breaks in the middle of an answer",
+    answer: (response: ServerResponse) => response.write("data: {}\n\n", () => response.destroy()),
+    says: /^The connection to 127\.0\.0\.1:\d+ broke off/,
+  },
+  {
+    name: "the error page of a proxy",
+    answer: (response: ServerResponse) => response.writeHead(502).end("<html>Bad Gateway</html>"),
+    says: /^127\.0\.0\.1:\d+ answers with an error page \(502\)[^<]*$/,
+  },
+])("$name is told in a sentence", async ({ answer, says }) => {
+  const broken = createServer((asked, response) =>
+    asked.resume().on("end", () => answer(response)),
+  );
+  await once(broken.listen(0, "127.0.0.1"), "listening");
+  const url = `http://127.0.0.1:${(broken.address() as AddressInfo).port}`;
+  const { client } = defaultModelAccess(
+    settings({ servers: [{ ...other, url }] }),
+    {},
+    logins("x"),
+  );
+  await expect(client.complete(request).finally(() => broken.close())).rejects.toThrow(says);
 });
 
 test("while it tries again, the chat says why", async () => {

@@ -56,6 +56,9 @@ function sentenceFor(
     if (body === undefined) {
       return `${host} could not list its models (${status}). Try again in a moment.`;
     }
+    if (/^\s*</.test(body)) {
+      return `${host} answers with an error page (${status}). The model server may be down or busy: try again later, or choose another server under ${PLACE}.`;
+    }
     return undefined;
   }
   if (error instanceof SyntaxError) return noModelServer(host);
@@ -78,6 +81,10 @@ function sentenceFor(
   const failedRequest = links.find((link) => link.message === "fetch failed");
   if (failedRequest) {
     return `${unreachable(url, failedRequest)}. Check the address under ${PLACE}, and your connection.`;
+  }
+  // All that fetch says of an answer that had begun.
+  if (links.some((link) => link.message === "terminated")) {
+    return `The connection to ${host} broke off before the answer was complete. Check that the model server still runs, and try again.`;
   }
   return undefined;
 }
