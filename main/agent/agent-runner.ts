@@ -420,6 +420,7 @@ export class AgentRunner {
       if (isSummed) this.#keepCompaction(run, compaction);
       const cutOff = messages.findLast((message) => !isEmptyReply(message))?.ending;
       const sent = fitWindow(cutOff ? [...wire, { role: "user", content: GO_ON }] : wire, room);
+      this.#tellShown(run.taskId, sent);
       try {
         const { usage, choices } = await this.#send(run, sent, offered);
         if (compaction && !isSummed) this.#keepCompaction(run, compaction);
@@ -439,6 +440,16 @@ export class AgentRunner {
           this.#with.toldWindows?.set(run.askedModel, told);
         }
       }
+    }
+  }
+
+  /** Tells the tools of the last reply how much of their results the model gets. */
+  #tellShown(taskId: string, sent: readonly TaskMessage[]): void {
+    const reply = sent.findLastIndex(({ role }) => role === "assistant");
+    const results = sent.slice(reply + 1);
+    for (const call of sent[reply]?.tool_calls ?? []) {
+      const text = results.find(({ tool_call_id }) => tool_call_id === call.id)?.content;
+      if (text) this.#with.tools.get(call.function.name)?.onShown?.(text, taskId);
     }
   }
 

@@ -46,6 +46,9 @@ const LONGEST_LEFT_OUT = 2_000;
 const PICTURES_STAY =
   "Those you left out stay, at the end of the note. Only the user can remove one, in the note itself.";
 
+/** Remembered in place of a text that a conversation got without its end. */
+const READ_IN_PART = "\uFFFF read in part";
+
 const nestDataSchema = {
   type: "object",
   properties: {
@@ -212,6 +215,11 @@ export const notesPlugin = definePlugin(
         const body = place ? withPictureNames(note.body) : note.body;
         return { ...note, body, folder: parentIdOf(note) ?? null, links: store.links(note.id) };
       },
+      onShown(text, { store }, taskId) {
+        const [, id] = /^\{"id":"([^"]+)"/.exec(text) ?? [];
+        // `data` follows the body; within a text its quotes would be escaped.
+        if (id && !text.includes('","data":')) store.rememberRead(taskId, id, READ_IN_PART);
+      },
     },
     {
       name: "note_update",
@@ -245,6 +253,11 @@ export const notesPlugin = definePlugin(
         };
         // Models fill in every argument: beside `append` an empty body is none.
         if (append !== undefined && !patch.body) delete patch.body;
+        if (read === READ_IN_PART && patch.body !== undefined) {
+          throw new PluginError(
+            "nothing was changed: you were shown only the beginning of this note, and a new body would delete the rest. Add to it with append, or tell the user that it is too long for you to rewrite",
+          );
+        }
         const appendTo = (text: string) => (append ? `${text}\n\n${append}`.trim() : text);
         const written = appendTo(patch.body ?? read ?? note.body);
         // A conversation that has not read the note means to replace all of it.
@@ -262,7 +275,8 @@ export const notesPlugin = definePlugin(
           patch.data = moveNestedDocument(store, note.id, parentId).data;
         }
         const updated = store.update(note.id, patch);
-        store.rememberRead(taskId, note.id, [written, ...kept].join("\n\n"));
+        if (read !== READ_IN_PART)
+          store.rememberRead(taskId, note.id, [written, ...kept].join("\n\n"));
         return {
           ...noteSummary(updated),
           ...leftOut(withPictureNames(note.body), withPictureNames(updated.body)),

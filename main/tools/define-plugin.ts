@@ -23,6 +23,7 @@ export interface ToolSpecification {
   runsOnce?: boolean;
   /** The input is what the model wrote; nothing has held it against the schema. */
   run(input: Record<string, unknown>, plugin: PluginContext, call: ToolContext): unknown;
+  onShown?: (text: string, plugin: PluginContext, taskId: string) => void;
 }
 
 export function definePlugin(
@@ -49,6 +50,7 @@ export function definePlugin(
             tool.run((input ?? {}) as Record<string, unknown>, plugin, call),
           );
         },
+        onShown: (text: string, taskId: string) => tool.onShown?.(text, plugin, taskId),
       })),
   };
 }

@@ -50,6 +50,8 @@ export interface ToolDefinition {
    * the model as it is, any other value as JSON.
    */
   execute(input: unknown, context: ToolContext): Promise<unknown>;
+  /** Hears how a new result goes to the model: whole, or cut off where there is no room for it. */
+  onShown?: (text: string, taskId: string) => void;
   /** The plugin that brought the tool, when one did. */
   pluginId?: string;
 }

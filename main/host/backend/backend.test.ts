@@ -180,6 +180,36 @@ test("closing stops a run, keeps what was read of it, and a retry after reopenin
   expect(backend.chat.transcript(id).messages.at(-1)!.content).toBe("Here I am.");
 });
 
+test.each([
+  { name: "saw whole is written anew", lines: 100, isRefused: false },
+  { name: "had no room for keeps its end", lines: 20_000, isRefused: true },
+])("a note that the model $name", async ({ lines, isRefused }) => {
+  const body = Array.from({ length: lines }, (_, at) => `Day ${at}: "sun", and teh sea.`).join(
+    "\n",
+  );
+  const { id } = backend.documents.create({ type: "note", title: "Diary", body });
+  const call = (name: string, more = {}) => ({ calls: [{ name, arguments: { id, ...more } }] });
+  const rewrite = call("note_update", { body: "Day 0: the sea." });
+  const bodyNow = () => backend.documents.list({ type: "note" })[0]!.body;
+
+  server.reply(call("note_get"), rewrite, { text: "Well." });
+  const chat = await backend.chat.send({ text: "Mend the typos" });
+  const result = backend.chat.transcript(chat.id).messages.at(-2)!.content!;
+  expect(result.includes("only the beginning")).toBe(isRefused);
+
+  // Neither a restart nor an addition shows it the rest.
+  await backend.close();
+  await open();
+  server.reply(call("note_update", { append: "Home." }), rewrite, { text: "Well." });
+  await backend.chat.send({ conversationId: chat.id, text: "Try again" });
+  expect(bodyNow() === (isRefused ? `${body}\n\nHome.` : "Day 0: the sea.")).toBe(true);
+
+  backend.documents.update(id, { body: "Short now." });
+  server.reply(call("note_get"), rewrite, { text: "Done." });
+  await backend.chat.send({ conversationId: chat.id, text: "And now?" });
+  expect(bodyNow()).toBe("Day 0: the sea.");
+});
+
 test("the texts a deleted conversation has read go with it, once it cannot be restored", async () => {
   const write = (title: string) => ({ calls: [{ name: "note_create", arguments: { title } }] });
   server.reply(write("Tea"), { text: "Done." }, write("Milk"), { text: "Done." });
