@@ -39,6 +39,21 @@ test("times go out on the device's clock, with an end when none was given", () =
   });
 });
 
+test("a time in the hour that comes twice says which of the two it is", () => {
+  inTimeZone("Europe/Berlin", () => {
+    for (const [at, start, end] of [
+      ["2027-10-30T22:59Z", "2027-10-31T00:59:00", "2027-10-31T01:59:00"],
+      ["2027-10-31T00:30Z", "2027-10-31T02:30:00+02:00", "2027-10-31T02:30:00+01:00"],
+      ["2027-10-31T01:00Z", "2027-10-31T02:00:00+01:00", "2027-10-31T03:00:00"],
+      ["2027-03-28T00:30Z", "2027-03-28T01:30:00", "2027-03-28T03:30:00"],
+    ] as const) {
+      const event = { ...ref, title: "T", start: at };
+      expect(createArgs("create-event", event)).toMatchObject({ start, end });
+      expect(updateArgs("update-event", { ...event, end })).toMatchObject({ start, end });
+    }
+  });
+});
+
 test("an update sends what was given, a cleared place included", () => {
   expect(updateArgs("update-event", { ...ref, location: "" })).toEqual({
     calendarId: "c",

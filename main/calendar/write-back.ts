@@ -12,7 +12,16 @@ import type {
   RemoteEventUpdate,
 } from "../../shared/calendar.ts";
 import { addDaysKey } from "../../shared/day-keys.ts";
-import { deviceTimeZone, HOUR_MS, isDateOnly, timeMs, toLocalNaive } from "../../shared/time.ts";
+import {
+  DAY_MS,
+  deviceTimeZone,
+  HOUR_MS,
+  isDateOnly,
+  MINUTE_MS,
+  timeMs,
+  toLocalIso,
+  toLocalNaive,
+} from "../../shared/time.ts";
 import { parseJson, recordOf } from "../../shared/json.ts";
 import type { Connections, McpConnectionLike } from "../connections/types.ts";
 import { PluginError } from "../lib/errors.ts";
@@ -220,13 +229,22 @@ function deleteArgs(
 
 /** A day as it is, any other time on this device's clock. */
 function wallClock(value: string): string {
-  return isDateOnly(value) || Number.isNaN(timeMs(value)) ? value : toLocalNaive(value);
+  const ms = timeMs(value);
+  return isDateOnly(value) || Number.isNaN(ms) ? value : wallText(ms);
+}
+
+/** In the hour that comes twice only the offset tells an event's end from its start. */
+function wallText(ms: number): string {
+  const offsetMs = (atMs: number) => new Date(atMs).getTimezoneOffset() * MINUTE_MS;
+  const setBackMs = offsetMs(ms + DAY_MS) - offsetMs(ms - DAY_MS);
+  const comesTwice = setBackMs > 0 && offsetMs(ms - setBackMs) !== offsetMs(ms + setBackMs);
+  return comesTwice ? toLocalIso(ms) : toLocalNaive(ms);
 }
 
 function withDefaultEnd(start: string): string {
   if (isDateOnly(start)) return addDaysKey(start, 1);
   const ms = timeMs(start);
-  return Number.isNaN(ms) ? start : toLocalNaive(ms + HOUR_MS);
+  return Number.isNaN(ms) ? start : wallText(ms + HOUR_MS);
 }
 
 export function rruleOf(
