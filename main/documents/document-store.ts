@@ -188,6 +188,7 @@ interface Row extends StoredBody {
 
 export class DocumentStore implements SyncableStore {
   readonly #database: SqlDriver;
+  readonly #heldReads = new Map<string, Map<string, string>>();
   readonly #pictures: PictureStore;
   readonly #now: Clock;
   readonly hookCalls: HookCalls;
@@ -296,6 +297,8 @@ export class DocumentStore implements SyncableStore {
 
   /** The text as a conversation has read or written it; undefined when it has done neither. */
   readBody(taskId: string, id: string): string | undefined {
+    const held = this.#heldReads.get(taskId);
+    if (held) return held.get(id);
     const row = this.#database
       .prepare("SELECT body FROM read_bodies WHERE task_id = ? AND document_id = ?")
       .get(taskId, id) as { body: string } | undefined;
@@ -303,6 +306,8 @@ export class DocumentStore implements SyncableStore {
   }
 
   rememberRead(taskId: string, id: string, body: string): void {
+    const held = this.#heldReads.get(taskId);
+    if (held) return void held.set(id, body);
     if (this.readBody(taskId, id) === body) return;
     this.transaction(() => {
       this.#run(
@@ -319,8 +324,13 @@ export class DocumentStore implements SyncableStore {
     });
   }
 
-  forgetReads(taskId: string): void {
-    this.#run("DELETE FROM read_bodies WHERE task_id = ?", taskId);
+  /**
+   * While `work` lasts, what the task reads is kept in `bodies`, by id. A script may read
+   * thousands, which would push out what conversations have read.
+   */
+  holdingReads<T>(taskId: string, bodies: Map<string, string>, work: () => Promise<T>): Promise<T> {
+    this.#heldReads.set(taskId, bodies);
+    return work().finally(() => this.#heldReads.delete(taskId));
   }
 
   /** Lets go of what only a conversation needs that is no longer there. */

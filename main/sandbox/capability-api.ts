@@ -34,6 +34,7 @@ export interface ScriptStore {
   links(id: string): DocumentLinks;
   /** Absent in a trial run, whose notes nobody opens. */
   checkingBodies?<T>(check: (write: BodyWrite) => void, work: () => T): T;
+  holdingReads?<T>(taskId: string, bodies: Map<string, string>, work: () => Promise<T>): Promise<T>;
 }
 
 export interface AuditEntry {
@@ -65,10 +66,12 @@ export interface CapabilityOptions {
   store?: ScriptStore;
   executeTool?: (name: string, input: unknown) => Promise<unknown>;
   fetch: SandboxFetch;
+  /** The texts as the run has read or written them, by id. */
+  knownBodies?: Map<string, string>;
 }
 
 export function buildCapabilityApi(options: CapabilityOptions): Map<string, HostFunction> {
-  const { grant, audit, store, executeTool } = options;
+  const { grant, audit, store, executeTool, knownBodies = new Map<string, string>() } = options;
   const api = new Map<string, HostFunction>();
   // At the store, where the script's own writes and those of its tools meet.
   const offer = (name: string, call: HostFunction) => {
@@ -82,7 +85,7 @@ export function buildCapabilityApi(options: CapabilityOptions): Map<string, Host
     offer(name, (input) => timed(audit, "tool", name, () => executeTool!(name, input)));
   }
   if (store && grant.docTypes.length > 0) {
-    for (const [name, call] of storeFunctions(scopedStore(store, grant, audit))) {
+    for (const [name, call] of storeFunctions(scopedStore(store, grant, knownBodies, audit))) {
       offer(name, async (input) => call((input ?? {}) as Fields));
     }
   }
@@ -167,7 +170,12 @@ function denied(audit: AuditLog | undefined, name: string, detail: string): Plug
 }
 
 /** The store as far as the grant reaches. What lies outside looks as if it did not exist. */
-function scopedStore(store: ScriptStore, grant: CapabilityGrant, audit?: AuditLog): ScriptStore {
+function scopedStore(
+  store: ScriptStore,
+  grant: CapabilityGrant,
+  knownBodies: Map<string, string>,
+  audit?: AuditLog,
+): ScriptStore {
   const spaceGranted = (space: string) => !grant.spaces || grant.spaces.includes(space);
   const inScope = (found: { type: string; space: string }) =>
     grant.docTypes.includes(found.type) && spaceGranted(found.space);
@@ -194,7 +202,6 @@ function scopedStore(store: ScriptStore, grant: CapabilityGrant, audit?: AuditLo
     space === undefined && grant.spaces ? new Set(grant.spaces) : new Set([space]);
   const granted = [...new Set(grant.docTypes)];
   // It may work for long on what it has read, while the user goes on writing.
-  const knownBodies = new Map<string, string>();
   const read = (document: Document): Document => {
     knownBodies.set(document.id, document.body);
     return document;

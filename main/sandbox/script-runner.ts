@@ -29,6 +29,7 @@ interface Run {
   isWanted: () => boolean;
   /** The names of its calls that have no answer yet. */
   underWay: string[];
+  knownBodies: Map<string, string>;
 }
 
 export interface ScriptRunnerOptions {
@@ -37,7 +38,7 @@ export interface ScriptRunnerOptions {
   executeTool?: (name: string, input: unknown, runId: string) => Promise<unknown>;
   fetchImpl?: SandboxFetch;
   limits?: Partial<SandboxLimits>;
-  onAudit?: (name: string, entries: AuditEntry[], runId: string) => void;
+  onAudit?: (name: string, entries: AuditEntry[]) => void;
 }
 
 export interface ScriptRunOutcome {
@@ -71,7 +72,7 @@ export class ScriptRunner {
     if (depth > DEEPEST_CALL) {
       throw new PluginError(`${name} was called through too many other scripts`);
     }
-    const { engine, onAudit, limits } = this.#options;
+    const { engine, store, onAudit, limits } = this.#options;
     const audit = createAuditLog();
     const run: Run = {
       id: `script-run-${++this.#runs}`,
@@ -79,23 +80,27 @@ export class ScriptRunner {
       depth,
       isWanted: () => isWanted() && caller?.isWanted() !== false,
       underWay: [],
+      knownBodies: new Map(),
     };
     // Whoever waits for a deeper one must not keep the place that it needs.
     const group = `${run.owner} ${depth}`;
-    const result = await this.#inRun.run(run, () =>
-      engine.run({ group, source, params, api: this.#api(grant, audit, run), limits }),
-    );
-    onAudit?.(name, audit.entries, run.id);
+    const start = () =>
+      this.#inRun.run(run, () =>
+        engine.run({ group, source, params, api: this.#api(grant, audit, run), limits }),
+      );
+    // It may read a note by a tool and write it through the store, or the other way round.
+    const result = await (store?.holdingReads?.(run.id, run.knownBodies, start) ?? start());
+    onAudit?.(name, audit.entries);
     return { result: withDeeds(result, audit.entries, run), audit: audit.entries };
   }
 
   /** Calls come in from the engine's thread, and belong to whoever started the script. */
   #api(grant: CapabilityGrant, audit: AuditLog, run: Run): Map<string, HostFunction> {
-    const { id, isWanted, underWay } = run;
+    const { id, isWanted, underWay, knownBodies } = run;
     const { store, executeTool: execute, fetchImpl: fetch = nodeFetch } = this.#options;
     const executeTool = execute && ((name: string, input: unknown) => execute(name, input, id));
     const inRun = AsyncLocalStorage.snapshot();
-    const api = buildCapabilityApi({ grant, audit, store, executeTool, fetch });
+    const api = buildCapabilityApi({ grant, audit, store, executeTool, fetch, knownBodies });
     let wantedAt = performance.now();
     const whileWanted = (name: string, call: HostFunction) => async (input: unknown) => {
       const now = performance.now();

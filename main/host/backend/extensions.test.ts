@@ -14,6 +14,7 @@ import { DesktopBackend } from "./backend.ts";
 let folder: string;
 let server: ModelServer;
 let backend: DesktopBackend;
+let store: DocumentStore;
 let asked: GrantRequest[];
 let answer: (request: GrantRequest) => boolean | Promise<boolean>;
 let isShared: boolean;
@@ -43,18 +44,19 @@ async function open() {
     activeModel: { serverId: "own", modelId: "stand-in" },
     autoContext: false,
   });
-  backend = await DesktopBackend.create(
-    backendOptions(folder, {
-      settings,
-      isShared: () => isShared,
-      confirmGrant: async (request) => {
-        if ("title" in request) return false;
-        asked.push(request);
-        return answer(request);
-      },
-      fireEffects: (effects) => void rung.push(...effects),
-    }),
-  );
+  const options = backendOptions(folder, {
+    settings,
+    isShared: () => isShared,
+    confirmGrant: async (request) => {
+      if ("title" in request) return false;
+      asked.push(request);
+      return answer(request);
+    },
+    fireEffects: (effects) => void rung.push(...effects),
+  });
+  options.accountManager.attachWorkspace = (workspace) =>
+    void (store = workspace.store as DocumentStore);
+  backend = await DesktopBackend.create(options);
 }
 
 /** What the assistant gets when it calls a tool. */
@@ -172,6 +174,30 @@ test("a script that sets a note back does so at each of its runs", async () => {
     expect(backend.documents.list({ type: "note" })).toMatchObject([{ body }]);
   }
 });
+
+for (const [read, write] of [
+  ["store_get", "note_update"],
+  ["note_get", "store_update"],
+]) {
+  test(`what the user writes between a script's ${read} and its ${write} stays`, async () => {
+    const { id } = backend.documents.create({
+      type: "note",
+      title: "Letter",
+      body: "Dear Grandpa",
+    });
+    const source = `const note = await tools.${read}({ id: "${id}" });
+      await tools.todo_add({ title: "Post it" });
+      await tools.${write}({ id: "${id}", body: note.body + "\\n\\nSigned" });`;
+    const grant = { tools: ["note_get", "note_update", "todo_add"], doc_types: ["note"] };
+    await call("script_save", { ...report, source, grant });
+    const stop = store.onChange(({ docType }) => {
+      if (docType === "todo") store.update(id, { body: "Dear Grandpa, we saw lions." });
+    });
+    await call("script__report");
+    stop();
+    expect(store.get(id)?.body).toBe("Dear Grandpa, we saw lions.\n\nSigned");
+  });
+}
 
 test("a saved script keeps its history, and only more reach asks again", async () => {
   await call("script_save", report);

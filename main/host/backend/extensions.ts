@@ -141,9 +141,6 @@ export class Extensions {
         // A task of its own: what an earlier run has read of a note is not what this one knows.
         return tool.execute(input, { taskId: runId, callId: `script-${name}` });
       },
-      onAudit(_, entries, runId) {
-        if (entries.some(({ kind }) => kind === "tool")) store.forgetReads(runId);
-      },
       fetchImpl: rateLimitedFetch(fetchOnce, { perMinute: SANDBOX_FETCH_PER_MINUTE }),
     });
     this.#runs = new RunLog({ store });
