@@ -19,6 +19,8 @@ function mergeChanged(base: string, one: string, other: string): string {
     () => joined(base, one, other),
     () => joined(agreedBase(was, here, there), one, other),
     () => joined(base, one, withoutTwins(was, here, there)),
+    // The first side's "Buttermilk" takes the other's "Butter" for its own, half typed.
+    () => joined(base, other, one),
   ];
   let best = one;
   let least = Infinity;

@@ -59,6 +59,12 @@ const cases: Case[] = [
     after: [{ body: boxes("", "Tea", ...shop) }, { body: boxes("", ...shop, "Tea") }],
   },
   {
+    name: "one adds an item that the other's begins with",
+    before: note("- Milk\n"),
+    edits: [{ body: "- Milk\n- Buttermilk\n" }, { body: "- Milk\n- Butter\n" }],
+    after: either("- Butter\n", "- Buttermilk\n", "").map((both) => ({ body: `- Milk\n${both}` })),
+  },
+  {
     name: "both add a line to code that has it already",
     before: note("a() {\n}\n\nb() {\n}\n\nc() {\n  return x;\n}\n"),
     edits: [
