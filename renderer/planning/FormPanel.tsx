@@ -111,12 +111,14 @@ export function FormPanel(props: FormPanelProps) {
   );
 }
 
-/**
- * To the page "5:30" without its half of the day is an empty field, and "27" the year 27, where
- * nobody would find their event again.
- */
+/** To the page "27" is the year 27, where nobody would find their event again. */
+export function hasHalfYear(day: string): boolean {
+  return day.startsWith("0");
+}
+
+/** To the page "5:30" without its half of the day is an empty field. */
 function halfTyped(form: HTMLFormElement): HTMLInputElement | undefined {
   return [...form.querySelectorAll("input")].find(
-    ({ validity, type, value }) => validity.badInput || (type === "date" && value.startsWith("0")),
+    ({ validity, type, value }) => validity.badInput || (type === "date" && hasHalfYear(value)),
   );
 }

@@ -1,13 +1,16 @@
-import { expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { aDocument, createFakeBridge } from "../../../tests/stand-ins/fake-bridge.ts";
 import { mountPage } from "../../../tests/stand-ins/page.tsx";
 import type { Document } from "../../../shared/documents.ts";
 import type { TodoData } from "../../../shared/todos.ts";
+import { clearFormDrafts, draftOf } from "../../lib/form-drafts.ts";
 import { sendUnsaved } from "../../lib/leaving.ts";
 import { todosUndo } from "./todo-changes.ts";
 import { TodoFormPanel } from "./TodoFormPanel.tsx";
 
 const newTag = '[aria-label="New tag"]';
+
+beforeEach(clearFormDrafts);
 
 async function openForm(data: TodoData = { status: "open" }) {
   const todo = aDocument({ type: "todo", id: "call", title: "Call", data });
@@ -111,4 +114,12 @@ test("renaming a to-do that was deleted meanwhile says so", async () => {
   await type('[placeholder="e.g. Renew passport"]', "Call Ann");
   await click("Save");
   expect(text()).toContain("somebody has deleted it");
+});
+
+test("a form that is left with half a year keeps it as a draft, and the to-do its day", async () => {
+  const { type, unmount, bridge } = await openForm({ status: "open", due: "2027-01-08" });
+  await type('[type="date"]', "0027-01-15");
+  await unmount();
+  expect(bridge.docs.get("call")!.data.due).toBe("2027-01-08");
+  expect(draftOf("todo call")).toEqual({ dueDay: "0027-01-15" });
 });

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from "react";
-import { FormPanel } from "../FormPanel.tsx";
+import { FormPanel, hasHalfYear } from "../FormPanel.tsx";
 import type { Document, DocumentStep } from "../../../shared/documents.ts";
 import { withSameChange } from "../../../shared/sets.ts";
 import { isDateOnly, localDateKey } from "../../../shared/time.ts";
@@ -94,6 +94,7 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
     // A field that gave its text only now has not been drawn since.
     const latest = { ...opened, ...typed };
     if (!editing || !typed || !latest.title.trim() || repeatProblem(latest, opened)) return;
+    if (hasHalfYear(typed.dueDay ?? "")) return;
     draft.forget();
     writeEdited(editing, latest, opened).catch(() => putDraft(name, typed));
   });
