@@ -68,7 +68,12 @@ export function useWorkspaceActions(options: WorkspaceActionsOptions): {
       change("The name wasn't changed", () => assistant.workspaceRename(id, name)),
     onSetIcon: (id, icon) =>
       change("The icon wasn't changed", () => assistant.workspaceSetIcon(id, icon)),
-    onDelete: (id) => change(`“${nameOf(id)}” wasn't deleted`, () => assistant.workspaceDelete(id)),
+    onDelete: (id) =>
+      change(`“${nameOf(id)}” wasn't deleted`, async () => {
+        // Another device may have deleted it while the question stood.
+        const listed = await assistant.workspacesList();
+        if (listed.some((workspace) => workspace.id === id)) await assistant.workspaceDelete(id);
+      }),
     onLock: () =>
       change("The workspace wasn't locked", async () => {
         await saveBeforeLeaving();

@@ -164,3 +164,26 @@ test("a new password asks for the one that another device has set meanwhile, and
     [{ currentPassword: "pear", newPassword: "plum", remember: true }],
   ]);
 });
+
+test.each([
+  { name: "is deleted", isGone: false, deletions: [["Trip"]] },
+  {
+    name: "that another computer has deleted meanwhile is no failure",
+    isGone: true,
+    deletions: [],
+  },
+])("a workspace $name", async ({ isGone, deletions }) => {
+  let workspaces = [HOME, aWorkspace("Trip")];
+  const { page, asked } = await openMenu([], {
+    workspacesList: () => workspaces,
+    workspaceDelete: () => {
+      if (isGone) throw new Error("unknown workspace: Trip");
+      return [HOME];
+    },
+  });
+  await page.click("Delete Trip");
+  if (isGone) workspaces = [HOME];
+  await page.click("Delete");
+  expect(page.text()).not.toContain("wasn't deleted");
+  expect(asked("workspaceDelete")).toEqual(deletions);
+});
