@@ -152,3 +152,14 @@ test("the longest wait follows the largest gap between an alarm's days", () => {
     1, 1, 7, 3, 6, 1,
   ]);
 });
+
+// On Saturday 2027-03-27 the clocks of Nuuk go from 23:00 to midnight.
+test.each([
+  { day: 6, next: "2027-03-28T00:30:00" },
+  { day: 0, next: "2027-03-28T23:30:00" },
+])("a time that is skipped into the next day belongs to its own weekday: $day", ({ day, next }) => {
+  inTimeZone("America/Godthab", () => {
+    const fireAt = computeNextFireAt(23, 30, 0, [day], timeMs("2027-03-27T12:00"));
+    expect(toLocalNaive(fireAt)).toBe(next);
+  });
+});

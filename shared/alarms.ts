@@ -38,7 +38,9 @@ export function computeNextFireAt(
     const day = from.getDate() + offset;
     const time = new Date(from.getFullYear(), from.getMonth(), day, hour, minute, second);
     if (!(time.getTime() > fromMs)) continue;
-    if (days.length === 0 || days.includes(time.getDay())) return time.toISOString();
+    // Not that of `time`: where the clocks skip 23:30, it lies in the next day.
+    const weekday = (from.getDay() + offset) % 7;
+    if (days.length === 0 || days.includes(weekday)) return time.toISOString();
   }
   // Permanent: asking again with the same data cannot help.
   throw Object.assign(new Error("could not compute next fire time"), { permanent: true });

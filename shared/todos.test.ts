@@ -233,3 +233,16 @@ test.each(nights)("over a clock change in $zone a to-do is due $dues", (night) =
     }
   }),
 );
+
+test("a daily to-do whose time is skipped into the next day comes on that day too", () => {
+  // On 2027-03-27 the clocks of Nuuk go from 23:00 to midnight.
+  inTimeZone("America/Godthab", () => {
+    const recur = { freq: "daily", anchor: "2027-03-26" };
+    const friday = { recur, due: "2027-03-27T01:30:00.000Z" };
+    const saturday = nextInstance(friday, "2027-03-26");
+    expect(nextInstance({ recur, ...saturday }, "2027-03-27")).toMatchObject({
+      day: "2027-03-28",
+      due: "2027-03-29T00:30:00.000Z",
+    });
+  });
+});

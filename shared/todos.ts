@@ -222,7 +222,7 @@ export function nextInstance(todo: DocumentData, today: DayKey): NextInstance | 
 
   // From the later day on: an overdue to-do brings back one successor, not a backlog.
   const due = typeof todo.due === "string" && todo.due !== "" ? todo.due : undefined;
-  const dueKey = due === undefined ? today : dueDayKey(due);
+  const dueKey = due === undefined ? today : meantDayKey(due, todo);
   const dueDay = isDateOnly(dueKey) ? dueKey : today;
   const day = occurrenceOnOrAfter(rule, addDaysKey(dueDay > today ? dueDay : today, 1));
   if (day === undefined) return undefined;
@@ -231,6 +231,14 @@ export function nextInstance(todo: DocumentData, today: DayKey): NextInstance | 
     seriesIndex: seriesIndexOf(todo) + 1,
     ...(due === undefined ? { due: day } : dueOn(day, due, todo)),
   };
+}
+
+/** The day that a due stands for: where the clocks skip 23:30, it lies in the next one. */
+function meantDayKey(due: string, todo: SkippedTime): DayKey {
+  const ms = isDateOnly(due) ? Number.NaN : timeMs(due);
+  const meantMs = meantWallMs(ms, todo);
+  const wasSkipped = meantMs < deviceClock.wallAt(ms);
+  return wasSkipped ? new Date(meantMs).toISOString().slice(0, 10) : dueDayKey(due);
 }
 
 /** The due of a later instance, at the time of day that this one's stands for. */
