@@ -5,6 +5,7 @@ import { spotlightExpired, type SpotlightData } from "../../shared/spotlight.ts"
 import type { TimerData } from "../../shared/timers.ts";
 import { useMinuteTick } from "../lib/time-labels.ts";
 import { useDocs } from "../lib/use-docs.ts";
+import { useAlarms, useTimers } from "../lib/use-rings.ts";
 import type { Navigation } from "../shell/panels.tsx";
 import { buildLivePanels, mergePanelSlots, type LivePanel, type PanelSlot } from "./panel-slots.ts";
 import { bySpotlightPriority, timerToShow } from "./spotlight-choice.ts";
@@ -20,8 +21,8 @@ type SpotlightPanelProps = Pick<Navigation, "openView" | "hasView">;
 
 /** The band on top of Home: the timer that counts now, and what the assistant suggests. */
 export function SpotlightPanel({ openView, hasView }: SpotlightPanelProps) {
-  const timers = useDocs<TimerData>("timer").docs;
-  const alarms = useDocs("alarm").docs;
+  const timers = useTimers();
+  const alarms = useAlarms();
   const cards = useDocs<SpotlightData>("spotlight").docs;
   const nowMs = useMinuteTick();
   const [error, setError] = useState<string | null>(null);

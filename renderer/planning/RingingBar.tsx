@@ -3,16 +3,14 @@ import { ringDismissal } from "../../shared/alarms.ts";
 import { ringsFor } from "../../shared/ring.ts";
 import { errorText } from "../lib/error-text.ts";
 import { useAccountId } from "../lib/use-account-id.ts";
-import { useDocs } from "../lib/use-docs.ts";
+import { useAlarms, useTimers } from "../lib/use-rings.ts";
 import { Button } from "../parts/Button.tsx";
 import { Glyph } from "../parts/Glyph.tsx";
 import { ringingNow, type Ring } from "./ringing.ts";
 
-const RINGING_TYPES = ["timer", "alarm"];
-
 /** Names the timer or alarm that rings for this person and lets them stop it. */
 export function RingingBar() {
-  const { docs } = useDocs(RINGING_TYPES);
+  const docs = [...useTimers(), ...useAlarms()];
   const accountId = useAccountId();
   /** Dismissed here; the host's answer is still on its way. */
   const [hidden, setHidden] = useState<readonly string[]>([]);

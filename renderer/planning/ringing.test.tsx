@@ -92,3 +92,11 @@ test("silenced from the keyboard, it gives the focus back to where somebody was 
   await page.click("Dismiss");
   expect(document.activeElement).toBe(field);
 });
+
+test("an alarm with a forged time is named and can be dismissed", async () => {
+  const data = { status: "ringing", hour: { toString: 1 }, minute: 5, second: 0, days: [] };
+  const bridge = createFakeBridge([aDocument({ type: "alarm", id: "Bad", data })]);
+  const page = await mountPage(<RingingBar />, bridge);
+  await page.click("Dismiss");
+  expect(bridge.docs.get("Bad")!.data.status).toBe("disabled");
+});

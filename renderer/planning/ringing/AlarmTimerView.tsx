@@ -21,7 +21,7 @@ import { errorText } from "../../lib/error-text.ts";
 import { useFormDraft } from "../../lib/form-drafts.ts";
 import { useAccountId } from "../../lib/use-account-id.ts";
 import { useCountdownTick } from "../../lib/use-countdown-tick.ts";
-import { useDocs } from "../../lib/use-docs.ts";
+import { checkedAlarm, useAlarms, useTimers } from "../../lib/use-rings.ts";
 import { ErrorLine } from "../../parts/Notice.tsx";
 import { keepToFirstButton } from "../double-click.ts";
 import { soonestRunningEndsAt } from "./clock-text.ts";
@@ -51,12 +51,8 @@ export interface Selection {
 const RECENT_TIMERS = 12;
 
 export function AlarmTimerView() {
-  const timers = useDocs<TimerData>("timer").docs;
-  const alarmFeed = useDocs<AlarmData>("alarm").docs;
-  const alarms = useMemo(
-    () => alarmFeed.map((alarm) => ({ ...alarm, data: wholeTime(alarm.data) })),
-    [alarmFeed],
-  );
+  const timers = useTimers();
+  const alarms = useAlarms();
   const me = useAccountId();
   const chimes = useChimes();
   const draft = useFormDraft("ring", NEW_COMPOSER);
@@ -103,7 +99,7 @@ export function AlarmTimerView() {
   const changeTimer = (id: string, change: (data: TimerData) => TimerData | undefined) =>
     attempt(() => changeData<TimerData>(id, change));
   const changeAlarm = (id: string, change: (data: AlarmData) => AlarmData) =>
-    attempt(() => changeData<AlarmData>(id, (data) => change(wholeTime(data))));
+    attempt(() => changeData<AlarmData>(id, (data) => change(checkedAlarm(data))));
 
   const create = async (type: Mode, title: string, data: TimerData | AlarmData) => {
     const audience = composer.silent ? { ringFor: [] } : {};
@@ -267,18 +263,6 @@ export function AlarmTimerView() {
 
 function secondOfDay({ data }: Alarm): number {
   return data.hour * 3600 + data.minute * 60 + data.second;
-}
-
-/** Another client may have left out what is 0 or empty, and a script may have written anything. */
-function wholeTime(data: AlarmData): AlarmData {
-  const { hour, minute, second, days } = data;
-  return {
-    ...data,
-    hour: Number(hour) || 0,
-    minute: Number(minute) || 0,
-    second: Number(second) || 0,
-    days: Array.isArray(days) ? days : [],
-  };
 }
 
 function withMinute(data: TimerData): TimerData | undefined {

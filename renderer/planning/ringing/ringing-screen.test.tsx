@@ -162,3 +162,20 @@ test("one person's switch leaves the others' alone, and a preview ends with its 
   const played = page.bridge.calls.filter(({ key }) => key === "chimePreview");
   expect(played.map(({ args }) => args)).toEqual([["glass"], [""]]);
 });
+
+const forged = { toString: 1 };
+
+test.each([
+  ["alarm", { hour: forged, minute: forged, second: forged }],
+  ["alarm", { days: [forged, 1] }],
+  ["alarm", { status: forged }],
+  ["timer", { status: forged }],
+  ["timer", { status: "__proto__" }],
+  ["timer", { status: "paused", durationMs: forged, remainingMs: forged }],
+])("a forged %s can be looked at and deleted: %j", async (type, data) => {
+  const page = await open([doc(type, "Bad", { status: "enabled", ...data })]);
+  await page.settle(() => page.root.querySelector<HTMLElement>(".ring-row > button")!.click());
+  if (page.text().includes("Paused")) await page.click("Stop");
+  await page.click(type === "timer" ? "Delete Bad" : "Delete");
+  expect(page.bridge.docs.size).toBe(0);
+});
