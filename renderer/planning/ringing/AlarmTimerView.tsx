@@ -61,6 +61,8 @@ export function AlarmTimerView() {
   /** Made here, and not in its list yet. */
   const [made, setMade] = useState<Document | null>(null);
   const [entering, setEntering] = useState(false);
+  /** Until the host has answered, the keyboard is still in the fields. */
+  const [isSetting, setSetting] = useState(false);
   const [error, setError] = useState<string | null>(null);
 
   if (made && [...timers, ...alarms].some(({ id }) => id === made.id)) setMade(null);
@@ -107,6 +109,11 @@ export function AlarmTimerView() {
     setMade(doc);
     return doc.id;
   };
+  const setOnce = (work: () => Promise<void>) => {
+    if (isSetting) return;
+    setSetting(true);
+    void attempt(work).then(() => setSetting(false));
+  };
   const showSet = (kind: Mode, id: string) => {
     draft.forget();
     setEntering(true);
@@ -119,7 +126,7 @@ export function AlarmTimerView() {
     chimes.remember("timer");
     const data = { ...newTimer(durationMs, Date.now()), sound: chimes.chosen.timer };
     const title = composer.label.trim() || "Timer";
-    void attempt(async () => showSet("timer", await create("timer", title, data)));
+    setOnce(async () => showSet("timer", await create("timer", title, data)));
   };
 
   const setAlarm = () => {
@@ -129,7 +136,7 @@ export function AlarmTimerView() {
     const title = composer.label.trim() || "Alarm";
     chimes.remember("alarm");
     const ids = composer.editingAlarmId ? [composer.editingAlarmId] : [];
-    void attempt(async () => {
+    setOnce(async () => {
       // One that was deleted elsewhere while it was edited is set anew.
       const [edited] = ids.length ? await assistant.docsList({ ids, withoutBody: true }) : [];
       if (edited) await assistant.docsUpdate(edited.id, { title, data });

@@ -1,3 +1,4 @@
+import { act } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Document, DocumentData } from "../../../shared/documents.ts";
 import { aDocument, createFakeBridge } from "../../../tests/stand-ins/fake-bridge.ts";
@@ -179,3 +180,17 @@ test.each([
   await page.click(type === "timer" ? "Delete Bad" : "Delete");
   expect(page.bridge.docs.size).toBe(0);
 });
+
+test.each(["Timer", "Alarm"])(
+  "Enter pressed twice in quick succession sets one %s",
+  async (kind) => {
+    const page = await open();
+    await page.click(kind);
+    if (kind === "Timer") await page.click("25 min");
+    const form = page.root.querySelector("form")!;
+    // The host has not answered in between.
+    act(() => form.requestSubmit());
+    await page.settle(() => form.requestSubmit());
+    expect(page.bridge.docs.size).toBe(1);
+  },
+);
