@@ -1,4 +1,4 @@
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, onTestFinished, test, vi } from "vitest";
 import { QuickJsSandbox } from "./quickjs-sandbox.ts";
 
 const engine = new QuickJsSandbox();
@@ -69,4 +69,25 @@ test("what is asked of the host reaches nothing in it", async () => {
   ]) {
     expect(await run(source)).toBe("undefined");
   }
+});
+
+test("local times are right on the days when the clocks change", async () => {
+  vi.stubEnv("TZ", "America/New_York");
+  const there = new QuickJsSandbox();
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    await there.close();
+  });
+  const source = `return [
+    new Date(2027, 2, 14, 6),
+    new Date("2027-03-14T06:00"),
+    Date.parse("2027-03-14T06:00"),
+    new Date(2027, 2, 14, 12).setHours(6),
+    new Date(2027, 2, 13, 6).setDate(14),
+    new Date("2027-03-14T12:00+02:00"),
+    new Date("2027-11-07T03:00"),
+  ].map((time) => new Date(time).toISOString())`;
+  expect(await there.run({ source, api: new Map() })).toMatchObject({
+    value: [...Array<string>(6).fill("2027-03-14T10:00:00.000Z"), "2027-11-07T08:00:00.000Z"],
+  });
 });

@@ -27,6 +27,16 @@ const INTL = {
 
 const LOCALE_METHODS = ["toLocaleString", "toLocaleDateString", "toLocaleTimeString"] as const;
 
+const DATE_SETTERS = [
+  "setFullYear",
+  "setMonth",
+  "setDate",
+  "setHours",
+  "setMinutes",
+  "setSeconds",
+  "setMilliseconds",
+] as const;
+
 type Answers = Record<string, (...args: never[]) => unknown>;
 
 const answers: Answers = {
@@ -53,6 +63,11 @@ const answers: Answers = {
     return made[method]!(...args);
   },
   compare: (a: string, b: string, setup: unknown[]) => a.localeCompare(b, ...asGiven(setup)),
+  date: (args: [string]) => new Date(...args).getTime(),
+  setDate(method: (typeof DATE_SETTERS)[number], timeMs: number | null, args: [number]) {
+    if (!DATE_SETTERS.includes(method)) return undefined;
+    return new Date(timeMs ?? Number.NaN)[method](...args);
+  },
   locale(method: (typeof LOCALE_METHODS)[number], timeMs: number, setup: unknown[]) {
     if (!LOCALE_METHODS.includes(method)) return undefined;
     return new Date(timeMs)[method](...asGiven(setup));
@@ -159,6 +174,39 @@ export const EVERYDAY_SOURCE = `(askHost, wait, show, unawaited) => {
       return Number.isNaN(this.getTime()) ? "Invalid Date" : ask("locale", method, this.getTime(), setup);
     };
   }
+  // The engine takes a local time's offset from the UTC time that reads the same, which is an
+  // hour off near a clock change. Asking is slow, so the host is asked on those days alone.
+  const EngineDate = Date;
+  const offsetOn = (day) => new EngineDate(day * 864e5).getTimezoneOffset();
+  const nearChange = new Map();
+  const isNearChange = (timeMs) => {
+    if (Number.isNaN(timeMs)) return false;
+    const day = Math.floor(timeMs / 864e5);
+    if (!nearChange.has(day)) nearChange.set(day, offsetOn(day - 1) !== offsetOn(day + 2));
+    return nearChange.get(day);
+  };
+  const isLocal = (args) => args.length > 1 || (typeof args[0] === "string" && !args[0].endsWith("Z"));
+  const checked = (timeMs, args) =>
+    isLocal(args) && isNearChange(timeMs) ? ask("date", args.length > 1 ? args.map(Number) : args) ?? timeMs : timeMs;
+  const parseDate = Date.parse;
+  Date.parse = (text) => checked(parseDate(text), [text]);
+  for (const method of ${JSON.stringify(DATE_SETTERS)}) {
+    const set = Date.prototype[method];
+    Date.prototype[method] = function (...args) {
+      const beforeMs = this.getTime();
+      const timeMs = set.apply(this, args);
+      return isNearChange(timeMs) ? this.setTime(ask("setDate", method, beforeMs, args.map(Number)) ?? timeMs) : timeMs;
+    };
+  }
+  Date.prototype.constructor = new Proxy(Date, {
+    construct(_, args, target) {
+      const date = Reflect.construct(EngineDate, args, target);
+      if (isLocal(args)) date.setTime(checked(date.getTime(), args));
+      return date;
+    },
+  });
+  show("Date", Date.prototype.constructor);
+
   Number.prototype.toLocaleString = function (...setup) {
     return ask("intl", "NumberFormat", "format", setup, [plain(Number(this))]);
   };
