@@ -100,7 +100,7 @@ interface Base64Reader {
   fromBase64?(text: string): Uint8Array<ArrayBuffer>;
 }
 
-function toBase64(bytes: Uint8Array): string {
+export function toBase64(bytes: Uint8Array): string {
   const native = bytes as Uint8Array & Base64Bytes;
   if (native.toBase64) return native.toBase64();
   let binary = "";

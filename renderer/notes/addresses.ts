@@ -2,8 +2,8 @@
 // clipboard, from which it may go anywhere.
 
 import { createContext, useCallback, type RefCallback } from "react";
-import { fromBase64 } from "../../bridge/codec.ts";
-import { LongAddresses, partsOfText } from "../../shared/long-addresses.ts";
+import { fromBase64, toBase64 } from "../../bridge/codec.ts";
+import { joinParts, LongAddresses, partsOfText } from "../../shared/long-addresses.ts";
 
 /** Those of the note on screen. */
 export const NoteAddresses = createContext(new LongAddresses());
@@ -30,16 +30,19 @@ export function withAddressOfCopy(html: string): string {
 
 /** At once, since the note may be left before the file has been read. */
 export function addressOfFile(file: File, addresses: LongAddresses): string {
-  const letters = new Promise<string>((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => {
-      const address = reader.result as string;
-      resolve(address.slice(address.indexOf(",") + 1));
-    };
-    reader.onerror = reject;
-    reader.readAsDataURL(file);
-  });
-  return `data:${file.type};base64,${addresses.nameAhead(letters)}`;
+  return `data:${file.type};base64,${addresses.nameAhead(lettersOf(file))}`;
+}
+
+/** Three bytes make four letters, so the letters of the parts join up. */
+const PART_BYTES = 3 * 62_500;
+
+/** A part at a time: the browser's own reader makes all letters in one step, and everybody waits. */
+async function lettersOf(file: File): Promise<string> {
+  const parts: string[] = [];
+  for (let at = 0; at < file.size; at += PART_BYTES) {
+    parts.push(toBase64(new Uint8Array(await file.slice(at, at + PART_BYTES).arrayBuffer())));
+  }
+  return joinParts(parts);
 }
 
 /** Shows a picture without the browser reading its address letter by letter. Answers the end. */

@@ -1,0 +1,11 @@
+import { expect, test } from "vitest";
+import { toBase64 } from "../../bridge/codec.ts";
+import { addressesOfNote, addressOfFile } from "./addresses.ts";
+
+test("a picture file that is read in several parts has all its bytes in the address", async () => {
+  const bytes = Uint8Array.from({ length: 500_000 }, (_, at) => at % 251);
+  const addresses = addressesOfNote();
+  const address = addressOfFile(new File([bytes], "shot.png", { type: "image/png" }), addresses);
+  await addresses.awaited;
+  expect(addresses.restore(address) === `data:image/png;base64,${toBase64(bytes)}`).toBe(true);
+});
