@@ -1,14 +1,19 @@
 // How long other requests of the window wait while words are written beside a large picture,
-// against the same words in a note without one.
+// against the same words in a note without one; and while a screenshot is pasted and another
+// note is written in at once, against a pasted word. The source editor takes no picture files.
 
+import type { Page } from "playwright-core";
 import type { AssistantBridge } from "../bridge/api.ts";
-import { openApplication, startServer } from "../tests/e2e/application.ts";
+import { openApplication, startServer, waitFor } from "../tests/e2e/application.ts";
 import { median, type Measured } from "./measure.ts";
 
 declare const assistant: AssistantBridge;
 
 const PICTURE_LETTERS = 5_000_000;
 const ROUNDS = 15;
+const PASTES = 5;
+/** Of noise, which makes a file of 5 MB. */
+const SCREENSHOT_SIDE = 1210;
 const MORE_WAIT_MS = 50;
 
 export default async function measurePictures(): Promise<Measured[]> {
@@ -22,11 +27,35 @@ export default async function measurePictures(): Promise<Measured[]> {
     floors.push(await app.page.evaluate(waitBeside, "plain"));
     times.push(await app.page.evaluate(waitBeside, "picture"));
   }
+
+  await app.page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await app.page.getByRole("button", { name: "Notes", exact: true }).click();
+  const [words, refused, files]: [number[], number[], number[]] = [[], [], []];
+  for (let round = 0; round < PASTES; round++) {
+    words.push(await waitForPaste(app.page, `word ${round}`, 0));
+    // No two screenshots are equally long.
+    const side = SCREENSHOT_SIDE + round;
+    refused.push(await waitForPaste(app.page, `refused ${round}`, side, "Title"));
+    files.push(await waitForPaste(app.page, `file ${round}`, side));
+  }
   return [
     {
       name: "waiting for words beside a picture, of 50 ms more",
       floorMs: median(floors) + MORE_WAIT_MS,
       ms: median(times),
+      aim: 1,
+    },
+    {
+      name: "waiting for a pasted screenshot, of 50 ms more",
+      floorMs: median(words) + MORE_WAIT_MS,
+      ms: median(files),
+      aim: 1,
+    },
+    {
+      // It reads the clipboard before the page hears of the paste, also for a field that takes no file.
+      name: "the same, of 50 ms more than the browser's reading",
+      floorMs: median(refused) + MORE_WAIT_MS,
+      ms: median(files),
       aim: 1,
     },
   ];
@@ -56,4 +85,75 @@ async function waitBeside(id: string): Promise<number> {
   }
   await saved;
   return waitedMs;
+}
+
+/** The longest that another request takes from the paste until both notes are stored. */
+async function waitForPaste(
+  page: Page,
+  id: string,
+  side: number,
+  into = "Note text",
+): Promise<number> {
+  const otherId = `after ${id}`;
+  await page.evaluate(
+    async (ids) => {
+      for (const id of ids) await assistant.docsCreate({ id, type: "note", title: id, body: "" });
+    },
+    [id, otherId],
+  );
+  const open = async (name: string, field: string) => {
+    await page.getByRole("treeitem").getByText(name, { exact: true }).click();
+    await page
+      .getByRole("region", { name, exact: true })
+      .getByLabel(field, { exact: true })
+      .click();
+  };
+  await open(id, into);
+  await page.evaluate(copy, side);
+  const stop = await page.evaluateHandle(startAsking);
+  await page.keyboard.press("ControlOrMeta+v");
+  await open(otherId, "Note text");
+  await page.keyboard.type("words");
+  await waitFor(() =>
+    page.evaluate(
+      async ([id, otherId, least]) => {
+        const [other] = await assistant.docsList({ ids: [otherId] });
+        if (other!.body.trim() !== "words") return undefined;
+        const [pasted] = await assistant.docsList({ ids: [id] });
+        return pasted!.body.length >= least || undefined;
+      },
+      [id, otherId, into === "Title" ? 0 : side * side + 1] as const,
+    ),
+  );
+  return stop.evaluate((stop) => stop());
+}
+
+/** Puts a picture file on the clipboard; without a side, a word. */
+async function copy(side: number): Promise<void> {
+  if (!side) return navigator.clipboard.writeText("word");
+  const noise = new ImageData(side, side);
+  noise.data.forEach((_, at) => (noise.data[at] = at % 4 === 3 ? 255 : Math.random() * 256));
+  const canvas = new OffscreenCanvas(side, side);
+  canvas.getContext("2d")!.putImageData(noise, 0, 0);
+  await navigator.clipboard.write([
+    new ClipboardItem({ "image/png": await canvas.convertToBlob() }),
+  ]);
+}
+
+/** Asks without a pause. Answers the end, which tells the longest wait. */
+function startAsking(): () => Promise<number> {
+  let isOver = false;
+  const asked = (async () => {
+    let waitedMs = 0;
+    while (!isOver) {
+      const from = performance.now();
+      await assistant.workspaceState();
+      waitedMs = Math.max(waitedMs, performance.now() - from);
+    }
+    return waitedMs;
+  })();
+  return () => {
+    isOver = true;
+    return asked;
+  };
 }
