@@ -37,6 +37,7 @@ export interface NoteEditorHandle {
   applyAction(action: SourceAction): void;
   undo(): void;
   redo(): void;
+  typeAtEnd(words: string): void;
   /** Takes in a change from elsewhere; true when edits made here were kept beside it. */
   applyExternal(incoming: string, base: string | undefined, origin: ChangeOrigin): boolean;
   isComposing(): boolean;
@@ -94,6 +95,7 @@ export function NoteEditor({ docId, value, onChange, onHistory, onSave, ref }: N
     applyAction: (action) => void (view.current && runOnView(view.current, action)),
     undo: () => void (view.current && undo(view.current)),
     redo: () => void (view.current && redo(view.current)),
+    typeAtEnd: (words) => void (view.current && typeAtEnd(view.current, words)),
     applyExternal: (incoming, base, origin) =>
       view.current ? takeIn(view.current, withPlainBreaks(incoming), base, origin) : false,
     isComposing: () => view.current?.compositionStarted ?? false,
@@ -112,6 +114,12 @@ function runOnView(view: EditorView, action: SourceAction): void {
     scrollIntoView: true,
     userEvent: "input",
   });
+  view.focus();
+}
+
+function typeAtEnd(view: EditorView, words: string): void {
+  view.dispatch({ selection: { anchor: view.state.doc.length } });
+  view.dispatch(view.state.replaceSelection(words), { scrollIntoView: true, userEvent: "input" });
   view.focus();
 }
 

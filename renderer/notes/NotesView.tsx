@@ -7,10 +7,12 @@ import {
   useState,
   type MouseEvent,
 } from "react";
+import { flushSync } from "react-dom";
 import type { DocumentHead } from "../../shared/documents.ts";
 import { parentIdOf } from "../../shared/notes-order.ts";
 import { useLatestOnly } from "../lib/latest-only.ts";
 import { publishSelection, registerDraftSaver } from "../lib/open-doc.ts";
+import { createStore, type Store } from "../lib/store.ts";
 import { Boundary } from "../parts/Boundary.tsx";
 import { Empty } from "../parts/Empty.tsx";
 import { Loading } from "../parts/Loading.tsx";
@@ -18,6 +20,7 @@ import { NoteAddresses } from "./addresses.ts";
 import { newDraft, readDraft, saveDrafts, type NoteDraft } from "./note-draft.ts";
 import { NotebookTree } from "./NotebookTree.tsx";
 import { NotePane, type Mode } from "./NotePane.tsx";
+import { OpeningNote } from "./OpeningNote.tsx";
 import { useNotebook } from "./use-notebook.ts";
 import "./notes.css";
 
@@ -45,8 +48,10 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
     chosenFolder && notebook.folders.has(chosenFolder) ? chosenFolder : undefined;
   const [mode, setMode] = useState<Mode>("live");
   const opening = useLatestOnly();
-  /** Between two notes there is none to write in: the words would go into the one that was left. */
-  const [isOpening, setIsOpening] = useState(false);
+  /** Between two notes words wait for the next: they must not go into the one that was left. */
+  const [typedAhead, setTypedAhead] = useState<Store<string> | null>(null);
+  const isOpening = typedAhead !== null;
+  const aheadField = useRef<HTMLTextAreaElement>(null);
 
   const note = notes.find(({ id }) => id === draft?.id);
   // The list may lack it: a new note, or one that its next save brings back.
@@ -59,14 +64,24 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
   /** What is left saves itself, however long that takes. */
   const goTo = async (read: () => Promise<Place | undefined>) => {
     const isLatest = opening.begin();
-    setIsOpening(true);
+    const typed = createStore("");
+    setTypedAhead(typed);
     const place = await read();
+    const words = typed.getSnapshot();
+    const head = notes.find(({ id }) => id === place?.draft.id);
+    const writable = notebook.isReadOnly(head) ? undefined : place?.draft;
+    const isWriting = isLatest() && document.activeElement === aheadField.current;
+    if (words && !isWriting) writable?.typeAtEnd(words);
     if (!isLatest()) return;
-    setIsOpening(false);
-    if (!place) return;
-    setDraft(place.draft);
-    setNewId(null);
-    setActiveFolder(place.folderId);
+    // The editor stands before the next key.
+    flushSync(() => {
+      setTypedAhead(null);
+      if (!place) return;
+      setDraft(place.draft);
+      setNewId(null);
+      setActiveFolder(place.folderId);
+    });
+    if (isWriting) writable?.typeAtEnd(words);
   };
 
   const openNote = async (note: DocumentHead) => {
@@ -96,7 +111,7 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
       setActiveFolder(activeFolder);
     });
     hasJustCreated.current = true;
-    setIsOpening(false);
+    setTypedAhead(null);
     setMode("live");
     setDraft(next);
     setNewId(next.id);
@@ -151,7 +166,9 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
         onOpen={(next) => void openNote(next)}
         onCreate={createNote}
       />
-      {open && !isOpening ? (
+      {typedAhead ? (
+        <OpeningNote typed={typedAhead} ref={aheadField} />
+      ) : open ? (
         // A note that fails leaves the others within reach.
         <Boundary key={open.id}>
           <NoteAddresses value={open.addresses}>
@@ -169,7 +186,7 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
             />
           </NoteAddresses>
         </Boundary>
-      ) : notebook.loaded && !isOpening ? (
+      ) : notebook.loaded ? (
         <Empty glyph="notes" text="Select a note, or create a new one." />
       ) : (
         <Loading text="Loading note…" />

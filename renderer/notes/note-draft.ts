@@ -53,6 +53,8 @@ export interface DraftState extends NoteText {
 export interface BodyEditor {
   /** True when edits made here were kept beside the change. Undo takes back one of this device. */
   applyExternal(incoming: string, base: string | undefined, origin: ChangeOrigin): boolean;
+  /** Takes the focus, and goes on behind the words. */
+  typeAtEnd?(words: string): void;
   /** An input method is at work on a word, which no change may touch until it is finished. */
   isComposing?(): boolean;
   /** Given by the editor that holds something else than text. */
@@ -185,6 +187,14 @@ export class NoteDraft {
     const text = cleaned({ ...this.state.getSnapshot(), body });
     const dirty = text.title !== this.#base.title || text.body !== this.#base.body;
     this.#edited({ body, dirty });
+  }
+
+  /** What was typed for this note before it was on screen. */
+  typeAtEnd(typed: string): void {
+    const words = this.addresses.shorten(typed);
+    if (this.#editor?.typeAtEnd) return this.#editor.typeAtEnd(words);
+    const body = this.readBody();
+    if (words) this.setBody(body ? `${body}\n\n${words}` : words);
   }
 
   /** From the live editor, which writes its markdown only when asked. */

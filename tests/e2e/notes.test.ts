@@ -364,6 +364,38 @@ test("a pasted screenshot can be undone, and stays in a note that is left at onc
   expect(await storedBody(app, "Other")).toBe("words");
 });
 
+test("words typed for a note that is still being opened go into it", async () => {
+  await using server = await startServer();
+  await using app = await openApplication({ environment: server.settings });
+  await app.signIn();
+  for (const title of ["Live", "Source", "Left", "First"]) await addNote(app, title, "words");
+  const { row, text, mode } = await openNotes(app);
+  const box = (await text.boundingBox())!;
+  const writeAhead = async (title: string, next?: string) => {
+    app.process.kill("SIGSTOP");
+    try {
+      await row(title).click();
+      await app.page.mouse.click(box.x + 200, box.y + 200);
+      await app.page.keyboard.type(" typed ");
+      if (next) await row(next).click();
+    } finally {
+      app.process.kill("SIGCONT");
+    }
+  };
+
+  for (const name of ["Live", "Source"]) {
+    await mode(name);
+    await writeAhead(name);
+    await app.page.getByRole("region", { name }).waitFor();
+    await app.page.keyboard.type("on");
+    await expect.poll(() => storedBody(app, name)).toBe("words typed on");
+  }
+
+  await writeAhead("Left", "First");
+  await expect.poll(() => storedBody(app, "Left")).toBe("words\n\n typed ");
+  expect(await storedBody(app, "First")).toBe("words");
+});
+
 test("a picture stays whole when the line above it is cut, and when it is cut into another note", async () => {
   await using server = await startServer();
   await using app = await openApplication({ environment: server.settings });

@@ -50,6 +50,7 @@ export interface PMEditorHandle {
   applyAction(action: FormatAction): void;
   undo(): void;
   redo(): void;
+  typeAtEnd(words: string): void;
   getMarkdown(): string;
   /** Takes in a change from elsewhere; true when edits made here were kept beside it. */
   applyExternal(incoming: string, base: string | undefined, origin: ChangeOrigin): boolean;
@@ -106,6 +107,7 @@ export function PMEditor({ docId, value, ref, ...callbacks }: PMEditorProps) {
       applyAction: (action) => editor.current?.applyAction(action),
       undo: () => editor.current?.run(undo),
       redo: () => editor.current?.run(redo),
+      typeAtEnd: (words) => editor.current?.typeAtEnd(words),
       getMarkdown: () => editor.current?.getMarkdown() ?? value,
       applyExternal: (...change) => editor.current?.applyExternal(...change) ?? false,
       isComposing: () => editor.current?.view.composing ?? false,
@@ -237,6 +239,20 @@ class LiveEditor {
   applyAction(action: FormatAction): void {
     this.run((state, dispatch) => applyPmAction(state, dispatch, action));
     this.view.focus();
+  }
+
+  typeAtEnd(words: string): void {
+    this.#readRest();
+    const { tr } = this.view.state;
+    for (const [at, line] of words.split("\n").entries()) {
+      if (at > 0 || tr.doc.lastChild?.type.name !== "paragraph") {
+        tr.insert(tr.doc.content.size, noteSchema.node("paragraph"));
+      }
+      if (line) tr.insert(tr.doc.content.size - 1, noteSchema.text(line));
+    }
+    tr.setSelection(TextSelection.create(tr.doc, tr.doc.content.size - 1));
+    this.view.focus();
+    this.view.dispatch(tr.scrollIntoView());
   }
 
   getMarkdown(): string {
