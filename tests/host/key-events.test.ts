@@ -97,8 +97,9 @@ async function inviteTo(name: Name, host: HostProcess): Promise<void> {
     if (owner !== name) continue;
     const { id, shared } = (await workspace(host, title))!;
     if (shared?.status !== "active") await page.sharedWorkspaceShare(id);
-    const members = await page.sharedWorkspaceMembers(id);
+    // In this order: who is let in between the two would stand in neither list.
     const invited = await page.sharedWorkspaceInvited(id);
+    const members = await page.sharedWorkspaceMembers(id);
     const isIn = members.some((member) => member.email === email);
     const isComing = invited.some((one) => one.email === email && one.status !== "gone");
     if (!isIn && !isComing) await page.sharedWorkspaceInvite(id, email);
