@@ -12,6 +12,7 @@ import { join } from "node:path";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
 import type { BackendEvent } from "../../bridge/events.ts";
 import type { AccountStatus } from "../../shared/account.ts";
+import type { WorkspaceState } from "../../shared/workspaces.ts";
 import type { AccountScope } from "../account/types.ts";
 import type { WorkspaceChange } from "../sharing/workspace-partitions.ts";
 import type { CredentialStore } from "../connections/credential-store.ts";
@@ -56,6 +57,7 @@ let isOffline: boolean;
 /** What the lifecycle does next by itself. */
 let later: (() => void) | undefined;
 let firstSync: () => Promise<void>;
+let beforeOpening: (() => Promise<void>) | undefined;
 
 beforeEach(() => {
   profile = mkdtempSync(join(scratch, "profile-"));
@@ -65,6 +67,7 @@ beforeEach(() => {
   newWordsIn = [];
   isOffline = false;
   firstSync = async () => {};
+  beforeOpening = undefined;
 });
 
 /** The real files with the smallest backend that holds them open. */
@@ -114,6 +117,7 @@ async function start() {
 
 async function createBackend({ id, dataDir, key }: WorkspaceToOpen) {
   if (fails(id)) throw new Error("the disk is full");
+  await beforeOpening?.();
   const store = new DocumentStore(openDatabase(join(dataDir, "documents.db"), key));
   openIds.push(id);
   expect(openIds).toEqual([id]);
@@ -146,6 +150,17 @@ test("a new password counts although the keychain refuses to remember it", async
   expect(workspaces.state().locked).toBe(true);
   await workspaces.unlock({ id: "default", password: "one", remember: true });
   expect(workspaces.state().activeId).toBe("default");
+});
+
+test("a window that asks while a new password takes its time never hears of a lock", async () => {
+  const workspaces = await start();
+  const asked = Promise.withResolvers<WorkspaceState>();
+  beforeOpening = () => {
+    asked.resolve(workspaces.settledState());
+    return new Promise((resolve) => setTimeout(resolve, 500));
+  };
+  await workspaces.setPassword({ newPassword: "one" });
+  expect(await asked.promise).toMatchObject({ activeId: "default", locked: false });
 });
 
 test("work that ends after a change of password leaves the settings alone", async () => {

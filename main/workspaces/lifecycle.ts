@@ -145,6 +145,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   /** The account of which this computer has nothing yet, and whose list did not come. */
   #awaitsListOf: string | undefined;
   readonly #settleDeletions = runAgainIfAsked(() => this.#followDeletions());
+  /** The end of the last move to another workspace, or to another password of the open one. */
+  #moved: Promise<unknown> = Promise.resolve();
   #cancelRetry = () => {};
   #ended = false;
 
@@ -205,6 +207,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
 
   /** For the window: one that asks a moment too early would draw an empty frame first. */
   async settledState(): Promise<WorkspaceState> {
+    // Halfway it would look locked, and the window would drop all that it shows.
+    if (!this.#open) await this.#moved;
     if (!this.#open)
       await settledWithin(
         this.#queue.run(async () => {}),
@@ -652,8 +656,14 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     open?.settings.close();
   }
 
+  #moveTo(id: string, opening: Opening): Promise<void> {
+    const moved = this.#replaceOpen(id, opening);
+    this.#moved = moved.catch(() => {});
+    return moved;
+  }
+
   /** Opens a workspace in place of the open one, which opens again when that fails. */
-  async #moveTo(id: string, opening: Opening): Promise<void> {
+  async #replaceOpen(id: string, opening: Opening): Promise<void> {
     const { registry } = this.#requireAccount();
     const before = this.#open;
     if (before) await this.#takeSettingsAlong(before, id, opening.key);

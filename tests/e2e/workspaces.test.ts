@@ -84,8 +84,8 @@ test("what a protected workspace shows is nowhere in the clear: what is in its f
   });
   await app.signIn();
   await app.page.evaluate(() => assistant.workspaceSetPassword({ newPassword: "plum" }));
-  await app.page.getByRole("button", { name: "Chat", exact: true }).first().click();
-  await app.page.locator("textarea").first().fill("zebraquartz");
+  await app.page.getByRole("button", { name: "Chat", exact: true }).click();
+  await app.page.getByRole("textbox", { name: "Message the assistant" }).fill("zebraquartz");
   // The browser takes its time to note the fields of a page.
   await new Promise((resolve) => setTimeout(resolve, 4000));
   await app.close();
