@@ -23,7 +23,8 @@ import { median, timed, type Measured } from "./measure.ts";
 declare const assistant: AssistantBridge;
 
 const A_FEW_WEEKS: Amounts = { notes: 50, conversations: 50, todos: 50, events: 50 };
-const ROUNDS = 9;
+/** An opening takes about one frame, so a few of them tell little. */
+const ROUNDS = 25;
 const MORE_WAIT_MS = 50;
 
 /** The panel's name, and what stands there once the screen can be used. */
