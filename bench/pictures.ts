@@ -28,15 +28,12 @@ export default async function measurePictures(): Promise<Measured[]> {
     times.push(await app.page.evaluate(waitBeside, "picture"));
   }
 
-  await app.page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
   await app.page.getByRole("button", { name: "Notes", exact: true }).click();
-  const [words, refused, files]: [number[], number[], number[]] = [[], [], []];
+  const [words, files]: [number[], number[]] = [[], []];
   for (let round = 0; round < PASTES; round++) {
     words.push(await waitForPaste(app.page, `word ${round}`, 0));
     // No two screenshots are equally long.
-    const side = SCREENSHOT_SIDE + round;
-    refused.push(await waitForPaste(app.page, `refused ${round}`, side, "Title"));
-    files.push(await waitForPaste(app.page, `file ${round}`, side));
+    files.push(await waitForPaste(app.page, `file ${round}`, SCREENSHOT_SIDE + round));
   }
   return [
     {
@@ -48,13 +45,6 @@ export default async function measurePictures(): Promise<Measured[]> {
     {
       name: "waiting for a pasted screenshot, of 50 ms more",
       floorMs: median(words) + MORE_WAIT_MS,
-      ms: median(files),
-      aim: 1,
-    },
-    {
-      // It reads the clipboard before the page hears of the paste, also for a field that takes no file.
-      name: "the same, of 50 ms more than the browser's reading",
-      floorMs: median(refused) + MORE_WAIT_MS,
       ms: median(files),
       aim: 1,
     },
@@ -88,12 +78,7 @@ async function waitBeside(id: string): Promise<number> {
 }
 
 /** The longest that another request takes from the paste until both notes are stored. */
-async function waitForPaste(
-  page: Page,
-  id: string,
-  side: number,
-  into = "Note text",
-): Promise<number> {
+async function waitForPaste(page: Page, id: string, side: number): Promise<number> {
   const otherId = `after ${id}`;
   await page.evaluate(
     async (ids) => {
@@ -101,18 +86,18 @@ async function waitForPaste(
     },
     [id, otherId],
   );
-  const open = async (name: string, field: string) => {
+  const open = async (name: string) => {
     await page.getByRole("treeitem").getByText(name, { exact: true }).click();
     await page
       .getByRole("region", { name, exact: true })
-      .getByLabel(field, { exact: true })
+      .getByLabel("Note text", { exact: true })
       .click();
   };
-  await open(id, into);
+  await open(id);
   await page.evaluate(copy, side);
   const stop = await page.evaluateHandle(startAsking);
   await page.keyboard.press("ControlOrMeta+v");
-  await open(otherId, "Note text");
+  await open(otherId);
   await page.keyboard.type("words");
   await waitFor(() =>
     page.evaluate(
@@ -122,7 +107,7 @@ async function waitForPaste(
         const [pasted] = await assistant.docsList({ ids: [id] });
         return pasted!.body.length >= least || undefined;
       },
-      [id, otherId, into === "Title" ? 0 : side * side + 1] as const,
+      [id, otherId, side * side + 1] as const,
     ),
   );
   return stop.evaluate((stop) => stop());

@@ -5,6 +5,7 @@ import { Boundary } from "./parts/Boundary.tsx";
 import { loadTheRest } from "./parts/later.tsx";
 import { App } from "./shell/App.tsx";
 import { initTheme } from "./lib/appearance.ts";
+import { watchForCopiedPictures } from "./lib/copied-picture.ts";
 import "./styles/index.css";
 
 const root = document.getElementById("root");
@@ -23,6 +24,8 @@ flushSync(() =>
     </StrictMode>,
   ),
 );
+
+void watchForCopiedPictures();
 
 // Until then the first screen reads its documents.
 setTimeout(() => void loadTheRest(), REST_AFTER_MS);

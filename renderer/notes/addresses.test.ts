@@ -5,7 +5,8 @@ import { addressesOfNote, addressOfFile } from "./addresses.ts";
 test("a picture file that is read in several parts has all its bytes in the address", async () => {
   const bytes = Uint8Array.from({ length: 500_000 }, (_, at) => at % 251);
   const addresses = addressesOfNote();
-  const address = addressOfFile(new File([bytes], "shot.png", { type: "image/png" }), addresses);
+  const file = { type: "image/png", bytes: Promise.resolve(new Blob([bytes])) };
+  const address = addressOfFile(file, addresses);
   await addresses.awaited;
   expect(addresses.restore(address) === `data:image/png;base64,${toBase64(bytes)}`).toBe(true);
 });

@@ -28,16 +28,21 @@ export function withAddressOfCopy(html: string): string {
   return ofMenu ? html.replaceAll(ofMenu.name, ofMenu.address) : html;
 }
 
+export interface PictureFile {
+  type: string;
+  bytes: Promise<Blob>;
+}
+
 /** At once, since the note may be left before the file has been read. */
-export function addressOfFile(file: File, addresses: LongAddresses): string {
-  return `data:${file.type};base64,${addresses.nameAhead(lettersOf(file))}`;
+export function addressOfFile({ type, bytes }: PictureFile, addresses: LongAddresses): string {
+  return `data:${type};base64,${addresses.nameAhead(bytes.then(lettersOf))}`;
 }
 
 /** Three bytes make four letters, so the letters of the parts join up. */
 const PART_BYTES = 3 * 62_500;
 
 /** A part at a time: the browser's own reader makes all letters in one step, and everybody waits. */
-async function lettersOf(file: File): Promise<string> {
+async function lettersOf(file: Blob): Promise<string> {
   const parts: string[] = [];
   for (let at = 0; at < file.size; at += PART_BYTES) {
     parts.push(toBase64(new Uint8Array(await file.slice(at, at + PART_BYTES).arrayBuffer())));

@@ -362,6 +362,40 @@ test("a pasted screenshot can be undone, and stays in a note that is left at onc
   await paste("Other");
   await stored.toBe(`words![](${address})`);
   expect(await storedBody(app, "Other")).toBe("words");
+
+  // The keys fetch it without the browser, which would hold the window; words they leave to it.
+  const copyAndPaste = async (type: string, content: string) => {
+    await app.page.evaluate(
+      async ([type, content]) => {
+        const bytes = Uint8Array.from(atob(content), (one) => one.charCodeAt(0));
+        const isTold = new Promise((resolve) =>
+          navigator.clipboard.addEventListener("clipboardchange", resolve),
+        );
+        await navigator.clipboard.write([
+          new ClipboardItem({ [type]: new Blob([bytes], { type }) }),
+        ]);
+        await isTold;
+      },
+      [type, content] as const,
+    );
+    await app.page.keyboard.press("ControlOrMeta+v");
+  };
+  const pastes = await app.page.evaluateHandle(() => {
+    const types: string[] = [];
+    addEventListener("paste", ({ clipboardData }) => types.push(...clipboardData!.types), true);
+    return types;
+  });
+  await app.page
+    .getByRole("region", { name: "Other", exact: true })
+    .getByLabel("Note text")
+    .click();
+  await copyAndPaste("image/png", address.split(",")[1]!);
+  await expect.poll(width).toBe(300);
+  await copyAndPaste("text/plain", btoa("more"));
+  await expect
+    .poll(() => storedBody(app, "Other"))
+    .toMatch(/^words!\[\]\(data:image\/png;base64,iVBOR[\w+/=]+\)more$/);
+  expect(await pastes.jsonValue()).toEqual(["text/plain"]);
 });
 
 test("words typed for a note that is still being opened go into it", async () => {

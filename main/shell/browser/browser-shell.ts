@@ -251,6 +251,12 @@ export class BrowserShell implements DesktopShell {
       }),
       devTools.send("Browser.setDownloadBehavior", { behavior: "default", eventsEnabled: true }),
     ]);
+    // For pasting a large picture without the window standing still.
+    devTools.tell("Browser.setPermission", {
+      origin: PAGE_ORIGIN,
+      permission: { name: "clipboard-read" },
+      setting: "granted",
+    });
     let failure: unknown;
     answered.catch((error: unknown) => (failure = error));
     const inTime = await settledWithin(answered, ANSWER_LIMIT_MS);

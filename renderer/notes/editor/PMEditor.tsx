@@ -24,7 +24,7 @@ import type { LongAddresses } from "../../../shared/long-addresses.ts";
 import { NoteAddresses, withAddressOfCopy } from "../addresses.ts";
 import { isTooDeep } from "../nesting.ts";
 import { isOpenable } from "../render/links.ts";
-import { asCopied, copyAsText, dropLines, pasteText } from "./clipboard.ts";
+import { asCopied, copyAsText, dropLines, pasteCopiedPicture, pasteText } from "./clipboard.ts";
 import { applyPmAction, findAround, type FormatAction } from "./commands.ts";
 import { changeToText, EXTERNAL } from "./external-change.ts";
 import { tidyPastedHtml } from "./foreign-pages.ts";
@@ -163,6 +163,7 @@ class LiveEditor {
           dropCursor({ color: "var(--accent)", width: 2 }),
           gapCursor(),
           keymap(buildKeymap({ onSave: callbacks.onSave })),
+          keymap({ "Mod-v": () => pasteCopiedPicture(this.view, addresses) }),
           keymap(baseKeymap),
           zuravuInputRules,
           columnResizing(),

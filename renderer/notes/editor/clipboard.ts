@@ -7,7 +7,8 @@ import { NodeSelection, Selection, TextSelection, type Transaction } from "prose
 import { CellSelection, handlePaste as pasteCells, isInTable } from "prosemirror-tables";
 import type { EditorView } from "prosemirror-view";
 import type { LongAddresses } from "../../../shared/long-addresses.ts";
-import { addressOfFile } from "../addresses.ts";
+import { COPIED_PICTURE_TYPE, readCopiedPicture } from "../../lib/copied-picture.ts";
+import { addressOfFile, type PictureFile } from "../addresses.ts";
 import { leafAsText } from "./as-text.ts";
 import { findAround } from "./commands.ts";
 import { mdToDoc } from "./from-markdown.ts";
@@ -21,15 +22,11 @@ export function pasteText(
   page: Slice,
   addresses: LongAddresses,
 ): boolean {
-  const { selection: selected, doc } = view.state;
-  if (selected instanceof NodeSelection && selected.node.isInline) {
-    // As what is typed does: an arrow key selects a picture on its way along a line.
-    view.dispatch(view.state.tr.setSelection(TextSelection.create(doc, selected.to)));
-  }
+  goBehindSelectedInline(view);
   const html = event.clipboardData?.getData("text/html") ?? "";
   const copied = html ? "" : (event.clipboardData?.getData("text/plain") ?? "");
   const text = addresses.shorten(copied).replace(/\r\n?/g, "\n");
-  if (!html && !text) return pastePictures(view, event, addresses);
+  if (!html && !text) return pastePictures(view, pictureFilesOf(event), addresses);
   const isPlain = !!text;
   // The framework makes cells of paragraphs, so the page itself has to tell.
   const isForCell = isInTable(view.state) && page.size > 0 && !/<t[dhr][\s>]/i.test(html);
@@ -53,15 +50,34 @@ export function pasteText(
   return true;
 }
 
+/** For the keys that paste, before the browser gets them. */
+export function pasteCopiedPicture(view: EditorView, addresses: LongAddresses): boolean {
+  const bytes = view.state.selection.$from.parent.type.spec.code ? undefined : readCopiedPicture();
+  if (!bytes) return false;
+  goBehindSelectedInline(view);
+  return pastePictures(view, [{ type: COPIED_PICTURE_TYPE, bytes }], addresses);
+}
+
+/** As what is typed does: an arrow key selects a picture on its way along a line. */
+function goBehindSelectedInline({ state, dispatch }: EditorView): void {
+  const { selection, doc, tr } = state;
+  if (selection instanceof NodeSelection && selection.node.isInline) {
+    dispatch(tr.setSelection(TextSelection.create(doc, selection.to)));
+  }
+}
+
+function pictureFilesOf({ clipboardData }: ClipboardEvent): PictureFile[] {
+  return [...(clipboardData?.files ?? [])]
+    .filter(({ type }) => type.startsWith("image/"))
+    .map((file) => ({ type: file.type, bytes: Promise.resolve(file) }));
+}
+
 /**
  * Such as a screenshot. The framework would have the browser paste it out of sight and fetch it from
  * there: that takes seconds, and it is lost when the note is left meanwhile.
  */
-function pastePictures(view: EditorView, event: ClipboardEvent, addresses: LongAddresses): boolean {
+function pastePictures(view: EditorView, files: PictureFile[], addresses: LongAddresses): boolean {
   const { tr } = view.state;
-  const files = [...(event.clipboardData?.files ?? [])].filter(({ type }) =>
-    type.startsWith("image/"),
-  );
   if (!files.length) return false;
   if (tr.selection.$from.parent.type.spec.code) return true;
   const pictures = files.map((file) =>
