@@ -36,6 +36,8 @@ interface HomeCardProps {
   /** What to do where there is nothing yet. */
   firstStep?: FirstStep | undefined;
   bodyClass?: string;
+  /** For rows that take no focus themselves: the keyboard scrolls them from there. */
+  isBodyAStop?: boolean;
   bodyRef?: Ref<HTMLDivElement>;
   children: ReactNode;
 }
@@ -49,6 +51,7 @@ export function HomeCard({
   note,
   firstStep,
   bodyClass = "",
+  isBodyAStop,
   bodyRef,
   children,
 }: HomeCardProps) {
@@ -75,7 +78,11 @@ export function HomeCard({
       ) : (
         <h2 className="home-card-head">{name}</h2>
       )}
-      <div ref={bodyRef} className={`home-card-body ${bodyClass}`}>
+      <div
+        ref={bodyRef}
+        className={`home-card-body ${bodyClass}`}
+        tabIndex={isBodyAStop ? 0 : undefined}
+      >
         {note && (
           <p
             className={note.failed ? "home-note field-error" : "home-note"}

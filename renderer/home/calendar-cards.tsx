@@ -76,6 +76,7 @@ export function CalendarCard(props: CardProps & { firstStep: FirstStep | undefin
       note={noteFor(events, days.length, "Nothing in the next two weeks.")}
       firstStep={firstStep}
       bodyClass={days.length ? "coming" : ""}
+      isBodyAStop={days.length > 0}
     >
       {days.map(({ day, events: ofDay }) => (
         <section key={day} className="coming-day">

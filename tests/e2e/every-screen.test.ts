@@ -19,11 +19,7 @@ async function barriers(page: Page | Frame): Promise<string[]> {
     for (const animation of document.getAnimations()) {
       if (animation.effect?.getComputedTiming().endTime !== Infinity) animation.finish();
     }
-    const { violations } = await run(document, {
-      resultTypes: ["violations"],
-      // This browser lets the keyboard into whatever scrolls.
-      rules: { "scrollable-region-focusable": { enabled: false } },
-    });
+    const { violations } = await run(document, { resultTypes: ["violations"] });
     return violations.flatMap(({ id, nodes }) =>
       nodes.map(({ html, any }) => `${id}: ${html.slice(0, 160)} ${any[0]?.message ?? ""}`),
     );
