@@ -57,6 +57,30 @@ test("a word finds what begins with it too, and a small one doesn't", () => {
   expect([found("치과"), found("東京")]).toEqual([["e"], ["f"]]);
 });
 
+test.each([
+  { query: "牙医", docs: ["dentist"] },
+  { query: "wifi密码", docs: ["network", "bank"] },
+  { query: "歯医者の予約", docs: ["歯"] },
+  { query: "หมอฟัน", docs: ["thai"] },
+  { query: "旅行", docs: ["東京旅行"] },
+  { query: "我的护照", docs: [] },
+])("$query is looked for inside clauses that have no blanks", ({ query, docs }) => {
+  put("dentist", "下周三要去看牙医");
+  put("network", "家里的WiFi密码是abc");
+  put("bank", "银行卡密码在抽屉里");
+  put("歯", "水曜日に歯医者を予約した");
+  put("thai", "วันพุธมีนัดหมอฟันตอนบ่าย");
+  put("東京旅行", "Shinkansen");
+  expect(found(query)).toEqual(docs);
+  expect(found(query, { types: ["memory"] })).toEqual([]);
+});
+
+test("a word found inside a long clause is shown with what stands around it", () => {
+  const text = `${"天气很好".repeat(70)}周三看牙医${"天气很好".repeat(20)}`;
+  index.upsertDoc("docs", { docId: "a", title: "" }, chunkDocument({ title: "", text }));
+  expect(index.keywordSearch("牙医", {}, 1)[0]?.snippet).toMatch(/^… .{57}周三看牙医.{58} …$/);
+});
+
 test("a whole letter as a query holds nothing up", () => {
   for (let n = 0; n < 500; n++) put(`${n}`, "dear friend of mine");
   const start = cpuTimeMs();

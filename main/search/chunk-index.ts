@@ -15,6 +15,11 @@ const KEYWORD_FLOOR = 0;
 const MOST_WORDS = 64;
 /** Shorter ones begin too many others: "the", "con", "der". Two syllables are a word: "치과". */
 const TELLING_BEGINNING = /(\p{L}{4}|[\p{sc=Hangul}\p{sc=Han}]{2})[^\p{L}\p{N}]*$/u;
+/** Written without blanks: the full-text index takes a whole clause for one word. */
+const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}]/u;
+const MOST_UNSPACED_WORDS = 8;
+/** To each side of such a word. */
+const SNIPPET_SIGNS = 60;
 /** Of a question's words, the rarest. */
 const MOST_WEIGHED = 4;
 const ENOUGH_HOLDING = 50;
@@ -91,6 +96,7 @@ const RECORD = `id, source, doc_id AS docId, seq, title, text, space, type, tags
   expires_at AS expiresAt`;
 
 type StoredRecord = Omit<ChunkRecord, "tags"> & { tags: string };
+type KeywordHit = { id: number; snippet: string };
 type VectorHit = { id: number; distance: number };
 
 export class ChunkIndex {
@@ -341,11 +347,7 @@ export class ChunkIndex {
   }
 
   /** Passages that hold any of the words, best first. */
-  keywordSearch(
-    query: string,
-    filter: SearchFilter,
-    limit: number,
-  ): { id: number; snippet: string }[] {
+  keywordSearch(query: string, filter: SearchFilter, limit: number): KeywordHit[] {
     const match = wordsOf(query)
       .map((word) => this.#matchOf(word))
       .filter(Boolean)
@@ -360,12 +362,33 @@ export class ChunkIndex {
          WHERE chunks_fts MATCH ? AND ${admitted.condition}
          ORDER BY rank LIMIT ?`,
       )
-      .all(match, ...admitted.values, pageSize(limit)) as { id: number; snippet: string }[];
+      .all(match, ...admitted.values, pageSize(limit)) as KeywordHit[];
     const passing = this.#aboveKeywordFloor(
       query,
       page.map((row) => row.id),
     );
-    return page.filter((row) => passing.has(row.id)).slice(0, limit);
+    const hits = page.filter((row) => passing.has(row.id));
+    const within = this.#holdingUnspaced(query, filter, limit);
+    const further = within.filter(({ id }) => !hits.some((hit) => hit.id === id));
+    return [...hits, ...further].slice(0, limit);
+  }
+
+  /** Passages with words of the query inside a clause, those that hold most of it first. */
+  #holdingUnspaced(query: string, filter: SearchFilter, limit: number): KeywordHit[] {
+    const words = unspacedWordsOf(query);
+    if (words.length === 0) return [];
+    const admitted = this.#admitted(filter);
+    const held = words.map((word) => `${word.length} * (title LIKE ? OR text LIKE ?)`);
+    // Beside longer words one sign alone says as little as "the".
+    const least = words.some((word) => word.length > 1) ? 2 : 1;
+    const patterns = words.flatMap((word) => [`%${word}%`, `%${word}%`]);
+    const rows = this.#database
+      .prepare(
+        `SELECT id, text, ${held.join(" + ")} AS held FROM chunks
+         WHERE ${admitted.condition} AND held >= ${least} ORDER BY held DESC, id DESC LIMIT ?`,
+      )
+      .all(...patterns, ...admitted.values, limit) as { id: number; text: string }[];
+    return rows.map(({ id, text }) => ({ id, snippet: textAround(text, words) }));
   }
 
   /** Passages near in meaning, nearest first. */
@@ -577,6 +600,25 @@ export class ChunkIndex {
 function wordsOf(query: string): string[] {
   const words = query.split(/\s+/);
   return words.length <= MOST_WORDS ? words : [...new Set(words)].slice(0, MOST_WORDS);
+}
+
+/** Longest first. Each costs a reading of all passages, so other scripts have none. */
+function unspacedWordsOf(query: string): string[] {
+  const clauses = wordsOf(query).filter((word) => UNSPACED.test(word));
+  if (clauses.length === 0) return [];
+  const segments = new Intl.Segmenter("en", { granularity: "word" }).segment(
+    clauses.join(" ").slice(0, 200),
+  );
+  const words = [...segments].flatMap(({ segment, isWordLike }) => (isWordLike ? [segment] : []));
+  return [...new Set(words)].sort((a, b) => b.length - a.length).slice(0, MOST_UNSPACED_WORDS);
+}
+
+function textAround(text: string, words: string[]): string {
+  const at = words.map((word) => text.indexOf(word)).find((place) => place >= 0) ?? 0;
+  const before = [...text.slice(0, at)].slice(-SNIPPET_SIGNS).join("");
+  const after = [...text.slice(at)].slice(0, SNIPPET_SIGNS).join("");
+  const isEnd = at + after.length === text.length;
+  return `${before.length < at ? "… " : ""}${before}${after}${isEnd ? "" : " …"}`;
 }
 
 // Some of a page can fall to the floor or the filter, so it holds more than was asked for.
