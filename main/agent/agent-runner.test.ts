@@ -121,6 +121,7 @@ const HOME = { name: "Home", url: "http://home.example" };
 test.each([
   { is: "slow", failure: plainFailure(new SilentServerError(120_000), HOME, false) as Error },
   { is: "busy", failure: new ServerRefusal("You have exceeded the token rate limit.", 429) },
+  { is: "busy, and says so within its answer,", failure: new Error("Exceeded token rate limit") },
 ])("a server that is $is is not asked again with less of what was said", async ({ failure }) => {
   let asked = 0;
   const complete = () => {

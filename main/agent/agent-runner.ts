@@ -62,6 +62,8 @@ const PICTURES_REFUSED = /image|multimodal/i;
 /** What "takes too long" is slow, and no better for less of the conversation. */
 const LENGTH_REFUSED =
   /context.{0,20}(length|size|window)|(?<!(takes|took|taking) )too (long|large)|(exceed|reduce|maximum|must be <=).*(token|length)/i;
+/** Told within an answer that has begun, it has no status. */
+const RATE_LIMITED = /rate.?limit|quota/i;
 /** By how much the messages shrink after each refusal. */
 const REFUSED_SHARE = 0.6;
 
@@ -600,7 +602,9 @@ function refusesPictures(error: unknown): boolean {
 
 /** A rate limit speaks of exceeded tokens too, but passes, unless one request alone is over it. */
 function refusesLength(error: unknown): boolean {
-  return (statusOf(error) === 429 ? /too large/i : LENGTH_REFUSED).test(wordsOf(error));
+  const words = wordsOf(error);
+  const isRateLimit = statusOf(error) === 429 || RATE_LIMITED.test(words);
+  return (isRateLimit ? /too large/i : LENGTH_REFUSED).test(words);
 }
 
 /** As in "maximum context length is 16,384 tokens"; Infinity when it names none. */
