@@ -133,6 +133,22 @@ test.each([
   expect([task.error, asked]).toEqual([failure.message, 1]);
 });
 
+test.each([
+  { says: "The maximum context length is 2048 tokens.", takes: 9000, told: [2048] },
+  { says: "A tool's description is too long: the maximum length is 1024.", takes: 0, told: [] },
+])("later runs go by $says only if less of the conversation helped", async (server) => {
+  const toldWindows = new Map<string, number>();
+  const { url } = await modelServer([]);
+  const client = new StreamingModelClient({ baseUrl: url, retry });
+  const complete: ModelClient["complete"] = (request) =>
+    JSON.stringify(request.messages).length > server.takes
+      ? Promise.reject(new ServerRefusal(server.says, 400))
+      : client.complete(request);
+  const { runner } = await anAgent([], { client: { complete }, toldWindows });
+  await runner.startTask({ prompt: "word ".repeat(5000), policy }, "t");
+  expect([...toldWindows.values()]).toEqual(server.told);
+});
+
 test("a conversation with tool calls and a stumbling server runs to its answer", async () => {
   const { runner, store, events, server } = await anAgent([
     { calls: measure("depth", "nothing"), usage: { prompt_tokens: 1000, completion_tokens: 500 } },

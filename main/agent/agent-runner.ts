@@ -410,6 +410,7 @@ export class AgentRunner {
   /** Few servers tell how much they take: after a refusal for length they get less. */
   async #reply(run: Run, messages: TaskMessage[], offered: ChatTool[]): Promise<ChatChoice> {
     const toolTokens = JSON.stringify(offered).length / LETTERS_PER_TOOL_TOKEN;
+    const knownWindow = run.windowTokens;
     for (let refused = Infinity; ;) {
       const { windowTokens } = run;
       const answerTokens = Math.min(windowTokens * ANSWER_SHARE, MOST_ANSWER_TOKENS);
@@ -425,6 +426,8 @@ export class AgentRunner {
       this.#tellShown(run.taskId, sent);
       try {
         const { usage, choices } = await this.#send(run, sent, offered);
+        // Not before it has helped: a refusal may name the maximum of something else.
+        if (windowTokens < knownWindow) this.#with.toldWindows?.set(run.askedModel, windowTokens);
         if (compaction && !isSummed) this.#keepCompaction(run, compaction);
         this.#recordUsage(run, usage, windowTokens);
         const [choice] = choices ?? [];
@@ -439,7 +442,6 @@ export class AgentRunner {
         if (told < windowTokens) {
           run.windowTokens = told;
           run.mostTokens = tokens * 0.9;
-          this.#with.toldWindows?.set(run.askedModel, told);
         }
       }
     }
