@@ -476,6 +476,12 @@ describe("an answer that isn't whole keeps its words", () => {
     ]);
   });
 
+  test("cut where the window is full", async () => {
+    const { runner, store } = await anAgent([{ text: "Take two", finishReason: "model_length" }]);
+    await runner.startTask({ prompt: "How many?", policy }, "t");
+    expect(store.getMessages("t").at(-1)).toMatchObject({ content: "Take two", ending: "cut-off" });
+  });
+
   test.each(["content_filter", "error"])("ended by the server for %s", async (finishReason) => {
     const { runner, store } = await anAgent([{ text: "Take two", finishReason }]);
     const task = await runner.startTask({ prompt: "How many?", policy }, "t");

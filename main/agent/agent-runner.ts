@@ -69,6 +69,8 @@ const REFUSED_SHARE = 0.6;
 
 /** Why servers end an answer that the model had not finished. */
 const BROKEN_OFF = ["content_filter", "error", "abort", "insufficient_system_resource"];
+/** The second is for an answer that has filled the window. */
+const AT_LIMIT = ["length", "model_length"];
 
 const GO_ON =
   "[Your answer was cut off here. Go on exactly where it ended, in the same language, without repeating anything.]";
@@ -243,7 +245,7 @@ export class AgentRunner {
         const failure = new Error(`The model server broke off its answer (${finish_reason}).`);
         throw brokenOff(failure, content ?? "");
       }
-      if (finish_reason === "length") {
+      if (AT_LIMIT.includes(finish_reason)) {
         if (!content?.trim()) {
           throw new Error("The model reached its length limit before it wrote an answer.");
         }

@@ -1,6 +1,7 @@
 // Reads the data lines of server-sent events. Servers end lines with LF, CR LF or CR,
 // and any of them may fall on the border of two chunks.
 
+import { parseJson } from "../../shared/json.ts";
 import { PermanentError } from "../lib/errors.ts";
 
 /** Far more than one piece of an answer needs. */
@@ -41,7 +42,8 @@ export class EventStreamParser {
         this.#eventLength += line.length;
       } else if (line.startsWith("error:")) {
         // Some servers tell of a failure so, and then end as if all were well.
-        this.#event.push(`{"error":${line.slice("error:".length)}}`);
+        const said = line.slice("error:".length);
+        this.#event.push(JSON.stringify({ error: parseJson(said) ?? said }));
         this.#eventLength += line.length;
       } else if (this.#body || line.trimStart().startsWith("{")) {
         this.#body += line;

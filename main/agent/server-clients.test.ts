@@ -182,15 +182,18 @@ for (const { body, headers, says } of refusals) {
   });
 }
 
-test("a failure on a line of its own is not taken for the end of the answer", async () => {
-  const body = 'error: {"code":500,"message":"Out of memory"}\n\ndata: [DONE]\n\n';
-  const client = new StreamingModelClient({
-    baseUrl: "http://model.example",
-    retry: { retries: 0 },
-    fetchImpl: async () => new Response(body),
-  });
-  await expect(client.complete({ model: "m", messages: [] })).rejects.toThrow("Out of memory");
-});
+test.each(['{"code":500,"message":"Out of memory"}', "Out of memory"])(
+  "a failure on a line of its own is not taken for the end of the answer: %s",
+  async (said) => {
+    const body = `error: ${said}\n\ndata: [DONE]\n\n`;
+    const client = new StreamingModelClient({
+      baseUrl: "http://model.example",
+      retry: { retries: 0 },
+      fetchImpl: async () => new Response(body),
+    });
+    await expect(client.complete({ model: "m", messages: [] })).rejects.toThrow("Out of memory");
+  },
+);
 
 test("an answer without end is cut off, and its server let go", async () => {
   const piece = `data: {"choices":[{"delta":{"content":"${"a".repeat(50_000)}"}}]}\n\n`;
