@@ -143,9 +143,11 @@ test("a conversation answers one message at a time; stopping ends only the one u
   expect(backend.chat.transcript(id).messages.filter((m) => m.role === "user")).toHaveLength(2);
 });
 
-test("a scheduled run waits for a server that asks to be left alone", async () => {
+test.each([
+  { that: "asks to be left alone", busy: { status: 429, retryAfter: 0.2 } },
+  { that: "still loads its model", busy: { status: 503 } },
+])("a scheduled run waits for a server that $that", async ({ busy }) => {
   // More often than one answer tries again by itself.
-  const busy = { status: 429, retryAfter: 0.2 };
   server.reply(busy, busy, busy, busy, { text: "Water the plants." });
   const job = backend.documents.create({ type: "job", title: "Plants" });
   const { id, status } = await backend.chat.startOrResume("job:plants", "Remind the user", job);
@@ -160,7 +162,7 @@ test("work that was scheduled and could not be done is told of", async () => {
   await vi.waitFor(() => expect(notified).toHaveLength(1));
   expect(notified[0]).toMatchObject({
     title: "School alarm on again",
-    body: expect.stringContaining("could not be done"),
+    body: expect.stringMatching(/could not be done.*“Retry”/),
   });
 });
 

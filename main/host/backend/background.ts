@@ -3,7 +3,7 @@
 
 import type { Document } from "../../../shared/documents.ts";
 import { logFailure, NOTIFY_EFFECTS } from "../../dispatch/effects.ts";
-import { jobRunId } from "../../../shared/jobs.ts";
+import { jobIntervalMs, jobRunId } from "../../../shared/jobs.ts";
 import { ringsFor } from "../../../shared/ring.ts";
 import type { ToolRegistry } from "../../tools/tool-registry.ts";
 import { AlarmWatcher } from "../../dispatch/alarm-watcher.ts";
@@ -76,7 +76,10 @@ export function startBackground(
       docsChanged();
       // It may have been silent work that somebody relies on, as an alarm to be switched on again.
       if (error === undefined || typeof job.data.prompt !== "string") return;
-      const body = `This could not be done: ${error}`;
+      // One that comes every month is a job that schedules the next: it has ended here.
+      const body = jobIntervalMs(job.data)
+        ? `This could not be done: ${error}`
+        : `This could not be done, and won't come again unless you press “Retry” in Chat: ${error}`;
       fireEffects(NOTIFY_EFFECTS, { ...job, body });
     },
   });

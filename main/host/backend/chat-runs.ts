@@ -21,7 +21,7 @@ import { AgentRunner } from "../../agent/agent-runner.ts";
 import { chatSystemPrompt, openDocLabel } from "../../agent/chat-prompt.ts";
 import { compactionMode } from "../../agent/compaction.ts";
 import { listLocalModels, resolveLocalSpec } from "../../agent/local/catalogue.ts";
-import { isUnreached, pauseAskedBy } from "../../agent/server-clients.ts";
+import { isUnreached, pauseAskedBy, statusOf } from "../../agent/server-clients.ts";
 import type { SqliteTaskStore, TaskSnapshot } from "../../agent/task-store.ts";
 import type { ToolRegistry } from "../../tools/tool-registry.ts";
 import type { DocumentStore } from "../../documents/document-store.ts";
@@ -45,6 +45,8 @@ const CLOSE_LIMIT_MS = 3_000;
 const FIRST_LINE_PAUSE_MS = 2_000;
 const LAST_LINE_PAUSE_MS = 60_000;
 const LINE_LIMIT_MS = 3_600_000;
+/** Of a model server that is overrun, or still loads its model. */
+const BUSY_STATUSES = [429, 502, 503, 504];
 /** What a scheduled run had to say is of no use later than that. */
 const LONGEST_LEAVE_MS = 24 * 3_600_000;
 const CUT_OFF = "The workspace was closed before this answer was complete.";
@@ -108,7 +110,7 @@ export class ChatRuns {
   /**
    * For a run that must happen once: one cut off goes on, one that has ended is left alone.
    * Nobody is there to press "Retry", so it waits for a model server that cannot be reached,
-   * as when the computer has just woken up, and for one that asks to be left alone for a while.
+   * as when the computer has just woken up, and for one that is busy or asks to be left alone.
    */
   async startOrResume(id: string, prompt: string, job: Document): Promise<ConversationSummary> {
     let pauseMs = FIRST_LINE_PAUSE_MS;
@@ -123,7 +125,8 @@ export class ChatRuns {
         (error) => (failure = error),
       );
       const askedMs = pauseAskedBy(failure);
-      if (!askedMs && !isUnreached(failure)) return run;
+      const isBusy = BUSY_STATUSES.includes(statusOf(failure) ?? 0);
+      if (!askedMs && !isBusy && !isUnreached(failure)) return run;
       if (waitedMs >= LINE_LIMIT_MS || askedMs > LONGEST_LEAVE_MS) return run;
       const restMs = Math.max(pauseMs, askedMs);
       await sleep(restMs, undefined, { ref: false });
