@@ -183,6 +183,8 @@ const HINTS = new Map([
 
 /** How to go on, where the compiler's own sentence does not say. */
 function hintFor(node: ts.Node): string | undefined {
+  // Past the script's last line.
+  if (ts.isSourceFile(node)) return "a bracket, quote or comment is not closed, or closed twice";
   const isImported = (each: ts.Node) => ts.isImportDeclaration(each) || ts.isImportTypeNode(each);
   const isModuleName =
     ts.isStringLiteral(node) && /^(require|import)\b/.test(node.parent.getText());

@@ -132,6 +132,8 @@ const hopeless: [source: string, advice: RegExp][] = [
   ['const all = []; while (true) all.push("x".repeat(1e6));', /memory|limit/],
   ["await new Promise(() => {});", /never settle/],
   ["function f() { return f(); } return await fetchAll();", /fetchAll/],
+  ["if (params.id) {\n  return 1;", /not closed/],
+  ["return 1;\n}", /closed twice/],
   ["def main():\n    return 1", /expected/],
 ];
 for (const [source, advice] of hopeless) {
