@@ -42,10 +42,17 @@ export function checkScript(source: string, globalsDts: string): CheckedScript {
   const plain = asWritten!();
   const hasTypes = plain.some(({ code }) => code >= 8000 && code < 9000);
   // Where there are no types, the compiler takes this for a module and its names for given.
-  const found = hasTypes || /\bexports\b/.test(source) ? withTypes!() : plain;
-  const problems = found.filter(cannotWork).map(describe);
+  const isTyped = hasTypes || /\bexports\b/.test(source);
+  let problems = problemsIn(isTyped ? withTypes!() : plain);
+  // Without types, "new Set<string>()" reads as two comparisons.
+  if (!isTyped && problems.length && /<[\w{]/.test(source)) {
+    const typed = problemsIn(withTypes!());
+    if (typed.length < problems.length) problems = typed;
+  }
   return problems.length ? { problems } : transpile(source);
 }
+
+const problemsIn = (found: readonly ts.Diagnostic[]) => found.filter(cannotWork).map(describe);
 
 /** Parsed once; every check needs them all. */
 const libCache = new Map<string, ts.SourceFile | undefined>();

@@ -82,6 +82,8 @@ const sound = [
   'for (const [title, amount] of [["Rent", 900], ["Gas", 60]]) await tools.store_create({ type: "todo", title, data: { amount } });',
   'return [["Rent", 900]].map(([name, amount]) => name.padEnd(9) + amount.toFixed(2));',
   'return (await tools.store_list({ type: "todo" })).reduce((sum) => { sum.count = (sum.count || 0) + 1; return sum; }, {});',
+  'const counts = new Map<string, number>(); counts.set("a", 1); return counts.size;',
+  "await new Promise<void>((resolve) => setTimeout(resolve, 1)); return 1;",
 ];
 for (const source of sound) {
   test(`saved: ${source.slice(0, 90)}`, async () => {
