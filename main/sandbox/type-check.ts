@@ -52,7 +52,8 @@ export function checkScript(source: string, globalsDts: string): CheckedScript {
   return problems.length ? { problems } : transpile(source);
 }
 
-const problemsIn = (found: readonly ts.Diagnostic[]) => found.filter(cannotWork).map(describe);
+const problemsIn = (all: readonly ts.Diagnostic[]) =>
+  all.filter((found) => cannotWork(found, all)).map(describe);
 
 /** Parsed once; every check needs them all. */
 const libCache = new Map<string, ts.SourceFile | undefined>();
@@ -93,24 +94,31 @@ const MISSING_NAMES = [
 const MISSING_PROPERTIES = [2339, 2551];
 /** A name declared twice, and a constant that is written to. */
 const LANGUAGE_RULES = [2300, 2451, 2588];
+/** Sums and comparisons of unlike things, such as one date less another. */
+const OPERATORS = [2362, 2363, 2365, 2367];
+const OTHER_TYPE_ASSIGNED = 2322;
 
-function cannotWork(found: ts.Diagnostic): boolean {
+function cannotWork(found: ts.Diagnostic, all: readonly ts.Diagnostic[]): boolean {
   const { code, file } = found;
   if (!file || !SCRIPT_FILES.includes(file.fileName)) return true;
   const node = nodeAt(found);
   const { parent } = node;
+  if (OPERATORS.includes(code) || isInComment(found, node)) return false;
   // What the language itself refuses.
   if (code < 2000 || LANGUAGE_RULES.includes(code)) return true;
   if (MISSING_NAMES.includes(code)) return !ts.isTypeOfExpression(parent);
   if (MISSING_PROPERTIES.includes(code)) {
-    // "never" is what remains after a check that the types say is needless.
-    const message = messageOf(found);
-    return (
-      !isWrittenIn(file, parent.getText()) && !message.endsWith("'never'.") && !MIXED.test(message)
-    );
+    if ([UNKNOWN, MIXED].some((doubt) => doubt.test(messageOf(found)))) return false;
+    return !isWrittenIn(file, parent.getText()) && !all.some((other) => outdates(other, found));
   }
   return isForTool(node) && ![WIDENED, MIXED].some((doubt) => doubt.test(messageOf(found)));
 }
+
+/**
+ * What remains after a check that the types say is needless, an object that began empty, and
+ * an outcome that is either a value or a reason.
+ */
+const UNKNOWN = /on type '(never'|\{\}'|PromiseSettledResult<)/;
 
 /** A word that went through a variable is any text to the compiler, and may be the right one. */
 const WIDENED = /Type '(string|number)' is not assignable to type '["\d].*'\.$/;
@@ -125,6 +133,27 @@ function isWrittenIn(node: ts.Node, property: string): boolean {
     node.operatorToken.kind === ts.SyntaxKind.EqualsToken &&
     node.left.getText() === property;
   return isIt || ts.forEachChild(node, (child) => isWrittenIn(child, property)) === true;
+}
+
+/** Whether the script adds the missing property to such things, or gives the variable another type. */
+function outdates(other: ts.Diagnostic, missing: ts.Diagnostic): boolean {
+  if (other.file !== missing.file) return false;
+  const isAssigned = (node: ts.Node) =>
+    ts.isBinaryExpression(node.parent) &&
+    node.parent.left === node &&
+    node.parent.operatorToken.kind >= ts.SyntaxKind.FirstAssignment &&
+    node.parent.operatorToken.kind <= ts.SyntaxKind.LastAssignment;
+  if (messageOf(other) === messageOf(missing)) return isAssigned(nodeAt(other).parent);
+  if (other.code !== OTHER_TYPE_ASSIGNED) return false;
+  const [variable, { parent: read }] = [nodeAt(other), nodeAt(missing)];
+  return ts.isPropertyAccessExpression(read) && read.expression.getText() === variable.getText();
+}
+
+/** The compiler takes what a comment says of types for code. */
+function isInComment({ file, start = 0 }: ts.Diagnostic, around: ts.Node): boolean {
+  const isBefore = (child: ts.Node) =>
+    child.getStart(file, true) <= start && start < child.getStart(file);
+  return ts.forEachChild(around, isBefore) === true;
 }
 
 function nodeAt({ file, start = 0 }: ts.Diagnostic): ts.Node {

@@ -84,6 +84,12 @@ const sound = [
   'return (await tools.store_list({ type: "todo" })).reduce((sum) => { sum.count = (sum.count || 0) + 1; return sum; }, {});',
   'const counts = new Map<string, number>(); counts.set("a", 1); return counts.size;',
   "await new Promise<void>((resolve) => setTimeout(resolve, 1)); return 1;",
+  'await tools.note_create({ title: `${Math.round((new Date("2026-12-24") - new Date()) / 864e5)} days left` });',
+  'const by = (await tools.store_list({ type: "todo" })).reduce((n, t) => ({ ...n, [t.data.status]: 1 }), {}); return by.open ?? 0;',
+  'const ts = await tools.store_list({ type: "todo" }); ts.forEach((t) => { t.score = 1; }); return ts.sort((a, b) => b.score - a.score);',
+  'let total = 0; total = total.toFixed(2); return total.replace(".", ",");',
+  'return (await Promise.allSettled([tools.store_get({ id: "a" })])).map((r) => r.value ?? r.reason);',
+  "/** @param {Todo[]} todos */ function count(todos) { return todos.length; } return count([]);",
 ];
 for (const source of sound) {
   test(`saved: ${source.slice(0, 90)}`, async () => {
@@ -136,6 +142,10 @@ const hopeless: [source: string, advice: RegExp][] = [
   ["function f() { return f(); } return await fetchAll();", /fetchAll/],
   ["if (params.id) {\n  return 1;", /not closed/],
   ["return 1;\n}", /closed twice/],
+  [
+    'for (const t of await tools.store_list({ type: "todo" })) if (t.status) t.data.status = "done";',
+    /'status' does not exist/,
+  ],
   ["def main():\n    return 1", /expected/],
 ];
 for (const [source, advice] of hopeless) {
