@@ -2,7 +2,7 @@
 // them, so each runs in one place.
 
 import type { Document } from "./documents.ts";
-import { DAY_MS, localDateKey, timeMs, type DayKey } from "./time.ts";
+import { DAY_MS, timeMs, toLocalNaive } from "./time.ts";
 import { deviceClock, meantWallMs, skippedTimeOf, type SkippedTime } from "./wall-clock.ts";
 
 export const JOB_TYPE = "job";
@@ -25,8 +25,8 @@ export type JobData = SkippedTime & {
   everyMinutes?: number;
   /** Goes before `everyMinutes`. */
   everySeconds?: number;
-  /** The last day that it comes again. */
-  until?: DayKey;
+  /** The last day that it comes again, or the last minute on this device's clock. */
+  until?: string;
   effects?: JobEffect[];
   /** For a run whose time passed while the application was closed; absent is late. */
   missedPolicy?: (typeof MISSED_POLICIES)[number];
@@ -58,8 +58,11 @@ export function jobIntervalMs(
  */
 export function plannedRunAfter(job: PlannedRuns, afterMs: number): PlannedRun | undefined {
   const run = runAfter(job, afterMs);
-  const isOver = job.until && localDateKey(timeMs(run?.nextRun)) > job.until;
-  return isOver ? undefined : run;
+  return run && isAfterEnd(run.nextRun, job.until) ? undefined : run;
+}
+
+export function isAfterEnd(time: string, until: string | undefined): boolean {
+  return !!until && toLocalNaive(time).slice(0, until.length) > until;
 }
 
 type PlannedRun = Pick<JobData, "nextRun" | "skippedTime">;

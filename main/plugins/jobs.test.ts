@@ -77,6 +77,17 @@ test("a reminder for some days is over after its last one, whatever a model does
   expect(await refusal("job_schedule", { ...days, until: "2035-01-02" })).toContain("before");
 });
 
+test.each([
+  { every_minutes: 60, until: "2036-01-01T18:00", last: "2036-01-01T18:00" },
+  { every_minutes: 60, until: "2036-01-01", last: "2036-01-01T23:00" },
+  { every_minutes: 1440, until: "2036-01-03T00:00", last: "2036-01-03T12:00" },
+])("every $every_minutes minutes until $until comes last at $last", async ({ last, ...rule }) => {
+  const { call, store } = await openTools();
+  const { id } = await call("job_schedule", { prompt: "Drink", at: "2036-01-01T12:00", ...rule });
+  expect(recordJobRun(store, id, timeMs(last) - 1).data.status).toBe("scheduled");
+  expect(recordJobRun(store, id, timeMs(last)).data.status).toBe("cancelled");
+});
+
 test("a reminder is noticed also when the model forgot to say how, and tells when it comes again", async () => {
   const { call } = await openTools();
   const monthly = { prompt: "Pay", at: "2036-01-25T09:00", every_minutes: 43_200, effects: [] };

@@ -3,6 +3,7 @@
 
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 import {
+  isAfterEnd,
   isDueJob,
   JOB_EFFECTS,
   JOB_TYPE,
@@ -13,14 +14,7 @@ import {
   type JobData,
 } from "../../shared/jobs.ts";
 import { recordOf } from "../../shared/json.ts";
-import {
-  HOUR_MS,
-  isDateOnly,
-  localDateKey,
-  timeMs,
-  toLocalNaive,
-  weekdayOf,
-} from "../../shared/time.ts";
+import { DAY_MS, HOUR_MS, isDateOnly, timeMs, toLocalNaive, weekdayOf } from "../../shared/time.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import {
@@ -55,7 +49,7 @@ const jobDataSchema = {
     nextRun: { type: "string", description: "ISO-8601" },
     everyMinutes: { type: "number" },
     everySeconds: { type: "number" },
-    until: { type: "string", description: "The last day that it comes again" },
+    until: { type: "string", description: "The last day or time that it comes again" },
     effects: { type: "array" },
     missedPolicy: { type: "string", enum: MISSED_POLICIES },
     lastRun: { type: "string" },
@@ -180,7 +174,10 @@ function jobDataFrom(input: ToolArguments, nowMs: number): JobData {
   const missedPolicy = choiceOf(input.missed_policy, MISSED_POLICIES, "missed_policy");
 
   const last = filledText(input.until);
-  const until = last && localDateKey(timeMs(parseIsoInstant(last, "until")));
+  const end = last && toLocalNaive(parseIsoInstant(last, "until"));
+  // "Every hour until six" ends at six; of whole days only the day counts.
+  const isHourly = (jobIntervalMs({ everySeconds, everyMinutes }) ?? DAY_MS) < DAY_MS;
+  const until = end && end.slice(0, isHourly && !isDateOnly(last) ? 16 : 10);
   const interval = { everySeconds, everyMinutes, ...(until && { until }) };
   // A day without an hour is meant to be noticed, not to ring at midnight.
   const first = at
@@ -196,7 +193,7 @@ function jobDataFrom(input: ToolArguments, nowMs: number): JobData {
     const [then, now] = [first, nowMs].map((time) => toLocalNaive(time).slice(0, 16));
     throw new PluginError(`nothing was scheduled: ${then} is past, it is ${now} now`);
   }
-  if (until && localDateKey(timeMs(next?.nextRun ?? first)) > until) {
+  if (isAfterEnd(next?.nextRun ?? first, until)) {
     throw new PluginError(`until (${until}) is before the first time`);
   }
 
@@ -269,7 +266,7 @@ export const jobsPlugin = definePlugin(
               "Repeats: 1440 daily, 10080 weekly. Months, years, first Mondays: without it, and prompt tells the rule and to schedule the next",
           },
           every_seconds: { type: "number" },
-          until: { type: "string", description: "Last day, if it ends" },
+          until: { type: "string", description: "Last day or time" },
           effects: {
             type: "array",
             items: { type: "string", enum: JOB_EFFECTS },
