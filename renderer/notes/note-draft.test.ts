@@ -151,6 +151,16 @@ test("a note deleted elsewhere while it is written in comes back, but in no othe
   expect(store.note).toBeUndefined();
 });
 
+test("a first letter typed while another workspace opens does not take the note there", async () => {
+  const { store, draft, editor } = open();
+  store.note = undefined;
+  store.open = "work";
+  editor.type("one two three!");
+  expect(await draft.save()).toBe(false);
+  expect(store.note).toBeUndefined();
+  await draft.delete();
+});
+
 test("a change made elsewhere since the last read is not written over", async () => {
   const { store, draft, editor } = open();
   editor.type("one two three four");

@@ -142,8 +142,8 @@ export class NoteDraft {
   /** The live editor has edits that `state.body` lacks. */
   #bodyInEditor = false;
   #deleted = false;
-  /** Where the edits were made. */
-  #workspace: Promise<string | null> | undefined;
+  /** Where it was opened. By the first edit the next one may be opening behind the screen. */
+  readonly #workspace: Promise<string | null>;
   #edits = 0;
   #isOnItsWay = false;
   #turn: Promise<unknown>;
@@ -156,6 +156,7 @@ export class NoteDraft {
     this.#turn = Promise.allSettled([made]);
     this.id = note.id;
     this.#access = access;
+    this.#workspace = access.workspace().catch(() => null);
     this.#stored = note;
     this.#base = this.#textOf(note);
     this.state = createStore<DraftState>({
@@ -391,7 +392,6 @@ export class NoteDraft {
 
   #edited(change: Partial<DraftState>): void {
     if (this.#deleted) return;
-    this.#workspace ??= this.#access.workspace().catch(() => null);
     this.#edits++;
     this.#set(change);
     unsaved.set(this.id, this);
