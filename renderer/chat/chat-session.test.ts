@@ -58,6 +58,22 @@ test("a message the host rejects comes back with its pictures, before what was t
   });
 });
 
+test("an answer that a new password cut off is shown once the workspace is open again", async () => {
+  bridge.answer({
+    chatSend: () => chat("new"),
+    transcriptGet: () => Promise.reject(new Error("No workspace is open.")),
+  });
+  session.setDraft("hello");
+  await session.send();
+
+  const task = chat("new", { status: "failed", error: "It was cut off." });
+  bridge.answer({ transcriptGet: () => ({ task, messages: say("Once upon") }) });
+  bridge.push({ type: "workspace-switched", activeId: "default" });
+  await turn();
+  expect(state().messages.at(-1)?.content).toBe("Once upon");
+  expect(state().error).toEqual({ text: "It was cut off.", canRetry: true });
+});
+
 test("a new chat follows and stops its own run, not one that goes on beside it", async () => {
   const answered = Promise.withResolvers<ConversationSummary>();
   bridge.answer({ chatSend: () => answered.promise, chatCancel: () => true });

@@ -282,6 +282,12 @@ export function createChatSession(): ChatSession {
       if (!busy && !following && !canGoOn) change({ activeId: null });
       return;
     }
+    if (event.type === "workspace-switched") {
+      // A new password closes the workspace for a moment: how a run ended could not be read then.
+      const { activeId, busy, error } = now();
+      if (activeId !== null && error?.canRetry && !busy) void readOutcome(activeId);
+      return;
+    }
     if (event.type === "harness") return onRunEvent(event.event);
     if (event.type !== "chat-delta" && event.type !== "chat-reasoning") return;
     if (event.taskId !== now().activeId) return;
