@@ -4,6 +4,7 @@ import {
   useRef,
   useState,
   type KeyboardEvent,
+  type MouseEvent,
   type ReactNode,
 } from "react";
 import { wayBack } from "../lib/keep-focus.ts";
@@ -71,12 +72,23 @@ export function SidePanel({ label, onClosing, onClose, children }: SidePanelProp
     close();
   };
 
+  // The rest of the double-click that opened it would close it, or take the keyboard from its field.
+  const wasPressed = useRef(false);
+  const skipSecondPress = (event: MouseEvent) => {
+    if (event.detail < 2) wasPressed.current = true;
+    if (wasPressed.current) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+
   return (
     <div
       ref={room}
       className="side-panel-room"
       data-closing={closing || undefined}
       onKeyDown={onKeyDown}
+      onMouseDownCapture={skipSecondPress}
+      onClickCapture={skipSecondPress}
     >
       <div className="side-panel-scrim" onClick={close} />
       <div ref={panel} className="side-panel" role="dialog" aria-label={label} tabIndex={-1}>

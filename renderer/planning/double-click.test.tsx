@@ -56,6 +56,22 @@ test("a double-click does not answer how much of a repeating to-do is to be dele
   expect(page.text()).toContain("This to-do repeats");
 });
 
+test("a double-click on a to-do leaves its form open, and the keyboard in its title", async () => {
+  const bins = aDocument({ type: "todo", id: "Bins", data: { status: "open" } });
+  const page = await mountPage(<TodosView />, createFakeBridge([bins]));
+  /** False when it is kept from what the browser would do, such as moving the focus. */
+  const send = (type: string, detail: number) =>
+    document
+      .querySelector(".side-panel-scrim")!
+      .dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, detail }));
+  await presses(page, "Bins");
+  expect(send("mousedown", 2)).toBe(false);
+  await page.settle(() => send("click", 2));
+  expect(page.text()).toContain("Edit to-do");
+  await page.settle(() => send("click", 1));
+  expect(page.text()).not.toContain("Edit to-do");
+});
+
 test("a double-click dismisses one of two that ring", async () => {
   const data = { status: "ringing", durationMs: 60_000, startedAt: "2024-01-08T09:00:00.000Z" };
   const timers = ["Tea", "Pills"].map((id) => aDocument({ type: "timer", id, data }));
