@@ -199,6 +199,8 @@ export interface BridgeCalls {
   docsTakeBack(steps: readonly DocumentStep[]): void;
   todoSetDone(id: string, isDone: boolean): DocumentStep[];
   todoDelete(id: string, scope: RepeatScope): DocumentStep[];
+  /** A done one has got another repeat. No steps where somebody has worked on the next one. */
+  todoRenewNext(id: string, nextId: string | null): DocumentStep[];
   /** Takes the id of a row, which can be an occurrence. */
   eventDelete(rowId: string, scope: RepeatScope): DocumentStep[];
   eventReplaceOccurrence(rowId: string, single: DocumentInput): DocumentStep[];
@@ -365,6 +367,7 @@ export const IPC_CHANNELS = {
   docsTakeBack: "docs:take-back",
   todoSetDone: "todo:set-done",
   todoDelete: "todo:delete",
+  todoRenewNext: "todo:renew-next",
   eventDelete: "event:delete",
   eventReplaceOccurrence: "event:replace-occurrence",
   docsSearch: "docs:search",

@@ -136,6 +136,7 @@ function handlersFor(
     docsTakeBack: (steps) => backend().planning.docsTakeBack(steps),
     todoSetDone: (id, isDone) => backend().planning.todoSetDone(id, isDone),
     todoDelete: (id, scope) => backend().planning.todoDelete(id, scope),
+    todoRenewNext: (id, nextId) => backend().planning.todoRenewNext(id, nextId),
     eventDelete: (rowId, scope) => backend().planning.eventDelete(rowId, scope),
     eventReplaceOccurrence: (rowId, single) =>
       backend().planning.eventReplaceOccurrence(rowId, single),

@@ -4,7 +4,7 @@ import type { Document } from "../../shared/documents.ts";
 import type { TodoData } from "../../shared/todos.ts";
 import { LogServer, TestDevice } from "../../tests/stand-ins/sync-devices.ts";
 import { DocumentStore } from "../documents/document-store.ts";
-import { deleteSeries, startRecurringTodos } from "./todo-series.ts";
+import { deleteSeries, renewNext, startRecurringTodos } from "./todo-series.ts";
 
 const FIRST: TodoData = {
   status: "open",
@@ -271,4 +271,19 @@ test("of an instance made twice, the copy that somebody has written in stays", (
   for (const { store } of [a, b]) {
     expect(store.get("s:2024-01-22")?.body).toBe("Ask for a larger one");
   }
+});
+
+test.each([
+  { name: "the next one follows it", recur: { freq: "daily" }, open: ["s:2099-01-06"] },
+  { name: "none follows where it has ended", recur: undefined, open: [] },
+  { name: "one that was written in stays", body: "Blue", open: ["s:2099-01-12"] },
+])("a done instance gets another repeat: $name", ({ recur, body, open }) => {
+  const device = aDevice("a", "2099-01-05");
+  const { store } = device;
+  store.create({ id: "s", type: "todo", title: "Bins", data: { ...FIRST, due: "2099-01-05" } });
+  device.complete("s");
+  if (body) store.update("s:2099-01-12", { body });
+  const done = store.update("s", { data: { ...store.get("s")!.data, recur } });
+  renewNext(store, done, store.get("s:2099-01-12"));
+  expect(device.open()).toEqual(open);
 });

@@ -157,6 +157,17 @@ export function setDone(store: DocumentWriter, todo: Document, isDone: boolean):
   return done;
 }
 
+/** Puts what the repeat of a done one brings now in the place of what it brought before. */
+export function renewNext(store: DocumentWriter, done: Document, next: Document | undefined): void {
+  if (next) {
+    // Ticked more than once, the series goes on from a later one, which has the old repeat.
+    const isLater = recurOf(done.data) && seriesIndexOf(next.data) > seriesIndexOf(done.data) + 1;
+    if (isLater || !isUntouched(next)) return;
+    store.delete(next.id);
+  }
+  ensureNextInstance(store, done);
+}
+
 /** Deletes one instance; a repeating to-do comes back on its next date, which this answers. */
 export function deleteInstance(store: DocumentWriter, todo: Document): Document | undefined {
   // Deleting a piece of history must not revive a series that has ended.

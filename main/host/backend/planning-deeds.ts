@@ -7,11 +7,16 @@ import { masterEventId } from "../../../shared/event-rules.ts";
 import { isOpen } from "../../../shared/todos.ts";
 import { stepsOf, takeBack, type DeedStore } from "../../documents/deeds.ts";
 import { deleteEvent, replaceOccurrence, skipOccurrence } from "../../plugins/event-series.ts";
-import { deleteInstance, deleteSeries, setDone } from "../../plugins/todo-series.ts";
+import { deleteInstance, deleteSeries, renewNext, setDone } from "../../plugins/todo-series.ts";
 
 export type PlanningDeeds = Pick<
   BridgeCalls,
-  "docsTakeBack" | "todoSetDone" | "todoDelete" | "eventDelete" | "eventReplaceOccurrence"
+  | "docsTakeBack"
+  | "todoSetDone"
+  | "todoDelete"
+  | "todoRenewNext"
+  | "eventDelete"
+  | "eventReplaceOccurrence"
 >;
 
 export function planningDeeds(store: DeedStore, onChanged: () => void): PlanningDeeds {
@@ -45,6 +50,8 @@ export function planningDeeds(store: DeedStore, onChanged: () => void): Planning
           : deleteInstance(writer, todo),
       );
     },
+    todoRenewNext: (id, nextId) =>
+      done((writer) => renewNext(writer, stored(id), nextId ? store.get(nextId) : undefined)),
     eventDelete: (rowId, scope) =>
       done((writer) =>
         scope === "series"

@@ -89,6 +89,20 @@ test.each([
   expect(bridge.docs.get("next")).toMatchObject({ title: next, data: nextData });
 });
 
+test("another repeat for a to-do that was ticked while its form was open renews the next", async () => {
+  const data: TodoData = { status: "open", recur: { freq: "weekly" }, seriesId: "call" };
+  const { click, bridge } = await openForm(data);
+  const first = bridge.docs.get("call")!;
+  bridge.docs.set("call", { ...first, data: { ...data, status: "done" } });
+  bridge.docs.set("next", { ...first, id: "next", data: { ...data, seriesIndex: 1 } });
+  bridge.answer({ todoRenewNext: () => [] });
+  await click("Daily");
+  await click("Save");
+  expect(bridge.calls.filter(({ key }) => key === "todoRenewNext")).toMatchObject([
+    { args: ["call", "next"] },
+  ]);
+});
+
 test("Enter pressed again while the saved form slides out saves nothing more", async () => {
   const { type, settle, bridge } = await openForm();
   const panel = document.querySelector<HTMLElement>(".side-panel")!;

@@ -21,6 +21,7 @@ import { Notice } from "../../parts/Notice.tsx";
 import { PRIO } from "./order.ts";
 import { isRecurring, todosUndo } from "./todo-changes.ts";
 import {
+  hasOtherRepeat,
   repeatProblem,
   todoDataFrom,
   todoFormInit,
@@ -218,9 +219,14 @@ async function writeEdited(
   const { steps, isDone } = await writeChanges(editing, state, opened);
   try {
     // Ticked elsewhere while the form was open: the next one was made without these changes.
-    if (!isDone || !isOpen(editing) || isAsOpened(handedOn)) return;
+    if (!isDone || !isOpen(editing)) return;
     const next = await nextOf(editing);
-    if (next) steps.push(...(await writeChanges(next, handedOn, opened)).steps);
+    const renewed = hasOtherRepeat(state, opened)
+      ? await assistant.todoRenewNext(editing.id, next?.id ?? null)
+      : [];
+    steps.push(...renewed);
+    if (!next || renewed.length || isAsOpened(handedOn)) return;
+    steps.push(...(await writeChanges(next, handedOn, opened)).steps);
   } finally {
     todosUndo.pushSteps(`Edited “${title.trim()}”`, steps);
   }

@@ -102,6 +102,10 @@ function sameRhythm(form: RecurRule | undefined, stored: RecurRule | undefined):
   return key(form) === key(stored);
 }
 
+export function hasOtherRepeat(state: TodoFormState, opened: TodoFormState): boolean {
+  return JSON.stringify(draftRule(state)) !== JSON.stringify(draftRule(opened));
+}
+
 /** What has to be put right before the repeat can be saved. One left as it was is never asked about. */
 export function repeatProblem(
   state: TodoFormState,
