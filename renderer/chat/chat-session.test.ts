@@ -102,6 +102,14 @@ test("a new chat follows and stops its own run, not one that goes on beside it",
   expect(state().messages.at(-1)?.content).toBe(`answer of ${id}`);
 });
 
+test.each(["task-complete", "task-failed"])("a job's chat is listed after %s", async (type) => {
+  bridge.answer({ conversationsList: () => [chat("job"), chat("old")] });
+  run("job", { type });
+  await turn();
+  expect(state().conversations.map(({ id }) => id)).toEqual(["job", "old"]);
+  expect(state().activeId).toBeNull();
+});
+
 test("the chat chosen last is shown, however late the other one answers", async () => {
   const slow = Promise.withResolvers<void>();
   bridge.answer({

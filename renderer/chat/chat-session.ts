@@ -314,7 +314,7 @@ export function createChatSession(): ChatSession {
   function onRunEvent(event: HarnessEvent): void {
     adoptNewRun(event);
     const state = now();
-    if (event.taskId !== state.activeId) return;
+    if (event.taskId !== state.activeId) return listOnceEnded(event);
 
     switch (event.type) {
       case "context-retrieved":
@@ -347,6 +347,13 @@ export function createChatSession(): ChatSession {
         return change({ activity: withActivity(text, "bad") });
       }
     }
+  }
+
+  /** A job's notification sends people to its conversation, also while the list is in view. */
+  function listOnceEnded({ type, taskId }: HarnessEvent): void {
+    if (type !== "task-complete" && type !== "task-failed") return;
+    const listed = now().conversations.find(({ id }) => id === taskId);
+    if (listed?.status !== "completed") void readConversations();
   }
 
   /** Other runs begin and go on meanwhile, and "Stop" must not reach them. */
