@@ -15,6 +15,8 @@ export async function watchForCopiedPictures(): Promise<void> {
     // Without leave the browser would ask the user about reading it.
     isThere = leave.state === "granted" && types?.join() === COPIED_PICTURE_TYPE;
   });
+  // A busy page gets the keys that paste before it hears what the keys before them have copied.
+  for (const copy of ["copy", "cut"]) addEventListener(copy, () => (isThere = false), true);
 }
 
 /** Nothing unless the clipboard is known to hold a picture and nothing else. */

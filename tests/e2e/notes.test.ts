@@ -364,8 +364,8 @@ test("a pasted screenshot can be undone, and stays in a note that is left at onc
   expect(await storedBody(app, "Other")).toBe("words");
 
   // The keys fetch it without the browser, which would hold the window; words they leave to it.
-  const copyAndPaste = async (type: string, content: string) => {
-    await app.page.evaluate(
+  const copy = (type: string, content: string) =>
+    app.page.evaluate(
       async ([type, content]) => {
         const bytes = Uint8Array.from(atob(content), (one) => one.charCodeAt(0));
         const isTold = new Promise((resolve) =>
@@ -378,6 +378,8 @@ test("a pasted screenshot can be undone, and stays in a note that is left at onc
       },
       [type, content] as const,
     );
+  const copyAndPaste = async (type: string, content: string) => {
+    await copy(type, content);
     await app.page.keyboard.press("ControlOrMeta+v");
   };
   const pastes = await app.page.evaluateHandle(() => {
@@ -396,6 +398,16 @@ test("a pasted screenshot can be undone, and stays in a note that is left at onc
     .poll(() => storedBody(app, "Other"))
     .toMatch(/^words!\[\]\(data:image\/png;base64,iVBOR[\w+/=]+\)more$/);
   expect(await pastes.jsonValue()).toEqual(["text/plain"]);
+
+  // So they do with words that were cut a moment ago, of which a busy page has not been told yet.
+  await copy("image/png", address.split(",")[1]!);
+  const isLeftToBrowser = await app.page.evaluate(() => {
+    document.body.dispatchEvent(new ClipboardEvent("cut"));
+    const modifier = navigator.platform.startsWith("Mac") ? "metaKey" : "ctrlKey";
+    const keys = new KeyboardEvent("keydown", { key: "v", [modifier]: true, cancelable: true });
+    return document.activeElement!.dispatchEvent(keys);
+  });
+  expect(isLeftToBrowser).toBe(true);
 });
 
 test("words typed for a note that is still being opened go into it", async () => {
