@@ -33,9 +33,14 @@ export interface PictureFile {
   bytes: Promise<Blob>;
 }
 
+/** The program that a picture was copied in may never hand it over, and saving waits for it. */
+const HANDING_OVER_LIMIT_MS = 30_000;
+
 /** At once, since the note may be left before the file has been read. */
 export function addressOfFile({ type, bytes }: PictureFile, addresses: LongAddresses): string {
-  return `data:${type};base64,${addresses.nameAhead(bytes.then(lettersOf))}`;
+  const tooLate = new Promise<never>((_, reject) => setTimeout(reject, HANDING_OVER_LIMIT_MS));
+  const letters = Promise.race([bytes, tooLate]).then(lettersOf);
+  return `data:${type};base64,${addresses.nameAhead(letters)}`;
 }
 
 /** Three bytes make four letters, so the letters of the parts join up. */
