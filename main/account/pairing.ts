@@ -28,7 +28,7 @@ import { SyncNetworkError, throughDrops } from "../sync/client/net.ts";
 import type { AccountContext } from "./context.ts";
 import { refreshAccount } from "./devices.ts";
 import { askBeforeUsingKey } from "./key-change.ts";
-import type { RelayCopies, WaitOptions } from "./relay-copies.ts";
+import type { RelayCopies, RelayTransfer, WaitOptions } from "./relay-copies.ts";
 import { OPENING_LIMIT_MS } from "./snapshots.ts";
 import { makeKeyTheAccounts } from "./vault.ts";
 
@@ -213,8 +213,10 @@ export class DevicePairing {
     { pollMs = PAIRING_ACTIVE_POLL_MS, timeoutMs = PAIRING_TIMEOUT_MS }: WaitOptions,
   ): Promise<DeviceApproval> {
     this.#show({ pairingId, side: "old", phase: "serving" });
+    // One that is addressed to this device comes from a device that asked it for the key.
+    const isNew = ({ id, targetDeviceId }: RelayTransfer) => !known.has(id) && !targetDeviceId;
     try {
-      return await this.#copies.serveNextRelayRequest(known, { pollMs, timeoutMs }, (transfer) => {
+      return await this.#copies.serveNextRelayRequest(isNew, { pollMs, timeoutMs }, (transfer) => {
         this.#show({ pairingId, side: "old", phase: "serving", transfer });
       });
     } catch (error) {

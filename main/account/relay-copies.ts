@@ -37,6 +37,8 @@ export interface ServedCopy extends SentCopy {
   served: boolean;
 }
 
+type IsAwaited = (request: RelayTransfer) => boolean;
+
 const NOT_SERVED: ServedCopy = { served: false, chunks: 0, bytes: 0 };
 
 export class RelayCopies {
@@ -44,8 +46,8 @@ export class RelayCopies {
   readonly #snapshots: Snapshots;
   /** What each request is for, by its id. */
   readonly #workspaces = new Map<string, string>();
-  /** What was known when a device was let in: whatever comes after is answered without asking. */
-  #knownBefore: ReadonlySet<string> | undefined;
+  /** One for each device that was just let in: its request is answered without asking. */
+  readonly #awaited = new Set<IsAwaited>();
   #hasTakenAll = false;
   /** By request. Two answers to one from here would mix their pieces. */
   readonly #answers = new Map<string, Promise<SentCopy>>();
@@ -115,7 +117,8 @@ export class RelayCopies {
     // Also what can't be answered from here: the refusal says what helps.
     const requests = await this.#openRequests();
     return requests
-      .filter(({ id, targetDeviceId }) => !targetDeviceId && (this.#knownBefore?.has(id) ?? true))
+      .filter(({ targetDeviceId }) => !targetDeviceId)
+      .filter((request) => ![...this.#awaited].some((isAwaited) => isAwaited(request)))
       .map((request) => ({
         ...request,
         requesterName: this.#account.devices.nameOf(request.requesterDeviceId),
@@ -188,29 +191,29 @@ export class RelayCopies {
     return sent;
   }
 
-  /** Answers the first request that was not there before: a device that was just let in asks. */
+  /** Answers the request of a device that was just let in. */
   async serveNextRelayRequest(
-    known: ReadonlySet<string>,
+    isAwaited: IsAwaited,
     wait: Required<WaitOptions>,
     onChunk?: (progress: TransferProgress) => void,
   ): Promise<ServedCopy> {
     const { now, timers, transport } = this.#account;
     const findNext = async () => {
       const requests = await throughDrops(() => this.servableRelayRequests(), timers);
-      const next = requests.find(
-        ({ id, status }) => !known.has(id) && status === "pending" && !this.#answers.has(id),
-      );
+      const next = requests
+        .filter(isAwaited)
+        .find(({ id, status }) => status === "pending" && !this.#answers.has(id));
       // Begun here, so that no other device that was let in just now waits for the same one.
       return next && { copy: this.serveRelayRequest(next.id, onChunk) };
     };
     // The user may sign out meanwhile, and in to another account.
     const isStopped = () => this.#account.isClosed || this.#account.transport !== transport;
-    this.#knownBefore = known;
+    this.#awaited.add(isAwaited);
     try {
       const answer = await pollUntil(findNext, { ...wait, isStopped, now, timers });
       return answer ? { served: true, ...(await answer.copy) } : NOT_SERVED;
     } finally {
-      if (this.#knownBefore === known) this.#knownBefore = undefined;
+      this.#awaited.delete(isAwaited);
     }
   }
 

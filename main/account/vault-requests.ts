@@ -17,7 +17,7 @@ import type { KeyRequestAnswer, VaultKeyRequestRow } from "../sync/client/transp
 import type { AccountContext } from "./context.ts";
 import { askBeforeUsingKey } from "./key-change.ts";
 import { requireShownKey } from "./pairing.ts";
-import type { RelayCopies, WaitOptions } from "./relay-copies.ts";
+import type { RelayCopies, RelayTransfer, WaitOptions } from "./relay-copies.ts";
 import { OPENING_LIMIT_MS } from "./snapshots.ts";
 import { makeKeyTheAccounts, withdrawKeyRequest } from "./vault.ts";
 
@@ -181,8 +181,11 @@ export class VaultKeyRequests {
     await makeKeyTheAccounts(this.#account);
     this.#account.devicesWithoutKey.delete(request.deviceId);
     const { pollMs = VAULT_HANDOFF_POLL_MS, timeoutMs = VAULT_HANDOFF_SERVE_MS } = wait;
+    // Not another device's: a pairing would go on waiting for the request that was answered here.
+    const isTheirs = ({ id, requesterDeviceId }: RelayTransfer) =>
+      !known.has(id) && requesterDeviceId === request.deviceId;
     this.#copies
-      .serveNextRelayRequest(known, { pollMs, timeoutMs })
+      .serveNextRelayRequest(isTheirs, { pollMs, timeoutMs })
       .catch((error: unknown) => onError("vault-key hand-off serve", error));
     return answer;
   }

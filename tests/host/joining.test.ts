@@ -373,6 +373,18 @@ test("two devices that are let in at once both get everything", async () => {
   for (const device of added) await expectEverything(device);
 });
 
+test("a device that has just sent the key takes no other's request for a copy, as of a pairing", async () => {
+  const laptop = await laptopWithData();
+  const other = await home.device("other");
+  await handOver(laptop, await home.device("desk", { withKey: false }));
+  const { id } = await other.page.syncRelayRequest(true);
+  expect(await laptop.page.syncRelayList()).toMatchObject([{ id }]);
+
+  const paired = await home.device("paired", { signedIn: false });
+  await pair(laptop, paired);
+  await expectEverything(paired);
+});
+
 test("a workspace that was read while it was locked is not behind when it opens", async () => {
   const [laptop, desk] = [await home.device("laptop"), await home.device("desk")];
   await laptop.page.workspaceCreate({ name: "Diary", password: "plum" });
