@@ -21,6 +21,7 @@ export type BackendEvent =
   | { type: "chat-reasoning"; taskId: string; delta: string; reset: boolean }
   | { type: "harness"; event: HarnessEvent }
   | { type: "grant-request"; id: string; request: UserQuestion }
+  | { type: "grant-withdrawn"; id: string }
   | { type: "update-status"; status: UpdateStatus }
   | { type: "consent-pending"; pending: PendingConsent | null }
   | { type: "pair-link"; url: string }

@@ -277,6 +277,7 @@ export class AccountContext {
       session.vaultKeyHex = before;
       throw error;
     }
+    this.options.onKey?.();
   }
 
   async forgetSession(): Promise<void> {

@@ -34,6 +34,8 @@ export interface AccountManagerOptions {
   onNotice?: (notice: SyncNotice) => void;
   /** Asks the person before something ends that can't be taken back; absent, all is agreed to. */
   confirm?: (question: ActionRequest) => Promise<boolean>;
+  /** A key has come to this device: what `confirm` is still asking was about a time without it. */
+  onKey?: () => void;
   /** A document of this title was deleted, and new words written elsewhere brought it back. */
   onReturn?: (title: string) => void;
   /** The connection for notices was made or lost. */

@@ -138,6 +138,7 @@ export async function startHost(options: HostOptions): Promise<void> {
   };
   const accountManager = new AccountManager({
     confirm: (question) => accountQuestions.ask(question),
+    onKey: () => accountQuestions.withdrawAll(),
     serverUrl: () => ACCOUNT_SERVER_URL,
     credentials: deviceCredentials,
     installCredentials: deviceCredentials,

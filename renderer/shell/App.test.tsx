@@ -197,6 +197,15 @@ test("a question of a script waits behind the lock screen of another workspace",
   expect(page.text()).toContain("Allow script “weather”?");
 });
 
+test("a question that the host takes back leaves the window", async () => {
+  const request = { title: "Start fresh?", text: "All sharing ends.", action: "Start fresh" };
+  const page = await mountPage(<App />, bridge);
+  await page.settle(() => bridge.push({ type: "grant-request", id: "one", request }));
+  expect(page.text()).toContain("Start fresh?");
+  await page.settle(() => bridge.push({ type: "grant-withdrawn", id: "one" }));
+  expect(page.text()).not.toContain("Start fresh?");
+});
+
 test("capabilities are asked for one after the other, and a reopened workspace asks anew", async () => {
   const request = (scriptName: string): GrantRequest => ({
     scriptName,

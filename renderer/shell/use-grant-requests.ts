@@ -26,6 +26,9 @@ export function useGrantRequests() {
   useBridgeEvent(["grant-request"], ({ id, request }) =>
     setQueue((all) => (all.some((known) => known.id === id) ? all : [...all, { id, request }])),
   );
+  useBridgeEvent(["grant-withdrawn"], ({ id }) =>
+    setQueue((all) => all.filter((known) => known.id !== id)),
+  );
   // A workspace that closes has declined whatever was waiting.
   useBridgeEvent(["workspace-switched", "workspace-locked"], () => {
     setQueue([]);

@@ -468,6 +468,25 @@ test("a fresh start that the server did not hear of is told with the next round"
   });
 });
 
+test("the question before a fresh start is taken back when the key arrives", async () => {
+  const { home, device: first } = await person("ada");
+  const { page, shell } = await home.device("new", { withKey: false });
+  const isAsked = new Promise<void>((resolve) => {
+    shell.dialogs.ask = () => new Promise(() => resolve());
+  });
+  const heard: string[] = [];
+  page.onEvent(({ type }) => heard.push(type));
+  await page.vaultRequestAsk();
+  const fresh = page.accountSetupVault().catch((error: Error) => error.message);
+  await isAsked;
+
+  const [request] = await first.page.vaultRequestsList();
+  await first.page.vaultRequestApprove(request!.id);
+  await page.vaultRequestAwait();
+  expect(await fresh).toBe("Nothing was changed.");
+  await eventually(() => expect(heard).toContain("grant-withdrawn"));
+});
+
 describe("before another key ends all sharing, its person is asked", () => {
   const [, folderKind] = kinds;
   const kind = folderKind!;

@@ -49,6 +49,12 @@ export class GrantQuestions {
     }
   }
 
+  /** They no longer arise: the window takes them away, and each counts as refused. */
+  withdrawAll(): void {
+    for (const id of this.#waiting.keys()) this.#events.emit({ type: "grant-withdrawn", id });
+    this.refuseAll();
+  }
+
   refuseAll(): void {
     for (const id of [...this.#waiting.keys()]) this.respond(id, false);
   }
