@@ -84,6 +84,17 @@ test("what the user writes while a script works on a note stays", async () => {
   }
 });
 
+test("and stands there once, if the script goes on with what its update answered", async () => {
+  const { call, store, documents } = scene({ doc_types: ["note"] });
+  const { id } = documents.other;
+  store.update(id, { body: "Dear Grandpa" });
+  await call("store_get", { id });
+  store.update(id, { body: "Dear Grandpa\n\nWe saw lions." });
+  const { body } = (await call("store_update", { id, tags: ["sent"] })) as { body: string };
+  await call("store_update", { id, body: body.toUpperCase() });
+  expect(store.get(id)?.body).toBe("DEAR GRANDPA\n\nWe saw lions.");
+});
+
 test("a script finds a document by the tag that it gave it", async () => {
   const { call } = scene({ doc_types: ["habit"] });
   await call("store_create", { type: "habit", title: "Run", tags: ["Daily"] });

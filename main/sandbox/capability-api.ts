@@ -233,9 +233,9 @@ function scopedStore(
       const isOutdated = body !== undefined && known !== now;
       const merged = isOutdated ? { body: mergeKeepingAll(known, now, body) } : {};
       const document = store.update(id, { ...patch, ...merged });
-      if (body !== undefined) knownBodies.set(id, body);
       record("update", `${type} ${id}`);
-      return document;
+      // Shown what was merged in, it would write that again, and it would stand there twice.
+      return read({ ...document, body: body ?? known });
     },
     delete(id) {
       const { type } = reach("delete", id);
