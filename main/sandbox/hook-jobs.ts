@@ -26,19 +26,26 @@ interface PluginTimer {
   timer: TimerHook;
 }
 
-/** Every interval counts from now, and what was due in the past runs again. */
+/**
+ * Every interval counts from now, and a one-time timer of the past runs again. One that repeats
+ * from a time of its own keeps to its times: today's run is not made a second time.
+ */
 export function restartTimerJobs(
   store: DocumentStore,
-  { id: documentId, data: { manifest } }: PluginDocument,
+  plugin: PluginDocument,
   here: TimersOn,
   nowMs: number,
 ): void {
+  const { manifest, hooks } = plugin.data;
+  const kept = (hooks?.timers ?? [])
+    .filter((timer) => timer.everySeconds !== undefined && hasBegun({ plugin, timer }))
+    .map(runOf);
   store.transaction(() => {
     for (const { id, data } of store.list({ type: JOB_TYPE })) {
       if ((data as JobData).hook?.pluginId === manifest.id) store.delete(id);
     }
-    const { begun, ...data } = store.get(documentId)?.data ?? {};
-    if (begun) store.update(documentId, { data });
+    const { begun, ...data } = store.get(plugin.id)?.data ?? {};
+    if (begun) store.update(plugin.id, { data: { ...data, ...(kept.length && { begun: kept }) } });
     settleTimerJobs(store, here, nowMs);
   });
 }

@@ -264,6 +264,7 @@ async function installPlugin(
     ...(disabled && { disabled }),
     enabled: existing?.data.enabled ?? true,
     timersOn: existing?.data.timersOn ?? here(),
+    ...(existing?.data.begun && { begun: existing.data.begun }),
     version,
     versions: withVersion(existing?.data.versions, {
       version,

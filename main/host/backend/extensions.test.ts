@@ -373,6 +373,23 @@ test("what the assistant reads of a plugin is enough to install it anew", async 
   expect(await call("plugin_get", { id: "habits" })).toMatchObject({ manifest, impls, hooks });
 });
 
+test("a plugin's daily timer does not do today's work again when the plugin is changed", async () => {
+  const at = new Date(Date.now() - 60_000).toISOString();
+  const hooks = { ...habits.hooks, timers: [{ impl: "tick", at, everySeconds: 86_400 }] };
+  const planned = () => backend.documents.list({ type: "job" }).map(({ data }) => data.nextRun);
+  await call("plugin_install", { ...habits, hooks });
+  await vi.waitFor(
+    () => expect([titles("habit"), planned()[0] === at]).toEqual([["ticked"], false]),
+    20_000,
+  );
+  const tomorrow = planned();
+
+  await call("plugin_install", { ...habits, hooks, note: "Another icon" });
+  expect(planned()).toEqual(tomorrow);
+  for (const enabled of [false, true]) await call("plugin_set_enabled", { id: "habits", enabled });
+  expect([titles("habit"), planned()]).toEqual([["ticked"], tomorrow]);
+});
+
 test("a plugin that follows changes hears of each, and not of what it writes itself", async () => {
   const follow = { source: 'await tools.store_create({ type: "habit", title: params.title })' };
   await call("plugin_install", {
