@@ -166,6 +166,15 @@ test("work that was scheduled and could not be done is told of", async () => {
   });
 });
 
+test("a reminder whose next one was scheduled before the failure is not said to have ended", async () => {
+  const next = { title: "Rent", prompt: "Remind of the rent", at: "2999-01-01" };
+  server.reply({ calls: [{ name: "job_schedule", arguments: next }] }, { status: 400 });
+  const data = { prompt: next.prompt, status: "scheduled", nextRun: new Date().toISOString() };
+  backend.documents.create({ type: "job", title: "Rent", data });
+  await expect.poll(() => notified).toHaveLength(1);
+  expect(notified[0]!.body).toBe("This could not be done: scripted refusal");
+});
+
 test("closing stops a run, keeps what was read of it, and a retry after reopening goes on", async () => {
   server.reply({ text: "never ".repeat(500), pieceDelayMs: 20 });
   const cut = backend.chat.send({ text: "Remember me" });

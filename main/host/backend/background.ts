@@ -3,7 +3,7 @@
 
 import type { Document } from "../../../shared/documents.ts";
 import { logFailure, NOTIFY_EFFECTS } from "../../dispatch/effects.ts";
-import { jobIntervalMs, jobRunId } from "../../../shared/jobs.ts";
+import { JOB_TYPE, jobRunId } from "../../../shared/jobs.ts";
 import { ringsFor } from "../../../shared/ring.ts";
 import type { ToolRegistry } from "../../tools/tool-registry.ts";
 import { AlarmWatcher } from "../../dispatch/alarm-watcher.ts";
@@ -76,8 +76,11 @@ export function startBackground(
       docsChanged();
       // It may have been silent work that somebody relies on, as an alarm to be switched on again.
       if (error === undefined || typeof job.data.prompt !== "string") return;
-      // One that comes every month is a job that schedules the next: it has ended here.
-      const body = jobIntervalMs(job.data)
+      // One that comes every month is a job that schedules the next: it may have ended here.
+      const comesAgain = documents
+        .list({ type: JOB_TYPE, title: job.title })
+        .some(({ data }) => data.status === "scheduled");
+      const body = comesAgain
         ? `This could not be done: ${error}`
         : `This could not be done, and won't come again unless you press “Retry” in Chat: ${error}`;
       fireEffects(NOTIFY_EFFECTS, { ...job, body });
