@@ -104,6 +104,22 @@ test("another note opens at once while the first is being stored, and says when 
   expect(page.text()).toContain('"Lyon in spring" isn\'t saved yet: The disk is full.');
 });
 
+test.each([
+  { role: "editor", takesWords: true },
+  { role: "viewer", takesWords: false },
+] as const)("a note that is being opened takes words as $role: $takesWords", async (one) => {
+  const data = { share: { collectionId: "of-ben" } };
+  const shared = aDocument({ type: "note", id: "s", title: "Ben's", data });
+  const bridge = createFakeBridge([shared, note], {
+    sharedWithMe: () => [{ collectionId: "of-ben", role: one.role }],
+  });
+  page = await mountPage(<NotesView initialNoteId="n" />, bridge);
+  bridge.answer({ docsList: () => held<never>().promise });
+  const rows = [...page.root.querySelectorAll<HTMLElement>('[role="treeitem"]')];
+  await page.settle(() => rows.find((row) => row.textContent.includes("Ben's"))!.click());
+  expect(page.root.querySelector("textarea")!.readOnly).toBe(!one.takesWords);
+});
+
 test("a note that no page can be made of opens as it is written", async () => {
   const deep = aDocument({ type: "note", id: "d", title: "Deep", body: `${">".repeat(2000)} x` });
   page = await mountPage(<NotesView />, createFakeBridge([deep, note]));

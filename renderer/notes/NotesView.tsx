@@ -12,7 +12,7 @@ import type { DocumentHead } from "../../shared/documents.ts";
 import { parentIdOf } from "../../shared/notes-order.ts";
 import { useLatestOnly } from "../lib/latest-only.ts";
 import { publishSelection, registerDraftSaver } from "../lib/open-doc.ts";
-import { createStore, type Store } from "../lib/store.ts";
+import { createStore } from "../lib/store.ts";
 import { Boundary } from "../parts/Boundary.tsx";
 import { Empty } from "../parts/Empty.tsx";
 import { Loading } from "../parts/Loading.tsx";
@@ -20,7 +20,7 @@ import { NoteAddresses } from "./addresses.ts";
 import { newDraft, readDraft, saveDrafts, type NoteDraft } from "./note-draft.ts";
 import { NotebookTree } from "./NotebookTree.tsx";
 import { NotePane, type Mode } from "./NotePane.tsx";
-import { OpeningNote } from "./OpeningNote.tsx";
+import { OpeningNote, type TypedAhead } from "./OpeningNote.tsx";
 import { useNotebook } from "./use-notebook.ts";
 import "./notes.css";
 
@@ -29,11 +29,6 @@ interface NotesViewProps {
   initialNoteId?: string | null;
   /** Begins with a new note. */
   startsNew?: boolean;
-}
-
-interface Place {
-  draft: NoteDraft;
-  folderId: string | undefined;
 }
 
 export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) {
@@ -49,7 +44,7 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
   const [mode, setMode] = useState<Mode>("live");
   const opening = useLatestOnly();
   /** Between two notes words wait for the next: they must not go into the one that was left. */
-  const [typedAhead, setTypedAhead] = useState<Store<string> | null>(null);
+  const [typedAhead, setTypedAhead] = useState<TypedAhead | null>(null);
   const isOpening = typedAhead !== null;
   const aheadField = useRef<HTMLTextAreaElement>(null);
 
@@ -62,34 +57,30 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
   useEffect(() => registerDraftSaver(saveDrafts), []);
 
   /** What is left saves itself, however long that takes. */
-  const goTo = async (read: () => Promise<Place | undefined>) => {
+  const goTo = async (head: DocumentHead, folderId: string | undefined) => {
     const isLatest = opening.begin();
     const typed = createStore("");
-    setTypedAhead(typed);
-    const place = await read();
+    setTypedAhead({ typed, isReadOnly: notebook.isReadOnly(head) });
+    const next = await notebook.open(head.id);
     const words = typed.getSnapshot();
-    const head = notes.find(({ id }) => id === place?.draft.id);
-    const writable = notebook.isReadOnly(head) ? undefined : place?.draft;
+    const writable = notebook.isReadOnly(head) ? undefined : next;
     const isWriting = isLatest() && document.activeElement === aheadField.current;
     if (words && !isWriting) writable?.typeAtEnd(words);
     if (!isLatest()) return;
     // The editor stands before the next key.
     flushSync(() => {
       setTypedAhead(null);
-      if (!place) return;
-      setDraft(place.draft);
+      if (!next) return;
+      setDraft(next);
       setNewId(null);
-      setActiveFolder(place.folderId);
+      setActiveFolder(folderId);
     });
     if (isWriting) writable?.typeAtEnd(words);
   };
 
   const openNote = async (note: DocumentHead) => {
     if (note.id === openId && !isOpening) return;
-    await goTo(async () => {
-      const next = await notebook.open(note.id);
-      return next && { draft: next, folderId: parentIdOf(note) };
-    });
+    await goTo(note, parentIdOf(note));
   };
 
   /** A double-click means one note, and leaves the focus in its title, whatever lies there by then. */
@@ -138,11 +129,7 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
   const onDeleted = async () => {
     const next = notes.find(({ id }) => id !== openId);
     setGone(draft);
-    if (!next) return;
-    await goTo(async () => {
-      const opened = await notebook.open(next.id);
-      return opened && { draft: opened, folderId: activeFolder };
-    });
+    if (next) await goTo(next, activeFolder);
   };
 
   // One function for as long as the screen lives: a new one would draw every page anew.
@@ -167,7 +154,7 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
         onCreate={createNote}
       />
       {typedAhead ? (
-        <OpeningNote typed={typedAhead} ref={aheadField} />
+        <OpeningNote {...typedAhead} ref={aheadField} />
       ) : open ? (
         // A note that fails leaves the others within reach.
         <Boundary key={open.id}>
