@@ -258,6 +258,13 @@ export const notesPlugin = definePlugin(
             "nothing was changed: you were shown only the beginning of this note, and a new body would delete the rest. Add to it with append, or tell the user that it is too long for you to rewrite",
           );
         }
+        // Having seen one line of it in a search, models write that line as the whole text.
+        const isUnread = place && read === undefined && patch.body !== undefined;
+        if (isUnread && withPictureNames(note.body).length > LONGEST_LEFT_OUT) {
+          throw new PluginError(
+            "nothing was changed: this note is long, and a new body would delete all of it. Read it with note_get first, or add to it with append",
+          );
+        }
         const appendTo = (text: string) => (append ? `${text}\n\n${append}`.trim() : text);
         const written = appendTo(patch.body ?? read ?? note.body);
         // A conversation that has not read the note means to replace all of it.

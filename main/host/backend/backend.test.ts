@@ -191,6 +191,21 @@ test("closing stops a run, keeps what was read of it, and a retry after reopenin
   expect(backend.chat.transcript(id).messages.at(-1)!.content).toBe("Here I am.");
 });
 
+test("a note too long to be put back is not written over unread", async () => {
+  const body = `${"A line about the house.\n".repeat(200)}Plumber: 111`;
+  const { id } = backend.documents.create({ type: "note", title: "House", body });
+  const call = (name: string, more = {}) => ({ calls: [{ name, arguments: { id, ...more } }] });
+  const rewrite = call("note_update", { body: "Plumber: 222" });
+  const bodyNow = () => backend.documents.list({ type: "note" })[0]!.body;
+
+  server.reply(rewrite, { text: "Well." });
+  await backend.chat.send({ text: "The plumber has a new number" });
+  expect(bodyNow()).toBe(body);
+  server.reply(call("note_get"), rewrite, { text: "Well." });
+  await backend.chat.send({ text: "Keep only the plumber's new number" });
+  expect(bodyNow()).toBe("Plumber: 222");
+});
+
 test.each([
   { name: "saw whole is written anew", lines: 100, isRefused: false },
   { name: "had no room for keeps its end", lines: 20_000, isRefused: true },
