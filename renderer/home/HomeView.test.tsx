@@ -123,3 +123,8 @@ test("what could not be read or written is said, not shown as nothing to do or a
   expect(unread.text()).toContain("disk full");
   expect(unread.text()).not.toContain("All clear");
 });
+
+test("a to-do whose due is forged is shown without one", async () => {
+  const page = await home([doc("todo", "Bins", { status: "open", due: ["2024-01-08"] })]);
+  expect(page.text()).toContain("Bins");
+});

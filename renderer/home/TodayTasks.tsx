@@ -10,7 +10,7 @@ import { useDocs } from "../lib/use-docs.ts";
 import { midnight } from "./agenda.ts";
 import { HomeCard, noteFor, type FirstStep } from "./HomeCard.tsx";
 import { useReadOnlyTodoIds, VIEW_ONLY } from "../planning/todos/read-only.tsx";
-import { dueMs } from "../planning/todos/order.ts";
+import { dueMs, timeText } from "../planning/todos/order.ts";
 import { homeTodoOrder } from "./todo-order.ts";
 import { useRowsThatFit, useWidth } from "./use-rows-that-fit.ts";
 
@@ -128,7 +128,7 @@ interface TodoRowProps {
 }
 
 function TodoRow({ todo, nowMs, width, completing, isReadOnly, onTick }: TodoRowProps) {
-  const { due } = todo.data;
+  const due = timeText(todo.data.due);
   const soon = dueMs(todo) < midnight(nowMs, 1);
   return (
     <label data-row className={completing ? "home-row todo-row completing" : "home-row todo-row"}>

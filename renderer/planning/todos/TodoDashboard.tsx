@@ -3,7 +3,7 @@ import { daysBetweenKeys } from "../../../shared/day-keys.ts";
 import { DAY_MS, localDateKey, type DayKey } from "../../../shared/time.ts";
 import { Button } from "../../parts/Button.tsx";
 import { Empty } from "../../parts/Empty.tsx";
-import { dueKey, dueMs, PRIO, prioKeyOf, type Todo } from "./order.ts";
+import { dueKey, dueMs, PRIO, prioKeyOf, timeText, type Todo } from "./order.ts";
 import { ReadOnlyTodos, ViewOnlyMark } from "./read-only.tsx";
 import { isFirstPress, TodoRow, type TodoActions } from "./TodoRow.tsx";
 
@@ -35,7 +35,7 @@ export function TodoDashboard(props: TodoDashboardProps) {
     return { overdue: due.filter(isOver), soon: due.filter((t) => !isOver(t)).slice(0, SOON) };
   }, [open, todayKey]);
   const doneToday = done.filter((todo) => {
-    const ms = Date.parse(todo.data.completedAt ?? "");
+    const ms = Date.parse(timeText(todo.data.completedAt));
     return !Number.isNaN(ms) && localDateKey(ms) === todayKey;
   });
   const rate = useMemo(() => onTimeRate(done), [done]);
@@ -135,7 +135,7 @@ function Bars({ rows }: { rows: readonly { label: string; count: number; color: 
 function onTimeRate(done: readonly Todo[]): string {
   const nowMs = Date.now();
   const judged = done.flatMap((todo) => {
-    const completed = Date.parse(todo.data.completedAt ?? "");
+    const completed = Date.parse(timeText(todo.data.completedAt));
     const due = dueMs(todo);
     const counts = due !== Infinity && nowMs - completed <= 30 * DAY_MS;
     return counts ? [completed <= due + DAY_MS - 1] : [];

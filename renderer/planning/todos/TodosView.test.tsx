@@ -25,3 +25,15 @@ test.each(["weekdays", "monthDay", "until", "count", "anchor"])(
     expect(text()).toContain("Bins");
   },
 );
+
+test("to-dos whose times are forged are shown, counted and opened without them", async () => {
+  const forged = [{ toString: 1 }];
+  const data = { status: "done", due: forged, completedAt: forged };
+  const todos = ["Bins", "Rent"].map((id) => aDocument({ type: "todo", id, data }));
+  const { click, text } = await mountPage(<TodosView />, createFakeBridge(todos));
+  await click("Dashboard");
+  await click("List");
+  await click("Done2");
+  await click("Bins");
+  expect(text()).toContain("Edit to-do");
+});

@@ -42,6 +42,11 @@ export function dueKey(todo: Todo): DayKey | undefined {
   return ms === Infinity ? undefined : localDateKey(ms);
 }
 
+/** Empty for what is no text: guests and scripts write to-dos too, and may write anything. */
+export function timeText(time: unknown): string {
+  return typeof time === "string" ? time : "";
+}
+
 /** Hours and minutes of a time; empty for a whole day. */
 export function timeOf(value: string | undefined): string {
   const ms = value && !isDateOnly(value) ? timeMs(value) : Number.NaN;
@@ -87,7 +92,7 @@ export function displayOrderFor(tagOrder: readonly string[]): Compare {
 
 /** Latest completion first. */
 export const byCompleted: Compare = (a, b) =>
-  compare(b.data.completedAt ?? "", a.data.completedAt ?? "") || compare(a.id, b.id);
+  compare(timeText(b.data.completedAt), timeText(a.data.completedAt)) || compare(a.id, b.id);
 
 export function tiedInPriority(a: Todo, b: Todo, tagOrder: readonly string[]): boolean {
   return tagRank(a.tags, tagOrder) === tagRank(b.tags, tagOrder) && dueMs(a) === dueMs(b);

@@ -20,7 +20,7 @@ import {
   type RecurRule,
   type TodoData,
 } from "../../../shared/todos.ts";
-import { timeOf } from "./order.ts";
+import { timeOf, timeText } from "./order.ts";
 
 export interface TodoFormState {
   title: string;
@@ -44,8 +44,8 @@ export function todoFormInit(editing: Document<TodoData> | null): TodoFormState 
   const rule = recurOf(data);
   return {
     title: editing?.title ?? "",
-    dueDay: dayOf(data.due),
-    time: timeOf(data.due),
+    dueDay: dayOf(timeText(data.due)),
+    time: timeOf(timeText(data.due)),
     priority: data.priority ?? "medium",
     freq: rule?.freq ?? "none",
     interval: String(rule?.interval ?? 1),
