@@ -107,9 +107,15 @@ function shapeProblems(candidate: PluginCandidate, options: PluginValidatorOptio
       problems.push(`ui view id ${id} is already owned by another plugin`);
     }
   }
-  for (const { label, input } of views.flatMap((view) => listOf<UiFormField>(view?.form?.fields))) {
-    if (UI_INPUTS.includes(input)) continue;
-    problems.push(`form field ${label}: input must be one of ${UI_INPUTS.join(", ")}`);
+  const fields = views.flatMap((view) => listOf<UiFormField>(view?.form?.fields));
+  for (const { label, input, target } of fields) {
+    if (!UI_INPUTS.includes(input)) {
+      problems.push(`form field ${label}: input must be one of ${UI_INPUTS.join(", ")}`);
+    }
+    // With any other, what is typed goes where the screen doesn't look.
+    if (target !== "title" && target !== "data") {
+      problems.push(`form field ${label}: target must be "title", or "data" for data.<key>`);
+    }
   }
   const filters = views
     .flatMap((view) => [view?.widget, view?.view])

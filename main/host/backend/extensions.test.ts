@@ -524,6 +524,14 @@ test("a plugin of the wrong shape is told everything that is wrong", async () =>
   expect(await call("plugin_install", { ...habits, manifest })).toHaveProperty("problems", [
     "the op of a filter must be one of eq, neq, lt, gte, exists, not-exists",
   ]);
+
+  const form = { fields: [{ key: "title", label: "Habit", input: "text" }] };
+  const ui = { views: [{ ...habits.manifest.ui.views[0], form }] };
+  expect(
+    await call("plugin_install", { ...habits, manifest: { ...habits.manifest, ui } }),
+  ).toHaveProperty("problems", [
+    'form field Habit: target must be "title", or "data" for data.<key>',
+  ]);
 });
 
 test("what came with a shared workspace does nothing until this user says yes", async () => {
