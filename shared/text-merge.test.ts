@@ -25,6 +25,26 @@ test("a number on its way back is no other one than what it has grown to here", 
   expect(mergeKeepingAll("at 12.", "at 1234.", "at 123.")).toBe("at 1234.");
 });
 
+test.each([
+  {
+    base: "- Milk",
+    mine: "\n- Buttermilk",
+    theirs: "\n- Butter",
+    merged: "\n- Butter\n- Buttermilk",
+  },
+  { base: "- ", mine: "Buttermilk", theirs: "Butter", merged: "Butter\n- Buttermilk" },
+  { base: "- ", mine: "Butter", theirs: "Buttermilk", merged: "Buttermilk\n- Butter" },
+  { base: "- Milk", mine: "\n- Bread", theirs: "\n- ", merged: "\n- \n- Bread" },
+  { base: "- Milk", mine: "\n- Bread", theirs: "\n-", merged: "\n-\n- Bread" },
+  { base: "Milk", mine: " bread", theirs: " ", merged: "  bread" },
+  { base: "- Milk", mine: "\n- Tea bags", theirs: "\n- Tea", merged: "\n- Tea bags" },
+])(
+  "$theirs, begun elsewhere behind $base, is not lost in $mine",
+  ({ base, mine, theirs, merged }) => {
+    expect(mergeKeepingAll(base, base + mine, base + theirs)).toBe(base + merged);
+  },
+);
+
 const broken = [
   { name: "broken in two here", mine: "x\none two m\nthree four\ny" },
   { name: "broken in three here", mine: "x\none two\nm\nthree four\ny" },

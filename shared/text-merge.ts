@@ -304,8 +304,10 @@ function mergePlace(was: string, my: string, their: string): TextChange[] {
 
   const changes = mergeLetters(was, my, their);
   if (changes) return changes;
-  if (my.startsWith(their)) return [];
-  if (their.startsWith(my)) {
+  const holds = (whole: string, part: string) =>
+    whole.startsWith(part) && !(part.startsWith(was) && endsWithinWord(part, whole));
+  if (holds(my, their)) return [];
+  if (holds(their, my)) {
     return [{ from: my.length, to: my.length, insert: their.slice(my.length) }];
   }
   return [{ from: 0, to: 0, insert: their }];
@@ -359,8 +361,9 @@ function bringIn(was: string, my: string, their: string): TextChange[] | undefin
     for (const mine of myEdits) {
       if (mine.to > theirs.from) break;
       if (mine.from === theirs.to) {
+        if (isRoomForWords(was, mine, theirs)) break;
         // An earlier version of what was typed here, on its way back.
-        isThere = mine.insert.startsWith(theirs.insert);
+        isThere = mine.insert.startsWith(theirs.insert) && !isOwnWord(was, mine, theirs);
         if (!isThere && areMarks(mine, theirs)) {
           // That of a whole line stands before that of its words.
           const [isMyLine, isTheirLine] = [mine, theirs].map(({ insert }) => /\s$/.test(insert));
@@ -435,6 +438,22 @@ type Edit = TextChange;
 /** Theirs is the same, or an earlier version of it on its way back. */
 const goesBeyond = (mine: Edit, theirs: Edit): boolean =>
   mine.from === theirs.from && mine.to === theirs.to && mine.insert.startsWith(theirs.insert);
+
+/** Somebody else's "Butter" is no half of the "Buttermilk" that was typed here. */
+const isOwnWord = (was: string, mine: Edit, theirs: Edit): boolean =>
+  endsWithinWord(theirs.insert, mine.insert) &&
+  (/\s/.test(theirs.insert) || !ENDS_IN_WORD.test(letterBefore(was, theirs.from)));
+
+const endsWithinWord = (part: string, whole: string): boolean =>
+  ENDS_IN_WORD.test(letterBefore(part, part.length)) &&
+  STARTS_IN_WORD.test(whole.slice(part.length));
+
+/** A blank or an empty item is for their next word: it would run into one that took its place. */
+const isRoomForWords = (was: string, mine: Edit, theirs: Edit): boolean =>
+  /^(?:\n|$)/.test(was.slice(theirs.from)) &&
+  /^\s[^\p{L}\p{N}]*$/u.test(theirs.insert) &&
+  mine.insert.startsWith(theirs.insert) &&
+  /^ ?[\p{L}\p{N}]/u.test(mine.insert.slice(theirs.insert.length));
 
 /** Whether two edits change the same words. */
 function collide(was: string, a: Edit, b: Edit): boolean {
