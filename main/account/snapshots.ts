@@ -24,6 +24,7 @@ import { fillGaps, gapsIn, type BackupGap } from "./backup-gaps.ts";
 import { installCopy, type CopyToInstall } from "./copies-in-waiting.ts";
 import type { AccountContext } from "./context.ts";
 import type { RunningEngine } from "./engines.ts";
+import { sharedWorkspacesOf } from "./sharing.ts";
 import { stopSyncing } from "./syncing.ts";
 import { askBeforeRestoring } from "./key-change.ts";
 import { backfillSharingKey, withdrawKeyRequest } from "./vault.ts";
@@ -380,6 +381,7 @@ export class Snapshots {
     }
     for (const entry of entries) {
       const known = registry?.get(entry.id);
+      if (!known && !addMissing) sharedWorkspacesOf(this.#account)?.noteReturned(entry.id);
       if (addMissing) addMissing(entry);
       else if (!known) registry?.addWorkspace(entry);
       else if (isKeyNew) registry?.applyRemote(entry);

@@ -77,6 +77,7 @@ const UNSHARE = "unshare:";
 const LEAVE = "leave:";
 const REMOVE = "remove:";
 const REFUSE = "refuse:";
+const RETURNED = "returned:";
 
 export class SharedWorkspaces {
   readonly #deps: SharedWorkspacesDeps;
@@ -305,18 +306,26 @@ export class SharedWorkspaces {
     registry.setShared(id, shared, read);
   }
 
+  /**
+   * The workspace comes back to the list, out of a backup or a device that slept. Either may have
+   * missed a time of sharing, past which its log could not be read: the next `reconcile` asks.
+   */
+  noteReturned(id: string): void {
+    this.#deps.memos.keepMemo(RETURNED + id, id);
+  }
+
   // Both
 
   /** True when the place of any shared workspace changed. */
   async reconcile(): Promise<boolean> {
-    const { registry, transport, hasReplacedKey, onError } = this.#deps;
+    const { registry, transport, memos, hasReplacedKey, onError } = this.#deps;
     const joins = this.#left(JOIN);
     // No more than needed: the server could write into one that it says was once shared.
+    const isUnsure = (id: string) =>
+      hasReplacedKey || this.#isOwed(SHARE + id) || this.#isOwed(RETURNED + id);
     const watched = registry
       .list()
-      .filter(
-        ({ id, shared }) => hasReplacedKey || shared !== undefined || this.#isOwed(SHARE + id),
-      );
+      .filter(({ id, shared }) => shared !== undefined || isUnsure(id));
     if (watched.length === 0 && joins.length === 0) return false;
 
     const rows = await transport.listSharedWorkspaces();
@@ -335,6 +344,7 @@ export class SharedWorkspaces {
         if (!entry) continue;
         if (entry.shared?.role === "member") await this.#reconcileJoined(id, rows);
         else await this.#reconcileOwned(entry, rows, outgoing);
+        if (this.#isOwed(RETURNED + id)) memos.keepMemo(RETURNED + id);
       } catch (error) {
         onError(`shared-workspace:${id}`, error);
       }

@@ -91,6 +91,7 @@ async function start() {
       hasNewWords: async (id) => newWordsIn.includes(id),
       unsentIn: () => 3,
       seenOf: async () => ({ upTo: 7, by: "laptop", at: nowMs }),
+      sharedWorkspaces: () => undefined,
       releaseWorkspace: (id) => void released.push(id),
       sendOpenWorkspace: async () => {},
       syncWorkspaceRegistry: () => firstSync(),

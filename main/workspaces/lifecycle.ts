@@ -51,6 +51,7 @@ export interface LifecycleOptions<Backend extends OpenBackend> {
     | "mayOpenFirst"
     | "releaseWorkspace"
     | "seenOf"
+    | "sharedWorkspaces"
     | "sendOpenWorkspace"
     | "status"
     | "syncWorkspaceRegistry"
@@ -468,6 +469,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
 
   #keep(registry: WorkspaceManager, { id, name }: WorkspaceMeta, why: string): void {
     registry.tell(`“${name}” was deleted on another of your devices. It stays, because ${why}.`);
+    this.#options.account.sharedWorkspaces()?.noteReturned(id);
     registry.keep(id);
     this.#options.emit({ type: "account-changed" });
   }

@@ -119,3 +119,29 @@ test("a workspace deleted while another computer stands at its lock screen stays
   expect(await desk.titles()).toEqual([TEXT]);
   await home.close();
 });
+
+test("a workspace that was shared and deleted during an absence syncs on where it stays", async () => {
+  const home = household(server, startHost);
+  const [laptop, desk] = [await home.device("laptop"), await home.device("desk")];
+  const created = await laptop.page.workspaceCreate({ name: "Novel" });
+  const id = created.status === "open" ? created.activeId : "";
+  await laptop.page.docsCreate({ type: "note", title: "Chapter 1" });
+  await eventually(() => desk.page.workspaceSwitch(id));
+  await eventually(async () => expect(await desk.titles()).toEqual(["Chapter 1"]));
+
+  const mend = server.fail(/\/v1\//, { status: 503 }, { times: 1e9, device: desk.deviceId });
+  await desk.page.docsCreate({ type: "note", title: "Chapter 2" });
+  await desk.quit();
+  await laptop.page.sharedWorkspaceShare(id);
+  await laptop.page.workspaceSwitch("default");
+  await laptop.page.workspaceDelete(id);
+  await laptop.page.syncNow();
+  mend();
+  await desk.start();
+
+  await eventually(async () => {
+    await laptop.page.workspaceSwitch(id);
+    expect(await laptop.titles()).toEqual(["Chapter 1", "Chapter 2"]);
+  });
+  await home.close();
+});

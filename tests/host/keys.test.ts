@@ -453,6 +453,30 @@ test("a backup from before a fresh start syncs on in a workspace that was shared
   await eventually(async () => expect(await second.titles()).toEqual(["New", "Old"]));
 });
 
+test("a deleted workspace that was shared after its backup syncs again when that is imported", async () => {
+  const { home, device } = await person("ada");
+  const { page, shell } = device;
+  await page.workspaceCreate({ name: "Trip" });
+  const id = (await page.workspaceState()).activeId!;
+  await page.docsCreate({ type: "note", title: "Old" });
+  const backup = (shell.answers.save = join(folder, `backup-${++count}`));
+  await page.syncExportBackup("");
+  writeFileSync(backup, shell.saved.at(-1)!.bytes);
+  await page.sharedWorkspaceShare(id);
+  await page.workspaceSwitch("default");
+  await page.workspaceDelete(id);
+
+  await page.syncImportBackup(backup);
+  await page.workspaceSwitch(id);
+  await page.docsCreate({ type: "note", title: "New" });
+  const second = await home.device("second");
+  await eventually(async () => {
+    await second.page.workspaceSwitch(id);
+    expect(await second.titles()).toEqual(["New", "Old"]);
+    expect((await page.syncNow()).sync).toMatchObject({ lastError: null });
+  });
+});
+
 test("a fresh start that the server did not hear of is told with the next round", async () => {
   const { email, device: lost } = await person("ada");
   await lost.page.sharedWorkspaceShare("default");
