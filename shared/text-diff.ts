@@ -94,7 +94,8 @@ export function alignItems(
 /** More pairs than these are not compared by their words. */
 const MOST_PAIRS = 10_000;
 
-const onlyWords = (text: string): string => text.match(/[\p{L}\p{M}\p{N}]+/gu)?.join(" ") ?? "";
+export const onlyWords = (text: string): string =>
+  text.match(/[\p{L}\p{M}\p{N}]+/gu)?.join(" ") ?? "";
 
 type Words = ReadonlyMap<string, number>;
 

@@ -61,6 +61,13 @@ test.each(broken)("a line $name takes in what is written into either half", ({ m
   );
 });
 
+test("both add an item to a list whose bullets their editors write anew", () => {
+  const list = (item: string) => `- Six eggs\n- ${item}\n- Rye bread`;
+  expect(mergeKeepingAll("* Six eggs\n* Rye bread", list("Tea"), list("Salt"))).toBe(
+    list("Salt\n- Tea"),
+  );
+});
+
 test("no word that either side has written is lost", () => {
   let seed = 7;
   const below = (limit: number) => (seed = (seed * 48271) % 2147483647) % limit;

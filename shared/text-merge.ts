@@ -13,6 +13,7 @@ import {
   changedLetters,
   ENDS_IN_WORD,
   offsetsOf,
+  onlyWords,
   STARTS_IN_WORD,
   type Hunk,
 } from "./text-diff.ts";
@@ -204,6 +205,9 @@ function changedPlaces(hunks: Hunk[]): Place[] {
  * must find its place there.
  */
 function withBrokenLines(hunks: Hunk[], was: string[], now: string[]): Hunk[] {
+  // A line that only has other signs around its words, as another bullet, is no half of one.
+  const hasItsWords = ({ from, to, start, end }: Hunk) =>
+    to - from === 1 && end - start === 1 && onlyWords(was[from]!) === onlyWords(now[start]!);
   const joined: Hunk[] = [];
   for (const hunk of hunks.sort(byPlace)) {
     // The broken line may have become either half, or what was written between them.
@@ -214,6 +218,7 @@ function withBrokenLines(hunks: Hunk[], was: string[], now: string[]): Hunk[] {
       if (place && (next.to !== hunk.from || next.end !== hunk.start)) return false;
       // With as many lines as before, as the rows of a table, each was changed for itself.
       if (hunk.to - first.from === hunk.end - first.start) return false;
+      if (hasItsWords(first) || hasItsWords(hunk)) return false;
       return haveSameEnds(was.slice(first.from, hunk.to), now.slice(first.start, hunk.end));
     });
     const first = before[at];
