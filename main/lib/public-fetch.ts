@@ -118,7 +118,9 @@ function send(
       message.on("error", (error) => decoder?.destroy(error));
       decoder?.on("error", () => {});
       const pieces = capped(decoder ? message.pipe(decoder) : message, maxBytes);
-      const hasBody = statusCode !== 204 && statusCode !== 205 && statusCode !== 304;
+      // No packed text is empty, and the answer to HEAD names the packing all the same.
+      const isEmpty = /^HEAD$/i.test(method) || message.headers["content-length"] === "0";
+      const hasBody = !isEmpty && ![204, 205, 304].includes(statusCode);
       if (!hasBody) message.resume();
       try {
         const body = hasBody ? (Readable.toWeb(Readable.from(pieces)) as ReadableStream) : null;

@@ -129,6 +129,16 @@ test("what a script sends arrives whole, whatever the method and the length that
   server.close();
 });
 
+test("a script learns that a site is up, also from one that packs its pages", async () => {
+  const server = createServer((_, response) => {
+    response.writeHead(200, { "content-encoding": "gzip" }).end();
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  expect(await nodeFetch({ url, method: "HEAD" })).toMatchObject({ status: 200, text: "" });
+  server.close();
+});
+
 test("a run whose time ends while a tool is at work says that the tool may have acted", async () => {
   const executeTool = async (name: string) => (name === "pay" ? new Promise(() => {}) : 1);
   const runner = new ScriptRunner({ engine, executeTool, limits: { wallMs: 3_000 } });
