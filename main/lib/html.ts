@@ -73,3 +73,16 @@ function withoutUnread(html: string): string {
   pieces.push(html.slice(at));
   return pieces.join(" ");
 }
+
+/** Many older pages are not in UTF-8, and say so; read as such, they lose every umlaut. */
+export function decodePage(bytes: ArrayBuffer, headers: Headers): string {
+  const beginning = new TextDecoder("latin1").decode(bytes.slice(0, 1024));
+  const said = `${headers.get("content-type")} ${beginning}`;
+  const [, charset = "utf-8"] = /charset\s*=\s*["']?([\w-]+)/i.exec(said) ?? [];
+  try {
+    return new TextDecoder(charset).decode(bytes);
+  } catch {
+    // No such encoding.
+    return new TextDecoder().decode(bytes);
+  }
+}

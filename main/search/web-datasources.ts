@@ -2,7 +2,7 @@
 
 import { bearer, sendAuthorized, type TokenSource } from "../agent/account-auth.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
-import { decodeEntities, pageTitle, pageToText, stripTags } from "../lib/html.ts";
+import { decodeEntities, decodePage, pageTitle, pageToText, stripTags } from "../lib/html.ts";
 import { createPublicFetch, isLocalHostname, type PublicFetch } from "../lib/public-fetch.ts";
 import {
   type Datasource,
@@ -150,7 +150,7 @@ export function duckDuckGoDatasource(options: DuckDuckGoOptions = {}): WebDataso
       try {
         const response = await get(url);
         if (!response.ok || !isReadable(response)) return undefined;
-        const html = await markupOf(response);
+        const html = decodePage(await response.arrayBuffer(), response.headers);
         const text = pageToText(html);
         if (!text) return undefined;
         const cut =
@@ -178,20 +178,6 @@ function isPublicWebAddress(address: string): boolean {
 function isReadable(response: Response): boolean {
   const type = response.headers.get("content-type");
   return !type || /^(?:text\/|application\/(?:[\w.+-]*\+)?(?:xml|json|xhtml))/i.test(type.trim());
-}
-
-/** Many older pages are not in UTF-8, and say so; read as such, they lose every umlaut. */
-async function markupOf(response: Response): Promise<string> {
-  const bytes = await response.arrayBuffer();
-  const beginning = new TextDecoder("latin1").decode(bytes.slice(0, 1024));
-  const said = `${response.headers.get("content-type")} ${beginning}`;
-  const [, charset = "utf-8"] = /charset\s*=\s*["']?([\w-]+)/i.exec(said) ?? [];
-  try {
-    return new TextDecoder(charset).decode(bytes);
-  } catch {
-    // No such encoding.
-    return new TextDecoder().decode(bytes);
-  }
 }
 
 /** The results of a results page, in its order. */
