@@ -2,7 +2,9 @@
 // leads has to be granted too; and a name that turns out to lead into this machine or its
 // network is refused, unless the user allowed that very name.
 
+import { isUtf8 } from "node:buffer";
 import { type Clock, systemClock } from "../lib/clock.ts";
+import { decodePage } from "../lib/html.ts";
 import { createPublicRequest } from "../lib/public-fetch.ts";
 import { PluginError } from "../lib/errors.ts";
 
@@ -38,10 +40,12 @@ export const nodeFetch: SandboxFetch = async (wanted) => {
   const request = isNamed ? requestNamed : requestPublic;
   const signal = AbortSignal.timeout(FETCH_TIMEOUT_MS);
   const response = await request(url, { method, headers, body, signal });
+  const bytes = await response.arrayBuffer();
   return {
     status: response.status,
     headers: Object.fromEntries(response.headers),
-    text: await response.text(),
+    // Services name an old encoding by default, and send UTF-8.
+    text: isUtf8(bytes) ? new TextDecoder().decode(bytes) : decodePage(bytes, response.headers),
   };
 };
 

@@ -139,6 +139,19 @@ test("a script learns that a site is up, also from one that packs its pages", as
   server.close();
 });
 
+test("a script reads the umlauts of a page in an old encoding, or that only says so", async () => {
+  const server = createServer(({ url }, response) => {
+    response.setHeader("content-type", "text/csv; charset=ISO-8859-1");
+    response.end(Buffer.from("Größe", url === "/old" ? "latin1" : "utf8"));
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  for (const path of ["old", "new"]) {
+    const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/${path}`;
+    expect(await nodeFetch({ url })).toMatchObject({ text: "Größe" });
+  }
+  server.close();
+});
+
 test("a run whose time ends while a tool is at work says that the tool may have acted", async () => {
   const executeTool = async (name: string) => (name === "pay" ? new Promise(() => {}) : 1);
   const runner = new ScriptRunner({ engine, executeTool, limits: { wallMs: 3_000 } });
