@@ -162,3 +162,22 @@ test("a run whose time ends while a tool is at work says that the tool may have 
     "wall-clock limit exceeded (3000ms) — done before that: order — not answered yet, and may have acted: pay",
   );
 });
+
+test.each([
+  {
+    method: "POST",
+    code: "ECONNRESET",
+    end: "no line — not answered yet, and may have acted: fetch",
+  },
+  { method: "POST", code: "ECONNREFUSED", end: "no line" },
+  { method: "GET", code: "ECONNRESET", end: "no line" },
+])(
+  "a run says whether its $method that failed with $code may have acted",
+  async ({ method, code, end }) => {
+    const fetchImpl = () => Promise.reject(Object.assign(new Error("no line"), { code }));
+    const runner = new ScriptRunner({ engine, fetchImpl });
+    const source = `await tools.fetch({ url: "https://shop.example/", method: "${method}" })`;
+    const { result } = await runner.run("s", source, toGrant({ network: ["shop.example"] }), {});
+    expect(result).toHaveProperty("error.message", `tool fetch failed: ${end}`);
+  },
+);

@@ -3,7 +3,7 @@
 
 import { AsyncLocalStorage } from "node:async_hooks";
 import type { CapabilityGrant } from "../../shared/grants.ts";
-import { PermanentError, PluginError } from "../lib/errors.ts";
+import { failureOfAction, PermanentError, PluginError } from "../lib/errors.ts";
 import {
   type AuditEntry,
   type AuditLog,
@@ -97,7 +97,14 @@ export class ScriptRunner {
   /** Calls come in from the engine's thread, and belong to whoever started the script. */
   #api(grant: CapabilityGrant, audit: AuditLog, run: Run): Map<string, HostFunction> {
     const { id, isWanted, underWay, knownBodies } = run;
-    const { store, executeTool: execute, fetchImpl: fetch = nodeFetch } = this.#options;
+    const { store, executeTool: execute, fetchImpl = nodeFetch } = this.#options;
+    const fetch: SandboxFetch = (request) =>
+      fetchImpl(request).catch((error: unknown) => {
+        // Sent, and no answer came: for the rest of the run nobody knows what it has done.
+        const wasHeard = failureOfAction(error, "fetch") !== error;
+        if (wasHeard && !ONLY_READS.test(`${request.method} `)) underWay.push("fetch");
+        throw error;
+      });
     const executeTool = execute && ((name: string, input: unknown) => execute(name, input, id));
     const inRun = AsyncLocalStorage.snapshot();
     const api = buildCapabilityApi({ grant, audit, store, executeTool, fetch, knownBodies });
@@ -116,6 +123,7 @@ export class ScriptRunner {
 }
 
 const DEEDS_TOLD = 10;
+const ONLY_READS = /^(GET|HEAD) /i;
 
 /** Whoever runs it again after a failure would do a second time what was done before it. */
 function withDeeds(
@@ -141,6 +149,6 @@ function deedOf({ kind, name, detail = "", ok }: AuditEntry): string | undefined
   if (!ok) return undefined;
   if (kind === "tool") return name;
   if (kind === "store" && /^(create|update|delete)$/.test(name)) return `${name} ${detail}`;
-  if (kind === "network" && !detail.startsWith("GET ")) return `${detail} from ${name}`;
+  if (kind === "network" && !ONLY_READS.test(detail)) return `${detail} from ${name}`;
   return undefined;
 }
