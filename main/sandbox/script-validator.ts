@@ -58,7 +58,7 @@ export function createScriptValidator(options: ScriptValidatorOptions): Validate
       return { problems: [], warnings: isIdle ? [IDLE] : [], ...compiled(compiledSource) };
     }
     const failure = failureText(result);
-    if (isCertain(result.error)) return { problems: [failure], warnings: [] };
+    if (isCertain(result.error, draft.source)) return { problems: [failure], warnings: [] };
     return { problems: [], warnings: [`${failure}\n${FALSE_ALARM}`], ...compiled(compiledSource) };
   };
 }
@@ -76,8 +76,10 @@ const FALSE_ALARM =
   "It is saved. The trial had made-up params, made-up answers and no documents: if it should end like this with those, all is well.";
 
 /** Whatever the script may be given, it would end like this. */
-function isCertain({ kind, message }: SandboxError): boolean {
-  if (kind.endsWith("-limit")) return true;
+function isCertain({ kind, message }: SandboxError, source: string): boolean {
+  // With a made-up date it looks for the next Monday for ever, and a made-up name is in no grant.
+  if (kind.endsWith("-limit")) return !/\bparams\b/.test(source);
+  if (message.endsWith(" sample is not granted")) return false;
   return /^ReferenceError|can never settle|capability denied: (docType|space|default space|protocol)/.test(
     message,
   );

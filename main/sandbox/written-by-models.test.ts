@@ -90,6 +90,8 @@ const sound = [
   'let total = 0; total = total.toFixed(2); return total.replace(".", ",");',
   'return (await Promise.allSettled([tools.store_get({ id: "a" })])).map((r) => r.value ?? r.reason);',
   "/** @param {Todo[]} todos */ function count(todos) { return todos.length; } return count([]);",
+  "const d = new Date(params.date); while (d.getDay() !== 1) d.setDate(d.getDate() + 1); return d;",
+  "return (await tools.store_list({ type: params.id })).length;",
 ];
 for (const source of sound) {
   test(`saved: ${source.slice(0, 90)}`, async () => {
