@@ -89,6 +89,13 @@ test("an end typed by hand stays until the start is behind it", () => {
   expect(day(withFirstDay(until, "2026-03-08"))).toBe("08-12");
 });
 
+test("an earlier end typed before the earlier start is on the start's day again", () => {
+  const early = withStartTime(withEndTime(fresh, "08:30"), "07:30");
+  expect([day(early), time(early)]).toEqual(["02-02", "07:30-08:30"]);
+  const visit = form({ startTime: "20:00", endDay: "2026-03-03", endTime: "18:00" });
+  expect(day(withStartTime(withEndTime(visit, "19:00"), "17:00"))).toBe("02-03");
+});
+
 test("an end before the start is one of the next day, unless a day was typed", () => {
   const night = withEndTime(withStartTime(fresh, "22:00"), "06:00");
   expect(day(night)).toBe("02-03");

@@ -42,6 +42,8 @@ export interface EventFormState extends EventTimes {
   /** What was typed by hand stays when the start moves, as long as it lies behind it. */
   isEndDayTyped: boolean;
   isEndTimeTyped: boolean;
+  /** An end time was typed for an event of one day: it is on the next only while it has to be. */
+  wasOneDay: boolean;
   /**
    * Of the event that is edited: its clock times still mean these, in the hour that comes
    * twice when the clocks are set back too.
@@ -85,6 +87,7 @@ export function eventFormInit(
     endTime: "10:00",
     isEndDayTyped: false,
     isEndTimeTyped: false,
+    wasOneDay: false,
     endedAtMidnight: false,
     location: "",
     notes: "",
@@ -144,7 +147,10 @@ export function withFirstDay(state: EventFormState, startDay: DayKey): EventForm
 
 export function withStartTime(state: EventFormState, startTime: string): EventFormState {
   const isEndTyped = state.isEndTimeTyped || state.isEndDayTyped;
-  return withEndAfter(state, { ...state, startTime }, isEndTyped);
+  const moved = withEndAfter(state, { ...state, startTime }, isEndTyped);
+  const isDayTooLong =
+    state.wasOneDay && !state.isEndDayTyped && endOf(moved) - startOf(moved) > DAY_MS;
+  return isDayTooLong ? { ...moved, endDay: moved.startDay } : moved;
 }
 
 /** The length stays, by the clock on the wall; or the end does, while the start is not behind it. */
@@ -174,7 +180,7 @@ export function withEndTime(state: EventFormState, endTime: string): EventFormSt
     .map((endDay) => ({ ...typed, endDay }))
     .filter((ended) => endOf(ended) >= startOf(ended))
     .sort((a, b) => moveOf(a) - moveOf(b));
-  return nearest;
+  return { ...nearest, wasOneDay: state.wasOneDay || state.endDay === state.startDay };
 }
 
 // As if they were UTC times; NaN while one is typed.
