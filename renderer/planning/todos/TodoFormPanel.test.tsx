@@ -137,3 +137,16 @@ test("a form that is left with half a year keeps it as a draft, and the to-do it
   expect(bridge.docs.get("call")!.data.due).toBe("2027-01-08");
   expect(draftOf("todo call")).toEqual({ dueDay: "0027-01-15" });
 });
+
+test.each(["date", "time"])(
+  "a form that is left while its %s reads as empty keeps the to-do's due",
+  async (field) => {
+    const due = "2027-01-08T09:00:00.000Z";
+    const { type, unmount, settle, bridge } = await openForm({ status: "open", due });
+    await type(`[type="${field}"]`, "");
+    await unmount();
+    await settle();
+    expect(bridge.docs.get("call")!.data.due).toBe(due);
+    expect(draftOf("todo call")).toBeDefined();
+  },
+);

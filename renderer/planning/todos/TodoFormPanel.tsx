@@ -95,7 +95,8 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
     // A field that gave its text only now has not been drawn since.
     const latest = { ...opened, ...typed };
     if (!editing || !typed || !latest.title.trim() || repeatProblem(latest, opened)) return;
-    if (hasHalfYear(typed.dueDay ?? "")) return;
+    // A day or time of which one part has been taken out reads as empty.
+    if (typed.dueDay === "" || typed.time === "" || hasHalfYear(typed.dueDay ?? "")) return;
     draft.forget();
     writeEdited(editing, latest, opened).catch(() => putDraft(name, typed));
   });
