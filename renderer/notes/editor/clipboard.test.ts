@@ -144,6 +144,16 @@ describe("a copy from a web page", () => {
       '<p><span style="text-decoration:line-through">90</span> <span style="text-decoration:underline">50</span></p>',
       "~~90~~ 50",
     ],
+    [
+      "cells and items in the typeface of code",
+      "<table><tr><td style='font-family:monospace;white-space:pre'>a</td><td>b</td></tr></table><table style='font-family:monospace;white-space:pre'><tr><td>1</td><td>2</td></tr></table><ul><li style='font-family:monospace;white-space:pre'>c</li><li style='font-family:monospace;white-space:pre'>d</li></ul>",
+      "| a | b |\n| - | - |\n\n| 1 | 2 |\n| - | - |\n\n- c\n- d",
+    ],
+    [
+      "single lines of code, one below the other",
+      "<pre style='font-family:monospace;white-space:pre'>a\n</pre><pre style='font-family:monospace;white-space:pre'>b</pre>",
+      "```\na\n```\n\n```\nb\n```",
+    ],
     ["a script", "<p onclick='x()'>a<script>b()</script></p><style>c</style>", "a"],
   ];
   test.each(cases)("%s", (_name, html, markdown) => {

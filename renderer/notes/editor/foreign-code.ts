@@ -2,26 +2,31 @@
 // paragraphs or before line ends, in a typeface of equal widths.
 
 const PLACES = "[style*='white-space: pre'], [style*='white-space:pre'], pre";
+/** Tables and lists stay what they are in any typeface. */
+const PARTS = "td, th, li";
 const FONT = /font(?:-family)?:([^;]*)/i;
 const EQUAL_WIDTHS = /mono|courier|consolas|menlo|monaco|code/i;
 
 export function tidyCode(page: Document): void {
   bringInFonts(page);
   tidyParagraphs(page);
+  const allWords = page.body.textContent.trim();
   for (const place of page.querySelectorAll<HTMLElement>(PLACES)) {
-    if (!place.isConnected) continue;
+    if (!place.isConnected || (!place.matches("pre") && place.querySelector(PARTS))) continue;
     if (place.querySelector("code") || !isOfEqualWidths(place)) {
       if (place.matches("pre")) tidyBlock(place);
       continue;
     }
     const text = linesOf(place).replace(/^\n+|\s+$/g, "");
-    if (text.includes("\n")) place.replaceWith(blockOf(page, text));
-    else if (place.tagName !== "SPAN") {
+    if (place.matches(PARTS)) {
+      if (text.includes("\n")) place.replaceChildren(blockOf(page, text));
+    } else if (text.includes("\n")) place.replaceWith(blockOf(page, text));
+    else if (place.tagName !== "SPAN" && text.trim() === allWords) {
       // A word or a piece of a line goes into the sentence.
       const words = page.createElement("span");
       words.textContent = text.trim();
       place.replaceWith(words);
-    }
+    } else if (place.tagName === "PRE") tidyBlock(place);
   }
 }
 
