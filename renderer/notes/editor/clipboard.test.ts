@@ -154,6 +154,11 @@ describe("a copy from a web page", () => {
       "<pre style='font-family:monospace;white-space:pre'>a\n</pre><pre style='font-family:monospace;white-space:pre'>b</pre>",
       "```\na\n```\n\n```\nb\n```",
     ],
+    [
+      "code in several pieces",
+      "<div><pre><code>a</code>\n<code>b</code></pre><pre>c <code>d</code></pre></div><div style='font-family:monospace;white-space:pre'>e<div>f</div></div>",
+      "```\na\nb\n```\n\n```\nc d\n```\n\n```\ne\nf\n```",
+    ],
     ["a script", "<p onclick='x()'>a<script>b()</script></p><style>c</style>", "a"],
   ];
   test.each(cases)("%s", (_name, html, markdown) => {

@@ -97,8 +97,9 @@ function wordsOf(paragraph: Element): string {
 
 /** In web pages there may be buttons and a title in it, and the last line ends. */
 function tidyBlock(block: HTMLElement): void {
-  const code = block.querySelector("div code");
-  if (code) block.replaceChildren(code);
+  const [code, ...more] = block.querySelectorAll("div code");
+  const hasOwnWords = [...block.childNodes].some((one) => one instanceof Text && one.data.trim());
+  if (code && !more.length && !hasOwnWords) block.replaceChildren(code);
   for (const end of block.querySelectorAll("br")) end.replaceWith("\n");
   let last: Node = block;
   while (last.lastChild) last = last.lastChild;
@@ -107,9 +108,12 @@ function tidyBlock(block: HTMLElement): void {
 
 function linesOf(place: HTMLElement): string {
   // An empty line has no block of its own.
-  const lines = [...place.children].filter(({ tagName }) => /^(?:DIV|BR)$/.test(tagName));
-  if (lines.some(({ tagName }) => tagName === "DIV")) {
-    return lines.map(({ textContent }) => textContent.replace(/\n$/, "")).join("\n");
+  const lines = [...place.childNodes].filter(
+    (one) =>
+      /^(?:DIV|BR)$/.test(one.nodeName) || (!(one instanceof Comment) && one.textContent!.trim()),
+  );
+  if (lines.some(({ nodeName }) => nodeName === "DIV")) {
+    return lines.map(({ textContent }) => textContent!.replace(/\n$/, "")).join("\n");
   }
   for (const end of place.querySelectorAll("br")) end.replaceWith("\n");
   return place.textContent;
