@@ -159,6 +159,11 @@ describe("a copy from a web page", () => {
       "<div><pre><code>a</code>\n<code>b</code></pre><pre>c <code>d</code></pre></div><div style='font-family:monospace;white-space:pre'>e<div>f</div></div>",
       "```\na\nb\n```\n\n```\nc d\n```\n\n```\ne\nf\n```",
     ],
+    [
+      "lines of a cell in a mail",
+      "<table><tr><td>12<div>34</div>56</td><td>a<ul><li>b</li></ul><p>c</p></td></tr></table>",
+      "| 12<br>34<br>56 | a<br>b<br>c |\n| -------------- | ----------- |",
+    ],
     ["a script", "<p onclick='x()'>a<script>b()</script></p><style>c</style>", "a"],
   ];
   test.each(cases)("%s", (_name, html, markdown) => {

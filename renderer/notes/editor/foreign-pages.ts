@@ -83,15 +83,18 @@ function tidyTable(table: HTMLTableElement): void {
 const BLOCKS = "p, div, li, h1, h2, h3, h4, h5, h6, pre, blockquote";
 
 function inOneLine(cell: HTMLTableCellElement): ChildNode[] {
-  for (const block of cell.querySelectorAll(BLOCKS)) {
-    const next = block.nextElementSibling;
-    block.replaceWith(
-      ...block.childNodes,
-      ...(next && next.tagName !== "BR" ? [cell.ownerDocument.createElement("br")] : []),
-    );
+  for (const block of cell.querySelectorAll(`${BLOCKS}, ul, ol`)) {
+    const next = nextOf(block);
+    if (followsWords(block)) block.before(cell.ownerDocument.createElement("br"));
+    if (next && next.nodeName !== "BR") block.after(cell.ownerDocument.createElement("br"));
+    block.replaceWith(...block.childNodes);
   }
-  for (const list of cell.querySelectorAll("ul, ol")) list.replaceWith(...list.childNodes);
   return [...cell.childNodes];
+}
+
+function followsWords({ previousSibling: before }: ChildNode): boolean {
+  if (!before || before.nodeName === "BR") return false;
+  return (!(before instanceof Comment) && !!before.textContent!.trim()) || followsWords(before);
 }
 
 function tidyTask(item: HTMLLIElement): void {
