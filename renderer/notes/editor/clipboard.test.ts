@@ -164,6 +164,11 @@ describe("a copy from a web page", () => {
       "<table><tr><td>12<div>34</div>56</td><td>a<ul><li>b</li></ul><p>c</p></td></tr></table>",
       "| 12<br>34<br>56 | a<br>b<br>c |\n| -------------- | ----------- |",
     ],
+    [
+      "numbers raised and lowered by a style",
+      "<p><span style='vertical-align:baseline'>10</span><span style='vertical-align:super'>3</span> H<span style='vertical-align:sub'>2</span>O</p>",
+      "10³ H₂O",
+    ],
     ["a script", "<p onclick='x()'>a<script>b()</script></p><style>c</style>", "a"],
   ];
   test.each(cases)("%s", (_name, html, markdown) => {

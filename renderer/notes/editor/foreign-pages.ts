@@ -15,7 +15,9 @@ export function tidyPastedHtml(html: string): string {
   page.querySelectorAll("table").forEach(tidyTable);
   page.querySelectorAll("li").forEach(tidyTask);
   page.querySelectorAll("math, .katex, mjx-container").forEach(tidyFormula);
-  page.querySelectorAll("sup, sub").forEach(tidySmallNumber);
+  page
+    .querySelectorAll<HTMLElement>("sup, sub, span[style*=vertical-align]")
+    .forEach(tidySmallNumber);
   tidyLineEnds(page);
   return page.body.innerHTML;
 }
@@ -141,9 +143,10 @@ const RAISED = "⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻ⁿ";
 const LOWERED = "₀₁₂₃₄₅₆₇₈₉₊₋₋ₙ";
 
 /** On the line, 10³ would be 103. */
-function tidySmallNumber(place: Element): void {
-  if (!/^[\d\s.,+\-−n]+$/.test(place.textContent)) return;
-  const signs = place.matches("sup") ? RAISED : LOWERED;
+function tidySmallNumber(place: HTMLElement): void {
+  const height = place.localName === "span" ? place.style.verticalAlign : place.localName;
+  if (!/^su[pb]/.test(height) || !/^[\d\s.,+\-−n]+$/.test(place.textContent)) return;
+  const signs = height === "sub" ? LOWERED : RAISED;
   const letters = place.ownerDocument.createTreeWalker(place, NodeFilter.SHOW_TEXT);
   while (letters.nextNode()) {
     const text = letters.currentNode as Text;
