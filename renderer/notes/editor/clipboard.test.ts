@@ -169,6 +169,11 @@ describe("a copy from a web page", () => {
       "<p><span style='vertical-align:baseline'>10</span><span style='vertical-align:super'>3</span> H<span style='vertical-align:sub'>2</span>O</p>",
       "10³ H₂O",
     ],
+    [
+      "a table that is copied up to the middle of a row",
+      "<table><tr><td>a</td><td>b</td><td rowspan='0'>c</td></tr><tr><td>d</td></tr></table>",
+      "| a | b | c |\n| - | - | - |\n| d |   |   |",
+    ],
     ["a script", "<p onclick='x()'>a<script>b()</script></p><style>c</style>", "a"],
   ];
   test.each(cases)("%s", (_name, html, markdown) => {

@@ -66,7 +66,7 @@ function tidyTable(table: HTMLTableElement): void {
       while (grid[rowIndex]![column]) column++;
       // Beyond this a page is broken, not wide.
       const width = Math.min(cell.colSpan, 100);
-      const height = Math.min(cell.rowSpan, grid.length - rowIndex);
+      const height = Math.min(cell.rowSpan || Infinity, grid.length - rowIndex);
       for (let below = 0; below < height; below++) {
         for (let right = 0; right < width; right++) {
           const tag = rowIndex + below === 0 ? "th" : "td";
@@ -79,7 +79,13 @@ function tidyTable(table: HTMLTableElement): void {
       column += width;
     }
   }
-  for (const [index, row] of [...table.rows].entries()) row.replaceChildren(...grid[index]!);
+  for (const [index, row] of [...table.rows].entries()) {
+    const cells = Array.from(
+      grid[index]!,
+      (cell) => cell ?? table.ownerDocument.createElement("td"),
+    );
+    row.replaceChildren(...cells);
+  }
 }
 
 const BLOCKS = "p, div, li, h1, h2, h3, h4, h5, h6, pre, blockquote";
