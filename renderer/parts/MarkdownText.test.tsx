@@ -34,3 +34,13 @@ test("an answer that is still growing is drawn as far as it goes", async () => {
   expect(page.querySelector("pre")?.textContent).toContain("| not | a table");
   expect((await drawn(" \n ")).textContent.trim()).toBe("");
 });
+
+test("an answer that is too deep to be read stands as it was written", async () => {
+  const text = `Here it is:\n\n${"> ".repeat(3000)}`;
+  expect((await drawn(text)).textContent).toBe(text);
+});
+
+test("a photo in a document is named, however many letters it has", async () => {
+  const page = await drawn(`![Cat](data:image/png;base64,${"A".repeat(120_000)})`);
+  expect(page.textContent).toBe("Cat");
+});

@@ -5,6 +5,8 @@
 import { memo, type ComponentProps } from "react";
 import ReactMarkdown, { type Components } from "react-markdown";
 import remarkGfm from "remark-gfm";
+import { withoutData } from "../../shared/long-addresses.ts";
+import { isTooDeep } from "../notes/nesting.ts";
 
 const PLUGINS = [remarkGfm];
 
@@ -35,6 +37,8 @@ const COMPONENTS: Components = {
 };
 
 export const MarkdownText = memo(function MarkdownText({ text }: { text: string }) {
+  // What a model writes that is stuck on one sign.
+  if (isTooDeep(withoutData(text))) return <div className="markdown as-written">{text}</div>;
   return (
     <div className="markdown">
       <ReactMarkdown remarkPlugins={PLUGINS} components={COMPONENTS}>
