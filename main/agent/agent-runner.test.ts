@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, describe, expect, test } from "vitest";
 import type { HarnessEvent, RetrievedContext, RunOptions } from "../../shared/agent.ts";
+import { cpuTimeMs } from "../../tests/stand-ins/cpu-time.ts";
 import {
   startModelServer,
   type ModelServer,
@@ -417,6 +418,13 @@ test("a call written out as text is asked for once more", async () => {
     { reason: "model narrated `measure` as text instead of calling it" },
   ]);
   expect([store.getUsage("t").calls, store.getMessages("t").length]).toEqual([2, 2]);
+});
+
+test("a model that is stuck on stars holds nothing up", async () => {
+  const { runner } = await anAgent([{ text: "*".repeat(200_000) }]);
+  const start = cpuTimeMs();
+  await runner.startTask({ prompt: "Draw a line", policy }, "t");
+  expect(cpuTimeMs() - start).toBeLessThan(5000);
 });
 
 describe("an answer that isn't whole keeps its words", () => {

@@ -647,7 +647,7 @@ function narratedToolCall(choice: ChatChoice, offered: ChatTool[]): string | und
   const names = new Set(offered.map((tool) => tool.function.name));
   return content
     .split("\n")
-    .map((line) => /^[\s>*+-]*[`*]*([A-Za-z_]\w*)[`*]*\s*\(/.exec(line)?.[1])
+    .map((line) => /^[\s>*+-]*(?:`[`*]*)?([A-Za-z_]\w*)[`*]*\s*\(/.exec(line)?.[1])
     .find((name) => name !== undefined && names.has(name));
 }
 
