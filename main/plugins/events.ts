@@ -15,6 +15,7 @@ import {
   endAsEntered,
   endsBeforeItStarts,
   EVENT_RECUR_IDS,
+  eventOverAt,
   eventRuleFromInput,
   eventRuleOf,
   eventRuleSummary,
@@ -32,6 +33,7 @@ import {
 import { CALENDAR_TYPE, EVENT_RECURS, EVENT_TYPE, type EventData } from "../../shared/events.ts";
 import { RecurInputError } from "../../shared/repeat-input.ts";
 import {
+  DAY_MS,
   isDateOnly,
   localDateKey,
   readMs,
@@ -232,7 +234,10 @@ export function newEventData({ start = "", end, location }: EventFields, rule?: 
 export function editedEventData(stored: DocumentData, changes: EventFields): DocumentData {
   const { location } = changes;
   const givenStart = changes.start && onDay(changes.start, stored.start);
-  const givenEnd = changes.end && onDay(changes.end, givenStart || stored.start);
+  const hasNewDay = givenStart && givenStart === changes.start;
+  const givenEnd =
+    changes.end &&
+    (hasNewDay ? onDay(changes.end, givenStart) : endOnDay(changes.end, stored, givenStart));
   const start = givenStart ? parseIsoDate(givenStart, "start") : undefined;
   const end = givenEnd && enteredEnd(givenEnd, givenStart);
   let data: DocumentData = { ...bareAllDayData(stored) };
@@ -260,6 +265,15 @@ export function editedEventData(stored: DocumentData, changes: EventFields): Doc
 function onDay(given: string, time: unknown): string {
   const [, hour, minute] = /^T?(\d{1,2}):(\d\d)$/.exec(given.trim()) ?? [];
   return hour ? `${localDateKey(readMs(time))}T${hour.padStart(2, "0")}:${minute}` : given;
+}
+
+/** "Until 15:00" leaves the last day of what lasts for days; a night can end on either. */
+function endOnDay(given: string, stored: DocumentData, newStart: string | undefined): string {
+  const onFirstDay = onDay(given, stored.start);
+  const [startMs, overMs] = [timeMs(stored.start), eventOverAt(stored) ?? 0];
+  const isOnFirstDay =
+    overMs - startMs < DAY_MS && timeMs(onFirstDay) >= timeMs(newStart || stored.start);
+  return isOnFirstDay || !(overMs > startMs) ? onFirstDay : onDay(given, localDateKey(overMs - 1));
 }
 
 function enteredEnd(end: string, start = ""): string {

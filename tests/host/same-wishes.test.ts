@@ -199,6 +199,24 @@ const wishes: Wish[] = [
     asked: { end: "2027-03-12" },
   },
   {
+    wish: "the conference until three",
+    event: CONFERENCE,
+    byHand: [(s) => withEndTime(s, "15:00")],
+    asked: { end: "15:00" },
+  },
+  {
+    wish: "the night shift until five",
+    event: NIGHT,
+    byHand: [(s) => withEndTime(s, "05:00")],
+    asked: { end: "05:00" },
+  },
+  {
+    wish: "the night shift in the afternoon",
+    event: NIGHT,
+    byHand: [(s) => withStartTime(s, "14:00"), (s) => withEndTime(s, "20:00")],
+    asked: { start: "14:00", end: "20:00" },
+  },
+  {
     wish: "the night shift in the night of the clock change",
     event: NIGHT,
     byHand: [(s) => withFirstDay(s, "2027-03-27")],
