@@ -90,14 +90,17 @@ export function buildPrelude(
     else if (isArray(value)) apply(forEach, value, [unawaited]);
   };
   show("${UNAWAITED}", unawaited);
-  defineProperty(Array.prototype, "forEach", {
-    value(work, self) {
-      const each = (...args) => unawaited(apply(work, self, args));
-      apply(forEach, this, [typeof work === "function" ? each : work]);
-    },
-    writable: true,
-    configurable: true,
-  });
+  for (const { prototype } of [Array, Map, Set]) {
+    const { forEach } = prototype;
+    defineProperty(prototype, "forEach", {
+      value(work, self) {
+        const each = (...args) => unawaited(apply(work, self, args));
+        apply(forEach, this, [typeof work === "function" ? each : work]);
+      },
+      writable: true,
+      configurable: true,
+    });
+  }
   (${EVERYDAY_SOURCE})(askHost, wait, show, unawaited);
   show("params", parse(${scriptText(JSON.stringify(paramsText))}));
 

@@ -303,6 +303,7 @@ const failing = [
   ["async function main() { await tools.echo(1); await tools.refuse(); } main();"],
   ["(async () => { await tools.echo(1); ({}).user.name; })()\nreturn 1", NO_NAME],
   ["[1].forEach(async () => ({}).user.name);", NO_NAME],
+  ["new Map([[1, 2]]).forEach(async () => { await tools.refuse(); }); return 'done'"],
   ["const all = [1]; if (all) all.map(async () => ({}).user.name)", NO_NAME],
   ["const work = tools.refuse(); return 'begun'"],
   ["void (async () => tools.refuse())()"],
