@@ -101,6 +101,10 @@ export function buildPrelude(
       configurable: true,
     });
   }
+  // Returned or stored, they would be {} whatever they hold.
+  for (const { prototype } of [Map, Set]) {
+    defineProperty(prototype, "toJSON", { value() { return [...this]; }, writable: true, configurable: true });
+  }
   (${EVERYDAY_SOURCE})(askHost, wait, show, unawaited);
   show("params", parse(${scriptText(JSON.stringify(paramsText))}));
 

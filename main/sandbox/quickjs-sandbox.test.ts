@@ -30,6 +30,11 @@ const values = [
     source: "return { a: [1, 'b', null] }",
     value: { a: [1, "b", null] },
   },
+  {
+    name: "what a Set or a Map holds is copied out too",
+    source: "return [new Set(['a']), await tools.echo(new Map([['b', 2]]))]",
+    value: [["a"], [["b", 2]]],
+  },
   { name: "params are at hand", source: "return params.n + 1", params: { n: 1 }, value: 2 },
   {
     name: "a tool without an argument gets null, and nothing answered is null",
