@@ -88,6 +88,14 @@ test("a whole letter as a query holds nothing up", () => {
   expect(cpuTimeMs() - start).toBeLessThan(2000);
 });
 
+test("nor does a pasted export without blanks that has the word in each row", () => {
+  put("a", `${'{"name":1},'.repeat(20_000)}{"Zebra":2}`);
+  const start = cpuTimeMs();
+  expect(found("name")).toEqual(["a"]);
+  expect(cpuTimeMs() - start).toBeLessThan(2000);
+  expect(index.keywordSearch("zebra", {}, 1)[0]?.snippet).toContain("Zebra");
+});
+
 test("an edit costs only the passages it changed", () => {
   expect(index.ensureVectorTable(2, "m")).toBe(true);
   put("a", TWO_PARTS);

@@ -20,6 +20,8 @@ const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}]/u;
 const MOST_UNSPACED_WORDS = 8;
 /** To each side of such a word. */
 const SNIPPET_SIGNS = 60;
+/** Only what has no blanks makes a longer passage, and a snippet costs the square of its hits. */
+const MOST_SNIPPED_TOKENS = 1000;
 /** Of a question's words, the rarest. */
 const MOST_WEIGHED = 4;
 const ENOUGH_HOLDING = 50;
@@ -357,17 +359,22 @@ export class ChunkIndex {
     const admitted = this.#admitted(filter);
     const page = this.#database
       .prepare(
-        `SELECT id, snippet(chunks_fts, 1, '', '', ' … ', 16) AS snippet
+        `SELECT id, iif(token_count > ${MOST_SNIPPED_TOKENS}, NULL, snippet(chunks_fts, 1, '', '', ' … ', 16)) AS snippet
          FROM chunks_fts JOIN chunks ON id = chunks_fts.rowid
          WHERE chunks_fts MATCH ? AND ${admitted.condition}
          ORDER BY rank LIMIT ?`,
       )
-      .all(match, ...admitted.values, pageSize(limit)) as KeywordHit[];
+      .all(match, ...admitted.values, pageSize(limit)) as { id: number; snippet: string | null }[];
     const passing = this.#aboveKeywordFloor(
       query,
       page.map((row) => row.id),
     );
-    const hits = page.filter((row) => passing.has(row.id));
+    const hits = page
+      .filter((row) => passing.has(row.id))
+      .map(({ id, snippet }) => ({
+        id,
+        snippet: snippet ?? textAround(this.chunkById(id)!.text, wordsOf(query)),
+      }));
     const within = this.#holdingUnspaced(query, filter, limit);
     const further = within.filter(({ id }) => !hits.some((hit) => hit.id === id));
     return [...hits, ...further].slice(0, limit);
@@ -614,7 +621,9 @@ function unspacedWordsOf(query: string): string[] {
 }
 
 function textAround(text: string, words: string[]): string {
-  const at = words.map((word) => text.indexOf(word)).find((place) => place >= 0) ?? 0;
+  const lower = text.toLowerCase();
+  const at =
+    words.map((word) => lower.indexOf(word.toLowerCase())).find((place) => place >= 0) ?? 0;
   const before = [...text.slice(0, at)].slice(-SNIPPET_SIGNS).join("");
   const after = [...text.slice(at)].slice(0, SNIPPET_SIGNS).join("");
   const isEnd = at + after.length === text.length;
