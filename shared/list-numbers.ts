@@ -4,7 +4,8 @@
 
 /** Stands for a number that follows from the item before; nobody types it. */
 const NEXT = "\u{10FFFD}";
-const ITEM = /^([ \t]*)(\d{1,9}|\u{10FFFD})([.)][ \t])/u;
+/** An empty item has no blank behind its number. */
+const ITEM = /^([ \t]*)(\d{1,9}|\u{10FFFD})([.)])(?!\S)/u;
 const NEXT_OR_ITEM = /^[ \t]*(?:\d|\u{10FFFD})/mu;
 
 /** A number that was taken out, by where its stand-in is. */

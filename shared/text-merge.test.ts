@@ -68,6 +68,16 @@ test("both add an item to a list whose bullets their editors write anew", () => 
   );
 });
 
+test("an item that is still empty counts in a numbered list", () => {
+  expect(
+    mergeKeepingAll(
+      "1. Milk\n2.\n3. Eggs",
+      "1. Milk\n2. Tea\n3. Eggs",
+      "1. Ham\n2. Milk\n3.\n4. Eggs",
+    ),
+  ).toBe("1. Ham\n2. Milk\n3. Tea\n4. Eggs");
+});
+
 test("no word that either side has written is lost", () => {
   let seed = 7;
   const below = (limit: number) => (seed = (seed * 48271) % 2147483647) % limit;
