@@ -178,6 +178,21 @@ describe.each([
   });
 });
 
+test.each(["", "plu"])(
+  "an item just begun goes along with its list, and %j typed there",
+  (typed) => {
+    const base = "- fruit\n  - pears\n  -\n";
+    const doc = mdToDoc(base);
+    let state = EditorState.create({ doc, selection: TextSelection.atEnd(doc) });
+    state = state.apply(state.tr.insertText(typed));
+    const incoming = mdToDoc("- fruit\n- greens\n  - pears\n  -\n");
+    state = state.apply(externalChange(state, incoming, doc)!);
+    expect(docToMarkdown(state.tr.insertText("ms").doc)).toBe(
+      `- fruit\n- greens\n  - pears\n  - ${typed}ms\n`,
+    );
+  },
+);
+
 test.each([
   ["**a**\n", "**a\nb**\n"],
   ["**a\nb**\n", "**a**\n**b**\n"],

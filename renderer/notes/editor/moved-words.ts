@@ -14,11 +14,15 @@ export function followWords(change: Transform): (pos: number) => number | undefi
   let hunks: Hunk[] | undefined;
   return (pos) => {
     const { parent, parentOffset } = before.resolve(pos);
-    if (!parent.inlineContent || !parent.content.size) return undefined;
+    // An empty line has no word to tell by: it is sought only when the steps have taken it away.
+    const isEmpty = !parent.content.size;
+    if (!parent.inlineContent || (isEmpty && !mapping.mapResult(pos).deleted)) return undefined;
     const side = parentOffset > 0 ? -1 : 1;
     const word = wordAt(before, pos, side);
     const isRight = (place: number) =>
-      place <= doc.content.size && wordAt(doc, place, side) === word;
+      place <= doc.content.size &&
+      wordAt(doc, place, side) === word &&
+      !(isEmpty && doc.resolve(place).parentOffset);
     if (isRight(mapping.map(pos, side))) return undefined;
 
     hunks ??= changedLetters(lettersOf(before), lettersOf(doc));
