@@ -164,6 +164,16 @@ test("a window that asks while a new password takes its time never hears of a lo
   expect(await asked.promise).toMatchObject({ activeId: "default", locked: false });
 });
 
+test("a lock brings each earlier key along once, however often the password is changed", async () => {
+  const workspaces = await start();
+  await workspaces.setPassword({ newPassword: "0" });
+  for (const count of [1, 2, 3]) {
+    await workspaces.setPassword({ currentPassword: `${count - 1}`, newPassword: `${count}` });
+  }
+  const lock = workspaces.account!.registry.fileLock("default")!;
+  expect(earlierKeys(lock, unlock(lock, "3")!)).toHaveLength(3);
+});
+
 test("work that ends after a change of password leaves the settings alone", async () => {
   const workspaces = await start();
   const before = workspaces.settings!;

@@ -36,10 +36,12 @@ export function createLock(
 ): { lock: WorkspaceLock; key: Uint8Array } {
   const salt = generateSalt();
   const key = deriveKeyFromPassword(password, salt, DEFAULT_SCRYPT_PARAMS);
+  // Each once: one that came twice would come four times with the next password.
+  const record = { v: 1, marker: MARKER, earlier: [...new Set(earlier.map(toHex))] };
   return {
     lock: {
       kdf: { algo: "scrypt", salt: toHex(salt), ...DEFAULT_SCRYPT_PARAMS },
-      verifier: toBase64(encryptJson(key, { v: 1, marker: MARKER, earlier: earlier.map(toHex) })),
+      verifier: toBase64(encryptJson(key, record)),
     },
     key,
   };
