@@ -147,6 +147,12 @@ test("to-dos are listed by status, tag and due time", async () => {
   expect(await titles({ tag: "Work" })).toEqual(["Ninth"]);
 });
 
+test("a to-do that a script made without a status is open, as on the screen", async () => {
+  const { store, call } = await openTools();
+  store.create({ type: "todo", title: "Water plants" });
+  expect(await call("todo_list", {})).toMatchObject({ todos: [{ title: "Water plants" }] });
+});
+
 test("arguments that cannot be meant are refused", async () => {
   const { call, refusal, store } = await openTools();
   const { id } = await call("todo_add", { title: "Pay" });

@@ -329,7 +329,7 @@ export const todosPlugin = definePlugin(
         const beforeMs = dueBefore ? parseRangeEnd(dueBefore, "due_before") : undefined;
         const todos = store
           .list({ type: TODO_TYPE, tag: tagOf(input.tag) })
-          .filter(({ data }) => status === "all" || data.status === status)
+          .filter((todo) => status === "all" || isOpen(todo) === (status === "open"))
           .filter(({ data }) => beforeMs === undefined || timeMs(data.due) < beforeMs);
         if (status === "open") todos.sort((a, b) => dueMs(a) - dueMs(b));
         const { rows, more } = firstRows(todos, limitOf(input.limit, 50));
