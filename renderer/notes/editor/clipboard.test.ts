@@ -174,6 +174,11 @@ describe("a copy from a web page", () => {
       "<table><tr><td>a</td><td>b</td><td rowspan='0'>c</td></tr><tr><td>d</td></tr></table>",
       "| a | b | c |\n| - | - | - |\n| d |   |   |",
     ],
+    [
+      "code of a web page that has a block for each line",
+      "<pre><code class='language-js'><div>a</div>\n<div><br></div><div>  b</div></code></pre><pre style='font-family:monospace'><ol><li>1</li><li>2</li></ol></pre>",
+      "```js\na\n\n  b\n```\n\n```\n1\n2\n```",
+    ],
     ["a script", "<p onclick='x()'>a<script>b()</script></p><style>c</style>", "a"],
   ];
   test.each(cases)("%s", (_name, html, markdown) => {

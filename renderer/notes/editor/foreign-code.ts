@@ -4,6 +4,7 @@
 const PLACES = "[style*='white-space: pre'], [style*='white-space:pre'], pre";
 /** Tables and lists stay what they are in any typeface. */
 const PARTS = "td, th, li";
+const LINES = "div, p, li, tr";
 const FONT = /font(?:-family)?:([^;]*)/i;
 const EQUAL_WIDTHS = /mono|courier|consolas|menlo|monaco|code/i;
 
@@ -100,23 +101,30 @@ function tidyBlock(block: HTMLElement): void {
   const [code, ...more] = block.querySelectorAll("div code");
   const hasOwnWords = [...block.childNodes].some((one) => one instanceof Text && one.data.trim());
   if (code && !more.length && !hasOwnWords) block.replaceChildren(code);
-  for (const end of block.querySelectorAll("br")) end.replaceWith("\n");
+  if (block.querySelector(`br, ${LINES}`)) {
+    // It names the language.
+    const holder = block.querySelector("code") ?? block;
+    holder.textContent = linesOf(block);
+    if (holder !== block) block.replaceChildren(holder);
+  }
   let last: Node = block;
   while (last.lastChild) last = last.lastChild;
   if (last instanceof Text) last.data = last.data.replace(/\n$/, "");
 }
 
-function linesOf(place: HTMLElement): string {
-  // An empty line has no block of its own.
-  const lines = [...place.childNodes].filter(
-    (one) =>
-      /^(?:DIV|BR)$/.test(one.nodeName) || (!(one instanceof Comment) && one.textContent!.trim()),
-  );
-  if (lines.some(({ nodeName }) => nodeName === "DIV")) {
-    return lines.map(({ textContent }) => textContent!.replace(/\n$/, "")).join("\n");
+function linesOf(place: Element): string {
+  const isOfBlocks = [...place.children].some((child) => child.matches(LINES));
+  const parts: string[] = [];
+  for (const one of place.childNodes) {
+    if (one instanceof Text && (!isOfBlocks || one.data.trim())) parts.push(one.data);
+    if (!(one instanceof Element)) continue;
+    const text = one.matches("br") ? "\n" : linesOf(one);
+    if (one.matches(LINES)) {
+      if (parts.at(-1)?.endsWith("\n") === false) parts.push("\n");
+      parts.push(text.endsWith("\n") ? text : `${text}\n`);
+    } else if (text) parts.push(text);
   }
-  for (const end of place.querySelectorAll("br")) end.replaceWith("\n");
-  return place.textContent;
+  return parts.join("");
 }
 
 function blockOf(page: Document, text: string): HTMLElement {
