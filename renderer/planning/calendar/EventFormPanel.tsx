@@ -4,6 +4,7 @@ import { addDaysKey } from "../../../shared/day-keys.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { eventRuleOf, MAX_EVENT_INTERVAL } from "../../../shared/event-rules.ts";
 import { EVENT_TYPE, type EventRecur } from "../../../shared/events.ts";
+import { mergeKeepingAll } from "../../../shared/text-merge.ts";
 import type { DayKey } from "../../../shared/time.ts";
 import { useFormDraft } from "../../lib/form-drafts.ts";
 import { CheckField, SelectField, TextField, Field } from "../../parts/Field.tsx";
@@ -89,7 +90,8 @@ export function EventFormPanel(props: EventFormPanelProps) {
   const isOne = editing !== null && scope === "occurrence";
 
   const save = async () => {
-    const payload = eventPayload(state, editing ? scope : "series");
+    const notes = mergeKeepingAll(state.baseNotes ?? opened.notes, state.notes, opened.notes);
+    const payload = eventPayload({ ...state, notes }, editing ? scope : "series");
     if (typeof payload !== "object") return payload ?? false;
     await onSubmit({ target: state.target, payload, editing, scope, newId });
     return true;
@@ -194,7 +196,10 @@ export function EventFormPanel(props: EventFormPanelProps) {
             placeholder="Add notes"
             readOnly={isConnected}
             value={state.notes}
-            onChange={(event) => set({ notes: event.target.value })}
+            onChange={({ target: { value: notes } }) => {
+              const baseNotes = state.baseNotes ?? opened.notes;
+              set({ notes, baseNotes: notes === opened.notes ? undefined : baseNotes });
+            }}
           />
         )}
       </Field>

@@ -53,6 +53,8 @@ export interface EventFormState extends EventTimes {
   endedAtMidnight: boolean;
   location: string;
   notes: string;
+  /** What the typed notes began with: others can write into them while they wait as a draft. */
+  baseNotes?: string;
   recur: EventRecur | "";
   every: string;
   /** Else it repeats for ever. */
