@@ -40,20 +40,16 @@ export function checkScript(source: string, globalsDts: string): CheckedScript {
     (file) => () => findings(file, source, globalsDts),
   );
   const plain = asWritten!();
-  const hasTypes = plain.some(({ code }) => code >= 8000 && code < 9000);
+  const hasTypes = plain.some(({ code }) => isSignOfTypes(code));
   // Where there are no types, the compiler takes this for a module and its names for given.
-  const isTyped = hasTypes || /\bexports\b/.test(source);
-  let problems = problemsIn(isTyped ? withTypes!() : plain);
-  // Without types, "new Set<string>()" reads as two comparisons.
-  if (!isTyped && problems.length && /<[\w{]/.test(source)) {
-    const typed = problemsIn(withTypes!());
-    if (typed.length < problems.length) problems = typed;
-  }
+  const all = hasTypes || /\bexports\b/.test(source) ? withTypes!() : plain;
+  const problems = all.filter((found) => cannotWork(found, all)).map(describe);
   return problems.length ? { problems } : transpile(source);
 }
 
-const problemsIn = (all: readonly ts.Diagnostic[]) =>
-  all.filter((found) => cannotWork(found, all)).map(describe);
+/** Mostly the compiler says so. "new Set<string>()" it can't read, or takes the type for a value. */
+const isSignOfTypes = (code: number) =>
+  (code >= 8000 && code < 9000) || code < 2000 || code === 2693;
 
 /** Parsed once; every check needs them all. */
 const libCache = new Map<string, ts.SourceFile | undefined>();

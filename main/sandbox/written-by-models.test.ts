@@ -148,6 +148,7 @@ const hopeless: [source: string, advice: RegExp][] = [
     'for (const t of await tools.store_list({ type: "todo" })) if (t.status) t.data.status = "done";',
     /'status' does not exist/,
   ],
+  ["const g = {}; g.list = []; for (let i=0; i<3; i++) g.list.append(i);", /append/],
   ["def main():\n    return 1", /expected/],
 ];
 for (const [source, advice] of hopeless) {
