@@ -155,6 +155,14 @@ test.each([
   expect(backend.chat.transcript(id).messages.at(-1)?.content).toBe("Water the plants.");
 });
 
+test("a reminder that repeats doesn't wait for the model past its next time", async () => {
+  server.reply({ status: 429, retryAfter: 7200 });
+  const data = { everyMinutes: 60, nextRun: new Date().toISOString() };
+  const job = backend.documents.create({ type: "job", title: "Drink", data });
+  const { status } = await backend.chat.startOrResume("job:drink", "Remind the user", job);
+  expect(status).toBe("failed");
+});
+
 test("work that was scheduled and could not be done is told of", async () => {
   server.reply({ status: 403 });
   const data = { prompt: "Switch it on", status: "scheduled", nextRun: new Date().toISOString() };

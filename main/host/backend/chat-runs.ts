@@ -13,6 +13,7 @@ import type {
 } from "../../../shared/agent.ts";
 import type { ChatSendInput, Transcript } from "../../../shared/chat.ts";
 import type { Document } from "../../../shared/documents.ts";
+import { nextRunMs, plannedRunAfter, type JobData } from "../../../shared/jobs.ts";
 import type { LocalModelRow, ModelServer, Settings } from "../../../shared/settings.ts";
 import { mergeServerModels, resolveActiveServer } from "../../../shared/settings-rules.ts";
 import { excerpt } from "../../../shared/text.ts";
@@ -113,6 +114,7 @@ export class ChatRuns {
    * as when the computer has just woken up, and for one that is busy or asks to be left alone.
    */
   async startOrResume(id: string, prompt: string, job: Document): Promise<ConversationSummary> {
+    const next = plannedRunAfter(job.data as JobData, Date.now());
     let pauseMs = FIRST_LINE_PAUSE_MS;
     for (let waitedMs = 0; ;) {
       let failure: unknown;
@@ -129,6 +131,8 @@ export class ChatRuns {
       if (!askedMs && !isBusy && !isUnreached(failure)) return run;
       if (waitedMs >= LINE_LIMIT_MS || askedMs > LONGEST_LEAVE_MS) return run;
       const restMs = Math.max(pauseMs, askedMs);
+      // Its next time rings without a model, but not while this run still waits or tries.
+      if (next && Date.now() + restMs + LAST_LINE_PAUSE_MS > nextRunMs(next)) return run;
       await sleep(restMs, undefined, { ref: false });
       waitedMs += restMs;
       // Deleted meanwhile, it must not begin anew.
