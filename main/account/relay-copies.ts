@@ -118,7 +118,7 @@ export class RelayCopies {
     const requests = await this.#openRequests();
     return requests
       .filter(({ targetDeviceId }) => !targetDeviceId)
-      .filter((request) => ![...this.#awaited].some((isAwaited) => isAwaited(request)))
+      .filter((request) => !this.#awaitedBy(request))
       .map((request) => ({
         ...request,
         requesterName: this.#account.devices.nameOf(request.requesterDeviceId),
@@ -201,7 +201,7 @@ export class RelayCopies {
     const findNext = async () => {
       const requests = await throughDrops(() => this.servableRelayRequests(), timers);
       const next = requests
-        .filter(isAwaited)
+        .filter((request) => this.#awaitedBy(request) === isAwaited)
         .find(({ id, status }) => status === "pending" && !this.#answers.has(id));
       // Begun here, so that no other device that was let in just now waits for the same one.
       return next && { copy: this.serveRelayRequest(next.id, onChunk) };
@@ -215,6 +215,11 @@ export class RelayCopies {
     } finally {
       this.#awaited.delete(isAwaited);
     }
+  }
+
+  /** The latest: an earlier device may have been switched off, and the user has begun again. */
+  #awaitedBy(request: RelayTransfer): IsAwaited | undefined {
+    return [...this.#awaited].findLast((isAwaited) => isAwaited(request));
   }
 
   async #request(workspaceId: string, targetDeviceId?: string): Promise<RelayTransfer> {

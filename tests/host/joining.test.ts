@@ -385,6 +385,25 @@ test("a device that has just sent the key takes no other's request for a copy, a
   await expectEverything(paired);
 });
 
+test("a pairing comes to its end after one whose device never came", async () => {
+  const laptop = await laptopWithData();
+  const desk = await home.device("desk", { signedIn: false });
+  const approve = async () => {
+    const { pairingId } = await invited(laptop, desk);
+    await laptop.page.pairingPoll(pairingId);
+    const approved = laptop.page.pairingApprove(pairingId).catch(() => undefined);
+    await eventually(async () => {
+      const { pairing } = await laptop.page.accountStatus();
+      expect(pairing).toMatchObject({ pairingId, phase: "serving" });
+    });
+    return { pairingId, approved };
+  };
+  for (let givenUp = 0; givenUp < 3; givenUp++) await approve();
+  const { pairingId, approved } = await approve();
+  await desk.page.pairingAwait(pairingId);
+  expect(await approved).toMatchObject({ served: true });
+});
+
 test("a workspace that was read while it was locked is not behind when it opens", async () => {
   const [laptop, desk] = [await home.device("laptop"), await home.device("desk")];
   await laptop.page.workspaceCreate({ name: "Diary", password: "plum" });
