@@ -11,6 +11,7 @@ test("the question before everything is deleted says where else it is", () => {
   expect(text([])).toContain("are nowhere else. Export a backup first, or they are gone for good.");
   expect(text(null)).toContain("If they are not, they are gone for good.");
   expect(text([], true)).toContain("do what the notice at the top says first");
+  expect(text(["Laptop"])).toMatch(/scheduled jobs.* are only on this computer/);
 });
 
 test("unsent changes wait for the next sign-in, unless the key goes", () => {

@@ -24,7 +24,7 @@ export function forgetKeyWarning(
     otherAccountsKept > 0 ? `\n\nWhat other accounts have on this ${device} stays.` : "";
   return {
     title: `Delete everything of this account from this ${device}?`,
-    message: `${whereElse(keyHolders, hasOtherKey)}\n\nConversations with the assistant and your connections are only on this ${device}, and are deleted in any case.${others}`,
+    message: `${whereElse(keyHolders, hasOtherKey)}\n\nConversations with the assistant, scheduled jobs and your connections are only on this ${device}, and are deleted in any case.${others}`,
   };
 }
 
