@@ -17,6 +17,7 @@ test("only what nobody writes by hand is too deep for a page", () => {
     "a <!--".repeat(10_000),
     "a\\\n".repeat(20_000),
     "| a | b |\n".repeat(10_000),
+    `${"|a".repeat(3000)}\n${"|-".repeat(3000)}\n${"b\n".repeat(50)}`,
     `$$\n${"x+".repeat(6000)}\n$$`,
     `so $${"x+".repeat(6000)}y$`,
     "$x$ ".repeat(5000),
@@ -37,6 +38,8 @@ test("only what nobody writes by hand is too deep for a page", () => {
     "a line of a log\n".repeat(5000),
     "- [ ] some *words*\n".repeat(10_000),
     "| [a](b) | some *words* |\n".repeat(3000),
+    `|a|\n|-|\n|${"\\|".repeat(50)}|\n${"|b|\n".repeat(1000)}`,
+    `${"|a".repeat(20)}\n${"|-".repeat(20)}\n${"- b\n".repeat(1000)}`,
     "```\n" + "x".repeat(1_000_000) + "\n```\n",
     "```\n" + "\u001b[1m x\n".repeat(2000) + "```\n\n[a](b)",
   ];

@@ -17,6 +17,8 @@ const FORMULA_LETTER = 10;
 const ENDLESS_FORMULA = /\$(?!\s)[^$]{10000,}[^$\s]\$(?!\d)|\$\$[^$]{10000,}\$\$/;
 /** What ends on its own line is no fence. */
 const FENCE = /^[\s>]*(`{3,}(?![^`]*`)|~{3,}|\${2,}(?![^$]*\$))/;
+const BELOW_TABLE_HEAD = /^[ \t>|:]*-[ \t|:-]*$/;
+const END_OF_TABLE = /^[ \t>]*(?:$|(?:#{1,6}|[-+*]|1[.)]) )/;
 const BLOCK_MARKER = /[ \t]*(?:>|[-+*](?=\s|$)|\d{1,9}[.)](?=\s|$)|\[\^[^\]\s]+\]:)/y;
 
 export function isTooDeep(markdown: string): boolean {
@@ -27,6 +29,7 @@ function hasEndlessBlock(markdown: string): boolean {
   let letters = 0;
   let signs = 0;
   let cells = 0;
+  let table: { rows: number; columns: number } | undefined;
   let fence: string | undefined;
   for (const line of markdown.split(/\r\n|\r|\n/)) {
     const [, mark] = FENCE.exec(line) ?? [];
@@ -41,6 +44,13 @@ function hasEndlessBlock(markdown: string): boolean {
     const bars = line.split("|").length - 1;
     cells = bars && !fence ? cells + bars : 0;
     if (cells > MOST_CELLS) return true;
+    if (fence || END_OF_TABLE.test(line)) table = undefined;
+    else if (bars && BELOW_TABLE_HEAD.test(line)) table ??= { rows: 0, columns: 0 };
+    if (table) {
+      // Short rows are filled up with empty cells.
+      table.columns = Math.max(table.columns, line.split(/(?<!\\)\|/).length - 1);
+      if (++table.rows * table.columns > MOST_CELLS) return true;
+    }
     if (isCode) continue;
     if (ENDLESS_FORMULA.test(line)) return true;
     letters += line.length * (isFormula ? FORMULA_LETTER : 1);
