@@ -90,7 +90,13 @@ function created(doc: object, deed: string, title: string): ListDoc {
   const list = doc as ListDoc;
   listsUndoStore.push({
     label: `${deed} ${named(title)}`,
-    revert: () => assistant.docsDelete(list.id),
+    async revert() {
+      const [now] = await assistant.docsList({ ids: [list.id] });
+      const made = new Set(itemsOf(list.data).map(({ text }) => text));
+      // What the assistant or somebody else has put on it would be gone for good.
+      const isFilled = now && itemsOf(now.data).some(({ text }) => !made.has(text));
+      if (!isFilled) await assistant.docsDelete(list.id);
+    },
   });
   return list;
 }
