@@ -43,9 +43,8 @@ export function buildGlobalsDts(
   const text = [
     ...(store ? [store.interfaces] : []),
     `declare const params: ${tsTypeFromSchema(paramsSchema)};`,
-    "declare const tools: {",
-    ...members.map((member) => `  ${member}`),
-    "};",
+    // The check takes "{}" for an object that is yet to be filled.
+    `declare const tools: ${members.length ? `{\n${members.join("\n")}\n}` : "Record<never, never>"};`,
     "declare const console: { log(...values: any[]): void; warn(...values: any[]): void; error(...values: any[]): void };",
     EVERYDAY_DECLARATIONS,
   ].join("\n");

@@ -87,6 +87,11 @@ const bad = [
     problems: [expect.stringContaining('"note"')],
   },
   {
+    name: "without a grant there are no tools",
+    source: 'return tools.store_list({ type: "note" })',
+    problems: [expect.stringContaining("name the document types under the grant's doc_types")],
+  },
+  {
     name: "a loop does not end",
     source: "for (;;) {}",
     problems: [expect.stringMatching(/-limit\): .* limit exceeded/)],
