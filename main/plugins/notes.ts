@@ -259,8 +259,9 @@ export const notesPlugin = definePlugin(
           );
         }
         // Having seen one line of it in a search, models write that line as the whole text.
-        const isUnread = place && read === undefined && patch.body !== undefined;
-        if (isUnread && withPictureNames(note.body).length > LONGEST_LEFT_OUT) {
+        const isUnread =
+          place && read === undefined && withPictureNames(note.body).length > LONGEST_LEFT_OUT;
+        if (isUnread && patch.body !== undefined) {
           throw new PluginError(
             "nothing was changed: this note is long, and a new body would delete all of it. Read it with note_get first, or add to it with append",
           );
@@ -282,7 +283,7 @@ export const notesPlugin = definePlugin(
           patch.data = moveNestedDocument(store, note.id, parentId).data;
         }
         const updated = store.update(note.id, patch);
-        if (read !== READ_IN_PART)
+        if (read !== READ_IN_PART && !isUnread)
           store.rememberRead(taskId, note.id, [written, ...kept].join("\n\n"));
         return {
           ...noteSummary(updated),

@@ -206,9 +206,10 @@ test("a note too long to be put back is not written over unread", async () => {
   const rewrite = call("note_update", { body: "Plumber: 222" });
   const bodyNow = () => backend.documents.list({ type: "note" })[0]!.body;
 
-  server.reply(rewrite, { text: "Well." });
+  // Adding to it shows nothing of it.
+  server.reply(rewrite, call("note_update", { append: "New" }), rewrite, { text: "Well." });
   await backend.chat.send({ text: "The plumber has a new number" });
-  expect(bodyNow()).toBe(body);
+  expect(bodyNow()).toBe(`${body}\n\nNew`);
   server.reply(call("note_get"), rewrite, { text: "Well." });
   await backend.chat.send({ text: "Keep only the plumber's new number" });
   expect(bodyNow()).toBe("Plumber: 222");
