@@ -41,10 +41,25 @@ export function buildPrelude(
     );
   };
 
+  // Returned or stored, a Map or a Set would be {}. The script's own JSON still sees them as they are.
+  let isLeaving = false;
+  for (const { prototype } of [Map, Set]) {
+    const value = function () { return isLeaving ? [...this] : this; };
+    defineProperty(prototype, "toJSON", { value, writable: true, configurable: true });
+  }
+  const leaving = (value) => {
+    isLeaving = true;
+    try {
+      return stringify(value);
+    } finally {
+      isLeaving = false;
+    }
+  };
+
   const tools = create(null);
   for (const name of ${scriptText(JSON.stringify(toolNames))}) {
     const tool = async (input) => {
-      const reply = await hostCall(name, limited(stringify(input), "the input of " + name) ?? "null");
+      const reply = await hostCall(name, limited(leaving(input), "the input of " + name) ?? "null");
       return parse(reply);
     };
     defineProperty(tools, name, { value: tool, enumerable: true });
@@ -54,7 +69,7 @@ export function buildPrelude(
   const written = (value) => {
     if (typeof value === "string") return value;
     try {
-      return stringify(value) ?? text(value);
+      return leaving(value) ?? text(value);
     } catch {
       return text(value);
     }
@@ -101,10 +116,6 @@ export function buildPrelude(
       configurable: true,
     });
   }
-  // Returned or stored, they would be {} whatever they hold.
-  for (const { prototype } of [Map, Set]) {
-    defineProperty(prototype, "toJSON", { value() { return [...this]; }, writable: true, configurable: true });
-  }
   (${EVERYDAY_SOURCE})(askHost, wait, show, unawaited);
   show("params", parse(${scriptText(JSON.stringify(paramsText))}));
 
@@ -114,7 +125,7 @@ export function buildPrelude(
       if (unheard) throw unheard.error;
     },
     result: (value) =>
-      limited(stringify(value instanceof ErrorClass ? thrown(value) : value), "the result"),
+      limited(leaving(value instanceof ErrorClass ? thrown(value) : value), "the result"),
   };
 }`;
 }

@@ -35,6 +35,12 @@ const values = [
     source: "return [new Set(['a']), await tools.echo(new Map([['b', 2]]))]",
     value: [["a"], [["b", 2]]],
   },
+  {
+    name: "a script writes a Map as JSON in its own way",
+    source:
+      "return JSON.stringify(new Map([['b', 2]]), (_, v) => v instanceof Map ? Object.fromEntries(v) : v)",
+    value: '{"b":2}',
+  },
   { name: "params are at hand", source: "return params.n + 1", params: { n: 1 }, value: 2 },
   {
     name: "a tool without an argument gets null, and nothing answered is null",
