@@ -172,3 +172,11 @@ test("whoever looks for the alarm of a later day, or moves it, is led to its job
   const moved = { title: "Fly", hour: 7, date: "2090-01-04" };
   expect(await refusal("alarm_create", moved)).toContain("job_cancel");
 });
+
+test("an alarm is told as set beside one that was written without minute and days", async () => {
+  const { call, store } = await opened();
+  const nextFireAt = new Date(timeMs("2024-01-03T07:00")).toISOString();
+  store.create({ type: "alarm", title: "Up", data: { status: "enabled", hour: 7, nextFireAt } });
+  const { note } = await call("alarm_create", { title: "Run", hour: 8 });
+  expect(note).toContain('"Up" at 7:00 once');
+});

@@ -125,6 +125,11 @@ function checkDate({ title, silent, date }: ToolArguments, time: AlarmTime, nowM
   );
 }
 
+/** Another client leaves out what is empty, and a script may write anything. */
+function daysOf({ data: { days } }: Document): number[] {
+  return Array.isArray(days) ? days.filter((day) => typeof day === "number") : [];
+}
+
 function alarmSummary(alarm: Document) {
   const { status, hour, minute, second, days, nextFireAt } = alarm.data as AlarmData;
   return summarize(alarm, {
@@ -133,7 +138,7 @@ function alarmSummary(alarm: Document) {
     minute,
     second,
     days,
-    repeat: formatDays(Array.isArray(days) ? days : []),
+    repeat: formatDays(daysOf(alarm)),
     ...(nextFireAt !== undefined && { nextFireAt }),
   });
 }
@@ -153,13 +158,16 @@ function othersThatDay(store: SyncableStore, { id, data }: Document): { note?: s
     if (other.id === id || !nextFireAt || theirs.status !== "enabled") return false;
     return (
       nextDay(theirs.nextFireAt) === nextDay(nextFireAt) ||
-      days.some((day) => theirs.days?.includes(day))
+      days.some((day) => daysOf(other).includes(day))
     );
   });
   if (others.length === 0) return {};
-  const named = others.map(({ title, data: { hour, minute, days: on } }) => {
+  const named = others.map((other) => {
+    const [hour, minute] = [other.data.hour, other.data.minute].map((part) =>
+      typeof part === "object" ? 0 : Number(part) || 0,
+    );
     const time = `${String(hour)}:${String(minute).padStart(2, "0")}`;
-    return `"${title}" at ${time} ${formatDays(on as number[])}`;
+    return `"${other.title}" at ${time} ${formatDays(daysOf(other))}`;
   });
   return {
     note:
