@@ -160,7 +160,10 @@ export interface AccountDevices {
   /** As the user knows it; undefined for one that is not, or not yet, in the account's list. */
   nameOf(deviceId: string): string | undefined;
   /** Those of them that have left the account. While the server can't be asked, nobody has. */
-  gone(deviceIds: readonly string[]): Promise<ReadonlySet<string>>;
+  gone(
+    deviceIds: readonly string[],
+    options?: { withEarlierSelf?: boolean },
+  ): Promise<ReadonlySet<string>>;
   onChange(listener: () => void): () => void;
 }
 

@@ -5,6 +5,7 @@ import type { AccountDevices } from "../../shared/account.ts";
 import { shareNextRun } from "../lib/async.ts";
 import type { DeviceRow } from "../sync/client/transport.ts";
 import type { AccountContext } from "./context.ts";
+import { ownDeviceIds } from "./kept-keys.ts";
 
 export class KnownDevices implements AccountDevices {
   readonly #account: AccountContext;
@@ -29,10 +30,16 @@ export class KnownDevices implements AccountDevices {
     return this.#listed().find(({ id }) => id === deviceId)?.name;
   }
 
-  async gone(deviceIds: readonly string[]): Promise<ReadonlySet<string>> {
+  async gone(
+    deviceIds: readonly string[],
+    { withEarlierSelf = false } = {},
+  ): Promise<ReadonlySet<string>> {
+    const asksForSelf = withEarlierSelf && deviceIds.length > 0;
+    const ownIds = asksForSelf ? await ownDeviceIds(this.#account.options.credentials) : [];
+    const isEarlier = (id: string) => ownIds.includes(id) && id !== this.#account.session?.deviceId;
     const missing = () => {
       // One that signed out comes back under another id.
-      const signedIn = this.#listed().filter(({ refreshExpiresAt }) => refreshExpiresAt);
+      const signedIn = this.#listed().filter((row) => row.refreshExpiresAt && !isEarlier(row.id));
       return new Set(deviceIds).difference(new Set(signedIn.map(({ id }) => id)));
     };
     if (missing().size === 0) return missing();

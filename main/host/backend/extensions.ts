@@ -298,7 +298,8 @@ export class Extensions {
       settleTimerJobs(documents, this.#here(), Date.now());
       await takeOverTimers(documents, {
         here: this.#here(),
-        gone: (devices) => account.devices.gone(devices),
+        // Signed in anew under a locked keychain, this one is listed twice, and runs only as one.
+        gone: (devices) => account.devices.gone(devices, { withEarlierSelf: true }),
         readNews: async () => {
           this.#waitsForNews = !(await account.readOpenWorkspace());
           return !this.#waitsForNews;
