@@ -67,6 +67,8 @@ export function SidePanel({ label, onClosing, onClose, children }: SidePanelProp
   }, [closing]);
 
   const onKeyDown = (event: KeyboardEvent) => {
+    // It keeps the keyboard while it slides out, and one more key would save what was given up.
+    if (closing && event.key !== "Tab") event.preventDefault();
     if (event.key !== "Escape" || event.defaultPrevented) return;
     event.stopPropagation();
     close();

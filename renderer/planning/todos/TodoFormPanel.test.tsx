@@ -114,6 +114,19 @@ test("Enter pressed again while the saved form slides out saves nothing more", a
   expect(bridge.calls.filter(({ key }) => key === "docsUpdate")).toHaveLength(1);
 });
 
+test("a form that was given up takes no more keys while it slides out", async () => {
+  const { click } = await openForm();
+  const panel = document.querySelector<HTMLElement>(".side-panel")!;
+  panel.getAnimations = () => [{ finished: new Promise(() => {}) } as unknown as Animation];
+  const isTaken = () =>
+    panel
+      .querySelector("input")!
+      .dispatchEvent(new KeyboardEvent("keydown", { key: "z", bubbles: true, cancelable: true }));
+  expect(isTaken()).toBe(true);
+  await click("Cancel");
+  expect(isTaken()).toBe(false);
+});
+
 test("a year of two digits is not taken for one of the first century", async () => {
   const { type, click, text, bridge } = await openForm();
   await type('[type="date"]', "0027-01-15");
