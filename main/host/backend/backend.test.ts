@@ -155,6 +155,26 @@ test.each([
   expect(backend.chat.transcript(id).messages.at(-1)?.content).toBe("Water the plants.");
 });
 
+test.each([
+  { by: "deleted", ending: "stopped" },
+  { by: "cancelled", ending: "stopped" },
+  { by: "cancelled by its own run", ending: undefined },
+])("a job that waits for the model and is $by ends as $ending", async ({ by, ending }) => {
+  const data = { status: "scheduled", nextRun: "2999-01-01T00:00:00.000Z" };
+  const job = backend.documents.create({ type: "job", title: "Plants", data });
+  if (!ending) server.reply({ calls: [{ name: "job_cancel", arguments: { id: job.id } }] });
+  const busy = { status: 503 };
+  server.reply(busy, busy, busy, busy, { text: "Water the plants." });
+
+  const run = backend.chat.startOrResume("job:plants", "Remind the user", job);
+  if (by === "deleted") backend.documents.delete(job.id);
+  if (by === "cancelled") backend.documents.update(job.id, { data: { ...data, status: by } });
+  // Of one that failed the user would be told, and asked to try it again.
+  expect((await run).status).toBe("completed");
+  const last = backend.chat.transcript("job:plants").messages.at(-1)!;
+  expect([last.ending, last.content]).toEqual([ending, ending ? null : "Water the plants."]);
+});
+
 test("a reminder that repeats doesn't wait for the model past its next time", async () => {
   server.reply({ status: 429, retryAfter: 7200 });
   const data = { everyMinutes: 60, nextRun: new Date().toISOString() };

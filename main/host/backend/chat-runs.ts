@@ -137,8 +137,22 @@ export class ChatRuns {
       waitedMs += restMs;
       // Deleted meanwhile, it must not begin anew.
       if (this.#closing || !this.has(id)) return run;
+      if (this.#isCalledOff(id, job.id)) {
+        // It ends as by "Stop": of a failure the user would be told, and asked to try again.
+        return this.#run(id, (runner) => {
+          this.cancel(id);
+          return runner.resumeTask(id);
+        });
+      }
       pauseMs = Math.min(pauseMs * 2, LAST_LINE_PAUSE_MS);
     }
+  }
+
+  /** What the model has begun is finished: it may have cancelled the job itself. */
+  #isCalledOff(id: string, jobId: string): boolean {
+    const job = this.#with.documents.get(jobId);
+    if (job && job.data.status !== "cancelled") return false;
+    return !this.#with.tasks.getMessages(id).some((message) => message.role === "tool");
   }
 
   /** False when nothing of the conversation runs, or it was told to stop already. */
