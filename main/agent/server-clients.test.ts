@@ -173,6 +173,7 @@ const refusals = [
     headers: { "retry-after": "3600" },
     says: /^Quota used up\. It takes requests again from \w+, \w+ \d+, \d+:\d\d/,
   },
+  { body: '{"error":"Slow down"}', headers: { "retry-after": "1e99" }, says: /^Slow down$/ },
 ];
 for (const { body, headers, says } of refusals) {
   test(`a refusal is told as ${says}`, async () => {

@@ -405,10 +405,12 @@ function refusal({ status, headers }: Response, body: string): Error {
   const text = `model server returned ${status}: ${body.slice(0, SHOWN_BODY_LENGTH)}`;
   const message = sentenceIn(parseJson(body)) ?? text;
   const retryAfterMs = pauseAskedFor(headers.get("retry-after"));
-  if (retryAfterMs <= LONGEST_ASKED_PAUSE_MS) {
+  const moment = new Date(Date.now() + retryAfterMs);
+  // A pause may be so long that no date names its end.
+  if (retryAfterMs <= LONGEST_ASKED_PAUSE_MS || Number.isNaN(moment.getTime())) {
     return new ServerRefusal(message, status, body, retryAfterMs);
   }
-  const until = `It takes requests again from ${momentLabel(Date.now() + retryAfterMs)}.`;
+  const until = `It takes requests again from ${momentLabel(moment)}.`;
   return new ServerRefusal(
     `${message.replace(/[.!]?$/, ".")} ${until}`,
     status,
@@ -433,10 +435,10 @@ function pauseAskedFor(header: string | null): number {
   return ms > 0 ? ms : 0;
 }
 
-function momentLabel(moment: number): string {
+function momentLabel(moment: Date): string {
   const hour = { hour: "numeric", minute: "2-digit" } as const;
   const day = { weekday: "short", month: "short", day: "numeric" } as const;
-  return new Date(moment).toLocaleString("en-US", { ...day, ...hour });
+  return moment.toLocaleString("en-US", { ...day, ...hour });
 }
 
 /** The server answered, and its answer was no. */
