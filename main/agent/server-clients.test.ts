@@ -210,6 +210,21 @@ test("an answer without end is cut off, and its server let go", async () => {
   expect(gone).toHaveBeenCalled();
 });
 
+test.each([
+  { of: "blank lines", first: "", then: "\n" },
+  { of: "blank lines after its thoughts", first: "<think>Hm</think>", then: "\n" },
+  { of: "thoughts", first: "<think>", then: "a" },
+])("an answer of nothing but $of is cut off too", async ({ first, then }) => {
+  const contents = [first, ...Array<string>(11).fill(then.repeat(50_000)), "Too late"];
+  const body = contents
+    .map((content) => `data: ${JSON.stringify({ choices: [{ delta: { content } }] })}\n\n`)
+    .join("");
+  const { client } = await connect([], { fetchImpl: async () => new Response(body) });
+  const [choice] = (await client.complete(request)).choices;
+  expect(choice!.finish_reason).toBe("length");
+  expect(choice!.message.content?.length).toBeUndefined();
+});
+
 test("a server that keeps talking is never cut", async () => {
   const text = "one two three four five six";
   const { client, retries } = await connect([{ text, pieceDelayMs: 80 }], { idleTimeoutMs: 400 });

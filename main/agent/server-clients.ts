@@ -231,6 +231,8 @@ class StreamedAnswer {
   #usage: ChatUsage = { prompt_tokens: 0, completion_tokens: 0, total_tokens: 0 };
   /** Of text, thoughts and calls together. */
   #length = 0;
+  /** As it was sent, with the blank lines that are neither text nor thought. */
+  #contentLength = 0;
   #text: string | null = null;
   #reasoned = false;
   #finishReason: string | undefined;
@@ -251,7 +253,7 @@ class StreamedAnswer {
 
   /** A server that never ends would fill the memory. */
   get isFull(): boolean {
-    return this.#length >= MAX_ANSWER_LENGTH;
+    return Math.max(this.#length, this.#contentLength) >= MAX_ANSWER_LENGTH;
   }
 
   add(data: string): void {
@@ -270,7 +272,9 @@ class StreamedAnswer {
     const delta = choice?.delta ?? choice?.message;
     if (!delta) return;
 
-    const { thought, text } = this.#thoughts.push(contentOf(delta.content));
+    const content = contentOf(delta.content);
+    this.#contentLength += content.length;
+    const { thought, text } = this.#thoughts.push(content);
     this.#addThought(delta.reasoning_content ?? delta.reasoning);
     this.#addThought(thought);
     this.#addText(text);
@@ -295,7 +299,7 @@ class StreamedAnswer {
 
   completion(): ChatCompletion {
     const calls = this.#calls.toSorted((a, b) => a.index - b.index).map(({ call }) => call);
-    if (calls.length === 0) this.#addText(this.#thoughts.end());
+    if (calls.length === 0 && !this.isFull) this.#addText(this.#thoughts.end());
     const reason = this.isFull ? "length" : (this.#finishReason ?? "stop");
     return {
       id: this.#id,

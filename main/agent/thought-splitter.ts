@@ -13,6 +13,8 @@ export class ThoughtSplitter {
   push(piece: string): { thought: string; text: string } {
     this.#held += piece;
     if (this.#state === "beginning") {
+      // Endless blank lines must not be read again with each piece.
+      if (!piece.trim()) return this.#give();
       const start = this.#held.trimStart();
       if (start.length < OPENING.length && OPENING.startsWith(start)) return this.#give();
       this.#state = start.startsWith(OPENING) ? "thinking" : "text";
