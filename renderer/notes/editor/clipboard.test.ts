@@ -179,6 +179,12 @@ describe("a copy from a web page", () => {
       "<pre><code class='language-js'><div>a</div>\n<div><br></div><div>  b</div></code></pre><pre style='font-family:monospace'><ol><li>1</li><li>2</li></ol></pre>",
       "```js\na\n\n  b\n```\n\n```\n1\n2\n```",
     ],
+    ["a raised fraction", "<p>2<sup>1/2</sup></p>", "2¹/²"],
+    [
+      "the caption of one cell",
+      "<table><caption>Total</caption><tr><td>12</td></tr></table>",
+      "Total\n\n12",
+    ],
     ["a script", "<p onclick='x()'>a<script>b()</script></p><style>c</style>", "a"],
   ];
   test.each(cases)("%s", (_name, html, markdown) => {

@@ -48,10 +48,11 @@ const isBlock = (node: ChildNode): boolean =>
 function unpackTable(table: HTMLTableElement): void {
   const cells = [...table.rows].flatMap((row) => [...row.cells]);
   if (cells.length !== 1 && !table.querySelector("table")) return;
+  const parts = table.caption?.textContent.trim() ? [table.caption, ...cells] : cells;
   table.replaceWith(
-    ...cells.flatMap((cell) => {
-      const block = table.ownerDocument.createElement(cells.length > 1 ? "div" : "span");
-      block.append(...cell.childNodes);
+    ...parts.flatMap((part) => {
+      const block = table.ownerDocument.createElement(parts.length > 1 ? "div" : "span");
+      block.append(...part.childNodes);
       return block;
     }),
   );
@@ -151,7 +152,7 @@ const LOWERED = "₀₁₂₃₄₅₆₇₈₉₊₋₋ₙ";
 /** On the line, 10³ would be 103. */
 function tidySmallNumber(place: HTMLElement): void {
   const height = place.localName === "span" ? place.style.verticalAlign : place.localName;
-  if (!/^su[pb]/.test(height) || !/^[\d\s.,+\-−n]+$/.test(place.textContent)) return;
+  if (!/^su[pb]/.test(height) || !/^[\d\s.,/+\-−n]+$/.test(place.textContent)) return;
   const signs = height === "sub" ? LOWERED : RAISED;
   const letters = place.ownerDocument.createTreeWalker(place, NodeFilter.SHOW_TEXT);
   while (letters.nextNode()) {
