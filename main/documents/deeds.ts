@@ -47,7 +47,11 @@ export function stepsOf(
   });
 }
 
-export function takeBack(store: DeedStore, steps: readonly DocumentStep[]): void {
+export function takeBack(
+  store: DeedStore,
+  steps: readonly DocumentStep[],
+  unmake = (made: Document): void => void store.delete(made.id),
+): void {
   store.transaction(() => {
     for (const { before, after } of steps.toReversed()) {
       const now = store.get((before ?? after)?.id ?? "");
@@ -58,7 +62,7 @@ export function takeBack(store: DeedStore, steps: readonly DocumentStep[]): void
         const patch = patchBack(before, after, now);
         if (Object.keys(patch).length) store.update(now.id, patch);
       } else if (now && isAsMade(now, after)) {
-        store.delete(now.id);
+        unmake(now);
       }
     }
   });

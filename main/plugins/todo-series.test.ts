@@ -4,6 +4,7 @@ import type { Document } from "../../shared/documents.ts";
 import type { TodoData } from "../../shared/todos.ts";
 import { LogServer, TestDevice } from "../../tests/stand-ins/sync-devices.ts";
 import { DocumentStore } from "../documents/document-store.ts";
+import { planningDeeds } from "../host/backend/planning-deeds.ts";
 import { deleteSeries, renewNext, startRecurringTodos } from "./todo-series.ts";
 
 const FIRST: TodoData = {
@@ -244,6 +245,66 @@ test("a series deleted on one device stays so when another completes it before i
   await exchange();
   for (const { store } of devices) expect(store.list({ type: "todo" })).toHaveLength(1);
 });
+
+type Deeds = ReturnType<typeof planningDeeds>;
+const skip = (deeds: Deeds, id = "s") => deeds.todoDelete(id, "occurrence");
+const tickAndUndo = (deeds: Deeds) => deeds.docsTakeBack(deeds.todoSetDone("s", true));
+const NEXT = "s:2099-01-12";
+
+const takenBack: {
+  name: string;
+  onA: (deeds: Deeds) => void;
+  onB?: (deeds: Deeds) => void;
+  open: string[];
+}[] = [
+  { name: "a tick undone", onA: tickAndUndo, open: [NEXT] },
+  { name: "a skip undone", onA: (a) => a.docsTakeBack(skip(a)), open: [NEXT] },
+  {
+    name: "a tick undone, then the series deleted",
+    onA: (a) => [tickAndUndo(a), a.todoDelete("s", "series")],
+    open: [],
+  },
+  {
+    name: "a tick undone, then two skipped and the series deleted",
+    onA: (a) => [tickAndUndo(a), skip(a), skip(a, NEXT), a.todoDelete("s:2099-01-19", "series")],
+    open: [],
+  },
+  {
+    name: "a tick undone, and the skipper deletes the series",
+    onA: tickAndUndo,
+    onB: (b) => b.todoDelete(NEXT, "series"),
+    open: [],
+  },
+];
+
+test.each(takenBack)(
+  "one device skips an instance, apart from another with $name",
+  async ({ onA, onB, open }) => {
+    for (const order of [
+      [0, 1],
+      [1, 0],
+    ] as const) {
+      const { devices, exchange } = syncedPair();
+      const [a, b] = [devices[order[0]], devices[order[1]]];
+      a.store.create({
+        id: "s",
+        type: "todo",
+        title: "Bins",
+        data: { ...FIRST, due: "2099-01-05" },
+      });
+      await exchange();
+      onA(planningDeeds(a.store, () => {}));
+      const deeds = planningDeeds(b.store, () => {});
+      skip(deeds);
+      onB?.(deeds);
+      await exchange();
+      for (const { store } of devices) {
+        expect(store.list({ type: "todo" }).map(({ id }) => id)).toEqual(open);
+        expect(store.get(NEXT)?.data.takenBack).toBeUndefined();
+      }
+    }
+  },
+);
 
 test("an instance reopened on purpose stays beside its successor", () => {
   const device = aDevice("a", "2024-01-05");

@@ -50,6 +50,9 @@ export function startRecurringTodos(
   /** Open instances: only one device may carry its edits over, or they would come twice. */
   const editedHere = new Set<string>();
   const touchedSeries = new Set<string>();
+  /** Open instances that a deed on this device brought, as they were last seen. */
+  const madeHere = new Map<string, Document>();
+  const deletedHere = new Set<string>();
 
   const complete = (todo: Document) => {
     ensureNextInstance(store, todo, today());
@@ -62,8 +65,13 @@ export function startRecurringTodos(
     if (docType !== TODO_TYPE) return;
     const isRemote = origin === "sync";
     if (kind === "delete" && isRemote) deletedElsewhere.add(id);
+    if (kind === "delete" && !isRemote && openInstances.has(id)) deletedHere.add(id);
     const todo = kind === "delete" ? undefined : store.get(id);
     const seriesId = todo && seriesIdOf(todo);
+    if (madeHere.has(id) || (kind === "create" && !isRemote && !deletedHere.has(id))) {
+      if (todo && seriesId !== undefined && isOpen(todo)) madeHere.set(id, todo);
+      else if (todo || !isRemote) madeHere.delete(id);
+    }
     if (!todo || seriesId === undefined) {
       openInstances.delete(id);
       editedHere.delete(id);
@@ -79,12 +87,26 @@ export function startRecurringTodos(
     }
   });
 
+  /** Another device made the same instance and took its own back: the two were one document. */
+  const keepMade = (made: Document) => {
+    const { seriesId } = made.data;
+    const isEnd = (data?: DocumentData) =>
+      data && data.seriesId === seriesId && isLastInstance(data);
+    if (nextOpenOf(store, made)) return;
+    if ([...deletedHere].some((id) => isEnd(remoteWrites?.dataOfDeleted(id)))) return;
+    const { takenBack: _, ...data } = made.data;
+    store.create({ ...made, data });
+  };
+
   const stopRounds = remoteWrites?.onRoundEnd(() => {
     const ended = new Set<unknown>();
+    const takenBack: Document[] = [];
     for (const id of deletedElsewhere) {
       deletedElsewhere.delete(id);
       try {
         const data = store.get(id) ? undefined : remoteWrites.dataOfDeleted(id);
+        const made = madeHere.get(id);
+        if (made && data?.takenBack) takenBack.push(made);
         if (!data || !isLastInstance(data)) continue;
         ended.add(data.seriesId);
         dropFollowers(store, data);
@@ -92,6 +114,8 @@ export function startRecurringTodos(
         onError?.(`todo-series:${id}`, error);
       }
     }
+    // What only follows another device's deed goes when that is taken back.
+    const ownIds = new Set(madeHere.keys());
     for (const id of completedElsewhere) {
       completedElsewhere.delete(id);
       const todo = store.get(id);
@@ -106,6 +130,17 @@ export function startRecurringTodos(
         if (isEdited) followEdits(store, todo, today());
       } catch (error) {
         onError?.(`todo-series:${id}`, error);
+      }
+    }
+    for (const [id, { data }] of madeHere) {
+      // A mark on one that has outlived it says nothing of its next deletion.
+      if (!ownIds.has(id) || !openInstances.has(id) || data.takenBack) madeHere.delete(id);
+    }
+    for (const made of takenBack) {
+      try {
+        if (!ended.has(made.data.seriesId) && !store.get(made.id)) keepMade(made);
+      } catch (error) {
+        onError?.(`todo-series:${made.id}`, error);
       }
     }
     if (touchedSeries.size) dropRepeatedInstances(store, touchedSeries);
@@ -174,6 +209,15 @@ export function deleteInstance(store: DocumentWriter, todo: Document): Document 
   const next = isOpen(todo) ? ensureNextInstance(store, todo) : undefined;
   store.delete(todo.id);
   return next;
+}
+
+/** Deletes what a deed made. A device that made the same instance learns that the series goes on. */
+export function unmake(store: DocumentWriter, made: Document): void {
+  const seriesId = seriesIdOf(made);
+  if (seriesId !== undefined && seriesId !== made.id) {
+    store.update(made.id, { data: { ...made.data, takenBack: true } });
+  }
+  store.delete(made.id);
 }
 
 /** Ends a series: open instances go, done ones stay as plain to-dos. */

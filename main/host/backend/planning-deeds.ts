@@ -7,7 +7,13 @@ import { masterEventId } from "../../../shared/event-rules.ts";
 import { isOpen } from "../../../shared/todos.ts";
 import { stepsOf, takeBack, type DeedStore } from "../../documents/deeds.ts";
 import { deleteEvent, replaceOccurrence, skipOccurrence } from "../../plugins/event-series.ts";
-import { deleteInstance, deleteSeries, renewNext, setDone } from "../../plugins/todo-series.ts";
+import {
+  deleteInstance,
+  deleteSeries,
+  renewNext,
+  setDone,
+  unmake,
+} from "../../plugins/todo-series.ts";
 
 export type PlanningDeeds = Pick<
   BridgeCalls,
@@ -32,7 +38,7 @@ export function planningDeeds(store: DeedStore, onChanged: () => void): Planning
   };
   return {
     docsTakeBack(steps) {
-      takeBack(store, steps);
+      takeBack(store, steps, (made) => unmake(store, made));
       onChanged();
     },
     // Does what its box promised: pressed a second time before the answer, nothing.
