@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { RemoteEventCreate, RemoteEventRef } from "../../../shared/calendar.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { aDocument, createFakeBridge } from "../../../tests/stand-ins/fake-bridge.ts";
+import { answerDeeds } from "../../../tests/stand-ins/host-deeds.ts";
 import { calendarUndo, deleteEvent, submitEvent } from "./event-changes.ts";
 import { eventFormInit, eventPayload, type EventPayload } from "./event-form.ts";
 
@@ -81,4 +82,19 @@ test("an event saved as it was opened leaves nothing to undo, and stays in its s
     await submitEvent({ target: "local", payload, editing, scope, newId: "n" });
   }
   expect(calendarUndo.getSnapshot()).toHaveLength(before);
+});
+
+test.each([
+  { name: "goes", body: undefined },
+  { name: "stays once somebody else has written into it", body: "Bring the X-rays" },
+])("a new event that is taken back $name", async ({ body }) => {
+  const bridge = createFakeBridge();
+  answerDeeds(bridge);
+  globalThis.assistant = bridge.api;
+  const state = { ...eventFormInit(null, "local", "2026-03-09"), title: "Dentist" };
+  const payload = eventPayload(state, "series") as EventPayload;
+  await submitEvent({ target: "local", payload, editing: null, scope: "series", newId: "n" });
+  if (body) await bridge.api.docsUpdate("n", { body });
+  await calendarUndo.getSnapshot().at(-1)!.revert();
+  expect(bridge.docs.get("n")?.body).toBe(body);
 });

@@ -88,8 +88,8 @@ export const submitEvent = calendarUndo.action(async (submit: EventSubmit): Prom
   if (editing && isSame(payload, eventPayload(eventFormInit(editing, "", ""), scope))) return;
   const own = (data: DocumentData) => withPayload(data, payload);
   if (!editing) {
-    await writeNew(newId, title, notes, withEventRule(own({}), rule));
-    calendarUndo.push({ label: `Created “${title}”`, revert: () => assistant.docsDelete(newId) });
+    const after = await writeNew(newId, title, notes, withEventRule(own({}), rule));
+    calendarUndo.pushSteps(`Created “${title}”`, [{ after }]);
     return;
   }
   if (scope === "occurrence") {
@@ -188,8 +188,8 @@ export const toggleConfirmed = calendarUndo.action(
 /** Once made, saving the same form again writes over it. */
 async function writeNew(id: string, title: string, body: string, data: DocumentData) {
   const [made] = await assistant.docsList({ ids: [id], withoutBody: true });
-  if (made) await assistant.docsUpdate(id, { title, body, data });
-  else await assistant.docsCreate({ id, type: EVENT_TYPE, title, body, data });
+  if (made) return assistant.docsUpdate(id, { title, body, data });
+  return assistant.docsCreate({ id, type: EVENT_TYPE, title, body, data });
 }
 
 function withPayload(data: DocumentData, { start, end, location }: EventPayload): DocumentData {

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import { aDocument, createFakeBridge } from "../../../tests/stand-ins/fake-bridge.ts";
+import { answerDeeds } from "../../../tests/stand-ins/host-deeds.ts";
 import { mountPage } from "../../../tests/stand-ins/page.tsx";
 import type { Document } from "../../../shared/documents.ts";
 import type { TodoData } from "../../../shared/todos.ts";
@@ -163,3 +164,30 @@ test.each(["date", "time"])(
     expect(draftOf("todo call")).toBeDefined();
   },
 );
+
+test.each([
+  { name: "goes", body: undefined },
+  { name: "stays once somebody else has written into it", body: "Ask for Friday" },
+])("a new to-do that is taken back $name", async ({ body }) => {
+  const ignore = () => {};
+  const { type, click, bridge } = await mountPage(
+    <TodoFormPanel
+      editing={null}
+      isReadOnly={false}
+      knownTags={[]}
+      onClose={ignore}
+      onError={ignore}
+      onDelete={ignore}
+    />,
+    createFakeBridge(),
+  );
+  answerDeeds(bridge);
+  await type('[placeholder="e.g. Renew passport"]', "Call");
+  await click("Create");
+  await expect.poll(() => todosUndo.getSnapshot().at(-1)?.label).toBe("Created “Call”");
+  const [id] = bridge.docs.keys();
+  if (body) await bridge.api.docsUpdate(id!, { body });
+  await todosUndo.getSnapshot().at(-1)!.revert();
+  todosUndo.clear();
+  expect(bridge.docs.get(id!)?.body).toBe(body);
+});

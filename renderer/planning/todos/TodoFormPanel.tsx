@@ -196,7 +196,7 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
 async function writeNew(id: string, state: TodoFormState): Promise<void> {
   const title = state.title.trim();
   const data = todoDataFrom(state, null, { status: "open" }, id);
-  await assistant.docsCreate({
+  const after = await assistant.docsCreate({
     id,
     type: TODO_TYPE,
     title,
@@ -204,7 +204,7 @@ async function writeNew(id: string, state: TodoFormState): Promise<void> {
     data,
     tags: [...state.tags],
   });
-  todosUndo.push({ label: `Created “${title}”`, revert: () => assistant.docsDelete(id) });
+  todosUndo.pushSteps(`Created “${title}”`, [{ after }]);
 }
 
 async function writeEdited(
