@@ -18,6 +18,7 @@ import type { AccountContext } from "./context.ts";
 import { askBeforeUsingKey } from "./key-change.ts";
 import { requireShownKey } from "./pairing.ts";
 import type { RelayCopies, RelayTransfer, WaitOptions } from "./relay-copies.ts";
+import { sharedWorkspacesOf } from "./sharing.ts";
 import { OPENING_LIMIT_MS } from "./snapshots.ts";
 import { makeKeyTheAccounts, withdrawKeyRequest } from "./vault.ts";
 
@@ -104,7 +105,11 @@ export class VaultKeyRequests {
 
     // A backup is being restored under a key of its own.
     if (hasNewKey()) return;
-    const { vaultKeyHex, usedLast } = unsealPairingPayload(answer.sealedPayload, keyPair);
+    const {
+      vaultKeyHex,
+      usedLast,
+      shares = [],
+    } = unsealPairingPayload(answer.sealedPayload, keyPair);
     if (vaultKeyHex.toLowerCase() === before) {
       drop();
       throw new Error(
@@ -118,7 +123,7 @@ export class VaultKeyRequests {
       await transport.completeVaultKeyRequest(requestId).catch((error: unknown) => {
         account.onError("complete vault-key request", error);
       });
-      await this.bootstrapAfterHandoff(answer.approvedByDevice, wait);
+      await this.#bootstrapAfterHandoff(answer.approvedByDevice, shares, wait);
     });
   }
 
@@ -126,12 +131,17 @@ export class VaultKeyRequests {
    * Never fails: the key is here by now, and a copy can be asked for at any time. Nobody waits for
    * a password: the other device answers now, and a locked workspace keeps its copy beside it.
    */
-  async bootstrapAfterHandoff(approver: string | undefined, wait: WaitOptions = {}): Promise<void> {
+  async #bootstrapAfterHandoff(
+    approver: string | undefined,
+    shares: string[],
+    wait: WaitOptions,
+  ): Promise<void> {
     const { engines, rounds, onError } = this.#account;
     try {
       await this.#account.firstWorkspace(OPENING_LIMIT_MS);
       // First the list: the log of a workspace that it does not name yet is not read.
       await engines.registry?.round();
+      await sharedWorkspacesOf(this.#account)?.takeUpShares(shares);
       await rounds.syncAll();
       if (!this.#copies.isMissingData) return;
       const { id } = await this.#copies.requestRelayBootstrap(approver);
@@ -175,7 +185,8 @@ export class VaultKeyRequests {
     const known = new Set((await this.#copies.servableRelayRequests()).map(({ id }) => id));
     const { vaultKeyHex } = session;
     const usedLast = this.#account.binding?.workspaceId;
-    const sealed = sealPairingPayload({ vaultKeyHex, usedLast }, request.publicKey);
+    const shares = sharedWorkspacesOf(this.#account)?.ownShares();
+    const sealed = sealPairingPayload({ vaultKeyHex, usedLast, shares }, request.publicKey);
     const answer = await transport.approveVaultKeyRequest(requestId, sealed);
     if (!answer.ok) return answer;
     await makeKeyTheAccounts(this.#account);

@@ -39,6 +39,8 @@ export interface PairingPayload {
   vaultKeyHex: string;
   /** The workspace that is open where the key comes from: the new device begins with it. */
   usedLast?: string;
+  /** The workspaces that the account shares under this key: a device with another can't know. */
+  shares?: string[];
 }
 
 export interface PairingInvite {
@@ -80,10 +82,10 @@ export function decodePairingPublicKey(text: string): Uint8Array {
 }
 
 export function sealPairingPayload(
-  { vaultKeyHex, usedLast }: Omit<PairingPayload, "v">,
+  { vaultKeyHex, usedLast, shares }: Omit<PairingPayload, "v">,
   recipientPublicKeyB64: string,
 ): string {
-  const payload: PairingPayload = { v: PAIRING_VERSION, vaultKeyHex, usedLast };
+  const payload: PairingPayload = { v: PAIRING_VERSION, vaultKeyHex, usedLast, shares };
   const recipient = decodePairingPublicKey(recipientPublicKeyB64);
   return toBase64(
     wrapKeyForRecipient(utf8Encode(JSON.stringify(payload)), recipient, PAIRING_SEAL_LABEL),
@@ -95,7 +97,7 @@ export function unsealPairingPayload(
   { privateKey }: Pick<PairingKeyPair, "privateKey">,
 ): PairingPayload {
   const opened = unwrapKey(fromBase64(sealedB64), privateKey, PAIRING_SEAL_LABEL);
-  const { v, vaultKeyHex, usedLast } = membersOf(JSON.parse(utf8Decode(opened)));
+  const { v, vaultKeyHex, usedLast, shares } = membersOf(JSON.parse(utf8Decode(opened)));
   if (v !== PAIRING_VERSION) throw new Error(`unsupported pairing payload version ${String(v)}`);
   // It becomes the account's key on this device for good: half a key must not.
   if (typeof vaultKeyHex !== "string" || !/^[0-9a-f]{64}$/i.test(vaultKeyHex)) {
@@ -105,6 +107,7 @@ export function unsealPairingPayload(
     v,
     vaultKeyHex: vaultKeyHex.toLowerCase(),
     ...(typeof usedLast === "string" && { usedLast }),
+    ...(Array.isArray(shares) && { shares: shares.filter((id) => typeof id === "string") }),
   };
 }
 

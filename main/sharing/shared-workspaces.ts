@@ -114,6 +114,26 @@ export class SharedWorkspaces {
     await engineFor(id)?.syncNow();
   }
 
+  ownShares(): string[] {
+    return this.#deps.registry
+      .list()
+      .filter(({ shared }) => shared?.role === "owner" && shared.status === "active")
+      .map(({ id }) => id);
+  }
+
+  /**
+   * The `ownShares` of the device whose key this one has taken. Under its earlier key this one
+   * noted that their sharing had ended, and in the list that may count as the later word.
+   */
+  async takeUpShares(ids: readonly string[]): Promise<void> {
+    const { registry, transport } = this.#deps;
+    for (const id of ids) {
+      if (registry.get(id)?.shared?.status !== "unshared") continue;
+      const row = ownShareIn(await transport.listSharedWorkspaces(), id);
+      if (row) this.#adoptShare(id, row);
+    }
+  }
+
   async invite(id: string, email: string): Promise<OutgoingInvite> {
     const { name, icon } = this.#requireOwned(id);
     const address = normalizeEmail(email);
@@ -465,11 +485,7 @@ export class SharedWorkspaces {
       return await transport.shareWorkspace(id, key);
     } catch (error) {
       // It may be shared all the same, with only the answer lost.
-      const rows = await transport.listSharedWorkspaces().catch(() => []);
-      const row = rows.find(
-        ({ role, workspace, status }) =>
-          role === "owner" && workspace === id && status === "active",
-      );
+      const row = ownShareIn(await transport.listSharedWorkspaces().catch(() => []), id);
       if (!row) throw error;
       return row;
     }
@@ -877,6 +893,12 @@ function placeOf(
     .map(({ memberStatus }) => memberStatus);
   if (live.includes("active")) return "active";
   return live.includes("invited") ? "pending" : "unshared";
+}
+
+function ownShareIn(rows: SharedWorkspaceRow[], id: string): SharedWorkspaceRow | undefined {
+  return rows.find(
+    ({ role, workspace, status }) => role === "owner" && workspace === id && status === "active",
+  );
 }
 
 /** Whether the time in a workspace that this invite began still lasts. */

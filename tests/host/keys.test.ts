@@ -434,6 +434,34 @@ test("a server gets no key of its own into a private workspace by saying that it
   expect(entry!.shared).toBeUndefined();
 });
 
+test("a workspace that was shared anew after a fresh start stays shared when the older computer takes the key", async () => {
+  const { email, device: older } = await beginner(`ada-${++count}@home.example`);
+  await older.page.docsCreate({ type: "note", title: "Old" });
+  // Of two words in the list, that with the longer history counts.
+  await older.page.workspaceRename("default", "The longest name that a workspace ever had");
+  await older.page.sharedWorkspaceShare("default");
+  const { device: fresh } = await beginner(email);
+  await fresh.page.docsCreate({ type: "note", title: "Fresh" });
+  await eventually(async () => {
+    const [entry] = await older.page.sharedWorkspaceReconcile();
+    expect(entry!.shared).toMatchObject({ status: "unshared" });
+  });
+  await fresh.page.sharedWorkspaceShare("default");
+
+  await older.page.vaultRequestAsk(true);
+  const taken = older.page.vaultRequestAwait();
+  await fresh.page.vaultRequestApprove((await waiting(() => fresh.page.vaultRequestsList())).id);
+  await taken;
+  await fresh.page.docsCreate({ type: "note", title: "Later" });
+  await eventually(async () => {
+    for (const one of [fresh, older]) {
+      expect((await one.page.syncNow()).sync).toMatchObject({ lastError: null });
+      expect(await one.titles()).toEqual(["Fresh", "Later", "Old"]);
+      expect((await one.page.workspacesList())[0]!.shared).toMatchObject({ status: "active" });
+    }
+  });
+});
+
 test("a backup from before a fresh start syncs on in a workspace that was shared in between", async () => {
   const { email, home, device: lost } = await person("ada");
   await lost.page.docsCreate({ type: "note", title: "Old" });
