@@ -41,6 +41,36 @@ test("a script finds what its grant names and nothing else", () => {
   expect([...scene({ doc_types: ["habit"] }).api.keys()]).toHaveLength(7);
 });
 
+test.each([
+  {
+    from: "its first reading",
+    written: "Dear Grandpa\n\nBye",
+    stays: "Dear Grandpa, we saw lions.\n\nBye",
+  },
+  {
+    from: "the list",
+    written: "Dear Grandpa, we saw tigers.",
+    stays: "Dear Grandpa, we saw tigers.",
+  },
+  {
+    from: "the list, in capitals",
+    written: "DEAR GRANDPA, WE SAW LIONS.",
+    stays: "DEAR GRANDPA, WE SAW LIONS.",
+  },
+])(
+  "what the user wrote before a script listed again stays once when it writes from $from",
+  async ({ written, stays }) => {
+    const { store, call } = scene({ doc_types: ["note"] });
+    const { id } = store.create({ type: "note", title: "Letter", body: "Dear Grandpa" });
+    await call("store_get", { id });
+    store.update(id, { body: "Dear Grandpa, we saw lions." });
+    await call("store_list");
+    await call("store_list");
+    await call("store_update", { id, body: written });
+    expect(store.get(id)!.body).toBe(stays);
+  },
+);
+
 test("documents outside the grant cannot be seen, changed or made", async () => {
   const { call, documents, changes, audit } = scene(habitsAtWork);
   const { elsewhere, other } = documents;

@@ -10,6 +10,7 @@ import type {
   StoreSearchHit,
 } from "../../shared/documents.ts";
 import type { CapabilityGrant } from "../../shared/grants.ts";
+import { WORDS } from "../../shared/text-diff.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import {
   type BodyWrite,
@@ -206,6 +207,20 @@ function scopedStore(
     knownBodies.set(document.id, document.body);
     return document;
   };
+  // A list shows a text anew without being asked for it: the script may go on with an older one.
+  const listedBodies = new Map<string, string[]>();
+  const shownBodies = (id: string): string[] => {
+    const [known, listed] = [knownBodies.get(id), listedBodies.get(id)];
+    if (known === undefined) return [];
+    return listed?.[0] === known ? listed : [known];
+  };
+  const readInList = (document: Document): Document => {
+    const shown = shownBodies(document.id);
+    if (shown.length && shown[0] !== document.body) {
+      listedBodies.set(document.id, [document.body, ...shown]);
+    }
+    return read(document);
+  };
 
   return {
     create(input) {
@@ -223,17 +238,19 @@ function scopedStore(
       const document = store.get(id);
       if (!document || !inScope(document)) return undefined;
       record("get", `${document.type} ${id}`);
+      listedBodies.delete(id);
       return read(document);
     },
     update(id, patch) {
       const { type, body: now } = reach("update", id);
       assertSpace("update", patch.space);
       const { body } = patch;
-      const known = knownBodies.get(id) ?? now;
+      const known = nearestTo(body, shownBodies(id)) ?? now;
       const isOutdated = body !== undefined && known !== now;
       const merged = isOutdated ? { body: mergeKeepingAll(known, now, body) } : {};
       const document = store.update(id, { ...patch, ...merged });
       record("update", `${type} ${id}`);
+      if (body !== undefined) listedBodies.delete(id);
       // Shown what was merged in, it would write that again, and it would stand there twice.
       return read({ ...document, body: body ?? known });
     },
@@ -254,7 +271,7 @@ function scopedStore(
       );
       const documents = found.slice(0, query.limit);
       record("list", `${documents.length} ${types.join("|")} docs`);
-      return documents.map(read);
+      return documents.map(readInList);
     },
     search(query, options = {}) {
       assertSpace("search", options.space);
@@ -284,6 +301,23 @@ function scopedStore(
       };
     },
   };
+}
+
+/** The text that differs from the written one by the fewest words and signs; of equals the first. */
+function nearestTo(written: string | undefined, texts: string[]): string | undefined {
+  if (written === undefined || texts.length < 2) return texts[0];
+  const wordsOf = (text: string) => text.toLowerCase().match(WORDS) ?? [];
+  const writtenWords = wordsOf(written);
+  const distances = texts.map((text) => {
+    const surplus = new Map<string, number>();
+    for (const word of writtenWords) surplus.set(word, (surplus.get(word) ?? 0) + 1);
+    for (const word of wordsOf(text)) surplus.set(word, (surplus.get(word) ?? 0) - 1);
+    // Blanks and line breaks are in whatever anybody adds, and tell nothing.
+    return surplus
+      .entries()
+      .reduce((sum, [word, count]) => sum + (word.trim() ? Math.abs(count) : 0), 0);
+  });
+  return texts[distances.indexOf(Math.min(...distances))];
 }
 
 /** One list is left as the store ordered it. */
