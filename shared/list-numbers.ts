@@ -3,7 +3,7 @@
 // compares two versions of a text.
 
 /** Stands for a number that follows from the item before; nobody types it. */
-const NEXT = "\u{10FFFD}";
+export const NEXT = "\u{10FFFD}";
 /** An empty item has no blank behind its number. */
 const ITEM = /^([ \t]*)(\d{1,9}|\u{10FFFD})([.)])(?!\S)/u;
 const NEXT_OR_ITEM = /^[ \t]*(?:\d|\u{10FFFD})/mu;

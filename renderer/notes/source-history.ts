@@ -12,6 +12,8 @@ import {
   type Range,
 } from "@codemirror/state";
 import { EditorView, keymap } from "@codemirror/view";
+import type { TextChange } from "../../shared/text-merge.ts";
+import { numbersOf, rememberLostNumbers } from "./source-numbers.ts";
 
 const THEIRS = new (class extends RangeValue {})();
 
@@ -31,6 +33,7 @@ const othersWords = StateField.define<RangeSet<RangeValue>>({
 export const sourceHistory = [
   history(),
   othersWords,
+  rememberLostNumbers((tr) => (isFromHistory(tr) ? tr.startState.field(othersWords) : undefined)),
   // With the capitals locked, the key map would take this for the key without Shift.
   Prec.high(
     EditorView.domEventHandlers({
@@ -47,7 +50,9 @@ export const sourceHistory = [
   Prec.lowest(
     EditorView.updateListener.of(({ view, transactions }) => {
       const last = transactions.at(-1);
-      const changes = last?.isUserEvent("undo") || last?.isUserEvent("redo") ? blanksOf(last) : [];
+      if (!last || !isFromHistory(last)) return;
+      const numbers = numbersOf(last, last.startState.field(othersWords));
+      const changes = [...numbers, ...blanksOf(last, numbers)];
       if (changes.length) {
         view.dispatch({ changes, annotations: Transaction.addToHistory.of(false) });
       }
@@ -55,8 +60,13 @@ export const sourceHistory = [
   ),
 ];
 
+const ITEM_NUMBER = /^[ \t>]*\d+[.)](?!\S)/;
+
+const isFromHistory = (tr: Transaction): boolean =>
+  tr.isUserEvent("undo") || tr.isUserEvent("redo");
+
 /** What leaves one blank between others' words and those beside them. */
-function blanksOf(tr: Transaction): ChangeSpec[] {
+function blanksOf(tr: Transaction, numbers: TextChange[]): ChangeSpec[] {
   const places = new Set<number>();
   let isDeletion = true;
   tr.changes.iterChanges((_fromA, _toA, from, to) => {
@@ -70,12 +80,25 @@ function blanksOf(tr: Transaction): ChangeSpec[] {
   };
   const isAroundTheirs = hasTheirs(Math.min(...places) - 1, Math.max(...places) + 1);
   return [...places].flatMap((from): ChangeSpec[] => {
+    const number = numbers.find((number) => number.from <= from && from <= number.to);
+    if (number) {
+      // Where one goes, the words on its two sides meet.
+      const sides =
+        tr.newDoc.sliceString(number.from - 1, number.from) +
+        tr.newDoc.sliceString(number.to, number.to + 1);
+      return !number.insert && from === number.to && /^\S\S$/.test(sides)
+        ? [{ from, insert: " " }]
+        : [];
+    }
     const around = tr.newDoc.sliceString(from - 1, from + 1);
     if (around === "  ") {
       // Deleted again, a word leaves what it left before.
       const wasThere = isDeletion && tr.isUserEvent("redo");
       return !wasThere && hasTheirs(from - 1, from + 1) ? [{ from, to: from + 1 }] : [];
     }
+    // A list's number and its sign are no two words.
+    const line = tr.newDoc.lineAt(from);
+    if (from - line.from < (ITEM_NUMBER.exec(line.text)?.[0].length ?? 0)) return [];
     return /^\S\S$/.test(around) && isAroundTheirs ? [{ from, insert: " " }] : [];
   });
 }

@@ -2,6 +2,8 @@
 // what was typed here and nothing else.
 
 import { Transaction } from "@codemirror/state";
+import { forceParsing } from "@codemirror/language";
+import { insertNewlineContinueMarkup, markdown } from "@codemirror/lang-markdown";
 import { EditorView } from "@codemirror/view";
 import { toggleMark } from "prosemirror-commands";
 import { AllSelection, EditorState, TextSelection } from "prosemirror-state";
@@ -143,6 +145,51 @@ test("with the capitals locked, Ctrl+Shift+Z brings back in the source as well",
   press(true);
   expect(view.state.doc.toString()).toBe("one two");
 });
+
+test.each([
+  { name: "above", before: 1, theirs: ["Apples", "Bread"] },
+  { name: "below", before: 1, theirs: ["Bread", "Apples"] },
+  { name: "above, making it the tenth", before: 8, theirs: ["Apples", "Bread"] },
+  { name: "below, as the tenth", before: 8, theirs: ["Bread", "Apples"] },
+])(
+  "an item of the source goes and comes with its number when others add one $name",
+  ({ before, theirs }) => {
+    const list = (...items: string[]) =>
+      [...Array.from({ length: before }, () => "Milk"), ...items, "Zed"]
+        .map((item, at) => `${at + 1}. ${item}\n`)
+        .join("");
+    const view = new EditorView({
+      doc: list(),
+      selection: { anchor: list().lastIndexOf("Milk") + 4 },
+      extensions: [sourceHistory, markdown()],
+    });
+    onTestFinished(() => view.destroy());
+    const text = () => view.state.doc.toString();
+    const pressEnter = () => {
+      // On a busy machine the list would not have been read yet.
+      forceParsing(view, view.state.doc.length, Infinity);
+      expect(insertNewlineContinueMarkup(view)).toBe(true);
+    };
+    pressEnter();
+    view.dispatch(view.state.replaceSelection("Bread"));
+    view.dispatch({
+      changes: mergeText(list("Bread"), text(), list(...theirs))!.changes,
+      annotations: Transaction.addToHistory.of(false),
+    });
+    for (let round = 0; round < 2; round++) {
+      while (sourceUndo(view));
+      expect(text()).toBe(list("Apples"));
+      while (sourceRedo(view));
+      expect(text()).toBe(list(...theirs));
+    }
+
+    // An item put in above the numbers that others wrote.
+    view.dispatch({ selection: { anchor: "1. Milk".length } });
+    pressEnter();
+    sourceUndo(view);
+    expect(text()).toBe(list(...theirs));
+  },
+);
 
 describe.each([
   { name: "source", open: sourceEditor },
