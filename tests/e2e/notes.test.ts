@@ -497,6 +497,45 @@ test.runIf(process.platform === "linux")(
   },
 );
 
+test.runIf(process.platform === "linux" && !process.env.WAYLAND_DISPLAY)(
+  "under X the host fetches a copied picture, small or large, so that the window goes on answering",
+  async () => {
+    const display = await openVirtualDisplay();
+    onTestFinished(display.stop);
+    await using server = await startServer();
+    const environment = { ...server.settings, DISPLAY: display.name };
+    await using app = await openApplication({ environment });
+    await app.signIn();
+    const sides = { Small: 20, Large: 700 };
+    for (const title of Object.keys(sides)) await addNote(app, title, "");
+    const { row } = await openNotes(app);
+
+    for (const [title, side] of Object.entries(sides)) {
+      await row(title).click();
+      await app.page.getByRole("region", { name: title }).getByLabel("Note text").click();
+      const copied = await app.page.evaluate(async (side) => {
+        const noise = new ImageData(side, side);
+        noise.data.forEach((_, at) => (noise.data[at] = at % 4 === 3 ? 255 : Math.random() * 256));
+        const canvas = new OffscreenCanvas(side, side);
+        canvas.getContext("2d")!.putImageData(noise, 0, 0);
+        const { clipboard } = navigator;
+        const isTold = new Promise((told) => clipboard.addEventListener("clipboardchange", told));
+        await clipboard.write([new ClipboardItem({ "image/png": await canvas.convertToBlob() })]);
+        await isTold;
+        const [copy] = await Clipboard.prototype.read.call(clipboard);
+        clipboard.read = () => Promise.reject(new Error("The browser was asked."));
+        const reader = new FileReader();
+        reader.readAsDataURL(await copy!.getType("image/png"));
+        await new Promise((read) => (reader.onload = read));
+        return reader.result as string;
+      }, side);
+      await app.page.keyboard.press(title === "Small" ? "Shift+Insert" : "Control+v");
+      const isWhole = async () => (await storedBody(app, title)) === `![](${copied})\n`;
+      await expect.poll(isWhole).toBe(true);
+    }
+  },
+);
+
 test("a hostile note runs nothing, sends nothing and leaves the application where it is", async () => {
   await using server = await startServer();
   await using app = await openApplication({ environment: server.settings });

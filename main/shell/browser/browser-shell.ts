@@ -36,6 +36,7 @@ import type {
   WindowOptions,
 } from "../types.ts";
 import type { InstallingUpdateEngine } from "../update-engine.ts";
+import { readXClipboard } from "../x-clipboard.ts";
 import { BrowserWindow } from "./browser-window.ts";
 import {
   openFileDialog,
@@ -193,6 +194,16 @@ export class BrowserShell implements DesktopShell {
     );
   }
 
+  async copiedPicture(): Promise<string[]> {
+    // A browser without windows has a clipboard of its own.
+    if (process.platform !== "linux" || this.#isHeadless()) return [];
+    const parts = await readXClipboard("image/png").catch((error: unknown) => {
+      debug("shell", () => `the clipboard is left to the browser: ${errorText(error)}`);
+      return [];
+    });
+    return parts.map((part) => this.#serveOnce(part, "application/octet-stream"));
+  }
+
   async registerSchemes(schemes: string[]): Promise<void> {
     registerSchemes(schemes, this.#options.launchCommand);
   }
@@ -347,15 +358,19 @@ export class BrowserShell implements DesktopShell {
   }
 
   async #requestWindow(url: string): Promise<void> {
-    const flags = windowFlags(this.#options);
-    if (flags.some((flag) => flag.startsWith("--headless"))) {
+    if (this.#isHeadless()) {
       // Answered only when the page runs, which waits for us.
       this.#devTools?.tell("Target.createTarget", { url });
       return;
     }
     // The second launch hands itself to the running browser, which opens a window
     // without tabs or address bar; the protocol alone cannot ask for one.
-    spawn(this.#options.browser, [...flags, `--app=${url}`], { stdio: "ignore" }).unref();
+    const flags = [...windowFlags(this.#options), `--app=${url}`];
+    spawn(this.#options.browser, flags, { stdio: "ignore" }).unref();
+  }
+
+  #isHeadless(): boolean {
+    return windowFlags(this.#options).some((flag) => flag.startsWith("--headless"));
   }
 
   #hear(method: string, params: Params, sessionId?: string): void {
@@ -399,7 +414,7 @@ export class BrowserShell implements DesktopShell {
       origin,
       key: this.#key,
       handlerFor: (channel) => this.#handlers.get(channel),
-      serveOnce: (text) => this.#serveOnce(text),
+      serveOnce: (text) => this.#serveOnce(Buffer.from(text), "application/json"),
       onAccelerator: (accelerator) => this.#accelerators.get(accelerator)?.(),
     });
     (opening.bridged ? this.#windows : this.#boxes).set(sessionId, window);
@@ -456,10 +471,10 @@ export class BrowserShell implements DesktopShell {
     if (!this.#windows.size && !this.#quitting) void this.#events.emit("all-closed", undefined);
   }
 
-  #serveOnce(text: string): string {
+  #serveOnce(body: Buffer, type: string): string {
     const path = `${ONCE}${randomUUID()}`;
-    const headers = { "content-type": "application/json", "access-control-allow-origin": "*" };
-    this.#files.set(path, { status: 200, headers, body: Buffer.from(text) });
+    const headers = { "content-type": type, "access-control-allow-origin": "*" };
+    this.#files.set(path, { status: 200, headers, body });
     // A page that has gone never asks for it.
     setTimeout(() => this.#files.delete(path), UNREAD_LIMIT_MS).unref();
     return PAGE_ORIGIN + path;

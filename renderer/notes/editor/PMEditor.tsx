@@ -155,6 +155,7 @@ class LiveEditor {
     this.#callbacks = callbacks;
     this.#reading = this.#text.startReading(value);
     const doc = docOf(this.#reading.take(FIRST_STEP_MS));
+    const pastePicture = () => pasteCopiedPicture(this.view, addresses);
     this.view = new EditorView(host, {
       state: EditorState.create({
         doc,
@@ -163,7 +164,7 @@ class LiveEditor {
           dropCursor({ color: "var(--accent)", width: 2 }),
           gapCursor(),
           keymap(buildKeymap({ onSave: callbacks.onSave })),
-          keymap({ "Mod-v": () => pasteCopiedPicture(this.view, addresses) }),
+          keymap({ "Mod-v": pastePicture, "Shift-Insert": pastePicture }),
           keymap(baseKeymap),
           zuravuInputRules,
           columnResizing(),
