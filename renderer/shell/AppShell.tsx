@@ -14,6 +14,7 @@ import { Loading } from "../parts/Loading.tsx";
 import { AssistantRail, useRailWidth } from "./AssistantRail.tsx";
 import { buildPanels } from "./panels.tsx";
 import { Sidebar } from "./Sidebar.tsx";
+import { TypeAhead } from "./TypeAhead.tsx";
 import { useFramePart, useIsNarrower, useRoomRef } from "./use-room.ts";
 import { VelmoraField } from "./VelmoraField.tsx";
 import { WorkspaceSharedContext } from "../lib/workspace-shared.ts";
@@ -80,6 +81,7 @@ export function AppShell({ workspaces, activeId, workspaceMenu }: AppShellProps)
             onOpen={openView}
           />
           <main key={shownId} ref={roomRef} className="content" aria-label={panel?.label}>
+            {startsNew && <TypeAhead />}
             <Boundary>
               <Suspense fallback={<Loading />}>
                 {panel?.screen({

@@ -110,3 +110,29 @@ test("what is half written survives the window, and nothing is made of it unaske
     ["Renew passport", "Two photos"],
   ]);
 });
+
+test("what is begun on Home has its first letters, however late its screen comes", async () => {
+  await using server = await startServer();
+  await using app = await openApplication({ environment: server.settings });
+  await app.signIn();
+  const { page } = app;
+  const title = page.getByLabel("Title", { exact: true });
+  let code = Promise.withResolvers<void>();
+  await page.route(/(Notes|Todos|Calendar)View.*\.js$/, async (route) => {
+    await code.promise;
+    // The page may have been loaded anew since.
+    await route.continue().catch(() => {});
+  });
+
+  for (const name of ["+ New note", "+ New to-do", "+ New event"]) {
+    code = Promise.withResolvers();
+    await page.reload();
+    await page.getByRole("button", { name, exact: true }).click();
+    await page.keyboard.type("Trip to");
+    expect(await title.count()).toBe(0);
+    code.resolve();
+    await expect.poll(() => title.inputValue()).toBe("Trip to");
+    await page.keyboard.type(" Rome");
+    expect(await title.inputValue()).toBe("Trip to Rome");
+  }
+});
