@@ -4,6 +4,7 @@ import type { SharePerson } from "../../../shared/sharing.ts";
 import { inlineCollectionId } from "../../account/people/shared-items.ts";
 import { LeaveShareDialog } from "../../account/people/LeaveShareDialog.tsx";
 import { ShareDialog } from "../../account/people/ShareDialog.tsx";
+import { putDraft, useFormDraft } from "../../lib/form-drafts.ts";
 import { useFlip } from "../../lib/use-flip.ts";
 import { useWorkspaceShared } from "../../lib/workspace-shared.ts";
 import { Button } from "../../parts/Button.tsx";
@@ -91,6 +92,9 @@ export function ListDetail(props: ListDetailProps) {
     if (renaming !== null) renameList(list, renaming).catch(onError);
     setRenaming(null);
   };
+  const remove = () => {
+    deleteList(list).then(() => putDraft(itemDraftName(list.id), undefined), onError);
+  };
 
   return (
     <div className="list-detail" style={{ "--list": listColor(list) } as CSSProperties}>
@@ -152,7 +156,7 @@ export function ListDetail(props: ListDetailProps) {
               Leave shared list…
             </MenuItem>
           ) : (
-            <MenuItem danger onClick={() => void deleteList(list).catch(onError)}>
+            <MenuItem danger onClick={remove}>
               <Sign text="🗑" /> Delete list
             </MenuItem>
           )}
@@ -227,7 +231,13 @@ export function ListDetail(props: ListDetailProps) {
           )}
         </RowsInSight>
       </div>
-      {!isReadOnly && <AddRow autoFocus={isBegun} onAdd={(text) => onChangeItems(adding(text))} />}
+      {!isReadOnly && (
+        <AddRow
+          listId={list.id}
+          autoFocus={isBegun}
+          onAdd={(text) => onChangeItems(adding(text))}
+        />
+      )}
       {leaving && receivedAs && (
         <LeaveShareDialog
           share={{ collectionId: receivedAs, kind: "list", title: itemLines(list.title).head }}
@@ -249,13 +259,18 @@ export function ListDetail(props: ListDetailProps) {
   );
 }
 
+const itemDraftName = (listId: string) => `list item ${listId}`;
+
 interface AddRowProps {
+  listId: string;
   autoFocus: boolean;
   onAdd: (text: string) => void;
 }
 
-function AddRow({ autoFocus, onAdd }: AddRowProps) {
-  const [text, setText] = useState("");
+function AddRow({ listId, autoFocus, onAdd }: AddRowProps) {
+  const { draft, change } = useFormDraft(itemDraftName(listId), { text: "" });
+  const { text } = draft;
+  const setText = (text: string) => change({ text });
   const row = useRef<HTMLLabelElement>(null);
   return (
     <label ref={row} className="list-add">
