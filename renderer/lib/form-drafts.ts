@@ -14,6 +14,8 @@ let kept: Drafts | undefined;
 let workspace = 0;
 /** The id under which the host knows it. */
 let workspaceId: string | null = null;
+/** By workspace: what was typed while it was closing, too late for the host. */
+const unsent = new Map<string | null, Drafts>();
 let timer: ReturnType<typeof setTimeout> | undefined;
 
 const KEEP_PAUSE_MS = 2000;
@@ -28,11 +30,14 @@ export async function readFormDrafts(): Promise<void> {
   if (opened !== workspace) return;
   kept = stored;
   workspaceId = activeId;
-  store.set((typed) => (Object.keys(typed).length ? { ...stored, ...typed } : stored));
+  const earlier = unsent.get(activeId) ?? stored;
+  unsent.delete(activeId);
+  store.set((typed) => (Object.keys(typed).length ? { ...earlier, ...typed } : earlier));
 }
 
 /** What was typed in one workspace must not turn up in the next. */
 export function clearFormDrafts(): void {
+  if (kept && kept !== store.getSnapshot()) unsent.set(workspaceId, store.getSnapshot());
   workspace++;
   kept = undefined;
   store.set({});

@@ -181,6 +181,27 @@ test("what can be undone ends with its workspace", async () => {
   expect(undo.getSnapshot()).toEqual([]);
 });
 
+test("words typed to the assistant while a workspace closes wait there, and only there", async () => {
+  const chat = "[aria-label='Message the assistant']";
+  const words = () => document.querySelector<HTMLTextAreaElement>(chat)!.value;
+  bridge.answer({ workspaceState: () => open("Garden"), formDraftsGet: () => ({}) });
+  const page = await mountPage(<App />, bridge);
+  const switchTo = (activeId: string) => {
+    bridge.answer({ workspaceState: () => open(activeId) });
+    return page.settle(() => bridge.push({ type: "workspace-switched", activeId }));
+  };
+  await page.type(chat, "When do I sow");
+  await switchTo("Work");
+  expect(words()).toBe("");
+  await switchTo("Garden");
+  expect(words()).toBe("When do I sow");
+
+  await page.type(chat, "");
+  await switchTo("Work");
+  await switchTo("Garden");
+  expect(words()).toBe("");
+});
+
 test("a question of a script waits behind the lock screen of another workspace", async () => {
   const request: GrantRequest = {
     scriptName: "weather",
