@@ -188,6 +188,22 @@ test("links and pictures get their addresses in place", async () => {
   expect(await markdown()).toContain(" now[map](https://x.org/map)![alt](a.png)\n");
 });
 
+test.each([
+  { name: "one line", note: "the map\n", linked: "[the map](x.org)\n" },
+  {
+    name: "several blocks",
+    note: "```\ncode\n```\n\nthe map\n\n- here\n",
+    linked: "```\ncode\n```\n\n[the map](x.org)\n\n- [here](x.org)\n",
+  },
+])("a whole note of $name is given an address, not replaced by it", async ({ note, linked }) => {
+  await openNote(note);
+  await page.getByText("the map").click();
+  await press("Control+a");
+  await press("Control+k");
+  await type("x.org\n");
+  expect(await markdown()).toBe(linked);
+});
+
 test("pastes from a page and from plain text", async () => {
   await openNote("hello world\n");
   await clickInto(".ProseMirror > p");

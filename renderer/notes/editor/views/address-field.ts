@@ -5,6 +5,7 @@
 
 import type { Mark, Node } from "prosemirror-model";
 import {
+  AllSelection,
   NodeSelection,
   Plugin,
   TextSelection,
@@ -33,7 +34,12 @@ interface Addressed {
   link?: Mark;
 }
 
-function addressedAt({ selection }: EditorState): Addressed | undefined {
+const linkOf = (node: Node | null | undefined) =>
+  noteSchema.marks["link"]!.isInSet(node?.marks ?? []);
+
+const addressedAt = (state: EditorState) => addressedAtStart(state) ?? linkOverSelection(state);
+
+function addressedAtStart({ selection }: EditorState): Addressed | undefined {
   const { $from, from, to } = selection;
   const ofNode = (node: Node, start: number): Addressed | undefined => {
     const attr = ({ image: "src", wikilink: "target" } as const)[node.type.name];
@@ -46,8 +52,6 @@ function addressedAt({ selection }: EditorState): Addressed | undefined {
     return ofNode(nodeBefore, from - nodeBefore.nodeSize);
   }
   if (selection.empty && nodeAfter?.type.name === "wikilink") return ofNode(nodeAfter, from);
-  const linkOf = (node: Node | null | undefined) =>
-    noteSchema.marks["link"]!.isInSet(node?.marks ?? []);
   const { parent } = $from;
   const before = parent.childBefore($from.parentOffset);
   const after = parent.childAfter($from.parentOffset);
@@ -63,6 +67,24 @@ function addressedAt({ selection }: EditorState): Addressed | undefined {
     parent.children.slice(0, end).reduce((size, node) => size + node.nodeSize, 0);
   const range = { from: start + sizeUpTo(first), to: start + sizeUpTo(last + 1) };
   return to > range.to ? undefined : { address: link.attrs["href"] as string, link, ...range };
+}
+
+/** One link over all the selected words, in however many paragraphs. Blanks and code get none. */
+function linkOverSelection({ selection, doc }: EditorState): Addressed | undefined {
+  if (!(selection instanceof TextSelection || selection instanceof AllSelection)) return undefined;
+  const { from, to } = selection;
+  let found: Addressed | undefined;
+  let isOne = true;
+  doc.nodesBetween(from, to, (node, pos) => {
+    if (!isOne || !node.isInline) return isOne && !node.type.spec.code;
+    const link = linkOf(node);
+    if (link && (!found?.link || link.eq(found.link))) {
+      const address = link.attrs["href"] as string;
+      found = { address, link, from: found?.from ?? pos, to: pos + node.nodeSize };
+    } else isOne = node.text?.slice(Math.max(0, from - pos), to - pos).trim() === "";
+    return false;
+  });
+  return isOne ? found : undefined;
 }
 
 class AddressField implements PluginView {
