@@ -2,7 +2,6 @@
 // hears of what, and how everything ends.
 
 import { join } from "node:path";
-import type { BackendEvent } from "../../bridge/events.ts";
 import { AccountManager } from "../account/account-manager.ts";
 import { ForgottenAccounts } from "../account/forgotten-accounts.ts";
 import { KeychainCredentialStore } from "../connections/credential-store.ts";
@@ -42,6 +41,7 @@ import {
   configureGoogleCalendar,
   configureGoogleSignIn,
 } from "./google-clients.ts";
+import { withJoinedPieces } from "./joined-pieces.ts";
 import { applyLoginShellPath } from "./login-shell-path.ts";
 import { copyModelKeys } from "./model-keys.ts";
 import { PAIR_SCHEMES, PairLinks } from "./pair-links.ts";
@@ -76,9 +76,9 @@ export async function startHost(options: HostOptions): Promise<void> {
   const { environment = process.env, platform = process.platform } = options;
   const isMac = platform === "darwin";
 
-  const forwardEvent = (event: BackendEvent) => {
+  const forwardEvent = withJoinedPieces((event) => {
     for (const window of shell.windows()) window.send(event);
-  };
+  });
   const updater = createUpdater((status) => forwardEvent({ type: "update-status", status }), {
     app: shell.app,
     loadEngine: () => shell.updates,
