@@ -225,6 +225,42 @@ test.each([
   expect(choice!.message.content?.length).toBeUndefined();
 });
 
+describe("a server that sends empty pieces without end", () => {
+  const piece = (content: string) =>
+    `data: ${JSON.stringify({ choices: [{ delta: { content } }] })}\n\n`;
+  const serving = (next: () => string) => async () =>
+    new Response(
+      new ReadableStream(
+        { pull: (body) => body.enqueue(new TextEncoder().encode(next())) },
+        { highWaterMark: 0 },
+      ),
+    );
+
+  test.each([piece(""), ": busy\n\n"])("is left an hour after its last word: %j", async (empty) => {
+    let minutes = 0;
+    const { client, retries } = await connect([], {
+      elapsedMs: () => minutes * 60_000,
+      fetchImpl: serving(() => {
+        if (++minutes > 500) return "data: [DONE]\n\n";
+        return minutes === 50 || minutes === 100 ? piece("word ") : empty;
+      }),
+    });
+    await expect(client.complete(request)).rejects.toMatchObject({
+      message: "The model server has written nothing for an hour.",
+      textSoFar: "word word ",
+    });
+    expect(Math.round(minutes / 10) * 10).toBe(160);
+    expect(retries).toEqual([]);
+  });
+
+  test("is cut off sooner when they come in a flood", async () => {
+    let thousands = 0;
+    const next = () => (++thousands > 600 ? "data: [DONE]\n\n" : piece("").repeat(1000));
+    const { client } = await connect([], { fetchImpl: serving(next) });
+    expect((await client.complete(request)).choices[0]!.finish_reason).toBe("length");
+  });
+});
+
 test("a server that keeps talking is never cut", async () => {
   const text = "one two three four five six";
   const { client, retries } = await connect([{ text, pieceDelayMs: 80 }], { idleTimeoutMs: 400 });

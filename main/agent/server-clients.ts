@@ -18,6 +18,8 @@ const ERROR_BODY_LENGTH = 16_000;
 const SHOWN_BODY_LENGTH = 300;
 /** More than any model writes in one go, thoughts included. */
 const MAX_ANSWER_LENGTH = 500_000;
+/** A server may keep the line open with empty pieces while it reads or thinks, but not for ever. */
+const LONGEST_EMPTY_MS = 3_600_000;
 const MAX_LINKED_ERRORS = 8;
 
 export interface HttpModelClientOptions {
@@ -91,6 +93,8 @@ export interface StreamingModelClientOptions extends HttpModelClientOptions {
   /** Stops the call under way and every later one. */
   signal?: AbortSignal;
   idleTimeoutMs?: number;
+  /** Of time that has passed, whatever the computer's clock is set to. */
+  elapsedMs?: () => number;
 }
 
 /** Hands an answer on while the server is still writing it. */
@@ -146,6 +150,7 @@ export class StreamingModelClient implements ModelClient {
 
   async #attempt(request: ChatRequest, answer: StreamedAnswer): Promise<ChatCompletion> {
     const { signal, idleTimeoutMs = DEFAULT_IDLE_TIMEOUT_MS } = this.#options;
+    const { elapsedMs = () => performance.now() } = this.#options;
     if (signal?.aborted) throw new CancelledError();
 
     const guard = new AttemptGuard(idleTimeoutMs, signal);
@@ -157,9 +162,14 @@ export class StreamingModelClient implements ModelClient {
         throw refusal(response, body);
       }
 
+      let grown = { length: 0, atMs: elapsedMs() };
       const read = async <T>(work: Promise<T>) => {
         const piece = await guard.race(work);
         guard.heard();
+        if (answer.length > grown.length) grown = { length: answer.length, atMs: elapsedMs() };
+        if (elapsedMs() - grown.atMs > LONGEST_EMPTY_MS) {
+          throw new PermanentError("The model server has written nothing for an hour.");
+        }
         return piece;
       };
       for await (const data of sseData(response.body, read)) {
@@ -233,6 +243,7 @@ class StreamedAnswer {
   #length = 0;
   /** As it was sent, with the blank lines that are neither text nor thought. */
   #contentLength = 0;
+  #pieces = 0;
   #text: string | null = null;
   #reasoned = false;
   #finishReason: string | undefined;
@@ -251,12 +262,17 @@ class StreamedAnswer {
     return this.#text;
   }
 
-  /** A server that never ends would fill the memory. */
+  get length(): number {
+    return this.#length;
+  }
+
+  /** A server that never ends would fill the memory, with empty pieces too. */
   get isFull(): boolean {
-    return Math.max(this.#length, this.#contentLength) >= MAX_ANSWER_LENGTH;
+    return Math.max(this.#length, this.#contentLength, this.#pieces) >= MAX_ANSWER_LENGTH;
   }
 
   add(data: string): void {
+    this.#pieces++;
     const chunk = parseChunk(data);
     if (!chunk) return;
     if (chunk.error !== undefined && chunk.error !== null) {
