@@ -17,6 +17,13 @@ const MOST_WORDS = 64;
 const TELLING_BEGINNING = /(\p{L}{4}|[\p{sc=Hangul}\p{sc=Han}]{2})[^\p{L}\p{N}]*$/u;
 /** Written without blanks: the full-text index takes a whole clause for one word. */
 const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}]/u;
+/** Where a Latin word or a number begins or ends inside such a clause: "的WiFi密码", "サーバーIP". */
+const SCRIPT_BORDER = new RegExp(
+  `(?<=${UNSPACED.source}|ー)(?=[\\p{sc=Latin}\\p{Nd}])|(?<=[\\p{sc=Latin}\\p{Nd}])(?=${UNSPACED.source})`,
+  "gu",
+);
+/** Parts words for the full-text index, and can be told from the text's own blanks. */
+const INVISIBLE_SEPARATOR = "\u2063";
 const MOST_UNSPACED_WORDS = 8;
 /** To each side of such a word. */
 const SNIPPET_SIGNS = 60;
@@ -116,6 +123,7 @@ export class ChunkIndex {
       this.#database.exec("PRAGMA journal_mode = WAL;");
       this.#database.exec(SCHEMA);
       this.#ensureHashAlgorithm(options.contentHashAlgorithm ?? contentHashAlgorithm());
+      this.#partOlderPassages();
       this.#hasVectors = this.#loadVectorExtension(options.vectorExtensionPath);
       const width = Number(this.#meta("vec_dimensions"));
       if (this.#hasVectors && width > 0) {
@@ -164,7 +172,6 @@ export class ChunkIndex {
     const { docId, title, tags = [] } = document;
     const { fingerprint } = options;
     const tagsJson = JSON.stringify(tags);
-    const tagsText = tags.join(" ");
     const described: SqlValue[] = [
       title,
       document.space ?? null,
@@ -231,13 +238,7 @@ export class ChunkIndex {
             );
           id = inserted.lastInsertRowid;
         }
-        this.#run(
-          "INSERT INTO chunks_fts (rowid, title, text, tags) VALUES (?, ?, ?, ?)",
-          id,
-          title,
-          chunk.text,
-          tagsText,
-        );
+        this.#indexWords(id, title, chunk.text, tags.join(" "));
       }
 
       for (const { id } of old.values()) this.#removeChunk(id);
@@ -373,7 +374,9 @@ export class ChunkIndex {
       .filter((row) => passing.has(row.id))
       .map(({ id, snippet }) => ({
         id,
-        snippet: snippet ?? textAround(this.chunkById(id)!.text, wordsOf(query)),
+        snippet:
+          snippet?.replaceAll(INVISIBLE_SEPARATOR, "") ??
+          textAround(this.chunkById(id)!.text, wordsOf(query)),
       }));
     const within = this.#holdingUnspaced(query, filter, limit);
     const further = within.filter(({ id }) => !hits.some((hit) => hit.id === id));
@@ -477,10 +480,10 @@ export class ChunkIndex {
    * that many passages hold finds enough by itself, and all that begin with it would take long.
    */
   #matchOf(word: string): string {
-    const quoted = quoteFullText([word]);
+    const quoted = quoteFullText([parted(word)]);
     if (!TELLING_BEGINNING.test(word)) return quoted;
     // Its stem is "handi", with which no "Handyvertrag" begins; that of "handye" is "handy".
-    const beginning = quoteFullText([word.replace(/y(?=[^\p{L}\p{N}]*$)/iu, "ye")]);
+    const beginning = quoteFullText([parted(word).replace(/y(?=[^\p{L}\p{N}]*$)/iu, "ye")]);
     const { length: holding } = this.#database
       .prepare("SELECT 1 FROM chunks_fts WHERE chunks_fts MATCH ? LIMIT ?")
       .all(quoted, ENOUGH_HOLDING);
@@ -542,6 +545,32 @@ export class ChunkIndex {
       this.#run("UPDATE chunks SET content_hash = '', embedded_hash = NULL");
       this.#run("DELETE FROM indexed_docs");
       this.#setMeta("content_hash_algo", algorithm);
+    });
+  }
+
+  #indexWords(id: number | bigint, title: string, text: string, tags: string): void {
+    this.#run(
+      "INSERT INTO chunks_fts (rowid, title, text, tags) VALUES (?, ?, ?, ?)",
+      id,
+      ...[title, text, tags].map(parted),
+    );
+  }
+
+  /** Once, for an index from before words were parted: no sweep writes unchanged passages. */
+  #partOlderPassages(): void {
+    if (this.#meta("words_parted")) return;
+    type Row = { id: number; title: string; text: string; tags: string };
+    const rows = this.#database.prepare("SELECT rowid AS id, title, text, tags FROM chunks_fts");
+    const mixed: Row[] = [];
+    for (const row of rows.iterate() as Iterable<Row>) {
+      if ([row.title, row.text, row.tags].some((text) => parted(text) !== text)) mixed.push(row);
+    }
+    this.#database.transaction(() => {
+      for (const { id, title, text, tags } of mixed) {
+        this.#run("DELETE FROM chunks_fts WHERE rowid = ?", id);
+        this.#indexWords(id, title, text, tags);
+      }
+      this.#setMeta("words_parted", "1");
     });
   }
 
@@ -607,6 +636,10 @@ export class ChunkIndex {
 function wordsOf(query: string): string[] {
   const words = query.split(/\s+/);
   return words.length <= MOST_WORDS ? words : [...new Set(words)].slice(0, MOST_WORDS);
+}
+
+function parted(text: string): string {
+  return UNSPACED.test(text) ? text.replace(SCRIPT_BORDER, INVISIBLE_SEPARATOR) : text;
 }
 
 /** Longest first. Each costs a reading of all passages, so other scripts have none. */
