@@ -22,6 +22,7 @@ import { type Clock, systemClock } from "../lib/clock.ts";
 import { quoteFullText, resolveDatabase, type SqlDriver, type SqlValue } from "../store/sqlite.ts";
 import { HookCalls } from "./hook-calls.ts";
 import { PictureStore, type StoredBody } from "./picture-store.ts";
+import type { Readings } from "./readings.ts";
 import { dataText, type MarkdownText, readMarkdown } from "./document-text.ts";
 
 export const DEFAULT_SPACE = "personal";
@@ -39,6 +40,8 @@ interface FinishedCall {
 }
 
 export interface BodyWrite {
+  /** Absent for a new document. */
+  id?: string;
   type: string;
   body: string;
   /** Empty for a new document. */
@@ -188,7 +191,7 @@ interface Row extends StoredBody {
 
 export class DocumentStore implements SyncableStore {
   readonly #database: SqlDriver;
-  readonly #heldReads = new Map<string, Map<string, string>>();
+  readonly #heldReads = new Map<string, Readings>();
   readonly #pictures: PictureStore;
   readonly #now: Clock;
   readonly hookCalls: HookCalls;
@@ -295,19 +298,23 @@ export class DocumentStore implements SyncableStore {
     });
   }
 
-  /** The text as a conversation has read or written it; undefined when it has done neither. */
-  readBody(taskId: string, id: string): string | undefined {
+  /**
+   * The text as a task has read or written it; undefined when it has done neither. Of a script's
+   * several readings, the one that `written` was made of.
+   */
+  readBody(taskId: string, id: string, written?: string): string | undefined {
     const held = this.#heldReads.get(taskId);
-    if (held) return held.get(id);
+    if (held) return held.sourceOf(id, written);
     const row = this.#database
       .prepare("SELECT body FROM read_bodies WHERE task_id = ? AND document_id = ?")
       .get(taskId, id) as { body: string } | undefined;
     return row?.body;
   }
 
-  rememberRead(taskId: string, id: string, body: string): void {
+  /** With `source`, the task has written the text itself, from that reading. */
+  rememberRead(taskId: string, id: string, body: string, source?: string): void {
     const held = this.#heldReads.get(taskId);
-    if (held) return void held.set(id, body);
+    if (held) return held.remember(id, body, source);
     if (this.readBody(taskId, id) === body) return;
     this.transaction(() => {
       this.#run(
@@ -325,11 +332,11 @@ export class DocumentStore implements SyncableStore {
   }
 
   /**
-   * While `work` lasts, what the task reads is kept in `bodies`, by id. A script may read
+   * While `work` lasts, what the task reads is kept in `readings`. A script may read
    * thousands, which would push out what conversations have read.
    */
-  holdingReads<T>(taskId: string, bodies: Map<string, string>, work: () => Promise<T>): Promise<T> {
-    this.#heldReads.set(taskId, bodies);
+  holdingReads<T>(taskId: string, readings: Readings, work: () => Promise<T>): Promise<T> {
+    this.#heldReads.set(taskId, readings);
     return work().finally(() => this.#heldReads.delete(taskId));
   }
 
@@ -425,7 +432,7 @@ export class DocumentStore implements SyncableStore {
       if (!old) throw new Error(`document not found: ${id}`);
       if (patch.body !== undefined) {
         const bodyBefore = () => this.#read(id).body;
-        this.#checkBody?.({ type: old.type, body: patch.body, bodyBefore });
+        this.#checkBody?.({ id, type: old.type, body: patch.body, bodyBefore });
       }
 
       if (patch.space !== undefined) this.createSpace(patch.space);

@@ -242,7 +242,7 @@ export const notesPlugin = definePlugin(
       run(given, { store }, { taskId, place }) {
         const input = withoutFillers(given);
         const note = findNote(store, textOf(input.body) ? referenceOf(input) : partOf(input));
-        const read = store.readBody(taskId, note.id);
+        const read = store.readBody(taskId, note.id, textOf(input.body) || undefined);
         const [body, append] = [textOf(input.body), textOf(input.append)].map(
           (text) => text && withNamedPictures(text, bodiesOf(store, note.body, read ?? "")),
         );
@@ -284,7 +284,7 @@ export const notesPlugin = definePlugin(
         }
         const updated = store.update(note.id, patch);
         if (read !== READ_IN_PART && !isUnread)
-          store.rememberRead(taskId, note.id, [written, ...kept].join("\n\n"));
+          store.rememberRead(taskId, note.id, [written, ...kept].join("\n\n"), read);
         return {
           ...noteSummary(updated),
           ...leftOut(withPictureNames(note.body), withPictureNames(updated.body)),

@@ -10,13 +10,13 @@ import type {
   StoreSearchHit,
 } from "../../shared/documents.ts";
 import type { CapabilityGrant } from "../../shared/grants.ts";
-import { WORDS } from "../../shared/text-diff.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import {
   type BodyWrite,
   DEFAULT_SPACE,
   type StoreSearchOptions,
 } from "../documents/document-store.ts";
+import { Readings } from "../documents/readings.ts";
 import { type Clock, systemClock } from "../lib/clock.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
 import { hostAllowed } from "./grants.ts";
@@ -35,7 +35,7 @@ export interface ScriptStore {
   links(id: string): DocumentLinks;
   /** Absent in a trial run, whose notes nobody opens. */
   checkingBodies?<T>(check: (write: BodyWrite) => void, work: () => T): T;
-  holdingReads?<T>(taskId: string, bodies: Map<string, string>, work: () => Promise<T>): Promise<T>;
+  holdingReads?<T>(taskId: string, readings: Readings, work: () => Promise<T>): Promise<T>;
 }
 
 export interface AuditEntry {
@@ -67,18 +67,19 @@ export interface CapabilityOptions {
   store?: ScriptStore;
   executeTool?: (name: string, input: unknown) => Promise<unknown>;
   fetch: SandboxFetch;
-  /** The texts as the run has read or written them, by id. */
-  knownBodies?: Map<string, string>;
+  /** Shared with the tools of the run. */
+  readings?: Readings;
 }
 
 export function buildCapabilityApi(options: CapabilityOptions): Map<string, HostFunction> {
-  const { grant, audit, store, executeTool, knownBodies = new Map<string, string>() } = options;
+  const { grant, audit, store, executeTool, readings = new Readings() } = options;
   const api = new Map<string, HostFunction>();
   // At the store, where the script's own writes and those of its tools meet.
   const offer = (name: string, call: HostFunction) => {
     const check = (write: BodyWrite) => {
       const refusal = pictureRefusal(write, grant.network);
       if (refusal) throw denied(audit, name, refusal);
+      if (write.id !== undefined) readings.noteWrite(write.id);
     };
     api.set(name, (input) => store?.checkingBodies?.(check, () => call(input)) ?? call(input));
   };
@@ -86,7 +87,7 @@ export function buildCapabilityApi(options: CapabilityOptions): Map<string, Host
     offer(name, (input) => timed(audit, "tool", name, () => executeTool!(name, input)));
   }
   if (store && grant.docTypes.length > 0) {
-    for (const [name, call] of storeFunctions(scopedStore(store, grant, knownBodies, audit))) {
+    for (const [name, call] of storeFunctions(scopedStore(store, grant, readings, audit))) {
       offer(name, async (input) => call((input ?? {}) as Fields));
     }
   }
@@ -174,7 +175,7 @@ function denied(audit: AuditLog | undefined, name: string, detail: string): Plug
 function scopedStore(
   store: ScriptStore,
   grant: CapabilityGrant,
-  knownBodies: Map<string, string>,
+  readings: Readings,
   audit?: AuditLog,
 ): ScriptStore {
   const spaceGranted = (space: string) => !grant.spaces || grant.spaces.includes(space);
@@ -202,24 +203,9 @@ function scopedStore(
   const spacesFor = (space: string | undefined) =>
     space === undefined && grant.spaces ? new Set(grant.spaces) : new Set([space]);
   const granted = [...new Set(grant.docTypes)];
-  // It may work for long on what it has read, while the user goes on writing.
-  const read = (document: Document): Document => {
-    knownBodies.set(document.id, document.body);
+  const read = (document: Document, source?: string): Document => {
+    readings.remember(document.id, document.body, source);
     return document;
-  };
-  // A list shows a text anew without being asked for it: the script may go on with an older one.
-  const listedBodies = new Map<string, string[]>();
-  const shownBodies = (id: string): string[] => {
-    const [known, listed] = [knownBodies.get(id), listedBodies.get(id)];
-    if (known === undefined) return [];
-    return listed?.[0] === known ? listed : [known];
-  };
-  const readInList = (document: Document): Document => {
-    const shown = shownBodies(document.id);
-    if (shown.length && shown[0] !== document.body) {
-      listedBodies.set(document.id, [document.body, ...shown]);
-    }
-    return read(document);
   };
 
   return {
@@ -238,21 +224,19 @@ function scopedStore(
       const document = store.get(id);
       if (!document || !inScope(document)) return undefined;
       record("get", `${document.type} ${id}`);
-      listedBodies.delete(id);
       return read(document);
     },
     update(id, patch) {
       const { type, body: now } = reach("update", id);
       assertSpace("update", patch.space);
       const { body } = patch;
-      const known = nearestTo(body, shownBodies(id)) ?? now;
+      const known = readings.sourceOf(id, body) ?? now;
       const isOutdated = body !== undefined && known !== now;
       const merged = isOutdated ? { body: mergeKeepingAll(known, now, body) } : {};
       const document = store.update(id, { ...patch, ...merged });
       record("update", `${type} ${id}`);
-      if (body !== undefined) listedBodies.delete(id);
       // Shown what was merged in, it would write that again, and it would stand there twice.
-      return read({ ...document, body: body ?? known });
+      return read({ ...document, body: body ?? known }, known);
     },
     delete(id) {
       const { type } = reach("delete", id);
@@ -271,7 +255,7 @@ function scopedStore(
       );
       const documents = found.slice(0, query.limit);
       record("list", `${documents.length} ${types.join("|")} docs`);
-      return documents.map(readInList);
+      return documents.map((document) => read(document));
     },
     search(query, options = {}) {
       assertSpace("search", options.space);
@@ -301,23 +285,6 @@ function scopedStore(
       };
     },
   };
-}
-
-/** The text that differs from the written one by the fewest words and signs; of equals the first. */
-function nearestTo(written: string | undefined, texts: string[]): string | undefined {
-  if (written === undefined || texts.length < 2) return texts[0];
-  const wordsOf = (text: string) => text.toLowerCase().match(WORDS) ?? [];
-  const writtenWords = wordsOf(written);
-  const distances = texts.map((text) => {
-    const surplus = new Map<string, number>();
-    for (const word of writtenWords) surplus.set(word, (surplus.get(word) ?? 0) + 1);
-    for (const word of wordsOf(text)) surplus.set(word, (surplus.get(word) ?? 0) - 1);
-    // Blanks and line breaks are in whatever anybody adds, and tell nothing.
-    return surplus
-      .entries()
-      .reduce((sum, [word, count]) => sum + (word.trim() ? Math.abs(count) : 0), 0);
-  });
-  return texts[distances.indexOf(Math.min(...distances))];
 }
 
 /** One list is left as the store ordered it. */

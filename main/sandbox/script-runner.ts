@@ -3,6 +3,7 @@
 
 import { AsyncLocalStorage } from "node:async_hooks";
 import type { CapabilityGrant } from "../../shared/grants.ts";
+import { Readings } from "../documents/readings.ts";
 import { failureOfAction, PermanentError, PluginError } from "../lib/errors.ts";
 import {
   type AuditEntry,
@@ -29,7 +30,7 @@ interface Run {
   isWanted: () => boolean;
   /** The names of its calls that have no answer yet. */
   underWay: string[];
-  knownBodies: Map<string, string>;
+  readings: Readings;
 }
 
 export interface ScriptRunnerOptions {
@@ -80,7 +81,7 @@ export class ScriptRunner {
       depth,
       isWanted: () => isWanted() && caller?.isWanted() !== false,
       underWay: [],
-      knownBodies: new Map(),
+      readings: new Readings(caller?.readings),
     };
     // Whoever waits for a deeper one must not keep the place that it needs.
     const group = `${run.owner} ${depth}`;
@@ -89,14 +90,14 @@ export class ScriptRunner {
         engine.run({ group, source, params, api: this.#api(grant, audit, run), limits }),
       );
     // It may read a note by a tool and write it through the store, or the other way round.
-    const result = await (store?.holdingReads?.(run.id, run.knownBodies, start) ?? start());
+    const result = await (store?.holdingReads?.(run.id, run.readings, start) ?? start());
     onAudit?.(name, audit.entries);
     return { result: withDeeds(result, audit.entries, run), audit: audit.entries };
   }
 
   /** Calls come in from the engine's thread, and belong to whoever started the script. */
   #api(grant: CapabilityGrant, audit: AuditLog, run: Run): Map<string, HostFunction> {
-    const { id, isWanted, underWay, knownBodies } = run;
+    const { id, isWanted, underWay, readings } = run;
     const { store, executeTool: execute, fetchImpl = nodeFetch } = this.#options;
     const fetch: SandboxFetch = (request) =>
       fetchImpl(request).catch((error: unknown) => {
@@ -107,7 +108,7 @@ export class ScriptRunner {
       });
     const executeTool = execute && ((name: string, input: unknown) => execute(name, input, id));
     const inRun = AsyncLocalStorage.snapshot();
-    const api = buildCapabilityApi({ grant, audit, store, executeTool, fetch, knownBodies });
+    const api = buildCapabilityApi({ grant, audit, store, executeTool, fetch, readings });
     let wantedAt = performance.now();
     const whileWanted = (name: string, call: HostFunction) => async (input: unknown) => {
       const now = performance.now();

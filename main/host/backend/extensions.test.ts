@@ -199,6 +199,53 @@ for (const [read, write] of [
   });
 }
 
+for (const write of ["store_update", "note_update"]) {
+  test(`what the user writes between two readings stays once, from whichever ${write} writes`, async () => {
+    const source = `const { id, again, from } = params;
+      const readings = [await tools.store_get({ id })];
+      await tools.todo_add({ title: "Post it" });
+      readings.push([await tools[again](again === "store_list" ? {} : { id })].flat().find((note) => note.id === id));
+      for (const [step, at] of from.entries()) {
+        await tools.${write}({ id, body: readings[at].body + "\\n\\nDraft " + step });
+      }`;
+    const grant = { tools: ["note_get", "note_update", "todo_add"], doc_types: ["note"] };
+    const params_schema = { type: "object" };
+    await call("script_save", { ...report, source, grant, params_schema });
+    for (const again of ["store_get", "note_get", "store_list"]) {
+      for (const from of [[0], [1], [0, 1], [1, 0]]) {
+        const { id } = store.create({ type: "note", title: "Letter", body: "Dear Grandpa" });
+        const stop = store.onChange(({ docType }) => {
+          if (docType === "todo") store.update(id, { body: "Dear Grandpa, we saw lions." });
+        });
+        await call("script__report", { id, again, from });
+        stop();
+        expect(store.get(id)?.body, `${again} ${from.join()}`).toBe(
+          `Dear Grandpa, we saw lions.\n\nDraft ${from.length - 1}`,
+        );
+      }
+    }
+  });
+}
+
+test("what a script has had a plugin write, and has read, it can take out again", async () => {
+  const { id } = store.create({ type: "note", title: "Letter", body: "Dear Grandpa" });
+  const stamp = `await tools.note_update({ id: "${id}", append: "Being sent" })`;
+  await call("plugin_install", {
+    ...habits,
+    hooks: undefined,
+    impls: { habit_add: { source: stamp } },
+    grant: { tools: ["note_update"] },
+  });
+  const source = `await tools.store_get({ id: "${id}" });
+    await tools.habit_add({ title: "Write" });
+    const { body } = await tools.store_get({ id: "${id}" });
+    await tools.store_update({ id: "${id}", body: body.replace("Being sent", "Done") });`;
+  const grant = { tools: ["habit_add"], doc_types: ["note"] };
+  await call("script_save", { ...report, source, grant });
+  await call("script__report");
+  expect(store.get(id)?.body).toBe("Dear Grandpa\n\nDone");
+});
+
 test("a saved script keeps its history, and only more reach asks again", async () => {
   await call("script_save", report);
   const title = { type: "string" };
