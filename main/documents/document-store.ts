@@ -23,6 +23,7 @@ import { quoteFullText, resolveDatabase, type SqlDriver, type SqlValue } from ".
 import { HookCalls } from "./hook-calls.ts";
 import { PictureStore, type StoredBody } from "./picture-store.ts";
 import type { Readings } from "./readings.ts";
+import { TimerRuns } from "./timer-runs.ts";
 import { dataText, type MarkdownText, readMarkdown } from "./document-text.ts";
 
 export const DEFAULT_SPACE = "personal";
@@ -195,6 +196,7 @@ export class DocumentStore implements SyncableStore {
   readonly #pictures: PictureStore;
   readonly #now: Clock;
   readonly hookCalls: HookCalls;
+  readonly timerRuns: TimerRuns;
   readonly #listeners = new Set<(change: DocumentChange) => void>();
   readonly #witnesses = new Set<(change: DocumentChange) => void>();
   #unannounced: DocumentChange[] = [];
@@ -216,6 +218,7 @@ export class DocumentStore implements SyncableStore {
     this.#database.exec(SCHEMA);
     this.#pictures = new PictureStore(this.#database);
     this.hookCalls = new HookCalls(this.#database);
+    this.timerRuns = new TimerRuns(this.#database);
     this.createSpace(DEFAULT_SPACE);
   }
 

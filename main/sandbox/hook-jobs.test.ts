@@ -3,8 +3,8 @@ import { JOB_TYPE } from "../../shared/jobs.ts";
 import { HOUR_MS } from "../../shared/time.ts";
 import { teaPlugin } from "../../tests/stand-ins/tea-plugin.ts";
 import { DocumentStore } from "../documents/document-store.ts";
-import { noteTimerRun, settleTimerJobs, takeOverTimers } from "./hook-jobs.ts";
-import type { TimerHook, TimersOn } from "./installed-plugins.ts";
+import { noteTimerRun, restartTimerJobs, settleTimerJobs, takeOverTimers } from "./hook-jobs.ts";
+import type { PluginDocument, TimerHook, TimersOn } from "./installed-plugins.ts";
 
 const on = (device: string, account = "ann"): TimersOn => ({ device, account });
 
@@ -76,6 +76,30 @@ for (const { name, timer, hasRun, next } of lost) {
     expect(jobs(), "nor on the next").toHaveLength("everySeconds" in timer ? 1 : 0);
   });
 }
+
+test.each([
+  { name: "one-time", timer: { at }, ranAt: at, next: [], restarted: [at] },
+  {
+    name: "daily",
+    timer: { at, everySeconds: 86_400 },
+    ranAt: new Date(25 * HOUR_MS).toISOString(),
+    next: [new Date(49 * HOUR_MS).toISOString()],
+  },
+])(
+  "no other device can take back that a timer has run here: $name",
+  ({ timer, ranAt, next, restarted = next }) => {
+    const { store, jobs, change } = storeWith([{ impl: "boil", ...timer }], on("desk"));
+    const planned = () => jobs().map(({ data }) => data.nextRun);
+    change({ begun: [`boil ${at}`] });
+    noteTimerRun(store, "tea", "boil", ranAt);
+    const plugin = change({ begun: undefined }) as PluginDocument;
+    settleTimerJobs(store, on("desk"), 26 * HOUR_MS);
+    expect(planned()).toEqual(next);
+
+    restartTimerJobs(store, plugin, on("desk"), 26 * HOUR_MS);
+    expect(planned(), "switched on anew here").toEqual(restarted);
+  },
+);
 
 test("a plugin from before any device was named stays where its jobs are", () => {
   const { store, jobs, timersOn, change } = storeWith(

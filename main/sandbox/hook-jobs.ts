@@ -38,12 +38,13 @@ export function restartTimerJobs(
 ): void {
   const { manifest, hooks } = plugin.data;
   const kept = (hooks?.timers ?? [])
-    .filter((timer) => timer.everySeconds !== undefined && hasBegun({ plugin, timer }))
+    .filter((timer) => timer.everySeconds !== undefined && hasBegun(store, { plugin, timer }))
     .map(runOf);
   store.transaction(() => {
     for (const { id, data } of store.list({ type: JOB_TYPE })) {
       if ((data as JobData).hook?.pluginId === manifest.id) store.delete(id);
     }
+    store.timerRuns.keepOnly(plugin.id, kept);
     const { begun, ...data } = store.get(plugin.id)?.data ?? {};
     if (begun) store.update(plugin.id, { data: { ...data, ...(kept.length && { begun: kept }) } });
     settleTimerJobs(store, here, nowMs);
@@ -58,20 +59,31 @@ export function noteTimerRun(
   scheduledFor: string,
 ): void {
   const plugin = findPlugin(store, pluginId);
-  const timer = plugin?.data.hooks?.timers?.find(
-    (each) => each.impl === hook && ownTimeOf({ plugin, timer: each }) === scheduledFor,
-  );
-  if (!plugin || !timer || hasBegun({ plugin, timer })) return;
-  const begun = [...(plugin.data.begun ?? []), runOf(timer)];
-  store.update(plugin.id, { data: { ...plugin.data, begun } });
+  if (!plugin) return;
+  const { id, data } = plugin;
+  const isDue = (timer: TimerHook) =>
+    timer.everySeconds === undefined
+      ? ownTimeOf({ plugin, timer }) === scheduledFor
+      : timer.at !== undefined && timeMs(timer.at) <= timeMs(scheduledFor);
+  const runs = (data.hooks?.timers ?? [])
+    .filter((timer) => timer.impl === hook && isDue(timer))
+    .map(runOf);
+  const begun = begunOf(plugin);
+  const news = runs.filter((run) => !begun.includes(run));
+  store.transaction(() => {
+    for (const run of runs) store.timerRuns.add(id, run);
+    if (news.length) store.update(id, { data: { ...data, begun: [...begun, ...news] } });
+  });
 }
 
 const runOf = ({ impl, at }: TimerHook) => `${impl} ${at}`;
 
+const begunOf = ({ data: { begun } }: PluginDocument) => (Array.isArray(begun) ? begun : []);
+
 /** Its first run, here or on a device that was named before. */
-function hasBegun({ plugin, timer }: PluginTimer): boolean {
-  const { begun } = plugin.data;
-  return Array.isArray(begun) && begun.includes(runOf(timer));
+function hasBegun(store: DocumentStore, { plugin, timer }: PluginTimer): boolean {
+  const run = runOf(timer);
+  return begunOf(plugin).includes(run) || store.timerRuns.has(plugin.id, run);
 }
 
 /** Undefined for a timer that only has an interval. */
@@ -81,9 +93,11 @@ function ownTimeOf({ plugin, timer: { at } }: PluginTimer): string | undefined {
 }
 
 /** Undefined when it has had its only run. */
-function nextRunOf(wanted: PluginTimer, nowMs: number): string | undefined {
+function nextRunOf(store: DocumentStore, wanted: PluginTimer, nowMs: number): string | undefined {
   const { at, everySeconds } = wanted.timer;
-  if (at && hasBegun(wanted)) return plannedRunAfter({ nextRun: at, everySeconds }, nowMs)?.nextRun;
+  if (at && hasBegun(store, wanted)) {
+    return plannedRunAfter({ nextRun: at, everySeconds }, nowMs)?.nextRun;
+  }
   return ownTimeOf(wanted) ?? new Date(nowMs + (everySeconds ?? 0) * 1000).toISOString();
 }
 
@@ -106,7 +120,7 @@ export function settleTimerJobs(store: DocumentStore, here: TimersOn, nowMs: num
       else missing.splice(at, 1);
     }
     for (const wanted of missing) {
-      const nextRun = nextRunOf(wanted, nowMs);
+      const nextRun = nextRunOf(store, wanted, nowMs);
       if (!nextRun) continue;
       const { impl, everySeconds, effects } = wanted.timer;
       const { id: pluginId, name } = wanted.plugin.data.manifest;

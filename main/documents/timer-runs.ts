@@ -1,0 +1,42 @@
+// The timers of plugins that have had their first run on this device. A plugin's document lists
+// them too, for the device that takes over; but whoever shares the workspace can strike one out
+// there, and would have it run again with this user's rights, as often as they like.
+
+import type { SqlDriver } from "../store/sqlite.ts";
+
+// They outlast the document: it can be brought back, and is still allowed then.
+const SCHEMA = `
+  CREATE TABLE IF NOT EXISTS timer_runs (
+    document_id TEXT NOT NULL,
+    run TEXT NOT NULL,
+    PRIMARY KEY (document_id, run)
+  );
+`;
+
+export class TimerRuns {
+  readonly #database: SqlDriver;
+
+  constructor(database: SqlDriver) {
+    this.#database = database;
+    database.exec(SCHEMA);
+  }
+
+  add(documentId: string, run: string): void {
+    this.#database.prepare("INSERT OR IGNORE INTO timer_runs VALUES (?, ?)").run(documentId, run);
+  }
+
+  has(documentId: string, run: string): boolean {
+    const row = this.#database
+      .prepare("SELECT 1 FROM timer_runs WHERE document_id = ? AND run = ?")
+      .get(documentId, run);
+    return row !== undefined;
+  }
+
+  keepOnly(documentId: string, runs: string[]): void {
+    this.#database
+      .prepare(
+        "DELETE FROM timer_runs WHERE document_id = ? AND run NOT IN (SELECT value FROM json_each(?))",
+      )
+      .run(documentId, JSON.stringify(runs));
+  }
+}
