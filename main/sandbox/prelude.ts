@@ -21,10 +21,10 @@ export function buildPrelude(
   return `"use strict";
 (hostCall, hostLog, askHost, wait) => {
   const { parse, stringify } = JSON;
-  const { freeze, create, defineProperty } = Object;
+  const { freeze, create, defineProperty, hasOwn } = Object;
   const { apply } = Reflect;
   const { slice } = String.prototype;
-  const { join, forEach } = Array.prototype;
+  const { join, forEach, map } = Array.prototype;
   const { isArray } = Array;
   const PromiseClass = Promise;
   const { then } = Promise.prototype;
@@ -56,13 +56,41 @@ export function buildPrelude(
     }
   };
 
+  // The engine tells nobody of a failure that was never waited for. But whoever waits for a
+  // promise, by await or by then, asks it for its constructor first.
+  const awaited = new WeakSet();
+  const asked = { get() { awaited.add(this); return PromiseClass; }, configurable: true };
+  const failedGroups = new Set();
+  const watch = (work, failures) => {
+    if (!(work instanceof PromiseClass) || hasOwn(work, "constructor")) return work;
+    const failed = (error) => {
+      failures.push({ work, error });
+      failedGroups.add(failures);
+    };
+    apply(then, work, [undefined, failed]);
+    return defineProperty(work, "constructor", asked);
+  };
+  defineProperty(Array.prototype, "map", {
+    value(work, self) {
+      const made = apply(map, this, [work, self]);
+      if (made[0] instanceof PromiseClass) {
+        const failures = [];
+        for (const each of made) watch(each, failures);
+      }
+      return made;
+    },
+    writable: true,
+    configurable: true,
+  });
+
   const tools = create(null);
+  const failedCalls = [];
   for (const name of ${scriptText(JSON.stringify(toolNames))}) {
     const tool = async (input) => {
       const reply = await hostCall(name, limited(leaving(input), "the input of " + name) ?? "null");
       return parse(reply);
     };
-    defineProperty(tools, name, { value: tool, enumerable: true });
+    defineProperty(tools, name, { value: (input) => watch(tool(input), failedCalls), enumerable: true });
   }
   show("tools", freeze(tools));
 
@@ -122,6 +150,10 @@ export function buildPrelude(
   return {
     describe: (error) => stringify(thrown(error)),
     checkUnheard: () => {
+      for (const failures of failedGroups) {
+        // A script that has caught one of several failures need not wait for the others.
+        if (!failures.some(({ work }) => awaited.has(work))) failures.forEach(({ error }) => hear(error));
+      }
       if (unheard) throw unheard.error;
     },
     result: (value) =>

@@ -317,6 +317,13 @@ const failing = [
   ["new Map([[1, 2]]).forEach(async () => { await tools.refuse(); }); return 'done'"],
   ["const all = [1]; if (all) all.map(async () => ({}).user.name)", NO_NAME],
   ["const work = tools.refuse(); return 'begun'"],
+  ["const all = await [1, 2].map(async () => { await tools.refuse(); }); return all.length"],
+  ["return Promise.all([1].map(async (n) => ({ n, made: tools.refuse() })))"],
+  ["const all = []; all.push(tools.refuse()); return all.length"],
+  [
+    "return [1].map(async () => { try { await tools.refuse(); } catch { ({}).user.name; } }).length",
+    NO_NAME,
+  ],
   ["void (async () => tools.refuse())()"],
   ["setTimeout(() => ({}).user.name, 1);", NO_NAME],
 ] as const;
@@ -330,7 +337,11 @@ test("a failure that the script deals with is not told", async () => {
   const source = `
     const refused = tools.refuse()
     tools.refuse().catch(() => {})
-    try { await refused } catch {}`;
+    try { await refused } catch {}
+    await Promise.allSettled([1, 2].map(() => tools.refuse()))
+    const both = [tools.refuse(), tools.refuse()]
+    try { await both[0]; await both[1] } catch {}
+    try { for (const one of [1, 2].map(async () => tools.refuse())) await one } catch {}`;
   expect(await run(source)).toMatchObject({ ok: true, console: [] });
 });
 
