@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { addDaysKey } from "../../shared/day-keys.ts";
 import type { Document } from "../../shared/documents.ts";
-import type { TodoData } from "../../shared/todos.ts";
+import { withoutRecur, type TodoData } from "../../shared/todos.ts";
 import { LogServer, TestDevice } from "../../tests/stand-ins/sync-devices.ts";
 import { DocumentStore } from "../documents/document-store.ts";
 import { planningDeeds } from "../host/backend/planning-deeds.ts";
@@ -170,16 +170,19 @@ test("a device that syncs for the first time makes no to-dos of its own", () => 
 function syncedPair() {
   const server = new LogServer();
   const devices = [new TestDevice("a", server), new TestDevice("b", server)] as const;
-  for (const device of devices) {
-    const options = { remoteWrites: device.start(), today: () => "2024-01-05" };
-    startRecurringTodos(device.store, options);
-  }
+  const start = (device: TestDevice, today = "2024-01-05") =>
+    startRecurringTodos(device.store, { remoteWrites: device.start(), today: () => today });
+  for (const device of devices) start(device);
+  const restart = (device: TestDevice, today?: string) => {
+    device.kill();
+    start(device, today);
+  };
   const exchange = async () => {
     for (let round = 0; round < 3; round++) {
       for (const { engine } of devices) await engine!.syncNow();
     }
   };
-  return { devices, exchange };
+  return { devices, exchange, restart };
 }
 
 const complete = ({ store }: TestDevice, id: string) =>
@@ -280,12 +283,14 @@ const takenBack: {
 test.each(takenBack)(
   "one device skips an instance, apart from another with $name",
   async ({ onA, onB, open }) => {
-    for (const order of [
-      [0, 1],
-      [1, 0],
+    for (const [first, second, isRestarted] of [
+      [0, 1, false],
+      [1, 0, false],
+      [0, 1, true],
+      [1, 0, true],
     ] as const) {
-      const { devices, exchange } = syncedPair();
-      const [a, b] = [devices[order[0]], devices[order[1]]];
+      const { devices, exchange, restart } = syncedPair();
+      const [a, b] = [devices[first], devices[second]];
       a.store.create({
         id: "s",
         type: "todo",
@@ -297,6 +302,7 @@ test.each(takenBack)(
       const deeds = planningDeeds(b.store, () => {});
       skip(deeds);
       onB?.(deeds);
+      if (isRestarted) restart(b);
       await exchange();
       for (const { store } of devices) {
         expect(store.list({ type: "todo" }).map(({ id }) => id)).toEqual(open);
@@ -305,6 +311,37 @@ test.each(takenBack)(
     }
   },
 );
+
+const unrepeat = (store: DocumentStore) =>
+  store.update(NEXT, { data: withoutRecur(store.get(NEXT)!.data) });
+
+test.each<{ name: string; after: (store: DocumentStore, deeds: Deeds) => unknown; open: string[] }>(
+  [
+    { name: "deleted", after: (store) => store.delete(NEXT), open: [] },
+    { name: "skipped as the last", after: (_, deeds) => skip(deeds, NEXT), open: [] },
+    { name: "made a plain to-do", after: unrepeat, open: [NEXT] },
+    {
+      name: "made a plain to-do and done",
+      after: (store, deeds) => [unrepeat(store), deeds.todoSetDone(NEXT, true)],
+      open: [],
+    },
+  ],
+)("who hears of a tick weeks later makes no next one that was $name", async ({ after, open }) => {
+  const { devices, exchange, restart } = syncedPair();
+  const [a, b] = devices;
+  const data = { ...FIRST, due: "2099-01-05", recur: { ...FIRST.recur, count: 2 } };
+  a.store.create({ id: "s", type: "todo", title: "Bins", data });
+  await exchange();
+  const deeds = planningDeeds(a.store, () => {});
+  deeds.todoSetDone("s", true);
+  after(a.store, deeds);
+  restart(b, "2099-02-01");
+  await exchange();
+  for (const { store } of devices) {
+    const todos = store.list({ type: "todo" }).filter(({ data }) => data.status === "open");
+    expect(todos.map(({ id }) => id)).toEqual(open);
+  }
+});
 
 test("an instance reopened on purpose stays beside its successor", () => {
   const device = aDevice("a", "2024-01-05");

@@ -13,7 +13,7 @@ import type {
   RemoteWrites,
   SyncableStore,
 } from "../../shared/documents.ts";
-import { localDateKey, type DayKey } from "../../shared/time.ts";
+import { localDateKey, readMs, type DayKey } from "../../shared/time.ts";
 import {
   asLastInstance,
   isLastInstance,
@@ -39,74 +39,78 @@ export function startRecurringTodos(
   options: RecurringTodosOptions = {},
 ): () => void {
   const { remoteWrites, today = localDateKey, onError } = options;
-  const openInstances = new Set(
+  /** As they were last seen. */
+  const openInstances = new Map(
     store
       .list({ type: TODO_TYPE })
       .filter((todo) => seriesIdOf(todo) !== undefined && isOpen(todo))
-      .map(({ id }) => id),
+      .map((todo) => [todo.id, todo]),
   );
   const completedElsewhere = new Set<string>();
-  const deletedElsewhere = new Set<string>();
+  /** Each with what it was, if it was open. */
+  const deletedElsewhere = new Map<string, Document | undefined>();
   /** Open instances: only one device may carry its edits over, or they would come twice. */
   const editedHere = new Set<string>();
   const touchedSeries = new Set<string>();
-  /** Open instances that a deed on this device brought, as they were last seen. */
-  const madeHere = new Map<string, Document>();
-  const deletedHere = new Set<string>();
 
-  const complete = (todo: Document) => {
-    ensureNextInstance(store, todo, today());
-    // Only now: after a failure the next write of this instance tries again.
-    openInstances.delete(todo.id);
-    editedHere.delete(todo.id);
+  const forget = (id: string) => {
+    openInstances.delete(id);
+    editedHere.delete(id);
   };
 
   const stopListening = store.onChange(({ id, kind, docType, origin }) => {
     if (docType !== TODO_TYPE) return;
     const isRemote = origin === "sync";
-    if (kind === "delete" && isRemote) deletedElsewhere.add(id);
-    if (kind === "delete" && !isRemote && openInstances.has(id)) deletedHere.add(id);
+    if (kind === "delete" && isRemote) deletedElsewhere.set(id, openInstances.get(id));
     const todo = kind === "delete" ? undefined : store.get(id);
     const seriesId = todo && seriesIdOf(todo);
-    if (madeHere.has(id) || (kind === "create" && !isRemote && !deletedHere.has(id))) {
-      if (todo && seriesId !== undefined && isOpen(todo)) madeHere.set(id, todo);
-      else if (todo || !isRemote) madeHere.delete(id);
-    }
-    if (!todo || seriesId === undefined) {
-      openInstances.delete(id);
-      editedHere.delete(id);
-      return;
-    }
+    if (!todo || seriesId === undefined) return forget(id);
     if (isRemote) touchedSeries.add(seriesId);
     if (isOpen(todo)) {
-      openInstances.add(id);
+      openInstances.set(id, todo);
       if (!isRemote && kind === "update") editedHere.add(id);
+    } else if (openInstances.has(id) && isRemote) {
+      completedElsewhere.add(id);
     } else if (openInstances.has(id)) {
-      if (isRemote) completedElsewhere.add(id);
-      else complete(todo);
+      ensureNextInstance(store, todo, today());
+      // Only now: after a failure the next write of this instance tries again.
+      forget(id);
     }
   });
 
-  /** Another device made the same instance and took its own back: the two were one document. */
-  const keepMade = (made: Document) => {
-    const { seriesId } = made.data;
-    const isEnd = (data?: DocumentData) =>
-      data && data.seriesId === seriesId && isLastInstance(data);
-    if (nextOpenOf(store, made)) return;
-    if ([...deletedHere].some((id) => isEnd(remoteWrites?.dataOfDeleted(id)))) return;
-    const { takenBack: _, ...data } = made.data;
-    store.create({ ...made, data });
+  /**
+   * Whoever completes or skips an instance makes the next. It is owed only when it has not come
+   * here, or was taken back: what somebody has deleted since, or made a plain to-do, stays so.
+   */
+  const isNextOwed = (todo: Document): boolean => {
+    const doneMs = readMs(todo.data.completedAt);
+    const day = doneMs === undefined ? today() : localDateKey(doneMs);
+    const next = successorOf(todo, [], () => undefined, day);
+    if (!next || store.get(next.id)) return false;
+    const deleted = remoteWrites?.dataOfDeleted(next.id);
+    return !deleted || Boolean(deleted.takenBack);
+  };
+
+  /** Two devices made it, as one document, and only one has taken its deed back. */
+  const keepIfOwed = (made: Document, beforeId: string) => {
+    const before = store.get(beforeId);
+    const data = before?.data ?? remoteWrites?.dataOfDeleted(beforeId);
+    const isOver = before ? !isOpen(before) : data?.skipped;
+    if (!data || !isOver || nextOpenOf(store, made)) return;
+    if (isNextOwed({ ...made, id: beforeId, data })) store.create(made);
   };
 
   const stopRounds = remoteWrites?.onRoundEnd(() => {
     const ended = new Set<unknown>();
-    const takenBack: Document[] = [];
-    for (const id of deletedElsewhere) {
+    const takenBack = new Map<Document, string>();
+    for (const [id, last] of deletedElsewhere) {
       deletedElsewhere.delete(id);
       try {
         const data = store.get(id) ? undefined : remoteWrites.dataOfDeleted(id);
-        const made = madeHere.get(id);
-        if (made && data?.takenBack) takenBack.push(made);
+        // A mark on one that has outlived it says nothing of its next deletion.
+        if (last && !last.data.takenBack && typeof data?.takenBack === "string") {
+          takenBack.set(last, data.takenBack);
+        }
         if (!data || !isLastInstance(data)) continue;
         ended.add(data.seriesId);
         dropFollowers(store, data);
@@ -114,33 +118,25 @@ export function startRecurringTodos(
         onError?.(`todo-series:${id}`, error);
       }
     }
-    // What only follows another device's deed goes when that is taken back.
-    const ownIds = new Set(madeHere.keys());
+    for (const [made, beforeId] of takenBack) {
+      try {
+        if (!ended.has(made.data.seriesId)) keepIfOwed(made, beforeId);
+      } catch (error) {
+        onError?.(`todo-series:${made.id}`, error);
+      }
+    }
     for (const id of completedElsewhere) {
       completedElsewhere.delete(id);
       const todo = store.get(id);
       try {
         if (!todo || isOpen(todo)) continue;
-        if (ended.has(todo.data.seriesId)) {
-          openInstances.delete(id);
-          continue;
+        if (!ended.has(todo.data.seriesId)) {
+          if (isNextOwed(todo)) ensureNextInstance(store, todo, today());
+          if (editedHere.has(id)) followEdits(store, todo, today());
         }
-        const isEdited = editedHere.has(id);
-        complete(todo);
-        if (isEdited) followEdits(store, todo, today());
+        forget(id);
       } catch (error) {
         onError?.(`todo-series:${id}`, error);
-      }
-    }
-    for (const [id, { data }] of madeHere) {
-      // A mark on one that has outlived it says nothing of its next deletion.
-      if (!ownIds.has(id) || !openInstances.has(id) || data.takenBack) madeHere.delete(id);
-    }
-    for (const made of takenBack) {
-      try {
-        if (!ended.has(made.data.seriesId) && !store.get(made.id)) keepMade(made);
-      } catch (error) {
-        onError?.(`todo-series:${made.id}`, error);
       }
     }
     if (touchedSeries.size) dropRepeatedInstances(store, touchedSeries);
@@ -207,15 +203,19 @@ export function renewNext(store: DocumentWriter, done: Document, next: Document 
 export function deleteInstance(store: DocumentWriter, todo: Document): Document | undefined {
   // Deleting a piece of history must not revive a series that has ended.
   const next = isOpen(todo) ? ensureNextInstance(store, todo) : undefined;
+  // Should another device make the same next one and take it back, this says that it is wanted.
+  if (next) store.update(todo.id, { data: { ...todo.data, skipped: true } });
   store.delete(todo.id);
   return next;
 }
 
-/** Deletes what a deed made. A device that made the same instance learns that the series goes on. */
-export function unmake(store: DocumentWriter, made: Document): void {
-  const seriesId = seriesIdOf(made);
-  if (seriesId !== undefined && seriesId !== made.id) {
-    store.update(made.id, { data: { ...made.data, takenBack: true } });
+/**
+ * Deletes what a deed made. An instance names the one that was to bring it: where another device
+ * has completed or skipped that too, the series goes on.
+ */
+export function unmake(store: DocumentWriter, made: Document, before?: Document): void {
+  if (before && seriesIdOf(made) !== undefined) {
+    store.update(made.id, { data: { ...made.data, takenBack: before.id } });
   }
   store.delete(made.id);
 }

@@ -38,7 +38,8 @@ export function planningDeeds(store: DeedStore, onChanged: () => void): Planning
   };
   return {
     docsTakeBack(steps) {
-      takeBack(store, steps, (made) => unmake(store, made));
+      const before = steps.find((step) => step.before)?.before;
+      takeBack(store, steps, (made) => unmake(store, made, before));
       onChanged();
     },
     // Does what its box promised: pressed a second time before the answer, nothing.
