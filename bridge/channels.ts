@@ -199,7 +199,7 @@ export interface BridgeCalls {
   docsTakeBack(steps: readonly DocumentStep[]): void;
   todoSetDone(id: string, isDone: boolean): DocumentStep[];
   todoDelete(id: string, scope: RepeatScope): DocumentStep[];
-  /** A done one has got another repeat. No steps where somebody has worked on the next one. */
+  /** A done one has got another repeat. A next one that somebody has worked on stays, with it. */
   todoRenewNext(id: string, nextId: string | null): DocumentStep[];
   /** Takes the id of a row, which can be an occurrence. */
   eventDelete(rowId: string, scope: RepeatScope): DocumentStep[];

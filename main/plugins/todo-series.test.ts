@@ -169,7 +169,9 @@ test("a device that syncs for the first time makes no to-dos of its own", () => 
 
 function syncedPair() {
   const server = new LogServer();
-  const devices = [new TestDevice("a", server), new TestDevice("b", server)] as const;
+  let time = Date.now();
+  const named = (name: string) => new TestDevice(name, server, { now: () => ++time });
+  const devices = [named("a"), named("b")] as const;
   const start = (device: TestDevice, today = "2024-01-05") =>
     startRecurringTodos(device.store, { remoteWrites: device.start(), today: () => today });
   for (const device of devices) start(device);
@@ -226,6 +228,32 @@ test("what one device edits while another completes it holds for the next instan
       expect(series.filter(({ data }) => data.status === "open")).toMatchObject([next]);
     }
   }
+});
+
+test("a new repeat reaches a next one that was edited elsewhere, unless that has a newer", async () => {
+  const { devices, exchange } = syncedPair();
+  const [a, b] = devices;
+  const repeat = ({ store }: TestDevice, id: string, freq: string) =>
+    store.update(id, { data: { ...store.get(id)!.data, recur: { freq, anchor: "2024-01-08" } } });
+  const expectNext = (id: string, next: object) => {
+    for (const { store } of devices) {
+      const open = store.list({ type: "todo" }).filter(({ data }) => data.status === "open");
+      expect(open).toMatchObject([{ id, ...next }]);
+    }
+  };
+  a.store.create({ id: "s", type: "todo", title: "Bins", data: FIRST });
+  await exchange();
+  complete(a, "s");
+  a.store.update("s:2024-01-15", { body: "Blue" });
+  repeat(b, "s", "daily");
+  await exchange();
+  expectNext("s:2024-01-15", { body: "Blue", data: { recur: { freq: "daily" } } });
+
+  complete(a, "s:2024-01-15");
+  repeat(a, "s:2024-01-16", "monthly");
+  b.store.update("s:2024-01-15", { title: "Bins, paper" });
+  await exchange();
+  expectNext("s:2024-01-16", { data: { recur: { freq: "monthly" } } });
 });
 
 test("a series deleted on one device stays so when another completes it before it hears of that", async () => {
@@ -375,6 +403,12 @@ test.each([
   { name: "the next one follows it", recur: { freq: "daily" }, open: ["s:2099-01-06"] },
   { name: "none follows where it has ended", recur: undefined, open: [] },
   { name: "one that was written in stays", body: "Blue", open: ["s:2099-01-12"] },
+  {
+    name: "one that was written in takes it",
+    recur: { freq: "daily" },
+    body: "Blue",
+    open: ["s:2099-01-12"],
+  },
 ])("a done instance gets another repeat: $name", ({ recur, body, open }) => {
   const device = aDevice("a", "2099-01-05");
   const { store } = device;
@@ -384,4 +418,5 @@ test.each([
   const done = store.update("s", { data: { ...store.get("s")!.data, recur } });
   renewNext(store, done, store.get("s:2099-01-12"));
   expect(device.open()).toEqual(open);
+  for (const id of open) expect(store.get(id)?.data.recur).toEqual(recur);
 });

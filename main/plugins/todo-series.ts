@@ -51,11 +51,13 @@ export function startRecurringTodos(
   const deletedElsewhere = new Map<string, Document | undefined>();
   /** Open instances: only one device may carry its edits over, or they would come twice. */
   const editedHere = new Set<string>();
+  const repeatChangedAt = new Map<string, string>();
   const touchedSeries = new Set<string>();
 
   const forget = (id: string) => {
     openInstances.delete(id);
     editedHere.delete(id);
+    repeatChangedAt.delete(id);
   };
 
   const stopListening = store.onChange(({ id, kind, docType, origin }) => {
@@ -67,8 +69,11 @@ export function startRecurringTodos(
     if (!todo || seriesId === undefined) return forget(id);
     if (isRemote) touchedSeries.add(seriesId);
     if (isOpen(todo)) {
+      const before = openInstances.get(id);
       openInstances.set(id, todo);
-      if (!isRemote && kind === "update") editedHere.add(id);
+      if (isRemote || kind !== "update") return;
+      editedHere.add(id);
+      if (before && !hasSameRepeat(before, todo)) repeatChangedAt.set(id, todo.updatedAt);
     } else if (openInstances.has(id) && isRemote) {
       completedElsewhere.add(id);
     } else if (openInstances.has(id)) {
@@ -132,7 +137,7 @@ export function startRecurringTodos(
         if (!todo || isOpen(todo)) continue;
         if (!ended.has(todo.data.seriesId)) {
           if (isNextOwed(todo)) ensureNextInstance(store, todo, today());
-          if (editedHere.has(id)) followEdits(store, todo, today());
+          if (editedHere.has(id)) followEdits(store, todo, today(), repeatChangedAt.get(id));
         }
         forget(id);
       } catch (error) {
@@ -188,15 +193,24 @@ export function setDone(store: DocumentWriter, todo: Document, isDone: boolean):
   return done;
 }
 
-/** Puts what the repeat of a done one brings now in the place of what it brought before. */
-export function renewNext(store: DocumentWriter, done: Document, next: Document | undefined): void {
-  if (next) {
-    // Ticked more than once, the series goes on from a later one, which has the old repeat.
-    const isLater = recurOf(done.data) && seriesIndexOf(next.data) > seriesIndexOf(done.data) + 1;
-    if (isLater || !isUntouched(next)) return;
-    store.delete(next.id);
+/**
+ * Hands the new repeat of a done one on: what it brings now takes the place of what it brought
+ * before. One that somebody has worked on, or a later one, stays on its day.
+ */
+export function renewNext(
+  store: DocumentWriter,
+  done: Document,
+  next: Document | undefined,
+  today?: DayKey,
+): void {
+  const recur = recurOf(done.data);
+  const isLater = next && recur && seriesIndexOf(next.data) > seriesIndexOf(done.data) + 1;
+  if (next && (isLater || !isUntouched(next))) {
+    store.update(next.id, { data: recur ? { ...next.data, recur } : withoutRecur(next.data) });
+    return;
   }
-  ensureNextInstance(store, done);
+  if (next) store.delete(next.id);
+  ensureNextInstance(store, done, today);
 }
 
 /** Deletes one instance; a repeating to-do comes back on its next date, which this answers. */
@@ -266,16 +280,21 @@ function dropRepeatedInstances(store: DocumentWriter, seriesIds: ReadonlySet<str
  * While one device completed it, this one may have given it other words or another rule: the
  * next instance was made without them.
  */
-function followEdits(store: DocumentWriter, done: Document, today: DayKey): void {
+function followEdits(
+  store: DocumentWriter,
+  done: Document,
+  today: DayKey,
+  repeatChangedAt = "",
+): void {
   const next = nextOpenOf(store, done);
-  const isNext = next && seriesIndexOf(next.data) === seriesIndexOf(done.data) + 1;
-  if (!isNext || !isUntouched(next)) return;
-
-  if (!isDeepStrictEqual(next.data.recur, done.data.recur)) {
-    store.delete(next.id);
-    ensureNextInstance(store, done, today);
-    return;
+  if (!next || seriesIndexOf(next.data) <= seriesIndexOf(done.data)) return;
+  const isAsMade = seriesIndexOf(next.data) === seriesIndexOf(done.data) + 1 && isUntouched(next);
+  // Whoever edited one that is newer than this repeat may have known it, and chosen another.
+  if (!hasSameRepeat(next, done) && (isAsMade || repeatChangedAt > next.createdAt)) {
+    return renewNext(store, done, next, today);
   }
+  if (!isAsMade) return;
+
   const { title, body, tags } = done;
   const { priority: _, ...rest } = next.data;
   const { priority } = done.data;
@@ -293,6 +312,10 @@ function dropFollowers(store: DocumentWriter, last: DocumentData): void {
     const isLater = seriesIndexOf(todo.data) > seriesIndexOf(last);
     if (isLater && isOpen(todo) && isUntouched(todo)) deleteLast(store, todo.id);
   }
+}
+
+function hasSameRepeat(one: Document, other: Document): boolean {
+  return isDeepStrictEqual(one.data.recur, other.data.recur);
 }
 
 /** Made by a completed one, and never edited. */

@@ -104,6 +104,20 @@ test("another repeat for a to-do that was ticked while its form was open renews 
   ]);
 });
 
+test("a next one that stays and takes the new repeat gets the new name too", async () => {
+  const data: TodoData = { status: "open", recur: { freq: "weekly" }, seriesId: "call" };
+  const { type, click, bridge } = await openForm(data);
+  const first = bridge.docs.get("call")!;
+  const next = { ...first, id: "next", data: { ...data, seriesIndex: 1 } };
+  bridge.docs.set("call", { ...first, data: { ...data, status: "done" } });
+  bridge.docs.set("next", next);
+  bridge.answer({ todoRenewNext: () => [{ before: next, after: next }] });
+  await type('[placeholder="e.g. Renew passport"]', "Call Ann");
+  await click("Daily");
+  await click("Save");
+  expect(bridge.docs.get("next")?.title).toBe("Call Ann");
+});
+
 test("Enter pressed again while the saved form slides out saves nothing more", async () => {
   const { type, settle, bridge } = await openForm();
   const panel = document.querySelector<HTMLElement>(".side-panel")!;

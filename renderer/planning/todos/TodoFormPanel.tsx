@@ -226,7 +226,9 @@ async function writeEdited(
       ? await assistant.todoRenewNext(editing.id, next?.id ?? null)
       : [];
     steps.push(...renewed);
-    if (!next || renewed.length || isAsOpened(handedOn)) return;
+    // One that was made anew has the words already.
+    const isReplaced = renewed.some(({ after }) => after?.createdAt !== next?.createdAt);
+    if (!next || isReplaced || isAsOpened(handedOn)) return;
     steps.push(...(await writeChanges(next, handedOn, opened)).steps);
   } finally {
     todosUndo.pushSteps(`Edited “${title.trim()}”`, steps);
