@@ -21,7 +21,7 @@ import {
   weekdayOf,
   type DayKey,
 } from "./time.ts";
-import { deviceClock, wallClocks, type WallClock } from "./wall-clock.ts";
+import { deviceClock, meantWallMs, wallClocks, type WallClock } from "./wall-clock.ts";
 
 export const EVENT_RECUR_IDS = ["none", ...EVENT_RECURS] as const;
 export const MAX_EVENT_INTERVAL = 99;
@@ -233,14 +233,36 @@ export function bareAllDayEvent(document: Document): Document {
 export function endAsEntered(start: string, end: string): string | undefined {
   const startMs = timeMs(start);
   const lengthMs = Date.parse(`${end}Z`) - Date.parse(`${start}Z`);
-  if (isDateOnly(end) || timeMs(end) > startMs || !(lengthMs > 0)) return toStoredTime(end);
-  return new Date(startMs + lengthMs).toISOString();
+  if (isDateOnly(end)) return toStoredTime(end);
+  const endMs = readMs(end);
+  if (lengthMs > 0 && !(Number(endMs) > startMs)) return new Date(startMs + lengthMs).toISOString();
+  return endMs === undefined ? undefined : endText(endMs, Date.parse(`${end}Z`));
+}
+
+/**
+ * An end that the clocks skip is written with the offset from before they change. That is the
+ * same instant, and later occurrences learn from it that they end at 2:00 and not at 3:00.
+ */
+function endText(ms: number, wallMs: number, clock = deviceClock): string {
+  const isSkipped = clock.wallAt(ms) > wallMs && clock.instantOf(wallMs) === ms;
+  if (!isSkipped) return new Date(ms).toISOString();
+  const offset = new Date(Math.abs(wallMs - ms)).toISOString().slice(11, 16);
+  return new Date(wallMs).toISOString().replace("Z", (wallMs < ms ? "-" : "+") + offset);
+}
+
+/** The time on the wall that an end stands for. */
+export function endWallMs(end: string, startMs: number, clock = deviceClock): number {
+  const [, skippedTime] = /^(.+)[+-]\d\d:\d\d$/.exec(end) ?? [];
+  const wallMs = meantWallMs(timeMs(end), { skippedTime }, clock);
+  // A start in the same hour has moved on with it.
+  return skippedTime && wallMs <= clock.wallAt(startMs) ? clock.wallAt(timeMs(end)) : wallMs;
 }
 
 /** As long after the new start as after the old one, by the clock on the wall. */
-function movedEndMs(startMs: number, endMs: number, newStartMs: number): number {
-  const lengthMs = deviceClock.wallAt(endMs) - deviceClock.wallAt(startMs);
-  return deviceClock.instantOf(deviceClock.wallAt(newStartMs) + lengthMs);
+function movedEnd(startMs: number, end: string, newStartMs: number): string {
+  const lengthMs = endWallMs(end, startMs) - deviceClock.wallAt(startMs);
+  const wallMs = deviceClock.wallAt(newStartMs) + lengthMs;
+  return endText(deviceClock.instantOf(wallMs), wallMs);
 }
 
 /** The data with another start; the end moves along, so the length stays. */
@@ -259,9 +281,7 @@ export function withMovedStart(data: DocumentData, newStart: string): DocumentDa
   const wasDay = isDateOnly(oldStart as string);
   const isDay = isDateOnly(newStart);
   if (!wasDay) {
-    moved.end = isDay
-      ? addDaysKey(newStart, 1)
-      : new Date(movedEndMs(oldMs, endMs, newMs)).toISOString();
+    moved.end = isDay ? addDaysKey(newStart, 1) : movedEnd(oldMs, end as string, newMs);
     return moved;
   }
   const days = daysBetweenKeys(oldStart as string, end as string);
@@ -424,7 +444,7 @@ function occurrencesBetween(
       ? 0
       : allDay
         ? daysBetweenKeys(start as string, localDateKey(endMs)) * DAY_MS
-        : clock.wallAt(endMs) - baseWall;
+        : endWallMs(end as string, timeMs(start), clock) - baseWall;
 
   // One that began before the range may still be running when it starts.
   const stepMs = STEP_DAYS[rule.recur] * rule.interval * DAY_MS;
@@ -445,10 +465,12 @@ function occurrencesBetween(
     if (skipped.has(n)) continue;
 
     // From the start as it is: the hour that the clocks skip has moved it on.
-    const closeMs = clock.instantOf(clock.wallAt(startMs) + lengthMs);
+    const closeWall = clock.wallAt(startMs) + lengthMs;
+    const closeMs = clock.instantOf(closeWall);
     if (startMs < fromMs && (wall < reach || closeMs <= fromMs)) continue;
     const data: DocumentData = { ...event.data, start: stored(startMs) };
-    if (endMs !== undefined) data.end = stored(closeMs);
+    if (endMs !== undefined)
+      data.end = allDay ? stored(closeMs) : endText(closeMs, closeWall, clock);
     rows.push({ ...event, id: `${event.id}${OCC_SEP}${n}`, data });
   }
   return rows;

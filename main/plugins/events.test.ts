@@ -305,16 +305,47 @@ test("impossible times and rules are refused, and nothing changes", async () => 
   expect(store.list()).toEqual(before);
 });
 
-test.each([
-  ["Asia/Tokyo", "20:00"],
-  ["America/New_York", "02:00"],
-])("on a journey to %s a series is cut where it is seen to be", async (zone, time) => {
+function beginInBerlin(): void {
   const zoneBefore = process.env.TZ;
   onTestFinished(() => {
     if (zoneBefore === undefined) delete process.env.TZ;
     else process.env.TZ = zoneBefore;
   });
   process.env.TZ = "Europe/Berlin";
+}
+
+test.each([
+  { name: "made for that night", first: "2027-03-27", last: "2027-03-28" },
+  { name: "moved to it", edit: { scope: "series", start: "2027-03-27" } },
+  { name: "changed from it on", edit: { scope: "from 2027-03-27", location: "Hall" } },
+  {
+    name: "moved away from it",
+    first: "2027-03-27",
+    last: "2027-03-28",
+    edit: { scope: "series", start: "2027-03-26" },
+  },
+])("a series ends at 2:00 after the night without one: $name", async (given) => {
+  const { first = "2027-03-23", last = "2027-03-24", edit } = given;
+  beginInBerlin();
+  const { call } = await openTools();
+  const recur = edit?.location ? "daily" : "weekly";
+  await call("event_create", {
+    title: "Dance",
+    recur,
+    start: `${first}T22:00`,
+    end: `${last}T02:00`,
+  });
+  if (edit) await call("event_update", { title: "Dance", ...edit });
+  const { events } = await call("event_list", { from: "2027-04-01", to: "2027-04-30" });
+  const ends = events.map(({ end }: { end: string }) => toLocalIso(timeMs(end)).slice(11, 16));
+  expect(new Set(ends)).toEqual(new Set(["02:00"]));
+});
+
+test.each([
+  ["Asia/Tokyo", "20:00"],
+  ["America/New_York", "02:00"],
+])("on a journey to %s a series is cut where it is seen to be", async (zone, time) => {
+  beginInBerlin();
   const { call } = await openTools();
   const daily = { title: "Call", recur: "daily", recur_until: "2027-04-08" };
   await call("event_create", { ...daily, start: `2027-04-01T${time}` });

@@ -145,6 +145,20 @@ test("an end whose day was emptied is on the start's day, also when that start m
   expect(time(withStartTime(form({ endDay: "" }), "14:00"))).toBe("14:00-15:00");
 });
 
+test("an end that the clocks skip is shown and saved as it was typed", () => {
+  const night = { startDay: "2027-03-27", startTime: "22:00", endDay: "2027-03-28" };
+  const open = (data: object) =>
+    eventFormInit(aDocument({ type: "event", id: "a", data: { ...data } }), "", "");
+  const times = inTimeZone("Europe/Berlin", () => {
+    const saved = eventFormTimes(form({ ...night, endTime: "02:00" }))!;
+    expect(open(saved).endTime).toBe("02:00");
+    expect(open(eventFormTimes(withEndTime(open(saved), "03:00"))!).endTime).toBe("03:00");
+    return saved;
+  });
+  expect(Date.parse(times.end!)).toBe(Date.parse("2027-03-28T01:00Z"));
+  inTimeZone("Asia/Tokyo", () => expect(eventFormTimes(open(times))).toEqual(times));
+});
+
 test("one occurrence carries no rule", () => {
   const weekly = form({ recur: "weekly", every: "2" });
   expect(eventPayload(weekly, "series")).toMatchObject({ rule: { recur: "weekly", interval: 2 } });

@@ -7,6 +7,7 @@ import {
   bareAllDayData,
   endAsEntered,
   endsBeforeItStarts,
+  endWallMs,
   eventOutlastsItsRepeat,
   eventRuleOf,
   MAX_EVENT_INTERVAL,
@@ -24,6 +25,7 @@ import {
   toStoredTime,
   type DayKey,
 } from "../../../shared/time.ts";
+import { deviceClock } from "../../../shared/wall-clock.ts";
 import { textOf } from "./layout.ts";
 
 interface EventTimes {
@@ -122,8 +124,7 @@ export function eventFormInit(
   }
   const startMs = timeMs(start) || Date.now();
   const [startDay, startTime] = clockOf(startMs);
-  const endMs = timeMs(end);
-  const [endDay, endTime] = endMs ? clockOf(endMs) : [startDay, ""];
+  const [endDay, endTime] = timeMs(end) ? endClockOf({ start, end }) : [startDay, ""];
   return { ...texts, startDay, startTime, endDay, endTime, stored: { start, end } };
 }
 
@@ -197,16 +198,15 @@ export function eventFormTimes(
   const { allDay, startDay, startTime, endDay, endTime } = state;
   if (!startDay || (!allDay && !startTime)) return undefined;
   if (allDay) return { start: startDay, end: addDaysKey(endDay || startDay, 1) };
+  const { stored } = state;
   const typed = `${startDay}T${startTime}`;
-  const start = ifShownAs(state.stored?.start, typed) ?? toStoredTime(typed) ?? typed;
+  const isStartLeft = stored && clockOf(timeMs(stored.start)).join("T") === typed;
+  const start = isStartLeft ? stored.start : (toStoredTime(typed) ?? typed);
   if (!endTime) return { start };
   const typedEnd = `${endDay || startDay}T${endTime}`;
-  const end = ifShownAs(state.stored?.end, typedEnd) ?? endAsEntered(typed, typedEnd) ?? typedEnd;
-  return { start, end };
+  const isEndLeft = stored && timeMs(stored.end) && endClockOf(stored).join("T") === typedEnd;
+  return { start, end: isEndLeft ? stored.end : (endAsEntered(typed, typedEnd) ?? typedEnd) };
 }
-
-const ifShownAs = (stored: string | undefined, typed: string) =>
-  stored && clockOf(timeMs(stored)).join("T") === typed ? stored : undefined;
 
 /** What to write; a text when something typed has to be put right, nothing while it is unfinished. */
 export function eventPayload(
@@ -274,6 +274,14 @@ export function payloadOnto(payload: EventPayload, opened: Document, stored: Doc
     for (const field of isLeft ? fields : []) Object.assign(merged, { [field]: now[field] });
   }
   return merged;
+}
+
+/** As it was typed, also where the clocks skip it. */
+function endClockOf({ start, end }: { start: string; end: string }): [day: DayKey, time: string] {
+  const wallMs = endWallMs(end, timeMs(start));
+  if (wallMs === deviceClock.wallAt(timeMs(end))) return clockOf(timeMs(end));
+  const wall = new Date(wallMs).toISOString();
+  return [wall.slice(0, 10), wall.slice(11, 16)];
 }
 
 function clockOf(ms: number): [day: DayKey, time: string] {
