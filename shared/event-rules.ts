@@ -98,15 +98,40 @@ export function editedSeriesData(before: DocumentData, after: DocumentData): Doc
   const edited = without(after, isAllDay ? SERIES_FIELDS : ["recurSkip"]);
   if (!eventRuleOf(after)) return edited;
   if (isAllDayEvent(before) && !isAllDay) edited.recurZone = deviceTimeZone();
-  const recurSkip = movedSkips(before, edited);
-  return recurSkip.length ? { ...edited, recurSkip } : edited;
+  const crossed = overMidnightAtHome(before, edited);
+  const data: DocumentData = { ...edited, ...crossed };
+  const { start, recurZone } = data;
+  const recurSkip = movedSkips(crossed ? { ...before, start, recurZone } : before, data);
+  return recurSkip.length ? { ...data, recurSkip } : data;
+}
+
+/**
+ * On a journey a new hour of the same day can lie on another day in the series' own zone. Then
+ * this answers what else has to change, so that every occurrence stays on the day it is seen on.
+ */
+function overMidnightAtHome(before: DocumentData, after: DocumentData): DocumentData | undefined {
+  const [old, edited] = [seriesOf(before), seriesOf(after)];
+  if (!old || !edited || isAllDayEvent(before) || isAllDayEvent(after)) return undefined;
+  const isNewHour =
+    dayOf(before.start) === dayOf(after.start) && Math.abs(edited.wall - old.wall) < DAY_MS;
+  if (!isNewHour || dayNumber(edited.wall) === dayNumber(old.wall)) return undefined;
+
+  // No rule says "the day before the 1st", and months without a 31st would drop out.
+  const isMonthEnd = edited.rule.recur === "monthly" && new Date(edited.wall).getUTCDate() >= 28;
+  const wall = isMonthEnd ? deviceClock.wallAt(timeMs(after.start)) : edited.wall;
+  const { until } = edited.rule;
+  const days = dayNumber(wall) - dayNumber(old.wall);
+  return {
+    ...(isMonthEnd && { recurZone: deviceTimeZone() }),
+    ...(until && until === old.rule.until && { recurUntil: addDaysKey(until, days) }),
+  };
 }
 
 /**
  * The numbers of the deleted occurrences after an edit. In the same rhythm they move with the
  * series, less the whole steps that it begins later; in another, each stays on its day.
  */
-function movedSkips(before: DocumentData, after: DocumentData): number[] {
+export function movedSkips(before: DocumentData, after: DocumentData): number[] {
   const skipped = skippedOccurrences(before);
   const [oldRule, rule] = [eventRuleOf(before), eventRuleOf(after)];
   if (!skipped.length || !oldRule || !rule) return [];

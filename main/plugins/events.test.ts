@@ -342,6 +342,29 @@ test.each([
 });
 
 test.each([
+  ["Asia/Tokyo", "daily", "2027-05-03T20:00", "2027-05-09", "2027-05-06", "10:00"],
+  ["America/New_York", "weekly", "2027-05-03T20:00", "2027-05-31", "2027-05-10", "19:00"],
+  ["America/New_York", "daily", "2027-05-03T02:00", "2027-05-09", "2027-05-05", "09:00"],
+  ["Asia/Tokyo", "monthly", "2027-06-01T09:00", "2027-12-01", "2027-08-01", "05:00"],
+])(
+  "a new hour in %s leaves a %s series its days, though at home it is past midnight",
+  async (zone, recur, start, recur_until, deleted, hour) => {
+    beginInBerlin();
+    const { call } = await openTools();
+    await call("event_create", { title: "Call", recur, start, recur_until });
+    process.env.TZ = zone;
+    await call("event_delete", { title: "Call", scope: deleted });
+    const starts = async (): Promise<string[]> =>
+      (await call("event_list", { from: "2027-04-01", to: "2028-03-01" })).events.map(
+        (event: { start: string }) => toLocalIso(timeMs(event.start)).slice(0, 16),
+      );
+    const before = await starts();
+    await call("event_update", { title: "Call", scope: "series", start: hour });
+    expect(await starts()).toEqual(before.map((time) => time.slice(0, 11) + hour));
+  },
+);
+
+test.each([
   ["Asia/Tokyo", "20:00"],
   ["America/New_York", "02:00"],
 ])("on a journey to %s a series is cut where it is seen to be", async (zone, time) => {

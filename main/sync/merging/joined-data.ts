@@ -5,7 +5,7 @@
 import { isDeepStrictEqual } from "node:util";
 import { rulesOf, type JoinedType } from "../../../shared/document-types.ts";
 import type { DocumentData } from "../../../shared/documents.ts";
-import { editedSeriesData, skippedOccurrences } from "../../../shared/event-rules.ts";
+import { movedSkips, skippedOccurrences } from "../../../shared/event-rules.ts";
 import { EVENT_TYPE } from "../../../shared/events.ts";
 import { DAY_MS, HOUR_MS, timeMs } from "../../../shared/time.ts";
 import { isOpen, TODO_TYPE } from "../../../shared/todos.ts";
@@ -160,8 +160,7 @@ function withFieldsOf(
  * Numbers of other days, from before the series was changed, would hide what nobody deleted.
  */
 function joinSkips(merged: DocumentData, sides: Sides): DocumentData {
-  const skipsOf = (data: DocumentData) =>
-    new Set(skippedOccurrences(editedSeriesData(data, merged)));
+  const skipsOf = (data: DocumentData) => new Set(movedSkips(data, merged));
   const [base, mine, theirs] = [skipsOf(sides.base), skipsOf(sides.mine), skipsOf(sides.theirs)];
   const skips = mine
     .intersection(theirs)
