@@ -3,7 +3,8 @@
 // is checked before anything is written.
 
 import { isRecord } from "../../shared/json.ts";
-import { fromBase64 } from "../crypto/encodings.ts";
+import { TAG_SHARE_TYPE } from "../../shared/todos.ts";
+import { fromBase64, toBase64 } from "../crypto/encodings.ts";
 import { unwrapDocumentKey } from "../crypto/envelope.ts";
 import { nextTurn } from "../lib/async.ts";
 import { isSafeId } from "../lib/files.ts";
@@ -12,7 +13,14 @@ import type { SyncedWorkspace } from "../sharing/workspace-partitions.ts";
 import { documentToWorkspace } from "../sharing/workspace-registry-store.ts";
 import { REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
 import { SnapshotError } from "../sync/copies/snapshot-file.ts";
-import { headsOf, loadCrdtDoc, release } from "../sync/merging/crdt-document.ts";
+import {
+  applySnapshot,
+  headsOf,
+  loadCrdtDoc,
+  release,
+  saveCrdtDoc,
+} from "../sync/merging/crdt-document.ts";
+import { readSaved } from "../sync/merging/crdt-reading.ts";
 import type { SnapshotPayload } from "../sync/engine/types.ts";
 
 export interface AccountSnapshotPayload {
@@ -114,6 +122,38 @@ export function withoutForeignKeys(body: SnapshotPayload, vaultKey: Uint8Array):
       docCols: sharing.docCols.filter(isKnown),
     },
   };
+}
+
+/** One of its workspaces under a new id, tied to none of the logs that it read before. */
+export function withWorkspaceApart(
+  content: SnapshotContent,
+  id: string,
+  newId: string,
+): SnapshotContent {
+  return {
+    ...content,
+    registry: content.registry.map((entry) =>
+      entry.id === id ? { ...entry, id: newId, shared: undefined, ended: undefined } : entry,
+    ),
+    workspaces: content.workspaces.map(({ partition, body }) => {
+      if (partition !== id) return { partition, body };
+      const docs = body.docs.flatMap(unshared);
+      return { partition: newId, body: { ...body, docs, upToSeq: 0, sharing: undefined } };
+    }),
+  };
+}
+
+/** Else a folder would name people whom nothing of it reaches. */
+function unshared({ docId, state }: SnapshotPayload["docs"][number]): SnapshotPayload["docs"] {
+  const saved = fromBase64(state);
+  const { deleted, ...shape } = readSaved(saved);
+  const { share, ...data } = shape.data;
+  if (shape.type === TAG_SHARE_TYPE) return [];
+  if (deleted || !share) return [{ docId, state }];
+  const document = applySnapshot(loadCrdtDoc(saved), { ...shape, data });
+  const edited = toBase64(saveCrdtDoc(document));
+  release(document);
+  return [{ docId, state: edited }];
 }
 
 function bodyOf(input: unknown): SnapshotPayload {

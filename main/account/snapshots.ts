@@ -2,6 +2,9 @@
 // sends. Everything that can be refused is refused before the first write, the making of a
 // key included, for that cannot be taken back.
 
+import { createHash } from "node:crypto";
+import { isDeepStrictEqual } from "node:util";
+import type { DocumentData } from "../../shared/documents.ts";
 import { fromHex, toHex } from "../crypto/encodings.ts";
 import { generateVaultKey } from "../crypto/keys.ts";
 import { settledWithin } from "../lib/async.ts";
@@ -17,6 +20,7 @@ import {
   checkDocuments,
   snapshotContent,
   withoutForeignKeys,
+  withWorkspaceApart,
   type AccountSnapshotPayload,
   type SnapshotContent,
 } from "./account-snapshot.ts";
@@ -150,7 +154,8 @@ export class Snapshots {
   /** What a backup file has, and this account has deleted or emptied since, is written anew. */
   async bringBack(bytes: Uint8Array, passphrase?: string): Promise<number> {
     let count = 0;
-    for (const { store, gaps } of await this.#gapsIn(this.#read(bytes, passphrase))) {
+    const content = await this.#placed(this.#read(bytes, passphrase));
+    for (const { store, gaps } of await this.#gapsIn(content)) {
       fillGaps(store, gaps);
       count += gaps.length;
     }
@@ -185,12 +190,13 @@ export class Snapshots {
     if (!session.vaultKeyHex) await askBeforeRestoring(account, vaultKeyHex);
     if (session.vaultKeyHex) {
       if (!(await account.boundWorkspace(OPENING_LIMIT_MS))) throw new Error(NOT_READY_TO_IMPORT);
+      const placed = await this.#placed(content);
       const before = this.#versions();
-      await this.#takeList(content, { isKeyNew: false });
-      const installed = await this.#installBackup(content);
+      await this.#takeList(placed, { isKeyNew: false });
+      const installed = await this.#installBackup(placed);
       const after = this.#versions();
       const docs = [...after].filter(([id, version]) => before.get(id) !== version).length;
-      const gaps = (await this.#gapsIn(content)).flatMap((found) => found.gaps);
+      const gaps = (await this.#gapsIn(placed)).flatMap((found) => found.gaps);
       return { ...installed, docs, missing: gaps.map(({ backup }) => backup.title) };
     }
 
@@ -234,6 +240,30 @@ export class Snapshots {
       account.restoring = undefined;
       account.changed();
     }
+  }
+
+  /**
+   * The log of a deleted workspace stays on the server. If it was deleted under a password that
+   * the backup doesn't have, it comes back as another one, with only what the backup holds.
+   */
+  async #placed(content: SnapshotContent): Promise<SnapshotContent> {
+    const registry = this.#account.registry();
+    const unlisted = content.registry.filter(({ id }) => !registry?.get(id));
+    if (unlisted.length === 0) return content;
+    const list = this.#account.engines.registry;
+    await list?.round();
+    for (const entry of unlisted) {
+      let { id } = entry;
+      while (!registry?.get(id)) {
+        const data = list?.engine.dataOfDeleted(id);
+        // One that this device never heard of may have been given a password on another.
+        if (!data && list?.engine.status().lastError !== null) throw new Error(LIST_NOT_READ);
+        if (!data?.encrypted || isDeepStrictEqual(lockIn(data), lockIn(entry))) break;
+        id = successorOf(id);
+      }
+      if (id !== entry.id) content = withWorkspaceApart(content, entry.id, id);
+    }
+    return content;
   }
 
   /** When each document was last written, in whichever workspace. */
@@ -418,6 +448,15 @@ export class Snapshots {
 
 function bodiesOf({ single, workspaces }: SnapshotContent): SnapshotPayload[] {
   return single ? [single] : workspaces.map(({ body }) => body);
+}
+
+function lockIn({ encrypted, kdf, verifier }: DocumentData | SyncedWorkspace): unknown[] {
+  return [encrypted, kdf, verifier];
+}
+
+/** The same on every device and each time, so that importing twice makes one workspace. */
+function successorOf(workspaceId: string): string {
+  return createHash("sha256").update(workspaceId).digest("hex").slice(0, 32);
 }
 
 function protectionFor(passphrase: string | undefined): SnapshotProtection {

@@ -505,6 +505,45 @@ test("a deleted workspace that was shared after its backup syncs again when that
   });
 });
 
+test("a backup is no way around a password that its workspace was given later", async () => {
+  const { home, device } = await person("ada");
+  const { page, shell } = device;
+  const asleep = await home.device("asleep");
+  await asleep.quit();
+  await page.workspaceCreate({ name: "Diary" });
+  const id = (await page.workspaceState()).activeId!;
+  await page.docsCreate({ type: "note", title: "Old" });
+  const garden = await page.docsCreate({ type: "folder", title: "Garden" });
+  await page.shareFolder(garden.id, [{ email: (await person("ben")).email, role: "editor" }]);
+  const backup = (shell.answers.save = join(folder, `backup-${++count}`));
+  await page.syncExportBackup("");
+  writeFileSync(backup, shell.saved.at(-1)!.bytes);
+  await page.workspaceSetPassword({ newPassword: "open sesame" });
+  await page.docsCreate({ type: "note", title: "Secret" });
+  await page.docsCreate({ type: "note", title: "Beds", data: { parentId: garden.id } });
+  await page.syncNow();
+  await page.workspaceSwitch("default");
+  await page.workspaceDelete(id);
+  await page.syncNow();
+
+  // This one has heard neither of the workspace nor of its password.
+  const always = { times: Infinity, device: asleep.deviceId };
+  const recover = server.fail("GET /v1/sync/changes", { status: 503 }, always);
+  await asleep.start();
+  await expect(asleep.page.syncImportBackup(backup)).rejects.toThrow("nothing was restored");
+  recover();
+
+  for (const { page, titles } of [asleep, device]) {
+    await page.syncImportBackup(backup);
+    const [, diary, ...more] = await page.workspacesList();
+    expect([diary, more]).toMatchObject([{ name: "Diary", encrypted: false }, []]);
+    await page.workspaceSwitch(diary!.id);
+    await page.syncNow();
+    expect(await titles()).toEqual(["Old"]);
+    expect(await page.sharesList()).toEqual([]);
+  }
+});
+
 test("a fresh start that the server did not hear of is told with the next round", async () => {
   const { email, device: lost } = await person("ada");
   await lost.page.sharedWorkspaceShare("default");
