@@ -422,7 +422,7 @@ export class AccountManager {
       account.notices.start();
     }
     void backfillSharingKey(account);
-    void account.devices.refresh();
+    void account.devices.refresh().then(() => account.devices.removeEarlierSelf());
     void account.otherKeys.refresh();
     void account.cloudBackup?.backUpKeysToPlatform();
   }

@@ -48,6 +48,25 @@ export class KnownDevices implements AccountDevices {
     return isKnown ? missing() : new Set();
   }
 
+  /**
+   * Whoever signs in while the keychain is locked is a new device to the account. Once the earlier
+   * session opens again, its place on the list goes. Never fails: the next start tries again.
+   */
+  async removeEarlierSelf(): Promise<void> {
+    const { session, transport, options, onError } = this.#account;
+    if (!session?.vaultKeyHex || !transport) return;
+    try {
+      const ownIds = await ownDeviceIds(options.credentials);
+      const earlier = this.#listed().filter(({ id, current }) => !current && ownIds.includes(id));
+      if (earlier.length === 0 || this.#account.session !== session) return;
+      for (const { id } of earlier) await transport.removeDevice(id);
+      await this.refresh();
+      this.#account.changed();
+    } catch (error) {
+      onError("remove earlier device", error);
+    }
+  }
+
   onChange(listener: () => void): () => void {
     this.#listeners.add(listener);
     return () => void this.#listeners.delete(listener);

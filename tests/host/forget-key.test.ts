@@ -102,8 +102,11 @@ test("whoever signs in while the keychain is locked has their key back once it o
       "Still here",
     ]);
   });
-  // The account still lists the sign-in from before, which is no other computer.
+  // The sign-in from before is no other computer.
   expect(await host.page.accountForgetKeyPreview()).toMatchObject({ keyHolders: [] });
+  await eventually(async () => {
+    expect(await host.page.devicesList()).toMatchObject([{ isCurrent: true }]);
+  });
   await host.quit();
 });
 
