@@ -478,7 +478,7 @@ function newsOfPasswords(
 }
 
 function newsOfFirstPassword(name: string): string {
-  return `“${name}” was given a password on another of your devices. It opens with that here too. Until you have entered it here once, its files on this computer are not encrypted.`;
+  return `“${name}” was given a password on another of your devices. You need that password on this computer too. Until you have entered it here once, its files on this computer are not encrypted.`;
 }
 
 function forgetRemoval(registry: WorkspaceRegistry, id: string): void {

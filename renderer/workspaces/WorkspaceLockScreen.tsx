@@ -126,7 +126,7 @@ function whyEarlier({ isRemoved }: EarlierPassword): string {
 
 function whatIsLost({ isRemoved, unsent }: EarlierPassword): string {
   const opens = isRemoved ? "without a password" : "with the password that it has there";
-  const fetched = `Your other devices have this workspace. It comes from there again, and opens ${opens}. The chats, scheduled jobs and connections that it has on this computer are on no other, and don't come back.`;
+  const fetched = `Your other devices have this workspace. It comes from there again, and opens ${opens}. Its chats, scheduled jobs and connections are kept only on this computer, so they don't come back.`;
   if (unsent === 0) return fetched;
   const changes = unsent === 1 ? "One change" : `${unsent} changes`;
   return `${fetched}\n\n${changes} made on this computer never reached them. ${unsent === 1 ? "It stays" : "They stay"} in the old files here, which open with the old password alone.`;
