@@ -63,8 +63,11 @@ export interface WorkspaceRegistryBacking {
   sharingOf(id: string): WorkspaceSharing | undefined;
   /** Takes over what another device says; not announced. */
   applyRemote(workspace: SyncedWorkspace): void;
-  /** Another device deleted the workspace; whether it goes here too is still to be settled. */
-  removeRemote(id: string): void;
+  /**
+   * Another device deleted the workspace; whether it goes here too is still to be settled.
+   * Until then, and if it stays, it is as it was `last`: else it would be back without its password.
+   */
+  removeRemote(id: string, last?: SyncedWorkspace): void;
   onLocalChange(listener: (change: WorkspaceChange) => void): () => void;
   setShared(id: string, shared?: WorkspaceSharing, ended?: EndedSharing): void;
   /** Adds a workspace that was joined; nothing when it is listed. */

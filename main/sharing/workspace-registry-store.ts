@@ -68,6 +68,12 @@ export class WorkspaceRegistryStore implements SyncedStore {
     return isListed;
   }
 
+  deleteAs(id: string, last: Pick<Document, "title" | "data">): void {
+    const current = this.get(id);
+    this.#backing.removeRemote(id, current && documentToWorkspace({ ...current, ...last }));
+    this.#onRemoteApplied(id);
+  }
+
   /** Each entry is written whole, and none depends on another. */
   transaction<T>(work: () => T): T {
     return work();

@@ -434,7 +434,9 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     const folder = registry.dirFor(id);
     if (!existsSync(join(folder, "documents.db"))) return false;
     if (id === frontId) await this.#options.saveUnsent?.();
-    const opening = this.#open?.id === id ? this.#open : openings.find(meta);
+    // Files that have yet to get the password that was set elsewhere can be read without it.
+    const plain: Opening | undefined = registry.fileLock(id) ? undefined : {};
+    const opening = this.#open?.id === id ? this.#open : (openings.find(meta) ?? plain);
     // Half a message is nowhere else either.
     const drafts = new FormDraftStore(folder, opening?.key && settingsCipher(opening.key)).get();
     if (Object.keys(drafts).length > 0) return true;

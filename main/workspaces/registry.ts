@@ -127,7 +127,7 @@ export class WorkspaceManager {
 
   newsRead(text: string): void {
     const registry = this.#read();
-    registry.news = registry.news?.filter((told) => told !== text);
+    dropNews(registry, text);
     this.#write(registry);
   }
 
@@ -139,6 +139,7 @@ export class WorkspaceManager {
   /** Follows a deletion made elsewhere. The files go as those of `remove` do. */
   letGo(id: string): void {
     const registry = this.#read();
+    dropNews(registry, newsOfFirstPassword(requireMeta(registry, id).name));
     registry.workspaces = registry.workspaces.filter((meta) => meta.id !== id);
     registry.deleted = [...(registry.deleted ?? []), id];
     this.#write(registry);
@@ -304,7 +305,7 @@ export class WorkspaceManager {
           .find((workspace) => workspace.id === id),
       sharingOf: (id) => this.get(id)?.shared,
       applyRemote: (workspace) => this.#applyRemote(workspace),
-      removeRemote: (id) => this.#removeRemote(id),
+      removeRemote: (id, last) => this.#removeRemote(id, last),
       onLocalChange: (listener) => {
         this.#listeners.add(listener);
         return () => void this.#listeners.delete(listener);
@@ -326,16 +327,8 @@ export class WorkspaceManager {
     const incoming = toSynced(workspace);
     const meta = registry.workspaces.find((known) => known.id === workspace.id);
     if (meta) {
-      const aboutPasswords = newsOfPasswords(meta, incoming, lockOfFiles(this.dirFor(meta.id)));
-      if (aboutPasswords) addNews(registry, aboutPasswords);
-      if (!incoming.encrypted) {
-        registry.news = registry.news?.filter((told) => told !== newsOfFirstPassword(meta.name));
-      }
-      if (!incoming.rival) delete meta.rival;
-      if (!incoming.shared) delete meta.shared;
-      if (!incoming.ended) delete meta.ended;
+      this.#takeOver(registry, meta, incoming);
       delete meta.removedElsewhere;
-      Object.assign(meta, incoming);
     } else {
       const hasFiles = existsSync(join(this.dirFor(workspace.id), "documents.db"));
       registry.workspaces.push({
@@ -350,12 +343,25 @@ export class WorkspaceManager {
     this.#write(registry);
   }
 
-  #removeRemote(id: string): void {
+  #removeRemote(id: string, last?: SyncedWorkspace): void {
     const registry = this.#read();
     const meta = registry.workspaces.find((known) => known.id === id);
     if (!meta) return;
+    // Where it syncs stays: that is where new words are looked for.
+    const { shared, ended } = meta;
+    if (last) this.#takeOver(registry, meta, toSynced({ ...last, shared, ended }));
     meta.removedElsewhere = true;
     this.#write(registry);
+  }
+
+  #takeOver(registry: WorkspaceRegistry, meta: WorkspaceMeta, incoming: SyncedWorkspace): void {
+    const aboutPasswords = newsOfPasswords(meta, incoming, lockOfFiles(this.dirFor(meta.id)));
+    if (aboutPasswords) addNews(registry, aboutPasswords);
+    if (!incoming.encrypted) dropNews(registry, newsOfFirstPassword(meta.name));
+    if (!incoming.rival) delete meta.rival;
+    if (!incoming.shared) delete meta.shared;
+    if (!incoming.ended) delete meta.ended;
+    Object.assign(meta, incoming);
   }
 
   /** A workspace that comes back must not lose its new files to an old deletion. */
@@ -456,6 +462,10 @@ export class WorkspaceManager {
 
 function addNews(registry: WorkspaceRegistry, text: string): void {
   registry.news = [...(registry.news ?? []).filter((told) => told !== text), text];
+}
+
+function dropNews(registry: WorkspaceRegistry, text: string): void {
+  registry.news = registry.news?.filter((told) => told !== text);
 }
 
 /** When two devices set different passwords while apart, each still opens with its own. */

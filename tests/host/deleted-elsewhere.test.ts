@@ -145,3 +145,76 @@ test("a workspace that was shared and deleted during an absence syncs on where i
   });
   await home.close();
 });
+
+const passwords: { name: string; before?: string; last?: string; isOnlyOne?: boolean }[] = [
+  { name: "with the password that it was given meanwhile", last: "pear" },
+  { name: "with the password that it was changed to", before: "plum", last: "pear" },
+  { name: "without the password that was removed", before: "plum" },
+  { name: "as the only one has its password too", last: "pear", isOnlyOne: true },
+];
+for (const { name, before, last, isOnlyOne } of passwords) {
+  test(`a deleted workspace that stays ${name}`, async () => {
+    const home = household(server, startHost);
+    const [laptop, desk] = [await home.device("laptop"), await home.device("desk")];
+    await laptop.page.workspaceCreate({ name: "Novel", password: before });
+    const id = (await laptop.page.workspaceState()).activeId!;
+    const open = ({ page }: Device, password?: string) =>
+      password ? page.workspaceUnlock({ id, password }) : page.workspaceSwitch(id);
+    await eventually(() => open(desk, before));
+
+    const mend = server.fail(/\/v1\//, { status: 503 }, { times: 1e9, device: desk.deviceId });
+    if (isOnlyOne) await desk.page.workspaceDelete("default");
+    else await desk.page.docsCreate({ type: "note", title: "Mine" });
+    await desk.quit();
+    if (last)
+      await laptop.page.workspaceSetPassword({ currentPassword: before, newPassword: last });
+    else await laptop.page.workspaceRemovePassword({ currentPassword: before! });
+    await laptop.page.workspaceRename(id, "Diary");
+    await laptop.page.docsCreate({ type: "note", title: "Secret" });
+    await laptop.page.workspaceSwitch("default");
+    await laptop.page.workspaceDelete(id);
+    await laptop.page.syncNow();
+    mend();
+    await desk.start();
+
+    await eventually(async () => {
+      const back = (await laptop.page.workspacesList()).find((workspace) => workspace.id === id);
+      expect(back).toMatchObject({ name: "Diary", encrypted: last !== undefined });
+    });
+    const { lockedId, news = [] } = await desk.page.workspaceState();
+    expect([lockedId, news.join().includes("was given a password")]).toEqual([id, !before]);
+    await open(desk, last ?? before);
+    await open(laptop, last);
+    await eventually(async () => {
+      const titles = isOnlyOne ? ["Secret"] : ["Mine", "Secret"];
+      expect([await desk.titles(), await laptop.titles()]).toEqual([titles, titles]);
+    });
+    await home.close();
+  });
+}
+
+test("a workspace that was given a password and deleted goes where nothing new was written", async () => {
+  const home = household(server, startHost);
+  const [laptop, desk] = [await home.device("laptop"), await home.device("desk")];
+  await laptop.page.workspaceCreate({ name: "Novel" });
+  const id = (await laptop.page.workspaceState()).activeId!;
+  await eventually(() => desk.page.workspaceSwitch(id));
+  await desk.page.syncNow();
+  const mend = server.fail(/\/v1\//, { status: 503 }, { times: 1e9, device: desk.deviceId });
+  await laptop.page.workspaceSetPassword({ newPassword: "pear" });
+  await laptop.page.workspaceSwitch("default");
+  await laptop.page.workspaceDelete(id);
+  await laptop.page.syncNow();
+  await desk.quit();
+  mend();
+  await desk.start();
+
+  await eventually(async () => {
+    const { activeId, news } = await desk.page.workspaceState();
+    expect([activeId, news]).toEqual([
+      "default",
+      ["“Novel” was deleted on another of your devices."],
+    ]);
+  });
+  await home.close();
+});

@@ -91,7 +91,9 @@ function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Docum
   // A job starts the assistant here: whoever learnt its id elsewhere must not write it.
   if (engine.isExcluded(known ?? { type })) return undefined;
   if (deleted) {
-    if (known) store.delete(docId);
+    if (!known) return undefined;
+    if (store.deleteAs && type !== "") store.deleteAs(docId, fields);
+    else store.delete(docId);
     return undefined;
   }
   // The change that made the document has not arrived.

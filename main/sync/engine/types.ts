@@ -76,6 +76,8 @@ export interface SyncedStore extends SyncableStore {
   /** Whether this very document was deleted here. A file put back from a backup lacks some too. */
   wasDeleted?(id: string): boolean;
   forgetDeletion?(id: string): void;
+  /** In place of `delete`, for a store that may hold on to a document: how it was at the end. */
+  deleteAs?(id: string, last: Pick<Document, "title" | "data">): void;
   /** Every id, in pages; without it `list` is asked once. */
   contentVersions?(): Iterable<{ id: string }[]>;
   /** Ahead of a write, so that it holds nobody up. */
