@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { LogServer, transportTo, VAULT_KEY } from "../../tests/stand-ins/sync-devices.ts";
 import { SyncEngine } from "../sync/engine/sync-engine.ts";
 import { WorkspaceManager } from "../workspaces/registry.ts";
+import { createLock } from "../workspaces/workspace-lock.ts";
 import { parseWorkspaceSharing, WorkspaceRegistryStore } from "./workspace-registry-store.ts";
 
 let folder: string;
@@ -88,6 +89,52 @@ test("an old list put back from a backup neither deletes a workspace nor takes a
   const listed = registry.syncBacking().list();
   expect(listed.map(({ name }) => name)).toEqual(["Home", "New"]);
 });
+
+for (const isDeleted of [false, true]) {
+  const what = isDeleted ? "a password and a deletion" : "a password";
+  test(`a device that stops just before it lists ${what} from elsewhere takes nothing back`, async () => {
+    const server = new LogServer();
+    const start = (list: WorkspaceManager, name: string, backing = list.syncBacking()) => {
+      const engine = new SyncEngine({
+        dbPath: join(folder, `${name}.db`),
+        store: new WorkspaceRegistryStore(backing),
+        transport: transportTo(server, name),
+        vaultKey: VAULT_KEY,
+        readBeforeReconcile: true,
+        onError: () => {},
+      });
+      engine.start();
+      return engine;
+    };
+    const sync = async (...device: Parameters<typeof start>) => {
+      const engine = start(...device);
+      for (let round = 0; round < 2; round++) await engine.syncNow();
+      engine.close();
+    };
+    const other = new WorkspaceManager(join(folder, "other"));
+    const { id } = other.create({ name: "Diary" });
+    await sync(other, "there");
+    await sync(registry, "here");
+    const there = start(other, "there");
+    const { lock } = createLock("plum");
+    other.setLock(id, lock);
+    if (isDeleted) other.remove(id);
+    await there.syncNow();
+    there.close();
+
+    const stop = () => {
+      dying.close();
+      throw new Error("killed");
+    };
+    const backing = { ...registry.syncBacking(), applyRemote: stop, removeRemote: stop };
+    const dying = start(registry, "here", backing);
+    await dying.syncNow();
+    await sync(registry, "here");
+    await sync(other, "there");
+    expect(registry.get(id)).toMatchObject({ encrypted: true, ...lock });
+    expect(other.get(id)?.encrypted).toBe(isDeleted ? undefined : true);
+  });
+}
 
 const bindings = [
   { name: "no status reads as active", value: { ...binding, status: undefined }, parsed: binding },

@@ -100,7 +100,7 @@ function editOf(
   const digest = snapshotDigest(snapshot);
   if (!behind && database.readDigest(docId) === digest) return undefined;
   const edit = { docId, saved, snapshot, actor, digest, behind };
-  if (!saved || !behind || isNewest(engine, docId, behind)) return edit;
+  if (!saved || !behind || isNewest(engine, docId, behind, digest)) return edit;
   // It counts from the copy it was made on, so that it takes nobody else's back.
   return { ...edit, older: { heads: behind, actor: engine.freshActor() } };
 }
@@ -270,8 +270,15 @@ export function isOlderCopy(
  * The newest state was on its way into the store. It may have got there, with only the note
  * of it lost; then whatever differs was edited after that.
  */
-function isNewest({ database, store }: EngineContext, docId: string, behind: Heads): boolean {
+function isNewest(
+  { database, store }: EngineContext,
+  docId: string,
+  behind: Heads,
+  digest: string,
+): boolean {
   if (behind.length === 0) return true;
   const mark = database.announcedWrite(docId);
-  return mark !== undefined && (store.hasMark?.(mark) ?? true);
+  if (mark === undefined) return false;
+  // Without marks only the copy tells: one that is as it was before has not been written.
+  return store.hasMark?.(mark) ?? !database.readDigest(docId)?.endsWith(digest);
 }
