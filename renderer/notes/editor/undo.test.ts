@@ -191,6 +191,40 @@ test.each([
   },
 );
 
+test.each([
+  { name: "the next one", deleted: ["Tea"] },
+  { name: "the last two", deleted: ["Ham", "Room 4"] },
+  { name: "all below", deleted: ["Tea", "Ham", "Room 4"] },
+])("undo and redo in the source bring no number back when others delete $name", ({ deleted }) => {
+  const list = (items: string[]) => items.map((item, at) => `${at + 1}. ${item}`).join("\n");
+  const before = ["Milk", "Tea", "Ham", "Room 4"];
+  const after = before.toSpliced(1, 0, "Bus 3");
+  const left = (items: string[]) => list(items.filter((item) => !deleted.includes(item)));
+  for (const isUndoneFirst of [false, true]) {
+    const view = new EditorView({
+      doc: list(before),
+      selection: { anchor: "1. Milk".length },
+      extensions: [sourceHistory, markdown()],
+    });
+    onTestFinished(() => view.destroy());
+    const text = () => view.state.doc.toString();
+    forceParsing(view, view.state.doc.length, Infinity);
+    insertNewlineContinueMarkup(view);
+    view.dispatch(view.state.replaceSelection("Bus 3"), { userEvent: "input.type" });
+    while (isUndoneFirst && sourceUndo(view));
+    view.dispatch({
+      changes: mergeText(text(), text(), left(isUndoneFirst ? before : after))!.changes,
+      annotations: Transaction.addToHistory.of(false),
+    });
+    for (let round = 0; round < 2; round++) {
+      while (sourceUndo(view));
+      expect(text()).toBe(left(before));
+      while (sourceRedo(view));
+      expect(text()).toBe(left(after));
+    }
+  }
+});
+
 describe.each([
   { name: "source", open: sourceEditor },
   { name: "live", open: liveEditor },
