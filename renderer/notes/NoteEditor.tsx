@@ -29,6 +29,7 @@ import { mergeText } from "../../shared/text-merge.ts";
 import { NoteAddresses } from "./addresses.ts";
 import { isTooDeep } from "./nesting.ts";
 import { longLines } from "./long-lines.ts";
+import { editedAt, withOwnLine } from "./own-line.ts";
 import { PORTION_LENGTH } from "./portions.ts";
 import { sourceHistory } from "./source-history.ts";
 import { applyAction, type SourceAction } from "./source-actions.ts";
@@ -143,24 +144,28 @@ function takeIn(
     current,
     incoming,
   );
-  if (merged) {
-    const changes = view.state.changes(merged.changes);
-    // The next letter belongs behind the one before it, whatever was added there.
-    const moved = (pos: number) =>
-      changes.mapPos(pos, pos > view.state.doc.lineAt(pos).from ? -1 : 1);
-    const { from, to, head } = view.state.selection.main;
-    const end = moved(to);
-    // What is written in front of selected words must not be replaced with them.
-    const start = Math.min(changes.mapPos(from, 1), end);
-    view.dispatch({
-      changes,
-      selection: head === to ? { anchor: start, head: end } : { anchor: end, head: start },
-      // What the assistant did here is a step of its own to undo; what others type is none.
-      annotations:
-        origin === "device" ? isolateHistory.of("full") : Transaction.addToHistory.of(false),
-    });
-  }
-  return (merged?.text ?? current) !== incoming;
+  if (!merged) return current !== incoming;
+
+  const changes = view.state.changes(merged.changes);
+  // The next letter belongs behind the one before it, whatever was added there.
+  const moved = (pos: number) =>
+    changes.mapPos(pos, pos > view.state.doc.lineAt(pos).from ? -1 : 1);
+  const { from, to, head } = view.state.selection.main;
+  const end = moved(to);
+  // What is written in front of selected words must not be replaced with them.
+  const start = Math.min(changes.mapPos(from, 1), end);
+  const change = {
+    changes,
+    selection: head === to ? { anchor: start, head: end } : { anchor: end, head: start },
+  };
+  const own = origin === "device" ? undefined : withOwnLine(view.state.update(change));
+  view.dispatch({
+    ...(own ?? change),
+    // What the assistant did here is a step of its own to undo; what others type is none.
+    annotations:
+      origin === "device" ? isolateHistory.of("full") : Transaction.addToHistory.of(false),
+  });
+  return !!own || merged.kept;
 }
 
 /** The editor keeps lines, and gives them back joined by "\n". */
@@ -215,6 +220,7 @@ const LANGUAGE = markdown({
 
 const EDITING: Extension = [
   sourceHistory,
+  editedAt,
   longLines,
   // Tab nests list items, as on the live page; after Escape it leaves the text.
   keymap.of([...defaultKeymap, indentWithTab]),

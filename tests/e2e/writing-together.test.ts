@@ -152,3 +152,39 @@ test("each takes back and brings back only their own words, and what a tool chan
     await shows("Milk a1 b1 a2");
   }
 });
+
+test("two who press Enter at one place and pause each write an item of their own", async () => {
+  await using computers = await openTwoComputers();
+  const { laptop, desktop } = computers;
+  const windows = [laptop, desktop];
+
+  for (const editor of ["Live", "Source"]) {
+    const title = `Enter in ${editor}`;
+    const listWith = (...items: string[]) => noteWith(["Milk"], ["Bakery", ...items, "Market"]);
+    const comesTo = async (body: string) => {
+      const trimmed = (text = "") => text.replace(/ +$/gm, "");
+      for (const window of windows) {
+        await expect.poll(async () => trimmed(await storedIn(window, title))).toBe(trimmed(body));
+      }
+    };
+    await laptop.page.evaluate(
+      ([title, body]) => assistant.notesCreate({ type: "note", title, body }, null),
+      [title, listWith()] as const,
+    );
+    await comesTo(listWith());
+    for (const window of windows) {
+      await openIn(window, title, editor);
+      await goTo(window, "Bakery");
+    }
+
+    await Promise.all(windows.map(({ page }) => page.keyboard.press("Enter")));
+    await comesTo(listWith(""));
+    await laptop.page.keyboard.type("Bank", { delay: 45 });
+    await comesTo(listWith("", "Bank"));
+    await desktop.page.keyboard.type("Florist", { delay: 45 });
+    await comesTo(listWith("Florist", "Bank"));
+
+    for (let step = 0; step < 8; step++) await desktop.page.keyboard.press("Control+z");
+    await comesTo(listWith("Bank"));
+  }
+});

@@ -30,6 +30,7 @@ import { changeToText, EXTERNAL } from "./external-change.ts";
 import { tidyPastedHtml } from "./foreign-pages.ts";
 import { typeAfterFormula, zuravuInputRules } from "./input-rules.ts";
 import { canRedo, canUndo, closeHistory, history, redo, undo } from "./own-history.ts";
+import { editedAt, withOwnItem } from "./own-item.ts";
 import { behindSelected } from "./key-commands.ts";
 import { buildKeymap } from "./key-map.ts";
 import { keepTypingLink, leaveLinkedCode } from "./link-typing.ts";
@@ -161,6 +162,7 @@ class LiveEditor {
         doc,
         plugins: [
           history(),
+          editedAt,
           dropCursor({ color: "var(--accent)", width: 2 }),
           gapCursor(),
           keymap(buildKeymap({ onSave: callbacks.onSave })),
@@ -269,7 +271,9 @@ class LiveEditor {
       // What the assistant did here is a step of its own to undo.
       this.view.dispatch(closeHistory(tr));
       this.view.dispatch(closeHistory(this.view.state.tr));
-    } else if (tr) this.view.dispatch(tr.setMeta("addToHistory", false));
+    } else if (tr) {
+      this.view.dispatch(withOwnItem(this.view.state, tr).setMeta("addToHistory", false));
+    }
     // A blank or an empty line just typed differs from it only on the page.
     return this.getMarkdown() !== markdown;
   }

@@ -1,0 +1,36 @@
+// An item just begun here stays empty when others write in it, as own-line.ts tells of the source.
+
+import { Plugin, TextSelection, type EditorState, type Transaction } from "prosemirror-state";
+import { Transform } from "prosemirror-transform";
+import { OWN_LINE_MS } from "../own-line.ts";
+import { EXTERNAL, externalChange } from "./external-change.ts";
+
+/** When the caret was brought to its place by an edit made here; 0 when it has moved since. */
+export const editedAt = new Plugin<number>({
+  state: {
+    init: () => 0,
+    apply(tr, time, before) {
+      if (tr.getMeta(EXTERNAL)) return time;
+      if (tr.docChanged) return tr.time;
+      return tr.selection.eq(before.selection) ? time : 0;
+    },
+  },
+});
+
+/** Others' change, with their words in an item of their own if they went into the caret's. */
+export function withOwnItem(state: EditorState, change: Transaction): Transaction {
+  const [$own, $taken] = [state.selection.$head, change.selection.$head];
+  const isInItem = [$own, $taken].every(
+    ($pos) => $pos.depth > 1 && $pos.node(-1).type.name === "list_item" && !$pos.index(-1),
+  );
+  if (!isInItem || !state.selection.empty || $own.parent.content.size) return change;
+  if (!$taken.parent.content.size || change.mapping.mapResult($own.pos).deleted) return change;
+  if (change.time - editedAt.getState(state)! > OWN_LINE_MS) return change;
+
+  const at = $taken.before(-1);
+  const { type, attrs } = $own.node(-1);
+  const { doc } = new Transform(change.doc).insert(at, type.create(attrs, $own.parent));
+  // Found anew, the steps leave this item alone: undo takes it back without their words.
+  const tr = externalChange(state, doc);
+  return tr?.doc.eq(doc) ? tr.setSelection(TextSelection.create(tr.doc, at + 2)) : change;
+}
