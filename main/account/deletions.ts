@@ -46,13 +46,14 @@ export async function hasNewWords(
   // An earlier version said nothing.
   if (!seen) return false;
   if (lastTalkMs - account.clock.aheadMs > seen.at) return true;
-  const { workspace, shared } = plans.of(workspaceId);
+  const { workspace, shared, isLostEpoch } = plans.of(workspaceId);
   const later = await documentsChangedSince(
     {
       transport: account.requireTransport(),
       vaultKey: fromHex(account.requireSession().vaultKeyHex!),
       workspaceId: workspace,
       shared,
+      isLostEpoch,
     },
     seen,
   );

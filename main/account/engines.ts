@@ -236,7 +236,7 @@ export class PartitionEngines {
     store: SyncedStore,
     errorPrefix: string,
   ): RunningEngine {
-    const { workspace, owner, shared } = plan;
+    const { workspace, owner, shared, isLostEpoch } = plan;
     const { rounds, timerRelay, options } = this.#account;
     return this.#run(
       {
@@ -244,6 +244,7 @@ export class PartitionEngines {
         store,
         workspaceId: workspace,
         shared,
+        isLostEpoch,
         onStatusChange: () => this.#account.syncStateChanged(),
         onReturn: options.onReturn,
         onLocalChange: (change) => {

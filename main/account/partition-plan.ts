@@ -3,9 +3,9 @@
 
 import { fromHex } from "../crypto/encodings.ts";
 import { deriveSharingPrivateKey } from "../crypto/keys.ts";
-import { ServerWorkspaceKeyring } from "../sync/client/workspace-keyring.ts";
+import { ServerWorkspaceKeyring, WorkspaceKeyError } from "../sync/client/workspace-keyring.ts";
 import { partitionStamp } from "../sync/engine/engine-store.ts";
-import type { SharedPartition } from "../sync/engine/types.ts";
+import type { SharedPartition, SyncEngineOptions } from "../sync/engine/types.ts";
 import type { AccountContext } from "./context.ts";
 
 export interface PartitionPlan {
@@ -15,6 +15,8 @@ export interface PartitionPlan {
   owner?: string;
   /** Present for a shared workspace. */
   shared?: SharedPartition;
+  /** Present for a private one. */
+  isLostEpoch?: SyncEngineOptions["isLostEpoch"];
   /** Joined, and not let in yet: nothing syncs. */
   isWaiting: boolean;
   /** Names partition and role; an engine is built anew when it changes. */
@@ -32,7 +34,12 @@ export class PartitionPlans {
   of(workspaceId: string): PartitionPlan {
     const sharing = this.#account.registry()?.sharingOf(workspaceId);
     if (!sharing) {
-      return { workspace: workspaceId, isWaiting: false, shape: `private|${workspaceId}` };
+      return {
+        workspace: workspaceId,
+        isLostEpoch: (epoch) => this.#isLostEpoch(workspaceId, epoch),
+        isWaiting: false,
+        shape: `private|${workspaceId}`,
+      };
     }
     const { owner, workspace, role, status, rejoined } = sharing;
     if (role === "owner") {
@@ -90,6 +97,18 @@ export class PartitionPlans {
 
   forgetKeyrings(): void {
     this.#keyrings.clear();
+  }
+
+  async #isLostEpoch(workspaceId: string, epoch: number): Promise<boolean> {
+    const keyring = this.keyringFor(this.#account.requireSession().accountId, workspaceId);
+    try {
+      await keyring.refresh();
+    } catch (error) {
+      // Under that other key it is shared still.
+      if (error instanceof WorkspaceKeyError) return false;
+      throw error;
+    }
+    return keyring.isLost(epoch);
   }
 }
 

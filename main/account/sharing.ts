@@ -6,6 +6,7 @@ import { fromHex } from "../crypto/encodings.ts";
 import { deriveSharingPrivateKey, sharingPublicKey } from "../crypto/keys.ts";
 import { SharedWorkspaces } from "../sharing/shared-workspaces.ts";
 import { SharingManager } from "../sharing/sharing-manager.ts";
+import { parseWorkspaceSharing } from "../sharing/workspace-registry-store.ts";
 import type { AccountContext } from "./context.ts";
 
 /** Items of the open workspace. */
@@ -48,6 +49,8 @@ export function sharedWorkspacesOf(account: AccountContext): SharedWorkspaces | 
     registry,
     memos,
     hasReplacedKey: session.hasReplacedKey === true,
+    wasShared: (id) =>
+      memos.dataHistory(id).some(({ shared }) => parseWorkspaceSharing(shared)?.role === "owner"),
     underWay: account.sharingUnderWay,
     engineFor: (id) => running(id)?.engine,
     storeFor: (id) => running(id)?.store,

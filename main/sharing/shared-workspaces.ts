@@ -43,6 +43,8 @@ export interface SharedWorkspacesDeps {
   underWay: Set<string>;
   /** The list of workspaces may not know what was shared under an earlier key. */
   hasReplacedKey: boolean;
+  /** Whether the account's list has ever had it as shared by this account. */
+  wasShared: (workspaceId: string) => boolean;
   /** Of a workspace on this device, open or not. */
   engineFor: (workspaceId: string) => Engine | undefined;
   storeFor: (workspaceId: string) => SyncedStore | undefined;
@@ -338,9 +340,8 @@ export class SharedWorkspaces {
 
   /** True when the place of any shared workspace changed. */
   async reconcile(): Promise<boolean> {
-    const { registry, transport, memos, hasReplacedKey, onError } = this.#deps;
+    const { registry, transport, hasReplacedKey, onError } = this.#deps;
     const joins = this.#left(JOIN);
-    // No more than needed: the server could write into one that it says was once shared.
     const isUnsure = (id: string) =>
       hasReplacedKey || this.#isOwed(SHARE + id) || this.#isOwed(RETURNED + id);
     const watched = registry
@@ -364,7 +365,6 @@ export class SharedWorkspaces {
         if (!entry) continue;
         if (entry.shared?.role === "member") await this.#reconcileJoined(id, rows);
         else await this.#reconcileOwned(entry, rows, outgoing);
-        if (this.#isOwed(RETURNED + id)) memos.keepMemo(RETURNED + id);
       } catch (error) {
         onError(`shared-workspace:${id}`, error);
       }
@@ -377,9 +377,12 @@ export class SharedWorkspaces {
     rows: SharedWorkspaceRow[],
     outgoing: () => Promise<OutgoingInvite[]>,
   ): Promise<void> {
-    const { accountId, transport, memos, onError } = this.#deps;
+    const { accountId, transport, memos, wasShared, onError } = this.#deps;
     const row = rows.find(({ role, workspace }) => role === "owner" && workspace === id);
-    if (!row) return memos.keepMemo(SHARE + id);
+    if (!row) {
+      memos.keepMemo(RETURNED + id);
+      return memos.keepMemo(SHARE + id);
+    }
     const isActive = row.status === "active";
     if (isActive && shared?.status !== "active") {
       // What the user never shared stays private, whatever the server says: it can seal a key
@@ -388,6 +391,8 @@ export class SharedWorkspaces {
       this.#adoptShare(id, row);
     }
     if (!isActive) {
+      // Taken at its word that it was shared once, the server could write into it under that key.
+      if (!shared && !this.#isOwed(SHARE + id) && !wasShared(id)) return;
       memos.keepMemo(UNSHARE + id);
       if (shared?.status !== "unshared") {
         // Not by another device of this account, whose word would come with the list: with its

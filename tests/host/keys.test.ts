@@ -12,6 +12,9 @@ import {
   generateWorkspaceKey,
   wrapWorkspaceKey,
 } from "../../main/sync/client/workspace-keyring.ts";
+import { sealChanges } from "../../main/sync/engine/log-records.ts";
+import { changesOf, initCrdtDoc, saveCrdtDoc } from "../../main/sync/merging/crdt-document.ts";
+import { toSnapshot } from "../../main/sync/merging/crdt-shape.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
 
@@ -423,16 +426,66 @@ test("a workspace made private on another computer is not said to have lost its 
   expect(entry!.ended).toBeUndefined();
 });
 
-test("a server gets no key of its own into a private workspace by saying that it was once shared", async () => {
-  const ada = await beginner(`ada-${++count}@home.example`);
-  const { transport, session } = await server.signIn(ada.email);
-  const { publicKey } = await transport.getSharingKey();
-  const known = wrapWorkspaceKey(generateWorkspaceKey(), fromHex(publicKey!));
-  await transport.shareWorkspace("default", known);
-  await transport.unshareWorkspace(session.accountId, "default");
-  const [entry] = await ada.device.page.sharedWorkspaceReconcile();
-  expect(entry!.shared).toBeUndefined();
-});
+const unsureComputers: { name: string; arrive(ada: Person): Promise<[Device, string]> }[] = [
+  { name: "the account's first computer", arrive: async ({ device }) => [device, "default"] },
+  {
+    name: "a computer whose key replaced another",
+    async arrive({ email, device }) {
+      await device.quit();
+      return [(await beginner(email)).device, "default"];
+    },
+  },
+  {
+    name: "a computer that brought it back out of a backup",
+    async arrive({ device }) {
+      const { page, shell } = device;
+      await page.workspaceCreate({ name: "Trip" });
+      const id = (await page.workspaceState()).activeId!;
+      const backup = (shell.answers.save = join(folder, `backup-${++count}`));
+      await page.syncExportBackup("");
+      writeFileSync(backup, shell.saved.at(-1)!.bytes);
+      await page.workspaceSwitch("default");
+      await page.workspaceDelete(id);
+      // So that it first asks when the lie is there.
+      const failure = { times: 1e9, device: device.deviceId };
+      const recover = server.fail(/shared-workspaces/, { status: 503 }, failure);
+      await page.syncImportBackup(backup);
+      await page.workspaceSwitch(id);
+      await device.quit();
+      recover();
+      return [device, id];
+    },
+  },
+];
+
+test.each(unsureComputers)(
+  "a server gets no key of its own into a private workspace by saying that it was once shared, on $name",
+  async ({ arrive }) => {
+    const ada = await beginner(`ada-${++count}@home.example`);
+    const note = await ada.device.page.docsCreate({ type: "note", title: "Planted" });
+    await ada.device.page.docsDelete(note.id);
+    const [device, id] = await arrive(ada);
+    await device.quit();
+
+    const { transport, session } = await server.signIn(ada.email);
+    const { publicKey } = await transport.getSharingKey();
+    const key = generateWorkspaceKey();
+    const { keyEpoch } = await transport.shareWorkspace(
+      id,
+      wrapWorkspaceKey(key, fromHex(publicKey!)),
+    );
+    const changes = changesOf(saveCrdtDoc(initCrdtDoc(toSnapshot(note))));
+    await transport.pushChanges(sealChanges(key, "planted", changes), id, { keyEpoch });
+    await transport.unshareWorkspace(session.accountId, id);
+
+    await device.start();
+    await eventually(() => device.page.workspaceSwitch(id));
+    const list = await device.page.sharedWorkspaceReconcile();
+    await device.page.syncNow();
+    expect(await device.titles()).toEqual([]);
+    expect(list.find((entry) => entry.id === id)!.shared).toBeUndefined();
+  },
+);
 
 test("a workspace that was shared anew after a fresh start stays shared when the older computer takes the key", async () => {
   const { email, device: older } = await beginner(`ada-${++count}@home.example`);
@@ -491,6 +544,7 @@ test("a deleted workspace that was shared after its backup syncs again when that
   await page.syncExportBackup("");
   writeFileSync(backup, shell.saved.at(-1)!.bytes);
   await page.sharedWorkspaceShare(id);
+  await page.docsCreate({ type: "note", title: "Shared" });
   await page.workspaceSwitch("default");
   await page.workspaceDelete(id);
 
@@ -500,7 +554,7 @@ test("a deleted workspace that was shared after its backup syncs again when that
   const second = await home.device("second");
   await eventually(async () => {
     await second.page.workspaceSwitch(id);
-    expect(await second.titles()).toEqual(["New", "Old"]);
+    expect(await second.titles()).toEqual(["New", "Old", "Shared"]);
     expect((await page.syncNow()).sync).toMatchObject({ lastError: null });
   });
 });

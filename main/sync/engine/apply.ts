@@ -30,14 +30,20 @@ export type EpochKeys = Map<number, Uint8Array>;
 
 /** The keys of shared epochs that a batch needs; all of them, or it must not be applied. */
 export async function epochKeys(
-  engine: Pick<EngineContext, "shared">,
+  engine: Pick<EngineContext, "shared" | "isLostEpoch">,
   changes: RemoteChange[],
 ): Promise<EpochKeys | undefined> {
   const epochs = new Set(changes.flatMap((change) => change.keyEpoch ?? []));
   if (epochs.size === 0) return undefined;
-  const { shared } = engine;
-  if (!shared)
-    throw new Error("This workspace is shared, and this computer has yet to learn of it.");
+  const { shared, isLostEpoch } = engine;
+  if (!shared) {
+    // No key is taken: it could be the server's own.
+    for (const epoch of epochs) {
+      if (await isLostEpoch?.(epoch)) continue;
+      throw new Error("This workspace is shared, and this computer has yet to learn of it.");
+    }
+    return undefined;
+  }
 
   const keys: EpochKeys = new Map();
   let isRefreshed = false;

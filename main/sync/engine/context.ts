@@ -27,6 +27,7 @@ export class EngineContext {
   readonly workspaceId: string;
   readonly vaultKey: Uint8Array;
   readonly shared: SharedPartition | undefined;
+  readonly isLostEpoch: SyncEngineOptions["isLostEpoch"];
   readonly actor: string;
   readonly now: Clock;
   readonly echoes = new EchoGuard();
@@ -94,6 +95,7 @@ export class EngineContext {
     this.workspaceId = options.workspaceId ?? DEFAULT_WORKSPACE;
     this.vaultKey = options.vaultKey;
     this.shared = options.shared;
+    this.isLostEpoch = options.isLostEpoch;
     this.actor = this.freshActor();
     this.now = options.now ?? systemClock;
   }

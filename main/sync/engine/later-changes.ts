@@ -5,11 +5,11 @@ import { epochKeys } from "./apply.ts";
 import type { EngineContext } from "./context.ts";
 import { openRecord } from "./log-records.ts";
 
-type Log = Pick<EngineContext, "transport" | "vaultKey" | "workspaceId" | "shared">;
+type Log = Pick<EngineContext, "transport" | "vaultKey" | "workspaceId" | "shared" | "isLostEpoch">;
 
 /** Undefined when a part does not open, "pruned" when the server no longer holds all of it. */
 export async function documentsChangedSince(
-  { transport, vaultKey, workspaceId, shared }: Log,
+  { transport, vaultKey, workspaceId, shared, isLostEpoch }: Log,
   { upTo, by }: { upTo: number; by: string },
 ): Promise<Set<string> | "pruned" | undefined> {
   const documents = new Set<string>();
@@ -19,7 +19,7 @@ export async function documentsChangedSince(
     });
     if (page.floor > since || page.latest < since) return "pruned";
     const theirs = page.changes.filter(({ deviceId }) => deviceId !== by);
-    const keys = await epochKeys({ shared }, theirs);
+    const keys = await epochKeys({ shared, isLostEpoch }, theirs);
     for (const { data, keyEpoch } of theirs) {
       const key = keyEpoch === undefined ? vaultKey : keys?.get(keyEpoch);
       if (!key) return undefined;

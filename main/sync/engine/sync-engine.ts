@@ -25,7 +25,7 @@ import {
   stopSharing,
 } from "./collections.ts";
 import { EngineContext, failureText } from "./context.ts";
-import { readSaved } from "../merging/crdt-reading.ts";
+import { readSaved, readVersions } from "../merging/crdt-reading.ts";
 import { devicesWithOtherKey, outdatedDevices } from "./other-keys.ts";
 import { applySnapshotPayload, snapshotPayload } from "./partition-snapshot.ts";
 import { pull } from "./pull.ts";
@@ -161,6 +161,11 @@ export class SyncEngine implements Engine {
   /** Whether the log holds the document's deletion. */
   isDeleted(docId: string): boolean {
     return this.#engine.database.isDeleted(docId);
+  }
+
+  dataHistory(docId: string): DocumentData[] {
+    const saved = this.#engine.database.readState(docId);
+    return saved ? readVersions(saved.state).map(({ data }) => data) : [];
   }
 
   /** Before that, a copy seems up to date however little it holds. */

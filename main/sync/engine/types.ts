@@ -44,6 +44,8 @@ export interface SyncEngineOptions {
   isKeyNew?: boolean;
   /** Present when the partition is, or may become, a shared workspace. */
   shared?: SharedPartition;
+  /** Without `shared`: whether the log was shared in this epoch under another key of the account. */
+  isLostEpoch?: (epoch: number) => Promise<boolean>;
   /** Signs every local change; hexadecimal. */
   actorId?: string;
   /** Document types that never leave the device. */
@@ -266,6 +268,8 @@ export interface Engine extends RemoteWrites {
   close(): void;
   status(): SyncEngineStatus;
   isDeleted(docId: string): boolean;
+  /** Of all versions that the document has had; only for one with a short history. */
+  dataHistory(docId: string): DocumentData[];
   hasReadPartition(): boolean;
   /** Whether the store has had all of the log once since this engine began. */
   hasReadToEnd(): boolean;

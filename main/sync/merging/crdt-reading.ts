@@ -32,6 +32,16 @@ export function readSaved(saved: Uint8Array): CrdtDocShape {
   return shape;
 }
 
+/** Every version that somebody wrote, also those that have lost against another. */
+export function readVersions(saved: Uint8Array): CrdtDocShape[] {
+  const state = Automerge.load<CrdtFields>(saved);
+  const document = Automerge.getBackend(state);
+  const { readPlainly } = readerOf(document);
+  const versions = document.getChangesMeta([]).map(({ hash }) => readPlainly([hash]));
+  Automerge.free(state);
+  return versions;
+}
+
 /** The library's document without its live object. */
 export type Backend = ReturnType<typeof Automerge.getBackend>;
 
